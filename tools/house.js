@@ -1,0 +1,43 @@
+// The import rules of the house: floors go down only, other fields of work are entered by their face,
+// and the document SDK has one door.
+const fields = 'profile sanluong thumua sanxuat eudr iso buoc nhansu itam nortanegreen modules'.split(' ')
+const floor = (top) =>
+  top === 'records' ? 0 : top === 'utils' ? 1 : top === 'components' ? 2 : fields.includes(top) ? 3 : 4
+const doors = /\/web\/utils\/(db|backend)\.ts$|\.test\.ts$|\/(tools|e2e|bench|backend)\//
+
+function complaint(filename, source) {
+  if (/^(firebase|@firebase)\/firestore/.test(source) && !doors.test(filename))
+    return "Documents are reached through '#utils/db'."
+  if (source.startsWith('..')) return "Across folders an import starts at the root: '#folder/file'."
+  const here = filename.match(/\/web\/([^/]+)\/(.+)$/)
+  if (!here || !source.startsWith('#') || filename.endsWith('.test.ts')) return
+  if (source.startsWith('#backend/')) return 'Pages do not import the back end.'
+  const [top, ...rest] = source.slice(1).split('/')
+  if (top === here[1]) {
+    if (top === 'src' && rest[0] !== here[2].split('/')[0]) return 'Pages do not import each other.'
+    return
+  }
+  if (floor(top) > floor(here[1])) return `'${here[1]}' lies below '${top}': call it by its name ('#utils/modules').`
+  if (fields.includes(top) && rest.length > 1) {
+    const open = rest[0] === 'core' || (here[1] === 'src' && rest[0] === 'tabs')
+    if (!open || rest.length > 2) return `Import '${top}' by its face: a file directly in its folder, or in its core/.`
+  }
+}
+
+const imports = {
+  create(context) {
+    const look = (node) => {
+      const source = node.source?.value
+      const message = typeof source === 'string' && complaint(context.filename, source)
+      if (message) context.report({ node, message })
+    }
+    return {
+      ImportDeclaration: look,
+      ImportExpression: look,
+      ExportNamedDeclaration: look,
+      ExportAllDeclaration: look,
+    }
+  },
+}
+
+export default { meta: { name: 'house' }, rules: { imports } }

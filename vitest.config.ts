@@ -1,0 +1,35 @@
+import { resolve } from 'node:path'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  // The SDK's browser build: it speaks to the embedded back end as pages do.
+  resolve: { alias: { 'firebase/firestore': resolve('node_modules/@firebase/firestore/dist/index.esm.js') } },
+  test: {
+    pool: 'forks',
+    isolate: false,
+    restoreMocks: true,
+    unstubGlobals: true,
+    fakeTimers: { toFake: ['Date'] },
+    experimental: { fsModuleCache: true },
+    projects: [
+      {
+        extends: true,
+        test: { name: 'rules', include: ['{web,backend,tools}/**/*.test.ts'], exclude: ['**/*.screen.test.ts'] },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'screens',
+          include: ['web/**/*.screen.test.ts'],
+          setupFiles: 'tools/screen.ts',
+          environment: 'happy-dom',
+          environmentOptions: { happyDOM: { url: 'about:blank' } },
+        },
+      },
+      {
+        extends: true,
+        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: 'e2e/browser.ts', testTimeout: 60_000 },
+      },
+    ],
+  },
+})
