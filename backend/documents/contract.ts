@@ -1,0 +1,78 @@
+// The seam between the store (values, queries, SQLite) and the streams (listeners, writes, transport).
+// The store knows nothing of HTTP; the streams know nothing of SQLite. Values are the protocol's own JSON.
+
+export type Value =
+  | { nullValue: null }
+  | { booleanValue: boolean }
+  | { integerValue: string }
+  | { doubleValue: number | string }
+  | { timestampValue: string }
+  | { stringValue: string }
+  | { bytesValue: string }
+  | { referenceValue: string }
+  | { geoPointValue: { latitude?: number; longitude?: number } }
+  | { arrayValue: { values?: Value[] } }
+  | { mapValue: { fields?: Fields } }
+export type Fields = Record<string, Value>
+
+/** `path` is relative to the database: `weighings/a`. Times are microseconds since 1970 and always rise. */
+export interface StoredDocument {
+  path: string
+  fields: Fields
+  created: number
+  updated: number
+}
+
+/** A structured query of the protocol, as the SDK sends it, with the document under which it looks ('' at the top). */
+export interface Query {
+  parent: string
+  structuredQuery: Record<string, unknown>
+}
+
+/** One write of a commit, as the SDK sends it: `update`, `delete` or `verify` with mask, transforms, precondition. */
+export type Write = Record<string, unknown>
+
+/** What a commit did to one document; null: it did not exist before, or does not exist any more. */
+export interface Change {
+  path: string
+  before: StoredDocument | null
+  after: StoredDocument | null
+}
+
+export interface Commit {
+  time: number
+  changes: Change[]
+  /** One per write, in the protocol's form (`updateTime`, `transformResults`). */
+  writeResults: Record<string, unknown>[]
+}
+
+export interface Store {
+  /** Names this set of data; a page that holds another one's cache starts afresh. */
+  readonly id: string
+  /** A time that is later than every commit so far. */
+  now(): number
+  read(path: string): StoredDocument | null
+  /** All results in order, limits and cursors applied. */
+  run(query: Query): StoredDocument[]
+  /** Whether the query, without its limit and cursors' neighbours, holds this document. */
+  matches(query: Query, document: StoredDocument): boolean
+  aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value>
+  /** All writes or none, in their order. `check` sees every change before it is kept and may throw. */
+  commit(writes: Write[], check?: (changes: Change[]) => void): Commit
+  /** Deletions under the query's collection since then; null when they are not kept that far back. */
+  deletedSince(query: Query, time: number): string[] | null
+  /** Told after each commit, in order. Returns the way to stop it. */
+  onCommit(listener: (commit: Commit) => void): () => void
+  clear(): void
+  close(): void
+}
+
+/** An error with the code of the protocol: `NOT_FOUND`, `PERMISSION_DENIED`, `FAILED_PRECONDITION` … */
+export class StoreError extends Error {
+  constructor(
+    readonly status: string,
+    message: string,
+  ) {
+    super(message)
+  }
+}
