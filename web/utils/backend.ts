@@ -1,0 +1,42 @@
+// The application and its sign-in. Documents, files, live values and functions open in files of their own
+// (`utils/db`, `utils/files`, `utils/live`, `utils/functions`), so that a page loads only what it uses.
+import { initializeApp, type FirebaseOptions } from 'firebase/app'
+import { browserLocalPersistence, connectAuthEmulator, indexedDBLocalPersistence, initializeAuth } from 'firebase/auth'
+
+/** The hosted back end's web configuration as JSON, set at build time; without it the back end that serves the page. */
+const hosted = import.meta.env?.VITE_BACKEND as string | undefined
+
+const embedded: FirebaseOptions = {
+  apiKey: 'embedded',
+  projectId: 'suite',
+  storageBucket: 'suite',
+  databaseURL: 'http://suite.localhost',
+}
+
+export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions) : embedded)
+
+export const auth = initializeAuth(app, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
+
+let address: URL | undefined
+const waiting: ((address: URL) => void)[] = []
+
+/** Each service names here how it connects to an embedded back end: at once, or as soon as one is known. */
+export function whenEmbedded(connectService: (address: URL) => void) {
+  if (address) connectService(address)
+  else waiting.push(connectService)
+}
+
+/** Takes the embedded back end at this address for everything. Pages do it by themselves, tests once per process. */
+export function connect(url: string) {
+  if (address?.href === new URL(url).href) return
+  if (address) throw new Error(`Already connected to ${address.href}`)
+  address = new URL(url)
+  for (const connectService of waiting.splice(0)) connectService(address)
+}
+
+whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
+
+/** False in tests and on the server, which runs the same rules. */
+export const onPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
+
+if (onPage && !hosted) connect(location.origin)

@@ -1,0 +1,218 @@
+// The only door to the documents: the SDK's functions under their own names, with hooks around every read and write.
+import * as sdk from 'firebase/firestore'
+import { app, auth, onPage, whenEmbedded } from './backend'
+
+export * from 'firebase/firestore'
+
+type Ref = sdk.DocumentReference
+type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot
+type Fields = Record<string, unknown>
+
+/** One document that is written. A hook puts new values in place of old ones; the caller's own objects stay as they are. */
+export interface Write {
+  kind: 'set' | 'update' | 'delete'
+  ref: Ref
+  data?: Fields
+  options?: sdk.SetOptions
+  /** An update that names its fields one by one: [path, value]. */
+  pairs?: [string | sdk.FieldPath, unknown][]
+}
+
+/** One operation as a whole: a read, the start of a listener, or a saving operation. */
+export interface Call {
+  kind: 'read' | 'listen' | 'save'
+  /** The name of the function that was called: `getDocs`, `writeBatch` … */
+  name: string
+  /** What is read. */
+  target?: Ref | sdk.Query
+  /** What is saved; those of a transaction are known only after it. */
+  writes: Write[]
+  /** Takes what a listener brings; a hook may put its own in place. */
+  deliver?: (snapshot: Snapshot) => void
+}
+
+export interface Hooks {
+  /** Stands around each operation: refuses it, answers in its place, measures it. The first hook is the outermost. */
+  around?: (call: Call, next: () => unknown) => unknown
+  /** Sees each single write before the SDK gets it. */
+  write?: (write: Write) => void
+}
+
+const hooks: Hooks[] = []
+
+/** Adds a hook and returns the way to remove it. */
+export function hook(added: Hooks) {
+  hooks.push(added)
+  return () => {
+    const place = hooks.indexOf(added)
+    if (place >= 0) hooks.splice(place, 1)
+  }
+}
+
+/** For write hooks: adds top-level fields to whatever form the write has. A deletion stays one. */
+export function addFields(write: Write, fields: Fields) {
+  if (write.kind === 'delete') return
+  if (write.pairs) write.pairs = [...write.pairs, ...Object.entries(fields)]
+  else write.data = { ...write.data, ...fields }
+  const { options } = write
+  if (options && 'mergeFields' in options && options.mergeFields)
+    write.options = { mergeFields: [...new Set([...options.mergeFields, ...Object.keys(fields)])] }
+}
+
+function run(call: Call, work: () => unknown) {
+  let next = work
+  for (const { around } of [...hooks].reverse()) {
+    if (!around) continue
+    const inner = next
+    next = () => around(call, inner)
+  }
+  return next()
+}
+
+function hooked(write: Write) {
+  for (const one of hooks) one.write?.(write)
+  return write
+}
+
+const cache = onPage && 'indexedDB' in globalThis
+
+export const db = sdk.initializeFirestore(app, {
+  // The tabs of one browser share a cache, and what was written offline is kept until it has arrived.
+  localCache: cache
+    ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() })
+    : sdk.memoryLocalCache(),
+  ignoreUndefinedProperties: true,
+})
+
+whenEmbedded(({ hostname, port }) => sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
+
+// Writes left from an earlier visit are sent only once documents are first used.
+if (cache)
+  void auth
+    .authStateReady()
+    .then(() => sdk.waitForPendingWrites(db))
+    .catch(() => {})
+
+// Reads
+
+function reading<Ask>(name: string, ask: Ask) {
+  const call = ask as (target: Ref | sdk.Query, ...rest: unknown[]) => unknown
+  return ((target: Ref | sdk.Query, ...rest: unknown[]) =>
+    run({ kind: 'read', name, target, writes: [] }, () => call(target, ...rest))) as Ask
+}
+
+export const getDoc = reading('getDoc', sdk.getDoc)
+export const getDocFromCache = reading('getDocFromCache', sdk.getDocFromCache)
+export const getDocFromServer = reading('getDocFromServer', sdk.getDocFromServer)
+export const getDocs = reading('getDocs', sdk.getDocs)
+export const getDocsFromCache = reading('getDocsFromCache', sdk.getDocsFromCache)
+export const getDocsFromServer = reading('getDocsFromServer', sdk.getDocsFromServer)
+export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)
+export const getAggregateFromServer = reading('getAggregateFromServer', sdk.getAggregateFromServer)
+
+interface Observer {
+  next?: (snapshot: Snapshot) => void
+  error?: (error: sdk.FirestoreError) => void
+  complete?: () => void
+}
+
+export const onSnapshot = ((target: Ref, ...rest: unknown[]) => {
+  const given = (value: unknown) =>
+    typeof value === 'function' || ['next', 'error', 'complete'].some((name) => name in Object(value))
+  const options = given(rest[0]) ? {} : (rest.shift() as sdk.SnapshotListenOptions)
+  const [first, error, complete] = rest
+  const observer = (typeof first === 'function' ? { next: first, error, complete } : first) as Observer
+  const call: Call = {
+    kind: 'listen',
+    name: 'onSnapshot',
+    target,
+    writes: [],
+    deliver: (snapshot) => observer.next?.(snapshot),
+  }
+  return run(call, () =>
+    sdk.onSnapshot(target, options, {
+      next: (snapshot) => call.deliver!(snapshot),
+      error: observer.error && ((problem) => observer.error!(problem)),
+      complete: () => observer.complete?.(),
+    }),
+  )
+}) as typeof sdk.onSnapshot
+
+// Writes
+
+/** The arguments of `update`: an object of fields, or paths and values in turn. */
+function updated(ref: Ref, first: unknown, more: unknown[]): Write {
+  if (typeof first !== 'string' && !(first instanceof sdk.FieldPath))
+    return { kind: 'update', ref, data: first as Fields }
+  const pairs: Write['pairs'] = []
+  const list = [first, ...more]
+  for (let i = 0; i < list.length; i += 2) pairs.push([list[i] as string, list[i + 1]])
+  return { kind: 'update', ref, pairs }
+}
+
+type Target = {
+  set: (ref: Ref, data: Fields, options: sdk.SetOptions) => unknown
+  update: (ref: Ref, ...rest: unknown[]) => unknown
+  delete: (ref: Ref) => unknown
+}
+
+/** Hands a write on in the form that the SDK knows. */
+function hand({ kind, ref, data, options, pairs }: Write, target: Target) {
+  if (kind === 'set') return target.set(ref, data!, options ?? {})
+  if (kind === 'delete') return target.delete(ref)
+  return pairs ? target.update(ref, ...pairs.flat()) : target.update(ref, data)
+}
+
+const single = { set: sdk.setDoc, update: sdk.updateDoc, delete: sdk.deleteDoc } as Target
+
+function save(name: string, write: Write) {
+  hooked(write)
+  return run({ kind: 'save', name, writes: [write] }, () => hand(write, single)) as Promise<void>
+}
+
+export const setDoc = ((ref: Ref, data: Fields, options?: sdk.SetOptions) =>
+  save('setDoc', { kind: 'set', ref, data, options })) as typeof sdk.setDoc
+
+export const updateDoc = ((ref: Ref, first: unknown, ...more: unknown[]) =>
+  save('updateDoc', updated(ref, first, more))) as typeof sdk.updateDoc
+
+export const deleteDoc = ((ref: Ref) => save('deleteDoc', { kind: 'delete', ref })) as typeof sdk.deleteDoc
+
+export const addDoc = (async (collection: sdk.CollectionReference, data: Fields) => {
+  const ref = sdk.doc(collection)
+  await save('addDoc', { kind: 'set', ref, data })
+  return ref
+}) as typeof sdk.addDoc
+
+/** A batch or transaction whose writes pass the hooks. It returns itself, so that a chained call passes them too. */
+function collecting(target: Target, writes: Write[], rest: object) {
+  const add = (write: Write) => {
+    hand(hooked(write), target)
+    writes.push(write)
+    return self
+  }
+  const self = {
+    set: (ref: Ref, data: Fields, options?: sdk.SetOptions) => add({ kind: 'set', ref, data, options }),
+    update: (ref: Ref, first: unknown, ...more: unknown[]) => add(updated(ref, first, more)),
+    delete: (ref: Ref) => add({ kind: 'delete', ref }),
+    ...rest,
+  }
+  return self
+}
+
+export const writeBatch = (store: sdk.Firestore) => {
+  const batch = sdk.writeBatch(store)
+  const writes: Write[] = []
+  const commit = () => run({ kind: 'save', name: 'writeBatch', writes }, () => batch.commit())
+  return collecting(batch as unknown as Target, writes, { commit }) as unknown as sdk.WriteBatch
+}
+
+export const runTransaction = ((store, work, options) => {
+  const writes: Write[] = []
+  const attempt = (transaction: sdk.Transaction) => {
+    writes.length = 0 // an earlier attempt was not kept
+    const get = (ref: Ref) => transaction.get(ref)
+    return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
+  }
+  return run({ kind: 'save', name: 'runTransaction', writes }, () => sdk.runTransaction(store, attempt, options))
+}) as typeof sdk.runTransaction

@@ -1,0 +1,42 @@
+// Server functions, callable and plain. Their addresses follow from the back end.
+import { connectFunctionsEmulator, getFunctions, httpsCallable, type Functions } from 'firebase/functions'
+import { app, auth, whenEmbedded } from './backend'
+
+/** Most plain functions live in the first region, newer callables in the second. */
+export type Region = 'us-central1' | 'asia-southeast1'
+
+let base = (region: Region) => `https://${region}-${app.options.projectId}.cloudfunctions.net`
+whenEmbedded(({ origin }) => (base = (region) => `${origin}/${app.options.projectId}/${region}`))
+
+/** The address under which the plain functions of a region stand. */
+export const functionsAddress = (region: Region = 'us-central1') => base(region)
+
+const services = new Map<Region, Functions>()
+function service(region: Region) {
+  let functions = services.get(region)
+  if (!functions) {
+    services.set(region, (functions = getFunctions(app, region)))
+    const opened = functions
+    whenEmbedded(({ hostname, port }) => connectFunctionsEmulator(opened, hostname, Number(port) || 80))
+  }
+  return functions
+}
+
+/** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
+export async function callFunction<Answer>(name: string, data?: unknown, region: Region = 'asia-southeast1') {
+  return (await httpsCallable<unknown, Answer>(service(region), name)(data)).data
+}
+
+/** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
+export async function postFunction<Answer>(name: string, body: unknown = {}, region: Region = 'us-central1') {
+  const token = await auth.currentUser?.getIdToken()
+  if (!token) throw new Error('User not authenticated')
+  const response = await fetch(`${base(region)}/${name}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  })
+  const answer = (await response.json().catch(() => ({}))) as Answer & { error?: unknown }
+  if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
+  return answer as Answer
+}

@@ -1,0 +1,24 @@
+// The real-time tree: its SDK functions, and the tree itself as `live`.
+import { connectDatabaseEmulator, getDatabase } from 'firebase/database'
+import { app, auth, whenEmbedded } from './backend'
+
+export * from 'firebase/database'
+
+export const live = getDatabase(app)
+
+let base = app.options.databaseURL ?? ''
+let space = ''
+
+whenEmbedded(({ hostname, port, origin }) => {
+  space = `&ns=${new URL(base).hostname.split('.')[0]}`
+  base = origin
+  connectDatabaseEmulator(live, hostname, Number(port) || 80)
+})
+
+/** Writes a value by one plain request, for pages that need no open connection. */
+export async function putLive(path: string, value: unknown) {
+  const token = (await auth.currentUser?.getIdToken()) ?? ''
+  const address = `${base}/${path.split('/').map(encodeURIComponent).join('/')}.json?print=silent${space}&auth=${token}`
+  const response = await fetch(address, { method: 'PUT', body: JSON.stringify(value) })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+}
