@@ -1,0 +1,60 @@
+// Stored files as the server's own code sees them.
+import type { Readable } from 'node:stream'
+import type { Caller, Data, Service } from '#backend/services'
+
+export interface StoredFile {
+  name: string
+  type: string
+  size: number
+  /** Milliseconds since 1970. */
+  created: number
+  updated: number
+  custom: Record<string, string>
+}
+
+/** What a rule decides on. `rest` are the parts of the name below the rule's folder. */
+export interface FileAsk {
+  caller: Caller | null
+  rest: string[]
+  /** The file that is there, if any. */
+  file: StoredFile | null
+  /** What it shall become: null for a deletion. Only for writes. */
+  next: { type: string; size: number } | null
+  /** A document of the store, by its path. */
+  get: (path: string) => Data | null
+}
+
+/** By folder: `iso` or `eudr_docs/dds`; the longest that fits decides, and what fits none is closed. */
+export type FileRules = Record<string, { read: (ask: FileAsk) => boolean; write: (ask: FileAsk) => boolean }>
+
+export interface FilesOptions {
+  /** Where the bytes lie. */
+  folder: string
+  /** SQLite file with names and metadata. */
+  file: string
+  verify: (token: string | null | undefined) => Caller | null
+  rules: FileRules
+  /** Reads a document for the rules. */
+  get: (path: string) => Data | null
+}
+
+export interface Files extends Service {
+  put: (
+    name: string,
+    bytes: Uint8Array | string | Readable,
+    type: string,
+    custom?: Record<string, string>,
+  ) => Promise<StoredFile>
+  get: (name: string) => Promise<{ bytes: Buffer; type: string } | null>
+  /** Without its bytes. */
+  find: (name: string) => StoredFile | null
+  /** The file behind a download address that a page sent, or null when its token is wrong. */
+  findByUrl: (url: string) => StoredFile | null
+  /** All files below a folder. */
+  list: (folder: string) => StoredFile[]
+  /** False when there was none. */
+  remove: (name: string) => Promise<boolean>
+  /** Download address, on the server that serves the pages: `/v0/b/…`. Null when there is no such file. */
+  url: (name: string) => string | null
+  clear: () => Promise<void>
+}

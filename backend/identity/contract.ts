@@ -1,0 +1,73 @@
+// Accounts as the server's own code sees them.
+import type { Caller, Service } from '#backend/services'
+
+export interface Account {
+  uid: string
+  email: string
+  displayName: string
+  photoUrl: string
+  /** Shut out at once, everywhere. For a pause after wrong passwords use `lockedUntil`. */
+  disabled: boolean
+  /** Milliseconds since 1970; until then nobody signs in to this account. Who is signed in stays so. */
+  lockedUntil: number
+  claims: Record<string, unknown>
+  createdAt: number
+  lastLoginAt: number
+}
+
+/** What may be set; a new password signs the account out on every device. */
+export interface AccountChange {
+  email?: string
+  password?: string
+  displayName?: string
+  photoUrl?: string
+  disabled?: boolean
+  lockedUntil?: number
+  claims?: Record<string, unknown>
+}
+
+/** A letter that the identity service wants sent. */
+export interface IdentityMail {
+  to: string
+  kind: 'PASSWORD_RESET' | 'VERIFY_EMAIL'
+  code: string
+}
+
+export interface IdentityOptions {
+  file: string
+  /** Tests only: passwords cost next to nothing to check. */
+  cheapHash?: boolean
+  onMail?: (mail: IdentityMail) => void
+}
+
+/** `code` is the protocol's: `EMAIL_EXISTS`, `WEAK_PASSWORD`, `INVALID_EMAIL`, `USER_NOT_FOUND` … */
+export class IdentityError extends Error {
+  constructor(
+    readonly code: string,
+    message = code,
+  ) {
+    super(message)
+  }
+}
+
+export interface Identity extends Service {
+  /**
+   * Who a bearer token stands for. Null for a token that is foreign, too old, revoked or of a disabled account:
+   * answer "unauthenticated", not "permission denied", so that the page fetches a new token and keeps its writes.
+   */
+  verify: (token: string | null | undefined) => Caller | null
+  createUser: (user: AccountChange & { uid?: string; email: string; password: string }) => Promise<Account>
+  updateUser: (uid: string, change: AccountChange) => Promise<Account>
+  /** False when there was no such account. */
+  deleteUser: (uid: string) => boolean
+  getUser: (uid: string) => Account | null
+  getUserByEmail: (email: string) => Account | null
+  listUsers: () => Account[]
+  /** The account if the password is right, also when it is disabled or locked. */
+  checkPassword: (email: string, password: string) => Promise<Account | null>
+  /** Ends every session of the account; its devices must sign in again. */
+  revokeSessions: (uid: string) => void
+  /** A fresh bearer token without a sign-in, for tests and the server's own calls. */
+  tokenFor: (uid: string) => string
+  clear: () => void
+}
