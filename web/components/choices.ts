@@ -1,0 +1,40 @@
+// The options of a select, keyed: a new one in front does not move the choice to its neighbour.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+
+export interface Choice {
+  value: string
+  label: string
+  disabled?: boolean
+}
+
+/**
+ * With `chosen` the select follows the state: `choices(teams, page.team, 'Tất cả các đội')`. Without it the select
+ * keeps its own choice; a stored one goes in through `<select .value=${unlessTyped(lot.team)}>${choices(teams)}`.
+ * `first` is the text of an option without a value in front.
+ */
+export function choices(items: readonly (string | Choice)[], chosen?: string | null, first?: string) {
+  const all = items.map((item) => (typeof item === 'string' ? { value: item, label: item } : item) as Choice)
+  if (first !== undefined) all.unshift({ value: '', label: first })
+  return repeat(
+    all,
+    ({ value }) => value,
+    ({ value, label, disabled }) =>
+      chosen === undefined
+        ? html`<option value=${value} ?disabled=${disabled}>${label}</option>`
+        : html`<option value=${value} ?disabled=${disabled} .selected=${live(value === (chosen ?? ''))}>
+            ${label}
+          </option>`,
+  )
+}
+
+/** The same for a field that suggests: `<input list="plates"><datalist id="plates">${suggestions(plates)}` */
+export const suggestions = (values: readonly string[]) =>
+  values.length
+    ? repeat(
+        values,
+        (value) => value,
+        (value) => html`<option value=${value}></option>`,
+      )
+    : nothing

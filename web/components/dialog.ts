@@ -1,0 +1,399 @@
+// Dialogs above the page, confirmations, the question for a reason, and the button that works while it saves.
+import { html, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { publish } from '#utils/modules'
+import { placeBeside } from './mount'
+import { drawNow, forget, redraw, show } from './screens'
+import { showToast } from './toast'
+
+export interface DialogOptions {
+  title: unknown
+  /** Drawn at every redraw, like any view. */
+  body: (dialog: Dialog) => unknown
+  /**
+   * The main button, also reached by Enter. The dialog closes when `run` is done, and stays with all that was typed
+   * when it answers false or fails; what failed is then said in the dialog.
+   */
+  save?: { label: string; run: (dialog: Dialog) => unknown; danger?: boolean; busy?: string }
+  /** Further buttons, in front of the main one. */
+  buttons?: (dialog: Dialog) => unknown
+  /** The button that leaves: "Hủy" beside a main button, "Đóng" alone. */
+  cancel?: string
+  /** `lg`: two columns; `xl`: a wide table. */
+  size?: 'lg' | 'xl'
+  /** Element id of the dialog, where others look for it. */
+  id?: string
+  /** False: what was typed may be lost without a question (a search, a choice). */
+  guard?: boolean
+  closed?: () => void
+}
+
+export interface Dialog {
+  /** Closes at once, without a question. */
+  close: () => void
+  /** As Esc does: asks first when something was typed. */
+  leave: () => Promise<void>
+  /** What the main button does. */
+  save: () => Promise<void>
+  /** Something was typed or changed; set it for changes that come without a field (a row added by a button). */
+  changed: boolean
+  readonly saving: boolean
+  /** What is wrong, beside the buttons: "Còn 2 chỗ cần sửa". */
+  problem: string
+  readonly element: HTMLElement
+}
+
+interface Open extends Dialog {
+  saving: boolean
+  opener: Element | null
+  level: number
+}
+const stack: Open[] = []
+let count = 0
+
+function begin(closed?: () => void): Open {
+  const element = document.createElement('div')
+  element.id = `dialog-${++count}`
+  const dialog: Open = {
+    element,
+    opener: document.activeElement,
+    level: stack.length,
+    changed: false,
+    saving: false,
+    problem: '',
+    close: () => close(dialog, closed),
+    leave: async () => dialog.close(),
+    save: async () => {},
+  }
+  return dialog
+}
+
+const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
+
+export function openDialog(options: DialogOptions): Dialog {
+  const { title, save, size = 'md', guard = true } = options
+  const dialog = begin(options.closed)
+  const { id: name } = dialog.element
+  dialog.leave = async () => {
+    if (dialog.saving) return
+    if (!guard || !dialog.changed || (await askToDrop())) dialog.close()
+  }
+  dialog.save = async () => {
+    if (!save || dialog.saving) return
+    dialog.saving = true
+    dialog.problem = ''
+    redraw()
+    try {
+      if ((await save.run(dialog)) !== false) dialog.close()
+    } catch (error) {
+      console.error(error)
+      dialog.problem = `✕ ${reasonOf(error)}`
+    } finally {
+      dialog.saving = false
+      redraw()
+    }
+  }
+  const submit = (event: Event) => {
+    event.preventDefault()
+    void dialog.save()
+  }
+  const leave = () => void dialog.leave()
+  const view = () =>
+    html`${backdrop(dialog)}
+      <div
+        class=${look(dialog)}
+        id=${options.id ?? nothing}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby="${name}-title"
+        @input=${(event: Event) => {
+          if ((event.target as HTMLInputElement).type !== 'search') dialog.changed = true
+        }}
+      >
+        <form class="${sizes[size]} modal-dialog-scrollable" novalidate @submit=${submit}>
+          <div class="modal-content">
+            <div class="modal-header">
+              <h2 class="modal-title h5" id="${name}-title">${title}</h2>
+              <button type="button" class="btn-close" aria-label="Đóng" @click=${leave}></button>
+            </div>
+            <div class="modal-body">${options.body(dialog)}</div>
+            <div class="modal-footer">
+              <span class="me-auto text-danger fw-semibold k-lines" role="status">${dialog.problem}</span>
+              <button type="button" class="btn btn-outline-secondary" ?disabled=${dialog.saving} @click=${leave}>
+                ${options.cancel ?? (save ? 'Hủy' : 'Đóng')}
+              </button>
+              ${options.buttons?.(dialog)}
+              ${
+                save &&
+                html`<button
+                  class=${save.danger ? 'btn btn-danger' : 'btn btn-primary'}
+                  ?disabled=${dialog.saving}
+                  aria-busy=${dialog.saving}
+                >
+                  ${dialog.saving ? working(save.busy) : save.label}
+                </button>`
+              }
+            </div>
+          </div>
+        </form>
+      </div>`
+  open(dialog, view)
+  return dialog
+}
+
+export interface Question {
+  title: unknown
+  text?: unknown
+  /** Verb and thing: "Xóa phiếu". */
+  yes?: string
+  /** The safe answer, which has the focus: "Giữ lại" for a deletion. */
+  no?: string
+  danger?: boolean
+}
+
+/** Asks before something is done: true only for a press on `yes`. */
+export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger }: Question) {
+  return new Promise<boolean>((answer) => {
+    let sure = false
+    const dialog = begin(() => answer(sure))
+    const { id: name } = dialog.element
+    const agree = () => {
+      sure = true
+      dialog.close()
+    }
+    open(
+      dialog,
+      () =>
+        html`${backdrop(dialog)}
+          <div
+            class=${look(dialog)}
+            role="alertdialog"
+            aria-modal="true"
+            aria-labelledby="${name}-title"
+            aria-describedby="${name}-text"
+          >
+            <div class="modal-dialog modal-dialog-centered">
+              <div class="modal-content">
+                <div class="modal-body p-4">
+                  <h2 class="h5" id="${name}-title">${title}</h2>
+                  <div class="k-lines" id="${name}-text">${text}</div>
+                </div>
+                <div class="modal-footer">
+                  ${
+                    no &&
+                    html`<button type="button" class="btn btn-outline-secondary" @click=${dialog.close}>${no}</button>`
+                  }
+                  <button type="button" class=${danger ? 'btn btn-danger' : 'btn btn-primary'} @click=${agree}>
+                    ${yes}
+                  </button>
+                </div>
+              </div>
+            </div>
+          </div>`,
+    )
+  })
+}
+
+/** The page's confirmation, by the name that other modules call. */
+export function showConfirm(message: string, title: unknown = 'Xác nhận') {
+  return ask({ title, text: message })
+}
+
+/** A message that has to be read. */
+export async function showAlert(message: string, title: unknown = 'Thông báo') {
+  await ask({ title, text: message, yes: 'Đóng', no: '' })
+}
+
+export interface ReasonOptions {
+  text?: unknown
+  label?: string
+  yes?: string
+  value?: string
+  danger?: boolean
+  /** May be left empty. */
+  optional?: boolean
+}
+
+/** Asks for a reason or another short text; null when the person leaves. */
+export function askReason(title: unknown, options: ReasonOptions = {}) {
+  const { text, label = 'Lý do', yes = 'Xác nhận', value = '', danger, optional } = options
+  return new Promise<string | null>((answer) => {
+    let result: string | null = null
+    openDialog({
+      title,
+      guard: false,
+      body: ({ problem, element }) =>
+        html`${text && html`<p class="k-lines">${text}</p>`}
+          <label class=${optional ? 'form-label' : 'form-label k-req'} for="${element.id}-text">${label}</label>
+          <textarea
+            class=${problem ? 'form-control is-invalid' : 'form-control'}
+            id="${element.id}-text"
+            rows="3"
+            .defaultValue=${value}
+          ></textarea>`,
+      save: {
+        label: yes,
+        danger,
+        run(dialog) {
+          const written = dialog.element.querySelector('textarea')!.value.trim()
+          if (!written && !optional) {
+            dialog.problem = `✕ Chưa nhập ${label.toLowerCase()}.`
+            dialog.element.querySelector('textarea')!.focus()
+            return false
+          }
+          result = written
+        },
+      },
+      closed: () => answer(result),
+    })
+  })
+}
+
+const askToDrop = () =>
+  ask({
+    title: 'Bỏ những gì vừa nhập?',
+    text: 'Nội dung vừa nhập chưa được lưu.',
+    yes: 'Bỏ, không lưu',
+    no: 'Nhập tiếp',
+    danger: true,
+  })
+
+const working = (text = 'Đang lưu…') =>
+  html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`
+
+/** What an error says to a person. */
+export function reasonOf(error: unknown) {
+  const { code, message } = error as { code?: string; message?: string }
+  if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
+  if (/unavailable|network|timeout|deadline/.test(code ?? ''))
+    return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  return message || String(error)
+}
+
+export interface BusyOptions {
+  look?: string
+  /** What it reads meanwhile. */
+  busy?: string
+  id?: string
+  disabled?: boolean
+}
+
+class BusyButton extends AsyncDirective {
+  private saving = false
+  private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
+
+  render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
+    this.last = [label, run, options]
+    const { look: kind = 'btn btn-primary', busy, id, disabled } = options
+    return html`<button
+      type="button"
+      class=${kind}
+      id=${id ?? nothing}
+      ?disabled=${this.saving || disabled}
+      aria-busy=${this.saving}
+      @click=${this.press}
+    >
+      ${this.saving ? working(busy) : label}
+    </button>`
+  }
+
+  private press = async () => {
+    if (this.saving) return
+    this.turn(true)
+    try {
+      await this.last[1]()
+    } catch (error) {
+      console.error(error)
+      showToast(reasonOf(error), 'error')
+    } finally {
+      this.turn(false)
+    }
+  }
+
+  private turn(saving: boolean) {
+    this.saving = saving
+    if (this.isConnected) this.setValue(this.render(...this.last))
+  }
+}
+
+/**
+ * A button that reads "Đang lưu…" and takes no second press until `run` is done: `${busyButton('💾 Lưu phiếu', save)}`.
+ * What fails is said in a toast.
+ */
+export const busyButton = directive(BusyButton)
+
+// ---- the stack of open dialogs
+
+const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
+
+const backdrop = ({ level }: Open) =>
+  html`<div
+    class=${level ? 'modal-backdrop show k-2' : 'modal-backdrop show'}
+    style=${level > 1 ? 'z-index:1065' : nothing /* from the third on the classes lie level */}
+  ></div>`
+
+function open(dialog: Open, view: () => unknown) {
+  placeBeside('dialogs').append(dialog.element)
+  stack.push(dialog)
+  show(dialog.element.id, view)
+  drawNow() // also what other views draw into it
+  settle()
+  focusIn(dialog)
+}
+
+function close(dialog: Open, closed?: () => void) {
+  const place = stack.indexOf(dialog)
+  if (place < 0) return
+  stack.splice(place, 1)
+  forget(dialog.element.id)
+  dialog.element.remove()
+  settle()
+  if (place === stack.length) {
+    const back = dialog.opener as HTMLElement | null
+    if (back?.isConnected && back !== document.body) back.focus()
+    else if (stack.length) focusIn(stack.at(-1)!)
+  }
+  closed?.()
+  redraw()
+}
+
+/** What lies under the top dialog cannot be reached. */
+function settle() {
+  const page = document.getElementById('page')
+  if (page) page.inert = stack.length > 0
+  stack.forEach((dialog, at) => (dialog.element.inert = at < stack.length - 1))
+  document.body.style.overflow = stack.length ? 'hidden' : ''
+}
+
+const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
+
+function focusIn({ element }: Open) {
+  const first =
+    element.querySelector<HTMLElement>('[autofocus]') ??
+    element.querySelector<HTMLElement>(`.modal-body :is(${fields})`) ??
+    element.querySelector<HTMLElement>('.modal-footer button, button')
+  first?.focus()
+}
+
+// A menu or a list inside a dialog that takes Esc for itself says `preventDefault()`.
+document.addEventListener('keydown', (event) => {
+  const top = stack.at(-1)
+  if (event.key !== 'Escape' || !top || event.defaultPrevented || event.isComposing) return
+  event.preventDefault()
+  void top.leave()
+})
+
+// Browsers before Chrome 102 do not know `inert`.
+document.addEventListener('focusin', ({ target }) => {
+  const top = stack.at(-1)
+  if (top && (target as Element).closest('#page, #dialogs') && !top.element.contains(target as Node)) focusIn(top)
+})
+
+publish({ showConfirm, showAlert })
+declare module '#utils/modules' {
+  interface Modules {
+    showConfirm: typeof showConfirm
+    showAlert: typeof showAlert
+  }
+}

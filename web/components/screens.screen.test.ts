@@ -1,0 +1,104 @@
+import { html } from 'lit-html'
+import { expect, test, vi } from 'vitest'
+import { ask, openDialog } from './dialog'
+import { drawNow, forget, show } from './screens'
+import { unlessTyped } from './unless-typed'
+import { choices } from './choices'
+
+const field = <T extends Element = HTMLInputElement>(selector: string) => document.querySelector<T>(selector)!
+
+test('a failing view does not stop the others, a hidden one waits, a view may bring the element of another', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  document.body.innerHTML = '<div id="bad"></div><div id="good">Đang tải…</div><div id="tab" hidden></div>'
+  let count = 1
+  const hidden = vi.fn(() => count)
+  show('bad', () => {
+    throw new Error('broken')
+  })
+  show('inner', () => `inner ${count}`)
+  show('good', () => html`<b>${count}</b><i id="inner"></i>`)
+  show('tab', hidden)
+  count = 2
+  drawNow()
+  expect(field('#good').textContent).toBe('2inner 2')
+  expect(hidden).not.toHaveBeenCalled()
+  field('#tab').hidden = false
+  drawNow()
+  expect(field('#tab').textContent).toBe('2')
+  for (const id of ['bad', 'inner', 'good', 'tab']) forget(id)
+})
+
+test('a field follows the store, but keeps what somebody typed until the store has it', async () => {
+  document.body.innerHTML = '<div id="form"></div>'
+  const stored = { note: 'a', team: 'T2', teams: ['T1', 'T2'] }
+  show(
+    'form',
+    () =>
+      html`<input .value=${unlessTyped(stored.note)} />
+        <select .value=${unlessTyped(stored.team)}>
+          ${choices(stored.teams)}
+        </select>`,
+  )
+  await Promise.resolve()
+  const [input, select] = [field('input'), field('select')]
+  expect([input.value, select.value]).toEqual(['a', 'T2'])
+  const shows = async (note: string, typed?: string) => {
+    if (typed) input.value = typed
+    stored.note = note
+    drawNow()
+    await Promise.resolve()
+    return input.value
+  }
+  expect(await shows('b')).toBe('b')
+  expect(await shows('b', 'typed')).toBe('typed')
+  expect(await shows('c')).toBe('typed') // somebody else saved c meanwhile
+  expect(await shows('typed')).toBe('typed')
+  expect(await shows('b')).toBe('b') // the same text as once before
+  stored.teams = ['T0', 'T1', 'T2']
+  await shows('b')
+  expect(select.value).toBe('T2')
+  forget('form')
+})
+
+test('a dialog asks before typed text is lost, keeps it when saving fails, and gives the focus back', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  document.body.innerHTML = '<div id="page"><button>Sửa</button></div>'
+  const [page, opener] = [field('#page'), field('button')]
+  opener.focus()
+  let refuse = true
+  const run = () => {
+    if (refuse) throw new Error('Số phiếu đã có')
+  }
+  const dialog = openDialog({ title: 'Sửa', body: () => html`<input id="code" />`, save: { label: 'Lưu', run } })
+  expect(page.inert).toBe(true)
+  expect(document.activeElement?.id).toBe('code')
+  field('#code').value = 'X1'
+  field('#code').dispatchEvent(new Event('input', { bubbles: true }))
+
+  const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
+  escape()
+  expect(field('[role=alertdialog]').textContent).toContain('Bỏ những gì vừa nhập?')
+  expect(dialog.element.inert).toBe(true)
+  escape() // the safe answer
+  await new Promise((done) => setTimeout(done))
+  expect(field('#code').value).toBe('X1')
+
+  await dialog.save()
+  drawNow()
+  expect(dialog.element.textContent).toContain('Số phiếu đã có')
+  expect(field('#code').value).toBe('X1')
+  refuse = false
+  await dialog.save()
+  expect(field('#code')).toBeNull()
+  expect(page.inert).toBe(false)
+  expect(document.activeElement).toBe(opener)
+})
+
+test('a question is answered with yes only by its button', async () => {
+  const answers = [ask({ title: 'Xóa?', yes: 'Xóa phiếu', no: 'Giữ lại', danger: true })]
+  expect(document.activeElement?.textContent).toBe('Giữ lại')
+  field('.btn-danger').click()
+  answers.push(ask({ title: 'Xóa?' }))
+  field('.btn-outline-secondary').click()
+  expect(await Promise.all(answers)).toEqual([true, false])
+})

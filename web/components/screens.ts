@@ -1,0 +1,132 @@
+// Screens are views of plain state, by element id: whoever changed something says `redraw()`.
+import { html, nothing, render } from 'lit-html'
+
+/** Answers a lit template of the state; an element that another module fills stands empty in it. */
+export type View = () => unknown
+
+const views = new Map<string, View>()
+let planned = 0
+
+/** Draws the view into the element with this id, now and at every `redraw()`; the element may also come later. */
+export function show(id: string, view: View) {
+  views.set(id, view)
+  draw(id, view)
+}
+
+/** The view is not drawn any more; what it drew stays. */
+export function forget(id: string) {
+  views.delete(id)
+}
+
+/** Draws all views that can be seen, once, in the next frame. Who shows a hidden part again says it too. */
+export function redraw() {
+  planned ||= requestAnimationFrame(drawNow)
+}
+
+/** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
+export function drawNow() {
+  cancelAnimationFrame(planned)
+  planned = 0
+  // A view may bring or show the element of another one: those left over are tried again after it.
+  let rest = [...views]
+  for (let before = Infinity; rest.length && rest.length < before;) {
+    before = rest.length
+    rest = rest.filter(([id, view]) => !draw(id, view))
+  }
+}
+
+function draw(id: string, view: View) {
+  const element = document.getElementById(id)
+  if (!element || element.closest('[hidden], .d-none')) return false
+  try {
+    const content = view()
+    if (!('_$litPart$' in element)) element.replaceChildren() // what the page showed until now
+    render(content, element)
+  } catch (error) {
+    console.error(`[${id}]`, error)
+  }
+  return true
+}
+
+/** What stands in the field with this id, without blanks around it. */
+export function typed(id: string) {
+  return (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? ''
+}
+
+/** The file of a tab. `open` runs at every opening: it reads what the tab shows. */
+export interface TabFile {
+  view: View
+  open?: (...args: never[]) => unknown
+}
+// The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
+export type TabFiles = Record<string, () => Promise<unknown>>
+
+interface Opened {
+  file?: TabFile
+  state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
+}
+const opened = new Map<string, Opened>()
+
+/** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
+export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
+  const tab = opened.get(box) ?? { state: 'quiet' }
+  const again = () => void openTab(files, key, box, ...args)
+  opened.set(box, tab)
+  show(box, () => [trouble(tab, again), tab.file?.view()])
+  if (!tab.file) {
+    tab.state = 'quiet'
+    const slow = setTimeout(() => turn(tab, 'loading'), 300)
+    try {
+      const load = files[`./tabs/${key}.ts`]
+      if (!load) throw new Error(`There is no tab file '${key}'.`)
+      tab.file = (await load().catch(() => pause(800).then(load))) as TabFile
+    } catch (error) {
+      console.error(`[${key}]`, error)
+      return turn(tab, 'missing')
+    } finally {
+      clearTimeout(slow)
+    }
+  }
+  turn(tab, 'ready')
+  if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
+  try {
+    await (tab.file.open as ((...args: unknown[]) => unknown) | undefined)?.(...args)
+  } catch (error) {
+    console.error(`[${key}]`, error)
+    return turn(tab, 'failed')
+  }
+  redraw()
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+function turn(tab: Opened, state: Opened['state']) {
+  tab.state = state
+  redraw()
+}
+
+function trouble({ state }: Opened, again: () => void) {
+  if (state === 'loading') return skeleton()
+  if (state === 'missing')
+    return failure('Không mở được phần này.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', again)
+  if (state === 'failed') return failure('Không tải được số liệu.', 'Kiểm tra mạng rồi thử lại.', again)
+  return nothing
+}
+
+/** Grey lines in the place of what is being loaded. */
+export const skeleton = (text = 'Đang tải…') =>
+  html`<div class="card-body placeholder-glow" aria-busy="true">
+    <p class="text-secondary" role="status">${text}</p>
+    ${['col-12', 'col-9', 'col-11', 'col-7'].map((width) => html`<span class="placeholder mb-3 ${width}"></span>`)}
+  </div>`
+
+/** What went wrong, what to do, and the button that tries again. */
+export const failure = (what: string, todo: string, again: () => void) =>
+  html`<div class="alert alert-danger k-bar align-items-center m-0" role="alert">
+    <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${todo}</span>
+    <button type="button" class="btn btn-outline-danger" @click=${again}>↻ Thử lại</button>
+  </div>`
+
+/** Nothing to show: what is missing, and the way out. */
+export const empty = (what: string, todo: unknown = nothing, icon = '📭') =>
+  html`<div class="k-state"><span class="k-icon" aria-hidden="true">${icon}</span><strong>${what}</strong>${todo}</div>`

@@ -1,0 +1,71 @@
+// Short messages of the page, named `showToast` for everybody.
+import { html, render } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { publish } from '#utils/modules'
+import { placeBeside } from './mount'
+
+export type ToastType = 'success' | 'error' | 'warning' | 'info'
+
+interface Toast {
+  message: string
+  type: ToastType
+}
+
+const looks = {
+  success: { icon: '✅', look: 'toast show border-success' },
+  error: { icon: '❌', look: 'toast show border-danger' },
+  warning: { icon: '⚠️', look: 'toast show border-warning' },
+  info: { icon: 'ℹ️', look: 'toast show border-info' },
+}
+const rules = { single: false, ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<ToastType, number> }
+let toasts: Toast[] = []
+
+/** For pages with rules of their own: one toast at a time, other times in ms (0: until it is closed). */
+export function toastRules({ single = false, ms = {} }: { single?: boolean; ms?: Partial<Record<ToastType, number>> }) {
+  rules.single = single
+  Object.assign(rules.ms, ms)
+}
+
+/** Shows a message as plain text. */
+export function showToast(message: unknown, type: ToastType = 'success') {
+  const toast = { message: String(message ?? ''), type: type in looks ? type : 'info' }
+  const same = (other: Toast) => other.message === toast.message && other.type === toast.type
+  toasts = [...(rules.single ? [] : toasts.filter((other) => !same(other))), toast]
+  draw()
+  const ms = rules.ms[toast.type]
+  if (ms) setTimeout(() => close(toast), ms)
+}
+
+function close(toast: Toast) {
+  toasts = toasts.filter((other) => other !== toast)
+  draw()
+}
+
+// Drawn by itself: a message must also show when a view of the page fails, and redraws nothing else.
+function draw() {
+  const place = placeBeside('toasts')
+  place.className = 'k-toasts'
+  place.setAttribute('aria-live', 'polite')
+  render(
+    repeat(
+      toasts,
+      (toast) => toast,
+      (toast) =>
+        html`<div class=${looks[toast.type].look} role=${toast.type === 'error' ? 'alert' : 'status'}>
+          <div class="d-flex align-items-start toast-body">
+            <span class="me-2" aria-hidden="true">${looks[toast.type].icon}</span>
+            <span class="flex-fill k-lines">${toast.message}</span>
+            <button type="button" class="btn-close ms-2" aria-label="Đóng" @click=${() => close(toast)}></button>
+          </div>
+        </div>`,
+    ),
+    place,
+  )
+}
+
+publish({ showToast })
+declare module '#utils/modules' {
+  interface Modules {
+    showToast: typeof showToast
+  }
+}

@@ -1,0 +1,43 @@
+// A stored value in a field: `.value=${unlessTyped(lot.note)}`, also `.checked`. The field follows the store,
+// but not while it has the focus or holds what the store has not.
+import { noChange } from 'lit-html'
+import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+
+class UnlessTyped extends Directive {
+  private written: unknown
+  private chosen: string | undefined
+
+  render(_stored: unknown) {
+    return noChange
+  }
+
+  override update({ element, name }: PropertyPart, [stored]: [unknown]) {
+    const value = name === 'value' ? String(stored ?? '') : stored
+    if (element instanceof HTMLSelectElement) this.choose(element, String(value))
+    else this.write(element as unknown as Record<string, unknown>, name, value)
+    return noChange
+  }
+
+  private write(field: Record<string, unknown>, name: string, value: unknown) {
+    const first = this.written === undefined
+    if (field[name] !== value) {
+      const busy = document.activeElement === (field as unknown) && name === 'value'
+      if (!first && (busy || field[name] !== this.written)) return
+      field[name] = value
+    }
+    this.written = field[name]
+  }
+
+  // A select loses its choice when its options are replaced, and gets them after this call.
+  private choose(select: HTMLSelectElement, value: string) {
+    if (this.written === undefined) select.addEventListener('change', () => (this.chosen = select.value))
+    this.written = value
+    queueMicrotask(() => {
+      if (this.chosen === this.written) this.chosen = undefined
+      const wanted = this.chosen ?? value
+      if (select.value !== wanted) select.value = wanted
+    })
+  }
+}
+
+export const unlessTyped = directive(UnlessTyped)
