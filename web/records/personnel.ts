@@ -1,0 +1,75 @@
+// The people of the company: `categoryPersonnel`, one document per sign-in account, and its private part.
+import type { StoredDate } from './values'
+
+export const PERSONNEL = 'categoryPersonnel'
+
+export type GlobalRole = 'admin' | 'auditor' | 'vpp' | 'user'
+
+export interface Assignment {
+  isPrimary: boolean
+  departmentId: string
+  departmentName: string
+  positionId: string
+  positionName: string
+}
+
+/** What a person may do in one application. Written by the server only. */
+export interface AppRights {
+  roles?: string[]
+  /** Ids within reach; "*" stands for all. */
+  scopes?: { departments?: string[]; teams?: string[]; factories?: string[] }
+  customPermissions?: { granted?: string[]; denied?: string[] }
+  departments?: string[]
+  source?: 'position_role'
+  hasPositionRoles?: boolean
+}
+
+/** Older records lack fields: the name stands in `hoTen` or `name`, the employee number in `employeeCode` or `code`. */
+export interface Personnel {
+  hoTen?: string
+  name?: string
+  username?: string
+  email?: string
+  personalEmail?: string
+  phone?: string
+  employeeCode?: string
+  code?: string
+  gender?: 'male' | 'female' | ''
+  dateOfBirth?: StoredDate
+  hireDate?: StoredDate
+  contractType?: string
+  permanentAddress?: string
+  currentAddress?: string
+  placeOfBirth?: string
+  ethnicity?: string
+  religion?: string
+  maritalStatus?: string
+  emergencyContact?: { name?: string; relation?: string; phone?: string }
+  photoUrl?: string
+  /** Ids in their catalogs, empty for none. */
+  factory?: string
+  department?: string
+  position?: string
+  team?: string
+  status?: 'active' | 'inactive' | 'resigned' | 'deleted'
+  /** Absent in older records: then the status decides. */
+  disabled?: boolean
+  role?: GlobalRole
+  isAdmin?: boolean
+  assignments?: Assignment[]
+  /** Place among the people of a department, by its id. */
+  orderByDept?: Record<string, number>
+  /** By application id. */
+  appRolesCache?: Record<string, AppRights>
+  lastLogin?: StoredDate
+  lastLoginDevice?: string
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
+}
+
+/** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
+export interface PersonnelPrivate {
+  cccd?: string
+  bankAccount?: { accountNo?: string; bankName?: string; accountName?: string; branch?: string } | null
+  updatedAt?: StoredDate
+}

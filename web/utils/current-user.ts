@@ -1,0 +1,32 @@
+// What a page says about the signed-in person under page-wide names.
+import type { Personnel } from '#records/personnel'
+import { modules, publish } from './modules'
+
+/** The person's record, with the account id under both names that readers use. */
+export interface CurrentUser extends Personnel {
+  id: string
+  uid: string
+}
+
+declare module './modules' {
+  interface Modules {
+    currentUser: CurrentUser | null
+    /** May the person change the catalogs and records of this page? */
+    CAN_EDIT: boolean
+    CAN_VIEW_ALL: boolean
+    /** May the person work on land-use planning? */
+    CAN_QUYHOACH: boolean
+    /** The page is open for reading only. */
+    __RO_ACTIVE__: boolean
+  }
+}
+
+/** For the page's start-up, and after a change of the record. */
+export function setCurrentUser(uid: string, record: Personnel): CurrentUser {
+  const currentUser = { ...record, id: uid, uid }
+  publish({ currentUser })
+  return currentUser
+}
+
+export const userName = (user: Pick<Personnel, 'hoTen' | 'name' | 'email'> | null | undefined = modules.currentUser) =>
+  user?.hoTen || user?.name || user?.email?.split('@')[0] || ''

@@ -1,0 +1,205 @@
+// Days, months and times of day as the company counts them: by the clock of Vietnam (UTC+7), on every device.
+// A day is a text `YYYY-MM-DD`, a month `YYYY-MM`, a time `HH:MM`; all three compare as texts.
+import type { StoredDate } from '#records/values'
+
+export type { StoredDate }
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+const VIETNAM = 7 * HOUR
+const pad = (n: number, width = 2) => String(n).padStart(width, '0')
+
+/** The UTC fields of the result are Vietnam's calendar and clock. */
+const local = (instant: Date) => new Date(instant.getTime() + VIETNAM)
+const dayText = (shifted: Date) => shifted.toISOString().slice(0, 10)
+
+// ---- now
+
+export const today = (now = new Date()) => dayText(local(now))
+export const thisMonth = (now = new Date()) => today(now).slice(0, 7)
+export const timeNow = (now = new Date()) => local(now).toISOString().slice(11, 16)
+
+// ---- reading what is stored or typed
+
+/** Year, month, day → `YYYY-MM-DD`, or '' when the calendar has no such day. */
+function checkedDay(year: number, month: number, day: number) {
+  const date = new Date(Date.UTC(year, month - 1, day))
+  const real = year >= 1000 && date.getUTCMonth() === month - 1 && date.getUTCDate() === day
+  return real ? dayText(date) : ''
+}
+
+const YEAR_FIRST = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?!\d)/
+const DAY_FIRST = /(?:^|[\s,])(\d{1,2})[-/.](\d{1,2})[-/.](\d{4}|\d{2})(?![\d:])/
+const CLOCK = /(?:^|[\sT,])(\d{1,2}):(\d{2})(?::(\d{2})(?:\.\d+)?)?(?!\d)/
+const ZONED = /^\d{4}-\d{2}-\d{2}T[\d:.]+(?:Z|[+-]\d{2}:?\d{2})$/
+
+function dayInText(text: string) {
+  const yearFirst = YEAR_FIRST.exec(text)
+  if (yearFirst) return checkedDay(+yearFirst[1]!, +yearFirst[2]!, +yearFirst[3]!)
+  const dayFirst = DAY_FIRST.exec(text)
+  if (!dayFirst) return ''
+  const year = +dayFirst[3]!
+  return checkedDay(year < 100 ? 2000 + year : year, +dayFirst[2]!, +dayFirst[1]!)
+}
+
+/** The instant of a stored date; a day without a time is its midnight in Vietnam. Undefined for what is no date. */
+export function instantOf(value: StoredDate): Date | undefined {
+  const date = readInstant(value)
+  return date && Number.isNaN(date.getTime()) ? undefined : date
+}
+
+function readInstant(value: StoredDate): Date | undefined {
+  if (value == null || value === '') return undefined
+  if (value instanceof Date) return value
+  if (typeof value === 'number') {
+    // Excel counts days from 30 December 1899, by the clock on the wall.
+    if (Math.abs(value) < 200_000) return new Date(Math.round((value - 25_569) * 86_400) * 1000 - VIETNAM)
+    return new Date(Math.abs(value) < 1e11 ? value * 1000 : value)
+  }
+  if (typeof value === 'object') {
+    if ('toDate' in value) return value.toDate()
+    return 'seconds' in value ? new Date(value.seconds * 1000 + (value.nanoseconds ?? 0) / 1e6) : undefined
+  }
+  const text = value.trim()
+  if (ZONED.test(text)) return new Date(text)
+  const day = dayInText(text)
+  if (!day) return undefined
+  const [, hours = 0, minutes = 0, seconds = 0] = (CLOCK.exec(text) ?? []).map(Number)
+  return new Date(Date.parse(day) + hours * HOUR + minutes * 60_000 + (seconds || 0) * 1000 - VIETNAM)
+}
+
+/** The calendar day of a stored or typed date, `YYYY-MM-DD`; '' for what is none. */
+export function dayOf(value: StoredDate): string {
+  const instant = instantOf(value)
+  return instant ? dayText(local(instant)) : ''
+}
+
+/** The time of day `HH:MM` of a stored time; '' for what is none. */
+export function timeOf(value: StoredDate): string {
+  const instant = instantOf(value)
+  return instant ? timeNow(instant) : ''
+}
+
+/** Is this text a real day written `YYYY-MM-DD`? */
+export const isDay = (text: unknown): text is string =>
+  typeof text === 'string' && text.length === 10 && dayInText(text) === text
+
+// ---- showing
+
+/** `DD/MM/YYYY`; '' for no date. */
+export function showDay(value: StoredDate): string {
+  const [year, month, day] = dayOf(value).split('-')
+  return day ? `${day}/${month}/${year}` : ''
+}
+
+/** `DD/MM` for narrow columns and axes. */
+export const showShortDay = (value: StoredDate) => showDay(value).slice(0, 5)
+
+/** `DD/MM/YYYY HH:MM`; '' for no date. */
+export function showDayTime(value: StoredDate): string {
+  const day = showDay(value)
+  return day && `${day} ${timeOf(value)}`
+}
+
+const WEEKDAYS = ['Chủ nhật', 'Thứ hai', 'Thứ ba', 'Thứ tư', 'Thứ năm', 'Thứ sáu', 'Thứ bảy']
+const SHORT_WEEKDAYS = ['CN', 'T2', 'T3', 'T4', 'T5', 'T6', 'T7']
+/** 0 is Sunday; -1 for no date. */
+export const weekdayNumber = (value: StoredDate) => {
+  const day = dayOf(value)
+  return day ? new Date(day).getUTCDay() : -1
+}
+export const weekday = (value: StoredDate) => WEEKDAYS[weekdayNumber(value)] ?? ''
+export const shortWeekday = (value: StoredDate) => SHORT_WEEKDAYS[weekdayNumber(value)] ?? ''
+
+// ---- days
+
+export const addDays = (day: string, days: number) => day && dayText(new Date(Date.parse(day) + days * DAY))
+/** Days from `from` to `to`; the same day gives 0. */
+export const daysBetween = (from: string, to: string) => Math.round((Date.parse(to) - Date.parse(from)) / DAY)
+
+/** All days from the first to the last, both included. */
+export function daysFrom(first: string, last: string) {
+  const days: string[] = []
+  for (let day = first; day && day <= last; day = addDays(day, 1)) days.push(day)
+  return days
+}
+
+/** Monday of the day's week. */
+export const weekStart = (day: string) => addDays(day, -((weekdayNumber(day) + 6) % 7))
+
+// ---- months
+
+export const monthOf = (day: StoredDate) => dayOf(day).slice(0, 7)
+export const lastDay = (month: string) => {
+  const [year, number] = month.split('-').map(Number)
+  return `${month.slice(0, 7)}-${pad(new Date(Date.UTC(year!, number!, 0)).getUTCDate())}`
+}
+
+/** Moves a day or a month by whole months; the 31st becomes the last day of a shorter month. */
+export function addMonths(dayOrMonth: string, months: number): string {
+  if (!dayOrMonth) return ''
+  const [year, month, day] = dayOrMonth.split('-').map(Number)
+  const count = year! * 12 + month! - 1 + months
+  const moved = `${pad(Math.floor(count / 12), 4)}-${pad((((count % 12) + 12) % 12) + 1)}`
+  return day ? `${moved}-${pad(Math.min(day, +lastDay(moved).slice(8)))}` : moved
+}
+
+/** First and last day of a month. */
+export const monthRange = (month: string) => ({ from: `${month.slice(0, 7)}-01`, to: lastDay(month) })
+
+/** All months from the first to the last, both included. */
+export function monthsFrom(first: string, last: string) {
+  const months: string[] = []
+  for (let month = first.slice(0, 7); month && month <= last.slice(0, 7); month = addMonths(month, 1))
+    months.push(month)
+  return months
+}
+
+/** "Tháng 2/2026"; '' for no month. */
+export const showMonth = (month: string) => (month ? `Tháng ${+month.slice(5, 7)}/${month.slice(0, 4)}` : '')
+
+// ---- times of day
+
+/** Minute of the day of `H:MM`, `HH:MM` or `HH:MM:SS`; null for what is no time. */
+export function minutesOf(time: string | null | undefined): number | null {
+  const [, hours, minutes] = /^\s*(\d{1,2}):(\d{2})(?::\d{2})?\s*$/.exec(time ?? '') ?? []
+  return hours && +hours < 24 && +minutes! < 60 ? +hours * 60 + +minutes! : null
+}
+
+/** `HH:MM` of a minute count; counts past midnight go round. */
+export function showMinutes(minutes: number): string {
+  const minute = ((Math.round(minutes) % 1440) + 1440) % 1440
+  return `${pad(Math.floor(minute / 60))}:${pad(minute % 60)}`
+}
+
+/** One running count of minutes over all days, so that shifts and dryings may pass midnight. */
+export function absoluteMinutes(day: string, time: string): number | null {
+  const minutes = minutesOf(time)
+  return minutes === null || !isDay(day) ? null : Date.parse(day) / 60_000 + minutes
+}
+export const fromAbsoluteMinutes = (minutes: number) => ({
+  day: dayText(new Date(minutes * 60_000)),
+  time: showMinutes(minutes),
+})
+
+/** Shapes a time while it is typed: "0730" → "07:30", "7:3" → "07:3", "9" → "09". */
+export function maskTime(typed: string): string {
+  const [, before, after] = /^\D*(\d{1,2})\s*[:hH.]\s*(.*)$/.exec(typed) ?? []
+  let digits = typed.replace(/\D/g, '')
+  if (before) digits = before.padStart(2, '0') + after!.replace(/\D/g, '')
+  else if (digits[0]! > '2') digits = `0${digits}`
+  const hours = digits.slice(0, 2)
+  let minutes = digits.slice(2, 4)
+  if (minutes[0]! > '5') minutes = `0${minutes[0]}`
+  if (+hours > 23) return hours[0]!
+  return minutes || (before && !after) ? `${hours}:${minutes}` : hours
+}
+
+/** The finished time when the field is left: "7" → "07:00", "07:3" → "07:30"; '' for what is no time. */
+export function completeTime(typed: string): string {
+  const masked = maskTime(typed)
+  if (!masked) return ''
+  const [hours, minutes = ''] = masked.split(':')
+  const time = `${hours!.padStart(2, '0')}:${minutes.padEnd(2, '0')}`
+  return minutesOf(time) === null ? '' : time
+}

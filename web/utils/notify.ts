@@ -1,0 +1,20 @@
+// Short messages from code that has no screen of its own.
+import { modules } from './modules'
+
+export type MessageType = 'success' | 'error' | 'warning' | 'info'
+
+declare module './modules' {
+  interface Modules {
+    /** The page's own short message. */
+    showToast: (message: unknown, type?: MessageType) => void
+    /** The shared service, for pages that have none. */
+    Toast: { show: (message: string, type?: MessageType) => unknown }
+  }
+}
+
+/** Shows a short message the way this page does. */
+export function notify(message: string, type: MessageType = 'info') {
+  if (modules.showToast) modules.showToast(message, type)
+  else if (modules.Toast) modules.Toast.show(message, type)
+  else console[type === 'error' ? 'error' : 'warn'](message)
+}

@@ -1,0 +1,92 @@
+// Numbers as people here type and read them: decimal comma, a point between thousands.
+
+/**
+ * A typed or stored number; null for what is none. A single comma or point is the decimal sign:
+ * "22,5" and "22.385" are percentages, hectares, prices. For weights, counts and money take `readAmount`.
+ */
+export const readNumber = (value: unknown): number | null => read(value, false)
+
+/** Like `readNumber`, but a single separator before exactly three digits parts thousands: "1.500" → 1500. */
+export const readAmount = (value: unknown): number | null => read(value, true)
+
+function read(value: unknown, grouped: boolean): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null
+  if (typeof value !== 'string') return null
+  let text = value
+    .replace(/[\s\u00a0\u202f']/g, '')
+    .replace(/^[−–]/, '-')
+    .replace(/%$/, '')
+  const points = text.split('.').length - 1
+  const commas = text.split(',').length - 1
+  if (points && commas) {
+    // The last sign parts the decimals, the other one the thousands.
+    const decimal = text.lastIndexOf(',') > text.lastIndexOf('.') ? ',' : '.'
+    const thousands = decimal === ',' ? '.' : ','
+    const [whole = '', ...rest] = text.split(decimal)
+    if (rest.length !== 1 || !isGrouped(whole, thousands)) return null
+    text = `${whole.split(thousands).join('')}.${rest[0]}`
+  } else if (points + commas > 0) {
+    const sign = points ? '.' : ','
+    if (points + commas > 1 || (grouped && /^[+-]?[1-9]\d{0,2}[.,]\d{3}$/.test(text))) {
+      if (!isGrouped(text, sign)) return null
+      text = text.split(sign).join('')
+    } else text = text.replace(',', '.')
+  }
+  return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(text) ? Number(text) : null
+}
+
+const isGrouped = (text: string, sign: string) => {
+  const [first = '', ...groups] = text.replace(/^[+-]/, '').split(sign)
+  return /^\d{1,3}$/.test(first) && groups.every((group) => /^\d{3}$/.test(group))
+}
+
+/** Halves go away from zero, on the decimal figures that people see: 1.005 → 1.01, 2.5 → 3. */
+export function round(value: number, decimals = 0): number {
+  // 15 figures hold what was meant; the 16th is the computer's own error.
+  const [figures, exponent = '0'] = Math.abs(value).toPrecision(15).split('e')
+  const shifted = Math.round(Number(`${figures}e${+exponent + decimals}`))
+  const [rounded, back = '0'] = String(shifted).split('e')
+  const result = Number(`${rounded}e${+back - decimals}`)
+  return value < 0 && result ? -result : result
+}
+
+const formats = new Map<string, Intl.NumberFormat>()
+
+/**
+ * "1.234,50" for (1234.5, 2); '' for no value. Without `decimals` up to three are shown, as many as there are.
+ * Texts are read first, so that stored "22,5" and 22.5 look the same.
+ */
+export function showNumber(value: unknown, decimals?: number): string {
+  const number = readNumber(value)
+  if (number === null) return ''
+  const key = String(decimals)
+  let format = formats.get(key)
+  if (!format) {
+    format = new Intl.NumberFormat('vi-VN', {
+      minimumFractionDigits: decimals ?? 0,
+      maximumFractionDigits: decimals ?? 3,
+    })
+    formats.set(key, format)
+  }
+  return format.format(round(number, decimals ?? 3) || 0)
+}
+
+type Values = Iterable<number | null | undefined>
+const present = (values: Values) => [...values].filter((value): value is number => Number.isFinite(value))
+
+/** Missing values count as nothing. */
+export const sum = (values: Values) => present(values).reduce((total, value) => total + value, 0)
+
+/** Null when there is no value. */
+export function mean(values: Values): number | null {
+  const numbers = present(values)
+  return numbers.length ? sum(numbers) / numbers.length : null
+}
+
+/** Sample standard deviation (n − 1); null below two values. */
+export function deviation(values: Values): number | null {
+  const numbers = present(values)
+  if (numbers.length < 2) return null
+  const middle = mean(numbers)!
+  return Math.sqrt(sum(numbers.map((value) => (value - middle) ** 2)) / (numbers.length - 1))
+}

@@ -1,0 +1,27 @@
+// Values that the company may want to change, for all pages. What concerns one field of work stands in its constants.ts.
+
+export const settings = {
+  companyName: 'Công ty Cổ phần Cao su Dorvan',
+  groupName: 'Tập đoàn Nortane',
+  /** A sign-in account is the user name at this domain. */
+  mailDomain: 'dorvan.example',
+  /** Hosts below it, and below the hosting service's own domains, are the production system. */
+  domain: 'dorvan.example',
+  hostingDomains: ['web.app', 'firebaseapp.com'],
+  locale: 'vi-VN',
+  /** Telephone of the IT department, shown where somebody cannot sign in. */
+  supportPhone: '0000 000 113',
+  /** Version of the personal-data policy that people agree to; a new one asks everybody again. */
+  policyVersion: '2026-10-28',
+  /** An account signed in on a new device is signed out on the former one. */
+  oneDeviceSignIn: false,
+  /** The hosted project's public key for web push (87 characters); without it pages do not register for push. */
+  pushKey: '',
+  /** Regions of the server functions: most plain ones, and the newer callable ones. */
+  plainRegion: 'us-central1',
+  callableRegion: 'asia-southeast1',
+  /** Vietnam, Laos and Cambodia: positions outside are typing errors. */
+  region: { south: 8, north: 24, west: 100, east: 110 },
+  /** A point over the plantations: where maps open, and the weather is asked for, without any better place. */
+  centre: { lat: 11.21, lng: 106.78 },
+} as const

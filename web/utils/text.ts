@@ -1,0 +1,61 @@
+// Vietnamese texts: searching without accents, ordering, and typed text as document id or file name.
+
+/** Lower case, without accents, đ as d, single blanks: "Đội  Bến Cát" → "doi ben cat". */
+export const fold = (text: unknown) =>
+  String(text ?? '')
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/đ/g, 'd')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+/** Does each word of the query stand somewhere in the texts? An empty query matches everything. */
+export function matches(query: string, ...texts: unknown[]): boolean {
+  const words = fold(query)
+  if (!words) return true
+  const hay = fold(texts.map((text) => text ?? '').join(' '))
+  return words.split(' ').every((word) => hay.includes(word))
+}
+
+const collator = new Intl.Collator('vi', { numeric: true })
+/** Vietnamese order, numbers by their value: "Tổ 2" before "Tổ 10". */
+export const compareText = (a: unknown, b: unknown) => collator.compare(String(a ?? ''), String(b ?? ''))
+/** `rows.sort(byText((row) => row.name))` */
+export const byText =
+  <Row>(text: (row: Row) => unknown) =>
+  (a: Row, b: Row) =>
+    compareText(text(a), text(b))
+
+const control = /\p{Cc}/gu
+
+/**
+ * Typed text as a document id. A slash would name another path; a few forms are reserved.
+ * Nothing typed is an error: all empty codes would meet in one document.
+ */
+export function documentId(typed: unknown, instead = '-'): string {
+  const id = String(typed ?? '')
+    .normalize('NFC')
+    .replace(control, '')
+    .trim()
+    .replace(/\//g, instead)
+  if (!id) throw new Error('Mã không được để trống')
+  if (/^\.\.?$/.test(id)) return id.replace(/\./g, '_')
+  return id.replace(/^__(.*)__$/s, '_$1_')
+}
+
+/** May the typed text serve as a document id just as it stands? For forms that refuse instead of replacing. */
+export const isDocumentId = (typed: string) => !!typed.trim() && documentId(typed) === typed
+
+/** Typed text as a file name, accents kept: "Báo cáo 1/2026.xlsx" → "Báo cáo 1-2026.xlsx". */
+export function fileName(typed: unknown): string {
+  const name = String(typed ?? '')
+    .normalize('NFC')
+    .replace(control, ' ')
+    .replace(/[\\/:*?"<>|#%[\]]+/g, '-')
+    .replace(/\s+/g, ' ')
+    .replace(/^[.\s]+|[.\s]+$/g, '')
+  const ending = /\.\w{1,8}$/.exec(name)?.[0] ?? ''
+  const stem = name.slice(0, name.length - ending.length).slice(0, 120) || 'tep'
+  return (/^(con|prn|aux|nul|com\d|lpt\d)$/i.test(stem) ? `_${stem}` : stem) + ending
+}
