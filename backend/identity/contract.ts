@@ -29,7 +29,7 @@ export interface AccountChange {
 /** A letter that the identity service wants sent. */
 export interface IdentityMail {
   to: string
-  kind: 'PASSWORD_RESET' | 'VERIFY_EMAIL'
+  kind: 'PASSWORD_RESET'
   code: string
 }
 

@@ -1,0 +1,21 @@
+// Reading requests and answering them, for all services.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+
+export class TooLarge extends Error {}
+
+/** The whole body; fails with `TooLarge` above the limit (bytes). For files use the stream itself. */
+export async function readBody(request: IncomingMessage, limit = 1 << 20): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    if ((size += chunk.length) > limit) throw new TooLarge(`More than ${limit} bytes`)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+export function sendJson(response: ServerResponse, status: number, value: unknown) {
+  const body = Buffer.from(JSON.stringify(value))
+  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'content-length': body.length })
+  response.end(body)
+}

@@ -1,0 +1,245 @@
+// The accounts, their passwords and their sessions.
+import { createHash, randomBytes } from 'node:crypto'
+import { openDatabase } from '#backend/database'
+import { type Account, type AccountChange, IdentityError, type IdentityOptions } from './contract'
+import { hashPassword, matchesHash } from './passwords'
+import { makeToken, readToken } from './tokens'
+
+const schema = `
+  create table if not exists accounts(
+    uid text primary key, email text not null unique, hash text not null, name text not null, photo text not null,
+    disabled integer not null, locked integer not null, claims text not null, created integer not null,
+    seen integer not null, session text not null, since integer not null);
+  create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
+  create table if not exists secrets(name text primary key, value blob not null);`
+
+interface Row {
+  uid: string
+  email: string
+  hash: string
+  name: string
+  photo: string
+  disabled: number
+  locked: number
+  claims: string
+  created: number
+  seen: number
+  /** Changes when the account is signed out everywhere; tokens carry it. */
+  session: string
+  since: number
+}
+
+const HOUR = 3_600_000
+/** Wrong passwords for one address within a quarter of an hour, after which the service stops listening to it. */
+const GUESSES = 20
+
+const random = (bytes: number) => randomBytes(bytes).toString('base64url')
+const digest = (code: string) => createHash('sha256').update(code).digest('base64url')
+
+const toAccount = (row: Row): Account => ({
+  uid: row.uid,
+  email: row.email,
+  displayName: row.name,
+  photoUrl: row.photo,
+  disabled: !!row.disabled,
+  lockedUntil: row.locked,
+  claims: JSON.parse(row.claims) as Record<string, unknown>,
+  createdAt: row.created,
+  lastLoginAt: row.seen,
+})
+
+function cleanEmail(email: string) {
+  const clean = email.trim().toLowerCase()
+  if (!/^[\w.!#$%&'*+/=?^`{|}~-]+@[a-z0-9-]+(\.[a-z0-9-]+)*$/.test(clean)) throw new IdentityError('INVALID_EMAIL')
+  return clean
+}
+
+function checkStrength(password: string) {
+  if (password.length < 6)
+    throw new IdentityError('WEAK_PASSWORD', 'WEAK_PASSWORD : Password should be at least 6 characters')
+}
+
+export type Accounts = ReturnType<typeof openAccounts>
+
+export function openAccounts({ file, cheapHash = false, onMail }: IdentityOptions) {
+  const db = openDatabase(file, schema)
+  db.prepare('insert or ignore into secrets values(?, ?)').run('tokens', randomBytes(32))
+  const secret = Buffer.from((db.prepare('select value from secrets').get() as { value: Uint8Array }).value)
+
+  const byUid = db.prepare('select * from accounts where uid = ?')
+  const byEmail = db.prepare('select * from accounts where email = ?')
+  const find = (uid: unknown) => (typeof uid === 'string' && (byUid.get(uid) as Row | undefined)) || null
+  const store = db.prepare(`insert or replace into accounts
+    values(:uid, :email, :hash, :name, :photo, :disabled, :locked, :claims, :created, :seen, :session, :since)`)
+  const save = (row: Row) => {
+    const other = byEmail.get(row.email) as Row | undefined
+    if (other && other.uid !== row.uid) throw new IdentityError('EMAIL_EXISTS')
+    store.run({ ...row })
+    return toAccount(row)
+  }
+
+  async function create(user: AccountChange & { uid?: string; email: string; password: string }) {
+    const email = cleanEmail(user.email)
+    checkStrength(user.password)
+    if (byEmail.get(email)) throw new IdentityError('EMAIL_EXISTS')
+    const hash = await hashPassword(user.password, cheapHash)
+    if (user.uid && find(user.uid)) throw new IdentityError('DUPLICATE_LOCAL_ID')
+    const now = Date.now()
+    return save({
+      uid: user.uid ?? random(21),
+      email,
+      hash,
+      name: user.displayName ?? '',
+      photo: user.photoUrl ?? '',
+      disabled: user.disabled ? 1 : 0,
+      locked: user.lockedUntil ?? 0,
+      claims: JSON.stringify(user.claims ?? {}),
+      created: now,
+      seen: 0,
+      session: random(9),
+      since: now,
+    })
+  }
+
+  async function update(uid: string, change: AccountChange) {
+    const email = change.email === undefined ? undefined : cleanEmail(change.email)
+    if (change.password !== undefined) checkStrength(change.password)
+    const hash = change.password === undefined ? undefined : await hashPassword(change.password, cheapHash)
+    const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
+    if (!row) throw new IdentityError('USER_NOT_FOUND')
+    return save({
+      ...row,
+      email: email ?? row.email,
+      name: change.displayName ?? row.name,
+      photo: change.photoUrl ?? row.photo,
+      disabled: Number(change.disabled ?? row.disabled),
+      locked: change.lockedUntil ?? row.locked,
+      claims: change.claims ? JSON.stringify(change.claims) : row.claims,
+      ...(hash && { hash, session: random(9), since: Date.now() }),
+    })
+  }
+
+  const guesses = new Map<string, { count: number; until: number }>()
+  function countGuess(email: string) {
+    const now = Date.now()
+    if (guesses.size > 10_000) for (const [key, { until }] of guesses) if (until < now) guesses.delete(key)
+    const known = guesses.get(email)
+    if (known && known.until > now) known.count++
+    else guesses.set(email, { count: 1, until: now + HOUR / 4 })
+  }
+
+  const nobody = hashPassword(random(9), cheapHash) // an unknown address takes as long as a wrong password
+  async function check(email: string, password: string) {
+    const row = byEmail.get(email.trim().toLowerCase()) as Row | undefined
+    return (await matchesHash(password, row?.hash ?? (await nobody))) && row ? toAccount(row) : null
+  }
+
+  async function signIn(email: string, password: string) {
+    const key = cleanEmail(email)
+    const guess = guesses.get(key)
+    if (guess && guess.count >= GUESSES && guess.until > Date.now())
+      throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+    const row = byEmail.get(key) as Row | undefined
+    // Before the password is looked at: a lock that still tells right from wrong would not stop anybody.
+    if (row && (row.disabled || row.locked > Date.now())) throw new IdentityError('USER_DISABLED')
+    const account = await check(key, password)
+    if (!account) {
+      countGuess(key)
+      throw new IdentityError('INVALID_LOGIN_CREDENTIALS')
+    }
+    guesses.delete(key)
+    db.prepare('update accounts set seen = ? where uid = ?').run(Date.now(), account.uid)
+    return account
+  }
+
+  /** `signedIn`: when the password was last given, in seconds. */
+  function tokens(uid: string, signedIn = Math.floor(Date.now() / 1000)) {
+    const row = find(uid)
+    if (!row) throw new IdentityError('USER_NOT_FOUND')
+    const iat = Math.floor(Date.now() / 1000)
+    const common = { sub: uid, session: row.session, auth_time: signedIn, iat, jti: random(9) }
+    const idToken = makeToken(
+      {
+        ...(JSON.parse(row.claims) as object),
+        ...common,
+        use: undefined,
+        user_id: uid,
+        exp: iat + 3600,
+        email: row.email,
+        ...(row.name && { name: row.name }),
+        firebase: { identities: { email: [row.email] }, sign_in_provider: 'password' },
+      },
+      secret,
+    )
+    return { idToken, refreshToken: makeToken({ ...common, use: 'refresh' }, secret), expiresIn: '3600' }
+  }
+
+  /** The account behind a token, and when its owner last gave the password. */
+  function open(token: unknown, use?: 'refresh') {
+    const payload = typeof token === 'string' ? readToken(token, secret) : null
+    if (!payload || payload.use !== use) throw new IdentityError(use ? 'INVALID_REFRESH_TOKEN' : 'INVALID_ID_TOKEN')
+    const row = find(payload.sub)
+    if (!row || row.session !== payload.session) throw new IdentityError('TOKEN_EXPIRED')
+    if (row.disabled) throw new IdentityError('USER_DISABLED')
+    if (!use && Number(payload.exp) * 1000 <= Date.now()) throw new IdentityError('TOKEN_EXPIRED')
+    return { account: toAccount(row), since: row.since, signedIn: Number(payload.auth_time) }
+  }
+
+  const get = (uid: string) => {
+    const row = find(uid)
+    return row && toAccount(row)
+  }
+  const getByEmail = (email: string) => {
+    const row = byEmail.get(email.trim().toLowerCase()) as Row | undefined
+    return row ? toAccount(row) : null
+  }
+
+  return {
+    create,
+    update,
+    check,
+    signIn,
+    tokens,
+    open,
+    get,
+    getByEmail,
+    list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(toAccount),
+    remove: (uid: string) => db.prepare('delete from accounts where uid = ?').run(uid).changes > 0,
+    revoke: (uid: string) =>
+      void db.prepare('update accounts set session = ?, since = ? where uid = ?').run(random(9), Date.now(), uid),
+
+    /** Sends a code that is good for an hour; an unknown address gets none, and the page does not learn it. */
+    sendCode(email: string) {
+      const account = getByEmail(cleanEmail(email))
+      if (!account) return
+      const code = random(24)
+      db.prepare('delete from codes where uid = ? or until < ?').run(account.uid, Date.now())
+      db.prepare('insert into codes values(?, ?, ?, ?)').run(
+        digest(code),
+        account.uid,
+        'PASSWORD_RESET',
+        Date.now() + HOUR,
+      )
+      onMail?.({ to: account.email, kind: 'PASSWORD_RESET', code })
+    },
+    /** With a new password the code is used up. */
+    async redeemCode(code: string, password?: string) {
+      const found = db.prepare('select * from codes where code = ?').get(digest(code)) as
+        | { uid: string; until: number }
+        | undefined
+      const account = found && get(found.uid)
+      if (!found || !account) throw new IdentityError('INVALID_OOB_CODE')
+      if (found.until < Date.now()) throw new IdentityError('EXPIRED_OOB_CODE')
+      if (password === undefined) return account
+      checkStrength(password)
+      if (!db.prepare('delete from codes where code = ?').run(digest(code)).changes)
+        throw new IdentityError('INVALID_OOB_CODE')
+      return update(account.uid, { password })
+    },
+    clear: () => {
+      db.exec('delete from accounts; delete from codes')
+      guesses.clear()
+    },
+    close: () => db.close(),
+  }
+}

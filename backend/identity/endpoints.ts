@@ -1,0 +1,134 @@
+// What the pages' SDK asks of the identity service.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { readBody, sendJson } from '#backend/http'
+import type { Accounts } from './accounts'
+import { type Account, IdentityError } from './contract'
+
+type Body = Record<string, unknown>
+
+/** Seconds after which a new password, a new address or a deletion wants the password again. */
+const RECENT = 300
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+
+const session = (accounts: Accounts, account: Account, signedIn?: number) => ({
+  localId: account.uid,
+  email: account.email,
+  displayName: account.displayName,
+  ...accounts.tokens(account.uid, signedIn),
+})
+
+function recent({ signedIn }: { signedIn: number }) {
+  if (Date.now() / 1000 - signedIn > RECENT) throw new IdentityError('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
+}
+
+const methods: Record<string, (accounts: Accounts, body: Body) => unknown> = {
+  async signUp(accounts, body) {
+    if (!body.email) throw new IdentityError('ADMIN_ONLY_OPERATION') // nobody is here without a name
+    const { email, password, displayName } = body
+    const account = await accounts.create({
+      email: text(email),
+      password: text(password),
+      displayName: text(displayName),
+    })
+    return session(accounts, account)
+  },
+
+  async signInWithPassword(accounts, { email, password }) {
+    return { ...session(accounts, await accounts.signIn(text(email), text(password))), registered: true }
+  },
+
+  lookup(accounts, { idToken }) {
+    const { account, since } = accounts.open(idToken)
+    const provider = { providerId: 'password', federatedId: account.email, rawId: account.email }
+    const person = {
+      email: account.email,
+      ...(account.displayName && { displayName: account.displayName }),
+      ...(account.photoUrl && { photoUrl: account.photoUrl }),
+    }
+    const user = {
+      localId: account.uid,
+      ...person,
+      emailVerified: false,
+      validSince: String(Math.floor(since / 1000)),
+      createdAt: String(account.createdAt),
+      lastLoginAt: String(account.lastLoginAt || account.createdAt),
+      providerUserInfo: [{ ...provider, ...person }],
+    }
+    return { users: [user] }
+  },
+
+  async update(accounts, { idToken, email, password, displayName, photoUrl, deleteAttribute }) {
+    const opened = accounts.open(idToken)
+    if (email !== undefined || password !== undefined) recent(opened)
+    const gone = Array.isArray(deleteAttribute) ? deleteAttribute : []
+    const account = await accounts.update(opened.account.uid, {
+      ...(email !== undefined && { email: text(email) }),
+      ...(password !== undefined && { password: text(password) }),
+      ...(displayName !== undefined && { displayName: text(displayName) }),
+      ...(photoUrl !== undefined && { photoUrl: text(photoUrl) }),
+      ...(gone.includes('DISPLAY_NAME') && { displayName: '' }),
+      ...(gone.includes('PHOTO_URL') && { photoUrl: '' }),
+    })
+    return { ...session(accounts, account, opened.signedIn), photoUrl: account.photoUrl }
+  },
+
+  delete(accounts, { idToken }) {
+    const opened = accounts.open(idToken)
+    recent(opened)
+    accounts.remove(opened.account.uid)
+    return {}
+  },
+
+  sendOobCode(accounts, { requestType, email }) {
+    if (requestType !== 'PASSWORD_RESET') throw new IdentityError('OPERATION_NOT_ALLOWED')
+    accounts.sendCode(text(email))
+    return { email }
+  },
+
+  async resetPassword(accounts, { oobCode, newPassword }) {
+    const account = await accounts.redeemCode(text(oobCode), newPassword === undefined ? undefined : text(newPassword))
+    return { email: account.email, requestType: 'PASSWORD_RESET' }
+  },
+}
+
+/** The SDK renews its token here, with a form in place of JSON. */
+function renew(accounts: Accounts, form: URLSearchParams) {
+  const { account, signedIn } = accounts.open(form.get('refresh_token'), 'refresh')
+  const { idToken, refreshToken, expiresIn } = accounts.tokens(account.uid, signedIn)
+  return {
+    access_token: idToken,
+    id_token: idToken,
+    refresh_token: refreshToken,
+    expires_in: expiresIn,
+    token_type: 'Bearer',
+    user_id: account.uid,
+  }
+}
+
+export async function answerIdentity(
+  accounts: Accounts,
+  request: IncomingMessage,
+  response: ServerResponse,
+  url: URL,
+): Promise<boolean> {
+  const [, host, , call = ''] = url.pathname.split('/')
+  if (host !== 'identitytoolkit.googleapis.com' && host !== 'securetoken.googleapis.com') return false
+  try {
+    const body = (await readBody(request)).toString()
+    if (host.startsWith('securetoken')) {
+      sendJson(response, 200, renew(accounts, new URLSearchParams(body)))
+      return true
+    }
+    const method = /^accounts:(\w+)$/.exec(decodeURIComponent(call))?.[1] ?? ''
+    if (request.method !== 'POST' || !Object.hasOwn(methods, method)) throw new IdentityError('OPERATION_NOT_ALLOWED')
+    sendJson(response, 200, await methods[method]!(accounts, JSON.parse(body) as Body))
+  } catch (error) {
+    const known = error instanceof IdentityError || error instanceof SyntaxError
+    if (!known) console.error('identity', error)
+    const code = known ? 400 : 500
+    const message = error instanceof IdentityError ? error.message : known ? 'INVALID_REQUEST' : 'INTERNAL_ERROR'
+    sendJson(response, code, { error: { code, message, errors: [{ message, domain: 'global', reason: 'invalid' }] } })
+  }
+  return true
+}

@@ -1,0 +1,136 @@
+// The unchanged SDK against the identity service.
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { deleteApp, initializeApp } from 'firebase/app'
+import {
+  confirmPasswordReset,
+  connectAuthEmulator,
+  createUserWithEmailAndPassword,
+  inMemoryPersistence,
+  initializeAuth,
+  sendPasswordResetEmail,
+  signInWithEmailAndPassword,
+  updatePassword,
+  updateProfile,
+} from 'firebase/auth'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { type IdentityMail, openIdentity } from '#backend/identity/index'
+
+const mails: IdentityMail[] = []
+const identity = openIdentity({ file: ':memory:', cheapHash: true, onMail: (mail) => mails.push(mail) })
+const server = createServer(
+  (request, response) => void identity.handle!(request, response, new URL(request.url!, 'http://x')),
+)
+let address = ''
+const apps: ReturnType<typeof initializeApp>[] = []
+
+beforeAll(async () => {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await Promise.all(apps.splice(0).map(deleteApp))
+  identity.clear()
+})
+afterAll(async () => {
+  server.closeAllConnections()
+  await new Promise((done) => server.close(done))
+  await identity.close!()
+})
+
+/** Another browser. */
+function device() {
+  const app = initializeApp({ apiKey: 'x', projectId: 'identity' }, `identity${Math.random()}`)
+  apps.push(app)
+  const auth = initializeAuth(app, { persistence: inMemoryPersistence })
+  connectAuthEmulator(auth, address, { disableWarnings: true })
+  return auth
+}
+const lan = { uid: 'lan', email: 'Lan@mail.test', password: 'rubber-1', displayName: 'Lan' }
+
+test('an administrator makes an account and stays signed in; the new person signs in, changes name and password', async () => {
+  await identity.createUser({ ...lan, claims: { role: 'admin' } })
+  const [office, second, phone, tablet] = [device(), device(), device(), device()]
+  await signInWithEmailAndPassword(office, 'lan@mail.test', lan.password)
+  const { user } = await createUserWithEmailAndPassword(second, 'minh@mail.test', 'first-pass')
+  expect(office.currentUser?.uid).toBe('lan')
+  expect(identity.verify(await office.currentUser!.getIdToken())).toEqual({
+    uid: 'lan',
+    email: 'lan@mail.test',
+    claims: { role: 'admin' },
+  })
+
+  const other = (await signInWithEmailAndPassword(tablet, 'minh@mail.test', 'first-pass')).user
+  const old = await other.getIdToken()
+  const minh = (await signInWithEmailAndPassword(phone, 'minh@mail.test', 'first-pass')).user
+  expect(minh.uid).toBe(user.uid)
+  await updateProfile(minh, { displayName: 'Minh Đỗ' })
+  await updatePassword(minh, 'second-pass')
+  expect(minh.displayName).toBe('Minh Đỗ')
+  expect(identity.verify(`Bearer ${await minh.getIdToken(true)}`)?.uid).toBe(minh.uid)
+  // every other device is out
+  expect(identity.verify(old)).toBeNull()
+  await expect(other.getIdToken(true)).rejects.toThrow('auth/user-token-expired')
+  expect(tablet.currentUser).toBeNull()
+})
+
+test('refuses with the codes that the screens read', async () => {
+  await identity.createUser(lan)
+  const auth = device()
+  const signIn = (password = lan.password, email = lan.email) => signInWithEmailAndPassword(auth, email, password)
+  await expect(signIn('wrong')).rejects.toThrow('auth/invalid-credential')
+  await expect(signIn('wrong', 'nobody@mail.test')).rejects.toThrow('auth/invalid-credential')
+  const create = (email: string, password = 'long enough') => createUserWithEmailAndPassword(auth, email, password)
+  await expect(create('lan@MAIL.test')).rejects.toThrow('auth/email-already-in-use')
+  await expect(create('minh@mail.test', '12345')).rejects.toThrow('auth/weak-password')
+  await expect(create('đỗ minh@mail.test')).rejects.toThrow('auth/invalid-email')
+  expect(identity.listUsers()).toHaveLength(1)
+
+  const { user } = await signIn()
+  await identity.updateUser('lan', { lockedUntil: Date.now() + 60_000 })
+  await expect(signIn()).rejects.toThrow('auth/user-disabled')
+  expect(identity.verify(await user.getIdToken(true))?.uid).toBe('lan') // work in the field goes on
+  await identity.updateUser('lan', { lockedUntil: 0, disabled: true })
+  await expect(signIn()).rejects.toThrow('auth/user-disabled')
+  expect(identity.verify(await user.getIdToken())).toBeNull()
+  await identity.updateUser('lan', { disabled: false })
+  for (let n = 0; n < 20; n++) await expect(signIn('guess')).rejects.toThrow('auth/')
+  await expect(signIn()).rejects.toThrow('auth/too-many-requests')
+})
+
+test('takes no token that is forged, foreign, of the wrong kind or too old', async () => {
+  await identity.createUser(lan)
+  const token = identity.tokenFor('lan')
+  const [head, , signature] = token.split('.')
+  const forged = Buffer.from(JSON.stringify({ sub: 'admin', exp: 4e9 })).toString('base64url')
+  const none = Buffer.from(JSON.stringify({ alg: 'none', typ: 'JWT' })).toString('base64url')
+  const elsewhere = openIdentity({ file: ':memory:', cheapHash: true })
+  await elsewhere.createUser(lan)
+  const { refreshToken } = (await signInWithEmailAndPassword(device(), lan.email, lan.password)).user
+  const bad = [
+    `${head}.${forged}.${signature}`,
+    `${none}.${forged}.`,
+    elsewhere.tokenFor('lan'),
+    refreshToken,
+    'owner',
+    '',
+  ]
+  for (const each of bad) expect(identity.verify(each)).toBeNull()
+  await elsewhere.close!()
+  expect(identity.verify(token)?.uid).toBe('lan')
+  vi.setSystemTime(Date.now() + 3_601_000)
+  expect(identity.verify(token)).toBeNull()
+})
+
+test('a code from the letter sets a new password once', async () => {
+  await identity.createUser(lan)
+  const auth = device()
+  await sendPasswordResetEmail(auth, 'nobody@mail.test')
+  await sendPasswordResetEmail(auth, lan.email)
+  expect(mails).toEqual([{ to: 'lan@mail.test', kind: 'PASSWORD_RESET', code: expect.any(String) }])
+  const { code } = mails[0]!
+  await confirmPasswordReset(auth, code, 'new-password')
+  await expect(confirmPasswordReset(auth, code, 'another')).rejects.toThrow('auth/invalid-action-code')
+  expect((await signInWithEmailAndPassword(auth, lan.email, 'new-password')).user.uid).toBe('lan')
+})
