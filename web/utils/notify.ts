@@ -7,8 +7,6 @@ declare module './modules' {
   interface Modules {
     /** The page's own short message. */
     showToast: (message: unknown, type?: MessageType) => void
-    /** The shared service, for pages that have none. */
-    Toast: { show: (message: string, type?: MessageType) => unknown }
   }
 }
 

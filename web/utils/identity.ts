@@ -1,0 +1,110 @@
+// Who is signed in on this device: the account of a user name, the device's copies, one device at a time.
+// The portal loads this before any document is read, so documents are reached only when they are needed.
+import { SESSIONS, type Session } from '#records/sessions'
+import { auth } from './backend'
+import { newCode } from './codes'
+import type { CurrentUser } from './current-user'
+import { deviceText, deviceValue, keepOnDevice } from './device-store'
+import { settings } from './settings'
+
+/** The sign-in e-mail of a user name. */
+export const accountEmail = (typed: string) => `${typed.trim().toLowerCase()}@${settings.mailDomain}`
+
+/** The cached current user: a fallback where the record cannot be read. Undefined when absent or broken. */
+export function deviceUser(): Partial<CurrentUser> | undefined {
+  const user = deviceValue<Partial<CurrentUser> | null>('currentUser')
+  return user && typeof user === 'object' ? user : undefined
+}
+
+/** `undefined` removes the copy, as every sign-out does. */
+export const keepDeviceUser = (user: Partial<CurrentUser> | undefined) => keepOnDevice('currentUser', user)
+
+const IDENTITY_KEYS = ['currentUser', 'userRole', 'userDept', 'tovu_user', 'sessionToken', 'authUid']
+
+export function forgetIdentity() {
+  for (const key of IDENTITY_KEYS) keepOnDevice(key, undefined)
+}
+
+/** "Chrome on Android", from the user-agent text. */
+export function deviceName(agent = navigator.userAgent): string {
+  const browsers: [string, boolean][] = [
+    ['Chrome', /Chrome/.test(agent) && !/Chromium|Edg/.test(agent)],
+    ['Safari', /Safari/.test(agent) && !/Chrome/.test(agent)],
+    ['Firefox', /Firefox/.test(agent)],
+    ['Edge', /Edg/.test(agent)],
+  ]
+  const devices: [string, RegExp][] = [
+    ['iOS', /iPhone|iPad|iPod/],
+    ['Android', /Android/],
+    ['Windows', /Windows/],
+    ['Mac', /Mac/],
+    ['Linux', /Linux/],
+  ]
+  const browser = browsers.find(([, found]) => found)?.[0] ?? 'Unknown'
+  return `${browser} on ${devices.find(([, sign]) => sign.test(agent))?.[0] ?? 'Unknown'}`
+}
+
+async function saveSession(uid: string, session: Session) {
+  const { db, doc, setDoc } = await import('./db')
+  await setDoc(doc(db, SESSIONS, uid), session, { merge: true })
+}
+
+/** Notes the sign-in. A failure is only logged: it must not keep anybody out. */
+export async function noteSignIn(uid: string, username: string) {
+  try {
+    const { serverTimestamp } = await import('./db')
+    const loginTime = serverTimestamp() as unknown as Date
+    await saveSession(uid, { userId: uid, username, loginTime, device: deviceName(), status: 'online' })
+  } catch (error) {
+    console.warn('[identity]', error)
+  }
+}
+
+export async function noteSignOut(uid: string) {
+  try {
+    const { serverTimestamp } = await import('./db')
+    await saveSession(uid, { logoutTime: serverTimestamp() as unknown as Date, status: 'offline' })
+  } catch (error) {
+    console.warn('[identity]', error)
+  }
+}
+
+/** After a sign-in: this device takes the account over, where only one may have it. */
+export async function takeAccountOver(uid: string) {
+  if (!settings.oneDeviceSignIn) return
+  const sessionToken = newCode()
+  await saveSession(uid, { sessionToken })
+  keepOnDevice('sessionToken', sessionToken)
+}
+
+let stopWatching = () => {}
+
+/** Sends this device to the portal when another one takes the account over. Devices without a token stay. */
+export async function watchOtherDevices(
+  uid: string,
+  { enabled = settings.oneDeviceSignIn as boolean, leave = toPortal } = {},
+) {
+  stopWatching()
+  if (!enabled || !deviceText('sessionToken')) return
+  const { db, doc, onSnapshot } = await import('./db')
+  stopWatching()
+  stopWatching = onSnapshot(
+    doc(db, SESSIONS, uid),
+    (snapshot) => {
+      const { sessionToken } = (snapshot.data() ?? {}) as Session
+      // Another tab may have signed in anew on this device: its token counts.
+      if (!sessionToken || sessionToken === deviceText('sessionToken')) return
+      stopWatching()
+      forgetIdentity()
+      void leave()
+    },
+    (error) => console.warn('[identity]', error),
+  )
+}
+
+async function toPortal() {
+  // Signed in, but without a token, the device would be let back in by the portal.
+  await auth.signOut().catch((error: unknown) => console.warn('[identity]', error))
+  alert('Tài khoản đã đăng nhập từ thiết bị khác')
+  location.href = 'index.html'
+}

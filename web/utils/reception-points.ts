@@ -1,0 +1,37 @@
+// Production groups are stored as "Tổ …", as the weighing stations and the ERP name them, and shown as reception points.
+import { publish } from './modules'
+
+/** The wording, for all applications. */
+export const NHAN_DTN = {
+  don: 'Điểm tiếp nhận',
+  donThuong: 'điểm tiếp nhận',
+  nhieu: 'Các điểm tiếp nhận',
+  truong: 'Phụ trách điểm',
+  truongThuong: 'phụ trách điểm',
+}
+
+const END = String.raw`(?![\p{L}\p{M}])`
+const SUFFIX = String.raw`\s*(?:SX|sx|Sx|sản\s*xuất|San\s*xuat)${END}`
+// Supervision, leaders, organisation, deputies, guards, mechanics … are no production groups, nor in capital headings.
+const OTHERS = 'giám trưởng chức hợp phó viên bảo\\s*vệ kỹ kiểm kho lái xe cơ vận'.split(' ')
+const OTHER = [...OTHERS, ...OTHERS.map((word) => word.toUpperCase().replace('\\S', '\\s'))].join('|')
+const GROUP = new RegExp(
+  String.raw`(^|[^\p{L}\p{M}])([tT][ổỔ])${END}(?:${SUFFIX}|(?!${SUFFIX}))(?!\s*(?:${OTHER}))`,
+  'gu',
+)
+
+/** The stored name of a production group as it is shown: "Tổ SX 4_Quenby" → "Điểm tiếp nhận 4_Quenby". */
+export function tenDiemTN(stored: unknown): string {
+  return String(stored ?? '').replace(GROUP, (_, before: string, word: string, at: number) => {
+    const capital = word.startsWith('T') || (at === 0 && !before)
+    return before + (capital ? NHAN_DTN.don : NHAN_DTN.donThuong)
+  })
+}
+
+publish({ tenDiemTN, NHAN_DTN })
+declare module './modules' {
+  interface Modules {
+    tenDiemTN: typeof tenDiemTN
+    NHAN_DTN: typeof NHAN_DTN
+  }
+}
