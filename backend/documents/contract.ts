@@ -57,10 +57,15 @@ export interface Store {
   /** Whether the query, without its limit and cursors' neighbours, holds this document. */
   matches(query: Query, document: StoredDocument): boolean
   aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value>
-  /** All writes or none, in their order. `check` sees every change before it is kept and may throw. */
+  /**
+   * All writes or none, in their order. `check` sees every document that is set or deleted, also where that changes
+   * nothing, before anything is kept, and may throw; reads inside it still show the old state.
+   */
   commit(writes: Write[], check?: (changes: Change[]) => void): Commit
   /** Deletions under the query's collection since then; null when they are not kept that far back. */
   deletedSince(query: Query, time: number): string[] | null
+  /** All documents of the query's collection written since then, whether the query holds them or not. */
+  changedSince(query: Query, time: number): StoredDocument[]
   /** Told after each commit, in order. Returns the way to stop it. */
   onCommit(listener: (commit: Commit) => void): () => void
   clear(): void

@@ -1,0 +1,88 @@
+// The SQLite file: tables, prepared statements, rows.
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import type { StoredDocument } from './contract'
+import { decodeFields } from './values'
+
+export type Cell = string | number | null
+export type Row = Cell[]
+type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
+
+export class Database {
+  private readonly sqlite: InstanceType<typeof DatabaseSync>
+  private readonly statements = new Map<string, Statement>()
+
+  constructor(file: string) {
+    if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
+    this.sqlite = new DatabaseSync(file)
+    // One process owns the file. It waits a moment for the one before it to end.
+    this.sqlite.exec(`
+      pragma busy_timeout=5000; pragma locking_mode=exclusive; pragma journal_mode=wal; pragma synchronous=normal;
+      pragma cache_size=-65536; pragma temp_store=memory;
+      create table if not exists meta(key text primary key, value) without rowid;
+      create table if not exists colls(id integer primary key, path text unique, cid text);
+      create table if not exists docs(id integer primary key, coll integer, name text, data text, ct integer, ut integer);
+      create unique index if not exists docs_name on docs(coll, name);
+      create index if not exists docs_ut on docs(coll, ut);
+      create table if not exists tomb(coll integer, name text, at integer, primary key(coll, name)) without rowid;
+    `)
+  }
+
+  private prepare(sql: string): Statement {
+    let statement = this.statements.get(sql)
+    if (statement) return statement
+    if (this.statements.size >= 500) this.statements.delete(this.statements.keys().next().value!)
+    statement = this.sqlite.prepare(sql)
+    statement.setReturnArrays(true)
+    this.statements.set(sql, statement)
+    return statement
+  }
+
+  run(sql: string, ...values: Cell[]) {
+    this.prepare(sql).run(...values)
+  }
+
+  all(sql: string, ...values: Cell[]): Row[] {
+    return this.prepare(sql).all(...values) as unknown as Row[]
+  }
+
+  get(sql: string, ...values: Cell[]): Row | undefined {
+    return this.prepare(sql).get(...values) as Row | undefined
+  }
+
+  each(sql: string, ...values: Cell[]): Iterable<Row> {
+    return this.prepare(sql).iterate(...values) as Iterable<Row>
+  }
+
+  /** All or nothing. */
+  transaction(work: () => void) {
+    this.run('begin immediate')
+    try {
+      work()
+      this.run('commit')
+    } catch (error) {
+      if (this.sqlite.isTransaction) this.run('rollback')
+      throw error
+    }
+  }
+
+  document(collection: number, id: string): Row | undefined {
+    return this.get('select name, data, ct, ut from docs where coll=? and name=?', collection, id)
+  }
+
+  /** From the columns name, data, ct and ut. */
+  decode(collection: string, row: Row): StoredDocument {
+    return {
+      path: `${collection}/${row[0]}`,
+      fields: decodeFields(JSON.parse(row[1] as string) as Record<string, unknown>),
+      created: row[2] as number,
+      updated: row[3] as number,
+    }
+  }
+
+  close() {
+    this.statements.clear()
+    this.sqlite.close()
+  }
+}

@@ -1,0 +1,302 @@
+// Finds a query's documents in one collection: makes SQLite indexes for the shapes of query that come up, lets SQL
+// narrow and sort, and asks the compiled query about every document that SQL offers.
+import type { StoredDocument, Value } from './contract'
+import type { CompiledQuery, Condition, Order } from './query'
+import type { Database, Row } from './database'
+import { split } from './paths'
+import { encode, fieldAt, parsePath, rank, storedText } from './values'
+
+export interface Collection {
+  id: number
+  path: string
+}
+
+interface Column {
+  field: string
+  descending: boolean
+}
+interface Index {
+  name: string
+  columns: Column[]
+}
+
+// Which kinds of values a field holds, where they decide whether SQLite sorts them as the protocol does.
+const booleans = 1
+const numbers = 2
+const others = 4
+
+/** Collections up to this size are read whole: that is as fast as an index. */
+const small = 300
+/** Each index makes every write a little slower. */
+const mostIndexes = 30
+
+const last = '\u{10ffff}'
+const name = '__name__'
+
+/** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
+function expression(field: string): string | undefined {
+  if (field === name) return 'name'
+  const path = parsePath(field)
+  // eslint-disable-next-line no-control-regex
+  if (path.some((part) => /["\\\0-\x1f\ud800-\udfff]/.test(part))) return undefined
+  return `data->>'$.${path.map((part) => `"${part.replaceAll("'", "''")}"`).join('.')}'`
+}
+
+/** What SQL compares with; undefined where its own equality is not the protocol's. */
+function parameter(value: Value): string | number | null | undefined {
+  const plain = encode(value)
+  if (typeof plain === 'boolean') return Number(plain)
+  if (typeof plain === 'number') return Math.abs(plain) <= Number.MAX_SAFE_INTEGER ? plain : undefined
+  if (typeof plain === 'string') return /^\u{10ffff}[in]/u.test(plain) ? undefined : plain
+  return plain === null ? null : undefined
+}
+
+interface Part {
+  where: string[]
+  values: (string | number)[]
+}
+
+export class Planner {
+  private readonly indexes = new Map<number, Index[]>()
+  private readonly kinds = new Map<number, Map<string, { path: string[]; bits: number }>>()
+  private readonly large = new Set<number>()
+
+  constructor(private readonly database: Database) {
+    database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
+    database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
+    for (const [id, coll, columns] of database.all('select id, coll, columns from indexes'))
+      this.remember(Number(coll), { name: `ix_${id}`, columns: JSON.parse(String(columns)) as Column[] })
+    for (const [coll, field, bits] of database.all('select coll, field, bits from kinds'))
+      this.kindsOf(Number(coll)).set(String(field), { path: parsePath(String(field)), bits: Number(bits) })
+  }
+
+  /** In order, without offset and limit applied to the whole: enough documents for both. */
+  search(collection: Collection, query: CompiledQuery): StoredDocument[] {
+    const want = query.offset + query.limit
+    if (query.branches.length === 1) return this.branch(collection, query, query.branches[0]!, want)
+    const found = new Map<string, StoredDocument>()
+    for (const branch of query.branches)
+      for (const document of this.branch(collection, query, branch, want)) found.set(document.path, document)
+    return [...found.values()].sort(query.compare).slice(0, want)
+  }
+
+  /** Keeps in mind which kinds of values the sorted fields hold. Called for every document that is written. */
+  note(collection: number, fields: StoredDocument['fields']) {
+    const kinds = this.kinds.get(collection)
+    if (!kinds) return
+    for (const [field, kind] of kinds) {
+      const value = fieldAt(fields, kind.path)
+      const bits = value ? kind.bits | bitsOf(value) : kind.bits
+      if (bits === kind.bits) continue
+      kind.bits = bits
+      this.database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
+    }
+  }
+
+  private branch(collection: Collection, query: CompiledQuery, conditions: Condition[], want: number) {
+    const named = conditions.find((condition) => condition.field === name && condition.operator === '=')
+    if (named) {
+      const path = (named.value as { referenceValue: string }).referenceValue
+      const [parent, id] = split(path)
+      const row = parent === collection.path ? this.database.document(collection.id, id) : undefined
+      const document = row && this.database.decode(collection.path, row)
+      return document && query.holds(document) ? [document] : []
+    }
+
+    const fixed = new Map<string, string | number | null>()
+    for (const { field, operator, value } of conditions) {
+      const given = operator === '=' ? parameter(value) : undefined
+      if (given !== undefined && expression(field)) fixed.set(field, given)
+    }
+    let orders = query.orders.filter((order) => !fixed.has(order.field))
+    orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
+    const usable = orders.every((order) => expression(order.field))
+    const index = usable ? this.indexFor(collection, [...fixed.keys()].sort(), orders) : undefined
+    if (!index) {
+      const rows = this.database.all(`select ${columns} from docs where coll=? order by name`, collection.id)
+      const found = this.decode(collection, rows).filter(query.holds)
+      return found.sort(query.compare).slice(0, want)
+    }
+
+    const base: Part = { where: index.name ? [`coll=${collection.id}`] : ['coll=?'], values: [] }
+    if (!index.name) base.values.push(collection.id)
+    for (const [field, value] of fixed) {
+      base.where.push(`${expression(field)} ${value === null ? 'is null' : '=?'}`)
+      if (value !== null) base.values.push(value)
+    }
+    const sorted = orders.every((order) => this.sorts(collection.id, order.field))
+    const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base) : [base]
+    const order = orders.map((one) => `${expression(one.field)}${one.descending ? ' desc' : ''}`).join()
+    const found: StoredDocument[] = []
+    for (const { where, values } of parts) {
+      const sql = `select ${columns} from docs indexed by ${index.name || 'docs_name'} where ${where.join(' and ')}${sorted ? ` order by ${order}` : ''}`
+      if (want === Infinity || !sorted) {
+        for (const row of this.database.all(sql, ...values)) {
+          const document = this.database.decode(collection.path, row)
+          if (query.holds(document)) found.push(document)
+        }
+      } else {
+        for (const row of this.database.each(sql, ...values)) {
+          const document = this.database.decode(collection.path, row)
+          if (query.holds(document) && found.push(document) >= want) return found
+        }
+      }
+    }
+    return sorted ? found : found.sort(query.compare).slice(0, want)
+  }
+
+  private decode(collection: Collection, rows: Row[]) {
+    return rows.map((row) => this.database.decode(collection.path, row))
+  }
+
+  /** The first order's field bounded by ranges and cursors; several parts where one range cannot hold all. */
+  private ranges(collection: Collection, query: CompiledQuery, conditions: Condition[], first: Order, base: Part) {
+    const part: Part = { where: [...base.where], values: [...base.values] }
+    const field = expression(first.field)!
+    const add = (operator: string, value: string | number) => {
+      part.where.push(`${field}${operator}?`)
+      part.values.push(value)
+    }
+    const ofName = (value: Value) => {
+      const [parent, id] = split((value as { referenceValue: string }).referenceValue)
+      return parent === collection.path ? id : undefined
+    }
+    let bounded = first.field === name
+    for (const { field: other, operator, value } of conditions) {
+      if (other !== first.field || operator === '=' || operator === 'contains') continue
+      const given = first.field === name ? ofName(value) : parameter(value)
+      if (given === undefined || given === null) continue
+      add(operator, given)
+      bounded = true
+      if (first.field === name) continue
+      // Only values of the same type match; the other end of the range is where the next type begins.
+      const [low, high] = borders(value)
+      if (operator[0] === '>' && high !== undefined) add('<', high)
+      if (operator[0] === '<' && low !== undefined) add('>=', low)
+    }
+    const parts = [part]
+    if (query.orders[0] === first) {
+      const given = (cursor = query.start) => {
+        const value = cursor?.values[0]
+        return value && (first.field === name ? ofName(value) : parameter(value))
+      }
+      const low = given(first.descending ? query.end : query.start)
+      const high = given(first.descending ? query.start : query.end)
+      if (low !== undefined && low !== null && (first.descending ? query.end : query.start)) add('>=', low)
+      if (high !== undefined && high !== null && (first.descending ? query.start : query.end)) {
+        // Null stands below every bound, but SQL's comparison never holds for it.
+        if (!bounded && (low === undefined || low === null)) {
+          const empty: Part = { where: [...base.where, `${field} is null`], values: [...base.values] }
+          if (first.descending) parts.push(empty)
+          else parts.unshift(empty)
+        }
+        add('<=', high)
+      }
+    }
+    return parts
+  }
+
+  /** Whether SQLite's order of the field is the protocol's. */
+  private sorts(collection: number, field: string) {
+    const bits = field === name ? 0 : (this.kinds.get(collection)?.get(field)?.bits ?? others)
+    return !(bits & others) && bits !== (booleans | numbers)
+  }
+
+  /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
+  private indexFor(collection: Collection, fixed: string[], orders: Order[]): { name: string } | undefined {
+    if (!fixed.length && orders[0]!.field === name) return { name: '' }
+    if (!this.isLarge(collection.id)) return undefined
+    const flip = orders[0]!.descending // an index is read from either end
+    const wanted: Column[] = [
+      ...fixed.map((field) => ({ field, descending: false })),
+      ...orders.map(({ field, descending }) => ({ field, descending: descending !== flip })),
+    ]
+    const text = JSON.stringify(wanted)
+    const all = this.indexes.get(collection.id) ?? []
+    const index = all.find((one) => JSON.stringify(one.columns) === text)
+    if (index || all.length >= mostIndexes) return index
+    let made: Index | undefined
+    this.database.transaction(() => (made = this.create(collection.id, wanted, orders)))
+    if (made) this.remember(collection.id, made)
+    return made
+  }
+
+  private create(collection: number, wanted: Column[], orders: Order[]): Index {
+    const { database } = this
+    const [[id] = []] = database.all(
+      'insert into indexes(coll, columns) values(?, ?) returning id',
+      collection,
+      JSON.stringify(wanted),
+    )
+    const index = { name: `ix_${id}`, columns: wanted }
+    const terms = wanted.map(({ field, descending }) => `${expression(field)}${descending ? ' desc' : ''}`)
+    database.run(`create index ${index.name} on docs(${terms.join()}) where coll=${collection}`)
+    for (const { field, path } of orders) {
+      const kinds = this.kindsOf(collection)
+      if (field === name || kinds.has(field)) continue
+      let bits = 0
+      const plain = expression(field)!
+      const json = plain.replace('->>', '->')
+      const rows = database.all(
+        `select json_type(${json}) type, substr(${plain}, 1, 1)=? last from docs where coll=? group by 1, 2`,
+        last,
+        collection,
+      )
+      for (const [type, special] of rows)
+        if (special || type === 'object' || type === 'array') bits |= others
+        else if (type === 'true' || type === 'false') bits |= booleans
+        else if (type === 'integer' || type === 'real') bits |= numbers
+      kinds.set(field, { path, bits })
+      database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
+    }
+    return index
+  }
+
+  private remember(collection: number, index: Index) {
+    const all = this.indexes.get(collection)
+    if (all) all.push(index)
+    else this.indexes.set(collection, [index])
+  }
+
+  private kindsOf(collection: number) {
+    let kinds = this.kinds.get(collection)
+    if (!kinds) this.kinds.set(collection, (kinds = new Map()))
+    return kinds
+  }
+
+  private isLarge(collection: number) {
+    if (this.large.has(collection)) return true
+    const [[count] = []] = this.database.all(
+      'select count(*) from (select 1 from docs where coll=? limit ?)',
+      collection,
+      small + 1,
+    )
+    if (Number(count) > small) this.large.add(collection)
+    return this.large.has(collection)
+  }
+}
+
+const columns = 'name, data, ct, ut'
+
+function bitsOf(value: Value): number {
+  const type = rank(value)
+  if (type === 0 || type === 3) return 0
+  if (type === 1) return booleans
+  const plain = encode(value)
+  return typeof plain === 'number' ? numbers : typeof plain === 'string' && !plain.startsWith(last) ? 0 : others
+}
+
+/** Where the stored values of the same type begin and end. */
+function borders(value: Value): [low?: string | number, high?: string | number] {
+  switch (rank(value)) {
+    case 1:
+      return [0, 1.5]
+    case 2:
+      return [undefined, '']
+    case 3:
+      return ['\u0001', '\u0002']
+    case 4:
+      return [storedText(''), last]
+  }
+  return []
+}

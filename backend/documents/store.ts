@@ -1,0 +1,305 @@
+// The document store: commits, reads and queries on one SQLite file.
+import { randomUUID } from 'node:crypto'
+import type { Change, Commit, Query, Store, StoredDocument, Value, Write } from './contract'
+import { Database } from './database'
+import { documentPath, split } from './paths'
+import { Planner, type Collection } from './planner'
+import { compileQuery, covers, type CompiledQuery } from './query'
+import { clean, encodeFields, fieldAt, invalid, parsePath, rank, timeText } from './values'
+import { apply, checkSize, numberOf, sum, target } from './writes'
+
+export interface StoreOptions {
+  /** Deletions older than this many days are forgotten; pages that were away longer load their lists afresh. */
+  keepDeletions?: number
+}
+
+interface Draft {
+  before: StoredDocument | null
+  after: StoredDocument | null
+  /** The stored form of `after`. */
+  json?: string
+}
+
+interface Aggregation {
+  alias?: string
+  count?: { upTo?: string | number | { value: string } }
+  sum?: { field: { fieldPath: string } }
+  avg?: { field: { fieldPath: string } }
+}
+
+const day = 86_400_000_000
+
+const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
+
+/** Brings the result of all writes to one document into its stored form. */
+function finish(path: string, draft: Draft) {
+  const { before, after } = draft
+  if (!after) return
+  draft.json = JSON.stringify(encodeFields(after.fields))
+  checkSize(path, after.fields, draft.json)
+  // A write that changes nothing keeps the version: pages wait for no newer one.
+  if (before && draft.json === JSON.stringify(encodeFields(before.fields))) draft.after = before
+}
+
+class DocumentStore implements Store {
+  id = ''
+  private readonly database: Database
+  private readonly planner: Planner
+  private readonly collections = new Map<string, Collection>()
+  private readonly groups = new Map<string, Collection[]>()
+  private readonly listeners = new Set<(commit: Commit) => void>()
+  private readonly waiting: Commit[] = []
+  private telling = false
+  private last = 0
+  /** Deletions before this time are not kept. */
+  private deletionsFrom = 0
+
+  constructor(file: string, { keepDeletions = 30 }: StoreOptions) {
+    this.database = new Database(file)
+    this.planner = new Planner(this.database)
+    for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
+    const meta = new Map(this.database.all('select key, value from meta').map(([key, value]) => [key, value]))
+    this.last = Number(meta.get('time') ?? 0)
+    this.id = String(meta.get('id') ?? this.rename())
+    this.deletionsFrom = Math.max(Number(meta.get('deletionsFrom') ?? 0), this.now() - keepDeletions * day)
+    this.database.run('delete from tomb where at<?', this.deletionsFrom)
+    this.setMeta('deletionsFrom', this.deletionsFrom)
+  }
+
+  private setMeta(key: string, value: string | number) {
+    this.database.run('insert or replace into meta values(?, ?)', key, value)
+  }
+
+  private rename() {
+    const id = randomUUID()
+    this.setMeta('id', id)
+    return id
+  }
+
+  private remember(id: number, path: string): Collection {
+    const collection = { id, path }
+    this.collections.set(path, collection)
+    const group = path.slice(path.lastIndexOf('/') + 1)
+    const all = this.groups.get(group)
+    if (all) all.push(collection)
+    else this.groups.set(group, [collection])
+    return collection
+  }
+
+  private forget(path: string) {
+    this.collections.delete(path)
+    const group = path.slice(path.lastIndexOf('/') + 1)
+    this.groups.set(
+      group,
+      this.groups.get(group)!.filter((one) => one.path !== path),
+    )
+  }
+
+  now() {
+    this.last = Math.max(Date.now() * 1000, this.last + 1)
+    return this.last
+  }
+
+  read(path: string): StoredDocument | null {
+    return this.load(documentPath(path))
+  }
+
+  private load(path: string): StoredDocument | null {
+    const [parent, id] = split(path)
+    const collection = this.collections.get(parent)
+    const row = collection && this.database.document(collection.id, id)
+    return row ? this.database.decode(parent, row) : null
+  }
+
+  // ---- Queries
+
+  /** The collections that a query looks at. */
+  private under(query: CompiledQuery): Collection[] {
+    if (!query.group) {
+      const one = this.collections.get(query.collection)
+      return one ? [one] : []
+    }
+    const all = this.groups.get(query.collection) ?? []
+    return query.parent ? all.filter(({ path }) => path.startsWith(`${query.parent}/`)) : all
+  }
+
+  run(query: Query): StoredDocument[] {
+    const compiled = compileQuery(query)
+    const collections = this.under(compiled)
+    let found = collections.flatMap((collection) => this.planner.search(collection, compiled))
+    if (collections.length > 1) found = found.sort(compiled.compare)
+    return found.slice(compiled.offset, compiled.offset + compiled.limit)
+  }
+
+  matches(query: Query, document: StoredDocument): boolean {
+    const compiled = compileQuery(query)
+    return covers(compiled, document.path) && compiled.holds(document)
+  }
+
+  aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value> {
+    const wanted = aggregations as Aggregation[]
+    const fields = wanted.map(({ sum: total, avg }) => {
+      const field = (total ?? avg)?.field.fieldPath
+      return field === undefined ? undefined : parsePath(field)
+    })
+    // Fields that are summed must be there, for all figures of one question: they come from one index.
+    const documents = this.run(query).filter((one) => fields.every((path) => !path || fieldAt(one.fields, path)))
+    const result: Record<string, Value> = {}
+    wanted.forEach((aggregation, i) => {
+      const alias = aggregation.alias ?? `field_${i + 1}`
+      const path = fields[i]
+      if (!path) {
+        if (!aggregation.count) throw invalid('Unknown aggregation')
+        const { upTo } = aggregation.count
+        const most = upTo === undefined ? Infinity : Number(typeof upTo === 'object' ? upTo.value : upTo)
+        result[alias] = { integerValue: String(Math.min(documents.length, most)) }
+        return
+      }
+      const numbers = documents.map((one) => fieldAt(one.fields, path)!).filter((value) => rank(value) === 2)
+      const total = numbers.reduce(sum, { integerValue: '0' })
+      if (aggregation.sum) result[alias] = total
+      else if (!numbers.length) result[alias] = { nullValue: null }
+      else result[alias] = clean({ doubleValue: numberOf(total) / numbers.length })
+    })
+    return result
+  }
+
+  deletedSince(query: Query, time: number): string[] | null {
+    if (time < this.deletionsFrom) return null
+    return this.under(compileQuery(query)).flatMap(({ id, path }) =>
+      this.database.all('select name from tomb where coll=? and at>?', id, time).map(([name]) => `${path}/${name}`),
+    )
+  }
+
+  changedSince(query: Query, time: number): StoredDocument[] {
+    return this.under(compileQuery(query)).flatMap(({ id, path }) =>
+      this.database
+        .all('select name, data, ct, ut from docs indexed by docs_ut where coll=? and ut>? order by ut', id, time)
+        .map((row) => this.database.decode(path, row)),
+    )
+  }
+
+  // ---- Commits
+
+  commit(writes: Write[], check?: (changes: Change[]) => void): Commit {
+    const clock: Value = { timestampValue: timeText(Date.now() * 1000) }
+    const drafts = new Map<string, Draft>()
+    const touched = new Set<string>()
+    const time = this.now()
+    const results = writes.map((write) => {
+      const path = target(write)
+      let draft = drafts.get(path)
+      if (!draft) {
+        const before = this.load(path)
+        drafts.set(path, (draft = { before, after: before }))
+      }
+      const { fields, results: transformResults } = apply(write, path, draft.after, clock)
+      if (fields === undefined) return {}
+      touched.add(path)
+      draft.after = fields && { path, fields, created: draft.after?.created ?? time, updated: time }
+      return { path, transformResults }
+    })
+
+    for (const path of touched) finish(path, drafts.get(path)!)
+    if (check) check([...touched].map((path) => change(path, drafts.get(path)!)))
+
+    const changed = [...touched].filter((path) => drafts.get(path)!.after !== drafts.get(path)!.before)
+    if (changed.length) this.keep(changed, drafts, time)
+    const changes = changed.map((path) => change(path, drafts.get(path)!))
+
+    const commit: Commit = {
+      time,
+      changes,
+      writeResults: results.map(({ path, transformResults }) => {
+        const updated = path === undefined ? undefined : drafts.get(path)!.after?.updated
+        return {
+          ...(updated !== undefined && { updateTime: timeText(updated) }),
+          ...(transformResults?.length && { transformResults }),
+        }
+      }),
+    }
+    if (changes.length) this.tell(commit)
+    return commit
+  }
+
+  private keep(paths: string[], drafts: Map<string, Draft>, time: number) {
+    const { database } = this
+    const added: string[] = []
+    try {
+      database.transaction(() => {
+        for (const path of paths) {
+          const { before, after, json } = drafts.get(path)!
+          const [parent, name] = split(path)
+          let collection = this.collections.get(parent)
+          if (!collection) {
+            collection = this.addCollection(parent)
+            added.push(parent)
+          }
+          const { id } = collection
+          if (!after) {
+            database.run('delete from docs where coll=? and name=?', id, name)
+            database.run('insert or replace into tomb values(?, ?, ?)', id, name, time)
+            continue
+          }
+          if (before) {
+            const sql = 'update docs set data=?, ct=?, ut=? where coll=? and name=?'
+            database.run(sql, json!, after.created, time, id, name)
+          } else {
+            const sql = 'insert into docs(data, ct, ut, coll, name) values(?, ?, ?, ?, ?)'
+            database.run(sql, json!, time, time, id, name)
+            database.run('delete from tomb where coll=? and name=?', id, name)
+          }
+          this.planner.note(id, after.fields)
+        }
+        this.setMeta('time', time)
+      })
+    } catch (error) {
+      for (const path of added) this.forget(path)
+      throw error
+    }
+  }
+
+  private addCollection(path: string): Collection {
+    const cid = path.slice(path.lastIndexOf('/') + 1)
+    const [[id] = []] = this.database.all('insert into colls(path, cid) values(?, ?) returning id', path, cid)
+    return this.remember(Number(id), path)
+  }
+
+  /** Listeners may commit themselves; everybody still hears of the commits in their order. */
+  private tell(commit: Commit) {
+    this.waiting.push(commit)
+    if (this.telling) return
+    this.telling = true
+    for (let next = this.waiting.shift(); next; next = this.waiting.shift())
+      for (const listener of this.listeners)
+        try {
+          listener(next)
+        } catch (error) {
+          console.error('A listener failed after a commit:', error)
+        }
+    this.telling = false
+  }
+
+  onCommit(listener: (commit: Commit) => void) {
+    this.listeners.add(listener)
+    return () => {
+      this.listeners.delete(listener)
+    }
+  }
+
+  clear() {
+    this.database.transaction(() => {
+      this.database.run('delete from docs')
+      this.database.run('delete from tomb')
+      this.id = this.rename()
+    })
+  }
+
+  close() {
+    this.listeners.clear()
+    this.database.close()
+  }
+}
+
+/** Opens or creates the store in this file. */
+export const openStore = (file: string, options: StoreOptions = {}): Store => new DocumentStore(file, options)

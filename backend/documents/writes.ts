@@ -1,0 +1,124 @@
+// What one write makes of a document: preconditions, merge masks and transforms.
+import { StoreError, type Fields, type StoredDocument, type Value, type Write } from './contract'
+import { documentPath } from './paths'
+import { clean, cleanFields, compare, copyFields, equal, fieldAt, invalid, parsePath, parseTime, rank } from './values'
+import { setField, sizeOfFields } from './values'
+
+interface Transform {
+  fieldPath: string
+  setToServerValue?: string
+  increment?: Value
+  maximum?: Value
+  minimum?: Value
+  appendMissingElements?: { values?: Value[] }
+  removeAllFromArray?: { values?: Value[] }
+}
+interface WriteMessage {
+  update?: { name: string; fields?: Fields }
+  updateMask?: { fieldPaths?: string[] }
+  updateTransforms?: Transform[]
+  transform?: { document: string; fieldTransforms?: Transform[] }
+  delete?: string
+  verify?: string
+  currentDocument?: { exists?: boolean; updateTime?: string }
+}
+
+export const largest = 1_048_576
+
+/** The path that the write is about. */
+export function target(write: Write): string {
+  const message = write as WriteMessage
+  return documentPath(message.update?.name ?? message.delete ?? message.verify ?? message.transform?.document)
+}
+
+/** The fields after the write (null: deleted, undefined: left alone) and the results of its transforms. */
+export function apply(write: Write, path: string, now: StoredDocument | null, clock: Value) {
+  const message = write as WriteMessage
+  expect(message, path, now)
+  if (message.verify !== undefined) return { fields: undefined, results: [] }
+  if (message.delete !== undefined) return { fields: null, results: [] }
+
+  const given = cleanFields(message.update?.fields ?? {})
+  let fields = given
+  const mask = message.transform ? { fieldPaths: [] } : message.updateMask
+  if (mask) {
+    fields = now ? copyFields(now.fields) : {}
+    for (const text of mask.fieldPaths ?? []) {
+      const field = parsePath(text)
+      setField(fields, field, fieldAt(given, field))
+    }
+  }
+  const transforms = message.updateTransforms ?? message.transform?.fieldTransforms ?? []
+  const results = transforms.map((transform) => {
+    const field = parsePath(transform.fieldPath)
+    const [value, result] = transformed(transform, fieldAt(fields, field), clock)
+    setField(fields, field, value)
+    return result
+  })
+  return { fields, results }
+}
+
+function expect({ currentDocument: wanted, update, verify }: WriteMessage, path: string, now: StoredDocument | null) {
+  if (!wanted) return
+  if (wanted.updateTime !== undefined) {
+    if (now?.updated !== parseTime(wanted.updateTime))
+      throw new StoreError('FAILED_PRECONDITION', `The document was changed meanwhile: ${path}`)
+  } else if (wanted.exists === true && !now) {
+    throw new StoreError('NOT_FOUND', `No document to ${update ? 'update' : 'delete'}: ${path}`)
+  } else if (wanted.exists === false && now) {
+    // What only was read asks for a new try; who wanted to create it must learn that it is there.
+    throw verify === undefined
+      ? new StoreError('ALREADY_EXISTS', `Document already exists: ${path}`)
+      : new StoreError('FAILED_PRECONDITION', `The document was created meanwhile: ${path}`)
+  }
+}
+
+const nothing: Value = { nullValue: null }
+const isNumber = (value: Value | undefined): value is Value => !!value && rank(value) === 2
+
+/** The new value, and what the caller is told of it. */
+function transformed(transform: Transform, now: Value | undefined, clock: Value): [Value, Value] {
+  if (transform.setToServerValue) return [clock, clock]
+  const operand = transform.increment ?? transform.maximum ?? transform.minimum
+  if (operand) {
+    const given = clean(operand)
+    if (!isNumber(given)) throw invalid(`Not a number for ${transform.fieldPath}`)
+    let value = given
+    if (isNumber(now))
+      if (transform.increment) value = sum(now, given)
+      else if (compare(now, given) > 0 === !!transform.maximum) value = now
+    return [value, value]
+  }
+  const list = now && 'arrayValue' in now ? (now.arrayValue.values ?? []) : []
+  const given = (transform.appendMissingElements ?? transform.removeAllFromArray)?.values ?? []
+  const elements = given.map((value) => clean(value, 1, true))
+  if (transform.removeAllFromArray)
+    return [{ arrayValue: { values: list.filter((item) => !elements.some((one) => equal(item, one))) } }, nothing]
+  if (!transform.appendMissingElements) throw invalid(`Unknown transform of ${transform.fieldPath}`)
+  const values = [...list]
+  for (const one of elements) if (!values.some((item) => equal(item, one))) values.push(one)
+  return [{ arrayValue: { values } }, nothing]
+}
+
+/** An integer only if both are; integers stop at 64 bits. */
+export function sum(a: Value, b: Value): Value {
+  if ('integerValue' in a && 'integerValue' in b) {
+    const total = Number(a.integerValue) + Number(b.integerValue)
+    if (Number.isSafeInteger(total)) return { integerValue: String(total) }
+    const exact = BigInt(a.integerValue) + BigInt(b.integerValue)
+    const most = 2n ** 63n - 1n
+    return { integerValue: String(exact > most ? most : exact < -most - 1n ? -most - 1n : exact) }
+  }
+  return clean({ doubleValue: numberOf(a) + numberOf(b) })
+}
+
+export const numberOf = (value: Value) =>
+  'integerValue' in value ? Number(value.integerValue) : 'doubleValue' in value ? Number(value.doubleValue) : NaN
+
+/** JSON is never shorter than an eighth of the size, so most documents need no counting. */
+export function checkSize(path: string, fields: Fields, json: string) {
+  if (json.length < largest / 8) return
+  const size = sizeOfFields(fields) + Buffer.byteLength(path) + 16
+  if (size > largest)
+    throw invalid(`Document '${path}' cannot be written because its size (${size} bytes) exceeds ${largest} bytes.`)
+}
