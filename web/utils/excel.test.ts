@@ -1,0 +1,65 @@
+import { expect, test, vi } from 'vitest'
+import { ExportService } from './export-service'
+import { freeSheetName, newWorkbook, addSheet, readSheets, readTable } from './excel'
+import * as files from './save-file'
+import { dayOf, timeOf } from './dates'
+
+test('a sheet that was written is read again: numbers, accents, Vietnam’s clock, rows below any title', async () => {
+  const book = await newWorkbook()
+  const weighed = new Date('2026-02-13T18:30:00Z') // 01:30 on the 14th in Vietnam
+  const rows = [
+    ['Danh mục lô'],
+    [],
+    ['STT', 'Diện tích (ha)', 'Mã lô', 'Ngày'],
+    [1, 12.5, '=A1', weighed],
+    [],
+    ['', '', '007'],
+  ]
+  addSheet(book, { name: 'Lô 1/2026', rows })
+  addSheet(book, { name: 'lô 1-2026', rows: [{ a: 1 }, { a: 2, b: 'x' }] })
+  const sheets = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  expect(sheets.map(({ name }) => name)).toEqual(['Lô 1-2026', 'lô 1-2026 (2)'])
+  expect(sheets[1]!.rows).toEqual([
+    ['a', 'b'],
+    [1, ''],
+    [2, 'x'],
+  ])
+
+  const names = { lot: ['Mã lô'], area: ['dien tich'], day: ['Ngày'], year: ['Năm trồng'] }
+  expect(readTable(sheets[0]!.rows, names)).toBeUndefined()
+  const table = readTable(sheets[0]!.rows, names, ['lot', 'area'])!
+  expect(table.records).toMatchObject([
+    { line: 4, lot: '=A1', area: 12.5, year: '' },
+    { line: 6, lot: '007', area: '' },
+  ])
+  const day = table.records[0]!.day as number
+  expect([dayOf(day), timeOf(day)]).toEqual(['2026-02-14', '01:30'])
+})
+
+test('sheet names stay within 31 characters and differ without regard to case', () => {
+  const long = 'x'.repeat(40)
+  expect(freeSheetName(long, [])).toHaveLength(31)
+  expect(freeSheetName(long, [long.slice(0, 31).toUpperCase()])).toBe(`${'x'.repeat(27)} (2)`)
+})
+
+test('a list is exported by its columns, with a title over them, and says what happened', async () => {
+  const save = vi.spyOn(files, 'saveFile').mockImplementation(() => {})
+  const toasts: string[] = []
+  vi.stubGlobal('showToast', (message: string, type: string) => toasts.push(`${type}: ${message}`))
+  vi.setSystemTime('2026-03-01T18:30:00Z')
+  const columns = [
+    { key: 'code', header: 'Số phiếu' },
+    {
+      key: 'test.drc',
+      header: 'DRC',
+      format: (drc: number | undefined, row: { code: string }) => drc && `${row.code}: ${drc}`,
+    },
+  ]
+  const data = [{ code: 'P1', test: { drc: 31.5 } }, { code: 'P2' }]
+  await ExportService.toExcel({ data, columns, fileName: 'Phieu', title: 'Phiếu cân' })
+  await ExportService.toExcel({ data: [], columns })
+  vi.useRealTimers()
+  expect(toasts).toEqual(['success: Đã xuất 2 dòng → Phieu_2026-03-01.xlsx', 'warning: Không có dữ liệu để xuất'])
+  const [sheet] = await readSheets(save.mock.calls[0]![1] as ArrayBuffer)
+  expect(sheet!.rows).toEqual([['Phiếu cân', ''], [], ['Số phiếu', 'DRC'], ['P1', 'P1: 31.5'], ['P2', '']])
+})

@@ -1,0 +1,164 @@
+// Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
+import type { Workbook } from 'exceljs'
+import { saveFile } from './save-file'
+import { fold } from './text'
+
+export type Cell = string | number | boolean | Date | null | undefined
+/** Rows of cells in their order, or records whose first keys are the headings. */
+export type Rows = readonly (readonly Cell[])[] | readonly Readonly<Record<string, Cell>>[]
+
+export interface PlainSheet {
+  name: string
+  rows: Rows
+  /** In characters. Without them a column is as wide as its longest text, up to 50. */
+  widths?: readonly (number | undefined)[]
+  /** Merged cells: [first row, first column, last row, last column], counted from 1. */
+  merges?: readonly [number, number, number, number][]
+}
+
+const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+
+// ---- writing
+
+/** Downloads one plain sheet: `saveSheet(rows, 'DanhMucLo', 'Danh-muc-lo.xlsx')`. */
+export const saveSheet = (rows: Rows, name: string, file: string) => saveSheets([{ name, rows }], file)
+
+export async function saveSheets(sheets: readonly PlainSheet[], file: string) {
+  const book = await newWorkbook()
+  for (const sheet of sheets) addSheet(book, sheet)
+  await saveWorkbook(book, file)
+}
+
+export async function newWorkbook(): Promise<Workbook> {
+  const { default: ExcelJS } = await import('exceljs')
+  return new ExcelJS.Workbook()
+}
+
+export async function saveWorkbook(book: Workbook, file: string) {
+  saveFile(/\.xlsx$/i.test(file) ? file : `${file}.xlsx`, await book.xlsx.writeBuffer(), XLSX)
+}
+
+/** Excel has no time zones: a time is written as the clock in Vietnam showed it. */
+const written = (cell: Cell) =>
+  cell instanceof Date ? (Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)) : (cell ?? null)
+
+export function addSheet(book: Workbook, { name, rows, widths, merges = [] }: PlainSheet) {
+  const lines = asCells(rows)
+  const sheet = book.addWorksheet(
+    freeSheetName(
+      name,
+      book.worksheets.map((other) => other.name),
+    ),
+  )
+  for (const line of lines) sheet.addRow(line.map(written))
+  const count = lines.reduce((most, line) => Math.max(most, line.length), 0)
+  for (let at = 0; at < count; at++) {
+    const column = sheet.getColumn(at + 1)
+    column.width = widths?.[at] ?? textWidth(lines.map((line) => line[at]))
+    if (lines.some((line) => line[at] instanceof Date)) column.numFmt = 'dd/mm/yyyy hh:mm'
+  }
+  for (const merge of merges) sheet.mergeCells(merge)
+  return sheet
+}
+
+/** The width that shows the longest of these values, at most 50 characters. */
+export const textWidth = (values: readonly unknown[]) =>
+  Math.min(50, values.reduce((most: number, value) => Math.max(most, String(value ?? '').length), 0) + 2)
+
+function asCells(rows: Rows): (readonly Cell[])[] {
+  const isLine = (row: unknown): row is readonly Cell[] => Array.isArray(row)
+  if (rows.every(isLine)) return [...rows]
+  const records = rows as readonly Readonly<Record<string, Cell>>[]
+  const keys = [...new Set(records.flatMap((record) => Object.keys(record)))]
+  return [keys, ...records.map((record) => keys.map((key) => record[key]))]
+}
+
+/** A name that Excel takes and that the workbook does not have yet: at most 31 characters, other case is the same. */
+export function freeSheetName(name: string, taken: readonly string[], instead = 'Sheet') {
+  const clean =
+    name
+      .replace(/[\\/?*[\]:]/g, '-')
+      .replace(/^'+|'+$/g, '')
+      .trim() || instead
+  const used = new Set(taken.map((other) => other.toLowerCase()))
+  let free = clean.slice(0, 31)
+  for (let count = 2; used.has(free.toLowerCase()); count++) {
+    const ending = ` (${count})`
+    free = clean.slice(0, 31 - ending.length) + ending
+  }
+  return free
+}
+
+// ---- reading
+
+export interface ReadSheet {
+  name: string
+  /** Texts, numbers and truth values as stored; dates are serial numbers, which `dayOf` and `timeOf` read. */
+  rows: unknown[][]
+}
+
+/** All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. */
+export async function readSheets(file: Blob | ArrayBuffer | Uint8Array): Promise<ReadSheet[]> {
+  const { read, utils } = await import('@e965/xlsx')
+  const book = read(file instanceof Blob ? await file.arrayBuffer() : file, { dense: true })
+  return book.SheetNames.map((name) => ({
+    name,
+    rows: utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: true, defval: '', blankrows: true }),
+  }))
+}
+
+export interface Table<Key extends string> {
+  /** Place of the heading row, from 0; in Excel it has the next number. */
+  heading: number
+  /** The keys whose headings were found, with their column. */
+  columns: Partial<Record<Key, number>>
+  /** The rows under the headings that hold something, with their number in Excel. */
+  records: ({ line: number } & Record<Key, unknown>)[]
+}
+
+/**
+ * Finds a table by its headings, in any order and below any title:
+ * `readTable(rows, { lot: ['Mã lô', 'Lô'], area: ['Diện tích'] }, ['lot'])`. A heading fits when it reads like one of
+ * the names, or else begins with it ("Diện tích (ha)"); accents and case do not matter. Undefined when no row among the
+ * first 40 has the needed ones.
+ */
+export function readTable<Key extends string>(
+  rows: readonly (readonly unknown[])[],
+  names: Record<Key, readonly string[]>,
+  needed: readonly NoInfer<Key>[] = Object.keys(names) as Key[],
+): Table<Key> | undefined {
+  const keys = Object.keys(names) as Key[]
+  let best: Partial<Record<Key, number>> = {}
+  let heading = -1
+  rows.slice(0, 40).forEach((row, place) => {
+    const found = headings(row, names)
+    if (needed.some((key) => found[key] === undefined)) return
+    if (Object.keys(found).length > Object.keys(best).length) [best, heading] = [found, place]
+  })
+  if (heading < 0) return undefined
+  const records = rows.flatMap((row, place) => {
+    if (place <= heading || row.every((cell) => cell === '' || cell == null)) return []
+    const cells = keys.map((key) => [key, best[key] === undefined ? '' : (row[best[key]] ?? '')])
+    return [{ line: place + 1, ...Object.fromEntries(cells) } as Table<Key>['records'][number]]
+  })
+  return { heading, columns: best, records }
+}
+
+function headings<Key extends string>(row: readonly unknown[], names: Record<Key, readonly string[]>) {
+  const texts = row.map(fold)
+  const found: Partial<Record<Key, number>> = {}
+  const taken = new Set<number>()
+  const fits = [(text: string, name: string) => text === name, (text: string, name: string) => text.startsWith(name)]
+  for (const fit of fits)
+    for (const [key, wanted] of Object.entries(names) as [Key, readonly string[]][]) {
+      if (found[key] !== undefined) continue
+      for (const name of wanted.map(fold)) {
+        const column = texts.findIndex((text, at) => !taken.has(at) && fit(text, name))
+        if (column < 0) continue
+        found[key] = column
+        taken.add(column)
+        break
+      }
+    }
+  return found
+}
