@@ -1,0 +1,37 @@
+/**
+ * Collections that pages keep on the device through `CatalogCache`. The server notes every change of these,
+ * so a collection that is not in this list would stay old on the devices for half a day.
+ */
+export const catalogNames = [
+  'categoryPersonnel',
+  'categoryDepartments',
+  'categoryPositions',
+  'categoryFactories',
+  'categoryTeams',
+  'categoryVehicles',
+  'cansanluong_doi',
+  'cansanluong_to',
+  'cansanluong_workers',
+  'cansanluong_phiencao',
+  'cansanluong_lo',
+  'cansanluong_phancao',
+  'cansanluong_heso_drc',
+  'cansanluong_phancong',
+  'cansanluong_luanchuyen',
+  'sanluong_quyhoach',
+  'sanluong_quyhoach_lo',
+] as const
+
+export type CatalogName = (typeof catalogNames)[number]
+
+/** One field per catalog: the time of its last change, as ISO text. Written by the server. */
+export const versionsPath = 'catalogs/_versions'
+
+/** Where the server notes a catalog's changes, one `CatalogChange` for each changed document. */
+export const changeLogPath = (name: string) => `catalogChangeLog/${name}/catalogEntries`
+
+export interface CatalogChange<Time> {
+  /** The document that was added, changed or deleted. */
+  id: string
+  at: Time
+}
