@@ -1,22 +1,4 @@
-// What a person may do in each application.
-
-/** One application's entry in `appRolesCache` of a user record. */
-export interface AppRights {
-  roles?: string[]
-  /** Ids within the person's reach; "*" stands for all. */
-  scopes?: AppScopes
-  /** Exact permissions that go before those of the roles. */
-  customPermissions?: { granted?: string[]; denied?: string[] }
-  departments?: string[]
-  source?: 'position_role'
-  hasPositionRoles?: boolean
-}
-
-export interface AppScopes {
-  departments?: string[]
-  teams?: string[]
-  factories?: string[]
-}
+// What roles mean in each application, and the roles that come with a position.
 
 /** `roleDefinitions`, document id: application id, "_", role id. */
 export interface RoleDefinition {
@@ -30,7 +12,7 @@ export interface RoleDefinition {
   permissions?: string[]
 }
 
-/** `positionRoles`: the roles that everybody in a position has. */
+/** `positionRoles`: the roles that everybody in a position has in an application. */
 export interface PositionRole {
   positionId: string
   appId: string

@@ -1,18 +1,18 @@
 // Server functions, callable and plain. Their addresses follow from the back end.
 import { connectFunctionsEmulator, getFunctions, httpsCallable, type Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
+import { settings } from './settings'
 
-/** Most plain functions live in the first region, newer callables in the second. */
-export type Region = 'us-central1' | 'asia-southeast1'
+const { plainRegion, callableRegion } = settings
 
-let base = (region: Region) => `https://${region}-${app.options.projectId}.cloudfunctions.net`
+let base = (region: string) => `https://${region}-${app.options.projectId}.cloudfunctions.net`
 whenEmbedded(({ origin }) => (base = (region) => `${origin}/${app.options.projectId}/${region}`))
 
 /** The address under which the plain functions of a region stand. */
-export const functionsAddress = (region: Region = 'us-central1') => base(region)
+export const functionsAddress = (region: string = plainRegion) => base(region)
 
-const services = new Map<Region, Functions>()
-function service(region: Region) {
+const services = new Map<string, Functions>()
+function service(region: string) {
   let functions = services.get(region)
   if (!functions) {
     services.set(region, (functions = getFunctions(app, region)))
@@ -23,12 +23,12 @@ function service(region: Region) {
 }
 
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
-export async function callFunction<Answer>(name: string, data?: unknown, region: Region = 'asia-southeast1') {
+export async function callFunction<Answer>(name: string, data?: unknown, region: string = callableRegion) {
   return (await httpsCallable<unknown, Answer>(service(region), name)(data)).data
 }
 
 /** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
-export async function postFunction<Answer>(name: string, body: unknown = {}, region: Region = 'us-central1') {
+export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
   const token = await auth.currentUser?.getIdToken()
   if (!token) throw new Error('User not authenticated')
   const response = await fetch(`${base(region)}/${name}`, {
