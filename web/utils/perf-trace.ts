@@ -1,7 +1,9 @@
 // Where a page's time goes until it can be used: its own steps, reads of documents, web requests, slow files.
 // Loaded only when the address asks for it with `perf=1`.
 import { html, render } from 'lit-html'
+import { onPage } from './backend'
 import { collection, db, getDocs, hook, type Call, type DocumentReference, type Query } from './db'
+import { keepOnDevice } from './device-store'
 import { publish } from './modules'
 
 interface TraceRecord {
@@ -338,21 +340,13 @@ export function startTrace() {
   if (globalThis.document && !document.body) document.addEventListener('DOMContentLoaded', draw, { once: true })
 }
 
-/** Asked for by the address, remembered on the device, and switched off by `perf=0`. */
-function wanted() {
-  const asked = new URLSearchParams(location.search).get('perf')
-  try {
-    if (asked === '0') localStorage.removeItem('perf')
-    else if (asked === '1') localStorage.setItem('perf', '1')
-    return asked !== '0' && (asked === '1' || localStorage.getItem('perf') === '1')
-  } catch {
-    return asked === '1'
+if (onPage) {
+  const on = new URLSearchParams(location.search).get('perf') !== '0'
+  keepOnDevice('perf', on ? '1' : undefined)
+  if (on) {
+    publish({ PT })
+    startTrace()
   }
-}
-
-if (/^https?:$/.test(globalThis.location?.protocol ?? '') && wanted()) {
-  publish({ PT })
-  startTrace()
 }
 
 declare module './modules' {
