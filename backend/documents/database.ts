@@ -16,10 +16,15 @@ export class Database {
   constructor(file: string) {
     if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
     this.sqlite = new DatabaseSync(file)
-    // One process owns the file. It waits a moment for the one before it to end.
+    try {
+      // One process owns the file. It waits a moment for the one before it to end.
+      this.sqlite.exec('pragma busy_timeout=5000; pragma locking_mode=exclusive; pragma journal_mode=wal')
+    } catch (cause) {
+      this.sqlite.close()
+      throw new Error(`The data in ${file} cannot be opened; does another process use them?`, { cause })
+    }
     this.sqlite.exec(`
-      pragma busy_timeout=5000; pragma locking_mode=exclusive; pragma journal_mode=wal; pragma synchronous=normal;
-      pragma cache_size=-65536; pragma temp_store=memory;
+      pragma synchronous=normal; pragma cache_size=-65536; pragma temp_store=memory;
       create table if not exists meta(key text primary key, value) without rowid;
       create table if not exists colls(id integer primary key, path text unique, cid text);
       create table if not exists docs(id integer primary key, coll integer, name text, data text, ct integer, ut integer);
@@ -83,6 +88,8 @@ export class Database {
 
   close() {
     this.statements.clear()
+    // Statements live on until they are collected, and would hold the file's lock until then.
+    this.sqlite.exec('pragma journal_mode=delete; pragma locking_mode=normal; select 1 from meta')
     this.sqlite.close()
   }
 }
