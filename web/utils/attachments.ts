@@ -1,0 +1,70 @@
+// Files that belong to records: choosing, uploading with progress, removing.
+import type { Attachment } from '#records/attachments'
+import { deleteObject, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
+import { showNumber } from './numbers'
+
+export type { Attachment }
+
+const MB = 1024 * 1024
+
+/** Asks for files; an empty list when nothing is chosen. */
+export function chooseFiles(accept = 'application/pdf,image/*', { multiple = false, camera = false } = {}) {
+  return new Promise<File[]>((done) => {
+    const input = document.createElement('input')
+    input.type = 'file'
+    input.accept = accept
+    input.multiple = multiple
+    if (camera) input.capture = 'environment'
+    input.hidden = true
+    const finish = () => {
+      input.remove()
+      done([...(input.files ?? [])])
+    }
+    input.addEventListener('change', finish)
+    input.addEventListener('cancel', finish)
+    document.body.append(input) // some browsers forget an input that is nowhere on the page
+    input.click()
+  })
+}
+
+/** Any text as one part of a path in the file store: "Bản 1.pdf" → "B_n_1.pdf". */
+export const pathPart = (text: string) => text.replace(/[^A-Za-z0-9_.-]/g, '_').replace(/^\.{1,2}$/, '_') || '_'
+
+/** Uploads and answers the download address. `progress` hears 0 to 1. */
+export async function uploadFile(path: string, file: Blob, progress?: (part: number) => void): Promise<string> {
+  const task = uploadBytesResumable(ref(storage, path), file, { contentType: file.type || 'application/octet-stream' })
+  if (progress)
+    task.on('state_changed', ({ bytesTransferred, totalBytes }) =>
+      progress(totalBytes && bytesTransferred / totalBytes),
+    )
+  await task
+  return getDownloadURL(task.snapshot.ref)
+}
+
+interface Attach {
+  /** Megabytes; a larger file is refused with "Tệp quá 25 MB". */
+  limit?: number
+  /** Stands before the time in the stored name. */
+  prefix?: string
+  progress?: (part: number) => void
+}
+
+/** Uploads a chosen file into a folder and answers the entry for the record, which the caller saves. */
+export async function attachFile(folder: string, file: File, { limit = 25, prefix = '', progress }: Attach = {}) {
+  if (file.size > limit * MB) throw new Error(`Tệp quá ${limit} MB`)
+  const duong = `${folder}/${prefix}${Date.now()}_${pathPart(file.name)}`
+  const url = await uploadFile(duong, file, progress)
+  return { ten: file.name, url, duong, co: file.size, ngay: new Date().toISOString() } satisfies Attachment
+}
+
+/** Removes a stored file that no record lists any more. A failure leaves only an unused file behind. */
+export async function removeFile(path: string | undefined) {
+  if (!path) return
+  await deleteObject(ref(storage, path)).catch((error: unknown) => console.warn('[files]', error))
+}
+
+/** "1,5 MB" */
+export function showSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes || 0} B`
+  return bytes < MB ? `${showNumber(bytes / 1024, 0)} KB` : `${showNumber(bytes / MB, 1)} MB`
+}

@@ -1,0 +1,128 @@
+// A list of records that follows the store. The page's own writes come back at once, also offline; changes made
+// elsewhere wait while somebody works in the list, and are offered.
+import { hook, onSnapshot, type DocumentData, type FirestoreError, type Query } from './db'
+
+export interface LiveList {
+  /** Changes from elsewhere wait: show `updateBanner(list)` from `components/update-banner`. */
+  waiting: boolean
+  /** False before the first answer: the list is not known yet, which is not the same as empty. */
+  loaded: boolean
+  /** The rows come from the device: the server has not answered (yet). */
+  fromCache: boolean
+  /** False after an error or `stop()`: the rows stay, start a new list to go on. */
+  live: boolean
+  /** Settles with the first answer, or with the error that came in its place. */
+  ready: Promise<void>
+  /** Takes the waiting changes in: for the banner's button, and when a form has been closed. */
+  apply: () => void
+  stop: () => void
+}
+
+interface Options<Row> {
+  /** The page's list. It is refilled, so that everybody who holds it sees the new rows. */
+  rows: Row[]
+  /** Leaves records out that the query cannot, as a rule the deleted ones. */
+  keep?: (row: Row) => boolean
+  /** Without it the query's own order holds. */
+  order?: (a: Row, b: Row) => number
+  /** Is somebody typing in these rows, or in a form made from them? */
+  busy?: () => boolean
+  /** As a rule `redraw`. `elsewhere` tells that changes of other devices came in. */
+  changed: (elsewhere: boolean) => void
+  failed?: (error: FirestoreError) => void
+}
+
+export function liveList<Row extends { id: string }>(
+  query: Query<DocumentData>,
+  { rows, keep = () => true, order, busy = () => false, changed, failed }: Options<Row>,
+): LiveList {
+  const stored = new Map<string, Row>() // by path, as the store has them now
+  let places: string[] = []
+  let shown: [path: string, row: Row][] = []
+  // Written here and not yet confirmed. Own deletions and transactions come back without any mark of their own.
+  const written = new Set<string>()
+  const note = (path: string) => {
+    if (written.size > 1000) written.clear()
+    written.add(path)
+  }
+  const removeHook = hook({ write: ({ ref }) => note(ref.path) })
+
+  const fill = (next: typeof shown) => {
+    shown = order ? next.sort(([, a], [, b]) => order(a, b)) : next
+    rows.length = 0
+    for (const [, row] of shown) rows.push(row)
+  }
+  const fillAll = () => {
+    list.waiting = false
+    fill(places.flatMap((path) => (stored.has(path) ? [[path, stored.get(path)!]] : [])))
+  }
+  /** The rows stay as they are, but for these. */
+  const fillOwn = (own: Set<string>) => {
+    const before = new Set(shown.map(([path]) => path))
+    const next = shown.map(([path, row]): [string, Row | undefined] => [path, own.has(path) ? stored.get(path) : row])
+    for (const path of own) if (!before.has(path)) next.push([path, stored.get(path)])
+    fill(next.filter((entry): entry is [string, Row] => !!entry[1]))
+  }
+
+  let settle = () => {}
+  const end = () => {
+    list.live = false
+    removeHook()
+    settle()
+  }
+  const list: LiveList = {
+    waiting: false,
+    loaded: false,
+    fromCache: true,
+    live: true,
+    ready: new Promise((done) => (settle = done)),
+    apply() {
+      fillAll()
+      changed(true)
+    },
+    stop() {
+      unsubscribe()
+      end()
+    },
+  }
+
+  const unsubscribe = onSnapshot(
+    query,
+    { includeMetadataChanges: true }, // else a confirmed write cannot be told from one made elsewhere
+    (snapshot) => {
+      const own = new Set<string>()
+      let elsewhere = false
+      for (const { type, doc } of snapshot.docChanges({ includeMetadataChanges: true })) {
+        const { path } = doc.ref
+        const pending = doc.metadata.hasPendingWrites
+        if (pending || written.has(path)) own.add(path)
+        else elsewhere = true
+        if (pending) note(path)
+        else written.delete(path)
+        const row = { ...doc.data({ serverTimestamps: 'estimate' }), id: doc.id } as Row
+        if (type !== 'removed' && keep(row)) stored.set(path, row)
+        else stored.delete(path)
+      }
+      places = snapshot.docs.map((doc) => doc.ref.path)
+      const first = !list.loaded
+      const turned = list.fromCache !== snapshot.metadata.fromCache
+      list.loaded = true
+      list.fromCache = snapshot.metadata.fromCache
+      if (first || !busy()) {
+        if (first || elsewhere || own.size || list.waiting) fillAll()
+      } else {
+        if (own.size) fillOwn(own)
+        list.waiting ||= elsewhere
+      }
+      settle()
+      if (first || turned || elsewhere || own.size) changed(elsewhere && !list.waiting)
+    },
+    (error) => {
+      end()
+      if (failed) failed(error)
+      else console.error('[live-list]', error)
+      changed(false)
+    },
+  )
+  return list
+}

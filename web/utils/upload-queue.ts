@@ -1,0 +1,77 @@
+// Work that waits on the device for the network: every item is sent once, also when two tabs start at the same time.
+import type { IDBPDatabase } from 'idb'
+import { newCode } from './codes'
+
+const running = new Map<string, Promise<unknown>>()
+
+/** Runs works of one name one after the other, over all tabs where the browser can do that. */
+export async function exclusive<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+  const locks = globalThis.navigator?.locks
+  if (locks) return locks.request(name, work) as Promise<Result>
+  const turn = (running.get(name) ?? Promise.resolve()).then(work, work)
+  running.set(name, turn)
+  return turn
+}
+
+/** Where the items wait. */
+export interface Waiting<Item> {
+  name: string
+  all: () => Promise<Item[]>
+  remove: (item: Item) => Promise<unknown>
+}
+
+interface Sending {
+  /** How many items are on their way at the same time. */
+  atOnce?: number
+  /** Told before the first item, when there is one. */
+  starts?: (count: number) => void
+}
+
+/** Sends what waits, oldest first. `send` must end only when the item has arrived; what fails waits on. */
+export const sendWaiting = <Item>(
+  waiting: Waiting<Item>,
+  send: (item: Item) => Promise<unknown>,
+  { atOnce = 1, starts }: Sending = {},
+) =>
+  exclusive(`send ${waiting.name}`, async () => {
+    const items = await waiting.all() // read inside the turn: a run before this one has taken its own away
+    if (items.length) starts?.(items.length)
+    let sent = 0
+    for (let at = 0; at < items.length; at += atOnce)
+      await Promise.all(
+        items.slice(at, at + atOnce).map(async (item) => {
+          try {
+            await send(item)
+            await waiting.remove(item)
+            sent++
+          } catch (error) {
+            console.warn(`[${waiting.name}]`, error)
+          }
+        }),
+      )
+    return { sent, failed: items.length - sent }
+  })
+
+/** What a queue adds to an item: the store's own key, and the document it becomes, known from the start. */
+export interface Queued {
+  id: number
+  documentId: string
+}
+
+/** A queue in an object store with generated keys `id`. Without a database `add` fails, and the rest finds nothing. */
+export function uploadQueue<Item extends object>(database: () => IDBPDatabase | undefined, store: string) {
+  const queue = {
+    name: store,
+    async add(item: Item): Promise<number> {
+      const open = database()
+      if (!open) throw new Error('Bộ nhớ trên máy chưa mở được')
+      return (await open.add(store, { documentId: newCode(), ...item })) as number
+    },
+    all: async () => ((await database()?.getAll(store)) ?? []) as (Item & Queued)[],
+    count: async () => (await database()?.count(store)) ?? 0,
+    remove: async ({ id }: { id: number }) => database()?.delete(store, id),
+    clear: async () => database()?.clear(store),
+    send: (send: (item: Item & Queued) => Promise<unknown>, how?: Sending) => sendWaiting(queue, send, how),
+  }
+  return queue
+}

@@ -1,0 +1,33 @@
+import { notify } from './notify'
+
+/**
+ * Waits for a write, but not for the network: true once the server has it, false while the database client still
+ * holds it and will send it later ("saved offline"). A refusal is thrown; one that comes after the wait is reported.
+ */
+export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boolean> {
+  let late = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const offline = new Promise<false>((done) => {
+    timer = setTimeout(
+      () => {
+        late = true
+        done(false)
+      },
+      globalThis.navigator?.onLine === false ? Math.min(ms, 500) : ms,
+    )
+  })
+  const saved = write.then(
+    () => true,
+    (error: unknown) => {
+      if (!late) throw error
+      console.error('[save]', error)
+      notify('Máy chủ từ chối một thay đổi đã lưu tạm trên máy. Hãy kiểm tra lại số liệu.', 'error')
+      return false
+    },
+  )
+  try {
+    return await Promise.race([saved, offline])
+  } finally {
+    clearTimeout(timer)
+  }
+}
