@@ -119,7 +119,7 @@ export function openDialog(options: DialogOptions): Dialog {
             </div>
             <div class="modal-body">${options.body(dialog)}</div>
             <div class="modal-footer">
-              <span class="me-auto text-danger fw-semibold k-lines" role="status">${dialog.problem}</span>
+              ${dialog.problem && html`<span class="k-problem k-lines" role="alert">${dialog.problem}</span>`}
               <button type="button" class="btn btn-outline-secondary" ?disabled=${dialog.saving} @click=${leave}>
                 ${options.cancel ?? (save ? 'Hủy' : 'Đóng')}
               </button>

@@ -2,13 +2,12 @@
 import { html, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
+import type { MessageType } from '#utils/notify'
 import { placeBeside } from './mount'
-
-export type ToastType = 'success' | 'error' | 'warning' | 'info'
 
 interface Toast {
   message: string
-  type: ToastType
+  type: MessageType
 }
 
 const looks = {
@@ -17,17 +16,23 @@ const looks = {
   warning: { icon: '⚠️', look: 'toast show border-warning' },
   info: { icon: 'ℹ️', look: 'toast show border-info' },
 }
-const rules = { single: false, ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<ToastType, number> }
+const rules = { single: false, ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number> }
 let toasts: Toast[] = []
 
 /** For pages with rules of their own: one toast at a time, other times in ms (0: until it is closed). */
-export function toastRules({ single = false, ms = {} }: { single?: boolean; ms?: Partial<Record<ToastType, number>> }) {
+export function toastRules({
+  single = false,
+  ms = {},
+}: {
+  single?: boolean
+  ms?: Partial<Record<MessageType, number>>
+}) {
   rules.single = single
   Object.assign(rules.ms, ms)
 }
 
 /** Shows a message as plain text. */
-export function showToast(message: unknown, type: ToastType = 'success') {
+export function showToast(message: unknown, type: MessageType = 'success') {
   const toast = { message: String(message ?? ''), type: type in looks ? type : 'info' }
   const same = (other: Toast) => other.message === toast.message && other.type === toast.type
   toasts = [...(rules.single ? [] : toasts.filter((other) => !same(other))), toast]
@@ -64,8 +69,3 @@ function draw() {
 }
 
 publish({ showToast })
-declare module '#utils/modules' {
-  interface Modules {
-    showToast: typeof showToast
-  }
-}

@@ -1,0 +1,170 @@
+// The frame of a page: top bar, groups, tabs, the banner of the read-only mode, and a section for each opened tab.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { drawNow, openTab, show, type TabFiles, type View } from './screens'
+
+export interface Tab {
+  /** Also the name of its file: `tabs/KEY.ts`. */
+  key: string
+  label: string
+  /** Element id of its section; else `tab-KEY`. */
+  box?: string
+  /** A map or a sheet, which takes the height that is left and scrolls by itself. */
+  fill?: boolean
+}
+export interface TabGroup {
+  label: string
+  tabs: Tab[]
+}
+
+export interface FrameOptions {
+  title: unknown
+  /** The line under the title: the unit, the day. */
+  subtitle?: View
+  home?: string
+  /** What this person may open. One group alone shows no group bar, one tab alone no tab bar. */
+  groups: () => TabGroup[]
+  // In the page's main.ts: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`
+  files: TabFiles
+  /** The right end of the top bar: `userChip(…)`, or the empty element that the profile widget fills. */
+  user?: View
+  /** Between top bar and groups: the offline bar, a choice of the factory. */
+  under?: View
+  readOnly?: () => boolean
+  /** Called with each tab that comes to the front. */
+  onTab?: (key: string) => void
+}
+
+let frame: FrameOptions | undefined
+let current: Tab | undefined
+const seen: Tab[] = []
+const latest = new Map<TabGroup['label'], string>()
+
+/** Draws the frame into `#page`; `goTo` opens the first tab. */
+export function startFrame(options: FrameOptions) {
+  frame = options
+  if (!document.getElementById('page')) {
+    const page = document.createElement('div')
+    page.id = 'page'
+    document.body.prepend(page)
+  }
+  show('page', view)
+}
+
+/** Brings a tab to the front; `args` go to its `open`. A tab that this person does not have is not opened. */
+export async function goTo(key?: string, ...args: unknown[]) {
+  const groups = frame?.groups() ?? []
+  const group = key ? groups.find(({ tabs }) => tabs.some((tab) => tab.key === key)) : groups[0]
+  const tab = group?.tabs.find((one) => one.key === key) ?? group?.tabs[0]
+  if (!frame || !group || !tab) return false
+  current = tab
+  latest.set(group.label, tab.key)
+  if (!seen.some((one) => one.key === tab.key)) seen.push(tab)
+  drawNow()
+  if (!tab.fill) scrollTo(0, 0)
+  frame.onTab?.(tab.key)
+  await openTab(frame.files, tab.key, boxOf(tab), ...args)
+  return true
+}
+
+/** The key of the tab in front. */
+export const currentTab = () => current?.key
+
+const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
+
+function view() {
+  const { title, subtitle, home = '/', groups: offered, user, under, readOnly } = frame!
+  const groups = offered()
+  const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
+  document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
+  return html`${readOnly?.() ? readOnlyBanner : nothing}
+  ${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
+  ${
+    groups.length > 1
+      ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng">
+          ${groups.map(
+            ({ label, tabs }) =>
+              html`<button
+                type="button"
+                class=${label === group?.label ? 'nav-link active' : 'nav-link'}
+                aria-current=${label === group?.label ? 'true' : nothing}
+                @click=${() => goTo(latest.get(label) ?? tabs[0]?.key)}
+              >
+                ${label}
+              </button>`,
+          )}
+        </nav>`
+      : nothing
+  }
+  ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label) : nothing}
+  ${repeat(
+    seen,
+    ({ key }) => key,
+    (tab) =>
+      html`<main
+        id=${boxOf(tab)}
+        data-tab=${tab.key}
+        class=${tab.fill ? 'k-tab-fill' : 'k-main'}
+        ?hidden=${tab.key !== current?.key}
+      ></main>`,
+  )}`
+}
+
+const readOnlyBanner = html`<div class="k-readonly" role="status">🔒 GIÁM SÁT — Chỉ xem (không chỉnh sửa)</div>`
+
+/** The top bar by itself, for pages without tabs. */
+export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string | null; user?: unknown }) =>
+  html`<header class="k-top">
+    ${
+      bar.home === null
+        ? nothing
+        : html`<a class="btn btn-sm" href=${bar.home ?? '/'} aria-label="Trang chủ"
+            >← <span class="d-none d-md-inline">Trang chủ</span></a
+          >`
+    }
+    <h1 class="k-title">${bar.title}${bar.subtitle ? html`<small>${bar.subtitle}</small>` : nothing}</h1>
+    ${bar.user}
+  </header>`
+
+/** A bar of tabs; inside a tab or a drawer, too. */
+export const tabBar = (
+  tabs: readonly { key: string; label: unknown }[],
+  chosen: string | undefined,
+  choose: (key: string) => void,
+  label = 'Mục',
+) =>
+  html`<nav class="k-tabs nav nav-pills" aria-label=${label}>
+    ${tabs.map(
+      (tab) =>
+        html`<button
+          type="button"
+          class=${tab.key === chosen ? 'nav-link active' : 'nav-link'}
+          aria-current=${tab.key === chosen ? 'page' : nothing}
+          data-tab=${tab.key}
+          @click=${() => choose(tab.key)}
+        >
+          ${tab.label}
+        </button>`,
+    )}
+  </nav>`
+
+/** Who is signed in, at the right end of the top bar. */
+export function userChip(user: { name: string; role?: string; photo?: string; onClick?: (event: Event) => void }) {
+  const { name, role, photo, onClick } = user
+  const words = name.trim().split(/\s+/)
+  const letters = (words.length > 1 ? words[0]![0]! + words.at(-1)![0]! : (words[0]?.[0] ?? '?')).toUpperCase()
+  return html`<button
+    type="button"
+    class="k-user"
+    aria-haspopup="menu"
+    aria-label="Tài khoản: ${name}${role ? `, ${role}` : ''}"
+    @click=${onClick}
+  >
+    ${
+      photo
+        ? html`<img class="k-avatar" src=${photo} alt="" />`
+        : html`<span class="k-avatar" aria-hidden="true">${letters}</span>`
+    }
+    <span class="d-none d-md-block">${name}${role ? html`<small>${role}</small>` : nothing}</span>
+  </button>`
+}

@@ -1,0 +1,17 @@
+// Says on phone pages that the network is gone, and what waits to be sent. Work goes on.
+import { html, nothing } from 'lit-html'
+import { redraw } from './screens'
+
+addEventListener('online', redraw)
+addEventListener('offline', redraw)
+
+/** Directly under the top bar; nothing while there is a network and nothing waits. `see` opens the list. */
+export function offlineBar(waiting = 0, { thing = 'phiếu', see }: { thing?: string; see?: () => void } = {}) {
+  if (navigator.onLine && !waiting) return nothing
+  const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
+  const text = navigator.onLine ? `Đang gửi. Còn ${rest}` : rest ? `Mất mạng. ${rest}` : 'Mất mạng. Vẫn làm việc được'
+  return html`<div class="k-offline" role="status">
+    <span aria-hidden="true">${navigator.onLine ? '📤' : '📴'}</span><span class="flex-fill">${text}</span>
+    ${see && waiting ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
+  </div>`
+}
