@@ -1,1 +1,3 @@
 declare const self: ServiceWorkerGlobalScope
+/** The addresses of all files of this build; empty in development. */
+declare const BUILT_FILES: string[]

@@ -1,0 +1,18 @@
+// Field pages open on weak phones: what a page loads before its first screen stays within its limit.
+import { readdirSync, readFileSync } from 'node:fs'
+import { gzipSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+
+const LIMITS: Record<string, number> = { 'index.html': 120 } // KB of script, gzipped
+const OTHERS = 250
+
+const pages = readdirSync('dist').filter((name) => name.endsWith('.html'))
+
+test.each(pages)('%s starts with few scripts', (page) => {
+  const markup = readFileSync(`dist/${page}`, 'utf8')
+  const scripts = [...markup.matchAll(/(?:src|href)="(\/[^"]+\.js)"/g)].map(([, path]) => path!)
+  const weights = scripts.map((path) => [Math.ceil(gzipSync(readFileSync(`dist${path}`)).length / 1024), path] as const)
+  const sum = weights.reduce((total, [weight]) => total + weight, 0)
+  const list = weights.map((each) => each.join(' KB ')).join('\n')
+  expect(sum, `\n${list}\n`).toBeLessThanOrEqual(LIMITS[page] ?? OTHERS)
+})
