@@ -7,7 +7,8 @@ export class TooLarge extends Error {}
 export async function readBody(request: IncomingMessage, limit = 1 << 20): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
+  // The request stays open on a failure, so that it can still be answered.
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     if ((size += chunk.length) > limit) throw new TooLarge(`More than ${limit} bytes`)
     chunks.push(chunk)
   }

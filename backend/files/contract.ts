@@ -1,5 +1,4 @@
 // Stored files as the server's own code sees them.
-import type { Readable } from 'node:stream'
 import type { Caller, Data, Service } from '#backend/services'
 
 export interface StoredFile {
@@ -18,14 +17,20 @@ export interface FileAsk {
   rest: string[]
   /** The file that is there, if any. */
   file: StoredFile | null
-  /** What it shall become: null for a deletion. Only for writes. */
-  next: { type: string; size: number } | null
+  /** What a write makes of it: null for a deletion. */
+  next: { type: string } | null
   /** A document of the store, by its path. */
   get: (path: string) => Data | null
 }
 
 /** By folder: `iso` or `eudr_docs/dds`; the longest that fits decides, and what fits none is closed. */
-export type FileRules = Record<string, { read: (ask: FileAsk) => boolean; write: (ask: FileAsk) => boolean }>
+export type FileRules = Record<string, FileRule>
+export interface FileRule {
+  read: (ask: FileAsk) => boolean
+  write: (ask: FileAsk) => boolean
+  /** Largest file in bytes, where it is less than for all. */
+  limit?: number
+}
 
 export interface FilesOptions {
   /** Where the bytes lie. */
@@ -41,7 +46,7 @@ export interface FilesOptions {
 export interface Files extends Service {
   put: (
     name: string,
-    bytes: Uint8Array | string | Readable,
+    bytes: Uint8Array | string | AsyncIterable<Uint8Array>,
     type: string,
     custom?: Record<string, string>,
   ) => Promise<StoredFile>
@@ -50,7 +55,7 @@ export interface Files extends Service {
   find: (name: string) => StoredFile | null
   /** The file behind a download address that a page sent, or null when its token is wrong. */
   findByUrl: (url: string) => StoredFile | null
-  /** All files below a folder. */
+  /** All files below a folder; '' for all. */
   list: (folder: string) => StoredFile[]
   /** False when there was none. */
   remove: (name: string) => Promise<boolean>

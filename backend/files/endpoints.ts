@@ -1,0 +1,284 @@
+// What the pages' SDK asks of the file store.
+import { randomUUID } from 'node:crypto'
+import { open } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import type { TLSSocket } from 'node:tls'
+import { readBody, sendJson } from '#backend/http'
+import type { Caller } from '#backend/services'
+import type { FilesOptions } from './contract'
+import { BadUpload, openMultipart } from './multipart'
+import { type Details, type FileRow, type FileStore, isSafeName, TooBig, toStoredFile } from './store'
+
+/** No file is larger (bytes). */
+const LIMIT = 1024 ** 3
+
+class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+const missing = () => new Refusal(404, 'Not found.')
+const denied = () => new Refusal(403, 'Permission denied.')
+
+const texts = ['contentType', 'contentDisposition', 'contentEncoding', 'contentLanguage', 'cacheControl'] as const
+
+/** Takes over what a page says about a file; null removes. */
+function describe(about: Record<string, unknown>, before: Details = {}): Details {
+  const details: Details = { ...before }
+  for (const key of texts) {
+    const value = about[key]
+    if (value === null) delete details[key]
+    else if (typeof value === 'string') details[key] = value
+  }
+  if (about.metadata && typeof about.metadata === 'object') {
+    const own = Object.entries({ ...before.metadata, ...about.metadata })
+    details.metadata = Object.fromEntries(own.filter(([, value]) => value !== null).map(([key, v]) => [key, String(v)]))
+  }
+  return details
+}
+
+const resource = (row: FileRow, bucket: string) => ({
+  ...row.details,
+  contentType: row.details.contentType ?? 'application/octet-stream',
+  name: row.name,
+  bucket,
+  generation: String(row.generation),
+  metageneration: String(row.revision),
+  timeCreated: new Date(row.created).toISOString(),
+  updated: new Date(row.updated).toISOString(),
+  storageClass: 'STANDARD',
+  size: String(row.size),
+  md5Hash: row.md5,
+  downloadTokens: row.token,
+})
+
+/** Browsers show these without running anything that is in them. */
+const harmless = /^(image\/(?!svg)[\w.+-]+|audio\/[\w.+-]+|video\/[\w.+-]+|application\/pdf|text\/plain)(;|$)/
+
+async function send(store: FileStore, row: FileRow, request: IncomingMessage, response: ServerResponse) {
+  const { contentType = 'application/octet-stream', contentDisposition, contentEncoding, cacheControl } = row.details
+  const etag = `"${row.md5}"`
+  const saved = /^\s*attachment/i.test(contentDisposition ?? '') ? 'attachment' : 'inline'
+  const printable = (text: string) => text.replace(/[^\x20-\x7e]/g, '')
+  const headers: Record<string, string | number> = {
+    'content-type': printable(contentType),
+    'content-disposition': `${saved}; filename*=utf-8''${encodeURIComponent(row.name.split('/').pop()!)}`,
+    'cache-control': printable(cacheControl ?? 'private, max-age=0'),
+    'accept-ranges': 'bytes',
+    'x-content-type-options': 'nosniff',
+    etag,
+  }
+  if (contentEncoding) headers['content-encoding'] = printable(contentEncoding)
+  // The pages live on the same address: a stored page must not act in their name.
+  if (!harmless.test(contentType)) headers['content-security-policy'] = "sandbox; default-src 'none'"
+  if (request.headers['if-none-match'] === etag) {
+    response.writeHead(304, headers).end()
+    return
+  }
+  const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '')
+  let [start, end] = [0, row.size - 1]
+  if (range && (range[1] || range[2]) && row.size) {
+    if (range[1]) [start, end] = [Number(range[1]), range[2] ? Math.min(Number(range[2]), end) : end]
+    else start = Math.max(0, row.size - Number(range[2]))
+    if (start > end) {
+      response.writeHead(416, { 'content-range': `bytes */${row.size}` }).end()
+      return
+    }
+    headers['content-range'] = `bytes ${start}-${end}/${row.size}`
+  }
+  headers['content-length'] = end - start + 1
+  const file = await open(store.pathOf(row))
+  response.writeHead(headers['content-range'] ? 206 : 200, headers)
+  if (request.method === 'HEAD' || !row.size) {
+    await file.close()
+    response.end()
+    return
+  }
+  await pipeline(file.createReadStream({ start, end }), response).catch(() => response.destroy()) // the page went away
+}
+
+export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOptions) {
+  /** Requests that are writing to an upload: a page that lost its connection comes back before we notice. */
+  const writing = new Map<string, { request: IncomingMessage; done: Promise<unknown> }>()
+
+  function callerOf(request: IncomingMessage) {
+    const { authorization } = request.headers
+    if (!authorization) return null
+    const caller = verify(authorization)
+    if (!caller) throw new Refusal(401, 'The sign-in is no longer valid.')
+    return caller
+  }
+
+  /** Fails unless the caller may; answers the rule that said so. */
+  function check(way: 'read' | 'write', name: string, caller: Caller | null, next: { type: string } | null = null) {
+    if (!isSafeName(name)) throw denied()
+    const folders = Object.keys(rules).filter((folder) => name === folder || name.startsWith(`${folder}/`))
+    const folder = folders.sort((a, b) => b.length - a.length)[0]
+    const rule = folder === undefined ? undefined : rules[folder]
+    const rest = name === folder ? [] : name.slice((folder?.length ?? 0) + 1).split('/')
+    const row = store.find(name)
+    if (!rule?.[way]({ caller, rest, file: row && toStoredFile(row), next, get })) throw denied()
+    return rule
+  }
+
+  async function uploadWhole(request: IncomingMessage, name: string) {
+    const caller = callerOf(request)
+    const { about, content } = await openMultipart(request)
+    const details = describe(about)
+    const rule = check('write', name, caller, { type: details.contentType ?? '' })
+    const id = randomUUID()
+    try {
+      await store.receive(id, content, 0, rule.limit ?? LIMIT)
+      return await store.keep(id, name, details)
+    } finally {
+      await store.discard(id)
+    }
+  }
+
+  async function startUpload(request: IncomingMessage, response: ServerResponse, name: string, url: URL) {
+    const caller = callerOf(request)
+    const about = JSON.parse((await readBody(request)).toString() || '{}') as Record<string, unknown>
+    const details = describe({ contentType: request.headers['x-goog-upload-header-content-type'], ...about })
+    const rule = check('write', name, caller, { type: details.contentType ?? '' })
+    if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? LIMIT)) throw denied()
+    const secure = (request.socket as TLSSocket).encrypted || request.headers['x-forwarded-proto'] === 'https'
+    const address = new URL(url.pathname, `${secure ? 'https' : 'http'}://${request.headers.host}`)
+    address.searchParams.set('name', name)
+    address.searchParams.set('upload_id', store.begin(name, details))
+    response.setHeader('x-goog-upload-url', address.href)
+    response.setHeader('x-goog-upload-status', 'active')
+    sendJson(response, 200, {})
+  }
+
+  async function continueUpload(request: IncomingMessage, response: ServerResponse, id: string, bucket: string) {
+    const upload = store.upload(id)
+    if (!upload) throw missing()
+    const commands = String(request.headers['x-goog-upload-command']).split(/,\s*/)
+    const before = writing.get(id)
+    before?.request.destroy()
+    await before?.done.catch(() => {})
+
+    if (commands.includes('cancel')) {
+      store.forget(id)
+      await store.discard(id)
+      response.setHeader('x-goog-upload-status', 'cancelled')
+      sendJson(response, 200, {})
+      return
+    }
+    let size = await store.received(id)
+    if (commands.includes('upload')) {
+      const offset = Number(request.headers['x-goog-upload-offset'] ?? 0)
+      if (!(offset <= size)) throw new Refusal(400, `Only ${size} bytes have arrived.`)
+      const caller = callerOf(request)
+      const { limit = LIMIT } = check('write', upload.name, caller, { type: upload.details.contentType ?? '' })
+      const done = store.receive(id, request.iterator({ destroyOnReturn: false }), offset, limit)
+      writing.set(id, { request, done })
+      try {
+        size = await done
+      } finally {
+        if (writing.get(id)?.request === request) writing.delete(id)
+      }
+    }
+    response.setHeader('x-goog-upload-size-received', size)
+    if (!commands.includes('finalize')) {
+      response.setHeader('x-goog-upload-status', 'active')
+      sendJson(response, 200, {})
+      return
+    }
+    if (!size) await store.receive(id, [], 0, 0)
+    const row = await store.keep(id, upload.name, upload.details)
+    store.forget(id)
+    response.setHeader('x-goog-upload-status', 'final')
+    sendJson(response, 200, resource(row, bucket))
+  }
+
+  function list(caller: Caller | null, bucket: string, query: URLSearchParams) {
+    const prefix = query.get('prefix') ?? ''
+    check('read', prefix.replace(/\/$/, ''), caller)
+    const delimiter = query.get('delimiter')
+    const entries = new Set<string>() // a folder ends with the delimiter
+    for (const { name } of store.below(prefix)) {
+      const cut = delimiter ? name.indexOf(delimiter, prefix.length) : -1
+      entries.add(cut < 0 ? name : name.slice(0, cut + 1))
+    }
+    const after = query.get('pageToken') ?? ''
+    const left = [...entries].filter((entry) => entry > after)
+    const page = left.slice(0, Number(query.get('maxResults')) || 1000)
+    return {
+      prefixes: page.filter((entry) => entry.endsWith('/')),
+      items: page.filter((entry) => !entry.endsWith('/')).map((name) => ({ name, bucket })),
+      ...(left.length > page.length && { nextPageToken: page.at(-1) }),
+    }
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse, url: URL) {
+    const [, , , bucket = '', , object] = url.pathname.split('/')
+    const query = url.searchParams
+    const { method } = request
+    if (object === undefined) {
+      if (method === 'GET') return sendJson(response, 200, list(callerOf(request), bucket, query))
+      if (method !== 'POST') throw new Refusal(405, 'Not possible.')
+      const upload = query.get('upload_id')
+      if (upload) return continueUpload(request, response, upload, bucket)
+      const name = query.get('name') ?? ''
+      if (request.headers['x-goog-upload-protocol'] === 'resumable') return startUpload(request, response, name, url)
+      return sendJson(response, 200, resource(await uploadWhole(request, name), bucket))
+    }
+
+    const name = decodeURIComponent(object)
+    if (method === 'GET' || method === 'HEAD') {
+      const row = store.find(name)
+      const token = query.get('token')
+      // A download address opens its file for everybody who was given it.
+      if (!token || token !== row?.token) check('read', name, callerOf(request))
+      if (!row) throw missing()
+      return query.get('alt') === 'media'
+        ? send(store, row, request, response)
+        : sendJson(response, 200, resource(row, bucket))
+    }
+    if (method === 'PATCH') {
+      const about = JSON.parse((await readBody(request)).toString()) as Record<string, unknown>
+      const caller = callerOf(request)
+      const row = store.find(name)
+      check('write', name, caller, { type: String(about.contentType ?? row?.details.contentType ?? '') })
+      if (!row) throw missing()
+      return sendJson(response, 200, resource(store.change(row, describe(about, row.details)), bucket))
+    }
+    if (method !== 'DELETE') throw new Refusal(405, 'Not possible.')
+    check('write', name, callerOf(request))
+    if (!(await store.remove(name))) throw missing()
+    response.writeHead(204).end()
+  }
+
+  return async (request: IncomingMessage, response: ServerResponse, url: URL) => {
+    if (!/^\/v0\/b\/[^/]+\/o(\/|$)/.test(url.pathname)) return false
+    try {
+      await answer(request, response, url)
+    } catch (error) {
+      if (response.headersSent || (request.destroyed && !request.complete)) {
+        response.destroy()
+        return true
+      }
+      const [status, message] =
+        error instanceof Refusal
+          ? [error.status, error.message]
+          : error instanceof TooBig
+            ? [403, error.message]
+            : error instanceof BadUpload || error instanceof SyntaxError || error instanceof URIError
+              ? [400, error.message]
+              : [500, 'The file store failed.']
+      if (status === 500) console.error('files', error)
+      // Who is answered while still sending may see a broken connection in place of the answer.
+      // (Whoever read so far may still be waiting for 'readable', which keeps the rest from flowing.)
+      request.removeAllListeners('readable').resume()
+      if (!request.readableEnded && !request.destroyed)
+        await new Promise((done) => request.once('end', done).once('close', done))
+      sendJson(response, status, { error: { code: status, message } })
+    }
+    return true
+  }
+}

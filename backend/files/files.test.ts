@@ -1,0 +1,177 @@
+// The unchanged SDK against the file store.
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { createServer, request as httpRequest } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { deleteApp, initializeApp } from 'firebase/app'
+import {
+  connectStorageEmulator,
+  deleteObject,
+  type FirebaseStorage,
+  getBytes,
+  getDownloadURL,
+  getMetadata,
+  getStorage,
+  listAll,
+  ref,
+  updateMetadata,
+  uploadBytes,
+  uploadBytesResumable,
+} from 'firebase/storage'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { openFiles } from '#backend/files/index'
+import { fileRules } from '#backend/rules/files'
+import type { Data } from '#backend/services'
+
+const people: Record<string, Data> = {
+  'categoryPersonnel/lan': { role: 'user' },
+  'categoryPersonnel/minh': { role: 'user', status: 'resigned' },
+  'categoryPersonnel/giamsat': { role: 'auditor' },
+}
+const folder = mkdtempSync(join(tmpdir(), 'files-'))
+const files = openFiles({
+  folder,
+  file: ':memory:',
+  rules: fileRules,
+  get: (path) => people[path] ?? null,
+  verify: (header) => {
+    const uid = header?.replace('Firebase ', '') ?? ''
+    const claims = uid === 'partner' ? { userType: 'partner', partnerId: 'p1' } : {}
+    return uid === 'expired' ? null : { uid, claims }
+  },
+})
+const server = createServer(
+  (request, response) => void files.handle!(request, response, new URL(request.url!, 'http://x')),
+)
+const app = initializeApp({ projectId: 'files', storageBucket: 'suite' }, 'files')
+const stores: Record<string, FirebaseStorage> = {}
+let port = 0
+/** The store as this person's browser sees it. */
+function as(uid: string) {
+  if (!stores[uid]) {
+    stores[uid] = getStorage(app, `gs://${uid}`)
+    connectStorageEmulator(stores[uid], '127.0.0.1', port, { mockUserToken: uid })
+  }
+  return stores[uid]
+}
+
+beforeAll(async () => {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  port = (server.address() as AddressInfo).port
+})
+beforeEach(() => files.clear())
+afterAll(async () => {
+  await deleteApp(app)
+  server.closeAllConnections()
+  await new Promise((done) => server.close(done))
+  await files.close!()
+  rmSync(folder, { recursive: true })
+})
+
+test('keeps a file with its metadata, lists it, gives an address that anybody can open, and deletes it', async () => {
+  const bytes = Buffer.from('--Cân mủ\r\n\r\n--x--\r\n')
+  const scan = ref(as('lan'), 'qlcl/suppliers/ncc 1/1_Gi_y.txt')
+  await uploadBytes(scan, bytes, { contentType: 'text/plain', customMetadata: { ten: 'Giấy chứng nhận.txt' } })
+  expect(await getMetadata(scan)).toMatchObject({
+    size: bytes.length,
+    contentType: 'text/plain',
+    customMetadata: { ten: 'Giấy chứng nhận.txt' },
+  })
+  await updateMetadata(scan, { customMetadata: { loai: 'scan' } })
+  expect(files.find(scan.fullPath)?.custom).toEqual({ ten: 'Giấy chứng nhận.txt', loai: 'scan' })
+  await uploadBytes(ref(as('lan'), 'qlcl/suppliers/empty'), new Uint8Array())
+
+  const { items, prefixes } = await listAll(ref(as('lan'), 'qlcl/suppliers'))
+  expect([items, prefixes].map((refs) => refs.map(({ fullPath }) => fullPath))).toEqual([
+    ['qlcl/suppliers/empty'],
+    ['qlcl/suppliers/ncc 1'],
+  ])
+
+  const address = await getDownloadURL(scan)
+  expect(Buffer.from(await (await fetch(address)).arrayBuffer())).toEqual(bytes)
+  const piece = await fetch(address, { headers: { range: 'bytes=2-4' } })
+  expect([piece.status, await piece.text()]).toEqual([206, 'Câ'])
+  expect(files.findByUrl(address)?.name).toBe(scan.fullPath)
+  expect(files.findByUrl(`${address}x`)).toBeNull()
+  expect((await fetch(`${address}x`)).status).toBe(403)
+
+  await deleteObject(scan)
+  await expect(getDownloadURL(scan)).rejects.toThrow('storage/object-not-found')
+  await expect(deleteObject(scan)).rejects.toThrow('storage/object-not-found')
+})
+
+test('takes a large file in pieces, tells its progress, and goes on after a broken connection', async () => {
+  const bytes = randomBytes(3_000_000)
+  const task = uploadBytesResumable(ref(as('lan'), 'iso/d1/so tay.pdf'), bytes, { contentType: 'application/pdf' })
+  const steps: number[] = []
+  task.on('state_changed', ({ bytesTransferred }) => steps.push(bytesTransferred))
+  expect((await task).metadata.size).toBe(bytes.length)
+  expect(steps.length).toBeGreaterThan(3)
+  expect((await files.get('iso/d1/so tay.pdf'))!.bytes.equals(bytes)).toBe(true)
+
+  const base = `http://127.0.0.1:${port}/v0/b/suite/o?name=iso%2Fd1%2Fcut`
+  const authorization = 'Firebase lan'
+  const ask = (url: string, command: string, offset = 0, body?: Buffer<ArrayBuffer>) =>
+    fetch(url, {
+      method: 'POST',
+      body,
+      headers: {
+        authorization,
+        'x-goog-upload-protocol': 'resumable',
+        'x-goog-upload-command': command,
+        'x-goog-upload-offset': String(offset),
+      },
+    })
+  const upload = (await ask(base, 'start')).headers.get('x-goog-upload-url')!
+  await new Promise((done) => {
+    const cut = httpRequest(upload, {
+      method: 'POST',
+      headers: { authorization, 'x-goog-upload-command': 'upload', 'content-length': bytes.length },
+    })
+    cut.on('error', done)
+    cut.write(bytes.subarray(0, 1_000_000), () => setTimeout(() => cut.destroy(), 50))
+  })
+  const arrived = Number((await ask(upload, 'query')).headers.get('x-goog-upload-size-received'))
+  expect(arrived).toBeGreaterThan(0)
+  expect(files.find('iso/d1/cut')).toBeNull()
+  await ask(upload, 'upload, finalize', arrived, Buffer.from(bytes.subarray(arrived)))
+  expect((await files.get('iso/d1/cut'))!.bytes.equals(bytes)).toBe(true)
+  expect(readdirSync(join(folder, 'parts'))).toEqual([])
+})
+
+test('refuses with the proper code, and nothing changes', async () => {
+  await files.put('userSignatures/lan/signature.png', 'own', 'image/png')
+  await files.put('eudrTollDocs/p1/a.pdf', 'mine', 'application/pdf')
+  await files.put('eudrTollDocs/p2/a.pdf', 'theirs', 'application/pdf')
+  const before = files.list('').length
+  const put = (uid: string, name: string) => uploadBytes(ref(as(uid), name), Buffer.from('x'))
+  const refused: [string, string][] = [
+    ['minh', 'qlcl/a'], // has left
+    ['stranger', 'qlcl/a'], // only made an account
+    ['giamsat', 'qlcl/a'], // sees, but changes nothing
+    ['partner', 'eudrTollDocs/p1/b.pdf'],
+    ['lan', 'nowhere/a'],
+    ['lan', 'qlcl'.padEnd(2000, '/a')],
+    ['lan', 'qlcl/../nowhere/a'],
+    ['lan', 'userSignatures/minh/signature.png'],
+  ]
+  for (const [uid, name] of refused) await expect(put(uid, name), name).rejects.toThrow('storage/unauthorized')
+  await expect(put('expired', 'qlcl/a')).rejects.toThrow('storage/unauthenticated')
+  const large = uploadBytes(ref(as('lan'), 'userSignatures/lan/signature.png'), randomBytes(1_100_000))
+  await expect(large).rejects.toThrow('storage/unauthorized')
+  expect(files.list('')).toHaveLength(before)
+  expect((await files.get('userSignatures/lan/signature.png'))!.bytes.toString()).toBe('own')
+
+  const read = async (uid: string, name: string) => Buffer.from(await getBytes(ref(as(uid), name))).toString()
+  expect(await read('giamsat', 'userSignatures/lan/signature.png')).toBe('own')
+  expect(await read('partner', 'eudrTollDocs/p1/a.pdf')).toBe('mine')
+  await expect(read('partner', 'eudrTollDocs/p2/a.pdf')).rejects.toThrow('storage/unauthorized')
+})
+
+test('a stored page cannot act in the name of who opens it', async () => {
+  await files.put('qlcl/page', '<script>alert(1)</script>', 'text/html')
+  const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('qlcl/page')}`)
+  expect(headers.get('content-security-policy')).toContain('sandbox')
+})

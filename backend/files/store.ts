@@ -1,0 +1,189 @@
+// Names and metadata stand in SQLite, the bytes in files with random names; they are never whole in memory.
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { open, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { openDatabase } from '#backend/database'
+import type { StoredFile } from './contract'
+
+/** What a page may say about a file besides its name; `metadata` holds its own values. */
+export interface Details {
+  contentType?: string
+  contentDisposition?: string
+  contentEncoding?: string
+  contentLanguage?: string
+  cacheControl?: string
+  metadata?: Record<string, string>
+}
+
+export interface FileRow {
+  name: string
+  /** Names the file with the bytes. */
+  id: string
+  size: number
+  md5: string
+  created: number
+  updated: number
+  generation: number
+  revision: number
+  token: string
+  details: Details
+}
+
+export interface Upload {
+  id: string
+  name: string
+  details: Details
+}
+
+const schema = `
+  create table if not exists files(
+    name text primary key, id text not null, size integer not null, md5 text not null, created integer not null,
+    updated integer not null, generation integer not null, revision integer not null, token text not null,
+    details text not null) without rowid;
+  create table if not exists uploads(id text primary key, name text not null, details text not null);`
+
+const DAY = 86_400_000
+/** An upload that stopped can be taken up again for so long. */
+const PATIENCE = 2 * DAY
+
+type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+
+export class TooBig extends Error {}
+
+type Stored<T> = Omit<T, 'details'> & { details: string }
+const parse = <T extends { details: Details }>(row: unknown) =>
+  row ? ({ ...(row as object), details: JSON.parse((row as Stored<T>).details) as Details } as T) : null
+
+export const toStoredFile = (row: FileRow): StoredFile => ({
+  name: row.name,
+  type: row.details.contentType ?? 'application/octet-stream',
+  size: row.size,
+  created: row.created,
+  updated: row.updated,
+  custom: row.details.metadata ?? {},
+})
+
+/** No empty parts, no way up, nothing that cannot be seen. */
+export const isSafeName = (name: string) =>
+  name.length <= 1000 && !/\p{Cc}|\\/u.test(name) && name.split('/').every((part) => part && !/^\.+$/.test(part))
+
+export function openFileStore(folder: string, file: string) {
+  const parts = join(folder, 'parts')
+  mkdirSync(parts, { recursive: true })
+  const db = openDatabase(file, schema)
+  for (const name of readdirSync(parts)) {
+    if (statSync(join(parts, name)).mtimeMs > Date.now() - PATIENCE) continue
+    rmSync(join(parts, name))
+    db.prepare('delete from uploads where id = ?').run(name)
+  }
+
+  const byName = db.prepare('select * from files where name = ?')
+  const find = (name: string) => parse<FileRow>(byName.get(name))
+  const store = db.prepare(`insert or replace into files
+    values(:name, :id, :size, :md5, :created, :updated, :generation, :revision, :token, :details)`)
+  const save = (row: FileRow) => {
+    store.run({ ...row, details: JSON.stringify(row.details) })
+    return row
+  }
+  const pathOf = (row: FileRow) => join(folder, row.id)
+
+  /** Writes into an unfinished file from `offset` on and cuts it there; answers its size. */
+  async function receive(id: string, source: Bytes, offset: number, limit: number) {
+    const part = await open(join(parts, id), offset ? 'r+' : 'w')
+    let at = offset
+    try {
+      for await (const chunk of source) {
+        if (at + chunk.length > limit) throw new TooBig(`More than ${limit} bytes`)
+        for (let done = 0; done < chunk.length;)
+          done += (await part.write(chunk, done, chunk.length - done, at + done)).bytesWritten
+        at += chunk.length
+      }
+      await part.truncate(at)
+    } finally {
+      await part.close()
+    }
+    return at
+  }
+
+  const discard = (id: string) => rm(join(parts, id), { force: true })
+
+  /** Makes a received file the one with this name. */
+  async function keep(id: string, name: string, details: Details) {
+    const hash = createHash('md5')
+    let size = 0
+    for await (const chunk of createReadStream(join(parts, id)) as AsyncIterable<Buffer>) {
+      hash.update(chunk)
+      size += chunk.length
+    }
+    await rename(join(parts, id), join(folder, id))
+    const before = find(name)
+    const now = Date.now()
+    const row = save({
+      name,
+      id,
+      size,
+      md5: hash.digest('base64'),
+      created: now,
+      updated: now,
+      generation: Math.max(now * 1000, (before?.generation ?? 0) + 1),
+      revision: 1,
+      token: randomUUID(),
+      details,
+    })
+    if (before) await rm(pathOf(before), { force: true })
+    return row
+  }
+
+  function below(prefix: string) {
+    const rows = db.prepare('select * from files where name >= ? and name < ? order by name')
+    return rows.all(prefix, `${prefix}\u{10ffff}`).map((row) => parse<FileRow>(row)!)
+  }
+
+  return {
+    find,
+    pathOf,
+    receive,
+    keep,
+    discard,
+
+    change(row: FileRow, details: Details) {
+      return save({ ...row, details, updated: Date.now(), revision: row.revision + 1 })
+    },
+
+    async remove(name: string) {
+      const row = find(name)
+      if (!row) return false
+      db.prepare('delete from files where name = ?').run(name)
+      await rm(pathOf(row), { force: true })
+      return true
+    },
+
+    below: (prefix: string) => below(prefix),
+
+    begin(name: string, details: Details) {
+      const id = randomUUID()
+      db.prepare('insert into uploads values(?, ?, ?)').run(id, name, JSON.stringify(details))
+      return id
+    },
+    upload: (id: string) => parse<Upload>(db.prepare('select * from uploads where id = ?').get(id)),
+    /** Bytes that have arrived. */
+    async received(id: string) {
+      const part = await open(join(parts, id), 'r').catch(() => null)
+      if (!part) return 0
+      const { size } = await part.stat()
+      await part.close()
+      return size
+    },
+    forget: (id: string) => void db.prepare('delete from uploads where id = ?').run(id),
+
+    async clear() {
+      const rows = below('')
+      db.exec('delete from files; delete from uploads')
+      await Promise.all(rows.map((row) => rm(pathOf(row), { force: true })))
+    },
+    close: () => db.close(),
+  }
+}
+
+export type FileStore = ReturnType<typeof openFileStore>

@@ -1,0 +1,33 @@
+// Who a caller is, for all rules. An account alone is nobody: anybody can make one.
+import type { Caller, Data } from '#backend/services'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+
+export interface Asker {
+  caller: Caller | null
+  /** A document of the store, by its path. */
+  get: (path: string) => Data | null
+}
+
+/** The record of somebody who works here now; null for partners, leavers and strangers. */
+export function staff({ caller, get }: Asker): Personnel | null {
+  if (!caller || caller.claims.userType === 'partner') return null
+  const person = get(`${PERSONNEL}/${caller.uid}`) as Personnel | null
+  return person && !person.disabled && (person.status ?? 'active') === 'active' ? person : null
+}
+
+/** Auditors see everything and change nothing. */
+export function mayWrite(ask: Asker) {
+  const person = staff(ask)
+  return !!person && person.role !== 'auditor'
+}
+
+export function isAdmin(ask: Asker) {
+  const person = staff(ask)
+  return !!person && (person.role === 'admin' || (person.isAdmin === true && person.role !== 'auditor'))
+}
+
+/** The processing partner that the caller belongs to; empty for everybody else. */
+export function partnerOf({ caller }: Asker) {
+  const { userType, partnerId } = caller?.claims ?? {}
+  return userType === 'partner' && typeof partnerId === 'string' ? partnerId : ''
+}
