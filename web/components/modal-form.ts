@@ -1,0 +1,330 @@
+// A dialog form from a list of field descriptions: `const form = ModalForm.create('testForm', { fields, onSave })`,
+// then `form.open()` for a new record or `form.open(record)`.
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { dayOf, type StoredDate } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { choices, type Choice } from './choices'
+import { dateField, showDate } from './date-field'
+import { openDialog, type Dialog } from './dialog'
+import { numberField, readTyped, typedNumber } from './number-field'
+import { redraw } from './screens'
+import { timeField } from './time-cell'
+import { unlessTyped } from './unless-typed'
+
+type Data = Record<string, any>
+type Title = string | TemplateResult
+
+export interface ChoiceGroup {
+  group: string
+  items: readonly Choice[]
+}
+
+export interface FormField {
+  key: string
+  label?: unknown
+  type?:
+    | 'text'
+    | 'number'
+    | 'date'
+    | 'time'
+    | 'select'
+    | 'textarea'
+    | 'checkbox'
+    | 'hidden'
+    /** A heading, without a value. */
+    | 'section'
+    /** A row of your own: `html`. */
+    | 'custom'
+  required?: boolean
+  readonly?: boolean
+  disabled?: boolean
+  placeholder?: string
+  hint?: unknown
+  /** The whole width of a grid. */
+  full?: boolean
+  html?: TemplateResult
+  min?: number
+  max?: number
+  /** Numbers: fixed decimals, the unit, and whether "1.500" is 1500 (see `numberField`). */
+  decimals?: number
+  unit?: string
+  amount?: boolean
+  options?: readonly (Choice | ChoiceGroup)[]
+  rows?: number
+  checkboxLabel?: unknown
+  /** For a new record; a function is asked at each opening. */
+  defaultValue?: unknown
+  /** Prefix of the code that a new record gets. */
+  autoGenerate?: string
+  /** True or nothing when the value is good, else what is wrong. */
+  validate?: (value: any, data: Data) => unknown
+  onChange?: (value: any, data: Data, form: Form) => void
+}
+
+export interface FormConfig<Saved extends object = Data> {
+  fields: FormField[]
+  titleConfig: { create: Title | (() => Title); edit: Title | ((record: Saved) => Title) }
+  idField?: string
+  maxWidth?: string
+  /** Two columns where there is room. */
+  useGrid?: boolean
+  customBodyHtml?: TemplateResult
+  footerExtra?: TemplateResult
+  cancelLabel?: string
+  saveLabel?: string
+  /** The dialog closes when this is done, and stays with all that was typed when it fails. */
+  onSave?: (data: Data, id: string | undefined, record: Saved | undefined) => unknown
+  onOpen?: (record: Saved | undefined, id: string | undefined, form: Form) => void
+  onClose?: () => void
+  onChange?: (key: string, value: any, data: Data) => void
+}
+
+export interface Form<Saved extends object = any> {
+  open: (record?: Saved) => void
+  close: () => void
+  setFieldOptions: (key: string, options: readonly Choice[]) => void
+  setFieldError: (key: string, message: string) => void
+  /** What the open form holds. */
+  data: () => Data
+  setValue: (key: string, value: unknown) => void
+}
+
+const hasInput = ({ type }: FormField) => type !== 'section' && type !== 'custom'
+const ask = (given: unknown, ...args: unknown[]) =>
+  typeof given === 'function' ? (given as (...args: unknown[]) => unknown)(...args) : given
+
+function create<Saved extends object = Data>(containerId: string, config: FormConfig<Saved>): Form<Saved> {
+  const { fields, useGrid = true, idField = 'id', maxWidth } = config
+  const options = new Map<string, readonly (Choice | ChoiceGroup)[]>()
+  const inputs = fields.filter(hasInput)
+  /** What the fields got at the opening, and how that reads in them. */
+  let start: Data = {}
+  let errors = new Map<string, string>()
+  let dialog: Dialog | undefined
+
+  const idOf = (key: string) => `${containerId}_${key}`
+  const inputOf = (key: string) => document.getElementById(idOf(key)) as HTMLInputElement | null
+
+  /** The text that a value has in its field. */
+  function textOf(value: unknown, field: FormField) {
+    if (field.type === 'number') return typedNumber(value, field)
+    return field.type === 'date' ? dayOf(value as StoredDate) : String(value ?? '')
+  }
+
+  function valueOf(field: FormField) {
+    const input = inputOf(field.key)
+    if (field.type === 'checkbox') return input ? input.checked : !!start[field.key]
+    const text = input?.value ?? textOf(start[field.key], field)
+    if (field.type === 'date') return text || null
+    if (field.type !== 'number') return text
+    // Untouched numbers stay as they are stored, also where the field shows fewer decimals.
+    const stored = start[field.key]
+    if (typeof stored === 'number' && text === textOf(stored, field)) return stored
+    return readTyped(text, field)
+  }
+
+  const data = () => Object.fromEntries(inputs.map((field) => [field.key, valueOf(field)])) as Data
+
+  function changed(field: FormField) {
+    const [value, all] = [valueOf(field), data()]
+    config.onChange?.(field.key, value, all)
+    field.onChange?.(value, all, form)
+  }
+
+  function problemOf(field: FormField, all: Data) {
+    const value = all[field.key]
+    const missing = value === null || value === ''
+    if (missing && inputOf(field.key)?.value.trim()) return 'Không đọc được số này'
+    if (field.required && missing) return `${String(field.label ?? field.key)} là bắt buộc`
+    if (missing) return ''
+    if (field.type === 'number') {
+      if (field.max !== undefined && value > field.max) return `Giá trị tối đa: ${field.max}`
+      if (field.min !== undefined && value < field.min) return `Giá trị tối thiểu: ${field.min}`
+    }
+    const answer = field.validate?.(value, all)
+    return answer && answer !== true ? String(answer) : ''
+  }
+
+  function check() {
+    const all = data()
+    const wrong = inputs.flatMap((field) => {
+      const problem = field.type === 'hidden' ? '' : problemOf(field, all)
+      return problem ? [[field.key, problem] as const] : []
+    })
+    errors = new Map(wrong)
+    dialog!.problem = wrong.length > 1 ? `Còn ${wrong.length} chỗ cần sửa` : ''
+    if (wrong[0]) inputOf(wrong[0][0])?.focus()
+    return wrong.length ? undefined : all
+  }
+
+  const input = (field: FormField) => {
+    const { key, type, disabled, readonly, placeholder } = field
+    const id = idOf(key)
+    const value = start[key]
+    if (type === 'number') return numberField({ ...field, id, value, label: undefined })
+    if (type === 'date') return dateField({ id, value: textOf(value, field), disabled })
+    if (type === 'time') return timeField({ id, value: textOf(value, field), disabled, readonly, placeholder })
+    if (type === 'textarea')
+      return html`<textarea
+        class="mf-textarea form-control"
+        id=${id}
+        rows=${field.rows ?? 3}
+        placeholder=${placeholder ?? nothing}
+        ?disabled=${disabled}
+        .value=${unlessTyped(value)}
+      ></textarea>`
+    if (type === 'select')
+      return html`<select class="mf-select form-select" id=${id} ?disabled=${disabled} .value=${unlessTyped(value)}>
+        ${placeholder === undefined ? nothing : html`<option value="">${placeholder}</option>`}
+        ${optionsOf(options.get(key) ?? field.options ?? [])}
+      </select>`
+    return html`<input
+      class=${readonly ? 'mf-input mf-readonly form-control' : 'mf-input form-control'}
+      id=${id}
+      autocomplete="off"
+      placeholder=${placeholder ?? nothing}
+      ?disabled=${disabled}
+      ?readonly=${readonly}
+      .value=${unlessTyped(value)}
+    />`
+  }
+
+  const row = (field: FormField) => {
+    const { key, type, label, full } = field
+    const wide = useGrid ? (full || type === 'section' ? 'col-12' : 'col-12 col-md-6') : 'col-12'
+    if (type === 'section') return html`<h3 class="mf-section h6 col-12 mb-0 mt-4">${label}</h3>`
+    if (type === 'custom')
+      return html`<div class="mf-form-row ${full === false ? wide : 'mf-full col-12'}">${field.html}</div>`
+    if (type === 'hidden') return html`<input type="hidden" id=${idOf(key)} .value=${unlessTyped(start[key])} />`
+    const error = errors.get(key)
+    const notice = (event: Event) => {
+      const late = type === 'select' || type === 'checkbox'
+      if ((event.type === 'change') === late) changed(field)
+    }
+    const below = html`${field.hint ? html`<div class="mf-hint form-text">${field.hint}</div>` : nothing}
+      <div class="mf-error-msg invalid-feedback d-block" id="${idOf(key)}_error" role="alert" ?hidden=${!error}>
+        ${error ? `✕ ${error}` : nothing}
+      </div>`
+    if (type === 'checkbox')
+      return html`<div class="mf-form-row mf-checkbox-row ${wide}" @change=${notice}>
+        <label class="mf-checkbox-label form-check">
+          <input
+            class="form-check-input"
+            type="checkbox"
+            id=${idOf(key)}
+            ?disabled=${field.disabled}
+            .checked=${unlessTyped(!!start[key])}
+          />
+          <span class="form-check-label">${field.checkboxLabel ?? label}</span>
+        </label>
+        ${below}
+      </div>`
+    return html`<div
+      class="mf-form-row ${wide} ${full ? 'mf-full' : ''} ${error ? 'mf-error' : ''}"
+      @input=${notice}
+      @change=${notice}
+    >
+      <label class=${field.required ? 'mf-label mf-required form-label k-req' : 'mf-label form-label'} for=${idOf(key)}
+        >${label}</label
+      >
+      ${input(field)} ${below}
+    </div>`
+  }
+
+  const form: Form<Saved> = {
+    open(record) {
+      dialog?.close()
+      const id = (record as Data | undefined)?.[idField] as string | undefined
+      errors = new Map()
+      start = Object.fromEntries(
+        inputs.map((field) => {
+          if (record) return [field.key, (record as Data)[field.key]]
+          if (field.autoGenerate) return [field.key, newNumber(field.autoGenerate)]
+          return [field.key, ask(field.defaultValue)]
+        }),
+      )
+      const mine = openDialog({
+        id: `${containerId}_overlay`,
+        title: id ? ask(config.titleConfig.edit, record) : ask(config.titleConfig.create),
+        size: useGrid && fields.length > 3 ? 'lg' : undefined,
+        cancel: config.cancelLabel,
+        body: () =>
+          html`${config.customBodyHtml ?? nothing}
+            <div class="mf-form-grid row g-3">${fields.map(row)}</div>`,
+        buttons: () => config.footerExtra ?? nothing,
+        save: {
+          label: config.saveLabel ?? '💾 Lưu',
+          async run() {
+            const all = check()
+            if (!all) return false
+            try {
+              await config.onSave?.(all, id, record)
+            } catch (error) {
+              console.error('ModalForm save error:', error)
+              notify(`Lỗi lưu dữ liệu: ${(error as Error).message}`, 'error')
+              return false
+            }
+          },
+        },
+        closed() {
+          if (dialog === mine) dialog = undefined
+          config.onClose?.()
+        },
+      })
+      dialog = mine
+      if (maxWidth) mine.element.querySelector<HTMLElement>('.modal-dialog')!.style.maxWidth = maxWidth
+      leaveBeside(mine)
+      config.onOpen?.(record, id, form)
+    },
+    close: () => dialog?.close(),
+    setFieldOptions(key, list) {
+      options.set(key, list)
+      redraw()
+    },
+    setFieldError(key, message) {
+      if (message) errors.set(key, message)
+      else errors.delete(key)
+      redraw()
+    },
+    data,
+    setValue(key, value) {
+      const field = inputs.find((one) => one.key === key)
+      const input = inputOf(key)
+      if (!field || !input) return
+      if (field.type === 'checkbox') input.checked = !!value
+      else input.value = textOf(value, field)
+      if (field.type === 'date') showDate(input)
+      if (dialog) dialog.changed = true
+    },
+  }
+  return form
+}
+
+const optionsOf = (list: readonly (Choice | ChoiceGroup)[]) =>
+  list.some((one) => 'group' in one)
+    ? list.map((one) =>
+        'group' in one ? html`<optgroup label=${one.group}>${choices(one.items)}</optgroup>` : choices([one]),
+      )
+    : choices(list as readonly Choice[])
+
+const newNumber = (prefix: string) => modules.generateCode?.(prefix) ?? `${prefix}${Date.now()}`
+
+/** A click beside the form leaves it, as Esc does; marking text with the pointer must not. */
+function leaveBeside({ element, leave }: Dialog) {
+  let began: EventTarget | null = null
+  const isBeside = (target: EventTarget | null) => target instanceof Element && target.matches('.modal, .modal-dialog')
+  element.addEventListener('pointerdown', ({ target }) => (began = target))
+  element.addEventListener('click', ({ target }) => {
+    if (isBeside(target) && isBeside(began)) void leave()
+  })
+}
+
+export const ModalForm = { create }
+
+publish({ ModalForm })
+declare module '#utils/modules' {
+  interface Modules {
+    ModalForm: typeof ModalForm
+  }
+}

@@ -1,0 +1,68 @@
+// A number as people here type it: comma or point while typing, "1.234,5" when the field is left, so that the person
+// sees what was understood.
+import { html, nothing } from 'lit-html'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
+import { unlessTyped } from './unless-typed'
+
+export interface NumberForm {
+  /** Fixed decimals. */
+  decimals?: number
+  /** Weights, counts, money: "1.500" is 1500. Without it "1.500" is one and a half, unless there are no decimals. */
+  amount?: boolean
+}
+
+const grouped = ({ decimals, amount }: NumberForm) => (amount ?? decimals === 0) && (decimals ?? 0) < 3
+
+export const readTyped = (text: string, form: NumberForm = {}) => (grouped(form) ? readAmount : readNumber)(text)
+
+/** The text of a number in a field; `readTyped` reads the same number from it. */
+export function typedNumber(value: unknown, form: NumberForm = {}) {
+  const number = readNumber(value)
+  if (number === null) return ''
+  // Without fixed decimals a point between thousands would be read as the decimal sign.
+  if (form.decimals === undefined) return String(number).replace('.', ',')
+  return showNumber(number, form.decimals)
+}
+
+/** When the field is left: the number in our own form, or what was typed, marked, when it is none. */
+export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
+  const number = readTyped(input.value, form)
+  const wrong = number === null && !!input.value.trim()
+  input.classList.toggle('is-invalid', wrong)
+  input.toggleAttribute('aria-invalid', wrong)
+  if (wrong) return null
+  input.value = typedNumber(number, form)
+  return readTyped(input.value, form) // with the decimals that the person now sees
+}
+
+export interface NumberField extends NumberForm {
+  id?: string
+  name?: string
+  value?: unknown
+  /** When the field is left; null for an empty field, or one without a number. */
+  change?: (value: number | null) => void
+  label?: string
+  unit?: unknown
+  placeholder?: string
+  disabled?: boolean
+  readonly?: boolean
+}
+
+export function numberField(field: NumberField) {
+  const input = html`<input
+    class="form-control text-end"
+    inputmode="decimal"
+    autocomplete="off"
+    id=${field.id ?? nothing}
+    name=${field.name ?? nothing}
+    aria-label=${field.label ?? nothing}
+    placeholder=${field.placeholder ?? nothing}
+    ?disabled=${field.disabled}
+    ?readonly=${field.readonly}
+    .value=${unlessTyped(typedNumber(field.value, field))}
+    @change=${({ target }: Event) => field.change?.(settleNumber(target as HTMLInputElement, field))}
+  />`
+  return field.unit
+    ? html`<div class="input-group">${input}<span class="input-group-text">${field.unit}</span></div>`
+    : input
+}
