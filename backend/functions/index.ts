@@ -1,0 +1,79 @@
+// Server functions over HTTP: /PROJECT/REGION/NAME, for the web SDK's callables and for plain requests alike.
+import { readdirSync } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { pathToFileURL } from 'node:url'
+import { readBody, sendJson, TooLarge } from '#backend/http'
+import type { Backend, Data, Service } from '#backend/services'
+import { type Call, type Entry, FunctionError, functions } from './registry'
+
+const LARGEST = 25 << 20
+const address = /^(\/[\w-]+\/([a-z]+-[a-z]+\d))\/([\w-]+)$/
+
+function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
+  const type = request.headers['content-type'] ?? ''
+  if (!body.length || (entry.kind === 'plain' && !/json|text\/plain|^$/.test(type))) return {}
+  let sent: unknown
+  try {
+    sent = JSON.parse(body.toString())
+  } catch {
+    throw new FunctionError('INVALID_ARGUMENT', 'The body is not JSON')
+  }
+  if (entry.kind === 'callable') sent = (sent as { data?: unknown } | null)?.data
+  if (sent !== null && sent !== undefined && (typeof sent !== 'object' || Array.isArray(sent)))
+    throw new FunctionError('INVALID_ARGUMENT', 'An object is expected')
+  return (sent ?? {}) as Data
+}
+
+function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | undefined, thrown: unknown) {
+  let error = thrown
+  if (error instanceof TooLarge)
+    error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
+  if (!(error instanceof FunctionError)) {
+    console.error(`[functions] ${name}:`, error)
+    error = new FunctionError('INTERNAL', 'Máy chủ gặp lỗi, vui lòng thử lại sau.')
+  }
+  if (response.headersSent) return void response.destroy() // the page must not take half an answer for a whole one
+  const { status, message, details, http } = error as FunctionError
+  if (kind === 'callable') sendJson(response, http, { error: { status, message, details } })
+  else sendJson(response, http, { ok: false, success: false, error: message, code: status, details })
+}
+
+export async function openFunctions(backend: Backend): Promise<Service> {
+  const files = readdirSync(import.meta.dirname).filter((name) => /^(?!index\.).*(?<!\.test)\.ts$/.test(name))
+  await Promise.all(files.map((name) => import(pathToFileURL(`${import.meta.dirname}/${name}`).href)))
+
+  return {
+    async handle(request, response, url) {
+      const [, path, region, name = ''] = address.exec(url.pathname) ?? []
+      if (!path) return false
+      const known = functions.get(name)
+      const entry = known?.region && known.region !== region ? undefined : known
+      try {
+        if (!entry) throw new FunctionError('NOT_FOUND', `No function ${name} in ${region}`)
+        const caller = backend.identity.verify(request.headers.authorization)
+        // Before the body: nobody unknown fills the memory.
+        if (!caller && !entry.open)
+          throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
+        const gone = new AbortController()
+        response.once('close', () => gone.abort())
+        const body = await readBody(request, LARGEST)
+        const answer = await entry.handler({
+          data: parse(entry, request, body),
+          caller,
+          backend,
+          url,
+          base: `http://${request.headers.host}${path}`,
+          request,
+          response,
+          body,
+          signal: gone.signal,
+        } as Call)
+        if (response.headersSent) response.end()
+        else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))
+      } catch (error) {
+        refuse(response, name, entry?.kind, error)
+      }
+      return true
+    },
+  }
+}

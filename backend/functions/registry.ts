@@ -1,0 +1,111 @@
+// Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Backend, Caller, Data } from '#backend/services'
+import { isAdmin, mayWrite } from '#backend/rules/people'
+
+/** One call, as its function sees it. */
+export interface Call {
+  /** What the page sent: the `data` of a callable function, the JSON body of a plain one. Nobody has checked it. */
+  data: Data
+  caller: Caller
+  backend: Backend
+  /** With the query of a plain function. */
+  url: URL
+  /** The address of all functions of this region, as the caller reaches them. */
+  base: string
+  request: IncomingMessage
+  /** Plain functions may answer here themselves: a picture, a stream. Then they return nothing. */
+  response: ServerResponse
+  /** The body as it came. */
+  body: Buffer
+  /** Ends work for a page that has gone. */
+  signal: AbortSignal
+}
+/** A call of a function that needs no sign-in. */
+export type OpenCall = Omit<Call, 'caller'> & { caller: Caller | null }
+
+interface Options {
+  /** Only there; otherwise the function answers in every region. */
+  region?: string
+}
+
+export interface Entry {
+  kind: 'callable' | 'plain'
+  handler: (call: Call) => unknown
+  open?: boolean
+  region?: string
+}
+
+export const functions = new Map<string, Entry>()
+
+const named =
+  (kind: Entry['kind']): Register =>
+  (name: string, handler: (call: never) => unknown, options: Options & { open?: true } = {}) => {
+    functions.set(name, { kind, handler: handler as Entry['handler'], ...options })
+  }
+
+interface Register {
+  (name: string, handler: (call: Call) => unknown, options?: Options): void
+  /** `open`: also for callers who are not signed in. */
+  (name: string, handler: (call: OpenCall) => unknown, options: Options & { open: true }): void
+}
+
+/** For `callFunction`: what the handler returns is the result, a `FunctionError` reaches the page with its code. */
+export const callable = named('callable')
+/** For `postFunction` and plain requests: what the handler returns is the JSON answer. */
+export const plain = named('plain')
+
+const statuses = {
+  INVALID_ARGUMENT: 400,
+  FAILED_PRECONDITION: 400,
+  UNAUTHENTICATED: 401,
+  PERMISSION_DENIED: 403,
+  NOT_FOUND: 404,
+  ALREADY_EXISTS: 409,
+  ABORTED: 409,
+  RESOURCE_EXHAUSTED: 429,
+  INTERNAL: 500,
+  UNIMPLEMENTED: 501,
+  UNAVAILABLE: 503,
+  DEADLINE_EXCEEDED: 504,
+}
+
+/** A refusal with words for the person in front of the page. */
+export class FunctionError extends Error {
+  constructor(
+    readonly status: keyof typeof statuses,
+    message: string,
+    readonly details?: unknown,
+  ) {
+    super(message)
+  }
+  get http() {
+    return statuses[this.status]
+  }
+}
+
+const asker = ({ caller, backend }: OpenCall) => ({ caller, get: (path: string) => backend.documents.get(path) })
+
+export function adminsOnly(call: OpenCall) {
+  if (!isAdmin(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản trị viên được làm việc này.')
+}
+
+/** For functions that change records: people who work here, but no auditors. */
+export function writersOnly(call: OpenCall) {
+  if (!mayWrite(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền thay đổi dữ liệu.')
+}
+
+/** A text that a page sent, without blanks around it; '' for anything else. */
+export const text = (value: unknown, longest = 10_000) =>
+  typeof value === 'string' ? value.trim().slice(0, longest) : ''
+
+/** Answers with server-sent events: each call sends one record. */
+export function sendEvents({ response }: OpenCall) {
+  response.writeHead(200, {
+    'content-type': 'text/event-stream; charset=utf-8',
+    'cache-control': 'no-store',
+    'x-accel-buffering': 'no',
+  })
+  response.flushHeaders()
+  return (record: unknown) => void response.write(`data: ${JSON.stringify(record)}\n\n`)
+}
