@@ -1,7 +1,7 @@
 // Finds a query's documents in one collection: makes SQLite indexes for the shapes of query that come up, lets SQL
 // narrow and sort, and asks the compiled query about every document that SQL offers.
 import type { StoredDocument, Value } from './contract'
-import type { CompiledQuery, Condition, Order } from './query'
+import type { CompiledQuery, Condition, Cursor, Order } from './query'
 import type { Database, Row } from './database'
 import { split } from './paths'
 import { encode, fieldAt, parsePath, rank, storedText } from './values'
@@ -18,6 +18,8 @@ interface Column {
 interface Index {
   name: string
   columns: Column[]
+  /** Only so many of its first columns serve the query, and its order does not. */
+  partial?: number
 }
 
 // Which kinds of values a field holds, where they decide whether SQLite sorts them as the protocol does.
@@ -32,6 +34,7 @@ const mostIndexes = 30
 
 const last = '\u{10ffff}'
 const name = '__name__'
+const names: Index = { name: 'docs_name', columns: [{ field: name, descending: false }] }
 
 /** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
 function expression(field: string): string | undefined {
@@ -118,18 +121,20 @@ export class Planner {
       return found.sort(query.compare).slice(0, want)
     }
 
-    const base: Part = { where: index.name ? [`coll=${collection.id}`] : ['coll=?'], values: [] }
-    if (!index.name) base.values.push(collection.id)
+    const base: Part =
+      index === names
+        ? { where: ['coll=?'], values: [collection.id] }
+        : { where: [`coll=${collection.id}`], values: [] }
     for (const [field, value] of fixed) {
       base.where.push(`${expression(field)} ${value === null ? 'is null' : '=?'}`)
       if (value !== null) base.values.push(value)
     }
-    const sorted = orders.every((order) => this.sorts(collection.id, order.field))
+    const sorted = !index.partial && orders.every((order) => this.sorts(collection.id, order.field))
     const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base) : [base]
     const order = orders.map((one) => `${expression(one.field)}${one.descending ? ' desc' : ''}`).join()
     const found: StoredDocument[] = []
     for (const { where, values } of parts) {
-      const sql = `select ${columns} from docs indexed by ${index.name || 'docs_name'} where ${where.join(' and ')}${sorted ? ` order by ${order}` : ''}`
+      const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}${sorted ? ` order by ${order}` : ''}`
       if (want === Infinity || !sorted) {
         for (const row of this.database.all(sql, ...values)) {
           const document = this.database.decode(collection.path, row)
@@ -176,16 +181,18 @@ export class Planner {
     }
     const parts = [part]
     if (query.orders[0] === first) {
-      const given = (cursor = query.start) => {
+      const bound = (cursor: Cursor | undefined) => {
         const value = cursor?.values[0]
-        return value && (first.field === name ? ofName(value) : parameter(value))
+        // For SQLite true is 1.
+        if (!value || bitsOf(value) + this.bits(collection.id, first.field) === (booleans | numbers)) return undefined
+        return (first.field === name ? ofName(value) : parameter(value)) ?? undefined
       }
-      const low = given(first.descending ? query.end : query.start)
-      const high = given(first.descending ? query.start : query.end)
-      if (low !== undefined && low !== null && (first.descending ? query.end : query.start)) add('>=', low)
-      if (high !== undefined && high !== null && (first.descending ? query.start : query.end)) {
+      const low = bound(first.descending ? query.end : query.start)
+      const high = bound(first.descending ? query.start : query.end)
+      if (low !== undefined) add('>=', low)
+      if (high !== undefined) {
         // Null stands below every bound, but SQL's comparison never holds for it.
-        if (!bounded && (low === undefined || low === null)) {
+        if (!bounded && low === undefined) {
           const empty: Part = { where: [...base.where, `${field} is null`], values: [...base.values] }
           if (first.descending) parts.push(empty)
           else parts.unshift(empty)
@@ -198,13 +205,17 @@ export class Planner {
 
   /** Whether SQLite's order of the field is the protocol's. */
   private sorts(collection: number, field: string) {
-    const bits = field === name ? 0 : (this.kinds.get(collection)?.get(field)?.bits ?? others)
+    const bits = this.bits(collection, field)
     return !(bits & others) && bits !== (booleans | numbers)
   }
 
+  private bits(collection: number, field: string) {
+    return field === name ? 0 : (this.kinds.get(collection)?.get(field)?.bits ?? others)
+  }
+
   /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
-  private indexFor(collection: Collection, fixed: string[], orders: Order[]): { name: string } | undefined {
-    if (!fixed.length && orders[0]!.field === name) return { name: '' }
+  private indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
+    if (!fixed.length && orders[0]!.field === name) return names
     if (!this.isLarge(collection.id)) return undefined
     const flip = orders[0]!.descending // an index is read from either end
     const wanted: Column[] = [
@@ -214,7 +225,13 @@ export class Planner {
     const text = JSON.stringify(wanted)
     const all = this.indexes.get(collection.id) ?? []
     const index = all.find((one) => JSON.stringify(one.columns) === text)
-    if (index || all.length >= mostIndexes) return index
+    if (index) return index
+    if (all.length >= mostIndexes) {
+      // One that begins with the same equalities at least narrows the search.
+      const shared = ({ columns: own }: Index) => own.findIndex(({ field }) => !fixed.includes(field))
+      const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best))
+      return shared(nearest) ? { ...nearest, partial: shared(nearest) } : undefined
+    }
     let made: Index | undefined
     this.database.transaction(() => (made = this.create(collection.id, wanted, orders)))
     if (made) this.remember(collection.id, made)

@@ -149,7 +149,7 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     }
     case 'ARRAY_CONTAINS':
     case 'ARRAY_CONTAINS_ANY': {
-      const values = filter.op === 'ARRAY_CONTAINS' ? [clean(filter.value, 1, true)] : listed()
+      const values = filter.op === 'ARRAY_CONTAINS' ? [clean(filter.value)] : listed()
       return {
         test: (document) => {
           const now = read(document)
