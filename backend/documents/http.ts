@@ -1,0 +1,40 @@
+// The documents behind the common port: streams, and calls that are answered once.
+import { readBody, sendJson, TooLarge } from '#backend/http'
+import type { Service } from '#backend/services'
+import { StoreError } from './contract'
+import { explain, type Documents, type Message } from './streams'
+import { Channels } from './webchannel'
+
+const stream = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
+const single = /^\/v1\/(projects\/[^/]+\/databases\/[^/]+)\/documents(?:\/(.*?))?:(\w+)$/
+
+export function serveDocuments(documents: Documents): Service {
+  const channels = new Channels(documents)
+  return {
+    async handle(request, response, url) {
+      const kind = stream.exec(url.pathname)?.[1]
+      if (kind) {
+        await channels.handle(kind as 'Listen' | 'Write', request, response, url)
+        return true
+      }
+      const [, database, parent = '', method] = single.exec(decodeURI(url.pathname)) ?? []
+      if (!database || !method) return false
+      try {
+        const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null
+        const body = JSON.parse((await readBody(request, 1 << 25)).toString() || '{}') as Message
+        sendJson(response, 200, documents.call(method, database, parent, body, token))
+      } catch (problem) {
+        let error = problem
+        if (problem instanceof TooLarge) error = new StoreError('INVALID_ARGUMENT', 'The request is too large')
+        if (problem instanceof SyntaxError) error = new StoreError('INVALID_ARGUMENT', 'The request is not JSON')
+        const { http, status, message } = explain(error)
+        sendJson(response, http, { error: { code: http, status, message } })
+      }
+      return true
+    },
+    close() {
+      channels.close()
+      documents.close()
+    },
+  }
+}

@@ -1,0 +1,482 @@
+// What pages ask of the documents: listeners, writes and single calls. Messages are the protocol's own JSON; how they
+// travel is not known here.
+import type { Judge } from '#backend/rules/index'
+import type { Caller } from '#backend/services'
+import { StoreError, type Change, type Commit, type Fields, type Query } from './contract'
+import type { Store, StoredDocument, Value, Write } from './contract'
+import { documentPath, relative } from './paths'
+import { timeText } from './values'
+
+export type Message = Record<string, unknown>
+export type Send = (message: Message) => void
+
+/** One stream of a page. After an error it hears nothing more. */
+export interface Stream {
+  receive: (message: Message) => void
+  close: () => void
+}
+
+export interface Access {
+  verify: (token: string | null) => Caller | null
+  judge: (caller: Caller | null) => Judge
+}
+
+/** The numbers of the errors, and the HTTP status of each. */
+const errors: Record<string, [code: number, status: number]> = {
+  INVALID_ARGUMENT: [3, 400],
+  NOT_FOUND: [5, 404],
+  ALREADY_EXISTS: [6, 409],
+  PERMISSION_DENIED: [7, 403],
+  RESOURCE_EXHAUSTED: [8, 429],
+  FAILED_PRECONDITION: [9, 400],
+  ABORTED: [10, 409],
+  UNIMPLEMENTED: [12, 501],
+  UNAVAILABLE: [14, 503],
+  UNAUTHENTICATED: [16, 401],
+}
+
+/** The largest request that the hosted service takes, in bytes. */
+const largestRequest = 11_534_336
+/** How long a listener goes on before its token is looked at again, in milliseconds. */
+const trusted = 1000
+
+/** The error as the protocol says it, with its HTTP status. */
+export function explain(error: unknown): { code: number; http: number; status: string; message: string } {
+  let known = error
+  if (!(error instanceof StoreError)) {
+    console.error('Documents:', error)
+    // A full disk or a locked file passes: pages keep the write and try again. A fault in the program does not, and
+    // would block the page's queue for ever.
+    const database = /sqlite/i.test(String((error as { code?: unknown }).code ?? (error as Error).name))
+    known = new StoreError(database ? 'UNAVAILABLE' : 'INVALID_ARGUMENT', 'The back end could not do this')
+  }
+  const { status, message } = known as StoreError
+  const [code, http] = errors[status] ?? [2, 500]
+  return { code, http, status, message }
+}
+
+function checkRequest(writes: Write[]) {
+  const text = JSON.stringify(writes)
+  if (text.length > largestRequest / 4 && Buffer.byteLength(text) > largestRequest)
+    throw new StoreError('INVALID_ARGUMENT', `Request payload size exceeds the limit: ${largestRequest} bytes.`)
+}
+
+/** References are kept without the name of the database. */
+function named(value: Value, root: string): Value {
+  if ('referenceValue' in value) return { referenceValue: root + relative(value.referenceValue) }
+  if ('mapValue' in value) return { mapValue: { fields: namedFields(value.mapValue.fields ?? {}, root) } }
+  if ('arrayValue' in value)
+    return { arrayValue: { values: (value.arrayValue.values ?? []).map((one) => named(one, root)) } }
+  return value
+}
+function namedFields(fields: Fields, root: string): Fields {
+  const result: Fields = {}
+  for (const name in fields) result[name] = named(fields[name]!, root)
+  return result
+}
+
+const toMessage = ({ path, fields, created, updated }: StoredDocument, root: string) => ({
+  name: root + path,
+  fields: namedFields(fields, root),
+  createTime: timeText(created),
+  updateTime: timeText(updated),
+})
+
+interface Target {
+  id: number
+  /** One document … */
+  path?: string
+  /** … or a query. */
+  query?: Query
+  /** With a limit: what the page has, by path, with its version. */
+  members?: Map<string, number>
+  /** Documents that decided whether this may be read. */
+  watched: Set<string>
+}
+
+interface AddTarget {
+  targetId: number
+  query?: { parent: string; structuredQuery: Record<string, unknown> }
+  documents?: { documents: string[] }
+  resumeToken?: string
+  readTime?: string
+}
+
+/** What all targets of a page are told of one document. */
+interface News {
+  document: StoredDocument | null
+  joined: number[]
+  left: number[]
+}
+
+class Listen implements Stream {
+  private root = ''
+  private readonly targets = new Map<number, Target>()
+  private caller: Caller | null = null
+  private checked = 0
+  private closed = false
+
+  constructor(
+    private readonly host: Documents,
+    private readonly token: string | null,
+    private readonly send: Send,
+  ) {}
+
+  close() {
+    this.closed = true
+    this.host.forget(this)
+  }
+
+  private fail(error: unknown) {
+    const { code, status, message } = explain(error)
+    this.send({ error: { code, status, message } })
+    this.close()
+  }
+
+  private judge() {
+    if (Math.abs(Date.now() - this.checked) > trusted) {
+      this.caller = this.host.caller(this.token)
+      this.checked = Date.now()
+    }
+    return this.host.access.judge(this.caller)
+  }
+
+  receive(message: Message) {
+    if (this.closed) return
+    if (message.database) this.root = `${String(message.database)}/documents/`
+    try {
+      if (message.removeTarget !== undefined) {
+        const id = Number(message.removeTarget)
+        if (this.targets.delete(id)) this.end(id)
+      }
+      if (message.addTarget) {
+        this.host.flush() // a new target starts with the present state
+        this.add(message.addTarget as AddTarget)
+      }
+    } catch (error) {
+      this.fail(error)
+    }
+  }
+
+  private end(id: number, error?: unknown) {
+    this.targets.delete(id)
+    const { code, message } = error ? explain(error) : {}
+    this.send({
+      targetChange: { targetChangeType: 'REMOVE', targetIds: [id], ...(error ? { cause: { code, message } } : {}) },
+    })
+  }
+
+  private add({ targetId: id, query, documents, resumeToken, readTime }: AddTarget) {
+    const judge = this.judge()
+    this.send({ targetChange: { targetChangeType: 'ADD', targetIds: [id] } })
+    try {
+      const target: Target = { id, watched: new Set() }
+      if (documents) target.path = documentPath(documents.documents[0])
+      else if (query) target.query = { parent: relative(query.parent), structuredQuery: query.structuredQuery }
+      else throw new StoreError('INVALID_ARGUMENT', 'A target names documents or a query')
+      if (query?.structuredQuery.limit !== undefined) target.members = new Map()
+      const since = resumeToken ? this.host.since(resumeToken) : null
+      if (!this.resume(target, judge, since)) this.fill(target, judge, !!(resumeToken || readTime))
+      this.targets.set(id, target)
+      const stamp = this.host.stamp()
+      this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [id], ...stamp } })
+      this.send({ targetChange: stamp })
+    } catch (error) {
+      this.end(id, error)
+    }
+  }
+
+  /** Everything that the target holds. */
+  private fill(target: Target, judge: Judge, reset: boolean) {
+    const results = this.results(target, judge)
+    if (reset) this.send({ targetChange: { targetChangeType: 'RESET', targetIds: [target.id] } })
+    for (const document of results) this.tell(document.path, { document, joined: [target.id], left: [] }, judge)
+    if (target.path && !results.length)
+      this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)
+  }
+
+  /** Only what changed since then; false when that is not known. */
+  private resume(target: Target, judge: Judge, since: number | null): boolean {
+    const { store } = this.host
+    const { id, query, members } = target
+    if (since === null || members) return false
+    const results = this.results(target, judge)
+    if (!query) {
+      const document = results[0] ?? null
+      if (!document) this.tell(target.path!, { document, joined: [], left: [id] }, judge)
+      else if (document.updated > since) this.tell(document.path, { document, joined: [id], left: [] }, judge)
+      return true
+    }
+    const deleted = store.deletedSince(query, since)
+    if (!deleted) return false
+    for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
+    const held = new Set(results.map(({ path }) => path))
+    for (const document of store.changedSince(query, since)) {
+      const member = held.has(document.path)
+      this.tell(document.path, { document, joined: member ? [id] : [], left: member ? [] : [id] }, judge)
+    }
+    this.send({ filter: { targetId: id, count: results.length } })
+    return true
+  }
+
+  /** What the target holds now; fails if the page may not read all of it. */
+  private results(target: Target, judge: Judge): StoredDocument[] {
+    const { store } = this.host
+    const { path, query } = target
+    let results: StoredDocument[]
+    if (query) {
+      results = store.run(query)
+      judge.checkQuery(query, results)
+      if (target.members) target.members = new Map(results.map((one) => [one.path, one.updated]))
+    } else {
+      const document = store.read(path!)
+      judge.checkRead(path!, document)
+      results = document ? [document] : []
+    }
+    target.watched = new Set(judge.known.keys())
+    return results
+  }
+
+  private tell(path: string, { document, joined, left }: News, judge: Judge) {
+    const name = this.root + path
+    const gone = left.length ? { removedTargetIds: left } : {}
+    if (document && (joined.length || judge.mayRead(path, document))) {
+      const targetIds = joined.length ? { targetIds: joined } : {}
+      this.send({ documentChange: { document: toMessage(document, this.root), ...targetIds, ...gone } })
+    } else {
+      const readTime = timeText(this.host.store.now())
+      this.send({ [document ? 'documentRemove' : 'documentDelete']: { document: name, readTime, ...gone } })
+    }
+  }
+
+  /** Passes on what happened since the last time, in one snapshot. */
+  changed(changes: Map<string, Change>) {
+    if (!this.targets.size) return
+    const news = new Map<string, News>()
+    const note = (path: string, document: StoredDocument | null, way: 'joined' | 'left', id: number) => {
+      let one = news.get(path)
+      if (!one) news.set(path, (one = { document, joined: [], left: [] }))
+      one[way].push(id)
+    }
+    try {
+      const judge = this.judge()
+      for (const target of this.targets.values()) {
+        try {
+          // What decided whether the page may read this has changed: it is asked again.
+          if ([...target.watched].some((path) => changes.has(path))) this.results({ ...target }, judge)
+          this.compare(target, changes, judge, (path, document, way) => note(path, document, way, target.id))
+          for (const path of judge.known.keys()) target.watched.add(path)
+        } catch (error) {
+          this.end(target.id, error)
+        }
+      }
+      if (!news.size) return
+      for (const [path, { document, ...one }] of news) {
+        const joined = one.joined.filter((id) => this.targets.has(id))
+        const left = one.left.filter((id) => this.targets.has(id))
+        if (joined.length || left.length) this.tell(path, { document, joined, left }, judge)
+      }
+      this.send({ targetChange: this.host.stamp() })
+    } catch (error) {
+      this.fail(error)
+    }
+  }
+
+  private compare(
+    target: Target,
+    changes: Map<string, Change>,
+    judge: Judge,
+    note: (path: string, document: StoredDocument | null, way: 'joined' | 'left') => void,
+  ) {
+    const { store } = this.host
+    const { path: single, query, members } = target
+    if (!query) {
+      const change = changes.get(single!)
+      if (!change) return
+      judge.checkRead(single!, change.after)
+      note(single!, change.after, change.after ? 'joined' : 'left')
+    } else if (members) {
+      const touched = [...changes.values()].some(
+        ({ path, after }) => members.has(path) || (after && store.matches(query, after)),
+      )
+      if (!touched) return
+      const results = this.results(target, judge)
+      for (const document of results)
+        if (members.get(document.path) !== document.updated) note(document.path, document, 'joined')
+      for (const path of members.keys()) if (!target.members!.has(path)) note(path, store.read(path), 'left')
+    } else {
+      for (const { path, before, after } of changes.values())
+        if (after && store.matches(query, after)) {
+          judge.checkRead(path, after)
+          note(path, after, 'joined')
+        } else if (before && store.matches(query, before)) note(path, after, 'left')
+    }
+  }
+
+  /** The whole set of data was replaced. */
+  refresh() {
+    try {
+      for (const target of this.targets.values())
+        try {
+          this.fill(target, this.judge(), true)
+          const stamp = this.host.stamp()
+          this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...stamp } })
+        } catch (error) {
+          this.end(target.id, error)
+        }
+      this.send({ targetChange: this.host.stamp() })
+    } catch (error) {
+      this.fail(error)
+    }
+  }
+}
+
+class Writing implements Stream {
+  private count = 0
+  private closed = false
+
+  constructor(
+    private readonly host: Documents,
+    private readonly token: string | null,
+    private readonly send: Send,
+  ) {}
+
+  close() {
+    this.closed = true
+  }
+
+  receive(message: Message) {
+    if (this.closed) return // what follows a refused write is sent again, on a new stream
+    const streamToken = Buffer.from(String(++this.count)).toString('base64')
+    try {
+      if (!message.writes) {
+        this.host.caller(this.token)
+        this.send({ streamId: 's1', streamToken })
+        return
+      }
+      const { time, writeResults } = this.host.commit(message.writes as Write[], this.token)
+      this.send({ streamToken, writeResults, commitTime: timeText(time) })
+    } catch (error) {
+      const { code, status, message: text } = explain(error)
+      this.send({ error: { code, status, message: text } })
+      this.close()
+    }
+  }
+}
+
+export class Documents {
+  private readonly listening = new Set<Listen>()
+  private readonly stop: () => void
+  private changes = new Map<string, Change>()
+
+  constructor(
+    readonly store: Store,
+    readonly access: Access,
+  ) {
+    this.stop = store.onCommit(({ changes }) => {
+      if (!this.listening.size) return
+      if (!this.changes.size) setImmediate(() => this.flush())
+      for (const { path, before, after } of changes) {
+        const earlier = this.changes.get(path)
+        // What came and went within one turn is still told: the page that wrote it waits for that.
+        this.changes.set(path, { path, before: earlier?.before ?? before, after })
+      }
+    })
+  }
+
+  /** Who the token stands for; nobody without one. A token that is not good any more is an error. */
+  caller(token: string | null): Caller | null {
+    const caller = token ? this.access.verify(token) : null
+    if (token && !caller) throw new StoreError('UNAUTHENTICATED', 'The token is not valid')
+    return caller
+  }
+
+  /** Tells the listeners what happened since the last time. */
+  flush() {
+    const { changes } = this
+    if (!changes.size) return
+    this.changes = new Map()
+    for (const one of this.listening) one.changed(changes)
+  }
+
+  /** The moment up to which a page knows everything, and the token to go on from there. */
+  stamp() {
+    const time = this.store.now()
+    return { resumeToken: Buffer.from(`${this.store.id} ${time}`).toString('base64'), readTime: timeText(time) }
+  }
+
+  /** The time in a token; null if it belongs to other data. */
+  since(token: string): number | null {
+    const [id, time] = Buffer.from(token, 'base64').toString().split(' ')
+    return id === this.store.id && Number.isSafeInteger(Number(time)) ? Number(time) : null
+  }
+
+  listen(token: string | null, send: Send): Stream {
+    const stream = new Listen(this, token, send)
+    this.listening.add(stream)
+    return stream
+  }
+
+  forget(stream: Listen) {
+    this.listening.delete(stream)
+  }
+
+  write(token: string | null, send: Send): Stream {
+    return new Writing(this, token, send)
+  }
+
+  commit(writes: Write[], token: string | null): Commit {
+    checkRequest(writes)
+    const judge = this.access.judge(this.caller(token))
+    return this.store.commit(writes, (changes) => judge.checkWrites(changes))
+  }
+
+  /** After the store was cleared or filled anew: pages drop what they have. */
+  refresh() {
+    this.changes.clear()
+    for (const one of this.listening) one.refresh()
+  }
+
+  /** Calls that are answered once. `parent` is the document under which a query looks, '' at the top. */
+  call(method: string, database: string, parent: string, body: Message, token: string | null): unknown {
+    const { store } = this
+    const root = `${database}/documents/`
+    const judge = this.access.judge(this.caller(token))
+    switch (method) {
+      case 'commit': {
+        const { time, writeResults } = this.commit((body.writes ?? []) as Write[], token)
+        return { writeResults, commitTime: timeText(time) }
+      }
+      case 'batchGet':
+        return ((body.documents ?? []) as string[]).map((name) => {
+          const path = documentPath(name)
+          const document = store.read(path)
+          judge.checkRead(path, document)
+          const answer = document ? { found: toMessage(document, root) } : { missing: root + path }
+          return { ...answer, readTime: timeText(store.now()) }
+        })
+      case 'runQuery': {
+        const query = { parent, structuredQuery: body.structuredQuery as Message }
+        const results = store.run(query)
+        judge.checkQuery(query, results)
+        const readTime = timeText(store.now())
+        if (!results.length) return [{ readTime }]
+        return results.map((document) => ({ document: toMessage(document, root), readTime }))
+      }
+      case 'runAggregationQuery': {
+        const { structuredQuery, aggregations } = body.structuredAggregationQuery as Record<string, never>
+        const query = { parent, structuredQuery: structuredQuery as Message }
+        judge.checkQuery(query, store.run(query))
+        const aggregateFields = store.aggregate(query, aggregations as unknown as Message[])
+        return [{ result: { aggregateFields }, readTime: timeText(store.now()) }]
+      }
+    }
+    throw new StoreError('UNIMPLEMENTED', `Unknown method: ${method}`)
+  }
+
+  close() {
+    this.stop()
+    for (const one of this.listening) one.close()
+  }
+}
+

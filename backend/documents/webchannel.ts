@@ -1,0 +1,186 @@
+// The transport of the pages' document streams: each stream is a channel of numbered arrays over plain requests.
+// Bodies are `LENGTH\nJSON`, with the length in UTF-16 units.
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { readBody } from '#backend/http'
+import type { Documents, Message, Send, Stream } from './streams'
+
+/** How long a channel waits for its page after the connection broke; then it is freed. Milliseconds. */
+const patience = 60_000
+const keepAlive = 30_000
+/** Characters of one chunk, and of one answer, after which the page is asked to come back for more. */
+const largestChunk = 1 << 18
+const largestAnswer = 1 << 23
+const largestBody = 1 << 26
+
+const framed = (text: string) => `${text.length}\n${text}`
+
+class Channel {
+  readonly id = randomBytes(12).toString('base64url')
+  stream!: Stream
+  /** Arrays that the page has not acknowledged. */
+  private queue: [number: number, text: string][] = []
+  private last = 0
+  /** The last array that went into the present back channel. */
+  private written = 0
+  private size = 0
+  private back?: ServerResponse
+  private single = false
+  private flushing = false
+  /** How many messages of the page were heard. */
+  private heard = 0
+  private readonly noops = setInterval(() => {
+    if (this.back) this.push('["noop"]')
+  }, keepAlive - 5000)
+  private waiting?: ReturnType<typeof setTimeout>
+
+  constructor(private readonly closed: () => void) {
+    this.noops.unref()
+    this.wait()
+  }
+
+  readonly send: Send = (message) => this.push(`[${JSON.stringify(message)}]`)
+
+  private push(payload: string) {
+    const number = ++this.last
+    this.queue.push([number, `[${number},${payload}]`])
+    if (this.flushing) return
+    this.flushing = true
+    setImmediate(() => {
+      this.flushing = false
+      this.flush()
+    })
+  }
+
+  private flush() {
+    const { back } = this
+    if (!back) return
+    let chunk: string[] = []
+    let length = 0
+    const write = () => {
+      const text = framed(`[${chunk.join(',')}]`)
+      back.write(text)
+      this.size += text.length
+      chunk = []
+      length = 0
+    }
+    for (const [number, text] of this.queue) {
+      if (number <= this.written) continue
+      chunk.push(text)
+      this.written = number
+      if ((length += text.length) < largestChunk) continue
+      write()
+      if (this.single || this.size > largestAnswer) break
+    }
+    if (chunk.length) write()
+    if (this.size && (this.single || this.size > largestAnswer)) back.end()
+  }
+
+  private wait() {
+    clearTimeout(this.waiting)
+    this.waiting = setTimeout(() => this.close(), patience)
+    this.waiting.unref()
+  }
+
+  /** The page has everything up to this number. */
+  acknowledge(number: number) {
+    const at = this.queue.findIndex(([one]) => one > number)
+    this.queue = at < 0 ? [] : this.queue.slice(at)
+  }
+
+  hear(form: URLSearchParams) {
+    const from = Number(form.get('ofs') ?? 0)
+    for (let i = 0; i < Number(form.get('count') ?? 0); i++) {
+      const text = form.get(`req${i}___data__`)
+      if (from + i < this.heard || text === null) continue // a request may come twice
+      this.heard = from + i + 1
+      this.stream.receive(JSON.parse(text) as Message)
+    }
+    if (!this.back) this.wait()
+  }
+
+  attach(response: ServerResponse, single: boolean, acknowledged: number) {
+    this.back?.end()
+    clearTimeout(this.waiting)
+    this.back = response
+    this.single = single
+    this.size = 0
+    this.written = acknowledged
+    response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
+    response.flushHeaders()
+    response.once('close', () => {
+      if (this.back !== response) return
+      this.back = undefined
+      this.wait()
+    })
+    if (this.last > acknowledged) this.flush()
+    else this.push('["noop"]') // the page wants to see that answers come through at once
+  }
+
+  state() {
+    const waiting = this.queue.reduce((sum, [number, text]) => sum + (number > this.written ? text.length : 0), 0)
+    return [this.back ? 1 : 0, this.last, waiting]
+  }
+
+  close() {
+    clearTimeout(this.waiting)
+    clearInterval(this.noops)
+    this.stream.close()
+    this.back?.end()
+    this.closed()
+  }
+}
+
+/** `headers` holds what a page may not send as headers of such a request. */
+const bearer = (form: URLSearchParams) => /^authorization: *(.+)$/im.exec(form.get('headers') ?? '')?.[1]?.trim() ?? null
+
+export class Channels {
+  private readonly open = new Map<string, Channel>()
+
+  constructor(private readonly documents: Documents) {}
+
+  async handle(kind: 'Listen' | 'Write', request: IncomingMessage, response: ServerResponse, url: URL) {
+    const ask = url.searchParams
+    const id = ask.get('SID')
+    const answer = (value: unknown) => {
+      response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
+      response.end(framed(JSON.stringify(value)))
+    }
+    const form = new URLSearchParams(request.method === 'POST' ? (await readBody(request, largestBody)).toString() : '')
+
+    if (!id) {
+      const channel = new Channel(() => this.open.delete(channel.id))
+      this.open.set(channel.id, channel)
+      channel.stream =
+        kind === 'Listen'
+          ? this.documents.listen(bearer(form), channel.send)
+          : this.documents.write(bearer(form), channel.send)
+      response.setHeader('x-http-session-id', channel.id)
+      answer([[0, ['c', channel.id, '', 8, 12, keepAlive]]])
+      channel.hear(form)
+      return
+    }
+    const channel = this.open.get(id)
+    if (ask.get('TYPE') === 'terminate') {
+      channel?.close()
+      answer([])
+      return
+    }
+    if (!channel) {
+      response.writeHead(400, { 'content-type': 'text/plain' }).end('Unknown SID') // the page opens a new channel
+      return
+    }
+    const acknowledged = Number(ask.get('AID') ?? 0)
+    channel.acknowledge(acknowledged)
+    if (ask.get('RID') === 'rpc') {
+      channel.attach(response, ask.get('CI') === '1', acknowledged)
+    } else {
+      channel.hear(form)
+      answer(channel.state())
+    }
+  }
+
+  close() {
+    for (const channel of this.open.values()) channel.close()
+  }
+}

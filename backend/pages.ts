@@ -1,0 +1,102 @@
+// Serves the built pages from one folder: compressed once, kept for ever where the name carries a hash.
+import { readFile, stat } from 'node:fs/promises'
+import { extname, resolve, sep } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
+import type { Service } from './services'
+
+const types: Record<string, string> = {
+  html: 'text/html; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  mjs: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  geojson: 'application/geo+json; charset=utf-8',
+  webmanifest: 'application/manifest+json; charset=utf-8',
+  svg: 'image/svg+xml',
+  txt: 'text/plain; charset=utf-8',
+  wasm: 'application/wasm',
+  pdf: 'application/pdf',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  webp: 'image/webp',
+  ico: 'image/x-icon',
+  woff2: 'font/woff2',
+  woff: 'font/woff',
+  ttf: 'font/ttf',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+}
+const compressible = /^(text|application\/(json|geo|manifest|wasm)|image\/svg|font\/ttf)/
+
+const squeeze = {
+  br: (bytes: Buffer) => promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 8 } }),
+  gzip: (bytes: Buffer) => promisify(gzip)(bytes),
+}
+
+interface Page {
+  type: string
+  etag: string
+  bytes: Buffer
+  packed: Partial<Record<'br' | 'gzip', Promise<Buffer>>>
+}
+
+export function servePages(folder: string): Service {
+  const root = resolve(folder)
+  const pages = new Map<string, Page>()
+
+  async function find(path: string): Promise<Page | null> {
+    const file = resolve(root, `.${path.endsWith('/') ? `${path}index.html` : path}`)
+    if (!file.startsWith(root + sep) || file.includes('\0')) return null
+    for (const name of extname(file) ? [file] : [`${file}.html`, file]) {
+      const found = await stat(name).catch(() => null)
+      if (!found?.isFile()) continue
+      const etag = `"${found.size.toString(36)}-${Math.floor(found.mtimeMs).toString(36)}"`
+      const known = pages.get(name)
+      if (known?.etag === etag) return known
+      const type = types[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream'
+      const page = { type, etag, bytes: await readFile(name), packed: {} }
+      pages.set(name, page)
+      return page
+    }
+    return null
+  }
+
+  return {
+    async handle(request, response, url) {
+      if (request.method !== 'GET' && request.method !== 'HEAD') return false
+      let path: string
+      try {
+        path = decodeURIComponent(url.pathname)
+      } catch {
+        return false
+      }
+      const page = await find(path)
+      if (!page) return false
+      const { type, etag, packed } = page
+      response.setHeader('content-type', type)
+      response.setHeader('x-content-type-options', 'nosniff')
+      response.setHeader('etag', etag)
+      response.setHeader(
+        'cache-control',
+        path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+      )
+      response.setHeader('vary', 'accept-encoding, origin')
+      if (request.headers['if-none-match'] === etag) {
+        response.writeHead(304).end()
+        return true
+      }
+      let { bytes } = page
+      const accepted = String(request.headers['accept-encoding'] ?? '')
+      const way = (['br', 'gzip'] as const).find((one) => new RegExp(`\\b${one}\\b`).test(accepted))
+      if (way && bytes.length > 1000 && compressible.test(type)) {
+        bytes = await (packed[way] ??= squeeze[way](bytes))
+        response.setHeader('content-encoding', way)
+      }
+      response.writeHead(200, { 'content-length': bytes.length })
+      response.end(request.method === 'HEAD' ? undefined : bytes)
+      return true
+    },
+  }
+}

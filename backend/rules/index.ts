@@ -1,0 +1,159 @@
+// Who may read and write which documents. Each field of work has a file in this folder that exports its `rules`;
+// they are gathered at the start. What no rule names is closed.
+import { readdirSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
+import { StoreError } from '#backend/documents/contract'
+import { fromFields } from '#backend/documents/plain'
+import type { Caller, Data } from '#backend/services'
+
+/** What a rule decides on. Predicates that several rules need stand in `./people`. */
+export interface Ask {
+  caller: Caller | null
+  id: string
+  /** Ids of the documents above, by the names in the rule's key: `categoryPersonnel/{uid}/private` gives `uid`. */
+  above: Record<string, string>
+  /** The document as it is; null when there is none. */
+  doc: Data | null
+  /** What a write makes of it; null for a deletion. Reads have none. */
+  next: Data | null
+  /** A document of the store, by its path. */
+  get: (path: string) => Data | null
+}
+
+export interface Rule {
+  read: (ask: Ask) => boolean
+  write: (ask: Ask) => boolean
+  /** Auditors write nowhere, whatever `write` says, except where this is set. */
+  auditorsToo?: boolean
+}
+
+/** By collection: `notes`, `categoryPersonnel/{uid}/private`. */
+export type Rules = Record<string, Rule>
+
+interface Entry {
+  rule: Rule
+  names: string[]
+}
+
+/** Loads every file of a folder of the back end, but not its index and its tests. */
+export async function loadFolder(folder: string): Promise<Record<string, unknown>[]> {
+  const files = readdirSync(folder).filter((name) => /^(?!index\.).*(?<!\.test)\.ts$/.test(name))
+  return Promise.all(
+    files.sort().map((name) => import(pathToFileURL(`${folder}/${name}`).href) as Promise<Record<string, unknown>>),
+  )
+}
+
+// Ids and their names become a star: `a/{x}/b`, `a/17/b`.
+const pattern = (collection: string) =>
+  collection
+    .split('/')
+    .map((part, i) => (i % 2 ? '*' : part))
+    .join('/')
+
+let loaded: Promise<Map<string, Entry>> | undefined
+
+async function load() {
+  const entries = new Map<string, Entry>()
+  for (const file of await loadFolder(import.meta.dirname))
+    for (const [collection, rule] of Object.entries((file.rules ?? {}) as Rules)) {
+      const key = pattern(collection)
+      if (entries.has(key)) throw new Error(`Two access rules for ${collection}`)
+      const names = collection.split('/').filter((_, i) => i % 2)
+      entries.set(key, { rule, names: names.map((name) => name.slice(1, -1)) })
+    }
+  return entries
+}
+
+const refused = (path: string) => new StoreError('PERMISSION_DENIED', `Missing or insufficient permissions: ${path}`)
+
+/** The rules, asked by one caller in one moment. */
+export class Judge {
+  /** The documents that decided, beside those that were asked for. */
+  readonly known = new Map<string, Data | null>()
+
+  constructor(
+    private readonly entries: Map<string, Entry>,
+    private readonly store: Store,
+    private readonly caller: Caller | null,
+  ) {}
+
+  private readonly get = (path: string): Data | null => {
+    let data = this.known.get(path)
+    if (data === undefined) {
+      let document: StoredDocument | null = null
+      try {
+        document = this.store.read(path)
+      } catch (error) {
+        if (!(error instanceof StoreError)) throw error // not a path: no such document
+      }
+      this.known.set(path, (data = document && fromFields(document.fields)))
+    }
+    return data
+  }
+
+  private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
+    const { caller, get } = this
+    const parts = path.split('/')
+    const id = parts.pop()!
+    const entry = this.entries.get(pattern(parts.join('/')))
+    if (!entry) return false
+    const { rule, names } = entry
+    if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
+    let doc: Data | null | undefined
+    let after: Data | null | undefined
+    try {
+      return rule[way]({
+        caller,
+        id,
+        above: Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!])),
+        // Many rules never look into the document.
+        get doc() {
+          return (doc ??= now && fromFields(now.fields))
+        },
+        get next() {
+          return (after ??= next && fromFields(next.fields))
+        },
+        get,
+      })
+    } catch (error) {
+      console.error(`The access rule of ${path} failed:`, error)
+      return false
+    }
+  }
+
+  private isAuditor() {
+    const role = this.caller && this.get(`categoryPersonnel/${this.caller.uid}`)?.role
+    return typeof role === 'string' && role.toLowerCase() === 'auditor'
+  }
+
+  mayRead(path: string, document: StoredDocument | null): boolean {
+    return this.ask('read', path, document, null)
+  }
+
+  /** One document that may not be read refuses the whole query. */
+  checkQuery({ parent, structuredQuery }: Query, results: StoredDocument[]) {
+    const from = (structuredQuery.from as { collectionId?: string; allDescendants?: boolean }[] | undefined)?.[0]
+    const collection = from?.collectionId ?? ''
+    const key = pattern(parent ? `${parent}/${collection}` : collection)
+    const open = from?.allDescendants
+      ? [...this.entries.keys()].some((one) => one.split('/').at(-1) === collection)
+      : this.entries.has(key)
+    if (!open) throw refused(key)
+    for (const document of results) if (!this.mayRead(document.path, document)) throw refused(key)
+  }
+
+  checkRead(path: string, document: StoredDocument | null) {
+    if (!this.mayRead(path, document)) throw refused(path)
+  }
+
+  checkWrites(changes: Change[]) {
+    for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
+  }
+}
+
+/** Gives a judge for each question; the rules are loaded once. */
+export async function openRules(store: Store): Promise<(caller: Caller | null) => Judge> {
+  const entries = await (loaded ??= load())
+  return (caller) => new Judge(entries, store, caller)
+}

@@ -1,0 +1,134 @@
+// The embedded back end: all services behind one port of this machine.
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Admin } from './documents/admin'
+import { serveDocuments } from './documents/http'
+import { openStore } from './documents/store'
+import { Documents } from './documents/streams'
+import { openFiles } from './files/index'
+import { sendJson } from './http'
+import { openIdentity, type IdentityOptions } from './identity/index'
+import { startJobs } from './jobs/index'
+import { openLive } from './live/index'
+import { servePages } from './pages'
+import { fileRules } from './rules/files'
+import { openRules } from './rules/index'
+import { liveRules } from './rules/live'
+import type { Backend, Service } from './services'
+
+export interface BackendOptions {
+  /** Absent: any free one. */
+  port?: number
+  /** Absent: everything in memory. */
+  dataDir?: string
+  /** The folder of the built pages, or what serves them in development. */
+  pages?: string | Service
+  /** Whether timed jobs run by themselves. */
+  timers?: boolean
+  identity?: Partial<IdentityOptions>
+}
+
+const exposed = [
+  'x-http-session-id',
+  ...['status', 'url', 'size-received', 'chunk-granularity', 'control-url', 'command', 'offset'].map(
+    (name) => `x-goog-upload-${name}`,
+  ),
+].join(', ')
+
+/** Pages may come from another port. Returns true when that was the whole question. */
+function allowOrigin(request: IncomingMessage, response: ServerResponse): boolean {
+  const { origin, 'access-control-request-headers': headers } = request.headers
+  if (!origin) return false
+  response.setHeader('access-control-allow-origin', origin)
+  response.setHeader('access-control-allow-credentials', 'true')
+  response.setHeader('access-control-expose-headers', exposed)
+  response.setHeader('vary', 'origin')
+  if (request.method !== 'OPTIONS') return false
+  response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE, HEAD')
+  if (headers) response.setHeader('access-control-allow-headers', headers)
+  response.setHeader('access-control-max-age', '7200')
+  response.writeHead(204).end()
+  return true
+}
+
+export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
+  const { port = 0, dataDir, pages, timers = !!dataDir } = options
+  if (dataDir) mkdirSync(dataDir, { recursive: true })
+  const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
+  const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
+
+  const store = openStore(file('documents.db'))
+  const documents = new Admin(store)
+  const get = (path: string) => documents.get(path)
+  const identity = openIdentity({ file: file('identity.db'), ...options.identity })
+  const { verify } = identity
+  const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
+  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
+  const streams = new Documents(store, { verify, judge: await openRules(store) })
+
+  const services: Service[] = [serveDocuments(streams), identity, files, live]
+
+  const server = createServer((request, response) => {
+    void answer(request, response)
+  })
+  server.requestTimeout = 0 // large files over slow lines
+  server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => socket.destroy())
+    const url = new URL(request.url ?? '/', 'http://localhost')
+    if (!services.some((service) => service.upgrade?.(request, socket, head, url))) socket.destroy()
+  })
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    try {
+      if (allowOrigin(request, response)) return
+      const url = new URL(request.url ?? '/', 'http://localhost')
+      for (const service of services) if (await service.handle?.(request, response, url)) return
+      sendJson(response, 404, { error: { code: 404, status: 'NOT_FOUND', message: 'Not found' } })
+    } catch (error) {
+      if (request.destroyed && !request.complete) return // the page has gone
+      console.error(`${request.method} ${request.url?.split('?')[0]}:`, error)
+      if (response.headersSent) response.destroy()
+      else sendJson(response, 500, { error: { code: 500, status: 'INTERNAL', message: 'Internal error' } })
+    }
+  }
+
+  const backend = {
+    documents,
+    store,
+    identity,
+    files,
+    live,
+    dataDir: dataDir ?? null,
+    async clear() {
+      store.clear()
+      identity.clear()
+      live.clear()
+      await files.clear()
+      streams.refresh()
+    },
+    async close() {
+      await jobs.close()
+      const closed = new Promise((done) => server.close(done))
+      for (const service of services) await service.close?.()
+      server.closeAllConnections()
+      await closed
+      store.close()
+      if (!dataDir) rmSync(folder, { recursive: true, force: true })
+    },
+  } as Backend
+
+  await new Promise<void>((done, fail) => {
+    server.once('error', fail)
+    server.listen(port, '127.0.0.1', done)
+  })
+  backend.port = (server.address() as AddressInfo).port
+  backend.url = `http://127.0.0.1:${backend.port}`
+  if (pages) services.push(typeof pages === 'string' ? servePages(pages) : pages)
+  const jobs = await startJobs(backend, timers)
+  backend.runJob = jobs.runJob
+  backend.settled = jobs.settled
+  return backend
+}
