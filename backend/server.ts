@@ -12,7 +12,7 @@ import { openFiles } from './files/index'
 import { sendJson } from './http'
 import { openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
-import { openLive } from './live/index'
+import { openLive, type LiveValues } from './live/index'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
 import { openRules } from './rules/index'
@@ -54,6 +54,14 @@ function allowOrigin(request: IncomingMessage, response: ServerResponse): boolea
   return true
 }
 
+function whenReady(open: () => LiveValues): LiveValues {
+  try {
+    return open()
+  } catch {
+    return { get: () => null, set() {}, clear() {} }
+  }
+}
+
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { port = 0, dataDir, pages, timers = !!dataDir } = options
   if (dataDir) mkdirSync(dataDir, { recursive: true })
@@ -66,7 +74,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const identity = openIdentity({ file: file('identity.db'), ...options.identity })
   const { verify } = identity
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
-  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
+  const live = whenReady(() => openLive({ file: file('live.db'), verify, rules: liveRules, get }))
   const streams = new Documents(store, { verify, judge: await openRules(store) })
 
   const services: Service[] = [serveDocuments(streams), identity, files, live]

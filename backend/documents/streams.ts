@@ -191,8 +191,7 @@ class Listen implements Stream {
     const results = this.results(target, judge)
     if (reset) this.send({ targetChange: { targetChangeType: 'RESET', targetIds: [target.id] } })
     for (const document of results) this.tell(document.path, { document, joined: [target.id], left: [] }, judge)
-    if (target.path && !results.length)
-      this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)
+    if (target.path && !results.length) this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)
   }
 
   /** Only what changed since then; false when that is not known. */
@@ -464,10 +463,13 @@ export class Documents {
         return results.map((document) => ({ document: toMessage(document, root), readTime }))
       }
       case 'runAggregationQuery': {
-        const { structuredQuery, aggregations } = body.structuredAggregationQuery as Record<string, never>
-        const query = { parent, structuredQuery: structuredQuery as Message }
+        const { structuredQuery, aggregations } = body.structuredAggregationQuery as {
+          structuredQuery: Message
+          aggregations: Message[]
+        }
+        const query = { parent, structuredQuery }
         judge.checkQuery(query, store.run(query))
-        const aggregateFields = store.aggregate(query, aggregations as unknown as Message[])
+        const aggregateFields = store.aggregate(query, aggregations)
         return [{ result: { aggregateFields }, readTime: timeText(store.now()) }]
       }
     }
@@ -479,4 +481,3 @@ export class Documents {
     for (const one of this.listening) one.close()
   }
 }
-

@@ -132,7 +132,8 @@ class Channel {
 }
 
 /** `headers` holds what a page may not send as headers of such a request. */
-const bearer = (form: URLSearchParams) => /^authorization: *(.+)$/im.exec(form.get('headers') ?? '')?.[1]?.trim() ?? null
+const bearer = (form: URLSearchParams) =>
+  /^authorization: *(.+)$/im.exec(form.get('headers') ?? '')?.[1]?.trim() ?? null
 
 export class Channels {
   private readonly open = new Map<string, Channel>()

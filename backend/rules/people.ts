@@ -1,4 +1,5 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
+import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 
@@ -30,4 +31,13 @@ export function isAdmin(ask: Asker) {
 export function partnerOf({ caller }: Asker) {
   const { userType, partnerId } = caller?.claims ?? {}
   return userType === 'partner' && typeof partnerId === 'string' ? partnerId : ''
+}
+
+/** Who is about: the document's id is the caller's account. */
+export const isOwn = ({ caller, id }: { caller: Caller | null; id: string }) => !!caller && caller.uid === id
+
+/** The names of the top-level fields that a write changes. */
+export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {
+  const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])
+  return [...names].filter((name) => !isDeepStrictEqual(doc?.[name], next?.[name]))
 }

@@ -1,0 +1,44 @@
+// `npm start` and `npm run dev`: the back end with the pages, on this machine only.
+import { createServer } from 'node:net'
+import { accounts, samplePassword, seed } from './seed/index'
+import { startBackend } from './server'
+
+const developing = process.argv.includes('--dev')
+
+const isFree = (port: number) =>
+  new Promise<boolean>((done) => {
+    const probe = createServer()
+    probe.once('error', () => done(false))
+    probe.listen(port, '127.0.0.1', () => probe.close(() => done(true)))
+  })
+
+/** In development the next port is free as well: it carries the signal to reload. */
+async function freePort() {
+  for (let port = 8080; ; port += 2) if ((await isFree(port)) && (!developing || (await isFree(port + 1)))) return port
+}
+
+async function main() {
+  const port = Number(process.env.PORT) || (await freePort())
+  const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
+  const backend = await startBackend({ port, dataDir: process.env.DATA_DIR || 'data', pages })
+  await seed(backend)
+
+  console.log(`\n  ${backend.url}\n`)
+  const password = samplePassword(backend)
+  console.log(`  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password}\n`)
+
+  let closing = false
+  const stop = () => {
+    if (closing) return
+    closing = true
+    setTimeout(() => process.exit(1), 5000).unref() // something hangs; what was confirmed is stored
+    void backend.close().then(() => process.exit(0))
+  }
+  process.on('SIGINT', stop)
+  process.on('SIGTERM', stop)
+}
+
+main().catch((error: NodeJS.ErrnoException) => {
+  console.error(error.code === 'EADDRINUSE' ? `Port ${process.env.PORT} is in use; choose another with PORT.` : error)
+  process.exit(1)
+})

@@ -1,0 +1,34 @@
+// The people of the company, their private data, sessions and rights.
+import type { Ask, Rules } from './index'
+import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
+
+/** What everybody keeps up to date about themselves. */
+const ownFields = new Set(
+  `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
+  emergencyContact photoUrl lastLogin lastLoginDevice updatedAt updatedBy`.split(/\s+/),
+)
+
+const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
+
+export const rules: Rules = {
+  categoryPersonnel: {
+    read: (ask) => isOwn(ask) || !!staff(ask),
+    // Rights are given by the server's functions only.
+    write: (ask) =>
+      isAdmin(ask)
+        ? !ask.next || !changed(ask).includes('appRolesCache')
+        : mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name)),
+  },
+  'categoryPersonnel/{uid}/private': {
+    read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
+    write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid),
+  },
+  users: { read: (ask) => isOwn(ask) || isAdmin(ask), write: isAdmin },
+  user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
+  roleDefinitions: catalog,
+  positionRoles: catalog,
+  categoryDepartments: catalog,
+  categoryPositions: catalog,
+  categoryTeams: catalog,
+  categoryFactories: catalog,
+}

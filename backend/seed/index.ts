@@ -1,0 +1,50 @@
+// The sample company that a new user finds.
+import { randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Backend } from '#backend/services'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { settings } from '#utils/settings'
+
+interface Sample extends Personnel {
+  claims?: Record<string, unknown>
+}
+
+/** One account for each kind of person. */
+export const accounts: Record<string, Sample> = {
+  admin: { hoTen: 'Lê Minh Quản', role: 'admin', employeeCode: 'NV0001' },
+  giamsat: { hoTen: 'Trần Thị Giám', role: 'auditor', employeeCode: 'NV0002' },
+  doitruong: { hoTen: 'Phạm Văn Đội', role: 'user', employeeCode: 'NV0003' },
+  sanxuat: { hoTen: 'Nguyễn Thị Ca', role: 'user', employeeCode: 'NV0004' },
+  kiemnghiem: { hoTen: 'Võ Thị Nghiệm', role: 'user', employeeCode: 'NV0005' },
+  vanphong: { hoTen: 'Đỗ Thị Văn', role: 'vpp', employeeCode: 'NV0006' },
+  doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
+}
+
+/** The password of the sample accounts: made at the first start and kept with the data. */
+export function samplePassword({ dataDir }: Backend): string {
+  if (process.env.SAMPLE_PASSWORD) return process.env.SAMPLE_PASSWORD
+  const file = dataDir && join(dataDir, 'sample-password')
+  if (file && existsSync(file)) return readFileSync(file, 'utf8').trim()
+  const password = randomBytes(9).toString('base64url')
+  if (file) writeFileSync(file, `${password}\n`, { mode: 0o600 })
+  return password
+}
+
+/** Fills what is empty; does nothing to data that people work with. */
+export async function seed(backend: Backend) {
+  if (backend.identity.listUsers().length) return
+  const password = samplePassword(backend)
+  for (const [username, { claims, ...person }] of Object.entries(accounts)) {
+    const email = `${username}@${settings.mailDomain}`
+    const { uid } = await backend.identity.createUser({
+      uid: username,
+      email,
+      password,
+      claims,
+      displayName: person.hoTen,
+    })
+    const record = { ...person, username, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
+    backend.documents.set(`${PERSONNEL}/${uid}`, record)
+  }
+}

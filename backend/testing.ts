@@ -1,0 +1,107 @@
+// A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
+import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { auth, connect } from '#utils/backend'
+import { db, enableNetwork, waitForPendingWrites } from '#utils/db'
+import { startBackend } from './server'
+import type { Backend } from './services'
+
+export interface Person extends Personnel {
+  uid?: string
+  claims?: Record<string, unknown>
+}
+
+const password = 'a test password'
+let started: Promise<Backend> | undefined
+
+/**
+ * Gives the test an empty back end with these documents, by path. The caller is an administrator called "tester", or
+ * who `as` says; with `as: null` nobody is signed in. It starts once per worker, and each call empties it.
+ */
+export async function withBackend(documents: Record<string, object> = {}, { as }: { as?: Person | null } = {}) {
+  started ??= start()
+  const backend = await started
+  await enableNetwork(db)
+  await waitForPendingWrites(db)
+  await backend.settled()
+
+  const { uid = 'tester', claims = {}, ...person } = as ?? {}
+  const email = `${uid}@test.example`
+  await backend.clear()
+  const record = { role: 'admin', name: uid, username: uid, email, status: 'active', ...person }
+  const paths = Object.entries(as === null ? documents : { [`${PERSONNEL}/${uid}`]: record, ...documents })
+  backend.documents.commit(paths.map(([path, data]) => ({ set: path, data: plain(data) as object })))
+  if (as === null) await signOut(auth)
+  else {
+    await backend.identity.createUser({ uid, email, password, claims })
+    await signInWithEmailAndPassword(auth, email, password)
+  }
+  return backend
+}
+
+async function start() {
+  const backend = await startBackend({ identity: { cheapHash: true } })
+  globalThis.XMLHttpRequest = Request as unknown as typeof XMLHttpRequest
+  connect(backend.url)
+  return backend
+}
+
+/** Times of the SDK become dates. */
+function plain(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(plain)
+  if (!value || typeof value !== 'object') return value
+  if ('toDate' in value) return (value as { toDate: () => Date }).toDate()
+  if (Object.getPrototypeOf(value) !== Object.prototype) return value
+  return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, plain(one)]))
+}
+
+/** What the SDK's transactions and counts need of a browser's request, on top of `fetch`. */
+class Request {
+  readyState = 0
+  status = 0
+  statusText = ''
+  responseText = ''
+  response: unknown = ''
+  responseType = ''
+  timeout = 0
+  withCredentials = false
+  onreadystatechange?: () => void
+  private method = 'GET'
+  private url = ''
+  private headers: Record<string, string> = {}
+  private received = new Headers()
+  private readonly control = new AbortController()
+
+  open(method: string, url: string) {
+    Object.assign(this, { method, url, readyState: 1 })
+  }
+  setRequestHeader(name: string, value: string) {
+    this.headers[name] = value
+  }
+  getResponseHeader(name: string) {
+    return this.received.get(name)
+  }
+  getAllResponseHeaders() {
+    return [...this.received].map(([name, value]) => `${name}: ${value}\r\n`).join('')
+  }
+  abort() {
+    this.control.abort()
+  }
+  send(body?: string) {
+    const { method, url, headers, control } = this
+    void fetch(url, { method, headers, body, signal: control.signal }).then(
+      async (response) => {
+        this.received = response.headers
+        this.responseText = await response.text()
+        this.response = this.responseText
+        this.status = response.status
+        this.done()
+      },
+      () => this.done(),
+    )
+  }
+  private done() {
+    this.readyState = 4
+    this.onreadystatechange?.()
+  }
+}
