@@ -1,7 +1,7 @@
 // A dialog form from a list of field descriptions: `const form = ModalForm.create('testForm', { fields, onSave })`,
 // then `form.open()` for a new record or `form.open(record)`.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { dayOf, type StoredDate } from '#utils/dates'
+import { completeTime, dayOf, type StoredDate } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
@@ -117,6 +117,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     if (field.type === 'checkbox') return input ? input.checked : !!start[field.key]
     const text = input?.value ?? textOf(start[field.key], field)
     if (field.type === 'date') return text || null
+    if (field.type === 'time') return completeTime(text)
     if (field.type !== 'number') return text
     // Untouched numbers stay as they are stored, also where the field shows fewer decimals.
     const stored = start[field.key]
@@ -135,7 +136,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
   function problemOf(field: FormField, all: Data) {
     const value = all[field.key]
     const missing = value === null || value === ''
-    if (missing && inputOf(field.key)?.value.trim()) return 'Không đọc được số này'
+    if (missing && inputOf(field.key)?.value.trim())
+      return field.type === 'time' ? 'Không đọc được giờ này' : 'Không đọc được số này'
     if (field.required && missing) return `${String(field.label ?? field.key)} là bắt buộc`
     if (missing) return ''
     if (field.type === 'number') {

@@ -60,7 +60,10 @@ export function numberField(field: NumberField) {
     ?disabled=${field.disabled}
     ?readonly=${field.readonly}
     .value=${unlessTyped(typedNumber(field.value, field))}
-    @change=${({ target }: Event) => field.change?.(settleNumber(target as HTMLInputElement, field))}
+    @change=${({ target }: Event) => {
+      const number = settleNumber(target as HTMLInputElement, field)
+      field.change?.(number)
+    }}
   />`
   return field.unit
     ? html`<div class="input-group">${input}<span class="input-group-text">${field.unit}</span></div>`

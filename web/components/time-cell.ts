@@ -47,5 +47,8 @@ export const timeField = (field: TimeField) =>
     ?readonly=${field.readonly}
     .value=${unlessTyped(field.value)}
     @input=${({ target }: Event) => shapeTime(target as HTMLInputElement)}
-    @change=${({ target }: Event) => field.change?.(settleTime(target as HTMLInputElement))}
+    @change=${({ target }: Event) => {
+      const time = settleTime(target as HTMLInputElement)
+      field.change?.(time)
+    }}
   />`

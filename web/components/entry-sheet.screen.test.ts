@@ -1,0 +1,73 @@
+import { html } from 'lit-html'
+import { expect, test } from 'vitest'
+import { entrySheet, rowKeys, sheetKeys } from './entry-sheet'
+import { drawNow, forget, show } from './screens'
+
+const at = (label: string) => document.querySelector<HTMLInputElement>(`[aria-label="${label}"]`)!
+const here = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.id
+const press = (key: string, shiftKey = false) =>
+  document.activeElement!.dispatchEvent(
+    new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }),
+  )
+function type(label: string, text: string, leave = true) {
+  at(label).value = text
+  at(label).setSelectionRange(text.length, text.length)
+  at(label).dispatchEvent(new Event('input', { bubbles: true }))
+  if (leave) at(label).dispatchEvent(new Event('change', { bubbles: true }))
+}
+
+test('keys move between the cells that can be filled; typed cells stay until they are saved', () => {
+  document.body.innerHTML = '<div id="sheet"></div>'
+  const rows = [1, 2, 3].map((id) => ({ id: String(id), time: '06:05', drc: 30 as number | null }))
+  const sheet = entrySheet()
+  show(
+    'sheet',
+    () =>
+      html`<table @keydown=${sheetKeys}>
+        ${rows.map(
+          ({ id, time, drc }) =>
+            html`<tr>
+              <th>${id}</th>
+              ${sheet.cell(id, 'time', time, { kind: 'time', label: `t${id}`, readonly: id === '2' })}
+              ${sheet.cell(id, 'drc', drc, { kind: 'number', decimals: 1, label: `d${id}` })}
+            </tr>`,
+        )}
+      </table>`,
+  )
+  const path = (start: string, ...keys: string[]) => {
+    at(start).focus()
+    at(start).select()
+    return keys.map((key) => (press(key.replace('^', ''), key.startsWith('^')), here()))
+  }
+  expect(path('t1', 'Enter', 'Enter', '^Enter')).toEqual(['t3', 't3', 't1'])
+  expect(path('t1', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab')).toEqual(['d1', 'd2', 't3', 'd3', 'd3'])
+  expect(path('d2', '^Tab', 'ArrowDown', 'ArrowRight', 'ArrowLeft')).toEqual(['d1', 'd2', 't3', 'd2'])
+
+  type('d1', '31,25')
+  type('d2', '')
+  type('d3', 'abc')
+  type('t1', '730', false)
+  drawNow()
+  expect(['d1', 'd3', 't1'].map((label) => at(label).value)).toEqual(['31,3', 'abc', '07:30'])
+  expect([sheet.count, sheet.wrong]).toEqual([4, 1])
+  const sent = sheet.changes()
+  expect(Object.fromEntries(sent)).toEqual({ 1: { drc: 31.3, time: '07:30' }, 2: { drc: null } })
+  type('d1', '32') // meanwhile
+  Object.assign(rows[0]!, { time: '07:30', drc: 31.3 })
+  sheet.saved(sent)
+  expect(Object.fromEntries(sheet.changes())).toEqual({ 1: { drc: 32 } })
+  forget('sheet')
+})
+
+test('fields with ids: rows that are hidden or have none are passed over', () => {
+  document.body.innerHTML = `<table><tr><td><input id="n_1"></td></tr><tr hidden><td><input id="n_2"></td></tr>
+    <tr><td><input id="other"></td></tr><tr><td><input id="n_4"></td></tr></table>`
+  const keys = rowKeys('n_')
+  const go = (key: string) => {
+    const field = document.activeElement as HTMLElement
+    keys(new KeyboardEvent('keydown', { key, cancelable: true }), field)
+    return here()
+  }
+  document.getElementById('n_1')!.focus()
+  expect(['ArrowUp', 'Enter', 'ArrowDown', 'ArrowUp'].map(go)).toEqual(['n_1', 'n_4', 'n_4', 'n_1'])
+})
