@@ -334,6 +334,8 @@ const backdrop = ({ level }: Open) =>
   ></div>`
 
 function open(dialog: Open, view: () => unknown) {
+  document.addEventListener('keydown', escape)
+  document.addEventListener('focusin', hold)
   placeBeside('dialogs').append(dialog.element)
   stack.push(dialog)
   show(dialog.element.id, view)
@@ -377,18 +379,18 @@ function focusIn({ element }: Open) {
 }
 
 // A menu or a list inside a dialog that takes Esc for itself says `preventDefault()`.
-document.addEventListener('keydown', (event) => {
+function escape(event: KeyboardEvent) {
   const top = stack.at(-1)
   if (event.key !== 'Escape' || !top || event.defaultPrevented || event.isComposing) return
   event.preventDefault()
   void top.leave()
-})
+}
 
 // Browsers before Chrome 102 do not know `inert`.
-document.addEventListener('focusin', ({ target }) => {
+function hold({ target }: Event) {
   const top = stack.at(-1)
   if (top && (target as Element).closest('#page, #dialogs') && !top.element.contains(target as Node)) focusIn(top)
-})
+}
 
 publish({ showConfirm, showAlert })
 declare module '#utils/modules' {

@@ -2,11 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from './screens'
 
-addEventListener('online', redraw)
-addEventListener('offline', redraw)
-
 /** Directly under the top bar; nothing while there is a network and nothing waits. `see` opens the list. */
 export function offlineBar(waiting = 0, { thing = 'phiếu', see }: { thing?: string; see?: () => void } = {}) {
+  addEventListener('online', redraw) // once: the same listener is not added twice
+  addEventListener('offline', redraw)
   if (navigator.onLine && !waiting) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
   const text = navigator.onLine ? `Đang gửi. Còn ${rest}` : rest ? `Mất mạng. ${rest}` : 'Mất mạng. Vẫn làm việc được'

@@ -20,7 +20,7 @@ export function forget(id: string) {
 
 /** Draws all views that can be seen, once, in the next frame. Who shows a hidden part again says it too. */
 export function redraw() {
-  planned ||= requestAnimationFrame(drawNow)
+  if (views.size) planned ||= requestAnimationFrame(drawNow)
 }
 
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */

@@ -48,6 +48,7 @@ function close(toast: Toast) {
 
 // Drawn by itself: a message must also show when a view of the page fails, and redraws nothing else.
 function draw() {
+  if (typeof document === 'undefined') return // rules that run on the server
   const place = placeBeside('toasts')
   place.className = 'k-toasts'
   place.setAttribute('aria-live', 'polite')

@@ -24,4 +24,9 @@ export const settings = {
   region: { south: 8, north: 24, west: 100, east: 110 },
   /** A point over the plantations: where maps open, and the weather is asked for, without any better place. */
   centre: { lat: 11.21, lng: 106.78 },
+  /** Where map pictures come from; the maps work without them, on a plain ground. */
+  mapTiles: {
+    street: 'https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png',
+    satellite: 'https://server.arcgisonline.com/ArcGIS/rest/services/World_Imagery/MapServer/tile/{z}/{y}/{x}',
+  },
 } as const

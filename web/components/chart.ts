@@ -1,0 +1,128 @@
+// Charts in the house's colours. The drawing library is loaded with the first one.
+import type { Chart, ChartConfiguration, ChartDataset, ChartType } from 'chart.js'
+import { html, noChange, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive, type ElementPart } from 'lit-html/directive.js'
+
+/** Any chart: its kind, data, options and plug-ins as chart.js takes them. */
+export type ChartConfig = ChartConfiguration<ChartType, unknown[], unknown>
+
+export interface ChartBox {
+  /** What the chart shows, in words, for those who cannot see it. */
+  label: string
+  /** Element id of the canvas. */
+  id?: string
+  height?: string
+}
+
+/** A chart in a view: drawn again only when its figures or options differ. */
+export const chart = (config: ChartConfig, { label, id, height = '17rem' }: ChartBox) =>
+  html`<div class="k-chart" style="height:${height}">
+    <canvas id=${id ?? nothing} role="img" aria-label=${label} ${drawn(config)}></canvas>
+  </div>`
+
+let library: Promise<typeof Chart> | undefined
+
+export function loadCharts() {
+  library ??= load().catch((error) => {
+    library = undefined
+    throw error
+  })
+  return library
+}
+
+async function load() {
+  const [{ default: Chart }, { default: annotations }] = await Promise.all([
+    import('chart.js/auto'),
+    import('chartjs-plugin-annotation'),
+  ])
+  Chart.register(annotations)
+  const look = getComputedStyle(document.body)
+  const { defaults } = Chart
+  defaults.font.family = look.fontFamily
+  defaults.font.size = 14
+  defaults.color = look.getPropertyValue('--k-quiet') || '#4a584f'
+  defaults.borderColor = look.getPropertyValue('--k-line') || '#d3dcd6'
+  defaults.locale = 'vi-VN'
+  defaults.maintainAspectRatio = false
+  defaults.animation = false
+  defaults.plugins.legend.position = 'bottom'
+  defaults.plugins.legend.labels.boxWidth = 20
+  return Chart
+}
+
+/** Draws on a canvas of the page, in the place of the chart that was there. */
+export async function drawChart(canvas: HTMLCanvasElement | string, config: ChartConfig): Promise<Chart | undefined> {
+  const Chart = await loadCharts()
+  const place = typeof canvas === 'string' ? document.getElementById(canvas) : canvas
+  if (!place?.isConnected) return
+  Chart.getChart(place as HTMLCanvasElement)?.destroy()
+  return new Chart(place as HTMLCanvasElement, painted(config) as ChartConfiguration)
+}
+
+const round = new Set(['pie', 'doughnut', 'polarArea'])
+
+/** Series without a colour of their own take the house's, in their order. */
+function painted(config: ChartConfig): ChartConfig {
+  const look = getComputedStyle(document.body)
+  const colours = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6'].map((name) =>
+    look.getPropertyValue(name),
+  )
+  const datasets = config.data.datasets.map((series, at) => {
+    const colour = colours[at % 6]
+    const pieces = round.has(series.type ?? ('type' in config ? config.type : ''))
+    const line = series.borderColor ?? colour
+    const own = pieces
+      ? { backgroundColor: series.data.map((_, piece) => colours[piece % 6]) }
+      : {
+          backgroundColor: series.type === 'line' ? line : colour,
+          borderColor: colour,
+          order: series.type === 'line' ? 0 : 1,
+        }
+    return { ...own, ...series } as ChartDataset<ChartType, unknown[]>
+  })
+  return { ...config, data: { ...config.data, datasets } }
+}
+
+class Drawn extends AsyncDirective {
+  private canvas: HTMLCanvasElement | undefined
+  private config: ChartConfig | undefined
+  private text = ''
+
+  render(_config: ChartConfig) {
+    return noChange
+  }
+
+  override update({ element }: ElementPart, [config]: [ChartConfig]) {
+    const text = JSON.stringify([config.data, 'type' in config && config.type, config.options])
+    this.canvas = element as HTMLCanvasElement
+    this.config = config
+    if (text === this.text) return noChange
+    this.text = text
+    queueMicrotask(() => void this.draw())
+    return noChange
+  }
+
+  private async draw() {
+    const box = this.canvas!.parentElement
+    try {
+      await loadCharts()
+      if (this.isConnected) await drawChart(this.canvas!, this.config!) // the latest, not the one that began to load
+      box?.removeAttribute('data-failed')
+    } catch (error) {
+      console.error(error)
+      this.text = '' // the next redraw tries again
+      box?.setAttribute('data-failed', '✕ Không vẽ được biểu đồ. Kiểm tra mạng.')
+    }
+  }
+
+  override disconnected() {
+    this.text = ''
+    void library?.then((Chart) => Chart.getChart(this.canvas!)?.destroy())
+  }
+
+  override reconnected() {
+    void this.draw()
+  }
+}
+const drawn = directive(Drawn)

@@ -1,0 +1,65 @@
+// Two dates that stay in order, with buttons for the usual ranges.
+import { html, nothing } from 'lit-html'
+import { addDays, addMonths, monthOf, monthRange, today } from '#utils/dates'
+import { dateField } from './date-field'
+
+export interface DateRange {
+  from: string
+  to: string
+}
+/** A label, and the range that it stands for on a given day. */
+export type Preset = readonly [label: string, range: (today: string) => DateRange]
+
+export const presets = {
+  today: ['Hôm nay', (day) => ({ from: day, to: day })],
+  yesterday: ['Hôm qua', (day) => ({ from: addDays(day, -1), to: addDays(day, -1) })],
+  week: ['7 ngày', (day) => ({ from: addDays(day, -6), to: day })],
+  days30: ['30 ngày', (day) => ({ from: addDays(day, -29), to: day })],
+  month: ['Tháng này', (day) => ({ from: monthRange(day).from, to: day })],
+  lastMonth: ['Tháng trước', (day) => monthRange(addMonths(monthOf(day), -1))],
+  year: ['Năm nay', (day) => ({ from: `${day.slice(0, 4)}-01-01`, to: day })],
+} satisfies Record<string, Preset>
+
+export interface DateRangeOptions extends DateRange {
+  change: (range: DateRange) => void
+  label?: string
+  /** Ids of the two fields. */
+  fromId?: string
+  toId?: string
+  presets?: readonly Preset[]
+  max?: string
+}
+
+export function dateRange(options: DateRangeOptions) {
+  const { from, to, change, label = 'Từ ngày – đến ngày', fromId = 'from', toId = 'to', max } = options
+  const buttons = options.presets ?? [presets.today, presets.week, presets.month]
+  const now = today()
+  // The other end follows a date that passes it; an emptied one stays open.
+  const start = (value: string) => change({ from: value, to: to && value > to ? value : to })
+  const end = (value: string) => change({ from: value && value < from ? value : from, to: value })
+  return html`<div>
+      <label class="form-label" for=${fromId}>${label}</label>
+      <div class="d-flex align-items-center gap-1">
+        ${dateField({ id: fromId, value: from, change: start, max })} –
+        ${dateField({ id: toId, value: to, change: end, max, label: 'Đến ngày' })}
+      </div>
+    </div>
+    ${
+      buttons.length
+        ? html`<div class="btn-group" role="group" aria-label="Chọn nhanh">
+            ${buttons.map(([text, range]) => {
+              const wanted = range(now)
+              const chosen = wanted.from === from && wanted.to === to
+              return html`<button
+                type="button"
+                class=${chosen ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+                aria-pressed=${chosen}
+                @click=${() => change(wanted)}
+              >
+                ${text}
+              </button>`
+            })}
+          </div>`
+        : nothing
+    }`
+}

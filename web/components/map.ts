@@ -1,0 +1,195 @@
+// A map with its base layers and the outlines of lots. Only the pictures below come from the network.
+import type * as Leaflet from 'leaflet'
+import { html, render } from 'lit-html'
+import { partsOf, type Outline, type Point } from '#utils/geo'
+import { escapeHtml } from '#utils/html'
+import { settings } from '#utils/settings'
+
+export type Base = 'satellite' | 'osm' | 'hybrid'
+
+export interface MapHolder {
+  L: typeof Leaflet
+  /** For layers of one's own. */
+  map: Leaflet.Map
+  readonly base: Base
+  /** Shows one base layer alone. */
+  showBase: (base: Base) => void
+  drawLots: <Lot extends { geometry?: Outline | null }>(lots: readonly Lot[], look: LotLook<Lot>) => LotLayer<Lot>
+  /** The box has another size, or can be seen again. */
+  measure: () => void
+  remove: () => void
+}
+
+export interface LotLook<Lot> {
+  /** Fill and line; asked again by `restyle`. */
+  style: (lot: Lot) => Leaflet.PathOptions
+  label?: (lot: Lot) => string
+  /** The zoom from which labels show. */
+  labelFrom?: number
+  onClick?: (lot: Lot, at: Point) => void
+  /** A lit template; drawn when the lot is pressed. */
+  popup?: (lot: Lot) => unknown
+}
+
+export interface LotLayer<Lot> {
+  group: Leaflet.FeatureGroup
+  /** The outline of a lot; lots without one are missing. */
+  paths: Map<Lot, Leaflet.Polygon>
+  restyle: () => void
+  /** Brings these lots, or all, into view; false when there are none. */
+  fit: (wanted?: (lot: Lot) => boolean, maxZoom?: number) => boolean
+  remove: () => void
+}
+
+let library: Promise<typeof Leaflet> | undefined
+
+export function loadMaps() {
+  library ??= load().catch((error) => {
+    library = undefined
+    throw error
+  })
+  return library
+}
+
+async function load() {
+  const [{ default: L }, icon, icon2, shadow] = await Promise.all([
+    import('leaflet'),
+    import('leaflet/dist/images/marker-icon.png'),
+    import('leaflet/dist/images/marker-icon-2x.png'),
+    import('leaflet/dist/images/marker-shadow.png'),
+    import('leaflet/dist/leaflet.css'),
+  ])
+  delete (L.Icon.Default.prototype as { _getIconUrl?: unknown })._getIconUrl // it looks for the pictures beside its style sheet
+  L.Icon.Default.mergeOptions({ iconUrl: icon.default, iconRetinaUrl: icon2.default, shadowUrl: shadow.default })
+  return L
+}
+
+export interface MapOptions {
+  base?: Base
+  centre?: Point
+  zoom?: number
+}
+
+/** Opens a map in an element with a height: `<div ${mount((box) => { void openMap(box).then(…) })}></div>`. */
+export async function openMap(box: HTMLElement, options: MapOptions = {}): Promise<MapHolder> {
+  const L = await loadMaps()
+  const { street, satellite } = settings.mapTiles
+  box.classList.add('k-leaflet')
+  const map = L.map(box, { preferCanvas: true, zoomControl: false, maxZoom: 19 })
+  map.attributionControl.setPrefix(false)
+  const zoom = L.control.zoom({ zoomInTitle: 'Phóng to', zoomOutTitle: 'Thu nhỏ' }).addTo(map)
+  zoom.getContainer()?.classList.add('k-map-zoom')
+  map.setView(options.centre ?? settings.centre, options.zoom ?? 12)
+  const layer = (address: string, credit: string, opacity = 1) =>
+    L.tileLayer(address, { maxZoom: 19, attribution: credit, opacity })
+  const photos = layer(satellite, '© Esri')
+  const bases: Record<Base, Leaflet.Layer[]> = {
+    satellite: [photos],
+    osm: [layer(street, '© OpenStreetMap')],
+    hybrid: [photos, layer(street, '© OpenStreetMap', 0.3)],
+  }
+  let base: Base = options.base ?? 'satellite'
+  const showBase = (wanted: Base) => {
+    for (const old of bases[base]) old.remove()
+    base = wanted
+    for (const one of bases[base]) one.addTo(map)
+  }
+  showBase(base)
+  const resized = new ResizeObserver(() => map.invalidateSize({ pan: false }))
+  resized.observe(box)
+  return {
+    L,
+    map,
+    get base() {
+      return base
+    },
+    showBase,
+    drawLots: (lots, look) => drawLots(L, map, lots, look),
+    measure: () => map.invalidateSize(),
+    remove() {
+      resized.disconnect()
+      map.remove()
+    },
+  }
+}
+
+function drawLots<Lot extends { geometry?: Outline | null }>(
+  L: typeof Leaflet,
+  map: Leaflet.Map,
+  lots: readonly Lot[],
+  { style, label, labelFrom = 15, onClick, popup }: LotLook<Lot>,
+): LotLayer<Lot> {
+  const group = L.featureGroup()
+  const paths = new Map<Lot, Leaflet.Polygon>()
+  for (const lot of lots) {
+    const corners = partsOf(lot.geometry).map((rings) =>
+      rings.map((ring) => ring.map(([lng, lat]) => [lat, lng] as Leaflet.LatLngTuple)),
+    )
+    if (!corners.length) continue
+    const path = L.polygon(corners, { weight: 1.2, color: '#2f4a39', fillOpacity: 0.65, ...style(lot) })
+    if (onClick) path.on('click', ({ latlng }) => onClick(lot, { lat: latlng.lat, lng: latlng.lng }))
+    if (popup) path.bindPopup(() => drawnPopup(popup(lot)))
+    paths.set(lot, path.addTo(group))
+  }
+  group.addTo(map)
+
+  // A thousand labels at once would stop a phone: only those in sight exist.
+  const name = () => {
+    const sight = map.getBounds()
+    const near = map.getZoom() >= labelFrom
+    for (const [lot, path] of paths) {
+      const wanted = near && sight.intersects(path.getBounds())
+      if (wanted === Boolean(path.getTooltip())) continue
+      if (!wanted) path.unbindTooltip()
+      else path.bindTooltip(escapeHtml(label!(lot)), { permanent: true, direction: 'center', className: 'k-lot' })
+    }
+  }
+  if (label) {
+    map.on('moveend', name)
+    name()
+  }
+  return {
+    group,
+    paths,
+    restyle: () => paths.forEach((path, lot) => path.setStyle(style(lot))),
+    fit(wanted = () => true, maxZoom = 17) {
+      const bounds = L.latLngBounds([])
+      for (const [lot, path] of paths) if (wanted(lot)) bounds.extend(path.getBounds())
+      if (bounds.isValid()) map.fitBounds(bounds, { padding: [24, 24], maxZoom })
+      return bounds.isValid()
+    },
+    remove() {
+      map.off('moveend', name)
+      group.remove()
+    },
+  }
+}
+
+function drawnPopup(content: unknown) {
+  const box = document.createElement('div')
+  render(content, box)
+  return box
+}
+
+const names: Record<Base, string> = { satellite: '🛰️ Vệ tinh', osm: '🗺️ Bản đồ', hybrid: '🧭 Kết hợp' }
+
+/** Buttons that choose the base layer. */
+export const baseButtons = (
+  shown: Base,
+  choose: (base: Base) => void,
+  offered: readonly Base[] = ['satellite', 'osm'],
+) =>
+  html`<div class="btn-group" role="group" aria-label="Nền bản đồ">
+    ${offered.map(
+      (base) =>
+        html`<button
+          type="button"
+          class=${base === shown ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+          aria-pressed=${base === shown}
+          data-layer=${base}
+          @click=${() => choose(base)}
+        >
+          ${names[base]}
+        </button>`,
+    )}
+  </div>`

@@ -1,0 +1,51 @@
+// Figure tiles: `tiles([{ label: '⚖️ Quy khô', value: 9862, unit: 'kg', rise: 4.2, note: 'so với hôm qua' }])`
+import { html, nothing } from 'lit-html'
+import { showNumber } from '#utils/numbers'
+
+export interface Tile {
+  label: unknown
+  /** A missing value shows a dash, never 0. */
+  value: number | string | null | undefined
+  decimals?: number
+  unit?: string
+  note?: unknown
+  /** Change in percent: the arrow is its direction. */
+  rise?: number | null
+  /** A rise is bad here (losses, faults). */
+  lessIsBetter?: boolean
+  /** Share of a plan in percent, as a bar. */
+  percent?: number
+  /** Element id of the figure. */
+  id?: string
+  onClick?: () => void
+}
+
+export const tiles = (all: readonly Tile[], label = 'Số liệu') =>
+  html`<section class="k-kpis" aria-label=${label}>
+    ${all.map((tile) =>
+      tile.onClick
+        ? html`<button type="button" class="k-kpi text-start" @click=${tile.onClick}>${inside(tile)}</button>`
+        : html`<div class="k-kpi">${inside(tile)}</div>`,
+    )}
+  </section>`
+
+function inside({ label, value, decimals, unit = '', note, rise, lessIsBetter = false, percent, id }: Tile) {
+  const figure = typeof value === 'number' ? showNumber(value, decimals) : value
+  const shown = figure === null || figure === undefined || figure === '' ? '–' : figure
+  const good = rise && rise > 0 !== lessIsBetter
+  return html`${label}<b id=${id ?? nothing}
+      >${shown}${unit && shown !== '–' ? html`<small>${unit === '%' ? '%' : ` ${unit}`}</small>` : nothing}</b
+    >${
+      rise
+        ? html`<span class="${rise > 0 ? 'k-up' : 'k-down'} ${good ? 'text-success' : 'text-danger'}"
+            >${showNumber(Math.abs(rise), 1)}%</span
+          > `
+        : nothing
+    }${note}${
+      percent === undefined
+        ? nothing
+        : html`<div class="progress mt-2" role="progressbar" aria-valuenow=${Math.round(percent)} aria-label=${label}>
+            <div class="progress-bar" style="width:${Math.max(0, Math.min(100, percent))}%"></div>
+          </div>`
+    }`
+}

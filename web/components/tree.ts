@@ -1,0 +1,81 @@
+// A tree that opens branch by branch: `tree({ nodes, open, chosen, pick, redraw })`. `open` holds the ids of the open
+// branches; it belongs to the screen.
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from './screens'
+
+export interface TreeNode {
+  id: string
+  label: unknown
+  /** At the right end: a count, a status, buttons. */
+  extra?: unknown
+  children?: readonly TreeNode[]
+}
+
+export interface Tree {
+  nodes: readonly TreeNode[]
+  open: Set<string>
+  chosen?: string | null
+  pick?: (id: string) => void
+  label?: string
+}
+
+export function tree({ nodes, open, chosen, pick, label = 'Cây' }: Tree) {
+  const turn = (id: string, wanted = !open.has(id)) => {
+    if (wanted) open.add(id)
+    else open.delete(id)
+    redraw()
+  }
+  const keys = (event: KeyboardEvent) => {
+    const rows = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('.k-node')]
+    const row = (event.target as Element).closest<HTMLElement>('.k-node')
+    if (!row) return
+    const at = rows.indexOf(row)
+    const { id = '', branch } = row.dataset
+    if (event.key === 'ArrowDown') rows[at + 1]?.focus()
+    else if (event.key === 'ArrowUp') rows[at - 1]?.focus()
+    else if (event.key === 'ArrowRight' && branch) turn(id, true)
+    else if (event.key === 'ArrowLeft' && open.has(id)) turn(id, false)
+    else if (event.key === 'ArrowLeft')
+      row.parentElement!.parentElement!.closest('li')?.querySelector<HTMLElement>('.k-node')?.focus()
+    else return
+    event.preventDefault()
+  }
+  const branch = (list: readonly TreeNode[], level: number): TemplateResult =>
+    html`<ul
+      class="k-tree"
+      role=${level ? 'group' : 'tree'}
+      aria-label=${level ? nothing : label}
+      @keydown=${level ? nothing : keys}
+    >
+      ${repeat(
+        list,
+        ({ id }) => id,
+        ({ id, label: text, extra, children }) => {
+          const parent = Boolean(children?.length)
+          const opened = parent && open.has(id)
+          return html`<li role="none">
+            <div class="k-branch" style="padding-left:${level * 1.4}rem">
+              <button
+                type="button"
+                class=${id === chosen ? 'k-node active' : 'k-node'}
+                role="treeitem"
+                data-id=${id}
+                data-branch=${parent ? '1' : nothing}
+                aria-expanded=${parent ? opened : nothing}
+                aria-selected=${id === chosen}
+                @click=${() => {
+                  if (parent && (!pick || id === chosen || !opened)) turn(id)
+                  pick?.(id)
+                }}
+              >
+                <span class="k-twig" aria-hidden="true">${parent ? (opened ? '▾' : '▸') : ''}</span>${text}</button
+              >${extra}
+            </div>
+            ${opened ? branch(children!, level + 1) : nothing}
+          </li>`
+        },
+      )}
+    </ul>`
+  return branch(nodes, 0)
+}
