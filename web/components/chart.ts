@@ -46,8 +46,17 @@ async function load() {
   defaults.locale = 'vi-VN'
   defaults.maintainAspectRatio = false
   defaults.animation = false
-  defaults.plugins.legend.position = 'bottom'
-  defaults.plugins.legend.labels.boxWidth = 20
+  const { legend } = defaults.plugins
+  const plain = legend.labels.generateLabels.bind(legend.labels)
+  legend.position = 'bottom'
+  // A line is a line in the legend too, and the series stand in their own order.
+  Object.assign(legend.labels, { usePointStyle: true, pointStyleWidth: 26 })
+  legend.labels.sort = (a, b) => (a.datasetIndex ?? 0) - (b.datasetIndex ?? 0)
+  legend.labels.generateLabels = (made) =>
+    plain(made).map((item) => {
+      const line = item.datasetIndex !== undefined && made.getDatasetMeta(item.datasetIndex).type === 'line'
+      return { ...item, pointStyle: line ? 'line' : 'rect' }
+    })
   return Chart
 }
 
