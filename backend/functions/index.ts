@@ -68,7 +68,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           body,
           signal: gone.signal,
         } as Call)
-        if (response.headersSent) response.end()
+        if (response.headersSent) response.end() // a stream of the function's own
         else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))
       } catch (error) {
         refuse(response, name, entry?.kind, error)

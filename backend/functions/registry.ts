@@ -1,7 +1,7 @@
 // Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
-import { isAdmin, mayWrite } from '#backend/rules/people'
+import { isAdmin, mayWrite, staff } from '#backend/rules/people'
 
 /** One call, as its function sees it. */
 export interface Call {
@@ -85,6 +85,11 @@ export class FunctionError extends Error {
 }
 
 const asker = ({ caller, backend }: OpenCall) => ({ caller, get: (path: string) => backend.documents.get(path) })
+
+/** An account alone is nobody: anybody can make one. */
+export function staffOnly(call: OpenCall) {
+  if (!staff(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản của bạn chưa được cấp quyền.')
+}
 
 export function adminsOnly(call: OpenCall) {
   if (!isAdmin(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản trị viên được làm việc này.')

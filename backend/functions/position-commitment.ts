@@ -1,0 +1,80 @@
+// People read the position notice and agree or not; each choice is a record of its own that stays as it is.
+import { createHash, randomInt } from 'node:crypto'
+import type { Backend } from '#backend/services'
+import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
+import { today } from '#utils/dates'
+import { callable, FunctionError, text } from './registry'
+import { tryPassword } from './sign-in'
+
+/** The company may put another notice, with a version of its own, into `appConfig/thongBaoDinhVi`. */
+const firstNotice: PositionNotice = {
+  phienBan: '2026-10-28',
+  tieuDe: 'Thông báo về việc ghi vị trí trong thời gian làm việc',
+  vanBan: `Công ty ghi vị trí điện thoại của người trực ca bảo vệ và người lái xe của Công ty, chỉ trong thời gian làm việc: từ lúc bắt đầu ca đến lúc kết thúc ca. Ngoài ca, ứng dụng không ghi vị trí.
+
+Mục đích: bảo đảm an toàn cho người làm việc một mình, điều hành ca trực và xe, xác nhận việc tuần tra. Vị trí không dùng vào việc khác.
+
+Dữ liệu gồm vị trí, thời điểm, độ chính xác và mức pin của điện thoại. Người phụ trách ca, điều hành xe và quản trị hệ thống được xem; Công ty không chuyển dữ liệu này cho bên ngoài, trừ khi pháp luật yêu cầu.
+
+Anh/chị có quyền đồng ý hoặc không đồng ý, xem lại các bản ghi xác nhận của mình, và đổi lựa chọn hoặc rút lại sự đồng ý bất cứ lúc nào. Người không đồng ý không bị ghi vị trí và được bố trí công việc khác phù hợp.`,
+}
+
+const noticeOf = ({ documents }: Backend) => documents.get<PositionNotice>('appConfig/thongBaoDinhVi') ?? firstNotice
+
+const recordsOf = (uid: string) => `positionCommitments/${uid}/records`
+
+const recordsFor = ({ documents }: Backend, uid: string) =>
+  documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
+
+const choice = (record: PositionRecord | undefined, notice: PositionNotice): PositionChoice | null =>
+  record
+    ? {
+        luaChon: record.luaChon,
+        hopLe: record.phienBan === notice.phienBan,
+        phienBan: record.phienBan,
+        luc: record.luc,
+        maBanGhi: record.ma,
+        hash: record.hash,
+      }
+    : null
+
+callable('camKetViTri', async ({ data, caller, backend }) => {
+  const notice = noticeOf(backend)
+  switch (data.thaoTac) {
+    case 'trangThai':
+      return { hienTai: choice(recordsFor(backend, caller.uid)[0], notice), noiDung: notice }
+    case 'banSao':
+      return { banGhi: recordsFor(backend, caller.uid) }
+    case 'ghiNhan':
+      break
+    default:
+      throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
+  }
+
+  const { luaChon, matKhau } = data
+  if (luaChon !== 'agree' && luaChon !== 'withdraw')
+    throw new FunctionError('INVALID_ARGUMENT', 'Chọn đồng ý hoặc không đồng ý.')
+  if (data.phienBan !== notice.phienBan)
+    throw new FunctionError('FAILED_PRECONDITION', 'Thông báo vừa có nội dung mới. Mở lại để đọc rồi xác nhận.')
+  if (typeof matKhau !== 'string' || !matKhau) throw new FunctionError('INVALID_ARGUMENT', 'Nhập mật khẩu để xác nhận.')
+  const attempt = await tryPassword(backend, caller.email ?? '', matKhau)
+  if (attempt.locked)
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Nhập sai mật khẩu quá nhiều lần. Chờ 15 phút rồi thử lại.')
+  if (!attempt.right) throw new FunctionError('PERMISSION_DENIED', 'Mật khẩu không đúng.')
+
+  const device = (data.thietBi ?? {}) as Record<string, unknown>
+  const [former] = recordsFor(backend, caller.uid)
+  const record: Omit<PositionRecord, 'hash'> = {
+    ma: `VT-${today().replaceAll('-', '')}-${String(randomInt(1_000_000)).padStart(6, '0')}`,
+    luaChon,
+    luc: new Date(Math.max(Date.now(), former ? Date.parse(former.luc) + 1 : 0)).toISOString(),
+    phienBan: notice.phienBan,
+    yKien: text(data.yKien, 1000) || undefined,
+    app: text(data.app, 100) || undefined,
+    thietBi: Object.fromEntries(['id', 'ua', 'nenTang', 'phienBanApp'].map((name) => [name, text(device[name], 300)])),
+  }
+  const sealed = JSON.stringify([caller.uid, record, notice.vanBan, former?.hash ?? ''])
+  const stored: PositionRecord = { ...record, hash: createHash('sha256').update(sealed).digest('hex') }
+  backend.documents.commit([{ set: `${recordsOf(caller.uid)}/${record.ma}`, data: stored, version: null }])
+  return choice(stored, notice)
+})

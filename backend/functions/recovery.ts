@@ -1,0 +1,165 @@
+// People who forgot their password set a new one with a code that goes to their own e-mail address.
+import { randomBytes, randomInt, scrypt, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import { deleteField } from '#backend/documents/plain'
+import { type Mail, sendMail } from '#backend/outside/mail'
+import type { Backend } from '#backend/services'
+import { settings } from '#utils/settings'
+import { FunctionError, type OpenCall, plain, text } from './registry'
+import { emailOf } from './sign-in'
+
+const VALID = 10 * 60_000
+const TRIES = 5
+const GAP = 60_000
+const HOUR = 3_600_000
+const LETTERS_AN_HOUR = 5
+
+interface Code {
+  hash: string
+  until: number
+  tries: number
+}
+/** `accountRecovery/{uid}`: only the server reads it. */
+interface Recovery {
+  email?: string
+  phone?: string
+  verifiedAt?: Date
+  /** An address that its owner has not confirmed yet. */
+  claimed?: { email: string; phone: string } & Code
+  reset?: Code
+  /** When letters left, within the last hour. */
+  sent?: number[]
+}
+
+const pathOf = (uid: string) => `accountRecovery/${uid}`
+const derive = promisify(scrypt) as (code: string, salt: Buffer, length: number) => Promise<Buffer>
+
+/** Slow on purpose: six digits are soon tried through by somebody who got hold of the hash. */
+async function hashCode(code: string, salt = randomBytes(16)) {
+  return `${salt.toString('base64')}.${(await derive(code, salt, 32)).toString('base64')}`
+}
+async function matches(code: string, hash: string) {
+  const salt = Buffer.from(hash.split('.')[0]!, 'base64')
+  return timingSafeEqual(Buffer.from(await hashCode(code, salt)), Buffer.from(hash))
+}
+
+const mask = (email: string) => email.replace(/^(.{1,2}).*(?=@)/, '$1***')
+
+const letter = (to: string, subject: string, code: string, purpose: string): Mail => ({
+  to,
+  subject,
+  text: `Mã ${purpose} của bạn là ${code}, có hiệu lực 10 phút.
+
+Không đưa mã này cho bất kỳ ai, kể cả người xưng là nhân viên Công ty. Nếu bạn không yêu cầu mã, hãy bỏ qua thư này.
+
+${settings.companyName}`,
+})
+
+/** Notes that a letter leaves now; false when too many did lately. */
+function maySend({ documents }: Backend, uid: string) {
+  const now = Date.now()
+  const sent = (documents.get<Recovery>(pathOf(uid))?.sent ?? []).filter((at) => at > now - HOUR)
+  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - GAP)) return false
+  documents.set(pathOf(uid), { sent: [...sent, now] }, { merge: true })
+  return true
+}
+
+async function newCode() {
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  return { code, stored: { hash: await hashCode(code), until: Date.now() + VALID, tries: 0 } }
+}
+
+/** Uses the code up if it is right, and counts the try if not. */
+async function redeem<Kind extends 'claimed' | 'reset'>({ documents }: Backend, uid: string, kind: Kind, code: string) {
+  const stored = documents.get<Recovery>(pathOf(uid))?.[kind]
+  if (!stored || stored.until < Date.now() || stored.tries >= TRIES) {
+    await hashCode(code) // takes as long as a wrong code
+    return null
+  }
+  documents.update(pathOf(uid), { [`${kind}.tries`]: stored.tries + 1 })
+  if (!(await matches(code, stored.hash))) return null
+  if (documents.get<Recovery>(pathOf(uid))?.[kind]?.hash !== stored.hash) return null // used meanwhile
+  documents.update(pathOf(uid), { [kind]: deleteField() })
+  return stored as NonNullable<Recovery[Kind]>
+}
+
+const wrongCode = () => new FunctionError('INVALID_ARGUMENT', 'Mã không đúng hoặc đã hết hạn.')
+
+function sixDigits(value: unknown) {
+  const code = text(value, 20)
+  if (!/^\d{6}$/.test(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã gồm 6 chữ số.')
+  return code
+}
+
+async function sendReset(backend: Backend, username: string) {
+  const account = backend.identity.getUserByEmail(emailOf(username))
+  const email = account && !account.disabled && backend.documents.get<Recovery>(pathOf(account.uid))?.email
+  if (!email || !maySend(backend, account.uid)) return
+  const { code, stored } = await newCode()
+  backend.documents.set(pathOf(account.uid), { reset: stored }, { merge: true })
+  await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
+}
+
+const steps: Record<string, (call: OpenCall) => unknown> = {
+  /** Says the same for every name, at once: nobody learns here which accounts exist and where their letters go. */
+  'quen-mk-gui': ({ data, backend }) => {
+    const username = text(data.tenDangNhap, 200)
+    if (!username) throw new FunctionError('INVALID_ARGUMENT', 'Nhập tên đăng nhập.')
+    sendReset(backend, username).catch((error: unknown) => console.error('[recovery]', error))
+    return {
+      thongBao:
+        'Nếu tài khoản đã có email khôi phục, mã 6 số vừa được gửi tới email đó (hiệu lực 10 phút). Kiểm tra cả thư rác.',
+    }
+  },
+
+  'quen-mk-dat': async ({ data, backend }) => {
+    const code = sixDigits(data.ma)
+    const password = typeof data.matKhauMoi === 'string' ? data.matKhauMoi : ''
+    if (password.length < 8) throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu mới phải từ 8 ký tự.')
+    const account = backend.identity.getUserByEmail(emailOf(text(data.tenDangNhap, 200)))
+    const right = await redeem(backend, account?.uid ?? '-', 'reset', code)
+    if (!account || account.disabled || !right) throw wrongCode()
+    await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 })
+    return {}
+  },
+
+  'gui-ma-xac-minh': async (call) => {
+    const { data, backend } = call
+    const uid = signedIn(call)
+    const email = text(data.email, 200)
+    if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
+    if (!maySend(backend, uid))
+      throw new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
+    const { code, stored } = await newCode()
+    backend.documents.update(pathOf(uid), { claimed: { email, phone: text(data.sdt, 40), ...stored } })
+    await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
+    return { emailChe: mask(email) }
+  },
+
+  'xac-minh': async (call) => {
+    const uid = signedIn(call)
+    const right = await redeem(call.backend, uid, 'claimed', sixDigits(call.data.ma))
+    if (!right) throw wrongCode()
+    const { email, phone } = right
+    call.backend.documents.set(pathOf(uid), { email, phone, verifiedAt: new Date() }, { merge: true })
+    return { emailChe: mask(email) }
+  },
+
+  'trang-thai': (call) => ({ coEmail: !!call.backend.documents.get<Recovery>(pathOf(signedIn(call)))?.email }),
+}
+
+function signedIn({ caller }: OpenCall) {
+  if (!caller) throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
+  return caller.uid
+}
+
+plain(
+  'khoiPhucTaiKhoan',
+  async (call) => {
+    const name = text(call.data.buoc)
+    const step = Object.hasOwn(steps, name) ? steps[name] : undefined
+    if (!step) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
+    return { ok: true, ...((await step(call)) as object) }
+  },
+  { open: true },
+)

@@ -1,0 +1,46 @@
+// The signing relay: pages reach the signing service only through here, where its credentials are added.
+import { sendJson } from '#backend/http'
+import { type SigningOperation, signingOperations, signingService } from '#backend/outside/signing'
+import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
+import type { Data } from '#backend/services'
+import { FunctionError, type OpenCall, plain, staffOnly } from './registry'
+
+for (const [name, method] of Object.entries(signingOperations)) {
+  plain(name, async (call) => {
+    staffOnly(call)
+    const { data, url, backend, base, response } = call
+    const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
+    const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
+    sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it
+  })
+}
+
+/** The files of the stand-in on this machine: whoever has a fresh address may reach them. */
+function linked({ url, backend: { documents } }: OpenCall, collection: string) {
+  const { id = '', until = '', key } = Object.fromEntries(url.searchParams)
+  const secret = /^\w+$/.test(id) && documents.get<{ secret: string }>(`${collection}/${id}`)?.secret
+  if (!secret || key !== linkKey(secret, until) || Number(until) < Date.now())
+    throw new FunctionError('PERMISSION_DENIED', 'Địa chỉ tệp đã hết hạn.')
+  return id
+}
+
+plain(
+  'signedPdf',
+  async (call) => {
+    const file = await call.backend.files.get(signedFile(linked(call, 'signingJobs')))
+    if (!file) throw new FunctionError('NOT_FOUND', 'Không tìm thấy tệp đã ký.')
+    call.response.writeHead(200, { 'content-type': 'application/pdf', 'content-length': file.bytes.length })
+    call.response.end(file.bytes)
+  },
+  { open: true },
+)
+
+plain(
+  'uploadPdf',
+  async (call) => {
+    const id = linked(call, 'signingUploads')
+    if (call.body.length > 20 << 20) throw new FunctionError('INVALID_ARGUMENT', 'Tệp PDF lớn hơn 20 MB.')
+    await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')
+  },
+  { open: true },
+)

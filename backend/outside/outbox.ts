@@ -1,0 +1,13 @@
+// Where letters and push messages go while no real service is set: administrators read them in `outbox`.
+import type { Backend } from '#backend/services'
+import { OUTBOX, type OutboxMessage } from '#records/outbox'
+
+const KEPT = 500
+
+export function putInOutbox({ documents }: Backend, message: Omit<OutboxMessage, 'at'>) {
+  documents.add(OUTBOX, { ...message, at: new Date() })
+  const count = documents.count(OUTBOX)
+  if (count <= KEPT) return
+  const oldest = documents.list(OUTBOX, { orderBy: 'at', limit: count - KEPT })
+  documents.commit(oldest.map(({ path }) => ({ delete: path })))
+}

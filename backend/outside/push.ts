@@ -1,0 +1,68 @@
+// Push messages to people's devices: through the hosted messaging service, or into the outbox.
+import { createSign } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { arrayRemove } from '#backend/documents/plain'
+import type { Backend } from '#backend/services'
+import { putInOutbox } from './outbox'
+
+export interface Push {
+  /** Account ids. */
+  to: string[]
+  title: string
+  body: string
+  /** Pages decide by `type` what to do with a message. */
+  data?: Record<string, string>
+}
+
+interface ServiceAccount {
+  project_id: string
+  client_email: string
+  private_key: string
+  token_uri: string
+}
+
+let token = { text: '', until: 0 }
+
+async function accessToken({ client_email, private_key, token_uri }: ServiceAccount) {
+  const now = Math.floor(Date.now() / 1000)
+  if (token.until > now) return token.text
+  const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
+  const scope = 'https://www.googleapis.com/auth/firebase.messaging'
+  const claims = { iss: client_email, scope, aud: token_uri, iat: now, exp: now + 3600 }
+  const unsigned = `${part({ alg: 'RS256', typ: 'JWT' })}.${part(claims)}`
+  const assertion = `${unsigned}.${createSign('RSA-SHA256').update(unsigned).sign(private_key, 'base64url')}`
+  const response = await fetch(token_uri, {
+    method: 'POST',
+    body: new URLSearchParams({ grant_type: 'urn:ietf:params:oauth:grant-type:jwt-bearer', assertion }),
+  })
+  if (!response.ok) throw new Error(`The messaging service refused the service account: HTTP ${response.status}`)
+  const answer = (await response.json()) as { access_token: string; expires_in: number }
+  token = { text: answer.access_token, until: now + answer.expires_in - 60 }
+  return token.text
+}
+
+/** `PUSH_ACCOUNT` names the file with the project's service account. Devices that have gone are forgotten. */
+export async function sendPush(backend: Backend, { to, title, body, data }: Push): Promise<void> {
+  const file = process.env.PUSH_ACCOUNT
+  if (!file) return putInOutbox(backend, { kind: 'push', to, title, text: body, data })
+  const { documents } = backend
+  const account = JSON.parse(await readFile(file, 'utf8')) as ServiceAccount
+  const bearer = await accessToken(account)
+  const sent = to.flatMap((uid) => {
+    const last = documents.get<{ token?: string }>(`user_fcm_tokens/${uid}`)?.token
+    const all = documents.get<{ tokens?: string[] }>(`fcm_tokens/${uid}`)?.tokens ?? []
+    const tokens = new Set([...all, ...(last ? [last] : [])])
+    return [...tokens].map(async (device) => {
+      const response = await fetch(`https://fcm.googleapis.com/v1/projects/${account.project_id}/messages:send`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${bearer}`, 'content-type': 'application/json' },
+        body: JSON.stringify({ message: { token: device, notification: { title, body }, data } }),
+      })
+      if (response.status === 404 && all.includes(device))
+        documents.update(`fcm_tokens/${uid}`, { tokens: arrayRemove(device) })
+      else if (!response.ok) throw new Error(`A push message was refused: HTTP ${response.status}`)
+    })
+  })
+  const failed = (await Promise.allSettled(sent)).find((result) => result.status === 'rejected')
+  if (failed) throw failed.reason
+}

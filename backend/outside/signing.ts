@@ -1,0 +1,62 @@
+// The group's signing service: the hosted one, or a stand-in on this machine.
+import type { Backend, Data } from '#backend/services'
+import { localSigning } from './signing-local'
+
+export const signingOperations = {
+  openApiSign: 'POST',
+  openApiSignStatus: 'GET',
+  openApiSignedFile: 'GET',
+  openApiUploadInit: 'POST',
+  openApiSignCancel: 'POST',
+} as const
+export type SigningOperation = keyof typeof signingOperations
+
+export interface SigningAnswer {
+  /** HTTP status. */
+  status: number
+  answer: Data
+}
+
+export interface SigningService {
+  ask: (operation: SigningOperation, input: Data) => Promise<SigningAnswer>
+}
+
+interface SigningSettings {
+  endpoint?: string
+  clientUsername?: string
+  /** Only in documents stored long ago. */
+  apiKey?: string
+  clientPassword?: string
+}
+
+/**
+ * `SIGNING_KEY` and `SIGNING_PASSWORD` are the suite's credentials at the hosted service; without them the stand-in signs.
+ * `base` is the address of the functions, for the stand-in's files.
+ */
+export function signingService(backend: Backend, base: string): SigningService {
+  const stored = backend.documents.get<SigningSettings>('appConfig/openApiSign') ?? {}
+  const key = process.env.SIGNING_KEY || stored.apiKey
+  const clientPassword = process.env.SIGNING_PASSWORD || stored.clientPassword
+  return key && clientPassword
+    ? hostedSigning(stored, key, clientPassword)
+    : { ask: (operation, input) => localSigning(backend, base)[operation](input) }
+}
+
+function hostedSigning({ endpoint = '', clientUsername }: SigningSettings, key: string, password: string) {
+  return {
+    async ask(operation: SigningOperation, input: Data): Promise<SigningAnswer> {
+      const address = new URL(endpoint.replace('us-central1', 'asia-southeast1').replace(/openApiSign$/, operation))
+      if (address.protocol !== 'https:') throw new Error('The signing service needs an https address')
+      const method = signingOperations[operation]
+      const sent = { ...input, clientUsername, clientPassword: password }
+      if (method === 'GET')
+        for (const [name, value] of Object.entries(sent)) address.searchParams.set(name, String(value))
+      const response = await fetch(address, {
+        method,
+        headers: { 'x-api-key': key, 'content-type': 'application/json' },
+        body: method === 'POST' ? JSON.stringify(sent) : undefined,
+      })
+      return { status: response.status, answer: (await response.json().catch(() => ({}))) as Data }
+    },
+  }
+}
