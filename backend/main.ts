@@ -1,5 +1,7 @@
 // `npm start` and `npm run dev`: the back end with the pages, on this machine only.
 import { createServer } from 'node:net'
+import type { OutboxMessage } from '#records/outbox'
+import { onWrite } from './jobs/index'
 import { accounts, samplePassword, seed } from './seed/index'
 import { startBackend } from './server'
 
@@ -27,6 +29,11 @@ async function main() {
   const password = samplePassword(backend)
   console.log(`  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password}\n`)
 
+  if (!process.env.MAIL_SERVER) {
+    console.log('  E-mails and push messages are not sent: they appear here and in the collection "outbox".\n')
+    if (process.stdout.isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))
+  }
+
   let closing = false
   const stop = () => {
     if (closing) return
@@ -37,6 +44,9 @@ async function main() {
   process.on('SIGINT', stop)
   process.on('SIGTERM', stop)
 }
+
+const showMessage = ({ kind, to, title, text }: OutboxMessage) =>
+  console.log(`${kind === 'mail' ? '✉' : '🔔'} ${to.join(', ')}\n  ${title}\n  ${text.replaceAll('\n', '\n  ')}\n`)
 
 main().catch((error: NodeJS.ErrnoException) => {
   console.error(error.code === 'EADDRINUSE' ? `Port ${process.env.PORT} is in use; choose another with PORT.` : error)

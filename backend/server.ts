@@ -9,10 +9,12 @@ import { serveDocuments } from './documents/http'
 import { openStore } from './documents/store'
 import { Documents } from './documents/streams'
 import { openFiles } from './files/index'
+import { openFunctions } from './functions/index'
 import { sendJson } from './http'
 import { openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive, type LiveValues } from './live/index'
+import { sendPasswordLetter } from './outside/mail'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
 import { openRules } from './rules/index'
@@ -71,7 +73,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const store = openStore(file('documents.db'))
   const documents = new Admin(store)
   const get = (path: string) => documents.get(path)
-  const identity = openIdentity({ file: file('identity.db'), ...options.identity })
+  const identity = openIdentity({
+    file: file('identity.db'),
+    onMail: (mail) => sendPasswordLetter(backend, mail),
+    ...options.identity,
+  })
   const { verify } = identity
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
   const live = whenReady(() => openLive({ file: file('live.db'), verify, rules: liveRules, get }))
@@ -134,6 +140,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   backend.port = (server.address() as AddressInfo).port
   backend.url = `http://127.0.0.1:${backend.port}`
+  services.push(await openFunctions(backend))
   if (pages) services.push(typeof pages === 'string' ? servePages(pages) : pages)
   const jobs = await startJobs(backend, timers)
   backend.runJob = jobs.runJob

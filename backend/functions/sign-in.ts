@@ -30,16 +30,16 @@ export async function tryPassword({ identity }: Backend, email: string, password
   let entry = wrong.get(email)
   if (!entry || entry.until <= now) wrong.set(email, (entry = { count: 0, until: 0 }))
   if (entry.count >= TRIES) return locked(entry.until)
-  entry.count++ // before the look: guesses that come side by side count, too
+  const tries = ++entry.count // before the look: guesses that come side by side count, too
   entry.until = now + PAUSE
   if (await identity.checkPassword(email, password)) {
     wrong.delete(email)
     return { right: true, locked: false }
   }
-  if (entry.count < TRIES) return { right: false, locked: false, remaining: TRIES - entry.count }
+  if (tries < TRIES) return { right: false, locked: false, remaining: TRIES - tries }
   if (account) {
-    wrong.delete(email)
     await identity.updateUser(account.uid, { lockedUntil: now + PAUSE })
+    wrong.delete(email)
   }
   return locked(now + PAUSE)
 }

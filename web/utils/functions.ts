@@ -27,15 +27,22 @@ export async function callFunction<Answer>(name: string, data?: unknown, region:
   return (await httpsCallable<unknown, Answer>(service(region), name)(data)).data
 }
 
+/**
+ * A request to a plain function, with the token of whoever is signed in: for answers whose HTTP status counts, that are
+ * no JSON, or that need no sign-in. Most callers want `postFunction`.
+ */
+export async function fetchFunction(name: string, init: RequestInit = {}, region: string = plainRegion) {
+  const headers = new Headers(init.headers)
+  const token = await auth.currentUser?.getIdToken()
+  if (token) headers.set('Authorization', `Bearer ${token}`)
+  if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+  return fetch(`${base(region)}/${name}`, { ...init, headers })
+}
+
 /** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
 export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
-  const token = await auth.currentUser?.getIdToken()
-  if (!token) throw new Error('User not authenticated')
-  const response = await fetch(`${base(region)}/${name}`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-    body: JSON.stringify(body),
-  })
+  if (!auth.currentUser) throw new Error('User not authenticated')
+  const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
   const answer = (await response.json().catch(() => ({}))) as Answer & { error?: unknown }
   if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
   return answer as Answer

@@ -1,0 +1,211 @@
+import { PDFDocument } from 'pdf-lib'
+import { expect, test, vi } from 'vitest'
+import { scriptAnswers } from '#backend/outside/ai'
+import { withBackend } from '#backend/testing'
+import type { OutboxMessage } from '#records/outbox'
+import { askAi } from '#utils/ai-gateway'
+import { callFunction, fetchFunction, postFunction } from '#utils/functions'
+import { callable, FunctionError, plain, sendEvents } from './registry'
+
+callable('tryCallable', ({ data, caller }) => {
+  if (data.refuse) throw new FunctionError('FAILED_PRECONDITION', 'not now', { retry: 3 })
+  if (data.crash) throw new Error('a secret of the server')
+  return { uid: caller.uid, data }
+})
+plain('tryEvents', async (call) => {
+  const send = sendEvents(call)
+  send({ loai: 'chu', chu: 'Mủ\n\n' })
+  await new Promise((done) => setTimeout(done, 5))
+  send({ loai: 'xong' })
+})
+
+const post = async (name: string, body: object): Promise<Record<string, unknown>> => {
+  const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) })
+  return { status: response.status, ...((await response.json()) as Record<string, unknown>) }
+}
+const silence = () => vi.spyOn(console, 'error').mockImplementation(() => {})
+
+test('the SDK calls a function and reads its refusals; only errors meant for people get out', async () => {
+  silence()
+  await withBackend()
+  expect(await callFunction('tryCallable', { lô: 'Đ-1' })).toEqual({ uid: 'tester', data: { lô: 'Đ-1' } })
+  expect(await callFunction('tryCallable', undefined, 'us-central1')).toMatchObject({ uid: 'tester' })
+  await expect(callFunction('tryCallable', { refuse: true })).rejects.toMatchObject({
+    code: 'functions/failed-precondition',
+    message: expect.stringContaining('not now'),
+    details: { retry: 3 },
+  })
+  await expect(callFunction('tryCallable', { crash: true })).rejects.toMatchObject({
+    code: 'functions/internal',
+    message: expect.not.stringContaining('secret'),
+  })
+  await expect(callFunction('noSuchFunction')).rejects.toMatchObject({ code: 'functions/not-found' })
+  expect(await (await fetchFunction('tryEvents')).text()).toBe(
+    'data: {"loai":"chu","chu":"Mủ\\n\\n"}\n\ndata: {"loai":"xong"}\n\n',
+  )
+
+  await withBackend({}, { as: null })
+  await expect(callFunction('tryCallable')).rejects.toMatchObject({ code: 'functions/unauthenticated' })
+})
+
+test('rights and role definitions as the pages read them', async () => {
+  const appRolesCache = { itam: { roles: ['keeper'] } }
+  await withBackend(
+    {
+      'roleDefinitions/itam_keeper': { appId: 'itam', roleId: 'keeper' },
+      'roleDefinitions/vpp_clerk': { appId: 'vpp', roleId: 'clerk' },
+    },
+    { as: { uid: 'lan', role: 'user', appRolesCache } },
+  )
+  expect(await postFunction('getUserRolesHttp')).toEqual({
+    userId: 'lan',
+    globalRole: 'user',
+    appRolesCache,
+    userRoles: [],
+  })
+  const keeper = { id: 'itam_keeper', appId: 'itam', roleId: 'keeper' }
+  expect(await postFunction('getRoleDefinitionsHttp', { appId: 'itam' })).toEqual({
+    roleDefinitions: [keeper],
+    groupedByApp: { itam: [keeper] },
+  })
+  expect(await postFunction('getRoleDefinitionsHttp', { appId: '' })).toMatchObject({
+    groupedByApp: { vpp: [{ id: 'vpp_clerk' }] },
+  })
+})
+
+test('five wrong passwords lock an account, also side by side; names without an account look the same', async () => {
+  const { identity } = await withBackend({}, { as: null })
+  const email = 'minh@dorvan.example'
+  await identity.createUser({ uid: 'minh', email, password: 'rubber-tree' })
+  const report = (password: string, username = 'minh') => post('trackFailedLoginHttp', { username, password })
+  expect(await report('wrong')).toMatchObject({ locked: false, remaining: 4 })
+  expect(await report('rubber-tree')).toMatchObject({ locked: false })
+  expect(identity.getUser('minh')?.lockedUntil).toBe(0)
+  const many = await Promise.all(Array.from({ length: 9 }, () => report('wrong')))
+  expect(many.filter(({ locked }) => locked)).toHaveLength(5)
+  expect(await report('rubber-tree')).toMatchObject({ locked: true, remainingMinutes: 15 })
+  for (let n = 0; n < 5; n++) await report('wrong', 'nobody')
+  expect(await report('wrong', 'nobody')).toMatchObject({ locked: true, remainingMinutes: 15 })
+  await identity.updateUser('minh', { disabled: true })
+  expect(await report('wrong')).toMatchObject({ locked: true, permanent: true })
+})
+
+test('a forgotten password: an address is confirmed, then a code sets a new one, once', async () => {
+  const backend = await withBackend({}, { as: { uid: 'hoa' } })
+  const { identity, documents } = backend
+  await identity.updateUser('hoa', { email: 'hoa@dorvan.example' })
+  const codes = () =>
+    documents
+      .list<OutboxMessage>('outbox', { orderBy: 'at' })
+      .map(({ data }) => ({ to: data.to[0], code: /\d{6}/.exec(data.text)![0] }))
+  const ask = (buoc: string, more: object = {}) => post('khoiPhucTaiKhoan', { buoc, ...more })
+
+  expect(await ask('trang-thai')).toMatchObject({ ok: true, coEmail: false })
+  expect(await ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test', sdt: '' })).toMatchObject({
+    ok: true,
+    emailChe: 'ho***@mail.test',
+  })
+  expect(await ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test' })).toMatchObject({ ok: false, status: 429 })
+  const { code, to } = codes()[0]!
+  expect(to).toBe('hoa.rieng@mail.test')
+  const other = code === '111111' ? '222222' : '111111'
+  expect(await ask('xac-minh', { ma: other })).toMatchObject({ ok: false, error: 'Mã không đúng hoặc đã hết hạn.' })
+  expect(await ask('trang-thai')).toMatchObject({ coEmail: false })
+  expect(await ask('xac-minh', { ma: code })).toMatchObject({ ok: true })
+  expect(await ask('trang-thai')).toMatchObject({ coEmail: true })
+
+  vi.setSystemTime(Date.now() + 61_000)
+  const known = await ask('quen-mk-gui', { tenDangNhap: 'HOA' })
+  expect(await ask('quen-mk-gui', { tenDangNhap: 'nobody' })).toEqual(known)
+  await expect.poll(codes).toHaveLength(2)
+  const reset = codes()[1]!.code
+  const set = (ma: string, matKhauMoi = 'a new password', tenDangNhap = 'hoa') =>
+    ask('quen-mk-dat', { ma, matKhauMoi, tenDangNhap })
+  expect(await set(reset, 'short')).toMatchObject({ ok: false })
+  expect(await set(reset, undefined, 'nobody')).toMatchObject({ ok: false })
+  const token = identity.tokenFor('hoa')
+  const twice = await Promise.all([set(reset), set(reset)])
+  expect(twice.filter(({ ok }) => ok)).toHaveLength(1)
+  expect(identity.verify(token)).toBeNull() // signed out everywhere
+  expect(await identity.checkPassword('hoa@dorvan.example', 'a new password')).toBeTruthy()
+  expect(JSON.stringify(documents.list('accountRecovery'))).not.toContain(reset)
+
+  vi.setSystemTime(Date.now() + 61_000)
+  await ask('quen-mk-gui', { tenDangNhap: 'hoa' })
+  await expect.poll(codes).toHaveLength(3)
+  const late = codes()[2]!.code
+  for (let n = 0; n < 5; n++) await set(late === '111111' ? '222222' : '111111')
+  expect(await set(late)).toMatchObject({ ok: false }) // guessed too often
+  vi.useRealTimers()
+})
+
+test('each choice about the position is a record of its own, confirmed with the password', async () => {
+  await withBackend({}, { as: { uid: 'guard' } })
+  const ask = <T>(thaoTac: string, more: object = {}) => callFunction<T>('camKetViTri', { thaoTac, ...more })
+  interface State {
+    hienTai: { luaChon: string; hopLe: boolean } | null
+    noiDung: { phienBan: string }
+  }
+  const { hienTai, noiDung } = await ask<State>('trangThai')
+  expect(hienTai).toBeNull()
+  const choose = (luaChon: string, matKhau = 'a test password', phienBan = noiDung.phienBan) =>
+    ask<object>('ghiNhan', { luaChon, matKhau, phienBan, yKien: 'Tôi đã đọc' })
+  await expect(choose('agree', 'wrong')).rejects.toMatchObject({ code: 'functions/permission-denied' })
+  await expect(choose('agree', undefined, 'old')).rejects.toMatchObject({ code: 'functions/failed-precondition' })
+  await choose('agree')
+  const last = await choose('withdraw')
+  expect((await ask<State>('trangThai')).hienTai).toEqual(last)
+  expect(last).toMatchObject({ luaChon: 'withdraw', hopLe: true, hash: expect.stringMatching(/^[0-9a-f]{64}$/) })
+  const { banGhi } = await ask<{ banGhi: { luaChon: string }[] }>('banSao')
+  expect(banGhi.map(({ luaChon }) => luaChon)).toEqual(['withdraw', 'agree'])
+})
+
+test('the AI answers by the script of the application; strangers get none', async () => {
+  await withBackend()
+  const stop = scriptAnswers('tryApp', ({ text }) => (text ? `{"đọc":"${text}"}` : undefined))
+  expect(await askAi({ app: 'tryApp', text: 'hồ sơ' })).toMatchObject({ text: '{"đọc":"hồ sơ"}', finishReason: 'STOP' })
+  await expect(askAi({ app: 'tryApp' })).rejects.toThrow('chưa nối với dịch vụ AI')
+  await withBackend({}, { as: { uid: 'stranger', status: 'resigned' } })
+  await expect(askAi({ app: 'tryApp', text: 'hồ sơ' })).rejects.toThrow('chưa được cấp quyền')
+  stop()
+})
+
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('signing: the PDF goes up, is signed where the boxes stand, and comes back', async () => {
+  const { documents } = await withBackend({ 'appConfig/kySoThu': { seconds: 0, outcome: 'pending' } })
+  const empty = await PDFDocument.create()
+  empty.addPage()
+  const { uploadUrl, uploadId, requiredHeaders } = (await post('openApiUploadInit', {})) as unknown as {
+    uploadUrl: string
+    uploadId: string
+    requiredHeaders: Record<string, string>
+  }
+  const pdf = Buffer.from(await empty.save())
+  expect((await fetch(uploadUrl, { method: 'PUT', headers: requiredHeaders, body: pdf })).ok).toBe(true)
+  const box = { pageNumber: 1, x: 100, y: 50, widthPt: 150, heightPt: 50, imageBase64: dot }
+  const request = { signMethod: 'external_auth', phoneNumber: '0900', email: 'a@b.test', signatureImages: [box] }
+  const { jobId } = await post('openApiSign', { ...request, uploadId })
+  const status = async (id = jobId) => (await fetchFunction(`openApiSignStatus?jobId=${String(id)}`)).json()
+  expect(await status()).toEqual({ status: 'pending' })
+  documents.set('appConfig/kySoThu', { seconds: 0 })
+  const { signedPdfUrl } = (await status()) as { signedPdfUrl: string }
+  const signed = await PDFDocument.load(await (await fetch(signedPdfUrl)).arrayBuffer())
+  expect(signed.getPage(0).node.Resources()?.toString()).toContain('/Image')
+  const forged = signedPdfUrl.replace(/until=\d/, 'until=9')
+  expect((await fetch(forged)).status).toBe(403)
+
+  documents.set('appConfig/kySoThu', {
+    seconds: 0,
+    outcome: 'rejected',
+    reason: 'Sai số lô',
+    refuse: 'SIGN_METHOD_DISABLED',
+  })
+  const pdfBase64 = pdf.toString('base64')
+  const second = await post('openApiSign', { ...request, pdfBase64 })
+  expect(await status(second.jobId)).toEqual({ status: 'rejected', rejectReason: 'Sai số lô' })
+  expect(await status()).toMatchObject({ status: 'signed' })
+  const workflow = { ...request, signMethod: 'pellam_workflow', pdfBase64 }
+  expect(await post('openApiSign', workflow)).toMatchObject({ status: 403, code: 'SIGN_METHOD_DISABLED' })
+  expect(await post('openApiSign', { ...request, pdfBase64: 'bm8=' })).toMatchObject({ code: 'PDF_INVALID' })
+})
