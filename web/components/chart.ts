@@ -54,9 +54,13 @@ async function load() {
   legend.labels.sort = (a, b) => (a.datasetIndex ?? 0) - (b.datasetIndex ?? 0)
   legend.labels.generateLabels = (made) =>
     plain(made).map((item) => {
-      const line = item.datasetIndex !== undefined && made.getDatasetMeta(item.datasetIndex).type === 'line'
-      return { ...item, pointStyle: line ? 'line' : 'rect' }
+      const { type, dataset } = made.getDatasetMeta(item.datasetIndex ?? 0)
+      const look = dataset?.options as { borderColor: string; borderDash?: number[] } | undefined
+      if (type !== 'line' || !look) return { ...item, pointStyle: 'rect' }
+      return { ...item, pointStyle: 'line', strokeStyle: look.borderColor, lineWidth: 3, lineDash: look.borderDash }
     })
+  for (const kind of ['pie', 'doughnut', 'polarArea'] as const)
+    Object.assign(Chart.overrides[kind].plugins.legend.labels, { usePointStyle: false, boxWidth: 20 })
   return Chart
 }
 
