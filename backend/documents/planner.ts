@@ -2,7 +2,7 @@
 // narrow and sort, and asks the compiled query about every document that SQL offers.
 import type { StoredDocument, Value } from './contract'
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
-import type { Database, Row } from './database'
+import type { Database } from './database'
 import { split } from './paths'
 import { encode, fieldAt, parsePath, rank, storedText } from './values'
 
@@ -18,8 +18,8 @@ interface Column {
 interface Index {
   name: string
   columns: Column[]
-  /** Only so many of its first columns serve the query, and its order does not. */
-  partial?: number
+  /** Serves only the first equalities of the query, and not its order. */
+  partial?: boolean
 }
 
 // Which kinds of values a field holds, where they decide whether SQLite sorts them as the protocol does.
@@ -35,6 +35,7 @@ const mostIndexes = 30
 const last = '\u{10ffff}'
 const name = '__name__'
 const names: Index = { name: 'docs_name', columns: [{ field: name, descending: false }] }
+const everything: Index = { ...names, partial: true }
 
 /** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
 function expression(field: string): string | undefined {
@@ -63,6 +64,7 @@ export class Planner {
   private readonly indexes = new Map<number, Index[]>()
   private readonly kinds = new Map<number, Map<string, { path: string[]; bits: number }>>()
   private readonly large = new Set<number>()
+  private readonly complained = new Set<string>()
 
   constructor(private readonly database: Database) {
     database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
@@ -81,6 +83,14 @@ export class Planner {
     for (const branch of query.branches)
       for (const document of this.branch(collection, query, branch, want)) found.set(document.path, document)
     return [...found.values()].sort(query.compare).slice(0, want)
+  }
+
+  clear() {
+    this.large.clear()
+  }
+
+  count(collection: number): number {
+    return Number(this.database.get('select count(*) from docs where coll=?', collection)![0])
   }
 
   /** Keeps in mind which kinds of values the sorted fields hold. Called for every document that is written. */
@@ -114,44 +124,49 @@ export class Planner {
     let orders = query.orders.filter((order) => !fixed.has(order.field))
     orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
     const usable = orders.every((order) => expression(order.field))
-    const index = usable ? this.indexFor(collection, [...fixed.keys()].sort(), orders) : undefined
-    if (!index) {
-      const rows = this.database.all(`select ${columns} from docs where coll=? order by name`, collection.id)
-      const found = this.decode(collection, rows).filter(query.holds)
-      return found.sort(query.compare).slice(0, want)
-    }
+    const index = (usable && this.indexFor(collection, [...fixed.keys()].sort(), orders)) || everything
 
     const base: Part =
-      index === names
+      index.name === names.name
         ? { where: ['coll=?'], values: [collection.id] }
         : { where: [`coll=${collection.id}`], values: [] }
     for (const [field, value] of fixed) {
       base.where.push(`${expression(field)} ${value === null ? 'is null' : '=?'}`)
       if (value !== null) base.values.push(value)
     }
+    for (const { operator, value } of conditions) {
+      // An array has no index, but most documents do not even hold the text.
+      if (operator !== 'contains' || (parameter(value) ?? undefined) === undefined) continue
+      base.where.push('instr(data, ?)')
+      base.values.push(JSON.stringify(encode(value)))
+    }
     const sorted = !index.partial && orders.every((order) => this.sorts(collection.id, order.field))
     const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base) : [base]
     const order = orders.map((one) => `${expression(one.field)}${one.descending ? ' desc' : ''}`).join()
+    const most = sorted ? want : Infinity
     const found: StoredDocument[] = []
+    let read = 0
     for (const { where, values } of parts) {
-      const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}${sorted ? ` order by ${order}` : ''}`
-      if (want === Infinity || !sorted) {
-        for (const row of this.database.all(sql, ...values)) {
-          const document = this.database.decode(collection.path, row)
-          if (query.holds(document)) found.push(document)
-        }
-      } else {
-        for (const row of this.database.each(sql, ...values)) {
-          const document = this.database.decode(collection.path, row)
-          if (query.holds(document) && found.push(document) >= want) return found
-        }
+      const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}`
+      const rows = this.database[most < Infinity ? 'each' : 'all'](sorted ? `${sql} order by ${order}` : sql, ...values)
+      for (const row of rows) {
+        read++
+        const document = this.database.decode(collection.path, row)
+        if (query.holds(document) && found.push(document) >= most) break
       }
+      if (found.length >= most) break
     }
+    if (read > 10_000 && read > 20 * found.length) this.complain(collection.path, query, read, found.length)
     return sorted ? found : found.sort(query.compare).slice(0, want)
   }
 
-  private decode(collection: Collection, rows: Row[]) {
-    return rows.map((row) => this.database.decode(collection.path, row))
+  /** A long search stops everybody else for its time: whoever wrote the query should know. */
+  private complain(collection: string, { branches, orders }: CompiledQuery, read: number, found: number) {
+    const conditions = branches[0]!.map(({ field, operator }) => `${field} ${operator}`)
+    const shape = `${collection}: ${[...conditions, ...orders.map(({ field }) => `by ${field}`)].join(', ')}`
+    if (this.complained.has(shape)) return
+    this.complained.add(shape)
+    console.warn(`Slow query, ${read} documents read for ${found} results. ${shape}`)
   }
 
   /** The first order's field bounded by ranges and cursors; several parts where one range cannot hold all. */
@@ -179,6 +194,8 @@ export class Planner {
       if (operator[0] === '>' && high !== undefined) add('<', high)
       if (operator[0] === '<' && low !== undefined) add('>=', low)
     }
+    // Documents without the field stand at the low end of the index, and may be many.
+    if (!bounded && query.limit < Infinity) part.where.push(`${field.replace('->>', '->')} is not null`)
     const parts = [part]
     if (query.orders[0] === first) {
       const bound = (cursor: Cursor | undefined) => {
@@ -230,7 +247,7 @@ export class Planner {
       // One that begins with the same equalities at least narrows the search.
       const shared = ({ columns: own }: Index) => own.findIndex(({ field }) => !fixed.includes(field))
       const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best))
-      return shared(nearest) ? { ...nearest, partial: shared(nearest) } : undefined
+      return shared(nearest) ? { ...nearest, partial: true } : undefined
     }
     let made: Index | undefined
     this.database.transaction(() => (made = this.create(collection.id, wanted, orders)))

@@ -114,6 +114,7 @@ function check() {
     const places = Array.from({ length: op.endsWith('IN') ? 1 + random(3) : 1 }, () => pick(choices[field]!))
     return { field, op, places }
   })
+  if (filters.filter(({ op }) => op === 'ARRAY_CONTAINS').length > 1) return
   const either = filters.length > 1 && !random(3)
   const test = (row: Row) =>
     either ? filters.some((filter) => passes(row, filter)) : filters.every((filter) => passes(row, filter))

@@ -41,8 +41,8 @@ export interface CompiledQuery {
   /** Filter, fields to order by, and cursors. */
   holds: Test
   compare: (a: StoredDocument, b: StoredDocument) => number
-  /** Fields with inequalities, and whether the filter is more than equalities: decide which index a query needs. */
-  unequal: string[]
+  /** Whether every document of the collection is a result, apart from offset and limit. */
+  everything: boolean
 }
 
 interface FieldReference {
@@ -188,6 +188,8 @@ function compileFilter(filter: FilterMessage, unequal: Set<string>): Part {
 }
 
 function limited(branches: Condition[][]) {
+  if (branches.some((branch) => branch.filter(({ operator }) => operator === 'contains').length > 1))
+    throw invalid("Only one 'array-contains' may stand in a query's alternative")
   if (branches.length > mostAlternatives)
     throw invalid(`'in' and 'or' together give ${branches.length} alternatives; the most are ${mostAlternatives}`)
   return branches
@@ -253,7 +255,7 @@ function compile({ parent, structuredQuery }: Query): CompiledQuery {
     end,
     offset: message.offset ?? 0,
     limit: limit ?? Infinity,
-    unequal: [...unequal],
+    everything: !message.where && !existing.length && !start && !end,
     holds: (document) => {
       if (!existing.every((read) => read(document)) || !test(document)) return false
       if (start) {

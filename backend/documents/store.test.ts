@@ -1,27 +1,299 @@
-import { expect, test } from 'vitest'
-import type { Write } from './contract'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { Admin, type ListOptions } from './admin'
+import type { Change, Write } from './contract'
+import { arrayRemove, arrayUnion, deleteField, GeoPoint, increment, Reference, serverTime, toFields } from './plain'
 import { openStore } from './store'
+import { timeText } from './values'
 
-const root = 'projects/p/databases/(default)/documents'
-const set = (path: string, fields: object): Write => ({ update: { name: `${root}/${path}`, fields } })
-const int = (value: number) => ({ integerValue: String(value) })
-
-test('writes, reads, finds', () => {
-  const store = openStore(':memory:')
-  store.commit([set('a/1', { n: int(1) }), set('a/2', { n: int(2) })])
-  expect(store.read('a/1')!.fields).toEqual({ n: int(1) })
-  const query = {
-    parent: '',
-    structuredQuery: {
-      from: [{ collectionId: 'a' }],
-      orderBy: [{ field: { fieldPath: 'n' }, direction: 'DESCENDING' }],
-    },
-  }
-  expect(store.run(query).map((one) => one.path)).toEqual(['a/2', 'a/1'])
-  for (let i = 0; i < 400; i++) store.commit([set(`a/x${i}`, { n: int(i) })])
-  expect(
-    store.run({ ...query, structuredQuery: { ...query.structuredQuery, limit: 3 } }).map((one) => one.path),
-  ).toEqual(['a/x399', 'a/x398', 'a/x397'])
-  expect(store.aggregate(query, [{ alias: 'n', count: {} }])).toEqual({ n: int(402) })
+const store = openStore(':memory:')
+const admin = new Admin(store)
+const folder = mkdtempSync(join(tmpdir(), 'store-'))
+beforeEach(() => store.clear())
+afterAll(() => {
   store.close()
+  rmSync(folder, { recursive: true })
+})
+
+const root = 'projects/p/databases/(default)/documents/'
+const status = (work: () => unknown) => {
+  try {
+    work()
+  } catch (error) {
+    return (error as { status?: string }).status ?? error
+  }
+  return 'OK'
+}
+const ids = (collection: string, options?: ListOptions) => admin.list(collection, options).map(({ id }) => id)
+
+describe('writes', () => {
+  const before = { a: 1, map: { x: 1, y: { z: 1 } }, list: [1, 'a'], none: null }
+  const cases: [string, () => void, object][] = [
+    ['plain values', () => admin.set('c/d', { ...before, gone: undefined }), before],
+    [
+      'merged into nested maps',
+      () => admin.set('c/d', { map: { y: { 'a.b': 2 }, x: deleteField() } }, { merge: true }),
+      { ...before, map: { y: { z: 1, 'a.b': 2 } } },
+    ],
+    [
+      'transforms inside merged maps',
+      () =>
+        admin.set('c/d', { map: { x: increment(0.5), list: arrayUnion(1, 1, 'b') }, a: increment(2) }, { merge: true }),
+      { ...before, a: 3, map: { x: 1.5, y: { z: 1 }, list: [1, 'b'] } },
+    ],
+    ['an empty map merged', () => admin.set('c/d', { map: {} }, { merge: true }), { ...before, map: {} }],
+    [
+      'paths in back-ticks',
+      () => admin.update('c/d', { 'map.`2026-02-14|1`': 2, '`uid#role`': 'đội', 'map.y': deleteField() }),
+      { ...before, 'uid#role': 'đội', map: { x: 1, '2026-02-14|1': 2 } },
+    ],
+    [
+      'lists',
+      () => admin.update('c/d', { list: arrayRemove(1, 7), a: arrayUnion('x'), none: increment(4) }),
+      { ...before, list: ['a'], a: ['x'], none: 4 },
+    ],
+    [
+      'a mask that replaces one map whole',
+      () =>
+        store.commit([
+          {
+            update: { name: `${root}c/d`, fields: toFields({ map: { n: 1 }, a: 9 }) },
+            updateMask: { fieldPaths: ['map', 'list'] },
+          },
+        ]),
+      { a: 1, map: { n: 1 }, none: null },
+    ],
+    [
+      'several writes in their order',
+      () =>
+        admin.commit([
+          { delete: 'c/d' },
+          { set: 'c/d', data: { n: 1 } },
+          { update: 'c/d', data: { n: increment(1) } },
+          { set: 'c/d', data: { m: 1 }, merge: true },
+        ]),
+      { n: 2, m: 1 },
+    ],
+  ]
+  test.each(cases)('%s', (_, work, after) => {
+    admin.set('c/d', before)
+    work()
+    expect(admin.get('c/d')).toEqual(after)
+  })
+
+  test('every type comes back as it was', () => {
+    const data = {
+      texts: ['', '\0', '\u0001', '\u0002a', '\u{10ffff}n', 'Đội 😀', 'a\0\u0001b'],
+      numbers: [0, -1.5, 1e300, NaN, -Infinity, 2 ** 53 + 2],
+      time: new Date(1_797_968_603_123),
+      place: new GeoPoint(-11.5, 107),
+      other: new Reference('a/b'),
+      bytes: new Uint8Array([0, 255]),
+      constructor: { toString: false },
+    }
+    admin.set('c/d', data)
+    expect(admin.get('c/d')).toEqual(data)
+    admin.set('c/d', { cut: '😀'.slice(0, 1), at: serverTime() })
+    expect(admin.get('c/d')).toEqual({ cut: '\ufffd', at: expect.any(Date) })
+  })
+
+  test('refused writes change nothing', () => {
+    admin.set('c/d', { n: 1 })
+    const { version } = admin.find('c/d')!
+    const tries: [string, () => unknown][] = [
+      ['NOT_FOUND', () => admin.update('c/none', { n: 1 })],
+      ['NOT_FOUND', () => store.commit([{ delete: `${root}c/none`, currentDocument: { exists: true } }])],
+      ['ALREADY_EXISTS', () => admin.commit([{ set: 'c/d', data: {}, version: null }])],
+      ['FAILED_PRECONDITION', () => admin.commit([{ set: 'c/d', data: {}, version: version - 1 }])],
+      ['FAILED_PRECONDITION', () => admin.commit([{ check: 'c/d', version: null }])],
+      ['INVALID_ARGUMENT', () => admin.set('c/d', { text: 'đ'.repeat(600_000) })],
+      ['INVALID_ARGUMENT', () => admin.set('c/d', { list: [[1]] })],
+      ['INVALID_ARGUMENT', () => admin.set('c/d', { __proto: 1, __name__: 1 })],
+      ...[
+        'c',
+        'c/d/e',
+        'c/..',
+        '../d',
+        'c//',
+        'c/',
+        '/d',
+        'c/__x__',
+        'c/a/b/.',
+        '',
+        `${root}c/..`,
+        `c/${'x'.repeat(1501)}`,
+      ].map((path): [string, () => unknown] => ['INVALID_ARGUMENT', () => admin.set(path, {})]),
+    ]
+    for (const [expected, work] of tries) {
+      const all = () => {
+        admin.set('other/first', { n: 1 })
+        work()
+      }
+      expect(status(all), String(work)).toBe(expected)
+    }
+    // The same inside one commit: what came before the refused write is not kept either.
+    const both: Write[] = [
+      { update: { name: 'new/a', fields: {} } },
+      { delete: 'c/none', currentDocument: { exists: true } },
+    ]
+    expect(status(() => store.commit(both))).toBe('NOT_FOUND')
+    expect([ids('new'), ids('c'), admin.find('c/d')!.version]).toEqual([[], ['d'], version])
+    expect(status(() => admin.set('c/d', { text: 'a'.repeat(1_048_000) }))).toBe('OK')
+  })
+
+  test('versions rise; a write that changes nothing keeps its version; what was deleted is remembered', () => {
+    const query = { parent: '', structuredQuery: { from: [{ collectionId: 'c' }] } }
+    const first = admin.set('c/d', { n: 1 }).time
+    const same = admin.set('c/d', { n: 1 })
+    expect(same).toMatchObject({ changes: [], writeResults: [{ updateTime: timeText(first) }] })
+    const second = admin.set('c/d', { n: 2 }).time
+    expect(second).toBeGreaterThan(first)
+    admin.set('c/e', {})
+    admin.delete('c/e')
+    expect(store.deletedSince(query, second)).toEqual(['c/e'])
+    expect(store.deletedSince(query, 0)).toBeNull()
+    expect(store.changedSince(query, first).map(({ path }) => path)).toEqual(['c/d'])
+    expect(admin.find('c/d')!.version).toBe(second)
+  })
+
+  test('a check sees every change beside the old state, and can refuse all', () => {
+    const seen: Change[][] = []
+    const writes: Write[] = [{ update: { name: 'fresh/a', fields: toFields({ n: 1 }) } }, { delete: 'fresh/none' }]
+    const refuse = (changes: Change[]) => {
+      seen.push(changes)
+      expect(admin.get('fresh/a')).toBeNull()
+      throw new Error('no')
+    }
+    expect(() => store.commit(writes, refuse)).toThrow('no')
+    expect(seen[0]!.map(({ path, after }) => [path, !!after])).toEqual([
+      ['fresh/a', true],
+      ['fresh/none', false],
+    ])
+    expect(admin.get('fresh/a')).toBeNull()
+  })
+
+  test('listeners that write themselves are all told in order', () => {
+    const heard: string[] = []
+    const stops = [
+      store.onCommit(({ changes }) => changes[0]!.path === 'c/a' && admin.set('c/b', {})),
+      store.onCommit(({ changes }) => heard.push(changes[0]!.path)),
+    ]
+    admin.set('c/a', {})
+    stops.forEach((stop) => stop())
+    admin.set('c/c', {})
+    expect(heard).toEqual(['c/a', 'c/b'])
+  })
+})
+
+describe('queries', () => {
+  test('document ids, groups, lists', () => {
+    for (const id of ['A', 'B1', 'B2', 'C']) admin.set(`lots/${id}`, { id, tags: [id, 'all'] })
+    admin.commit(['A', 'B1'].map((lot) => ({ set: `lots/${lot}/panels/p${lot}`, data: { lot } })))
+    admin.set('panels/top', { lot: 'none' })
+    const table: [string, ListOptions, string[]][] = [
+      [
+        'lots',
+        {
+          where: [
+            ['__name__', '>=', 'B'],
+            ['__name__', '<=', 'B\uf8ff'],
+          ],
+        },
+        ['B1', 'B2'],
+      ],
+      ['lots', { where: [['__name__', 'in', ['C', 'A', 'none']]] }, ['A', 'C']],
+      ['lots', { where: [['tags', 'array-contains-any', ['A', 'C']]], orderBy: ['id', 'desc'] }, ['C', 'A']],
+      ['lots/A/panels', {}, ['pA']],
+      ['panels', { group: true }, ['pA', 'pB1', 'top']],
+      ['panels', { group: true, orderBy: ['lot', 'desc'], limit: 2 }, ['top', 'pB1']],
+      ['lots', { orderBy: 'missing' }, []],
+    ]
+    for (const [collection, options, expected] of table)
+      expect(ids(collection, options), JSON.stringify(options)).toEqual(expected)
+    const thirty = Array.from({ length: 30 }, (_, i) => (i % 2 ? i : `B${i}`))
+    expect(ids('lots', { where: [['id', 'in', thirty]] })).toEqual(['B2'])
+    expect(status(() => ids('lots', { where: [['id', 'in', [...thirty, null]]] }))).toBe('INVALID_ARGUMENT')
+    expect(status(() => ids('lots/A'))).toBe('INVALID_ARGUMENT')
+  })
+
+  test('sums and averages take numbers only', () => {
+    for (const [i, n] of [1, 2.5, 'x', null, undefined].entries()) admin.set(`c/${i}`, { n })
+    const field = { fieldPath: 'n' }
+    const query = { parent: '', structuredQuery: { from: [{ collectionId: 'c' }] } }
+    const figures = [
+      { alias: 'sum', sum: { field } },
+      { alias: 'mean', avg: { field } },
+      { alias: 'count', count: {} },
+    ]
+    expect(store.aggregate(query, figures)).toEqual(toFields({ sum: 3.5, mean: 1.75, count: 4 }))
+    expect(admin.count('c')).toBe(5)
+  })
+
+  test('composite indexes are written down, and missed where the hosted service would miss them', () => {
+    const indexFile = join(folder, 'indexes.json')
+    const open = (strictIndexes: boolean) => new Admin(openStore(':memory:', { indexFile, strictIndexes }))
+    const day: ListOptions = {
+      where: [
+        ['station', 'in', ['a', 'b']],
+        ['at', '>', 5],
+      ],
+      orderBy: ['at', 'desc'],
+    }
+    const simple: ListOptions = {
+      where: [
+        ['station', '==', 'a'],
+        ['kind', '==', 'b'],
+      ],
+    }
+    const strict = open(true)
+    expect(status(() => strict.list('weighings', day))).toBe('FAILED_PRECONDITION')
+    expect(status(() => strict.list('weighings', simple))).toBe('OK')
+    expect(status(() => strict.list('weighings', { where: [['at', '>', 5]] }))).toBe('OK')
+    const recording = open(false)
+    recording.list('weighings', day)
+    recording.list('panels', { where: [['lot', '==', 'a']], group: true })
+    expect(JSON.parse(readFileSync(indexFile, 'utf8'))).toMatchObject({
+      indexes: [
+        {
+          collectionGroup: 'weighings',
+          queryScope: 'COLLECTION',
+          fields: [
+            { fieldPath: 'station', order: 'ASCENDING' },
+            { fieldPath: 'at', order: 'DESCENDING' },
+          ],
+        },
+      ],
+      fieldOverrides: [{ collectionGroup: 'panels', fieldPath: 'lot' }],
+    })
+    const informed = open(true)
+    expect(status(() => informed.list('weighings', day))).toBe('OK')
+    for (const one of [strict, recording, informed]) one.store.close()
+  })
+})
+
+test('what was confirmed is there after the process was killed', async () => {
+  const file = join(folder, 'killed.db')
+  const script = `
+    import { Admin } from './backend/documents/admin.ts'
+    import { openStore } from './backend/documents/store.ts'
+    const admin = new Admin(openStore(process.argv[1]))
+    for (let i = 0; ; i++) { admin.set('c/' + i, { i }); process.stdout.write(i + '\\n') }`
+  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, file])
+  let said = ''
+  await new Promise((done) => {
+    child.on('close', done)
+    child.stdout.on('data', (part: Buffer) => {
+      said += String(part)
+      if (said.length > 5000) child.kill('SIGKILL')
+    })
+  })
+  const confirmed = Number(said.slice(0, said.lastIndexOf('\n')).split('\n').at(-1))
+  const reopened = new Admin(openStore(file))
+  expect(confirmed).toBeGreaterThan(100)
+  expect(reopened.get(`c/${confirmed}`)).toEqual({ i: confirmed })
+  expect(reopened.count('c')).toBeGreaterThan(confirmed)
+  reopened.store.close()
 })

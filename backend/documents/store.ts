@@ -1,16 +1,22 @@
 // The document store: commits, reads and queries on one SQLite file.
 import { randomUUID } from 'node:crypto'
+import { aggregate, counts, summedFields } from './aggregate'
+import { CompositeIndexes } from './composites'
 import type { Change, Commit, Query, Store, StoredDocument, Value, Write } from './contract'
 import { Database } from './database'
 import { documentPath, split } from './paths'
 import { Planner, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
-import { clean, encodeFields, fieldAt, invalid, parsePath, rank, timeText } from './values'
-import { apply, checkSize, numberOf, sum, target } from './writes'
+import { encodeFields, timeText } from './values'
+import { apply, checkSize, target } from './writes'
 
 export interface StoreOptions {
   /** Deletions older than this many days are forgotten; pages that were away longer load their lists afresh. */
   keepDeletions?: number
+  /** Where to write down the composite indexes that the hosted service needs for the queries that come in. */
+  indexFile?: string
+  /** Refuse a query whose index is not in that file (`FAILED_PRECONDITION`), as the hosted service does. */
+  strictIndexes?: boolean
 }
 
 interface Draft {
@@ -18,13 +24,6 @@ interface Draft {
   after: StoredDocument | null
   /** The stored form of `after`. */
   json?: string
-}
-
-interface Aggregation {
-  alias?: string
-  count?: { upTo?: string | number | { value: string } }
-  sum?: { field: { fieldPath: string } }
-  avg?: { field: { fieldPath: string } }
 }
 
 const day = 86_400_000_000
@@ -45,6 +44,7 @@ class DocumentStore implements Store {
   id = ''
   private readonly database: Database
   private readonly planner: Planner
+  private readonly composites?: CompositeIndexes
   private readonly collections = new Map<string, Collection>()
   private readonly groups = new Map<string, Collection[]>()
   private readonly listeners = new Set<(commit: Commit) => void>()
@@ -54,7 +54,8 @@ class DocumentStore implements Store {
   /** Deletions before this time are not kept. */
   private deletionsFrom = 0
 
-  constructor(file: string, { keepDeletions = 30 }: StoreOptions) {
+  constructor(file: string, { keepDeletions = 30, indexFile, strictIndexes = false }: StoreOptions) {
+    if (indexFile || strictIndexes) this.composites = new CompositeIndexes(indexFile, strictIndexes)
     this.database = new Database(file)
     this.planner = new Planner(this.database)
     for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
@@ -125,6 +126,11 @@ class DocumentStore implements Store {
 
   run(query: Query): StoredDocument[] {
     const compiled = compileQuery(query)
+    this.composites?.meet(compiled)
+    return this.search(compiled)
+  }
+
+  private search(compiled: CompiledQuery): StoredDocument[] {
     const collections = this.under(compiled)
     let found = collections.flatMap((collection) => this.planner.search(collection, compiled))
     if (collections.length > 1) found = found.sort(compiled.compare)
@@ -137,31 +143,12 @@ class DocumentStore implements Store {
   }
 
   aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value> {
-    const wanted = aggregations as Aggregation[]
-    const fields = wanted.map(({ sum: total, avg }) => {
-      const field = (total ?? avg)?.field.fieldPath
-      return field === undefined ? undefined : parsePath(field)
-    })
-    // Fields that are summed must be there, for all figures of one question: they come from one index.
-    const documents = this.run(query).filter((one) => fields.every((path) => !path || fieldAt(one.fields, path)))
-    const result: Record<string, Value> = {}
-    wanted.forEach((aggregation, i) => {
-      const alias = aggregation.alias ?? `field_${i + 1}`
-      const path = fields[i]
-      if (!path) {
-        if (!aggregation.count) throw invalid('Unknown aggregation')
-        const { upTo } = aggregation.count
-        const most = upTo === undefined ? Infinity : Number(typeof upTo === 'object' ? upTo.value : upTo)
-        result[alias] = { integerValue: String(Math.min(documents.length, most)) }
-        return
-      }
-      const numbers = documents.map((one) => fieldAt(one.fields, path)!).filter((value) => rank(value) === 2)
-      const total = numbers.reduce(sum, { integerValue: '0' })
-      if (aggregation.sum) result[alias] = total
-      else if (!numbers.length) result[alias] = { nullValue: null }
-      else result[alias] = clean({ doubleValue: numberOf(total) / numbers.length })
-    })
-    return result
+    const compiled = compileQuery(query)
+    const summed = summedFields(aggregations)
+    this.composites?.meet(compiled, summed)
+    if (summed.length || !compiled.everything) return aggregate(aggregations, this.search(compiled))
+    const total = this.under(compiled).reduce((count, { id }) => count + this.planner.count(id), 0)
+    return counts(aggregations, Math.min(Math.max(total - compiled.offset, 0), compiled.limit))
   }
 
   deletedSince(query: Query, time: number): string[] | null {
@@ -290,6 +277,7 @@ class DocumentStore implements Store {
   clear() {
     this.database.transaction(() => {
       this.database.run('delete from docs')
+      this.planner.clear()
       this.database.run('delete from tomb')
       this.id = this.rename()
     })
