@@ -1,7 +1,140 @@
+// The real-time tree: small values that change often, such as the guards' positions.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { openDatabase } from '#backend/database'
+import { readBody, sendJson } from '#backend/http'
 import type { LiveOptions, LiveValues } from './contract'
+import { type Done, LiveSession, type Tree } from './session'
+import { at, grow, hashOf, leaves, LiveError, put, split, toLive } from './tree'
 
 export type * from './contract'
 
-export function openLive(options: LiveOptions): LiveValues {
-  throw new Error(`under way: ${options.file}`)
+/** Largest message of a page (bytes). */
+const LARGEST = 10 << 20
+const SILENCE = 150_000
+
+export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues {
+  const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
+  let tree = grow(db.prepare('select path, value from live').all() as { path: string; value: string }[])
+  const sessions = new Set<LiveSession>()
+
+  const removeBelow = db.prepare('delete from live where path = ? or (path > ? and path < ?)')
+  const insert = db.prepare('insert into live values(?, ?)')
+  const keep = db.transaction((changes: Done[]) => {
+    for (const { parts, value } of changes) {
+      if (!parts.length) db.exec('delete from live')
+      for (let n = 1; n < parts.length; n++) removeBelow.run(parts.slice(0, n).join('/'), '', '')
+      const path = parts.join('/')
+      removeBelow.run(path, `${path}/`, `${path}0`) // '0' follows '/'
+      for (const [leaf, inner] of leaves(value, path)) insert.run(leaf, JSON.stringify(inner))
+    }
+  })
+
+  const live: Tree = {
+    read: (parts) => at(tree, parts),
+    write(wishes, expected) {
+      if (expected !== undefined && expected !== hashOf(at(tree, wishes[0]!.parts)))
+        throw new LiveError('datastale', 'The value has changed.')
+      const now = Date.now()
+      let next = tree
+      const changes = wishes.map(({ parts, value }) => {
+        const clean = toLive(value, at(next, parts), now)
+        next = put(next, parts, clean)
+        return { parts, value: clean }
+      })
+      keep(changes)
+      tree = next
+      for (const session of sessions) session.changed(changes)
+    },
+    check(way, parts, token) {
+      const caller = token ? verify(token) : null
+      if (token && !caller) throw new LiveError('expired_token', 'The sign-in is no longer valid.')
+      const [top = '', ...rest] = parts
+      if (!Object.hasOwn(rules, top) || !rules[top]![way]({ caller, rest, get }))
+        throw new LiveError('permission_denied', 'Permission denied')
+    },
+  }
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST })
+  function begin(socket: WebSocket, request: IncomingMessage) {
+    const session = new LiveSession(live, (message) => socket.send(JSON.stringify(message)))
+    sessions.add(session)
+    // A telephone that lost its network says no goodbye; pages speak every 45 seconds.
+    const silence = setTimeout(() => socket.terminate(), SILENCE).unref()
+    socket.on('message', (data) => {
+      silence.refresh()
+      try {
+        session.receive((data as Buffer).toString())
+      } catch {
+        socket.terminate() // not the protocol
+      }
+    })
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => {
+      clearTimeout(silence)
+      if (sessions.delete(session)) session.end()
+    })
+    session.greet(request.headers.host ?? '')
+  }
+
+  /** `/apk_devices/UID.json`: the same tree without a socket. */
+  async function answer(request: IncomingMessage, response: ServerResponse, url: URL) {
+    const parts = split(decodeURIComponent(url.pathname.slice(0, -5)))
+    const token = url.searchParams.get('auth') ?? request.headers.authorization ?? null
+    const { method = 'GET' } = request
+    const silent = url.searchParams.get('print') === 'silent'
+    let result: unknown
+    if (method === 'GET') {
+      live.check('read', parts, token)
+      result = live.read(parts)
+    } else {
+      const body = (await readBody(request, LARGEST)).toString()
+      const value: unknown = method === 'DELETE' ? null : JSON.parse(body)
+      if (method === 'PUT' || method === 'DELETE') {
+        live.check('write', parts, token)
+        live.write([{ parts, value }])
+        result = live.read(parts)
+      } else if (method === 'PATCH' && typeof value === 'object' && value) {
+        const wishes = Object.entries(value).map(([key, inner]) => ({ parts: [...parts, ...split(key)], value: inner }))
+        for (const wish of wishes) live.check('write', wish.parts, token)
+        live.write(wishes)
+        result = value
+      } else throw new LiveError('invalid_data', 'Not possible')
+    }
+    if (silent) response.writeHead(204).end()
+    else sendJson(response, 200, result)
+  }
+
+  return {
+    async handle(request, response, url) {
+      const top = /^\/([^/]+)(\/.*)?\.json$/.exec(url.pathname)?.[1]
+      if (!top || !(Object.hasOwn(rules, top) || url.searchParams.has('ns'))) return false // the pages have .json files, too
+      try {
+        await answer(request, response, url)
+      } catch (error) {
+        const known = error instanceof LiveError
+        const refused = known && /^(permission_denied|expired_token)$/.test(error.status)
+        const bad = known || error instanceof SyntaxError || error instanceof URIError
+        if (!bad) console.error('live', error)
+        sendJson(response, refused ? 401 : bad ? 400 : 500, { error: bad ? error.message : 'Internal error' })
+      }
+      return true
+    },
+    upgrade(request, socket, head, url) {
+      if (url.pathname !== '/.ws') return false
+      sockets.handleUpgrade(request, socket, head, begin)
+      return true
+    },
+    get: (path) => live.read(split(path)),
+    set: (path, value) => live.write([{ parts: split(path), value }]),
+    clear: () => live.write([{ parts: [], value: null }]),
+    close() {
+      for (const session of sessions) {
+        sessions.delete(session)
+        session.end()
+      }
+      for (const socket of sockets.clients) socket.terminate()
+      db.close()
+    },
+  }
 }

@@ -10,7 +10,7 @@ const embedded: FirebaseOptions = {
   apiKey: 'embedded',
   projectId: 'suite',
   storageBucket: 'suite',
-  databaseURL: 'http://suite.localhost',
+  databaseURL: 'http://suite.live.localhost', // the SDK takes no name of two parts
 }
 
 export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions) : embedded)

@@ -1,0 +1,201 @@
+// One page at the real-time tree: what it listens to and what shall happen when it goes.
+import type { Live } from './contract'
+import { LiveError, type LiveQuery, select, split } from './tree'
+
+/** One place of the tree and what a page or the server wants there. */
+export interface Wish {
+  parts: string[]
+  value: unknown
+}
+export interface Done {
+  parts: string[]
+  value: Live | null
+}
+
+export interface Tree {
+  read: (parts: string[]) => Live | null
+  /** All or nothing. */
+  write: (wishes: Wish[], expected?: string) => void
+  check: (way: 'read' | 'write', parts: string[], token: string | null) => void
+}
+
+interface Listener {
+  parts: string[]
+  /** A query has a tag, which every message about it carries. */
+  query?: LiveQuery
+  tag?: number
+  /** What the page was last told of the query. */
+  last?: string
+}
+
+interface Body {
+  p?: string
+  d?: unknown
+  q?: LiveQuery
+  t?: number
+  h?: string
+  cred?: string
+}
+
+const covers = (upper: string[], lower: string[]) =>
+  upper.length <= lower.length && upper.every((part, n) => part === lower[n])
+
+export class LiveSession {
+  private token: string | null = null
+  private listeners: Listener[] = []
+  private farewell: Wish[] = []
+  private frames: string[] = []
+  private awaited = 0
+
+  constructor(
+    private readonly tree: Tree,
+    private readonly send: (message: unknown) => void,
+  ) {}
+
+  greet(host: string) {
+    const session = Math.random().toString(36).slice(2)
+    this.send({ t: 'c', d: { t: 'h', d: { ts: Date.now(), v: '5', h: host, s: session } } })
+  }
+
+  /** A long message comes in pieces, after their number; a lone "0" only says that the page is there. */
+  receive(text: string) {
+    if (!this.awaited && /^\d{1,6}$/.test(text)) {
+      this.awaited = Number(text)
+      return
+    }
+    this.frames.push(text)
+    if (this.frames.length < this.awaited) return
+    const whole = this.frames.join('')
+    this.frames = []
+    this.awaited = 0
+    const message = JSON.parse(whole) as { t: string; d: { t?: string; r: number; a: string; b: Body } }
+    if (message.t === 'c') {
+      if (message.d.t === 'p') this.send({ t: 'c', d: { t: 'o', d: null } })
+      return
+    }
+    const { r, a, b } = message.d
+    let answer: unknown
+    try {
+      answer = { s: 'ok', d: this.perform(a, b) ?? {} }
+    } catch (error) {
+      if (!(error instanceof LiveError)) console.error('live', error)
+      // Without an answer the page keeps what it wanted and asks again with its new token.
+      else if (error.status === 'expired_token') return this.expire()
+      answer = error instanceof LiveError ? { s: error.status, d: error.message } : { s: 'internal_error', d: '' }
+    }
+    this.send({ t: 'd', d: { r, b: answer } })
+  }
+
+  private perform(action: string, body: Body): unknown {
+    const parts = split(body.p ?? '')
+    const { tree } = this
+    switch (action) {
+      case 'auth':
+      case 'gauth':
+        this.token = body.cred ?? null
+        return
+      case 'unauth':
+        this.token = null
+        return
+      case 'q': {
+        tree.check('read', parts, this.token)
+        this.forget(parts, body.t)
+        const listener: Listener = { parts, ...(body.q && { query: body.q, tag: body.t }) }
+        this.listeners.push(listener)
+        this.tell(listener)
+        return
+      }
+      case 'n':
+        this.forget(parts, body.t)
+        return
+      case 'g': {
+        tree.check('read', parts, this.token)
+        const value = tree.read(parts)
+        return body.q ? select(value, body.q) : value
+      }
+      case 'p':
+      case 'm': {
+        const wishes = this.wishes(action === 'm', parts, body.d)
+        tree.write(wishes, body.h)
+        return
+      }
+      case 'o':
+      case 'om':
+        this.farewell.push(...this.wishes(action === 'om', parts, body.d))
+        return
+      case 'oc':
+        this.farewell = this.farewell.filter((wish) => !covers(parts, wish.parts))
+        return
+      default: // statistics and the like
+    }
+  }
+
+  private wishes(merge: boolean, parts: string[], value: unknown): Wish[] {
+    const wishes = merge
+      ? Object.entries(value ?? {}).map(([key, inner]) => ({
+          parts: [...parts, ...split(key)],
+          value: inner as unknown,
+        }))
+      : [{ parts, value }]
+    for (const wish of wishes) this.tree.check('write', wish.parts, this.token)
+    return wishes
+  }
+
+  private forget(parts: string[], tag?: number) {
+    const path = parts.join('/')
+    this.listeners = this.listeners.filter((each) => each.tag !== tag || each.parts.join('/') !== path)
+  }
+
+  private push(action: 'd' | 'm', { tag }: Listener, parts: string[], data: unknown) {
+    this.send({ t: 'd', d: { a: action, b: { p: parts.join('/'), d: data, ...(tag !== undefined && { t: tag }) } } })
+  }
+
+  private tell(listener: Listener) {
+    let value = this.tree.read(listener.parts)
+    if (listener.query) {
+      value = select(value, listener.query)
+      const text = JSON.stringify(value)
+      if (text === listener.last) return
+      listener.last = text
+    }
+    this.push('d', listener, listener.parts, value)
+  }
+
+  changed(changes: Done[]) {
+    for (const listener of this.listeners) {
+      const { parts, query } = listener
+      const related = changes.filter((change) => covers(change.parts, parts) || covers(parts, change.parts))
+      if (!related.length) continue
+      try {
+        this.tree.check('read', parts, this.token) // rights may have ended since
+      } catch (error) {
+        if (error instanceof LiveError && error.status === 'expired_token') return this.expire()
+        this.forget(parts, listener.tag)
+        this.send({ t: 'd', d: { a: 'c', b: { p: parts.join('/'), ...(query && { q: [query] }) } } })
+        continue
+      }
+      const inside = related.filter((change) => change.parts.length > parts.length)
+      if (query || inside.length < related.length) this.tell(listener)
+      else if (inside.length === 1) this.push('d', listener, inside[0]!.parts, inside[0]!.value)
+      else {
+        const below = inside.map((change) => [change.parts.slice(parts.length).join('/'), change.value])
+        this.push('m', listener, parts, Object.fromEntries(below))
+      }
+    }
+  }
+
+  /** The page fetches a new token, comes back and listens again. */
+  private expire() {
+    this.listeners = []
+    this.send({ t: 'd', d: { a: 'ac', b: { s: 'expired_token', d: 'The sign-in is no longer valid.' } } })
+  }
+
+  end() {
+    this.listeners = []
+    try {
+      if (this.farewell.length) this.tree.write(this.farewell)
+    } catch (error) {
+      console.error('live', error)
+    }
+  }
+}
