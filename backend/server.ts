@@ -13,7 +13,7 @@ import { openFunctions } from './functions/index'
 import { sendJson } from './http'
 import { openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
-import { openLive, type LiveValues } from './live/index'
+import { openLive } from './live/index'
 import { sendPasswordLetter } from './outside/mail'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
@@ -56,14 +56,6 @@ function allowOrigin(request: IncomingMessage, response: ServerResponse): boolea
   return true
 }
 
-function whenReady(open: () => LiveValues): LiveValues {
-  try {
-    return open()
-  } catch {
-    return { get: () => null, set() {}, clear() {} }
-  }
-}
-
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { port = 0, dataDir, pages, timers = !!dataDir } = options
   if (dataDir) mkdirSync(dataDir, { recursive: true })
@@ -80,7 +72,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   const { verify } = identity
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
-  const live = whenReady(() => openLive({ file: file('live.db'), verify, rules: liveRules, get }))
+  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
   const streams = new Documents(store, { verify, judge: await openRules(store) })
 
   const services: Service[] = [serveDocuments(streams), identity, files, live]

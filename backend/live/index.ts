@@ -129,10 +129,9 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
     set: (path, value) => live.write([{ parts: split(path), value }]),
     clear: () => live.write([{ parts: [], value: null }]),
     close() {
-      for (const session of sessions) {
-        sessions.delete(session)
-        session.end()
-      }
+      const ending = [...sessions]
+      sessions.clear() // nobody is told any more; the pages come back and ask
+      for (const session of ending) session.end()
       for (const socket of sockets.clients) socket.terminate()
       db.close()
     },

@@ -169,7 +169,8 @@ export class LiveSession {
       try {
         this.tree.check('read', parts, this.token) // rights may have ended since
       } catch (error) {
-        if (error instanceof LiveError && error.status === 'expired_token') return this.expire()
+        if (!(error instanceof LiveError)) throw error
+        if (error.status === 'expired_token') return this.expire()
         this.forget(parts, listener.tag)
         this.send({ t: 'd', d: { a: 'c', b: { p: parts.join('/'), ...(query && { q: [query] }) } } })
         continue
