@@ -9,7 +9,7 @@ export class FieldChange {
     readonly transform?: Record<string, unknown>, // none: the field is deleted
   ) {}
 }
-/** The path of another document. */
+/** Another document: in a stored field by its whole name, `projects/…/documents/lots/a`, as pages expect it. */
 export class Reference {
   constructor(readonly path: string) {}
 }
