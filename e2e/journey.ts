@@ -1,0 +1,117 @@
+// What a journey stands on: a back end of its own with the built pages and the sample company, and signed-in windows.
+import { mkdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, inject, onTestFailed } from 'vitest'
+import { seed } from '#backend/seed/index'
+import { startBackend } from '#backend/server'
+import type { Backend } from '#backend/services'
+import { settings } from '#utils/settings'
+
+export interface WindowOptions {
+  /** A sample account; null opens the page as a stranger. */
+  as?: string | null
+  phone?: boolean
+}
+
+const PASSWORD = 'journey password'
+
+/**
+ * Say it once at the top of a test file:
+ *   const suite = useSuite()
+ *   test('…', async () => { const page = await suite.open('/app-sanluong', { as: 'doitruong' }) … })
+ * Windows close after each test; the back end and its data stay for the whole file. Wait with locators and `expect.poll`.
+ */
+export function useSuite() {
+  let browser: Browser
+  let backend: Backend
+  let contexts: BrowserContext[] = []
+
+  beforeAll(async () => {
+    process.env.SAMPLE_PASSWORD = PASSWORD
+    backend = await startBackend({ pages: 'dist', identity: { cheapHash: true } })
+    await seed(backend)
+    browser = await chromium.connect(inject('browser'))
+  })
+  afterAll(async () => {
+    await browser?.close()
+    await backend?.close()
+  })
+
+  beforeEach(({ task }) => {
+    onTestFailed(async () => {
+      const folder = join(tmpdir(), 'journeys')
+      mkdirSync(folder, { recursive: true })
+      const pages = contexts.flatMap((context) => context.pages())
+      for (const [i, page] of pages.entries()) {
+        const path = join(folder, `${task.name.replace(/[^\p{L}\d]+/gu, '-').slice(0, 60)}-${i + 1}.png`)
+        await page.screenshot({ path }).then(
+          () => console.error(`${page.url()}: ${path}`),
+          () => {},
+        )
+      }
+      await closeWindows()
+    })
+  })
+  // A failed test's windows stay open until their pictures are taken.
+  afterEach(({ task }) => (task.result?.state === 'fail' ? undefined : closeWindows()))
+  async function closeWindows() {
+    await Promise.all(contexts.splice(0).map((context) => context.close()))
+  }
+
+  /** What the browser has stored after this person signed in. */
+  async function signIn(username: string) {
+    const email = `${username}@${settings.mailDomain}`
+    const address = `${backend.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`
+    const response = await fetch(address, { method: 'POST', body: JSON.stringify({ email, password: PASSWORD }) })
+    if (!response.ok) throw new Error(`${username} cannot sign in: ${await response.text()}`)
+    const { idToken, refreshToken, localId, displayName } = (await response.json()) as Record<string, string>
+    const stsTokenManager = { accessToken: idToken, refreshToken, expirationTime: Date.now() + 3_600_000 }
+    const user = {
+      uid: localId,
+      email,
+      displayName,
+      emailVerified: false,
+      isAnonymous: false,
+      providerData: [],
+      stsTokenManager,
+    }
+    return {
+      name: 'firebase:authUser:embedded:[DEFAULT]',
+      value: JSON.stringify({ ...user, apiKey: 'embedded', appName: '[DEFAULT]' }),
+    }
+  }
+
+  return {
+    get backend() {
+      return backend
+    },
+    /** Opens a page in a browser of its own, as another person on another device would. */
+    async open(path: string, { as = 'admin', phone = false }: WindowOptions = {}): Promise<Page> {
+      const context = await browser.newContext({
+        baseURL: backend.url,
+        locale: 'vi-VN',
+        timezoneId: 'Asia/Ho_Chi_Minh',
+        viewport: phone ? { width: 360, height: 640 } : { width: 1366, height: 768 },
+        hasTouch: phone,
+        isMobile: phone,
+        storageState: {
+          cookies: [],
+          origins: as ? [{ origin: backend.url, localStorage: [await signIn(as)] }] : [],
+        },
+      })
+      contexts.push(context)
+      context.setDefaultTimeout(10_000)
+      await context.addInitScript('globalThis.__name = (f) => f') // the compiler's, in functions given to `evaluate`
+      await context.route(
+        (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
+        (route) => route.abort(), // a journey does not depend on the internet
+      )
+      const page = await context.newPage()
+      page.on('pageerror', (error) => console.error(`[${path}]`, error))
+      await page.goto(path)
+      return page
+    },
+  }
+}
