@@ -62,7 +62,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
   const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
 
-  const store = openStore(file('documents.db'))
+  const store = openStore(file('documents.db'), { indexFile: dataDir && join(dataDir, 'indexes.json') })
   const documents = new Admin(store)
   const get = (path: string) => documents.get(path)
   const identity = openIdentity({
