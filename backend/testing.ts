@@ -2,7 +2,7 @@
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
-import { db, enableNetwork, waitForPendingWrites } from '#utils/db'
+import { db, waitForPendingWrites } from '#utils/db'
 import { startBackend } from './server'
 import type { Backend } from './services'
 
@@ -21,7 +21,6 @@ let started: Promise<Backend> | undefined
 export async function withBackend(documents: Record<string, object> = {}, { as }: { as?: Person | null } = {}) {
   started ??= start()
   const backend = await started
-  await enableNetwork(db)
   await waitForPendingWrites(db)
   await backend.settled()
 

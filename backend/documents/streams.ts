@@ -315,9 +315,10 @@ class Listen implements Stream {
   /** The whole set of data was replaced. */
   refresh() {
     try {
+      const judge = this.judge()
       for (const target of this.targets.values())
         try {
-          this.fill(target, this.judge(), true)
+          this.fill(target, judge, true)
           const stamp = this.host.stamp()
           this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...stamp } })
         } catch (error) {

@@ -73,7 +73,15 @@ class Channel {
       if (this.single || this.size > largestAnswer) break
     }
     if (chunk.length) write()
-    if (this.size && (this.single || this.size > largestAnswer)) back.end()
+    if (this.size && (this.single || this.size > largestAnswer)) this.detach()
+  }
+
+  /** Ends the answer; the page asks for the next one. */
+  private detach() {
+    const { back } = this
+    this.back = undefined
+    back?.end()
+    this.wait()
   }
 
   private wait() {
@@ -127,6 +135,7 @@ class Channel {
     clearInterval(this.noops)
     this.stream.close()
     this.back?.end()
+    this.back = undefined
     this.closed()
   }
 }

@@ -76,11 +76,12 @@ function hooked(write: Write) {
 
 const cache = onPage && 'indexedDB' in globalThis
 
+/** Tests share a process: what one of them read must not turn up in the next. */
+const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })
+
 export const db = sdk.initializeFirestore(app, {
   // The tabs of one browser share a cache, and what was written offline is kept until it has arrived.
-  localCache: cache
-    ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() })
-    : sdk.memoryLocalCache(),
+  localCache: cache ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() }) : memory(),
   ignoreUndefinedProperties: true,
 })
 
