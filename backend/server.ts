@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Admin } from './documents/admin'
 import { serveDocuments } from './documents/http'
-import { openStore } from './documents/store'
+import { openStore, type StoreOptions } from './documents/store'
 import { Documents } from './documents/streams'
 import { openFiles } from './files/index'
 import { openFunctions } from './functions/index'
@@ -31,6 +31,7 @@ export interface BackendOptions {
   /** Whether timed jobs run by themselves. */
   timers?: boolean
   identity?: Partial<IdentityOptions>
+  documents?: StoreOptions
 }
 
 const exposed = [
@@ -62,7 +63,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
   const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
 
-  const store = openStore(file('documents.db'), { indexFile: dataDir && join(dataDir, 'indexes.json') })
+  const indexFile = dataDir && join(dataDir, 'indexes.json')
+  const store = openStore(file('documents.db'), { indexFile, ...options.documents })
   const documents = new Admin(store)
   const get = (path: string) => documents.get(path)
   const identity = openIdentity({

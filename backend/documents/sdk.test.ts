@@ -21,7 +21,6 @@ import {
 const name = 'roleDefinitions'
 const all = collection(db, name)
 const ref = (id: string) => doc(all, id)
-const data = async (id: string) => (await getDoc(ref(id))).data()
 const ids = async (...parts: sdk.QueryConstraint[]) =>
   (await getDocs(query(all, ...parts))).docs.map(({ id }) => id).join(' ')
 const code = (work: Promise<unknown>) =>
