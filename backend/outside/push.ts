@@ -58,9 +58,9 @@ export async function sendPush(backend: Backend, { to, title, body, data }: Push
         headers: { authorization: `Bearer ${bearer}`, 'content-type': 'application/json' },
         body: JSON.stringify({ message: { token: device, notification: { title, body }, data } }),
       })
-      if (response.status === 404 && all.includes(device))
-        documents.update(`fcm_tokens/${uid}`, { tokens: arrayRemove(device) })
-      else if (!response.ok) throw new Error(`A push message was refused: HTTP ${response.status}`)
+      if (response.status === 404) {
+        if (all.includes(device)) documents.update(`fcm_tokens/${uid}`, { tokens: arrayRemove(device) })
+      } else if (!response.ok) throw new Error(`A push message was refused: HTTP ${response.status}`)
     })
   })
   const failed = (await Promise.allSettled(sent)).find((result) => result.status === 'rejected')
