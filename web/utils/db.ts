@@ -1,4 +1,5 @@
 // The only door to the documents: the SDK's functions under their own names, with hooks around every read and write.
+import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { app, auth, onPage, whenEmbedded } from './backend'
 
@@ -87,12 +88,22 @@ export const db = sdk.initializeFirestore(app, {
 
 whenEmbedded(({ hostname, port }) => sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
 
-// Writes left from an earlier visit are sent only once documents are first used.
-if (cache)
-  void auth
-    .authStateReady()
-    .then(() => sdk.waitForPendingWrites(db))
-    .catch(() => {})
+/**
+ * Several people may share a device: each account has a cache of its own, with what it wrote offline. The SDK names
+ * the cache when documents are first used, so another account in the same page takes a reload.
+ */
+function takeCacheOf(account: User | null) {
+  if (account) Object.assign(db, { _persistenceKey: account.uid })
+}
+
+if (cache) {
+  takeCacheOf(auth.currentUser)
+  onAuthStateChanged(auth, (account) => {
+    takeCacheOf(account)
+    // What was left from an earlier visit is sent only once documents are used.
+    if (account) sdk.waitForPendingWrites(db).catch(() => {})
+  })
+}
 
 // Reads
 
