@@ -54,7 +54,7 @@ class Channel {
 
   private flush() {
     const { back } = this
-    if (!back) return
+    if (!back || back.writableEnded) return // an ended one waits for the page to come back
     let chunk: string[] = []
     let length = 0
     const write = () => {

@@ -38,7 +38,7 @@ const minute = 60_000
 const defaultLifetime = 720 // minutes
 const recheck = minute
 /** Changes this long before the stamp are read again: commits may arrive in the log a little out of order. */
-const lookBack = 2 * minute
+const lookBack = 10_000
 /** A patch reads at most so many documents; beyond that the whole catalog is cheaper. */
 const mostChanges = 200
 /** A weak network must not hold up a page whose catalogs lie on the device. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { auth } from './backend'
+import { withBackend } from '#backend/testing'
 import {
   addDoc,
   collection,
@@ -7,11 +7,9 @@ import {
   deleteDoc,
   doc,
   getDoc,
-  getDocFromServer,
   getDocs,
   onSnapshot,
   runTransaction,
-  serverTimestamp,
   setDoc,
   updateDoc,
   writeBatch,
@@ -19,17 +17,79 @@ import {
 import { installGuard } from './read-only-guard'
 
 const page = globalThis as { __RO_ACTIVE__?: boolean; currentUser?: { role?: string; _realRole?: string } }
+installGuard()
 afterEach(() => {
   page.__RO_ACTIVE__ = false
   page.currentUser = undefined
 })
 
-const note = () => doc(db, 'cansanluong_doi/d1')
+const team = () => doc(db, 'categoryDepartments/d1')
 const ways: Record<string, () => Promise<unknown>> = {
-  setDoc: () => setDoc(note(), { n: 1 }, { merge: true }),
-  updateDoc: () => updateDoc(note(), { n: 2 }),
-  addDoc: () => addDoc(collection(db, 'cansanluong_doi'), { n: 3 }),
-  writeBatch: () => writeBatch(db).set(note(), { n: 4 }).update(note(), 'n', 5).commit(),
-  runTransaction: () => runTransaction(db, async (change) => void change.set(note(), { n: 6 })),
-  deleteDoc: () => deleteDoc(note()),
+  setDoc: () => setDoc(team(), { n: 1 }, { merge: true }),
+  updateDoc: () => updateDoc(team(), { n: 2 }),
+  addDoc: () => addDoc(collection(db, 'categoryDepartments'), { n: 3 }),
+  writeBatch: () => writeBatch(db).set(team(), { n: 4 }).update(team(), 'n', 5).commit(),
+  runTransaction: () => runTransaction(db, async (change) => void change.set(team(), { n: 6 })),
+  deleteDoc: () => deleteDoc(team()),
 }
+
+test('every way of writing is refused in read-only mode and works without it', async () => {
+  const { store } = await withBackend({ 'categoryDepartments/d1': { n: 0 } })
+  let commits = 0
+  const stop = store.onCommit(({ changes }) => {
+    if (changes.some(({ path }) => path.startsWith('categoryDepartments/'))) commits++
+  })
+  for (const [name, write] of Object.entries(ways)) {
+    page.__RO_ACTIVE__ = true
+    const before = commits
+    await expect(write(), name).rejects.toMatchObject({
+      code: 'permission-denied',
+      message: '🔒 Chế độ Giám sát: bạn chỉ được XEM, không được chỉnh sửa.',
+    })
+    expect(commits, name).toBe(before)
+    page.__RO_ACTIVE__ = false
+    await write()
+    expect(commits, name).toBe(before + 1)
+  }
+  stop()
+})
+
+test('an auditor sees what an administrator sees, also live, and stores nothing but the own consent', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'giam', role: 'auditor', name: 'Giám' } })
+  const own = doc(db, 'categoryPersonnel/giam')
+  const record = await getDoc(own)
+  expect(record.data()).toMatchObject({ name: 'Giám', role: 'admin', _realRole: 'auditor' })
+  expect([record.exists(), record.id, record.get('role'), record.get('name')]).toEqual([true, 'giam', 'admin', 'Giám'])
+  expect(page.__RO_ACTIVE__).toBe(true)
+  const live = await new Promise((resolve) => {
+    const stop = onSnapshot(own, (snapshot) => {
+      resolve(snapshot.data()?.role)
+      queueMicrotask(() => stop())
+    })
+  })
+  expect(live).toBe('admin')
+  expect((await getDocs(collection(db, 'categoryPersonnel'))).docs[0]!.get('role')).toBe('auditor')
+
+  const consent = (uid: string) =>
+    writeBatch(db)
+      .set(doc(db, 'pdpConsents', uid), { action: 'agree' }, { merge: true })
+      .set(doc(collection(db, 'pdpConsents', uid, 'history')), { muc: 'chung' })
+  await consent('giam').commit()
+  expect(documents.get('pdpConsents/giam')).toEqual({ action: 'agree' })
+  await expect(consent('khac').commit()).rejects.toThrow('Chế độ Giám sát')
+  await expect(consent('giam').set(team(), { n: 1 }).commit()).rejects.toThrow('Chế độ Giám sát')
+})
+
+test('the page-wide user stays an administrator, whatever assigns the role again', () => {
+  page.currentUser = { role: 'Auditor' }
+  page.currentUser.role = 'auditor'
+  expect(page.currentUser).toMatchObject({ role: 'admin', _realRole: 'auditor' })
+  expect(page.__RO_ACTIVE__).toBe(true)
+})
+
+test('nobody else is touched', async () => {
+  await withBackend({}, { as: { uid: 'binh', role: 'user' } })
+  page.currentUser = { role: 'user' }
+  expect((await getDoc(doc(db, 'categoryPersonnel/binh'))).data()).toMatchObject({ role: 'user' })
+  expect(page.__RO_ACTIVE__).toBe(false)
+})

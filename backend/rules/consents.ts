@@ -1,0 +1,21 @@
+// Consent to the processing of personal data: everybody's own, with a history that only grows.
+import type { Rules } from './index'
+import { isAdmin, isOwn, staff } from './people'
+
+export const rules: Rules = {
+  pdpConsents: {
+    read: (ask) => isOwn(ask) || isAdmin(ask),
+    write: (ask) => isOwn(ask) && !!ask.next,
+    auditorsToo: true,
+  },
+  'pdpConsents/{uid}/history': {
+    read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
+    write: (ask) => ask.caller?.uid === ask.above.uid && !ask.doc,
+    auditorsToo: true,
+  },
+  /** Requests to delete face data: filed by the person, handled by administrators. */
+  pdpYeuCau: {
+    read: isAdmin,
+    write: (ask) => isAdmin(ask) || (!!staff(ask) && !ask.doc && ask.next?.uid === ask.caller?.uid),
+  },
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import {
+  addDoc,
+  addFields,
+  collection,
+  db,
+  doc,
+  FieldPath,
+  hook,
+  increment,
+  runTransaction,
+  setDoc,
+  updateDoc,
+  writeBatch,
+  type Call,
+} from './db'
+
+test('every write passes the hooks, also chained, repeated and by field paths', async () => {
+  const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
+  const calls: Call[] = []
+  const remove = hook({
+    around(call, next) {
+      calls.push(call)
+      return next()
+    },
+    write: (write) => addFields(write, { by: 'tester' }),
+  })
+  const ref = doc(db, 'appConfig/a')
+  const mine = { keep: { x: 2 }, ignored: true }
+  await setDoc(ref, mine, { mergeFields: ['keep'] })
+  expect(documents.get('appConfig/a')).toEqual({ n: 1, keep: { x: 2 }, by: 'tester' })
+  expect(mine).toEqual({ keep: { x: 2 }, ignored: true })
+
+  await updateDoc(ref, new FieldPath('keep', '2026-02-14|1'), [1, 2], 'n', increment(1))
+  const added = await addDoc(collection(db, 'appConfig'), { new: true, absent: undefined })
+  await writeBatch(db).set(doc(db, 'appConfig/b'), { b: 1 }).update(ref, { last: true }).delete(added).commit()
+  let attempts = 0
+  const result = await runTransaction(db, async (change) => {
+    const { n } = (await change.get(ref)).data() as { n: number }
+    if (!attempts++) documents.update('appConfig/a', { n: 10 })
+    change.update(ref, { n: n + 1 }).set(doc(db, 'appConfig/c'), { c: 1 })
+    return n
+  })
+  remove()
+  expect(result).toBe(10)
+  expect(documents.get('appConfig/a')).toEqual({
+    n: 11,
+    keep: { x: 2, '2026-02-14|1': [1, 2] },
+    last: true,
+    by: 'tester',
+  })
+  expect(documents.list('appConfig').map(({ id, data }) => [id, data.by])).toEqual(
+    ['a', 'b', 'c'].map((id) => [id, 'tester']),
+  )
+  expect(calls.map(({ name, writes }) => [name, writes.length])).toEqual([
+    ['setDoc', 1],
+    ['updateDoc', 1],
+    ['addDoc', 1],
+    ['writeBatch', 3],
+    ['runTransaction', 2],
+  ])
+})
