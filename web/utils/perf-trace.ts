@@ -329,15 +329,16 @@ export const PT = {
   raSoat,
 }
 
-let started = false
-
-/** From here on reads and requests are measured. */
+/** From here on reads and requests are measured. Returns the way to stop it. */
 export function startTrace() {
-  if (started) return
-  started = true
-  hook({ around })
+  const { fetch } = globalThis
+  const unhook = hook({ around })
   watchRequests()
   if (globalThis.document && !document.body) document.addEventListener('DOMContentLoaded', draw, { once: true })
+  return () => {
+    unhook()
+    globalThis.fetch = fetch
+  }
 }
 
 if (onPage) {

@@ -27,7 +27,11 @@ let lastToast = -Infinity
 function refuse() {
   if (performance.now() - lastToast >= 1200) {
     lastToast = performance.now()
-    const toast = show('', refusal, 'left:50%;bottom:4.5rem;transform:translateX(-50%);max-width:90vw')
+    const toast = show(
+      '',
+      refusal,
+      'left:50%;bottom:4.5rem;transform:translateX(-50%);width:max-content;max-width:94vw',
+    )
     toast?.setAttribute('role', 'alert')
     setTimeout(() => toast?.remove(), 2600)
   }
@@ -48,7 +52,11 @@ function show(id: string, text: string, place: string) {
 
 function showBanner() {
   if (!document.getElementById('__ro_banner__'))
-    show('__ro_banner__', '🔒 GIÁM SÁT — Chỉ xem (không chỉnh sửa)', 'left:0;bottom:0')
+    show(
+      '__ro_banner__',
+      '🔒 GIÁM SÁT — Chỉ xem (không chỉnh sửa)',
+      'left:0;bottom:0;padding:.15rem .6rem;font-size:.9375rem',
+    )
 }
 
 function activate() {
