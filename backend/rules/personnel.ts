@@ -23,7 +23,11 @@ export const rules: Rules = {
     read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
     write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid),
   },
-  users: { read: (ask) => isOwn(ask) || isAdmin(ask), write: isAdmin },
+  users: {
+    // Older records may lie under another id: then the e-mail tells whose they are.
+    read: (ask) => isOwn(ask) || isAdmin(ask) || (!!ask.caller?.email && ask.doc?.email === ask.caller.email),
+    write: isAdmin,
+  },
   user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
   roleDefinitions: catalog,
   positionRoles: catalog,

@@ -4,18 +4,18 @@ import { collection, db, getDocs } from './db'
 import { isLocal, keepList, keptList, localId, sendList, type ListStore } from './device-list'
 
 test('what only the device has survives a reload and is stored once', async () => {
-  await withBackend({ 'qualitySamples/old': { so: 1 } })
+  await withBackend({ 'categoryPositions/old': { so: 1 } })
   const kept = new Map<string, unknown>()
   const store: ListStore = { read: (key) => kept.get(key), write: (key, rows) => kept.set(key, rows) }
   const id = localId()
-  kept.set('qualitySamples', [{ id, so: 2 }, { id: 'gone', so: 3 }]) // prettier-ignore
-  expect(keepList('qualitySamples', [{ id: 'old', so: 1 }], store).map((row) => row.id)).toEqual([id, 'old'])
+  kept.set('categoryPositions', [{ id, so: 2 }, { id: 'gone', so: 3 }]) // prettier-ignore
+  expect(keepList('categoryPositions', [{ id: 'old', so: 1 }], store).map((row) => row.id)).toEqual([id, 'old'])
 
   const sent = vi.fn()
-  await Promise.all([sendList('qualitySamples', sent, store), sendList('qualitySamples', sent, store)])
+  await Promise.all([sendList('categoryPositions', sent, store), sendList('categoryPositions', sent, store)])
   expect(sent).toHaveBeenCalledOnce()
-  expect(keptList('qualitySamples', store).some((row) => isLocal(row.id))).toBe(false)
-  const stored = (await getDocs(collection(db, 'qualitySamples'))).docs.map((doc) => doc.data())
+  expect(keptList('categoryPositions', store).some((row) => isLocal(row.id))).toBe(false)
+  const stored = (await getDocs(collection(db, 'categoryPositions'))).docs.map((doc) => doc.data())
   expect(stored).toHaveLength(2)
   expect(stored).toContainEqual(expect.objectContaining({ so: 2, syncedFrom: 'offline' }))
 })

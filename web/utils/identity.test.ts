@@ -3,7 +3,8 @@ import { withBackend } from '#backend/testing'
 import { accountEmail, deviceName, watchOtherDevices } from './identity'
 import { settings } from './settings'
 
-test('a user name becomes an account', () => expect(accountEmail(' Doi.Truong ')).toBe(`doi.truong@${settings.mailDomain}`))
+test('a user name becomes an account', () =>
+  expect(accountEmail(' Doi.Truong ')).toBe(`doi.truong@${settings.mailDomain}`))
 
 test.each([
   ['Mozilla/5.0 (Linux; Android 13) AppleWebKit/537.36 Chrome/120.0 Mobile Safari/537.36', 'Chrome on Android'],
@@ -16,7 +17,7 @@ test.each([
 afterEach(() => vi.unstubAllGlobals())
 
 test('another device takes the account over; a new sign-in on this one does not', async () => {
-  const { store } = await withBackend({ 'user_sessions/an': { sessionToken: 'one' } })
+  const { documents } = await withBackend({ 'user_sessions/an': { sessionToken: 'one' } }, { as: { uid: 'an' } })
   const kept = new Map([['sessionToken', 'one'], ['currentUser', '{}'], ['authUid', 'an'], ['debug', '1']]) // prettier-ignore
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -26,10 +27,10 @@ test('another device takes the account over; a new sign-in on this one does not'
   const leave = vi.fn()
   await watchOtherDevices('an', { enabled: true, leave })
   kept.set('sessionToken', 'two') // another tab
-  store.set('user_sessions/an', { sessionToken: 'two' })
+  documents.commit([{ set: 'user_sessions/an', data: { sessionToken: 'two' } }])
   await new Promise((done) => setTimeout(done, 100))
   expect(leave).not.toHaveBeenCalled()
-  store.set('user_sessions/an', { sessionToken: 'three' })
+  documents.commit([{ set: 'user_sessions/an', data: { sessionToken: 'three' } }])
   await vi.waitFor(() => expect(leave).toHaveBeenCalledOnce())
   expect([...kept.keys()]).toEqual(['debug'])
 })

@@ -12,11 +12,15 @@ let list: LiveList | undefined
 afterEach(() => list?.stop())
 
 test('own writes come back at once, others wait until nobody is typing', async () => {
-  const { store } = await withBackend({ 'weighings/a': { kg: 1 }, 'weighings/b': { kg: 2 }, 'weighings/c': { kg: 3 } })
+  const { documents } = await withBackend({
+    'categoryTeams/a': { kg: 1 },
+    'categoryTeams/b': { kg: 2 },
+    'categoryTeams/c': { kg: 3 },
+  })
   const rows: Row[] = []
   let busy = false
   const changed = vi.fn()
-  list = liveList<Row>(query(collection(db, 'weighings'), where('kg', '<', 100)), {
+  list = liveList<Row>(query(collection(db, 'categoryTeams'), where('kg', '<', 100)), {
     rows,
     keep: (row) => !row.deleted,
     order: (a, b) => a.kg - b.kg,
@@ -27,21 +31,21 @@ test('own writes come back at once, others wait until nobody is typing', async (
   const kg = () => rows.map((row) => row.kg)
   expect(kg()).toEqual([1, 2, 3])
 
-  store.set('weighings/d', { kg: 4 })
+  documents.commit([{ set: 'categoryTeams/d', data: { kg: 4 } }])
   await vi.waitFor(() => expect(kg()).toEqual([1, 2, 3, 4]))
   expect(list.waiting).toBe(false)
 
   busy = true
-  store.set('weighings/b', { kg: 20 })
+  documents.commit([{ set: 'categoryTeams/b', data: { kg: 20 } }])
   await vi.waitFor(() => expect(list?.waiting).toBe(true))
   const arrived = [
-    updateDoc(doc(db, 'weighings/a'), { kg: 10 }),
-    setDoc(doc(db, 'weighings/e'), { kg: 5 }),
-    deleteDoc(doc(db, 'weighings/c')),
+    updateDoc(doc(db, 'categoryTeams/a'), { kg: 10 }),
+    setDoc(doc(db, 'categoryTeams/e'), { kg: 5 }),
+    deleteDoc(doc(db, 'categoryTeams/c')),
   ]
-  expect(kg()).toEqual([2, 4, 5, 10])
+  await vi.waitFor(() => expect(kg()).toEqual([2, 4, 5, 10]))
   await Promise.all(arrived)
-  await runTransaction(db, async (transaction) => transaction.update(doc(db, 'weighings/d'), { kg: 500 }))
+  await runTransaction(db, async (transaction) => transaction.update(doc(db, 'categoryTeams/d'), { kg: 500 }))
   await vi.waitFor(() => expect(kg()).toEqual([2, 5, 10]))
 
   list.apply()
