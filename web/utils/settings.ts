@@ -17,7 +17,8 @@ export const settings = {
   oneDeviceSignIn: false,
   /** The hosted project's public key for web push (87 characters); without it pages do not register for push. */
   pushKey: '',
-  /** Region of the newer server functions, the callable ones. */
+  /** Regions of the server functions: most plain ones, and the newer callable ones. */
+  plainRegion: 'us-central1',
   callableRegion: 'asia-southeast1',
   /** Vietnam, Laos and Cambodia: positions outside are typing errors. */
   region: { south: 8, north: 24, west: 100, east: 110 },
