@@ -48,7 +48,7 @@ export function servePages(folder: string): Service {
 
   async function find(path: string): Promise<Page | null> {
     const file = resolve(root, `.${path.endsWith('/') ? `${path}index.html` : path}`)
-    if (!file.startsWith(root + sep) || file.includes('\0')) return null
+    if (!file.startsWith(root + sep)) return null
     for (const name of extname(file) ? [file] : [`${file}.html`, file]) {
       const found = await stat(name).catch(() => null)
       if (!found?.isFile()) continue
@@ -66,12 +66,7 @@ export function servePages(folder: string): Service {
   return {
     async handle(request, response, url) {
       if (request.method !== 'GET' && request.method !== 'HEAD') return false
-      let path: string
-      try {
-        path = decodeURIComponent(url.pathname)
-      } catch {
-        return false
-      }
+      const path = decodeURIComponent(url.pathname)
       const page = await find(path)
       if (!page) return false
       const { type, etag, packed } = page

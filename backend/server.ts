@@ -57,6 +57,14 @@ function allowOrigin(request: IncomingMessage, response: ServerResponse): boolea
   return true
 }
 
+function isWellFormed(path: string) {
+  try {
+    return !decodeURIComponent(path).includes('\0')
+  } catch {
+    return false
+  }
+}
+
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { port = 0, dataDir, pages, timers = !!dataDir } = options
   if (dataDir) mkdirSync(dataDir, { recursive: true })
@@ -93,6 +101,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     try {
       if (allowOrigin(request, response)) return
       const url = new URL(request.url ?? '/', 'http://localhost')
+      if (!isWellFormed(url.pathname)) {
+        response.writeHead(400).end()
+        return
+      }
       for (const service of services) if (await service.handle?.(request, response, url)) return
       sendJson(response, 404, { error: { code: 404, status: 'NOT_FOUND', message: 'Not found' } })
     } catch (error) {

@@ -21,6 +21,7 @@ let started: Promise<Backend> | undefined
 export async function withBackend(documents: Record<string, object> = {}, { as }: { as?: Person | null } = {}) {
   started ??= start()
   const backend = await started
+  globalThis.XMLHttpRequest = Request as unknown as typeof XMLHttpRequest // each screen test file brings its own window
   await waitForPendingWrites(db)
   await backend.settled()
 
@@ -40,7 +41,6 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
 
 async function start() {
   const backend = await startBackend({ identity: { cheapHash: true } })
-  globalThis.XMLHttpRequest = Request as unknown as typeof XMLHttpRequest
   connect(backend.url)
   return backend
 }

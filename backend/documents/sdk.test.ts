@@ -1,6 +1,7 @@
 // The unchanged web SDK against this back end. Run this first after every upgrade of the SDK.
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { runSuite } from './sdk-suite'
 import * as sdk from '#utils/db'
 import {
   collection,
@@ -21,152 +22,19 @@ import {
 const name = 'roleDefinitions'
 const all = collection(db, name)
 const ref = (id: string) => doc(all, id)
-const ids = async (...parts: sdk.QueryConstraint[]) =>
-  (await getDocs(query(all, ...parts))).docs.map(({ id }) => id).join(' ')
 const code = (work: Promise<unknown>) =>
   work.then(
     () => 'ok',
     (error: { code: string }) => error.code,
   )
 
-const { documentId, endAt, endBefore, startAfter, startAt, deleteField, increment, arrayUnion, arrayRemove } = sdk
-
-const rows: Record<string, object> = {
-  a: { n: 1, team: 'T1', tags: ['x', 'y'], at: new Date('2026-03-01') },
-  b: { n: 2, team: 'T1', tags: ['y'], at: new Date('2026-03-02') },
-  c: { n: 3, team: 'T2', tags: [], at: new Date('2026-03-03') },
-  d: { n: 3.5, team: null, at: new Date('2026-03-04') },
-  e: { n: 'ba', team: 'Tổ 3' },
-  f: { team: true, map: { 'x.y': 1 } },
-}
-
-describe('queries', () => {
-  const after = async (id: string) => startAfter(await getDoc(ref(id)))
-  const cases: [string, () => Promise<string>, string][] = [
-    ['equality', () => ids(where('team', '==', 'T1')), 'a b'],
-    ['null', () => ids(where('team', '==', null)), 'd'],
-    ['range of one type', () => ids(where('n', '>', 1)), 'b c d'],
-    ['equality and range', () => ids(where('team', '==', 'T1'), where('at', '>=', new Date('2026-03-02'))), 'b'],
-    ['30 values of mixed types', () => ids(where('n', 'in', [3, 'ba', 3.5, true, ...Array(26).keys()])), 'a b c d e'],
-    ['not in', () => ids(where('n', 'not-in', [1, 'ba'])), 'b c d'],
-    ['not equal needs the field', () => ids(where('team', '!=', 'T1')), 'f c e'],
-    ['array-contains', () => ids(where('tags', 'array-contains', 'y')), 'a b'],
-    ['array-contains-any', () => ids(where('tags', 'array-contains-any', ['x', 'z'])), 'a'],
-    [
-      'or',
-      async () => {
-        const either = sdk.or(where('n', '==', 1), sdk.and(where('team', '==', 'T2'), where('n', '<', 5)))
-        return (await getDocs(query(all, either))).docs.map(({ id }) => id).join(' ')
-      },
-      'a c',
-    ],
-    ['field with a dot in its name', () => ids(where(new sdk.FieldPath('map', 'x.y'), '==', 1)), 'f'],
-    ['ids by prefix', () => ids(orderBy(documentId()), startAt('b'), endAt('b\uf8ff')), 'b'],
-    ['one id', () => ids(where(documentId(), '==', 'c')), 'c'],
-    ['order leaves out who lacks the field', () => ids(orderBy('at', 'desc')), 'd c b a'],
-    ['from a document on', async () => ids(orderBy('n'), await after('b'), limit(2)), 'c d'],
-    ['between cursors', () => ids(orderBy('n'), startAt(2), endBefore(3.5)), 'b c'],
-    ['limit to last', () => ids(orderBy('n'), sdk.limitToLast(2)), 'd e'],
-  ]
-  test('all forms', async () => {
-    await withBackend(Object.fromEntries(Object.entries(rows).map(([id, row]) => [`${name}/${id}`, row])))
-    const answers = await Promise.all(cases.map(async ([title, ask]) => [title, await ask()]))
-    expect(Object.fromEntries(answers)).toEqual(Object.fromEntries(cases.map(([title, , answer]) => [title, answer])))
-
-    expect((await sdk.getCountFromServer(query(all, where('n', '>', 1)))).data().count).toBe(3)
-    const figures = await sdk.getAggregateFromServer(all, { sum: sdk.sum('n'), mean: sdk.average('n') })
-    expect(figures.data()).toEqual({ sum: 9.5, mean: 2.375 })
-    expect(await code(ids(where('n', 'in', [...Array(31).keys()])))).toBe('invalid-argument')
-  })
-
-  test('a group of collections', async () => {
-    await withBackend({
-      'categoryPersonnel/u/private/info': { cccd: '1' },
-      'categoryPersonnel/v/private/info': { cccd: '2' },
-    })
-    const found = await getDocs(query(sdk.collectionGroup(db, 'private'), where('cccd', '==', '2')))
-    expect(found.docs.map((one) => one.ref.path)).toEqual(['categoryPersonnel/v/private/info'])
-  })
+test('the calls that the pages rely on', async () => {
+  await withBackend()
+  const { answers, expected } = await runSuite()
+  expect(answers).toEqual(expected)
 })
 
 describe('writes', () => {
-  beforeEach(() => withBackend({ [`${name}/a`]: { n: 1, map: { x: 1, y: { z: 1 } }, list: [1, 2], gone: 1 } }))
-
-  test('every type of value comes back as it was', async () => {
-    const value = {
-      text: 'Đội 3 🌱 ' + '\u0001',
-      empty: '',
-      whole: 9007199254740991,
-      part: 1e300,
-      nothing: null,
-      yes: true,
-      nan: NaN,
-      time: new sdk.Timestamp(1700000000, 123456000),
-      bytes: sdk.Bytes.fromUint8Array(new Uint8Array([0, 255])),
-      place: new sdk.GeoPoint(11.5, 106.25),
-      other: ref('b'),
-      list: [1, { a: [] }, 'x'],
-      map: { '2026-02-14|1': { 'uid#role': {} } },
-    }
-    await setDoc(ref('b'), value)
-    const found = (await sdk.getDocFromServer(ref('b'))).data()!
-    expect(sdk.refEqual(found.other as sdk.DocumentReference, ref('b'))).toBe(true)
-    expect({ ...found, other: 0 }).toEqual({ ...value, other: 0 })
-    expect(await ids(where('other', '==', ref('b')))).toBe('b')
-  })
-
-  const steps: [string, () => Promise<unknown>, object][] = [
-    [
-      'merge reaches into maps',
-      () => setDoc(ref('a'), { map: { y: { w: 2 } }, gone: deleteField() }, { merge: true }),
-      { n: 1, map: { x: 1, y: { z: 1, w: 2 } }, list: [1, 2] },
-    ],
-    [
-      'mergeFields replaces one map',
-      () => setDoc(ref('a'), { map: { x: 2 }, n: 5 }, { mergeFields: ['map'] }),
-      { n: 1, map: { x: 2 }, list: [1, 2], gone: 1 },
-    ],
-    [
-      'odd field names',
-      () => updateDoc(ref('a'), new sdk.FieldPath('map', '2026-02-14|1'), 'ca', 'map.y', 'Tổ', 'gone', deleteField()),
-      { n: 1, map: { x: 1, y: 'Tổ', '2026-02-14|1': 'ca' }, list: [1, 2] },
-    ],
-    [
-      'changes inside merged maps',
-      () =>
-        setDoc(
-          ref('a'),
-          { map: { x: increment(2), new: arrayUnion(1) }, list: arrayRemove(1), n: increment(0.5) },
-          { merge: true },
-        ),
-      { n: 1.5, map: { x: 3, y: { z: 1 }, new: [1] }, list: [2], gone: 1 },
-    ],
-    ['set replaces all', () => setDoc(ref('a'), { n: null }), { n: null }],
-    [
-      'a batch works in its order',
-      () =>
-        sdk
-          .writeBatch(db)
-          .delete(ref('a'))
-          .set(ref('a'), { n: 1 })
-          .update(ref('a'), { n: increment(1) })
-          .commit(),
-      { n: 2 },
-    ],
-  ]
-  test.each(steps)('%s', async (_, change, expected) => {
-    await change()
-    expect((await sdk.getDocFromServer(ref('a'))).data()).toEqual(expected)
-  })
-
-  test('server times, new ids, deletion', async () => {
-    const added = await sdk.addDoc(all, { at: sdk.serverTimestamp() })
-    const { at } = (await sdk.getDocFromServer(added)).data() as { at: sdk.Timestamp }
-    expect(Math.abs(at.toMillis() - Date.now())).toBeLessThan(5000)
-    await sdk.deleteDoc(added)
-    expect((await getDoc(added)).exists()).toBe(false)
-  })
-
   test('what is refused changes nothing, and the next write goes on', async () => {
     const { store } = await withBackend({ [`${name}/a`]: { n: 1 } })
     const before = store.read(`${name}/a`)
@@ -200,7 +68,7 @@ describe('writes', () => {
     const { documents } = await withBackend({ [`${name}/a`]: { n: 1 } })
     const writes = Array.from({ length: 500 }, (_, i) => [
       setDoc(ref(`x${i}`), { i }),
-      updateDoc(ref('a'), { n: increment(1) }),
+      updateDoc(ref('a'), { n: sdk.increment(1) }),
     ])
     await Promise.all(writes.flat())
     expect([documents.count(name), documents.get(`${name}/a`)]).toEqual([501, { n: 501 }])
@@ -267,7 +135,7 @@ describe('listeners', () => {
   test('after a break only what changed is sent', async () => {
     const { documents } = await withBackend(three)
     const { until, stop } = watch(query(all, where('n', '<', 5)))
-    const single = watch(query(all, where(documentId(), '==', 'b')))
+    const single = watch(query(all, where(sdk.documentId(), '==', 'b')))
     await until('a=1 b=2 c=3')
     await sdk.disableNetwork(db)
     await until('a=1 b=2 c=3 ?')

@@ -1,0 +1,65 @@
+// The documents in a real browser: every call, two people at once, and without a network.
+import { resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { build } from 'vite'
+import { beforeAll, expect, test } from 'vitest'
+import { useSuite } from './journey'
+import type { SdkWindow } from './sdk-window'
+
+declare const page: SdkWindow // in the browser
+
+const suite = useSuite()
+let content = ''
+
+beforeAll(async () => {
+  const options = {
+    write: false,
+    rolldownOptions: { input: resolve('e2e/sdk-window.ts'), output: { format: 'iife' } },
+  } as const
+  const built = await build({ configFile: false, publicDir: false, logLevel: 'error', build: options })
+  content = (built as unknown as { output: { code: string }[] }).output[0]!.code
+})
+
+async function withSdk(window: Page) {
+  await window.addScriptTag({ content })
+  return window
+}
+const open = async (as: string) => withSdk(await suite.open('/version.json', { as }))
+
+test('every call that the pages rely on', async () => {
+  const window = await open('admin')
+  const { answers, expected } = await window.evaluate(() => page.runSuite())
+  expect(answers).toEqual(expected)
+})
+
+test('two people see each other’s changes, and what was written without a network arrives later', async () => {
+  const [writer, reader] = [await open('admin'), await open('giamsat')]
+  await reader.evaluate(() => {
+    const { onSnapshot, doc, db } = page.sdk
+    onSnapshot(doc(db, 'roleDefinitions/shared'), (one) => (document.title = String(one.get('text'))))
+  })
+  const write = (window: Page, text: string) =>
+    window.evaluate((text) => {
+      const { setDoc, doc, db } = page.sdk
+      void setDoc(doc(db, 'roleDefinitions/shared'), { text })
+    }, text)
+  await write(writer, 'đầu tiên')
+  await expect.poll(() => reader.title()).toBe('đầu tiên')
+
+  const context = writer.context()
+  await context.setOffline(true)
+  await write(writer, 'khi mất mạng')
+  const cached = () =>
+    writer.evaluate(
+      async () =>
+        (await page.sdk.getDocFromCache(page.sdk.doc(page.sdk.db, 'roleDefinitions/shared'))).get('text') as string,
+    )
+  await expect.poll(cached).toBe('khi mất mạng')
+  await writer.close()
+  await context.setOffline(false)
+  expect(await reader.title()).toBe('đầu tiên')
+  const next = await context.newPage()
+  await next.goto('/version.json')
+  await withSdk(next)
+  await expect.poll(() => reader.title(), { timeout: 20_000 }).toBe('khi mất mạng')
+})
