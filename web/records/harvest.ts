@@ -1,0 +1,53 @@
+// What the factory accepted: a copy of the records of the outside weighbridge system Wex, one for each truck or seller
+// and day. Ids are not stable: a new import of a day writes its records anew.
+import type { StoredDate } from './values'
+
+export const HARVEST = 'harvestData'
+
+/** Weights in kg: fresh (`mu…`) and accepted as dry rubber (`qk…`). */
+export interface HarvestRecord {
+  /** Day of acceptance `YYYY-MM-DD`, and its month. */
+  importDate: string
+  month: string
+  /** "WEX": imported; "WEX_PURCHASE": purchased latex, imported or typed; "EXCEL": row of the acceptance spreadsheet. */
+  source: 'WEX' | 'WEX_PURCHASE' | 'EXCEL'
+  /** Receiving area: "A01" for the factories A1 and A2, "A02" for A3 and A4; "ALL" or empty: none. */
+  wexDvcs?: string
+  /** Grade, vehicle with its trip letter and further parts ("1-9A-2-TLL"); of a purchase the seller's code or the plate. */
+  soXe?: string
+  /** Weigh ticket: the day as `YYMMDD` and a number that rises with the time of arrival. */
+  soCt?: string
+  /** The unit's name as Wex writes it, and its customer code there. */
+  donVi?: string
+  maKH?: string
+  muNuoc?: number
+  /** DRC of the field latex in percent. */
+  drc?: number
+  qkMuNuoc?: number
+  muChen?: number
+  qkMuChen?: number
+  muDay?: number
+  qkMuDay?: number
+  muDong?: number
+  qkMuDong?: number
+  /** All kinds together, dry. */
+  tongQKho?: number
+  /** A purchase truck that was typed in. */
+  manual?: boolean
+  importedAt?: StoredDate
+  importedBy?: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  /** Only read, where present: trip, and what the load was assigned to. */
+  tripNo?: number | string
+  chuyen?: number | string
+  assignedTo?: string
+  /** Names of older records, read when the field above is missing. */
+  ngay?: string
+  date?: string
+  vehicleNo?: string
+  idphongban?: string
+  quyKho?: number
+  plantation?: string
+  nongTruong?: string
+}
