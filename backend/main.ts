@@ -2,7 +2,7 @@
 import { createServer } from 'node:net'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
-import { accounts, samplePassword, seed } from './seed/index'
+import { accounts, seed } from './seed/index'
 import { startBackend } from './server'
 
 const developing = process.argv.includes('--dev')
@@ -23,11 +23,12 @@ async function main() {
   const port = Number(process.env.PORT) || (await freePort())
   const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
   const backend = await startBackend({ port, dataDir: process.env.DATA_DIR || 'data', pages })
-  await seed(backend)
+  const password = await seed(backend)
 
   console.log(`\n  ${backend.url}\n`)
-  const password = samplePassword(backend)
-  console.log(`  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password}\n`)
+  console.log(
+    `  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password ?? 'changed since the first start'}\n`,
+  )
 
   if (!process.env.MAIL_SERVER) {
     console.log('  E-mails and push messages are not sent: they appear here and in the collection "outbox".\n')

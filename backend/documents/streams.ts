@@ -225,7 +225,7 @@ class Listen implements Stream {
     let results: StoredDocument[]
     if (query) {
       results = store.run(query)
-      judge.checkQuery(query, results)
+      judge.checkQuery(query, () => results)
       if (target.members) target.members = new Map(results.map((one) => [one.path, one.updated]))
     } else {
       const document = store.read(path!)
@@ -458,7 +458,7 @@ export class Documents {
       case 'runQuery': {
         const query = { parent, structuredQuery: body.structuredQuery as Message }
         const results = store.run(query)
-        judge.checkQuery(query, results)
+        judge.checkQuery(query, () => results)
         const readTime = timeText(store.now())
         if (!results.length) return [{ readTime }]
         return results.map((document) => ({ document: toMessage(document, root), readTime }))
@@ -469,7 +469,7 @@ export class Documents {
           aggregations: Message[]
         }
         const query = { parent, structuredQuery }
-        judge.checkQuery(query, store.run(query))
+        judge.checkQuery(query, () => store.run(query))
         const aggregateFields = store.aggregate(query, aggregations)
         return [{ result: { aggregateFields }, readTime: timeText(store.now()) }]
       }

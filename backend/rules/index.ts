@@ -52,6 +52,8 @@ const pattern = (collection: string) =>
     .join('/')
 
 let loaded: Promise<Map<string, Entry>> | undefined
+/** Collections without a rule that were asked for: each is reported once. */
+const unknown = new Set<string>()
 
 async function load() {
   const entries = new Map<string, Entry>()
@@ -71,6 +73,8 @@ const refused = (path: string) => new StoreError('PERMISSION_DENIED', `Missing o
 export class Judge {
   /** The documents that decided, beside those that were asked for. */
   readonly known = new Map<string, Data | null>()
+  /** Whether a rule looked at more than who asks. */
+  private looked = false
 
   constructor(
     private readonly entries: Map<string, Entry>,
@@ -96,30 +100,49 @@ export class Judge {
     const { caller, get } = this
     const parts = path.split('/')
     const id = parts.pop()!
-    const entry = this.entries.get(pattern(parts.join('/')))
+    const entry = this.find(parts.join('/'))
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
+    const look = () => {
+      this.looked = true
+    }
     let doc: Data | null | undefined
     let after: Data | null | undefined
     try {
-      return rule[way]({
+      return !!rule[way]({
         caller,
-        id,
-        above: Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!])),
-        // Many rules never look into the document.
+        get,
+        get id() {
+          look()
+          return id
+        },
+        get above() {
+          look()
+          return Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
+        },
         get doc() {
+          look()
           return (doc ??= now && fromFields(now.fields))
         },
         get next() {
           return (after ??= next && fromFields(next.fields))
         },
-        get,
       })
     } catch (error) {
       console.error(`The access rule of ${path} failed:`, error)
       return false
     }
+  }
+
+  private find(collection: string): Entry | undefined {
+    const key = pattern(collection)
+    const entry = this.entries.get(key)
+    if (!entry && !unknown.has(key)) {
+      unknown.add(key)
+      console.warn(`No file in backend/rules names the collection ${key}: it is closed.`)
+    }
+    return entry
   }
 
   private isAuditor() {
@@ -131,16 +154,25 @@ export class Judge {
     return this.ask('read', path, document, null)
   }
 
-  /** One document that may not be read refuses the whole query. */
-  checkQuery({ parent, structuredQuery }: Query, results: StoredDocument[]) {
+  /** Whether the caller may read all of a collection, whatever the documents hold. */
+  private mayReadAll(collection: string): boolean {
+    this.looked = false
+    return this.ask('read', `${collection}/*`, null, null) && !this.looked
+  }
+
+  /** One document that may not be read refuses the whole query. The results are only fetched where they matter. */
+  checkQuery({ parent, structuredQuery }: Query, results: () => StoredDocument[]) {
     const from = (structuredQuery.from as { collectionId?: string; allDescendants?: boolean }[] | undefined)?.[0]
-    const collection = from?.collectionId ?? ''
-    const key = pattern(parent ? `${parent}/${collection}` : collection)
-    const open = from?.allDescendants
-      ? [...this.entries.keys()].some((one) => one.split('/').at(-1) === collection)
-      : this.entries.has(key)
-    if (!open) throw refused(key)
-    for (const document of results) if (!this.mayRead(document.path, document)) throw refused(key)
+    const name = from?.collectionId ?? ''
+    const collection = parent ? `${parent}/${name}` : name
+    const looksAt = from?.allDescendants
+      ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === name)
+      : this.find(collection)
+        ? [collection]
+        : []
+    if (!looksAt.length) throw refused(collection)
+    if (looksAt.every((one) => this.mayReadAll(one))) return
+    for (const document of results()) if (!this.mayRead(document.path, document)) throw refused(collection)
   }
 
   checkRead(path: string, document: StoredDocument | null) {

@@ -21,8 +21,11 @@ export const accounts: Record<string, Sample> = {
   doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
 }
 
+const SEEDED = 'backendJobs/sample accounts'
+const address = (username: string) => `${username}@${settings.mailDomain}`
+
 /** The password of the sample accounts: made at the first start and kept with the data. */
-export function samplePassword({ dataDir }: Backend): string {
+function samplePassword({ dataDir }: Backend): string {
   if (process.env.SAMPLE_PASSWORD) return process.env.SAMPLE_PASSWORD
   const file = dataDir && join(dataDir, 'sample-password')
   if (file && existsSync(file)) return readFileSync(file, 'utf8').trim()
@@ -31,20 +34,25 @@ export function samplePassword({ dataDir }: Backend): string {
   return password
 }
 
-/** Fills what is empty; does nothing to data that people work with. */
-export async function seed(backend: Backend) {
-  if (backend.identity.listUsers().length) return
+/**
+ * Fills what is empty; does nothing to data that people work with. Gives the password of the sample accounts, or null
+ * when somebody has changed it.
+ */
+export async function seed(backend: Backend): Promise<string | null> {
+  const { documents, identity } = backend
   const password = samplePassword(backend)
-  for (const [username, { claims, ...person }] of Object.entries(accounts)) {
-    const email = `${username}@${settings.mailDomain}`
-    const { uid } = await backend.identity.createUser({
-      uid: username,
-      email,
-      password,
-      claims,
-      displayName: person.hoTen,
-    })
-    const record = { ...person, username, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
-    backend.documents.set(`${PERSONNEL}/${uid}`, record)
+  if (documents.get(SEEDED)) {
+    if (await identity.checkPassword(address('admin'), password)) return password
+    if (!process.env.SAMPLE_PASSWORD) return null
+    for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
+    return password
   }
+  for (const [uid, { claims, ...person }] of Object.entries(accounts)) {
+    const email = address(uid)
+    if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
+    const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
+    documents.set(`${PERSONNEL}/${uid}`, record)
+  }
+  documents.set(SEEDED, { endedAt: new Date() })
+  return password
 }
