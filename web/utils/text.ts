@@ -10,6 +10,17 @@ export const fold = (text: unknown) =>
     .replace(/\s+/g, ' ')
     .trim()
 
+/** The key under which codes, plates, team and point names are compared: "Lô 12-A" and "lo12a" → "LO12A"; 0 counts as none. */
+export const normCode = (value: unknown) =>
+  value
+    ? String(value)
+        .normalize('NFD')
+        .replace(/\p{M}/gu, '')
+        .replace(/[đĐ]/g, 'D')
+        .toUpperCase()
+        .replace(/[^A-Z0-9]/g, '')
+    : ''
+
 /** Does each word of the query stand somewhere in the texts? An empty query matches everything. */
 export function matches(query: string, ...texts: unknown[]): boolean {
   const words = fold(query)
