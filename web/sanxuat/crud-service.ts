@@ -1,7 +1,7 @@
 // Documents of the factory with a short-lived copy on the device, which also helps out when the back end cannot be read.
 import { ask } from '#components/dialog'
+import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
-import type { DocsQuery } from '#utils/neighbours'
 import { notify } from '#utils/notify'
 
 type Doc = Record<string, any>
