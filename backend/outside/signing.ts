@@ -1,5 +1,6 @@
 // The group's signing service: the hosted one, or a stand-in on this machine.
 import type { Backend, Data } from '#backend/services'
+import { currentEndpoint, SIGNING_SETTINGS, type SigningSettings } from '#records/signing'
 import { localSigning } from './signing-local'
 
 export const signingOperations = {
@@ -21,20 +22,12 @@ export interface SigningService {
   ask: (operation: SigningOperation, input: Data) => Promise<SigningAnswer>
 }
 
-interface SigningSettings {
-  endpoint?: string
-  clientUsername?: string
-  /** Only in documents stored long ago. */
-  apiKey?: string
-  clientPassword?: string
-}
-
 /**
  * `SIGNING_KEY` and `SIGNING_PASSWORD` are the suite's credentials at the hosted service; without them the stand-in signs.
  * `base` is the address of the functions, for the stand-in's files.
  */
 export function signingService(backend: Backend, base: string): SigningService {
-  const stored = backend.documents.get<SigningSettings>('appConfig/openApiSign') ?? {}
+  const stored = backend.documents.get<SigningSettings>(SIGNING_SETTINGS) ?? {}
   const key = process.env.SIGNING_KEY || stored.apiKey
   const clientPassword = process.env.SIGNING_PASSWORD || stored.clientPassword
   return key && clientPassword
@@ -45,7 +38,7 @@ export function signingService(backend: Backend, base: string): SigningService {
 function hostedSigning({ endpoint = '', clientUsername }: SigningSettings, key: string, password: string) {
   return {
     async ask(operation: SigningOperation, input: Data): Promise<SigningAnswer> {
-      const address = new URL(endpoint.replace('us-central1', 'asia-southeast1').replace(/openApiSign$/, operation))
+      const address = new URL(currentEndpoint(endpoint).replace(/openApiSign$/, operation))
       if (address.protocol !== 'https:') throw new Error('The signing service needs an https address')
       const method = signingOperations[operation]
       const sent = { ...input, clientUsername, clientPassword: password }
