@@ -1,0 +1,56 @@
+// Garden lots: `cansanluong_lo`. The document's id is the lot code (with "_" for "/"), but not in all older records.
+
+export interface Lot {
+  /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `_loKeyOf`. */
+  idvc_danhmuc_lo: string
+  /** The lot's number within its team: "10.1". */
+  ten_lo?: string
+  /** Team. */
+  idphongban?: string
+  /** Reception point. */
+  idbophan?: string
+  /** Certificate of the latex. */
+  chung_chi?: 'PEFC' | 'CS'
+  /** Planting year; `nam_trong` in older records. */
+  namTrong?: number | string | null
+  nam_trong?: number | string | null
+  /** Hectares. */
+  dienTich?: number | null
+  /** Clone. */
+  giong?: string
+  namThu?: number | null
+  /** Years: tapping planned to begin, begun, downward tapping, final tapping. */
+  namDKMoCao?: number | null
+  namCaoThucTe?: number | null
+  namCaoUp?: number | null
+  namCaoTanThu?: number | null
+  phuongPhapTrong?: string
+  cheDoCao?: string
+  loaiDat?: string
+  hangDat?: string
+  /** "KD": in tapping; "TL": to be cut down; "KTCB": not tapped yet. */
+  loaiVuon?: string
+  nhomVuon?: string
+  loaiHinhCaoSu?: string
+  /** Spacing as written: "6,5x3". */
+  kcTrong?: string
+  /** Trees per hectare. */
+  matDoHo?: number | null
+  huongTrong?: string
+  moHinh?: string
+  /** Tapped trees, from the inventory. */
+  slcc?: number | null
+  /** Longitude and latitude of the centre, WGS84. */
+  kinhDo?: number | null
+  viDo?: number | null
+  ghiChu?: string
+  /** Land-use planning: mark and detail. */
+  qhbc?: string
+  qhbcChiTiet?: string
+  createdAt?: string
+  createdBy?: string
+  updatedAt?: string
+  updatedBy?: string
+  /** Last writer: lot form, rebuilding from the map, reception points from the map, inventory import. */
+  source?: string
+}

@@ -1,0 +1,27 @@
+// Units of the company and their reception points: `cansanluong_doi` and `cansanluong_to`. The document's id is the code.
+
+/** A production team or a department. */
+export interface Unit {
+  /** Code, typed by people ("DV.PB.J"); older records lack it: then the document's id is the code. */
+  idphongban: string
+  /** "Đội sản xuất Veloa" */
+  ten_doi?: string
+  /** Without it the unit is a production team. */
+  loai_donvi?: 'sanxuat' | 'phongban'
+  /** Beginning of the codes of the team's lots, in capitals: "VA". Departments have none. */
+  prefix?: string
+  /** The same in older records. */
+  maLoPrefix?: string
+  updatedAt?: string
+}
+
+/** Where the latex of a group of workers is received and weighed. */
+export interface ReceptionPoint {
+  /** Code ("DV.PB.J.BP.4"); older records lack it: then the document's id is the code. */
+  idbophan: string
+  /** The unit it belongs to; empty: none. */
+  idphongban: string
+  /** As the weighing stations and the ERP write it ("Tổ SX 2_Jalvo"): shown through `tenDiemTN`. */
+  ten_to?: string
+  updatedAt?: string
+}

@@ -1,0 +1,44 @@
+// People who tap: `cansanluong_workers`; and the tapping sessions: `cansanluong_phiencao`. Times are ISO texts.
+
+export interface Worker {
+  /** Code in capitals, a prefix by `loai_cn` and five digits. Usually the document's id, but not in older records. */
+  idnhanvien: string
+  ten_nhanvien?: string
+  /** Team; empty for people outside the production teams. */
+  idphongban?: string
+  /** Reception point. */
+  idbophan?: string
+  /** Kind of worker, which chose the code's prefix. */
+  loai_cn?: string
+  /** An account that stands for a group, not for one person. */
+  la_daidien?: boolean
+  /** Days `YYYY-MM-DD`; with a leaving day the worker has left. */
+  ngay_vao_lam?: string
+  ngay_nghi_viec?: string
+  gioi_tinh?: string
+  ngay_sinh?: string
+  que_quan?: string
+  chuc_vu?: string
+  /** Department and section as the personnel file names them, for people of no production team. */
+  phongBanHS?: string
+  boPhanHS?: string
+  /** Hidden from lists and weighing stations; the record stays and can be restored. */
+  la_archived?: boolean
+  archivedAt?: string
+  archivedBy?: string
+  archiveReason?: string
+  restoredAt?: string
+  restoredBy?: string
+  createdAt?: string
+  createdBy?: string
+  updatedAt?: string
+  updatedBy?: string
+  source?: 'them-tay' | 'import-excel' | 'import-nhansu'
+}
+
+/** One of the days of the tapping rota, A to D. No screen writes these. */
+export interface TappingSession {
+  /** Code; without it the document's id. */
+  idphiencao: string
+  ten_phiencao?: string
+}

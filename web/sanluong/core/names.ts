@@ -1,0 +1,62 @@
+// Names of units, reception points and workers, and the way back from a written name to its code.
+import { ALLDOIS, generation, TOS, WORKERS } from '#sanluong/page'
+import type { Unit } from '#records/units'
+import type { Worker } from '#records/workers'
+import { tenDiemTN } from '#utils/reception-points'
+import { fold } from '#utils/text'
+
+/** Finds the rows of a list by their code, quickly also for thousands of calls. */
+function byCode<Item>(list: Item[], codeOf: (item: Item) => string) {
+  const known = new Map<string, Item>()
+  let state = ''
+  return (code: string | null | undefined) => {
+    const now = `${generation}/${list.length}`
+    if (now !== state) {
+      state = now
+      known.clear()
+      for (const item of list) if (!known.has(codeOf(item))) known.set(codeOf(item), item)
+    }
+    return code ? known.get(code) : undefined
+  }
+}
+
+export const unitOf = byCode(ALLDOIS, (unit) => unit.idphongban)
+export const receptionPointOf = byCode(TOS, (point) => point.idbophan)
+export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
+
+/** '' for an unknown code: who needs a label falls back to the code. */
+export const doiName = (code?: string | null) => unitOf(code)?.ten_doi ?? ''
+/** As it is shown: "Điểm tiếp nhận 2_Jalvo". */
+export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
+/** As it is stored, for what must agree with the weighing stations and the ERP: "Tổ SX 2_Jalvo". */
+export const toNameGoc = (code?: string | null) => receptionPointOf(code)?.ten_to ?? ''
+export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
+
+/** Is the unit a production team? Everything else is a department. */
+export const _isSXDoi = (unit: Pick<Unit, 'loai_donvi'>) => (unit.loai_donvi || 'sanxuat') === 'sanxuat'
+
+/** Does the worker stand for a group? Works from the code alone, too. */
+export const _isDaidien = (worker: Pick<Worker, 'idnhanvien' | 'la_daidien'>) =>
+  !!(worker.la_daidien ?? workerOf(worker.idnhanvien)?.la_daidien)
+
+const numbers = (text: string) => (text.match(/\d+/g) ?? []).map(Number).join()
+
+/** The same name, or one inside the other; "Tổ 1" is never "Tổ 10". */
+function nameMatch<Item>(items: Item[], wanted: string, namesOf: (item: Item) => string[]) {
+  const name = fold(wanted)
+  if (!name) return undefined
+  const named = items.map((item) => ({ item, names: namesOf(item).map(fold).filter(Boolean) }))
+  const inside = (one: string) =>
+    (one.includes(name) || name.includes(one)) && (!numbers(name) || numbers(name) === numbers(one))
+  return (named.find(({ names }) => names.includes(name)) ?? named.find(({ names }) => names.some(inside)))?.item
+}
+
+/** Code of the unit with this name; '' when none matches. */
+export const _findDoiId = (name: string) => nameMatch(ALLDOIS, name, (unit) => [unit.ten_doi ?? ''])?.idphongban ?? ''
+
+/** Code of the reception point with this stored or shown name, of this team when one is given; '' when none matches. */
+export const _findToId = (name: string, team?: string) =>
+  nameMatch(team ? TOS.filter((point) => point.idphongban === team) : TOS, name, ({ ten_to = '' }) => [
+    ten_to,
+    tenDiemTN(ten_to),
+  ])?.idbophan ?? ''

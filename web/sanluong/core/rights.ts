@@ -1,0 +1,30 @@
+// Who may do what with the garden catalogs, from the person's record alone: pages and access rules ask the same.
+import type { Personnel } from '#records/personnel'
+
+type Person = Partial<Pick<Personnel, 'role' | 'isAdmin' | 'appRolesCache'>> | null | undefined
+
+const entry = (person: Person) => person?.appRolesCache?.sanluong
+const holds = (person: Person, ...roles: string[]) => !!entry(person)?.roles?.some((role) => roles.includes(role))
+
+/** Administrator of the whole suite. On a page an auditor reads as one. */
+export const isAdminRole = (person: Person) => ['admin', 'superadmin'].includes(person?.role ?? '') || !!person?.isAdmin
+/** "ADMIN TỔNG": may delete for good. */
+export const isMasterAdmin = (person: Person) => isAdminRole(person) || holds(person, 'admin')
+/** Administrator or manager of the garden-and-yield application. */
+export const isGardenAdmin = (person: Person) => isMasterAdmin(person) || holds(person, 'manager')
+/** May keep the catalogs of all teams. */
+export const mayEditCatalogs = (person: Person) => isGardenAdmin(person) || holds(person, 'editor')
+/** May see all teams. */
+export const maySeeAllTeams = (person: Person) =>
+  mayEditCatalogs(person) || holds(person, 'viewer') || !!entry(person)?.scopes?.teams?.includes('*')
+/** Teams given to the person with the application's rights; the manager maps add others. */
+export const ownTeams = (person: Person) => (entry(person)?.scopes?.teams ?? []).filter((team) => team !== '*')
+/** May put teams and reception points in somebody's charge. */
+export const mayGrantTeams = (person: Person) => isGardenAdmin(person) || person?.role === 'vpp'
+
+/** What was denied goes before what was granted; undefined: neither. */
+export function ownPermission(person: Person, permission: string): boolean | undefined {
+  const { granted, denied } = entry(person)?.customPermissions ?? {}
+  if (denied?.includes(permission)) return false
+  return granted?.includes(permission) || undefined
+}

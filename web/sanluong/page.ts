@@ -1,0 +1,55 @@
+// What the garden-and-yield page knows, for all its modules. The lists are refilled, never replaced: hold them freely.
+import type { Lot } from '#records/lots'
+import type { Panel } from '#records/panels'
+import type { ReceptionPoint, Unit } from '#records/units'
+import type { TappingSession, Worker } from '#records/workers'
+import { publish } from '#utils/modules'
+
+/** A stored record with the id of its document. */
+export type Row<Stored> = Stored & { id: string }
+
+/** All units: production teams and departments. */
+export const ALLDOIS: Row<Unit>[] = []
+/** The production teams among them. */
+export const DOIS: Row<Unit>[] = []
+/** Reception points. */
+export const TOS: Row<ReceptionPoint>[] = []
+/** Workers, also archived ones and those who left. */
+export const WORKERS: Row<Worker>[] = []
+/** Tapping sessions as stored, and the codes that selects offer. */
+export const PHIENS: Row<TappingSession>[] = []
+export const PHIEN_SET: string[] = ['A', 'B', 'C', 'D']
+export const LOS: Row<Lot>[] = []
+/** Tapping panels: live, ended, and in the trash. */
+export const PCS: Row<Panel>[] = []
+export const PCS_ENDED: Row<Panel>[] = []
+export const PCS_ARCHIVED: Row<Panel>[] = []
+
+export type Catalog = 'doi' | 'to' | 'workers' | 'phiencao' | 'lo' | 'phancao'
+
+/** Catalogs whose last reading failed or has not ended: an empty list says nothing then, and nothing may rest on it. */
+export const unread = new Set<Catalog>(['doi', 'to', 'workers', 'phiencao', 'lo', 'phancao'])
+
+/** Rises with every refill, for whoever keeps something made from a list. */
+export let generation = 0
+
+export function refill<Item>(list: Item[], items: Iterable<Item>) {
+  const next = [...items] // it may come from the list itself
+  list.length = 0
+  for (const item of next) list.push(item)
+  generation++
+}
+
+publish({ ALLDOIS, DOIS, TOS, WORKERS, PHIENS, PHIEN_SET, LOS, PCS })
+declare module '#utils/modules' {
+  interface Modules {
+    ALLDOIS: typeof ALLDOIS
+    DOIS: typeof DOIS
+    TOS: typeof TOS
+    WORKERS: typeof WORKERS
+    PHIENS: typeof PHIENS
+    PHIEN_SET: typeof PHIEN_SET
+    LOS: typeof LOS
+    PCS: typeof PCS
+  }
+}

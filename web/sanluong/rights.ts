@@ -1,0 +1,105 @@
+// What the signed-in person may see and change on the garden-and-yield page. The page's start fills in what this rests on.
+import type { ManagerMap } from '#records/garden'
+import type { Panel } from '#records/panels'
+import type { Worker } from '#records/workers'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import {
+  isAdminRole,
+  isGardenAdmin,
+  isMasterAdmin,
+  mayEditCatalogs,
+  mayGrantTeams,
+  maySeeAllTeams,
+  ownTeams,
+} from './core/rights'
+import { TOS } from './page'
+
+/** Account id → teams, and reception points, in the person's charge. Refilled by `loadDoiManagers` and `loadToManagers`. */
+export const _doiManagers: NonNullable<ManagerMap['map']> = {}
+export const _toManagers: NonNullable<ManagerMap['map']> = {}
+
+const me = () => modules.currentUser
+const inCharge = (map: typeof _doiManagers) => map[me()?.id ?? ''] ?? []
+const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
+
+export const _isAdminRole = () => isAdminRole(me())
+export const _isMasterAdmin = () => isMasterAdmin(me())
+export const _isSlAdmin = () => isGardenAdmin(me())
+/** May edit the coefficients. */
+export const _isHsAdmin = _isSlAdmin
+export const _canGrantTeams = () => mayGrantTeams(me())
+
+/** An auditor sees everything and gets no buttons that write. */
+export const computeCanEdit = () => mayEditCatalogs(me()) && !modules.__RO_ACTIVE__
+export const computeCanViewAll = () => maySeeAllTeams(me())
+
+/** Teams in the person's charge. */
+export const _myDois = () => unique([...ownTeams(me()), ...inCharge(_doiManagers)])
+
+/** Reception points that the person may see: all for an administrator of the page. */
+export function _myTos(): string[] {
+  if (_isSlAdmin()) return TOS.map(({ idbophan }) => idbophan)
+  const teams = new Set(_myDois())
+  const ofTeams = TOS.filter(({ idphongban }) => teams.has(idphongban)).map(({ idbophan }) => idbophan)
+  return unique([...ofTeams, ...inCharge(_toManagers)])
+}
+
+const everything = () => !!modules.CAN_EDIT || !!modules.CAN_VIEW_ALL || _isSlAdmin()
+
+/** Are the person's lists limited to `_myDois` and `_myTos`? */
+export const _hasTeamScope = () => !everything()
+/** Has the person at least one team or reception point in charge? */
+export const _coPhanDoi = () => _myDois().length > 0 || inCharge(_toManagers).length > 0
+/** False: scoped lists show `NO_SCOPE` instead of rows. */
+export const _canViewScope = () => everything() || _coPhanDoi()
+export const NO_SCOPE =
+  'Bạn chưa được phân quyền đội/điểm tiếp nhận nào. Liên hệ admin để gán đội/điểm tiếp nhận (⚙ Phân quyền đội / điểm tiếp nhận).'
+
+/** Teams that selects offer, also those of single reception points in charge; null: not limited. */
+export function _scopeDoiIds(): string[] | null {
+  if (!_hasTeamScope()) return null
+  const points = new Set(_myTos())
+  return unique([
+    ..._myDois(),
+    ...TOS.filter(({ idbophan }) => points.has(idbophan)).map(({ idphongban }) => idphongban),
+  ])
+}
+/** Reception points that selects offer; null: not limited. */
+export const _scopeToIds = () => (_hasTeamScope() ? _myTos() : null)
+/** Reception points whose records the person may change; null: all. */
+export const _scopeToIdsSua = () => (modules.CAN_EDIT ? null : _myTos())
+
+/** Does something of this team and reception point lie in the person's scope? For long lists take `scopeTest` once. */
+export const inScope = (record: { idphongban?: string; idbophan?: string }) => scopeTest()(record)
+
+/** The same for many records. */
+export function scopeTest() {
+  if (!_hasTeamScope()) return () => true
+  const teams = new Set(_myDois())
+  const points = new Set(_myTos())
+  return ({ idphongban = '', idbophan = '' }: { idphongban?: string; idbophan?: string }) =>
+    teams.has(idphongban) || points.has(idbophan)
+}
+export const _workerInScope = (worker: Pick<Worker, 'idphongban' | 'idbophan'>) => inScope(worker)
+
+const mayWrite = () => !modules.__RO_ACTIVE__
+/** May the person move workers of this team between its reception points? */
+export const _canManageDoi = (team: string) => mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(team))
+/** May the person change panels of this one's team or reception point? */
+export const _canEditPc = ({ idphongban = '', idbophan = '' }: Pick<Panel, 'idphongban' | 'idbophan'>) =>
+  mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || _myTos().includes(idbophan))
+
+/** Asked before writes: false, after a message, when the person may not change the catalogs. */
+export function guardEdit(): boolean {
+  if (modules.CAN_EDIT && mayWrite()) return true
+  notify(
+    mayWrite()
+      ? 'Bạn không có quyền sửa danh mục vườn cây. Liên hệ admin để được cấp quyền.'
+      : '🔒 Chế độ Giám sát: bạn chỉ được XEM, không được chỉnh sửa.',
+    'warning',
+  )
+  return false
+}
+
+publish({ guardEdit, _myDois, _myTos })
