@@ -1,4 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
+import type { Plot } from '#records/plots'
 import type {} from './modules'
 
 declare module './modules' {
@@ -17,5 +18,123 @@ declare module './modules' {
         after: object | null,
       ) => Promise<void>
     }
+
+    // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
+
+    /** Pieces of the garden map, matched to the lot catalog. */
+    EudrPlots: { ensureLoaded: () => Promise<Plot[]>; getPlots: () => Plot[] }
+    /** Lot areas from map pieces, each of which carries the whole lot's area. */
+    SLArea: { byLot: (plots: Plot[], keyOf: (code: unknown) => string) => Record<string, number> }
+    SanluongMap: {
+      init: (callbacks: {
+        statusKey: (plot: Plot) => string
+        onOpen: (plot: Plot, action: string) => void
+        hasAlert: (plot: Plot) => boolean
+        yieldOf?: (plot: Plot) => unknown
+        onClick: () => void
+      }) => unknown
+      refresh: () => void
+      invalidate: () => void
+      getMap: () => unknown
+      focusPlot: (code: string) => boolean
+    }
+    SanluongCameras: { init: (context: { canEdit: () => boolean; user: () => unknown }) => unknown }
+    SanluongDiemTN: { init: (context: object) => unknown }
+    SanluongVuonNgoai: { init: (context: object) => unknown }
+    SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
+    SanluongVanChuyen: { init: (context: object) => unknown }
+    SanluongYield: { init: (context: object) => unknown }
+    SanluongAssign: { init: (context: object) => unknown }
+    SanluongAlerts: {
+      init: (context: object) => unknown
+      load: () => Promise<unknown>
+      getActive: () => { id: string; lotId?: string; status?: string }[]
+      isOverdue: (alert: any) => boolean
+    }
+    /** The map layer of the company's sites. */
+    TruSo: { ganLeaflet: (options: object) => unknown }
+    __slTruSo: unknown
+
+    SanluongDossier: {
+      init: (context: object) => unknown
+      open: (codeOrPlot: string | Plot, tab?: string) => unknown
+      isOpen: () => boolean
+      refresh: () => void
+    }
+    SanluongCondition: { init: (context: object) => unknown }
+    SanluongMonitoring: { init: (context: object) => unknown }
+    SanluongLoDocs: { init: (context: object) => unknown }
+    SanluongSoDat: { init: (context: object) => unknown; loaiList: () => { k: string; i: string; n: string }[] }
+    SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
+    SanluongTraCuu: { init: (context: object) => unknown; open: () => unknown }
+    SanluongDashDatDai: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
+    SanluongVcTong: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
+    SanluongQuyHoach: {
+      init: (context: object) => unknown
+      open: () => unknown
+      render: () => unknown
+      load: (force?: boolean) => Promise<unknown>
+    }
+    SanluongDuBao: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
+    SanluongTheoDoi: {
+      init: (context: object) => unknown
+      open: (force?: boolean) => unknown
+      render: () => unknown
+      load: (year: number, force?: boolean) => Promise<unknown>
+      taiThuc: (year: number) => Promise<unknown>
+    }
+    SanluongBonPhan: { init: (context: object) => unknown; open?: () => unknown }
+    SanluongNongVu: { init: (context: object) => unknown; open?: () => unknown }
+    SanluongTdImport: {
+      init: (context: object) => unknown
+      parse: (file: File) => Promise<TrackingWorkbook>
+      commit: () => Promise<{ nam: number; soNgay: number; soLo: number }>
+    }
+    SanluongQhImport: {
+      init: (context: object) => unknown
+      parse: (file: File) => Promise<PlanningWorkbook>
+      theoNam: () => { nam?: number | string; soLo: number; dt: number; soDA: number }[]
+      commit: (
+        progress?: (done: number, total: number) => void,
+      ) => Promise<{ duAn: number; links: number; xoa: number }>
+    }
+
+    /** Reads `cycle_reset` and gives the first day of the yield cycle; empty: every day counts. */
+    loadCycleStart: () => Promise<unknown>
+    _cycleStart: string
+    /** Loads the table of lot yields once per page; it lies in the names below. */
+    loadLoYield: () => Promise<unknown>
+    _loYield: Record<string, { code?: string; qk?: number; nangsuat?: number; dienTich?: number }>
+    _loYieldLoaded: boolean
+    _loYieldAsOf: string
+    slYieldOf: (plot: Plot) => unknown
+    /** Who may see which personnel files. */
+    loadHrAccess: () => Promise<unknown>
+    /** People of the permission dialogs, once loaded. */
+    _permUsers: { id: string; name?: string; hoTen?: string; username?: string }[]
+    /** The map's themes, search and alerts. */
+    fillThemeSelect: () => void
+    goLoMap: (code: string) => unknown
+    onAlertChange: () => void
+    fillAlertUI: () => void
+    updateAlertBadge: () => void
+    openAlertForm: (code: string, name?: string) => unknown
+    openAlertDetail: (id: string) => unknown
+    openLoForm: (id?: string) => unknown
   }
+}
+
+export interface TrackingWorkbook {
+  nam: number
+  /** Last day with figures. */
+  ngayCuoi: string
+  stat: { soNgay: number; soLo: number; khopLo: number; khCty: number; thCty: number }
+  curve: unknown[] | Record<string, unknown>
+  mua: Record<string, unknown>
+  lechMa: string[]
+  boQua: number
+}
+export interface PlanningWorkbook {
+  stat: { soDuAn: number; soLink: number; soLo: number; soLoKhop: number; dtTong: number; dtConLai: number }
+  issues: { khongCoLo: string[]; gop: unknown[] }
 }

@@ -1,0 +1,155 @@
+// The garden page's catalogs, read whole through the device's copies. A reading that failed leaves the former rows, and
+// `unread` names the catalog: nothing may be decided by its absence from a list then.
+import { COL, type ManagerMap } from '#records/garden'
+import type { CatalogName } from '#records/catalogs'
+import type { Lot } from '#records/lots'
+import type { Panel } from '#records/panels'
+import type { ReceptionPoint, Unit } from '#records/units'
+import type { TappingSession, Worker } from '#records/workers'
+import { CatalogCache } from '#utils/catalog-cache'
+import { dayOf, today } from '#utils/dates'
+import { db, doc, getDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { _isSXDoi } from './core/names'
+import {
+  ALLDOIS,
+  DOIS,
+  LOS,
+  PCS,
+  PCS_ARCHIVED,
+  PCS_ENDED,
+  PHIEN_SET,
+  PHIENS,
+  refill,
+  TOS,
+  unread,
+  WORKERS,
+  type Catalog,
+  type Row,
+} from './page'
+import { _doiManagers, _toManagers } from './rights'
+
+/** Called after each reading, also a failed one, with what was read: the page redraws what rests on it. */
+const listeners = new Set<(read: Catalog[]) => void>()
+export function onCatalogs(listener: (read: Catalog[]) => void) {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+const tell = (...read: Catalog[]) => listeners.forEach((listener) => listener(read))
+
+async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
+  unread.add(key)
+  try {
+    take(await CatalogCache.list<Stored>(db, COL[key] as CatalogName))
+    unread.delete(key)
+  } catch (error) {
+    console.warn(`[${COL[key]}]`, (error as Error).message)
+  }
+}
+
+/** Units, reception points, workers and tapping sessions. */
+export async function loadMaster() {
+  await Promise.all([
+    read<Unit>('doi', (rows) => {
+      refill(
+        ALLDOIS,
+        rows.map((row) => ({ ...row, idphongban: row.idphongban || row.id })),
+      )
+      takeUnits()
+    }),
+    read<ReceptionPoint>('to', (rows) =>
+      refill(
+        TOS,
+        rows.map((row) => ({ ...row, idbophan: row.idbophan || row.id, idphongban: row.idphongban || '' })),
+      ),
+    ),
+    read<Worker>('workers', (rows) =>
+      refill(
+        WORKERS,
+        rows.map((row) => ({ ...row, idnhanvien: row.idnhanvien || row.id })),
+      ),
+    ),
+    read<TappingSession>('phiencao', (rows) => {
+      refill(
+        PHIENS,
+        rows.map((row) => ({ ...row, idphiencao: row.idphiencao || row.id })),
+      )
+      const codes = PHIENS.map((row) => (row.idphiencao || row.ten_phiencao || '').toUpperCase()).filter(Boolean)
+      if (codes.length) refill(PHIEN_SET, codes.sort())
+    }),
+  ])
+  tell('doi', 'to', 'workers', 'phiencao')
+}
+
+/** After a change of `ALLDOIS`: the production teams among them. */
+export const takeUnits = () => refill(DOIS, ALLDOIS.filter(_isSXDoi))
+
+export async function loadLo() {
+  await read<Lot>('lo', (rows) =>
+    refill(
+      LOS,
+      rows.map((row) => ({ ...row, idvc_danhmuc_lo: row.idvc_danhmuc_lo || row.id })),
+    ),
+  )
+  _seedEudrAux()
+  modules.SanluongMap?.refresh()
+  tell('lo')
+}
+
+/** Tapping panels: live, ended before today, and in the trash. */
+export async function loadPc() {
+  await read<Panel>('phancao', (rows) => {
+    const now = today()
+    const panels = rows.map((row) => ({ ...row, idvc_phancao: row.idvc_phancao || row.id }))
+    const kept = panels.filter((panel) => !panel.la_archived)
+    const ended = new Set(kept.filter(({ ngay_hethieuluc }) => (dayOf(ngay_hethieuluc) || now) < now))
+    refill(
+      PCS_ARCHIVED,
+      panels.filter((panel) => panel.la_archived),
+    )
+    refill(PCS_ENDED, ended)
+    refill(
+      PCS,
+      kept.filter((panel) => !ended.has(panel)),
+    )
+  })
+  modules.SanluongMap?.refresh()
+  tell('phancao')
+}
+
+/** Every period that is not in the trash. */
+export const _pcAllPeriods = () => [...PCS, ...PCS_ENDED]
+
+/** Names for the search of the traceability chain, which asks them here before it reads the database. */
+export function _seedEudrAux() {
+  if (!ALLDOIS.length && !TOS.length && !LOS.length) return
+  publish({
+    __eudrTraceAux: {
+      doi: Object.fromEntries(ALLDOIS.map((unit) => [unit.idphongban, unit.ten_doi ?? ''])),
+      to: Object.fromEntries(TOS.map((point) => [point.idbophan, point.ten_to ?? ''])),
+      lo: LOS.map((lot) => ({ ...lot, _id: lot.id })),
+    },
+  })
+}
+
+async function loadManagers(name: string, into: typeof _doiManagers) {
+  const { map = {} } = ((await getDoc(doc(db, COL.config, name))).data() ?? {}) as ManagerMap
+  for (const key of Object.keys(into)) delete into[key]
+  Object.assign(into, map)
+}
+/** Who is in charge of which teams and reception points; a failure rejects and leaves what was known. */
+export const loadDoiManagers = () => loadManagers('doi_managers', _doiManagers)
+export const loadToManagers = () => loadManagers('to_managers', _toManagers)
+
+publish({ loadMaster, loadLo, loadPc, loadDoiManagers, loadToManagers, _pcAllPeriods })
+declare module '#utils/modules' {
+  interface Modules {
+    loadMaster: typeof loadMaster
+    loadLo: typeof loadLo
+    loadPc: typeof loadPc
+    loadDoiManagers: typeof loadDoiManagers
+    loadToManagers: typeof loadToManagers
+    _pcAllPeriods: typeof _pcAllPeriods
+    __eudrTraceAux: { doi: Record<string, string>; to: Record<string, string>; lo: (Row<Lot> & { _id: string })[] }
+  }
+}
