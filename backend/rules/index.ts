@@ -21,9 +21,19 @@ export interface Ask {
   get: (path: string) => Data | null
 }
 
+export interface QueryAsk extends Pick<Ask, 'caller' | 'get'> {
+  /** The value that the query demands of a field; undefined where it demands none. */
+  equals: (field: string) => unknown
+}
+
 export interface Rule {
   read: (ask: Ask) => boolean
   write: (ask: Ask) => boolean
+  /**
+   * What a query must hold before anything is looked up. Without it the documents found decide alone, and a refusal or
+   * an empty answer tells whether others match.
+   */
+  query?: (ask: QueryAsk) => boolean
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
 }
@@ -68,6 +78,22 @@ async function load() {
 }
 
 const refused = (path: string) => new StoreError('PERMISSION_DENIED', `Missing or insufficient permissions: ${path}`)
+
+interface Filter {
+  fieldFilter?: { field: { fieldPath: string }; op: string; value: object }
+  compositeFilter?: { op: string; filters?: Filter[] }
+}
+
+/** Finds the value that every result of a query has in a field. */
+const demanded = (filter: Filter | undefined) => {
+  const { fieldFilter, compositeFilter } = filter ?? {}
+  const parts = compositeFilter?.op === 'AND' ? (compositeFilter.filters ?? []) : []
+  return (field: string): unknown => {
+    if (fieldFilter?.op === 'EQUAL' && fieldFilter.field.fieldPath === field)
+      return fromFields({ value: fieldFilter.value } as Parameters<typeof fromFields>[0]).value
+    return parts.map((part) => demanded(part)(field)).find((value) => value !== undefined)
+  }
+}
 
 /** The rules, asked by one caller in one moment. */
 export class Judge {
@@ -171,6 +197,11 @@ export class Judge {
         ? [collection]
         : []
     if (!looksAt.length) throw refused(collection)
+    const equals = demanded(structuredQuery.where as Filter | undefined)
+    for (const one of looksAt) {
+      const demands = this.find(one)?.rule.query
+      if (demands && !demands({ caller: this.caller, get: this.get, equals })) throw refused(collection)
+    }
     if (looksAt.every((one) => this.mayReadAll(one))) return
     for (const document of results()) if (!this.mayRead(document.path, document)) throw refused(collection)
   }

@@ -26,5 +26,8 @@ export const AUDITED: readonly string[] = [
   'eudrTollPartners',
 ]
 
+/** The change log. Entries are only ever added. */
+export const AUDIT_LOG = 'eudrAuditLog'
+
 /** Given to a partner's account without a partner id: it matches no document. */
 export const NO_PARTNER = '__none__'

@@ -1,0 +1,94 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { PARTNER_SCOPED } from '#records/traceability'
+import * as sdk from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+
+const { collection, collectionGroup, db, deleteDoc, doc, getCountFromServer, getDoc, getDocs, limit, query } = sdk
+const { onSnapshot, orderBy, setDoc, updateDoc, where, writeBatch } = sdk
+
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'ok',
+    (error: { code: string }) => error.code,
+  )
+/** What the server says to a listener; the device's own copy comes first and does not count. */
+const heard = (target: sdk.Query | sdk.DocumentReference) =>
+  new Promise<string>((tell) => {
+    const stop = onSnapshot(
+      target as sdk.Query,
+      { includeMetadataChanges: true },
+      ({ metadata }) => {
+        if (!metadata.fromCache) tell('ok')
+      },
+      (error) => tell(error.code),
+    )
+    stops.push(stop)
+  })
+const stops: (() => void)[] = []
+
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop()
+  vi.unstubAllGlobals()
+})
+
+test('a partner reaches its own records of every shared collection, and nobody else’s by any road', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const records = { own: 'p1', others: 'p2', company: '', unmarked: undefined }
+  const documents = Object.fromEntries(
+    PARTNER_SCOPED.flatMap((name) =>
+      Object.entries(records).map(([id, tollPartnerId]) => [
+        `${name}/${id}`,
+        tollPartnerId === undefined ? { kg: 7 } : { kg: 7, tollPartnerId },
+      ]),
+    ),
+  )
+  const backend = await withBackend(documents, { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } })
+  vi.stubGlobal('eudrIsPartner', true)
+  vi.stubGlobal('eudrPartnerId', 'p1')
+
+  for (const name of PARTNER_SCOPED) {
+    const all = collection(db, name)
+    const mine = where('tollPartnerId', '==', 'p1')
+    const foreign = ['others', 'company', 'unmarked'].map((id) => doc(all, id))
+
+    const found = await FirestoreService.getDocs(name, { where: [['kg', '==', 7]], orderBy: 'date', limit: 5 })
+    expect(found.map(({ id }) => id)).toEqual(['own'])
+    const allowed = [
+      getDocs(query(all, mine, where('kg', '>', 1))),
+      getDoc(doc(all, 'own')),
+      setDoc(doc(all, 'new'), { kg: 1, tollPartnerId: 'p1' }),
+      updateDoc(doc(all, 'own'), { kg: 8 }),
+      deleteDoc(doc(all, 'new')),
+    ]
+    expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(Array(6).fill('ok'))
+
+    const refused = [
+      getDocs(all),
+      getDocs(query(all, where('kg', '==', 999))), // an empty answer would tell that there is none
+      getDocs(query(all, orderBy('kg'), limit(1))),
+      getDocs(query(all, where('tollPartnerId', 'in', ['p1', 'p2']))),
+      getDocs(query(all, where('tollPartnerId', '==', 'p2'))),
+      getDocs(query(all, sdk.or(mine, where('kg', '==', 7)))),
+      getDocs(collectionGroup(db, name)),
+      getCountFromServer(all),
+      setDoc(doc(all, 'new'), { kg: 1 }),
+      setDoc(doc(all, 'new'), { kg: 1, tollPartnerId: 'p2' }),
+      updateDoc(doc(all, 'own'), { tollPartnerId: 'p2' }),
+      writeBatch(db).update(doc(all, 'own'), { kg: 9 }).update(doc(all, 'others'), { kg: 9 }).commit(),
+      ...foreign.flatMap((ref) => [
+        getDoc(ref),
+        setDoc(ref, { tollPartnerId: 'p1' }),
+        updateDoc(ref, { tollPartnerId: 'p1' }),
+        deleteDoc(ref),
+      ]),
+    ]
+    const listeners = [heard(all), heard(query(all, where('kg', '==', 999))), ...foreign.map((ref) => heard(ref))]
+    const answers = await Promise.all([...refused.map(outcome), ...listeners])
+    expect(answers.map((answer, i) => `${name} ${i} ${answer}`)).toEqual(
+      answers.map((_, i) => `${name} ${i} permission-denied`),
+    )
+  }
+  expect(backend.documents.get('eudrDDS/others')).toMatchObject({ kg: 7, tollPartnerId: 'p2' })
+})

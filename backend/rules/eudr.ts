@@ -1,0 +1,48 @@
+// Traceability: what processing partners share with the company, and the settings documents that all pages read.
+import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
+import { APP_SETTINGS } from '#records/garden-map'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
+import type { Data } from '#backend/services'
+import type { Ask, Rule, Rules } from './index'
+import { mayWrite, partnerOf, staff } from './people'
+
+const ofPartner = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
+
+/** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
+const shared: Rule = {
+  read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || ofPartner(ask, ask.doc))),
+  write: (ask) =>
+    mayWrite(ask) || (!!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || ofPartner(ask, record))),
+  query: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.equals('tollPartnerId') === partnerOf(ask)),
+}
+
+const company: Rule = { read: (ask) => !!staff(ask), write: mayWrite }
+
+const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
+
+export const rules: Rules = {
+  ...Object.fromEntries(PARTNER_SCOPED.map((name) => [name, shared])),
+  eudrTollPartners: {
+    read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
+    write: mayWrite,
+  },
+  eudrBuyers: company,
+  eudrConfig: company,
+  // Entries are added under one's own name and never changed.
+  [AUDIT_LOG]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => {
+      const { caller, doc, next } = ask
+      if (doc || !next || next.userId !== caller?.uid) return false
+      const partner = partnerOf(ask)
+      return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
+    },
+  },
+  [APP_SETTINGS]: {
+    read: (ask) =>
+      !!staff(ask) ||
+      (!!partnerOf(ask) && [PARTNER_PLOTS, PARTNER_SCREENING].some((prefix) => ask.id === prefix + partnerOf(ask))),
+    write: (ask) =>
+      !ofServer(ask.id) && (mayWrite(ask) || (!!partnerOf(ask) && ask.id === PARTNER_PLOTS + partnerOf(ask))),
+  },
+}

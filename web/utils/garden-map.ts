@@ -1,0 +1,76 @@
+// The garden map as pages read and replace it: from the device's copy where there is one, else from the documents.
+import {
+  APP_SETTINGS,
+  GARDEN_MAP,
+  GARDEN_MAP_VERSION,
+  type GardenMap,
+  type GardenMapDocument,
+  MAP_COPY,
+  mapDocuments,
+} from '#records/garden-map'
+import { db, doc, getDoc, getDocFromServer, setDoc } from './db'
+import { deviceText, keepOnDevice } from './device-store'
+
+/** What a document may hold, less some room for the other fields. */
+const MOST_BYTES = 1_048_000
+
+const EMPTY: GardenMap = { type: 'FeatureCollection', features: [] }
+
+function parsed(text: string | null | undefined): GardenMap | undefined {
+  try {
+    const map = JSON.parse(text ?? '') as GardenMap | null
+    return map?.type === 'FeatureCollection' && Array.isArray(map.features) ? map : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** All keys or none: half a copy would pass for another version. */
+function keepCopy({ data, updatedAt }: Pick<GardenMapDocument, 'data' | 'updatedAt'>) {
+  const kept =
+    keepOnDevice(MAP_COPY.stamp, updatedAt) &&
+    keepOnDevice(MAP_COPY.at, String(Date.now())) &&
+    keepOnDevice(MAP_COPY.data, data)
+  if (!kept) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
+}
+
+/**
+ * The map, without features when none was ever uploaded. A failed read rejects. With `fresh` the server is asked, and
+ * the device's copy stays until the answer is there.
+ */
+export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> {
+  const copy = fresh ? undefined : parsed(deviceText(MAP_COPY.data))
+  if (copy) return copy
+  const snapshot = await (fresh ? getDocFromServer : getDoc)(doc(db, APP_SETTINGS, GARDEN_MAP))
+  const stored = snapshot.data() as Partial<GardenMapDocument> | undefined
+  if (!stored?.data) {
+    if (snapshot.metadata.fromCache) throw new Error('Chưa tải được bản đồ vườn: thiết bị đang ngoại tuyến')
+    return EMPTY
+  }
+  const map = parsed(stored.data)
+  if (!map) throw new Error('Bản đồ vườn trên máy chủ bị hỏng')
+  keepCopy({ data: stored.data, updatedAt: stored.updatedAt ?? '' })
+  return map
+}
+
+/** Reads a chosen file; throws when it is no map. */
+export function readMapFile(text: string): GardenMap {
+  const map = JSON.parse(text) as GardenMap | null
+  if (map?.type !== 'FeatureCollection' || !Array.isArray(map.features) || !map.features.length)
+    throw new Error('File không phải FeatureCollection hợp lệ hoặc rỗng')
+  return map
+}
+
+/** Replaces the map for everybody. */
+export async function saveGardenMap(map: GardenMap) {
+  const { document, version } = mapDocuments(map, new Date())
+  if (new Blob([document.data]).size > MOST_BYTES)
+    throw new Error('bản đồ lớn hơn 1 MB — hãy đơn giản hóa polygon hoặc bỏ bớt thuộc tính')
+  await setDoc(doc(db, APP_SETTINGS, GARDEN_MAP), document, { merge: true })
+  try {
+    await setDoc(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
+  } catch (error) {
+    console.warn('[EUDR] ghi mốc bản đồ:', (error as Error).message)
+  }
+  keepCopy(document)
+}
