@@ -43,7 +43,6 @@ declare module './modules' {
     SanluongVuonNgoai: { init: (context: object) => unknown }
     SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
-    SanluongYield: { init: (context: object) => unknown }
     SanluongAssign: { init: (context: object) => unknown }
     SanluongAlerts: {
       init: (context: object) => unknown

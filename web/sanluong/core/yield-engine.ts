@@ -1,0 +1,245 @@
+// The yield engine: loads a period and answers every question about its dry rubber. The same file runs on pages and in
+// the server's nightly job, so that their figures agree; whoever makes an engine gives it the way to the documents.
+import type { DrcFactor, TscFactor } from '#records/coefficients'
+import { COL } from '#records/garden'
+import { HANDOVERS, type Handover } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
+import { WEIGHINGS, type Loai, type Weighing } from '#records/weighings'
+import {
+  allocateToLots,
+  allocateToWorkers,
+  fieldByPoint,
+  officialTotal,
+  periodOf,
+  waitingTotal,
+  type LotAllocation,
+  type LotIndex,
+  type Period,
+  type PointField,
+  type Team,
+} from './yield-allocate'
+import { fieldRules, noKg, type ByKind, type FieldRules } from './yield-factors'
+import { gardenLookup, gardenOfTruck, gardenOfWeighing } from './yield-outside'
+
+/** A read that fails must reject: an empty answer would be taken for a day without latex. */
+export interface YieldSource {
+  list: <T>(collection: string, where?: Condition[]) => Promise<{ id: string; data: T }[]>
+  get: <T>(path: string) => Promise<T | undefined>
+}
+export type Condition = [field: string, operator: '==' | '>=' | '<=', value: string]
+
+export interface WorkerYield {
+  idnhanvien: string
+  ten: string
+  idphongban: string
+  idbophan: string
+  /** Accepted dry kg. */
+  qk: number
+  byLoai: ByKind
+}
+
+export interface PeriodTotals extends LotAllocation {
+  /** Accepted dry kg, also of trucks that wait and of outside gardens. */
+  official: number
+  /** Part of it on trucks that wait for the TSC of a point. */
+  choTsc: number
+  fieldByTo: Record<string, PointField>
+  /** Numbers of records. */
+  harvest: number
+  weighings: number
+  deliveries: number
+}
+
+const minute = 60_000
+const lifetimes = { factors: 10 * minute, gardens: 5 * minute, period: 5 * minute }
+const mostPeriods = 6
+
+/** Remembers what was read, but never a failure; calls at the same time share one read. */
+function remembered<Value>(lifetime: number, read: () => Promise<Value>) {
+  let kept: { at: number; value: Promise<Value> } | undefined
+  return () => {
+    if (kept && Date.now() - kept.at < lifetime) return kept.value
+    const mine = (kept = { at: Date.now(), value: read() })
+    mine.value.catch(() => {
+      if (kept === mine) kept = undefined
+    })
+    return mine.value
+  }
+}
+
+export function createYieldEngine() {
+  let source: YieldSource | undefined
+  let cutoff = ''
+  let rules: FieldRules = fieldRules([])
+  let last: Period = periodOf([], [], [], new Map())
+  let lastAllocation: LotAllocation = { lots: [], unalloc: 0, unallocList: [] }
+  const periods = new Map<string, () => Promise<Period>>()
+
+  async function reading<Value>(what: string, read: (source: YieldSource) => Promise<Value>) {
+    if (!source) throw new Error('Bộ tính sản lượng chưa sẵn sàng')
+    try {
+      return await read(source)
+    } catch (error) {
+      console.warn(`[SanluongYield] ${what}:`, error)
+      throw new Error(`Không đọc được ${what}: ${error instanceof Error ? error.message : error}`, { cause: error })
+    }
+  }
+  async function records<T>(what: string, collection: string, where: Condition[] = []) {
+    const found = await reading(what, ({ list }) => list<T>(collection, where))
+    return found.map(({ data }) => data)
+  }
+
+  const loadRules = remembered(lifetimes.factors, async () => {
+    const [factors, tsc] = await Promise.all([
+      records<DrcFactor>('hệ số DRC', COL.heso),
+      reading('hệ số TSC', ({ get }) => get<TscFactor>(`${COL.config}/heso_tsc_drc`)),
+    ])
+    rules = fieldRules(factors, tsc?.value || undefined)
+    return rules
+  })
+  const loadGardens = remembered(lifetimes.gardens, async () =>
+    gardenLookup(await reading('danh mục vườn ngoài', ({ list }) => list<OutsideGarden>(OUTSIDE_GARDENS))),
+  )
+
+  /** Both days included, each only when it is given; nothing from before the cycle start. */
+  function bounds(field: string, from: string, to: string): Condition[] {
+    const first = from > cutoff ? from : cutoff
+    return [...(first ? [[field, '>=', first] as Condition] : []), ...(to ? [[field, '<=', to] as Condition] : [])]
+  }
+  const readHarvest = (from: string, to: string) =>
+    records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
+
+  async function fetchPeriod(from = '', to = ''): Promise<{ period: Period; rules: FieldRules }> {
+    const key = `${from}~${to}~${cutoff}`
+    let read = periods.get(key)
+    if (!read) {
+      read = remembered(lifetimes.period, async () => {
+        const [gardens, ...found] = await Promise.all([
+          loadGardens(),
+          records<Weighing>('phiếu cân', WEIGHINGS, bounds('ngay', from, to)),
+          readHarvest(from, to),
+          records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', from, to)),
+        ])
+        return periodOf(...found, gardens)
+      })
+    }
+    // The period asked for last stands last; the first one goes.
+    periods.delete(key)
+    periods.set(key, read)
+    if (periods.size > mostPeriods) periods.delete(periods.keys().next().value!)
+    const [current, period] = await Promise.all([loadRules(), read()])
+    return { period, rules: current }
+  }
+
+  return {
+    /** `cutoff` is the cycle start: what is older does not count. */
+    init(options: { db?: YieldSource; cutoff?: string | null }) {
+      source = options.db ?? source
+      cutoff = options.cutoff ?? ''
+    },
+    setCutoff(day?: string | null) {
+      cutoff = day ?? ''
+    },
+
+    // ---- the period on screen
+
+    async load(from?: string, to?: string) {
+      const { period } = await fetchPeriod(from, to)
+      last = period
+      const { weighings, harvest, handovers } = period
+      return { weighings: weighings.length, harvest: harvest.length, deliveries: handovers.length }
+    },
+    rows: () => last.weighings,
+    harvest: () => last.harvest,
+    totalOfficial: () => officialTotal(last),
+    allocateByLot(lots: LotIndex, teams: Team[]) {
+      lastAllocation = allocateToLots(last, lots, teams, rules)
+      return lastAllocation.lots
+    },
+    unallocated: () => lastAllocation.unalloc,
+    unallocList: () => lastAllocation.unallocList,
+
+    // ---- factors in force
+
+    getHesoTsc: () => rules.tsc,
+    getDrc: (kind: Loai, team: string | undefined, day: string) => rules.getDrc(kind, team, day),
+    fieldQkByLoai: (weighing: Weighing) => rules.fieldQkByLoai(weighing),
+
+    // ---- any period, the one on screen stays
+
+    fetchPeriod,
+
+    async allocateFor(from: string, to: string, lots: LotIndex, teams: Team[]): Promise<PeriodTotals> {
+      const { period, rules } = await fetchPeriod(from, to)
+      return {
+        ...allocateToLots(period, lots, teams, rules),
+        official: officialTotal(period),
+        choTsc: waitingTotal(period),
+        fieldByTo: fieldByPoint(period.weighings, rules),
+        harvest: period.harvest.length,
+        weighings: period.weighings.length,
+        deliveries: period.handovers.length,
+      }
+    },
+
+    /** Accepted dry kg by `workerPanelKey`. */
+    async allocateByWorkerPhanCao(from: string, to: string, teams: Team[]) {
+      const { period, rules } = await fetchPeriod(from, to)
+      const pairs: Record<string, number> = {}
+      allocateToWorkers(period, teams, rules, (pair, _kind, kg) => {
+        pairs[pair] = (pairs[pair] ?? 0) + kg
+      })
+      return pairs
+    },
+
+    /** For the pay sheet. Those left out keep their share: it goes to nobody else. */
+    async allocateForWorker(from: string, to: string, teams: Team[], without?: ReadonlySet<string>) {
+      const { period, rules } = await fetchPeriod(from, to)
+      const workers = new Map<string, WorkerYield>()
+      allocateToWorkers(period, teams, rules, (pair, kind, kg) => {
+        const idnhanvien = pair.split('~~')[0]!
+        if (without?.has(idnhanvien)) return
+        let worker = workers.get(idnhanvien)
+        if (!worker) {
+          worker = { idnhanvien, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg() }
+          workers.set(idnhanvien, worker)
+        }
+        worker.qk += kg
+        worker.byLoai[kind] += kg
+      })
+      // Name, team and point are those of the latest weighing.
+      const latest = new Map<string, string>()
+      for (const { idnhanvien = '', ngay, ten_nvns, idphongban, idbophan } of period.weighings) {
+        const worker = workers.get(idnhanvien)
+        if (!worker || ngay < (latest.get(idnhanvien) ?? '')) continue
+        latest.set(idnhanvien, ngay)
+        worker.ten = ten_nvns || worker.ten
+        worker.idphongban = idphongban ?? ''
+        worker.idbophan = idbophan ?? ''
+      }
+      return [...workers.values()]
+    },
+
+    /** The period as one team sees it, without reading the weighings of all others. */
+    async fetchTeam(from: string, to: string, team: string): Promise<Period> {
+      const ofTeam: Condition[] = [['idphongban', '==', team]]
+      const [gardens, weighings, harvest, handovers] = await Promise.all([
+        loadGardens(),
+        records<Weighing>('phiếu cân', WEIGHINGS, ofTeam),
+        readHarvest(from, to),
+        records<Handover>('phiếu giao xe', HANDOVERS, ofTeam),
+      ])
+      const inside = ({ ngay }: { ngay: string }) => ngay >= from && ngay >= cutoff && (!to || ngay <= to)
+      const period = periodOf(weighings.filter(inside), harvest, handovers.filter(inside), gardens)
+      const { outside } = period
+      const weighed = new Set(outside.weighings.map((one) => `${one.ngay}|${gardenOfWeighing(one, gardens)}`))
+      outside.harvest = outside.harvest.filter((record) => {
+        const garden = gardenOfTruck(record, gardens)
+        return gardens.get(garden)?.team === team || weighed.has(`${record.importDate}|${garden}`)
+      })
+      return period
+    },
+  }
+}
+export type YieldEngine = ReturnType<typeof createYieldEngine>

@@ -1,0 +1,194 @@
+import { expect, test, vi } from 'vitest'
+import { makeSeason } from '#backend/seed/season'
+import type { Handover } from '#records/handovers'
+import type { HarvestRecord } from '#records/harvest'
+import type { Panel } from '#records/panels'
+import type { Weighing } from '#records/weighings'
+import { allocateToLots, allocateToWorkers, periodOf, type LotIndex } from './yield-allocate'
+import { officialOf } from './accepted'
+import { createYieldEngine, type YieldSource } from './yield-engine'
+import { fieldRules } from './yield-factors'
+import { gardenLookup } from './yield-outside'
+
+const teams = [
+  { idphongban: 'J', ten_doi: 'Đội sản xuất 10' },
+  { idphongban: 'K', ten_doi: 'Đội sản xuất 1' },
+]
+const factors = fieldRules([
+  { loai_mu: 'chen', heso_drc: 50 },
+  { loai_mu: 'chen', idphongban: 'J', heso_drc: 60, ngay_hethieuluc: '2026-03-31' },
+  { loai_mu: 'dong', heso_drc: 40 },
+])
+const day = '2026-03-31'
+const lots: LotIndex = { L1: { ten_lo: '1', dienTich: 2 }, L2: { ten_lo: '2', dienTich: 6 } }
+
+const weighing = (panel: string, more: Partial<Weighing>): Weighing => ({
+  ngay: day,
+  idphongban: 'J',
+  idbophan: 'J.1',
+  idnhanvien: `CN ${panel}`,
+  idvc_phancao: panel,
+  idvc_danhmuc_lo: panel.slice(0, 2),
+  ...more,
+})
+const handover = (more: Partial<Handover>): Handover => ({
+  ngay: day,
+  idphongban: 'J',
+  idbophan: 'J.1',
+  vehicleNo: '9a',
+  nuoc: 100,
+  ...more,
+})
+const truck = (more: Partial<HarvestRecord>): HarvestRecord => ({
+  importDate: day,
+  month: day.slice(0, 7),
+  source: 'WEX',
+  soXe: '1-9A',
+  ...more,
+})
+
+function allocate(weighings: Weighing[], harvest: HarvestRecord[], handovers: Handover[], gardens = gardenLookup([])) {
+  const { lots: found, ...left } = allocateToLots(
+    periodOf(weighings, harvest, handovers, gardens),
+    lots,
+    teams,
+    factors,
+  )
+  const dry = Object.fromEntries(found.map(({ code, qk }) => [code, Math.round(qk * 100) / 100]))
+  return { ...left, dry, reasons: left.unallocList.map(({ doi, loai, kg, reason }) => [doi, loai, kg, reason]) }
+}
+
+test('over a season, old rules and new ones, every accepted kilogram of each day and team is accounted for', () => {
+  const panels: Panel[] = []
+  for (const team of ['J', 'K'])
+    for (let i = 0; i < 48; i++)
+      panels.push({
+        idvc_phancao: `${team}${i % 12}_${'ABCD'[i % 4]}${i}`,
+        idphongban: team,
+        idbophan: `${team}.${i % 3}`,
+        idphiencao: 'ABCD'[i % 4],
+        idnhanvien: `CN${i >> 2}`,
+      })
+  const gardens = [{ ma: 'VĐ4', idphongban: 'J', idbophan: 'J.1', lo: ['J1', 'J2'] }]
+  const season = makeSeason({ from: '2025-12-01', to: '2026-02-08', teams, panels, gardens })
+  // What goes wrong in a season: hand-overs never sent or without a team, a point without weighings, odd totals.
+  const handovers = season.handovers.map(({ data }) => data).filter((_, i) => i % 29 && i % 31 > 2)
+  for (const [i, one] of handovers.entries()) if (i % 41 < 4) delete one.idphongban
+  const weighings = season.weighings
+    .map(({ data }) => data)
+    .filter((one) => !/[58]$/.test(one.ngay) || one.idbophan !== 'K.1')
+  const harvest = season.harvest.map(({ data }) => data)
+  for (const [i, one] of harvest.entries()) if (i % 17 === 0) one.tongQKho! += 1.5
+
+  const period = periodOf(
+    weighings,
+    harvest,
+    handovers,
+    gardenLookup(gardens.map((data) => ({ id: data.ma, data: data }))),
+  )
+  const balance = new Map<string, number>()
+  const add = (ngay: string, team: string, kg: number) =>
+    balance.set(`${ngay} ${team}`, (balance.get(`${ngay} ${team}`) ?? 0) + kg)
+  for (const one of harvest) if (one.source === 'WEX') add(one.importDate, one.maKH!, officialOf(one))
+  const official = new Map(balance)
+  const result = allocateToLots(period, {}, teams, factors, (_lot, _kind, kg, at) => add(at.day, at.team, -kg))
+  for (const { ngay, doi, kg } of result.unallocList) add(ngay, doi, -kg)
+  const waiting = period.trucks.filter((one) => one.waiting)
+  for (const { record } of waiting) add(record.importDate, record.maKH!, -officialOf(record))
+
+  expect(official.size).toBe(140)
+  expect([...balance].filter(([, kg]) => Math.abs(kg) > 0.005)).toEqual([])
+  expect(waiting.length).toBeGreaterThan(0)
+  expect(new Set(result.unallocList.map(({ reason }) => reason)).size).toBe(4)
+})
+
+test('trucks keep their own trip only where both sides show the same trips; corrections count once', () => {
+  const weighings = [
+    weighing('L1_A1', { nuoc: 100, nuoc_tsc: 30 }),
+    weighing('L2_A1', { nuoc: 100, nuoc_tsc: 30, idbophan: 'J.2' }),
+  ]
+  const handovers = [
+    handover({ tripNo: 1, nuoc: 900, version: 2, updatedAt: '2026-03-31T09' }),
+    handover({ tripNo: 1, nuoc: 100, version: 10, updatedAt: '2026-03-31T08' }),
+    handover({ tripNo: 2, nuoc: 300, idbophan: 'J.2' }),
+    handover({ tripNo: 2, nuoc: 50, version: 1 }),
+    handover({ tripNo: 2, nuoc: 50, version: 2, deleted: 1 }),
+  ]
+  const second = truck({ soXe: '1-9A-2', qkMuNuoc: 80 })
+  expect(allocate(weighings, [truck({ qkMuNuoc: 40 }), second], handovers).dry).toEqual({ L1: 40, L2: 80 })
+  expect(allocate(weighings, [second], handovers).dry).toEqual({ L1: 20, L2: 60 })
+})
+
+test('mixed rubber goes to the panel it was tapped on, and what nobody weighed to all who weighed there', () => {
+  const weighings = [
+    weighing('L1_A1', { nuoc: 100, nuoc_tsc: '30', chen: 10, idvc_phancao_tap: 'L2_B1' }),
+    weighing('L1_A2', { nuoc: 100, nuoc_tsc: 30, deleted: true }),
+  ]
+  const handovers = [handover({ chen: 10, dong: 5 })]
+  const found = allocate(weighings, [truck({ qkMuNuoc: 30, qkMuChen: 6, qkMuDong: 3.3 })], handovers)
+  // Field dry rubber: 27 kg of latex, 6 kg of cup lump.
+  expect(found.dry).toEqual({ L1: 32.7, L2: 6.6 })
+  expect(found.unallocList).toEqual([])
+  const workers: Record<string, number> = {}
+  const period = periodOf(weighings, [truck({ qkMuChen: 6 })], handovers, gardenLookup([]))
+  allocateToWorkers(period, teams, factors, (pair, _kind, kg) => (workers[pair] = kg))
+  expect(workers).toEqual({ 'CN L1_A1~~L2_B1': 6 })
+})
+
+test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
+  const weighings = [weighing('L1_A1', { nuoc: 100 }), weighing('L2_A1', { nuoc: 10, nuoc_tsc: 30 })]
+  expect(allocate(weighings, [truck({ qkMuNuoc: 30 })], [handover({})])).toMatchObject({
+    dry: { L1: 0, L2: 0 },
+    unalloc: 0,
+  })
+  const lost = truck({ soXe: '1-77A', donVi: 'Đội sản xuất 1', qkMuNuoc: 30 })
+  expect(allocate(weighings, [lost], []).reasons).toEqual([['K', 'nuoc', 30, 'không có phiếu giao xe khớp']])
+  const before = { ngay: '2025-12-31' }
+  const old = [weighing('L1_A1', { nuoc: 9, nuoc_tsc: 30, idphongban: 'K', ...before })]
+  expect(allocate(old, [{ ...lost, importDate: before.ngay }], []).dry).toEqual({ L1: 30 })
+})
+
+test('trucks of outside gardens go to the lots of the garden', () => {
+  const gardens = gardenLookup([
+    { id: 'VĐ4', data: { lo: ['L1', 'L2'], idphongban: 'J', maWexKhac: ['TLL', 'X'] } },
+    { id: 'TLL', data: { lo: [], active: false } },
+  ])
+  const fromGarden = { idnhanvien: 'VN_VD4', nguon: 'vuonngoai' }
+  const harvest = [truck({ soXe: '1-9A-VD4', qkMuNuoc: 40 }), truck({ soXe: '1-9A-X', qkMuChen: 8 })]
+  const weighings = [weighing('L2', { ...fromGarden, nuoc: 10 }), weighing('L1', { ...fromGarden, nuoc: 30 })]
+  expect(allocate(weighings, harvest, [], gardens).dry).toEqual({ L1: 36, L2: 12 }) // no TSC yet: by fresh kg
+  expect(allocate([], harvest, [], gardens).dry).toEqual({ L1: 12, L2: 36 }) // by area
+  const unknown = ['TLL', 'ABC'].map((garden) => truck({ soXe: `1-9A-${garden}`, qkMuNuoc: 5 }))
+  expect(allocate([], unknown, [], gardens).reasons).toEqual([
+    ['', 'nuoc', 5, 'không có phiếu con, lô trong danh mục chưa có diện tích'],
+    ['', 'nuoc', 5, 'không có phiếu con và chưa khai danh mục vườn'],
+  ])
+})
+
+test('factors: the team before the company, the last day included, none is nothing', () => {
+  const drc = (team: string, on: string) => factors.getDrc('chen', team, on)
+  expect([drc('J', day), drc('J', '2026-04-01'), drc('K', day), factors.getDrc('day', 'J', day)]).toEqual([
+    60, 50, 50, 0,
+  ])
+})
+
+test('a source that cannot be read is named and not remembered as empty', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  let broken = true
+  const db: YieldSource = {
+    async list<T>(collection: string) {
+      if (collection === 'harvestData' && broken) throw new Error('mất mạng')
+      return (collection === 'harvestData' ? [{ id: 'a', data: truck({ tongQKho: 7 }) }] : []) as {
+        id: string
+        data: T
+      }[]
+    },
+    get: async () => undefined,
+  }
+  const engine = createYieldEngine()
+  engine.init({ db, cutoff: '2026-01-01' })
+  await expect(engine.load(day, day)).rejects.toThrow('Không đọc được nghiệm thu của nhà máy: mất mạng')
+  broken = false
+  expect(await engine.load(day, day)).toEqual({ weighings: 0, harvest: 1, deliveries: 0 })
+  expect(engine.totalOfficial()).toBe(7)
+})
