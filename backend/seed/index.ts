@@ -1,13 +1,22 @@
-// The sample company that a new user finds.
+// The sample company that a new user finds. Each field of work has a file in this folder with its `sample` records.
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { loadFolder } from '#backend/rules/index'
 import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { settings } from '#utils/settings'
 
 interface Sample extends Personnel {
   claims?: Record<string, unknown>
+}
+
+/** Documents by path; where two fields of work write one document, their fields come together. */
+export type SampleRecords = Record<string, object>
+
+interface SampleFile {
+  /** Attachments and the like it stores itself. */
+  sample?: (backend: Backend) => SampleRecords | Promise<SampleRecords>
 }
 
 /** One account for each kind of person. */
@@ -52,6 +61,10 @@ export async function seed(backend: Backend): Promise<string | null> {
     if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
     const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
     documents.set(`${PERSONNEL}/${uid}`, record)
+  }
+  for (const file of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
+    const records = Object.entries((await file.sample?.(backend)) ?? {})
+    documents.commit(records.map(([path, data]) => ({ set: path, data, merge: true })))
   }
   documents.set(SEEDED, { endedAt: new Date() })
   return password

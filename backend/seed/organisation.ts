@@ -1,0 +1,63 @@
+// Factories, departments and teams of the sample company, with their places on the map; how it signs.
+import { factories } from '#records/factories'
+import { SIGNING_SETTINGS, type SigningSettings } from '#records/signing'
+import { HEAD_OFFICE } from '#records/sites'
+import { teams } from '#records/teams'
+import { settings } from '#utils/settings'
+import type { SampleRecords } from './index'
+
+/** A place so many km north and east of the centre. */
+function place(north: number, east: number) {
+  const { lat, lng } = settings.centre
+  const seven = (degrees: number) => Math.round(degrees * 1e7) / 1e7
+  return { lat: seven(lat + north / 111.2), lng: seven(lng + east / 109.1), at: new Date(), by: 'admin' }
+}
+
+const factoryPlaces = { A1: [3.1, 2.4], A2: [3.4, 2.9], A3: [-5.2, -4.1], A4: [-5.5, -3.6] } as const
+const teamPlaces = {
+  VA: [4.6, 1.2],
+  SV: [1.8, 6.3],
+  UB: [-1.9, 4.4],
+  TR: [-3.7, -0.8],
+  JV: [-0.9, -5.9],
+  QB: [3.9, -4.7],
+} as const
+const departments = {
+  'ky-thuat': 'Phòng Kỹ thuật',
+  'chat-luong': 'Phòng Quản lý chất lượng',
+  'ke-hoach': 'Phòng Kế hoạch',
+  'ke-toan': 'Phòng Tài chính Kế toán',
+  'hanh-chinh': 'Phòng Hành chính',
+}
+
+export function sample(): SampleRecords {
+  const records: SampleRecords = {
+    [`${HEAD_OFFICE.collection}/${HEAD_OFFICE.id}`]: { ten: HEAD_OFFICE.name, ...place(0, 0) },
+    [SIGNING_SETTINGS]: {
+      clientUsername: 'dorvan',
+      endpoint: 'https://asia-southeast1-pellam.example/openApiSign',
+      useProxy: true,
+    } satisfies SigningSettings,
+  }
+  const stamps = { createdAt: new Date(), updatedAt: new Date() }
+  for (const [order, code] of (Object.keys(factories) as (keyof typeof factories)[]).entries()) {
+    const [north, east] = factoryPlaces[code]
+    const { name } = factories[code]
+    records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 1, truSo: place(north, east), ...stamps }
+  }
+  const department = { factory: '', description: '', ...stamps }
+  for (const [order, [code, name]] of Object.entries(departments).entries())
+    records[`categoryDepartments/${code}`] = { ...department, name, code: '', order: order + 1 }
+  for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
+    const [north, east] = teamPlaces[prefix]
+    const name = `Đội sản xuất ${teams[prefix]}`
+    records[`categoryDepartments/doi-${teams[prefix].toLowerCase()}`] = {
+      ...department,
+      name,
+      code: prefix,
+      order: 20 + order,
+      truSo: place(north, east),
+    }
+  }
+  return records
+}
