@@ -36,6 +36,8 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
     await backend.identity.createUser({ uid, email, password, claims })
     await signInWithEmailAndPassword(auth, email, password)
   }
+  // An auditor of an earlier file may have closed the page for writing.
+  if (person.role !== 'auditor') Object.assign(globalThis, { __RO_ACTIVE__: false })
   return backend
 }
 
