@@ -35,7 +35,20 @@ export async function newWorkbook(): Promise<Workbook> {
 }
 
 export async function saveWorkbook(book: Workbook, file: string) {
-  saveFile(/\.xlsx$/i.test(file) ? file : `${file}.xlsx`, await book.xlsx.writeBuffer(), XLSX)
+  saveFile(/\.xlsx$/i.test(file) ? file : `${file}.xlsx`, await workbookBytes(book), XLSX)
+}
+
+export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuffer>> {
+  const bytes = new Uint8Array((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  if (!book.worksheets.some(({ name, pageSetup }) => name.includes("'") && pageSetup.printTitlesRow)) return bytes
+  // The writer leaves the quote of "Ea H'Leo" single where print titles name the sheet: Excel calls the file damaged.
+  const { strFromU8, strToU8, unzipSync, zipSync } = await import('fflate')
+  const parts = unzipSync(bytes)
+  const names = strFromU8(parts['xl/workbook.xml']!).replace(
+    />&apos;([^<]*)&apos;!/g,
+    (_, name: string) => `>&apos;${name.replace(/&apos;/g, '&apos;&apos;')}&apos;!`,
+  )
+  return zipSync({ ...parts, 'xl/workbook.xml': strToU8(names) }) as Uint8Array<ArrayBuffer>
 }
 
 /** Excel has no time zones: a time is written as the clock in Vietnam showed it. */
