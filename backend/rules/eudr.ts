@@ -26,7 +26,8 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: mayWrite,
   },
-  eudrBuyers: company,
+  // A partner has buyers of its own.
+  eudrBuyers: shared,
   eudrConfig: company,
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {

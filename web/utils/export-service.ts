@@ -46,7 +46,11 @@ function lines({ data = [], columns, title }: ExportSheet): Cell[][] {
 const dated = (name: string, ending: string) => `${name}_${new Date().toISOString().slice(0, 10)}.${ending}`
 
 async function save(sheets: () => PlainSheet[], file: string, done: string) {
-  const excel = await import('./excel').catch((error: unknown) => console.error('[ExportService]', error))
+  // The writer itself comes with the first workbook: without it there is nothing to try.
+  const [excel] = await Promise.all([import('./excel'), import('exceljs')]).catch((error: unknown) => {
+    console.error('[ExportService] XLSX library not loaded', error)
+    return []
+  })
   if (!excel) return notify('Lỗi: Thư viện xuất Excel chưa được tải', 'error')
   try {
     await excel.saveSheets(sheets(), file)

@@ -8,16 +8,6 @@ declare module './modules' {
     generateCode: (prefix: string) => string
     /** The factory page: the chosen factory, A1 to A4. */
     currentFactory: string
-    /** The traceability change log: never rejects, and nobody waits for it. */
-    EudrAudit: {
-      log: (
-        action: 'create' | 'update' | 'delete',
-        collection: string,
-        id: string,
-        before: object | null,
-        after: object | null,
-      ) => Promise<void>
-    }
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -1,0 +1,143 @@
+// The list of the traceability change log: who changed what, newest first.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { redraw, typed } from '#components/screens'
+import { type AuditEntry, labelOf, matchesAudit } from '#eudr/audit-entry'
+import { AUDIT_LOG } from '#records/traceability'
+import { dayOf, showDayTime } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+
+const NEWEST = 500
+
+type Entry = AuditEntry & { id: string }
+let entries: Entry[] = []
+/** The kinds found by the first load. */
+let kinds: { value: string; label: string }[] = []
+let message = ''
+
+const ACTIONS: Record<string, { label: string; look: string }> = {
+  create: { label: 'Thêm', look: 'text-success' },
+  update: { label: 'Sửa', look: 'text-primary' },
+  delete: { label: 'Xóa', look: 'text-danger' },
+}
+
+const newestBy = (orderBy: string) => FirestoreService.getDocs(AUDIT_LOG, { orderBy, limit: NEWEST })
+
+export async function open() {
+  message = 'Đang tải nhật ký…'
+  redraw()
+  try {
+    entries = (await newestBy('ts').catch(() => newestBy('at'))) as unknown as Entry[]
+    message = ''
+    const found = new Map(entries.map((entry) => [entry.collection, entry.entity || entry.collection]))
+    if (!kinds.length) kinds = [...found].map(([value, label]) => ({ value, label }))
+  } catch (error) {
+    message = `Lỗi tải: ${(error as Error).message}`
+  }
+  redraw()
+}
+
+function chosen() {
+  const filter = {
+    action: typed('eudrAuditAction'),
+    collection: typed('eudrAuditEntity'),
+    from: typed('eudrAuditFrom'),
+    to: typed('eudrAuditTo'),
+    search: typed('eudrAuditSearch'),
+  }
+  return entries.filter((entry) => matchesAudit(entry, filter, dayOf))
+}
+
+const below = (text: unknown) => (text ? html`<div class="text-secondary">${text}</div>` : nothing)
+
+function details({ changes, summary }: Entry) {
+  if (changes?.length)
+    return changes.map(
+      ({ label, from, to }) =>
+        html`<div><strong>${label}</strong>: <span class="text-secondary">${from}</span> → ${to}</div>`,
+    )
+  const fields = Object.entries(summary ?? {}).map(([field, value]) => `${labelOf(field)}: ${value}`)
+  return fields.join(' · ') || '—'
+}
+
+const row = (entry: Entry) => {
+  const { userName, userEmail, userId, byPartner, partnerId, action } = entry
+  return html`<tr>
+    <td>${showDayTime(entry.ts || entry.at)}</td>
+    <td>
+      ${userName || userEmail || userId || '?'} ${below(userName && userEmail)}
+      ${byPartner ? html`<div><span class="k-st warn">🤝 ĐỐI TÁC</span></div>` : nothing}
+      ${below(byPartner && partnerId)}
+    </td>
+    <td><strong class=${ACTIONS[action]?.look ?? 'text-secondary'}>${ACTIONS[action]?.label ?? action}</strong></td>
+    <td>${entry.entity || entry.collection} ${below(entry.factory)}</td>
+    <td><strong>${entry.code || '—'}</strong> ${below(entry.docId)}</td>
+    <td class="k-wrap text-break">${details(entry)}</td>
+  </tr>`
+}
+
+const line = (text: string) =>
+  html`<tr>
+    <td colspan="6" class="text-center text-secondary py-4">${text}</td>
+  </tr>`
+
+export const view = () => {
+  const found = chosen()
+  return html`<div class="k-bar mb-2" role="search">
+      <label
+        ><span class="form-label">Tìm</span
+        ><input
+          id="eudrAuditSearch"
+          class="form-control"
+          type="search"
+          placeholder="Tên, mã, nhà máy, đối tác…"
+          @input=${redraw}
+      /></label>
+      <label
+        ><span class="form-label">Thao tác</span
+        ><select id="eudrAuditAction" class="form-select" @change=${redraw}>
+          ${choices(
+            Object.entries(ACTIONS).map(([value, { label }]) => ({ value, label })),
+            undefined,
+            'Tất cả',
+          )}
+        </select></label
+      >
+      <label
+        ><span class="form-label">Loại hồ sơ</span
+        ><select id="eudrAuditEntity" class="form-select" @change=${redraw}>
+          ${choices(kinds, undefined, 'Tất cả')}
+        </select></label
+      >
+      <label><span class="form-label">Từ ngày</span>${dateField({ id: 'eudrAuditFrom', change: redraw })}</label>
+      <label><span class="form-label">Đến ngày</span>${dateField({ id: 'eudrAuditTo', change: redraw })}</label>
+      <span class="k-push d-flex gap-2 align-items-center">
+        <span id="eudrAuditCount" role="status">${found.length} / ${entries.length} dòng</span>
+        <button type="button" class="btn btn-outline-secondary" @click=${open}>↻ Tải lại</button>
+      </span>
+    </div>
+    <div class="card">
+      <div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              ${['Thời gian', 'Người thực hiện', 'Thao tác', 'Loại hồ sơ', 'Mã', 'Chi tiết'].map(
+                (name) => html`<th>${name}</th>`,
+              )}
+            </tr>
+          </thead>
+          <tbody id="eudrAuditBody">
+            ${
+              message
+                ? line(message)
+                : found.length
+                  ? repeat(found, ({ id }) => id, row)
+                  : line('Không có dòng nào khớp')
+            }
+          </tbody>
+        </table>
+      </div>
+    </div>`
+}
