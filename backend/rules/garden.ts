@@ -10,7 +10,7 @@ const read = (ask: Ask) => !!staff(ask)
 const by = (test: (person: Personnel | null) => boolean) => ({ read, write: (ask: Ask) => test(staff(ask)) })
 
 /** Is the record's team or reception point in the caller's charge? */
-function inCharge({ caller, get }: Ask, record: Ask['doc']) {
+export function inCharge({ caller, get }: Ask, record: Ask['doc']) {
   const list = (name: string) => (get(`${COL.config}/${name}`) as ManagerMap | null)?.map?.[caller!.uid] ?? []
   const teams = [...ownTeams(get(`categoryPersonnel/${caller!.uid}`) as Personnel | null), ...list('doi_managers')]
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }

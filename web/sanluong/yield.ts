@@ -2,25 +2,32 @@
 // device is not the whole period.
 import { catalogNames, type CatalogName } from '#records/catalogs'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db, doc, getDoc, getDocsFromServer, query, where } from '#utils/db'
+import { collection, db, doc, getDoc, getDocsFromServer, query, where, type Firestore } from '#utils/db'
 import { publish } from '#utils/modules'
-import { createYieldEngine, type YieldSource } from './core/yield-engine'
+import { createYieldEngine, type Condition, type YieldSource } from './core/yield-engine'
 
 const isCatalog = (name: string): name is CatalogName => (catalogNames as readonly string[]).includes(name)
 
-const source: YieldSource = {
-  async list<T>(name: string, conditions: Parameters<YieldSource['list']>[1] = []) {
+const sourceOf = (store: Firestore): YieldSource => ({
+  async list<T>(name: string, conditions: Condition[] = []) {
     const { docs } =
       isCatalog(name) && !conditions.length
-        ? await CatalogCache.get<T>(db, name)
-        : await getDocsFromServer(query(collection(db, name), ...conditions.map((condition) => where(...condition))))
+        ? await CatalogCache.get<T>(store, name)
+        : await getDocsFromServer(query(collection(store, name), ...conditions.map((one) => where(...one))))
     return docs.map((found) => ({ id: found.id, data: found.data() as T }))
   },
-  get: async <T>(path: string) => (await getDoc(doc(db, path))).data() as T | undefined,
-}
+  get: async <T>(path: string) => (await getDoc(doc(store, path))).data() as T | undefined,
+})
 
-export const SanluongYield = createYieldEngine()
-SanluongYield.init({ db: source })
+const engine = createYieldEngine()
+engine.init({ db: sourceOf(db) })
+
+export const SanluongYield = {
+  ...engine,
+  /** `cutoff` is the cycle start: what is older does not count. */
+  init: (context: { db: Firestore; cutoff?: string }) =>
+    engine.init({ db: sourceOf(context.db), cutoff: context.cutoff }),
+}
 
 publish({ SanluongYield })
 declare module '#utils/modules' {

@@ -33,7 +33,6 @@ declare module './modules' {
     SanluongVuonNgoai: { init: (context: object) => unknown }
     SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
-    SanluongAssign: { init: (context: object) => unknown }
     SanluongAlerts: {
       init: (context: object) => unknown
       load: () => Promise<unknown>

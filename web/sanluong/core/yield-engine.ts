@@ -134,8 +134,8 @@ export function createYieldEngine() {
 
   return {
     /** `cutoff` is the cycle start: what is older does not count. */
-    init(options: { db?: YieldSource; cutoff?: string | null }) {
-      source = options.db ?? source
+    init(options: { db: YieldSource; cutoff?: string | null }) {
+      source = options.db
       cutoff = options.cutoff ?? ''
     },
     setCutoff(day?: string | null) {

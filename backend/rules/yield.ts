@@ -1,0 +1,57 @@
+// Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
+import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
+import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
+import { HARVEST } from '#records/harvest'
+import { OUTSIDE_GARDENS } from '#records/outside-gardens'
+import { PLANS, RETURNED } from '#records/plans'
+import { WEIGHINGS } from '#records/weighings'
+import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
+import { inCharge } from './garden'
+import type { Ask, Rules } from './index'
+import { isAdmin, mayWrite, staff } from './people'
+
+const read = (ask: Ask) => !!staff(ask)
+/** Written by applications outside the suite, past these rules. */
+const outside = { read, write: () => false }
+const gardenAdmin = { read, write: (ask: Ask) => isGardenAdmin(staff(ask)) }
+
+/** A team leader writes what concerns the team, before or after the change. */
+const ledger = (places: (record: Record<string, unknown>) => [team: unknown, point: unknown][]) => ({
+  read,
+  write: (ask: Ask) =>
+    mayEditCatalogs(staff(ask)) ||
+    (!!staff(ask) &&
+      [ask.doc, ask.next].some((record) =>
+        places(record ?? {}).some(([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan })),
+      )),
+})
+
+export const rules: Rules = {
+  [WEIGHINGS]: outside,
+  [HANDOVERS]: outside,
+  [DRIVER_CONFIRMATIONS]: outside,
+  [HARVEST]: {
+    read,
+    write: (ask) => {
+      const { caller, doc, next } = ask
+      const typed = (record: typeof doc) => record?.manual === true && record.source === 'WEX_PURCHASE'
+      // Purchase trucks are typed in by whoever blends; they are deleted by the same person or an administrator.
+      if (typed(doc)) return !next && (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid))
+      if (!doc && typed(next)) return mayWrite(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid
+      return isGardenAdmin(staff(ask))
+    },
+  },
+  [OUTSIDE_GARDENS]: {
+    read,
+    write: (ask) =>
+      mayEditCatalogs(staff(ask)) ||
+      (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
+  },
+  [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]]),
+  [TRANSFERS]: ledger(({ tuDoi, tuTo, denDoi, denTo }) => [
+    [tuDoi, tuTo],
+    [denDoi, denTo],
+  ]),
+  [PLANS]: gardenAdmin,
+  [RETURNED]: gardenAdmin,
+}

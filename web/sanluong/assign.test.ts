@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { AssignmentLine } from '#records/assignments'
+import { SanluongAssign } from './assign'
+
+const panel = (idvc_phancao: string, more: object = {}) => ({
+  idvc_phancao,
+  idphiencao: 'a',
+  idphongban: 'J',
+  idbophan: 'J.1',
+  idvc_danhmuc_lo: 'L1',
+  ...more,
+})
+const held = { idnhanvien: 'CN1', ten_congnhan: 'Lê Thị Mủ' }
+
+async function company(documents: Record<string, object> = {}) {
+  const { documents: store } = await withBackend({
+    'cansanluong_workers/w1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
+    'cansanluong_phancao/p0': panel('P1', { ...held, ngay_hieuluc: '2026-01-05', ngay_hethieuluc: '2026-08-31' }),
+    'cansanluong_phancao/p1': panel('P1', { ...held, ngay_hieuluc: '2026-09-01' }),
+    'cansanluong_phancao/p2': panel('P2', { trongChoPhan: true, idbophan: 'J.2' }),
+    ...documents,
+  })
+  /** Each line as "worker first–last". */
+  const ledger = (code = 'P1') =>
+    store
+      .list<AssignmentLine>('cansanluong_phancong', { where: [['phanCaoId', '==', code]], orderBy: 'tuNgay' })
+      .map(({ data }) => `${data.idnhanvien} ${data.tuNgay}–${data.denNgay ?? ''}`)
+  return { store, ledger }
+}
+
+test('lines follow each other: the same worker keeps the line, a new place or worker opens another', async () => {
+  const { ledger } = await company()
+  expect([await SanluongAssign.seedCurrent(), await SanluongAssign.seedCurrent()]).toEqual([1, 1])
+  const entry = { phanCaoId: 'P1', phien: 'A', idnhanvien: 'CN1', toId: 'J.1', tuNgay: '2026-10-01' }
+  expect(await SanluongAssign.openAssignment(entry)).toBe('P1__A')
+  await SanluongAssign.openAssignment({ ...entry, toId: 'J.2' })
+  await SanluongAssign.openAssignment({ ...entry, idnhanvien: 'CN2', tuNgay: '2026-11-01', source: 'import-pc:7' })
+  const lines = ['CN1 2026-09-01–2026-09-30', 'CN1 2026-10-01–2026-10-31', 'CN2 2026-11-01–']
+  expect(ledger()).toEqual(lines)
+  expect(await SanluongAssign.seedCurrent()).toBe(0)
+  expect(ledger()).toEqual(lines)
+
+  expect(await SanluongAssign.undoSource('import-pc:7')).toEqual({ removed: 1, reopened: 1 })
+  expect(await SanluongAssign.undoSource('import-pc:7')).toEqual({ removed: 0, reopened: 0 })
+  expect(ledger()).toEqual([lines[0], 'CN1 2026-10-01–'])
+})
+
+test('an undo opens no line again that a newer one has followed', async () => {
+  const { ledger } = await company()
+  const entry = { phanCaoId: 'P1', phien: 'A', idnhanvien: 'CN1', tuNgay: '2026-10-01' }
+  await SanluongAssign.openAssignment(entry)
+  await SanluongAssign.openAssignment({ ...entry, idnhanvien: '', tuNgay: '2026-11-01', source: 'import-pc:8' })
+  await SanluongAssign.openAssignment({ ...entry, idnhanvien: 'CN3', tuNgay: '2026-11-05' })
+  expect(await SanluongAssign.undoSource('import-pc:8')).toEqual({ removed: 0, reopened: 0 })
+  expect(ledger()).toEqual(['CN1 2026-10-01–2026-10-31', 'CN3 2026-11-05–'])
+})
+
+test('who moves or leaves frees the panels of that day, not those of the past', async () => {
+  const { store, ledger } = await company()
+  await SanluongAssign.seedCurrent()
+  const move = { idnhanvien: 'CN1', workerDocId: 'w1', loai: 'doi', denDoi: 'K', denTo: 'K.1' } as const
+  const done = await SanluongAssign.transferWorker({ ...move, ngayHieuLuc: '2026-09-30' })
+  expect(done).toEqual({ closedCount: 1, freedPhanCao: 1 })
+  expect(ledger()).toEqual(['CN1 2026-09-01–2026-09-29'])
+  expect(store.get('cansanluong_phancao/p0')).toMatchObject(held)
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject({ trongChoPhan: true, freedAt: '2026-09-30' })
+  expect(store.get('cansanluong_phancao/p1')).not.toHaveProperty('idnhanvien')
+  expect(store.get('cansanluong_workers/w1')).toMatchObject({ idphongban: 'K', idbophan: 'K.1' })
+  await expect(SanluongAssign.clearAll()).rejects.toThrow('luân chuyển')
+
+  await SanluongAssign.openAssignment({ phanCaoId: 'P2', phien: 'A', idnhanvien: 'CN1', tuNgay: '2026-10-01' })
+  expect(await SanluongAssign.retireWorker('CN1', '2026-10-09')).toEqual({ closedCount: 1, freedPhanCao: 0 })
+  expect(ledger('P2')).toEqual(['CN1 2026-10-01–2026-10-09'])
+  expect(store.get('cansanluong_workers/w1')).toMatchObject({ ngay_nghi_viec: '2026-10-09' })
+})
+
+test('a paired transfer exchanges panels, but takes none that somebody else has got meanwhile', async () => {
+  const { store, ledger } = await company()
+  await SanluongAssign.seedCurrent()
+  const move = {
+    idnhanvien: 'CN1',
+    tenNhanVien: 'Lê Thị Mủ',
+    workerDocId: 'w1',
+    doiId: 'J',
+    denTo: 'J.2',
+    ngayHieuLuc: '2026-10-01',
+    srcs: [{ phanCaoId: 'P1', phien: 'A', docId: 'p1' }],
+    pairs: [
+      { srcPhanCaoId: 'P1', destPhanCaoId: 'P2', destPhien: 'A', destDocId: 'p2' },
+      { srcPhanCaoId: 'P1', destPhanCaoId: '' },
+    ],
+  }
+  store.update('cansanluong_phancao/p2', { idnhanvien: 'CN9' })
+  await expect(SanluongAssign.transferWorkerPaired(move)).rejects.toThrow('P2')
+  expect(ledger()).toEqual(['CN1 2026-09-01–'])
+  store.update('cansanluong_phancao/p2', { idnhanvien: '' })
+  expect(await SanluongAssign.transferWorkerPaired(move)).toEqual({ freed: 1, acquired: 1, closedCount: 1 })
+  expect([ledger(), ledger('P2')]).toEqual([['CN1 2026-09-01–2026-09-30'], ['CN1 2026-10-01–']])
+  expect(store.get('cansanluong_phancao/p2')).toMatchObject({ ...held, assignedAt: '2026-10-01' })
+  expect(store.get('cansanluong_luanchuyen/CN1__2026_10_01__to')).toMatchObject({ soNhan: 1, soGiaiPhong: 1 })
+  expect(await SanluongAssign.countAll()).toEqual({ phancong: 2, luanchuyen: 1 })
+})

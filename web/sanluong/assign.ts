@@ -1,0 +1,384 @@
+// The assignment ledger: who is responsible for which tapping panel, and since when. Every write to the ledger and to the
+// log of transfers goes through here; transfers and leaving also free the panels and move the worker, in one step.
+import { ASSIGNMENTS, TRANSFERS, type AssignmentLine, type TransferRecord } from '#records/assignments'
+import { COL } from '#records/garden'
+import type { Panel } from '#records/panels'
+import type { Worker } from '#records/workers'
+import { inBatches } from '#utils/batches'
+import { CatalogCache } from '#utils/catalog-cache'
+import { addDays, dayOf, today } from '#utils/dates'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocsFromServer,
+  limit,
+  query,
+  runTransaction,
+  where,
+  writeBatch,
+  type Firestore,
+  type WriteBatch,
+} from '#utils/db'
+import { publish } from '#utils/modules'
+
+export interface NewAssignment {
+  phanCaoId: string
+  phien?: string
+  /** Empty: the panel only loses whoever had it. */
+  idnhanvien?: string
+  tenNhanVien?: string
+  loId?: string
+  doiId?: string
+  toId?: string
+  /** Today, when missing. */
+  tuNgay?: string
+  lyDo?: string
+  /** Reason on the lines that this one closes. */
+  lyDoCu?: string
+  source?: string
+  by?: string
+}
+
+interface Move {
+  idnhanvien: string
+  tenNhanVien?: string
+  /** Document of the worker; the worker's code, when missing. */
+  workerDocId?: string
+  tuTo?: string
+  denTo?: string
+  ngayHieuLuc?: string
+  by?: string
+}
+export interface Transfer extends Move {
+  loai: 'doi' | 'to'
+  tuDoi?: string
+  denDoi?: string
+  capThucHien?: 'tochuc' | 'doi'
+  ghiChu?: string
+  /** False: the worker's panels stay with the worker. */
+  freePhanCao?: boolean
+}
+export interface PairedTransfer extends Move {
+  doiId: string
+  /** Panels that the worker gives up. */
+  srcs: { phanCaoId: string; phien?: string; docId: string }[]
+  /** Vacant panels that the worker takes instead. */
+  pairs: {
+    srcPhanCaoId: string
+    destPhanCaoId: string
+    destPhien?: string
+    destDocId?: string
+    destLoId?: string
+  }[]
+}
+
+type Line = AssignmentLine & { id: string }
+
+let store: Firestore = db
+const now = () => new Date().toISOString()
+const lineRef = (id: string) => doc(store, ASSIGNMENTS, id)
+const panelRef = (id: string) => doc(store, COL.phancao, id)
+const idOf = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
+
+// What lies on the device may lack lines, and a line that is not seen stays open for ever: always ask the server.
+async function find<Stored>(name: string, field: string, value: string | string[]) {
+  const test = where(field, typeof value === 'string' ? '==' : 'in', value)
+  const { docs } = await getDocsFromServer(query(collection(store, name), test))
+  return docs.map((found) => ({ ...(found.data() as Stored), id: found.id }))
+}
+const linesOf = (field: keyof AssignmentLine, value: string) => find<AssignmentLine>(ASSIGNMENTS, field, value)
+const openLinesOf = async (field: keyof AssignmentLine, value: string) =>
+  (await linesOf(field, value)).filter(({ trangThai }) => trangThai === 'active')
+
+function close(to: WriteBatch, lines: Line[], denNgay: string, lyDo: string, closedSrc?: string) {
+  for (const { id } of lines)
+    to.update(lineRef(id), { trangThai: 'closed', denNgay, lyDo, updatedAt: now(), ...(closedSrc && { closedSrc }) })
+}
+
+function open(to: WriteBatch, id: string, line: Omit<AssignmentLine, 'denNgay' | 'trangThai' | 'createdAt'>) {
+  const fresh = { denNgay: null, trangThai: 'active', createdAt: now(), closedSrc: deleteField() }
+  to.set(lineRef(id), { ...line, ...fresh }, { merge: true })
+}
+
+/** Panels of the worker that are still in use on that day; a period that ended before keeps its worker. */
+const panelsOf = async (worker: string, day: string) =>
+  (await find<Panel>(COL.phancao, 'idnhanvien', worker)).filter(
+    ({ ngay_hethieuluc }) => (dayOf(ngay_hethieuluc) || day) >= day,
+  )
+
+function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: string) {
+  const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
+  to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
+}
+
+const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
+  to.set(
+    doc(store, TRANSFERS, idOf(record.idnhanvien, record.ngayHieuLuc, record.loai)),
+    { ...record, createdAt: now() },
+    { merge: true },
+  )
+
+const history = async (field: 'idnhanvien' | 'phanCaoId', value: string) =>
+  (await linesOf(field, value)).sort((one, other) => (one.tuNgay < other.tuNgay ? -1 : 1))
+
+export const SanluongAssign = {
+  init(context: { db: Firestore }) {
+    store = context.db
+  },
+
+  /** The id of the worker's open line; null when nobody was named. */
+  async openAssignment(entry: NewAssignment): Promise<string | null> {
+    const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), source } = entry
+    const lines = (await openLinesOf('phanCaoId', phanCaoId)).filter((line) => !phien || line.phien === phien)
+    const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
+    const batch = writeBatch(store)
+    const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
+    close(batch, ended, addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong', source)
+    let id = idnhanvien ? (kept.at(-1)?.id ?? null) : null
+    if (idnhanvien && !id) {
+      id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
+      open(batch, id, {
+        phanCaoId,
+        phien,
+        idnhanvien,
+        tenNhanVien: entry.tenNhanVien ?? '',
+        loId: entry.loId ?? '',
+        doiId: entry.doiId ?? '',
+        toId,
+        tuNgay,
+        lyDo: entry.lyDo || 'phancong',
+        source: source || 'manual',
+        createdBy: entry.by ?? '',
+      })
+    }
+    await batch.commit()
+    return id
+  },
+
+  async closeForWorker(worker: string, denNgay = today(), lyDo = 'luanchuyen') {
+    const lines = await openLinesOf('idnhanvien', worker)
+    const batch = writeBatch(store)
+    close(batch, lines, denNgay, lyDo)
+    if (lines.length) await batch.commit()
+    return lines.length
+  },
+
+  /** The worker's panels stay behind, vacant, for the former team to give to somebody else. */
+  async transferWorker(move: Transfer) {
+    const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
+    const [lines, panels] = await Promise.all([
+      openLinesOf('idnhanvien', idnhanvien),
+      freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
+    ])
+    const batch = writeBatch(store)
+    close(batch, lines, addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to')
+    const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
+    const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
+    batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
+    log(batch, {
+      idnhanvien,
+      tenNhanVien: move.tenNhanVien ?? '',
+      loai,
+      tuDoi: move.tuDoi ?? '',
+      tuTo: move.tuTo ?? '',
+      denDoi: denDoi ?? '',
+      denTo: denTo ?? '',
+      ngayHieuLuc,
+      capThucHien: move.capThucHien ?? '',
+      nguoiThucHien: move.by ?? '',
+      ghiChu: move.ghiChu ?? '',
+      soPhanCaoDong: lines.length,
+    })
+    for (const { id } of panels) free(batch, id, ngayHieuLuc)
+    await batch.commit()
+    return { closedCount: lines.length, freedPhanCao: panels.length }
+  },
+
+  /** To another reception point of the same team, with vacant panels there for those given up. */
+  async transferWorkerPaired(move: PairedTransfer) {
+    const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
+    const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
+    const lines = await openLinesOf('idnhanvien', idnhanvien)
+    const freed = await runTransaction(store, async (transaction) => {
+      // Somebody else may have given these panels away since the dialog was opened.
+      const holderOf = async ({ docId }: { docId: string }) =>
+        ((await transaction.get(panelRef(docId))).data() as Panel | undefined)?.idnhanvien || idnhanvien
+      const [given, taken] = await Promise.all([srcs, pairs].map((panels) => Promise.all(panels.map(holderOf))))
+      const gone = pairs.filter((_, at) => taken![at] !== idnhanvien).map(({ destPhanCaoId }) => destPhanCaoId)
+      if (gone.length) throw new Error(`Phần cạo ${gone.join(', ')} vừa được giao cho người khác — chọn phần cạo khác.`)
+      const own = srcs.filter((_, at) => given![at] === idnhanvien)
+
+      const change = transaction as unknown as WriteBatch // the same writes
+      close(change, lines, addDays(ngayHieuLuc, -1), 'luanchuyen_to')
+      for (const { docId } of own) free(change, docId, ngayHieuLuc)
+      for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
+        change.update(panelRef(docId), {
+          idnhanvien,
+          ten_congnhan: tenNhanVien,
+          trongChoPhan: deleteField(),
+          assignedAt: ngayHieuLuc,
+          updatedAt: now(),
+        })
+        open(change, idOf(destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
+          phanCaoId: destPhanCaoId,
+          phien: destPhien,
+          idnhanvien,
+          tenNhanVien,
+          loId: destLoId,
+          doiId,
+          toId: denTo,
+          tuNgay: ngayHieuLuc,
+          lyDo: 'luanchuyen_to',
+          thaythePhanCao: srcPhanCaoId,
+          source: 'transfer',
+          createdBy: by,
+        })
+      }
+      const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
+      change.set(worker, { idbophan: denTo, updatedAt: now() }, { merge: true })
+      log(change, {
+        idnhanvien,
+        tenNhanVien,
+        loai: 'to',
+        tuDoi: doiId,
+        tuTo: move.tuTo ?? '',
+        denDoi: doiId,
+        denTo,
+        ngayHieuLuc,
+        capThucHien: 'doi',
+        nguoiThucHien: by,
+        soPhanCaoDong: lines.length,
+        soGiaiPhong: own.length,
+        soNhan: pairs.length,
+        pairs: pairs.map(({ srcPhanCaoId, destPhanCaoId }) => ({ tu: srcPhanCaoId, den: destPhanCaoId })),
+      })
+      return own.length
+    })
+    return { freed, acquired: pairs.length, closedCount: lines.length }
+  },
+
+  /** The leaving day is the last day of the worker's lines. */
+  async retireWorker(idnhanvien: string, leavingDay?: string, by = '') {
+    const day = leavingDay || today()
+    const [lines, panels, [worker]] = await Promise.all([
+      openLinesOf('idnhanvien', idnhanvien),
+      panelsOf(idnhanvien, day),
+      find<Worker>(COL.workers, 'idnhanvien', idnhanvien),
+    ])
+    const batch = writeBatch(store)
+    close(batch, lines, day, 'nghi_viec')
+    const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
+    batch.set(doc(store, COL.workers, worker?.id ?? idnhanvien), left, { merge: true })
+    for (const { id } of panels) free(batch, id, day, 'nghi_viec')
+    await batch.commit()
+    return { closedCount: lines.length, freedPhanCao: panels.length }
+  },
+
+  /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */
+  async seedCurrent({ defaultStart = `${today().slice(0, 4)}-01-01`, by = '' } = {}) {
+    const [panels, { docs }] = await Promise.all([
+      CatalogCache.list<Panel>(store, COL.phancao),
+      getDocsFromServer(collection(store, ASSIGNMENTS)),
+    ])
+    const known = new Map<string, Line[]>()
+    for (const found of docs) {
+      const line = { ...(found.data() as AssignmentLine), id: found.id }
+      const key = idOf(line.phanCaoId, line.phien?.toUpperCase())
+      known.set(key, [...(known.get(key) ?? []), line])
+    }
+    const current = new Map<string, { panel: Panel; since: string }>()
+    for (const panel of panels) {
+      if (!panel.idnhanvien) continue
+      const key = idOf(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
+      const since = dayOf(panel.ngay_hieuluc)
+      const kept = current.get(key)
+      if (!kept || since > kept.since)
+        current.set(key, { panel: { ...panel, idvc_phancao: panel.idvc_phancao || panel.id }, since })
+    }
+    const wanted = [...current].flatMap(([key, { panel, since }]) => {
+      const lines = known.get(key) ?? []
+      const opened = lines.find(({ trangThai }) => trangThai === 'active')
+      // An open line knows more than the catalog; only the one that an earlier seeding wrote is written again.
+      if (opened && (opened.id !== key || opened.idnhanvien !== panel.idnhanvien)) return []
+      const ends = lines.flatMap(({ denNgay }) => denNgay ?? [])
+      const tuNgay = [since || defaultStart, ...ends.map((end) => addDays(end, 1))].sort().at(-1)!
+      const id = lines.some((line) => line.id === key && line !== opened) ? idOf(key, panel.idnhanvien, tuNgay) : key
+      return { id, panel, tuNgay }
+    })
+    return inBatches(store, wanted, (batch, { id, panel, tuNgay }) =>
+      open(batch, id, {
+        phanCaoId: panel.idvc_phancao,
+        phien: panel.idphiencao?.toUpperCase() ?? '',
+        idnhanvien: panel.idnhanvien!,
+        tenNhanVien: panel.ten_congnhan ?? '',
+        loId: panel.idvc_danhmuc_lo ?? '',
+        doiId: panel.idphongban ?? '',
+        toId: panel.idbophan ?? '',
+        tuNgay,
+        lyDo: 'seed_current',
+        source: 'seed',
+        createdBy: by,
+      }),
+    )
+  },
+
+  /** Empties the ledger. Real moves of workers forbid it: without the ledger their history is gone. */
+  async clearAll() {
+    const [{ docs }, moves] = await Promise.all([
+      getDocsFromServer(collection(store, ASSIGNMENTS)),
+      getDocsFromServer(query(collection(store, TRANSFERS), limit(1))),
+    ])
+    if (!moves.empty) throw new Error('Đã có lịch sử luân chuyển — không được xóa sổ phân công.')
+    return inBatches(store, docs, (batch, { ref }) => batch.delete(ref))
+  },
+
+  /** Takes back what one source wrote: its lines go, and those it closed open again, unless a newer one follows. */
+  async undoSource(source: string) {
+    if (!source) return { removed: 0, reopened: 0 }
+    const [opened, closed] = await Promise.all([linesOf('source', source), linesOf('closedSrc', source)])
+    const removed = new Set(opened.map(({ id }) => id))
+    const panels = [...new Set(closed.map(({ phanCaoId }) => phanCaoId))]
+    const others: Line[] = []
+    for (let at = 0; at < panels.length; at += 30)
+      others.push(...(await find<AssignmentLine>(ASSIGNMENTS, 'phanCaoId', panels.slice(at, at + 30))))
+    const reopened = closed.filter(
+      (line) =>
+        !removed.has(line.id) &&
+        !others.some(
+          (other) =>
+            !removed.has(other.id) &&
+            other.id !== line.id &&
+            other.phanCaoId === line.phanCaoId &&
+            other.phien === line.phien &&
+            (other.trangThai === 'active' || other.tuNgay > line.tuNgay),
+        ),
+    )
+    await inBatches(store, [...removed, ...reopened], (batch, item) => {
+      if (typeof item === 'string') batch.delete(lineRef(item))
+      else {
+        const again = { trangThai: 'active', denNgay: null, closedSrc: deleteField(), updatedAt: now() }
+        batch.update(lineRef(item.id), again)
+      }
+    })
+    return { removed: removed.size, reopened: reopened.length }
+  },
+
+  historyByWorker: (worker: string) => history('idnhanvien', worker),
+  historyByPhanCao: (panel: string) => history('phanCaoId', panel),
+
+  async countAll() {
+    const [phancong, luanchuyen] = await Promise.all(
+      ([ASSIGNMENTS, TRANSFERS] as const).map((name) => CatalogCache.list(store, name)),
+    )
+    return { phancong: phancong!.length, luanchuyen: luanchuyen!.length }
+  },
+}
+
+publish({ SanluongAssign })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongAssign: typeof SanluongAssign
+  }
+}

@@ -1,0 +1,3 @@
+// Yield and the assignment ledger, for the tabs that call them by name.
+import '#sanluong/assign'
+import '#sanluong/yield'
