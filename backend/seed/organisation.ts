@@ -13,7 +13,7 @@ function place(north: number, east: number) {
   return { lat: seven(lat + north / 111.2), lng: seven(lng + east / 109.1), at: new Date(), by: 'admin' }
 }
 
-const factoryPlaces = { A1: [3.1, 2.4], A2: [3.4, 2.9], A3: [-5.2, -4.1], A4: [-5.5, -3.6] } as const
+const factoryPlaces = { A1: [3.1, 2.4], A2: [1.9, 3.3], A3: [-5.2, -4.1], A4: [-4.9, -1.7] } as const
 const teamPlaces = {
   VA: [4.6, 1.2],
   SV: [1.8, 6.3],

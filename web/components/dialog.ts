@@ -24,6 +24,8 @@ export interface DialogOptions {
   size?: 'lg' | 'xl'
   /** Element id of the dialog, where others look for it. */
   id?: string
+  /** A press beside the dialog leaves it, as Esc does. */
+  leaveOutside?: boolean
   /** False: what was typed may be lost without a question (a search, a choice). */
   guard?: boolean
   closed?: () => void
@@ -107,6 +109,9 @@ export function openDialog(options: DialogOptions): Dialog {
         role="dialog"
         aria-modal="true"
         aria-labelledby="${name}-title"
+        @mousedown=${(event: Event) => {
+          if (options.leaveOutside && event.target === event.currentTarget) leave()
+        }}
         @input=${(event: Event) => {
           if ((event.target as HTMLInputElement).type !== 'search') dialog.changed = true
         }}

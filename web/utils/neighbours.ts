@@ -39,8 +39,7 @@ declare module './modules' {
       getActive: () => { id: string; lotId?: string; status?: string }[]
       isOverdue: (alert: any) => boolean
     }
-    /** The map layer of the company's sites. */
-    TruSo: { ganLeaflet: (options: object) => unknown }
+    /** The layer of the company's sites on the garden map. */
     __slTruSo: unknown
 
     SanluongDossier: {

@@ -2,6 +2,8 @@ import { html } from 'lit-html'
 import { baseButtons, openMap, type LotLayer, type MapHolder } from '#components/map'
 import { mount } from '#components/mount'
 import { redraw } from '#components/screens'
+import { type SiteLayer, TruSo } from '#components/sites'
+import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
 import { settings } from '#utils/settings'
 
@@ -30,6 +32,7 @@ const lots: Lot[] = Array.from({ length: 1000 }, (_, at) => {
 let holder: MapHolder | undefined
 let layer: LotLayer<Lot> | undefined
 let chosen: Lot | undefined
+let sites: SiteLayer | undefined
 
 async function start(box: HTMLElement) {
   holder = await openMap(box)
@@ -48,6 +51,13 @@ async function start(box: HTMLElement) {
   })
   layer.fit()
   redraw()
+  sites = TruSo.ganLeaflet({
+    db: () => db,
+    getMap: () => holder?.map,
+    btnId: 'mlTruSo',
+    canEdit: () => true,
+    key: 'gallery',
+  })
 }
 const box = mount((element) => {
   void start(element)
@@ -65,6 +75,10 @@ export const view = () =>
           redraw()
         })
       }
+    </div>
+    <div class="k-over" style="right:.75rem;bottom:2.5rem">
+      <button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
+      <button type="button" class="btn btn-outline-secondary" @click=${() => sites?.moBang()}>✏ Trụ sở</button>
     </div>
     <section class="k-over" style="left:.75rem;bottom:.75rem">
       <b>Chú giải</b>
