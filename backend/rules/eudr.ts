@@ -1,10 +1,11 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { APP_SETTINGS } from '#records/garden-map'
+import { PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import type { Data } from '#backend/services'
 import type { Ask, Rule, Rules } from './index'
-import { mayWrite, partnerOf, staff } from './people'
+import { isAdmin, mayWrite, partnerOf, staff } from './people'
 
 const ofPartner = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
 
@@ -22,6 +23,8 @@ const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNE
 
 export const rules: Rules = {
   ...Object.fromEntries(PARTNER_SCOPED.map((name) => [name, shared])),
+  // Of the company's plots only administrators correct what the map says.
+  [PLOT_OVERRIDES]: { ...shared, write: (ask) => shared.write(ask) && (isAdmin(ask) || !!partnerOf(ask)) },
   eudrTollPartners: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: mayWrite,

@@ -8,11 +8,15 @@ import {
   MAP_COPY,
   mapDocuments,
 } from '#records/garden-map'
-import { db, doc, getDoc, getDocFromServer, setDoc } from './db'
+import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
+import { whenSaved } from './when-saved'
 
 /** What a document may hold, less some room for the other fields. */
 const MOST_BYTES = 1_048_000
+
+/** The map is large: on a weak network it takes its time, in ms. */
+const PATIENCE = 60_000
 
 const EMPTY: GardenMap = { type: 'FeatureCollection', features: [] }
 
@@ -45,6 +49,7 @@ export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> 
   const stored = snapshot.data() as Partial<GardenMapDocument> | undefined
   if (!stored?.data) {
     if (snapshot.metadata.fromCache) throw new Error('Chưa tải được bản đồ vườn: thiết bị đang ngoại tuyến')
+    for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
     return EMPTY
   }
   const map = parsed(stored.data)
@@ -61,16 +66,15 @@ export function readMapFile(text: string): GardenMap {
   return map
 }
 
-/** Replaces the map for everybody. */
+/** Replaces the map for everybody; false: the server does not have it yet. */
 export async function saveGardenMap(map: GardenMap) {
   const { document, version } = mapDocuments(map, new Date())
   if (new Blob([document.data]).size > MOST_BYTES)
     throw new Error('bản đồ lớn hơn 1 MB — hãy đơn giản hóa polygon hoặc bỏ bớt thuộc tính')
-  await setDoc(doc(db, APP_SETTINGS, GARDEN_MAP), document, { merge: true })
-  try {
-    await setDoc(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
-  } catch (error) {
-    console.warn('[EUDR] ghi mốc bản đồ:', (error as Error).message)
-  }
+  const batch = writeBatch(db)
+  batch.set(doc(db, APP_SETTINGS, GARDEN_MAP), document, { merge: true })
+  batch.set(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
+  const arrived = await whenSaved(batch.commit(), PATIENCE)
   keepCopy(document)
+  return arrived
 }

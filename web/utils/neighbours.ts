@@ -1,5 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { Plot } from '#records/plots'
+import type { PartnerPlot, Plot } from '#records/plots'
 import type {} from './modules'
 
 declare module './modules' {
@@ -9,10 +9,11 @@ declare module './modules' {
     /** The factory page: the chosen factory, A1 to A4. */
     currentFactory: string
 
+    /** Processing partners: the first call of `ensureLoaded` reads their records, on which the plots rest. */
+    EudrToll: { ensureLoaded: () => Promise<unknown>; getPlots: (partnerId: string) => Promise<PartnerPlot[]> }
+
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
-    /** Pieces of the garden map, matched to the lot catalog. */
-    EudrPlots: { ensureLoaded: () => Promise<Plot[]>; getPlots: () => Plot[] }
     /** Lot areas from map pieces, each of which carries the whole lot's area. */
     SLArea: { byLot: (plots: Plot[], keyOf: (code: unknown) => string) => Record<string, number> }
     SanluongMap: {

@@ -1,0 +1,61 @@
+// Finds plots by the codes that tanks, lots, statements and people use for them.
+import type { Plot } from '#records/plots'
+import { normCode } from '#utils/text'
+import { byLotCode, type CatalogLot, codeOfLot, lotName, yearOfLot } from './lot-matching'
+
+/** The suffix of a tapping panel at the end of a lot code: "_05", "-B10". A year stays, and so does "-X36-". */
+const PANEL = /[_-][a-z]*\d{1,3}$/i
+
+/** The one plot, or the pieces of one lot, that an index knows under a key. */
+function onlyLot(plots: readonly Plot[] | undefined): Plot | undefined {
+  const [first] = plots ?? []
+  return first && plots!.every(({ id }) => id === first.id) ? first : undefined
+}
+
+function grouped(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
+  const groups = new Map<string, Plot[]>()
+  for (const plot of plots) {
+    const key = keyOf(plot)
+    if (key) groups.set(key, [...(groups.get(key) ?? []), plot])
+  }
+  return groups
+}
+
+/**
+ * `farmLotKey` gives the farm-and-name key of a catalog lot: a code that no plot carries, as that of an earlier
+ * planting, leads to the plot on the same ground.
+ */
+export function plotSearch(
+  plots: readonly Plot[],
+  lots: readonly CatalogLot[] = [],
+  keyOf: (lot: CatalogLot) => string = () => '',
+): (code: unknown) => Plot | undefined {
+  const indexes = [byLotCode(plots, ({ loCode }) => loCode), byLotCode(plots, ({ code, id }) => code || id)]
+  const names = grouped(plots, ({ name }) => lotName(name))
+  const grounds = grouped(plots, ({ _fk = '' }) => _fk)
+  const known = byLotCode(lots, codeOfLot)
+
+  function onGround(code: string) {
+    const lot = known.exact(code) ?? known.loose(code)
+    const there = lot && grounds.get(keyOf(lot))
+    return there && (onlyLot(there) ?? onlyLot(there.filter(({ year }) => String(year) === yearOfLot(lot))))
+  }
+
+  return (wanted) => {
+    const code = String(wanted ?? '').trim()
+    const codes = [code, code.replace(PANEL, '')].filter((one, at, all) => normCode(one) && all.indexOf(one) === at)
+    const first = (find: (code: string) => Plot | undefined) => {
+      for (const one of codes) {
+        const plot = find(one)
+        if (plot) return plot
+      }
+      return undefined
+    }
+    return (
+      first((one) => indexes[0]!.exact(one) ?? indexes[1]!.exact(one)) ??
+      first((one) => indexes[0]!.loose(one) ?? indexes[1]!.loose(one)) ??
+      (codes.length ? onlyLot(names.get(lotName(code))) : undefined) ??
+      first(onGround)
+    )
+  }
+}
