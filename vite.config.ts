@@ -1,14 +1,12 @@
 // Every web/*.html is a page. Its first scripts stay few and small; what a tab brings comes in files of its own.
-import { readdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
 import { defineConfig } from 'vite'
 import { buildStamp } from './tools/build-stamp.ts'
+import { pageList, pageNames } from './tools/page-list.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
 
-const entries = readdirSync('web')
-  .filter((name) => name.endsWith('.html'))
-  .map((name) => resolve('web', name))
+const entries = pageNames().map((name) => resolve('web', `${name}.html`))
 
 interface Graph {
   getModuleInfo: (id: string) => { importedIds: readonly string[] } | null
@@ -77,5 +75,5 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), serviceWorkers()],
+  plugins: [buildStamp(), pageList(), serviceWorkers()],
 }))

@@ -15,7 +15,8 @@ export interface WindowOptions {
   phone?: boolean
 }
 
-const PASSWORD = 'journey password'
+/** Of all sample accounts. */
+export const PASSWORD = 'journey password'
 
 /**
  * Say it once at the top of a test file:

@@ -1,10 +1,140 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { useSuite } from './journey'
+import { accounts } from '#backend/seed/index'
+import type { OutboxMessage } from '#records/outbox'
+import { PASSWORD, useSuite } from './journey'
 
 const suite = useSuite()
 
-test('whoever signed in on the device is greeted by name', async () => {
+/** A phone on which nobody is signed in, with a portal that finds these pages. */
+async function portal(pages = 'index') {
+  const page = await suite.open('/offline', { as: null, phone: true })
+  await page.route('/', async (route) => {
+    const response = await route.fetch()
+    const body = (await response.text()).replace(/(name="pages" content=")[^"]+/, `$1${pages}`)
+    await route.fulfill({ response, body })
+  })
+  page.on('dialog', (dialog) => void dialog.accept())
+  await page.goto('/')
+  return page
+}
+const noReminder = (page: Page, uid: string) =>
+  page.evaluate((key) => sessionStorage.setItem(key, '1'), `kpNhac:${uid}`)
+
+async function signIn(page: Page, username: string, password = PASSWORD) {
+  await page.locator('#u').fill(username)
+  await page.locator('#p').fill(password)
+  await page.locator('#btn').click()
+}
+
+const everything = 'sanluong sanxuat chatluong eudr nhienlieu hosomuasam itam phanquyen'
+const menus: Record<string, string> = {
+  admin: everything,
+  giamsat: everything,
+  doitruong: 'sanluong nhienlieu',
+  sanxuat: 'sanxuat chatluong eudr nhienlieu',
+  kiemnghiem: 'sanxuat chatluong nhienlieu',
+  vanphong: 'sanluong eudr nhienlieu hosomuasam',
+  doitac: 'eudr',
+}
+
+test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own menu', async (uid) => {
+  const { documents } = suite.backend
+  const page = await portal(everything.replace(/\w+/g, 'app-$&'))
+  await noReminder(page, uid)
+  await signIn(page, ` ${uid.toUpperCase()} `)
+  await expect.poll(() => page.locator('#err').textContent()).toContain('Vui lòng đọc và tích ô')
+  await page.locator('#dongy').check()
+  await page.locator('#btn').click()
+  await page.locator('.k-app').first().waitFor()
+  const links = await page.locator('.k-app').evaluateAll((all) => all.map((one) => one.getAttribute('href')!.slice(5)))
+  expect(links.join(' ')).toBe(menus[uid])
+  const history = () => documents.list(`pdpConsents/${uid}/history`)
+  await expect.poll(() => history().length).toBe(1)
+  expect(documents.get(`pdpConsents/${uid}`)).toMatchObject({ action: 'agree', app: 'APK (đăng nhập)' })
+
+  await page.evaluate(() => localStorage.setItem('catalog:categoryTeams', '{}'))
+  await page.locator('#out').click()
+  await page.locator('#login').waitFor()
+  const left = () =>
+    page.evaluate(() => Object.keys(localStorage).filter((key) => /^(catalog|portalMenu|currentUser)/.test(key)))
+  expect(await left()).toEqual([])
+  await signIn(page, uid)
+  await page.locator('#me').waitFor()
+  await expect.poll(() => page.locator('#btn').getAttribute('aria-busy')).toBe('false')
+  expect(history()).toHaveLength(1)
+})
+
+test('wrong passwords are counted until the account is locked', async () => {
+  const page = await portal()
+  const error = () => page.locator('#err').textContent()
+  await page.locator('#dongy').check()
+  for (const answer of ['Còn 4 lần', 'Còn 3 lần', 'Còn 2 lần', 'Còn 1 lần', 'Thử lại sau 15 phút']) {
+    await signIn(page, 'sanxuat', 'không phải')
+    await expect.poll(error).toContain(answer)
+  }
+  await signIn(page, 'sanxuat')
+  await expect.poll(error).toContain('Tài khoản đang bị khóa')
+  await suite.backend.identity.updateUser('sanxuat', { lockedUntil: 0 })
+})
+
+test('who forgot the password gets back in with a code by mail', async () => {
+  const { documents } = suite.backend
+  const code = async (about: string) => {
+    const letters = () => documents.list<OutboxMessage>('outbox').filter(({ data }) => data.title.includes(about))
+    await expect.poll(() => letters().length).toBe(1)
+    return /\d{6}/.exec(letters()[0]!.data.text)![0]
+  }
+  const page = await portal()
+  const press = (label: string) => page.locator('#dialogs').getByRole('button', { name: label, exact: true }).click()
+  const problem = () => page.locator('#dialogs [role=alert]').textContent()
+
+  await page.locator('#dongy').check()
+  await signIn(page, 'vanphong')
+  await page.locator('#kpEmail').fill('van@thu') // the reminder came by itself
+  await press('Gửi mã xác minh')
+  await expect.poll(problem).toBe('Nhập email hợp lệ.')
+  await page.locator('#kpEmail').fill('van@thu.example')
+  await press('Gửi mã xác minh')
+  await page.locator('#kpMa').fill(await code('xác minh'))
+  await press('Xác nhận')
+  await press('Xong')
+  await page.locator('#out').click()
+
+  documents.update('accountRecovery/vanphong', { sent: [] }) // the next letter may leave only a minute later
+  await page.locator('#quenMk').click()
+  await page.locator('#kpTen').fill('vanphong@DORVAN.example')
+  await press('Gửi mã')
+  await page.locator('#kpMa').fill(await code('đặt lại'))
+  await page.locator('#kpMoi').fill('mật khẩu mới')
+  await page.locator('#kpLai').fill('mật khẩu khác')
+  await press('Đặt lại mật khẩu')
+  await expect.poll(problem).toBe('Hai lần nhập mật khẩu không khớp.')
+  await page.keyboard.press('Escape') // does not lose the code
+  await page.locator('#kpLai').fill('mật khẩu mới')
+  await press('Đặt lại mật khẩu')
+  await press('Đăng nhập')
+  expect(await page.locator('#u').inputValue()).toBe('vanphong')
+  await page.keyboard.type('mật khẩu mới')
+  await page.keyboard.press('Enter')
+  await page.locator('#me').waitFor()
+})
+
+test('without a network the menu opens, and other pages say what is wrong', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
-  await page.getByText('Phạm Văn Đội').waitFor()
-  expect(await (await suite.open('/index', { as: null })).getByText('Phạm Văn Đội').count()).toBe(0)
+  await page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+  })
+  await page.locator('.k-app, .k-state').first().waitFor()
+  await page.context().setOffline(true)
+  await page.reload()
+  await page.locator('#me', { hasText: 'doitruong' }).waitFor()
+  await page.locator('.k-app, .k-state').first().waitFor()
+
+  await page.goto('/never-opened')
+  await page.locator('#retry').click()
+  await page.getByText('Vẫn chưa có kết nối.').waitFor()
+  await page.context().setOffline(false)
+  await page.locator('#retry').click()
+  await page.locator('#me').waitFor()
 })

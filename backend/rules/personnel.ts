@@ -31,6 +31,7 @@ export const rules: Rules = {
   user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
   roleDefinitions: catalog,
   positionRoles: catalog,
+  appPermissions: catalog,
   categoryDepartments: catalog,
   categoryPositions: catalog,
   categoryTeams: catalog,

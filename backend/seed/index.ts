@@ -23,10 +23,10 @@ interface SampleFile {
 export const accounts: Record<string, Sample> = {
   admin: { hoTen: 'Lê Minh Quản', role: 'admin', employeeCode: 'NV0001' },
   giamsat: { hoTen: 'Trần Thị Giám', role: 'auditor', employeeCode: 'NV0002' },
-  doitruong: { hoTen: 'Phạm Văn Đội', role: 'user', employeeCode: 'NV0003' },
-  sanxuat: { hoTen: 'Nguyễn Thị Ca', role: 'user', employeeCode: 'NV0004' },
-  kiemnghiem: { hoTen: 'Võ Thị Nghiệm', role: 'user', employeeCode: 'NV0005' },
-  vanphong: { hoTen: 'Đỗ Thị Văn', role: 'vpp', employeeCode: 'NV0006' },
+  doitruong: { hoTen: 'Phạm Văn Đội', role: 'user', department: 'doi-veloa', employeeCode: 'NV0003' },
+  sanxuat: { hoTen: 'Nguyễn Thị Ca', role: 'user', department: 'nha-may', employeeCode: 'NV0004' },
+  kiemnghiem: { hoTen: 'Võ Thị Nghiệm', role: 'user', department: 'chat-luong', employeeCode: 'NV0005' },
+  vanphong: { hoTen: 'Đỗ Thị Văn', role: 'vpp', department: 'hanh-chinh', employeeCode: 'NV0006' },
   doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
 }
 

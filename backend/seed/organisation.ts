@@ -25,6 +25,7 @@ const teamPlaces = {
 const departments = {
   'ky-thuat': 'Phòng Kỹ thuật',
   'chat-luong': 'Phòng Quản lý chất lượng',
+  'nha-may': 'Nhà máy chế biến',
   'ke-hoach': 'Phòng Kế hoạch',
   'ke-toan': 'Phòng Tài chính Kế toán',
   'hanh-chinh': 'Phòng Hành chính',

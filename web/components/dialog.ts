@@ -18,8 +18,10 @@ export interface DialogOptions {
   save?: { label: string; run: (dialog: Dialog) => unknown; danger?: boolean; busy?: string }
   /** Further buttons, in front of the main one. */
   buttons?: (dialog: Dialog) => unknown
-  /** The button that leaves: "Hủy" beside a main button, "Đóng" alone. */
+  /** The button that leaves: "Hủy" beside a main button, "Đóng" alone; '' for none. */
   cancel?: string
+  /** Only the buttons at its foot close it: no ✕, and not Esc. For codes that are on their way by mail. */
+  firm?: boolean
   /** `lg`: two columns; `xl`: a wide table. */
   size?: 'lg' | 'xl'
   /** Element id of the dialog, where others look for it. */
@@ -78,7 +80,7 @@ export function openDialog(options: DialogOptions): Dialog {
   const dialog = begin(options.closed)
   const { id: name } = dialog.element
   dialog.leave = async () => {
-    if (dialog.saving) return
+    if (dialog.saving || options.firm) return
     if (!guard || !dialog.changed || (await askToDrop())) dialog.close()
   }
   dialog.save = async () => {
@@ -120,14 +122,27 @@ export function openDialog(options: DialogOptions): Dialog {
           <div class="modal-content">
             <div class="modal-header">
               <h2 class="modal-title h5" id="${name}-title">${title}</h2>
-              <button type="button" class="btn-close" aria-label="Đóng" @click=${leave}></button>
+              ${
+                options.firm
+                  ? nothing
+                  : html`<button type="button" class="btn-close" aria-label="Đóng" @click=${leave}></button>`
+              }
             </div>
             <div class="modal-body">${options.body(dialog)}</div>
             <div class="modal-footer">
               ${dialog.problem && html`<span class="k-problem k-lines" role="alert">${dialog.problem}</span>`}
-              <button type="button" class="btn btn-outline-secondary" ?disabled=${dialog.saving} @click=${leave}>
-                ${options.cancel ?? (save ? 'Hủy' : 'Đóng')}
-              </button>
+              ${
+                options.cancel === ''
+                  ? nothing
+                  : html`<button
+                      type="button"
+                      class="btn btn-outline-secondary"
+                      ?disabled=${dialog.saving}
+                      @click=${options.firm ? dialog.close : leave}
+                    >
+                      ${options.cancel ?? (save ? 'Hủy' : 'Đóng')}
+                    </button>`
+              }
               ${options.buttons?.(dialog)}
               ${
                 save &&

@@ -20,3 +20,10 @@ export interface PositionRole {
   positionName?: string
   departments?: string[]
 }
+
+/** `appPermissions`, document id: application id, "_department_access". Which departments may use the application. */
+export interface DepartmentAccess {
+  appId?: string
+  allowAll?: boolean
+  departments?: string[]
+}

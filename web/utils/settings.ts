@@ -11,6 +11,9 @@ export const settings = {
   locale: 'vi-VN',
   /** Telephone of the IT department, shown where somebody cannot sign in. */
   supportPhone: '0000 000 113',
+  supportEmail: 'cntt@dorvan.example',
+  /** Accounts that several people share, by their e-mail: nobody is asked for a recovery address there. */
+  sharedAccounts: /^(dungchung|mayca|kiosk)/i,
   /** Version of the personal-data policy that people agree to; a new one asks everybody again. */
   policyVersion: '2026-10-28',
   /** An account signed in on a new device is signed out on the former one. */

@@ -1,3 +1,2 @@
-declare const self: ServiceWorkerGlobalScope
 /** The addresses of all files of this build; empty in development. */
 declare const BUILT_FILES: string[]

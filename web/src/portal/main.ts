@@ -1,13 +1,267 @@
-import { html } from 'lit-html'
-import { show } from '#components/screens'
+// The portal: sign-in, and the menu of the applications. Loaded on weak phones, so what comes after the sign-in stays apart.
+import { onAuthStateChanged, type User } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
 import { auth } from '#utils/backend'
+import { showDay, today, weekday } from '#utils/dates'
+import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
+import { deviceUser } from '#utils/identity'
+import { modules } from '#utils/modules'
+import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
+import { signOutHere } from '#utils/sign-out'
+import { applications } from './applications'
+import { signIn } from './sign-in'
+
+const built = document.querySelector<HTMLMetaElement>('meta[name=pages]')?.content.split(' ') ?? []
+const phone = settings.supportPhone
+const agreedBefore = deviceText('pdpDongYMay') === settings.policyVersion
+
+/** Undefined until the device has said who is signed in. */
+let user: User | null | undefined
+let problem = ''
+let busy = false
+let unticked = false
+let readable = false
+let leaving = false
+let version = ''
+
+// Sign-in
+
+const tried = { count: 0 }
+
+async function submit(event: Event) {
+  event.preventDefault()
+  if (busy) return
+  problem = ''
+  const username = typed('u').toLowerCase()
+  const field = document.getElementById('p') as HTMLInputElement
+  const password = field.value
+  if (!username || !password) return redraw()
+  unticked = !(document.getElementById('dongy') as HTMLInputElement).checked
+  if (unticked) {
+    problem = 'Vui lòng đọc và tích ô xác nhận đã đọc Chính sách bảo vệ dữ liệu cá nhân.'
+    return redraw()
+  }
+  busy = true
+  redraw()
+  const attempt = ++tried.count
+  try {
+    await signIn(username, password, (text) => {
+      if (attempt !== tried.count) return // an answer to an earlier try
+      problem = text
+      redraw()
+    })
+  } finally {
+    if (auth.currentUser) field.value = ''
+    busy = false
+    redraw()
+  }
+}
+
+async function forgotPassword(event: Event) {
+  event.preventDefault()
+  try {
+    const { KhoiPhuc } = await import('#profile/account-recovery')
+    KhoiPhuc.moQuenMatKhau(typed('u'))
+  } catch {
+    alert(`Cần có mạng. Hoặc liên hệ Bộ phận CNTT: ${phone}`)
+  }
+}
+
+const loginPane = () =>
+  html`<form class="k-narrow p-3 d-grid gap-3" novalidate @submit=${submit}>
+      <div>
+        <label class="form-label" for="u">Tên đăng nhập</label>
+        <input class="form-control" id="u" autocomplete="username" autocapitalize="none" spellcheck="false" />
+      </div>
+      <div>
+        <label class="form-label" for="p">Mật khẩu</label>
+        <div class="input-group">
+          <input class="form-control" id="p" type=${readable ? 'text' : 'password'} autocomplete="current-password" />
+          <button
+            type="button"
+            class="btn btn-outline-secondary"
+            @click=${() => {
+              readable = !readable
+              redraw()
+            }}
+          >
+            ${readable ? 'Ẩn' : 'Hiện'}
+          </button>
+        </div>
+      </div>
+      <label class=${unticked ? 'k-tick border-danger' : 'k-tick'} id="dongyBox">
+        <input class="form-check-input" type="checkbox" id="dongy" ?checked=${agreedBefore} />
+        <span>
+          Tôi đã đọc Chính sách bảo vệ dữ liệu cá nhân.
+          ${
+            built.includes('chinh-sach-bao-mat')
+              ? html`<a href="/chinh-sach-bao-mat" target="_blank" rel="noopener">Đọc chính sách</a>`
+              : nothing
+          }
+        </span>
+      </label>
+      <div class="alert alert-danger m-0" id="err" role="alert" ?hidden=${!problem}>${problem}</div>
+      <button class="btn btn-primary btn-lg" id="btn" ?disabled=${busy} aria-busy=${busy}>
+        ${busy ? 'Đang đăng nhập…' : 'Đăng nhập'}
+      </button>
+      <a class="btn btn-link" id="quenMk" href="#" @click=${forgotPassword}>Quên mật khẩu?</a>
+    </form>
+    <footer class="mt-auto p-3 text-center text-secondary">Cần giúp: gọi <a href="tel:${phone}">${phone}</a></footer>`
+
+// Menu
+
+/** The menu of the last visit, so that it is there at once and without a network. */
+interface Kept {
+  uid: string
+  pages: string[]
+}
+const KEPT = 'portalMenu'
+let pages: string[] | undefined
+let unread = false
+
+async function loadMenu() {
+  const account = user
+  if (!account) return
+  const kept = deviceValue<Kept>(KEPT)
+  if (kept?.uid === account.uid) pages ??= kept.pages
+  unread = false
+  redraw()
+  try {
+    const { readMenu } = await import('./rights')
+    const read = await readMenu(account)
+    if (account !== user) return
+    pages = read
+    keepOnDevice(KEPT, { uid: account.uid, pages } satisfies Kept)
+  } catch (error) {
+    console.warn('[portal]', error)
+    unread = true
+  }
+  redraw()
+}
+
+function menuBody() {
+  if (!pages)
+    return unread
+      ? failure('Không tải được danh sách ứng dụng.', 'Kiểm tra mạng rồi thử lại.', () => void loadMenu())
+      : skeleton()
+  const offered = applications.filter(({ page }) => pages!.includes(page) && built.includes(page))
+  if (!offered.length)
+    return empty('Tài khoản chưa được mở ứng dụng nào.', html`<span>Liên hệ Bộ phận CNTT: ${phone}</span>`)
+  return html`<nav class="k-apps" aria-label="Ứng dụng">
+    ${offered.map(
+      ({ page, icon, name, about }) =>
+        html`<a class="k-app" href="/${page}">
+          <span class="k-icon" aria-hidden="true">${icon}</span><b>${name}</b><small>${about}</small>
+        </a>`,
+    )}
+  </nav>`
+}
+
+async function leave() {
+  if (!confirm('Đăng xuất khỏi máy này?')) return
+  leaving = true
+  try {
+    await signOutHere()
+    keepOnDevice(KEPT, undefined)
+  } catch (error) {
+    console.warn('[portal]', error)
+    alert('Chưa đăng xuất được. Thử lại.')
+  } finally {
+    leaving = false
+  }
+  if (!auth.currentUser) startAnew()
+}
+
+/** The next person gets a page that has never seen this one's documents. */
+function startAnew() {
+  if (navigator.onLine || navigator.serviceWorker?.controller) location.reload()
+  else redraw()
+}
+
+function displayName({ email }: User) {
+  const { hoTen, name } = deviceUser() ?? {}
+  return hoTen || name || email?.split('@')[0]
+}
+
+const menuPane = (account: User) =>
+  html`<header class="k-top">
+      <h1 class="k-title">
+        Chào <span id="me">${displayName(account)}</span><small>${weekday(today())}, ${showDay(today())}</small>
+      </h1>
+      <button type="button" class="btn" id="out" @click=${leave}>Đăng xuất</button>
+    </header>
+    <main class="p-3 flex-fill">${menuBody()}</main>
+    <footer class="p-3 text-center text-secondary" ?hidden=${!modules.ApkUpdater}>
+      <span id="appVer">${version}</span>
+      <a
+        class="btn btn-link"
+        id="chkUpd"
+        href="#"
+        @click=${(event: Event) => {
+          event.preventDefault()
+          void modules.ApkUpdater?.check()
+        }}
+        >Kiểm tra cập nhật</a
+      >
+    </footer>`
+
+// The page
+
+const networkBar = () =>
+  navigator.onLine
+    ? html`<div class="on k-online" id="net" role="status">
+        <span id="netTx">Có kết nối — dữ liệu đang đồng bộ</span>
+      </div>`
+    : html`<div class="off k-offline" id="net" role="status">
+        <span aria-hidden="true">📴</span><span id="netTx">Mất sóng — vẫn nhập được, sẽ tự gửi khi có mạng</span>
+      </div>`
+
+const hero = html`<header class="k-hero py-3">
+  <span class="k-icon" aria-hidden="true">🌳</span>
+  <h1 class="h3 m-0">Cổng hiện trường</h1>
+  ${settings.companyName}
+</header>`
 
 const view = () =>
-  html`<header class="k-hero">
-    <span class="k-icon" aria-hidden="true">🌳</span>
-    <h1 class="h3 m-0">Cổng hiện trường</h1>
-    ${auth.currentUser?.displayName || settings.companyName}
-  </header>`
+  html`${networkBar()}
+    <div id="boot" ?hidden=${user !== undefined}>${hero}</div>
+    <div id="login" class="flex-fill d-flex flex-column" ?hidden=${user !== null}>${hero}${loginPane()}</div>
+    <div id="menu" class="flex-fill d-flex flex-column" ?hidden=${!user}>${user ? menuPane(user) : nothing}</div>`
 
-void auth.authStateReady().then(() => show('page', view))
+show('page', view)
+addEventListener('offline', redraw)
+addEventListener('online', () => {
+  redraw()
+  void loadMenu()
+})
+
+onAuthStateChanged(auth, (account) => {
+  const before = user
+  user = account
+  if (before && before.uid !== account?.uid) {
+    if (!leaving) startAnew() // another tab signed out, or somebody else in
+    return
+  }
+  redraw()
+  if (!account) return
+  void loadMenu()
+  import('#profile/account-recovery')
+    .then(({ KhoiPhuc }) => KhoiPhuc.xetNhac(account))
+    .catch((error: unknown) => console.warn('[portal]', error))
+})
+
+modules.ApkUpdater?.version().then(
+  ({ versionName }) => {
+    version = `Phiên bản ${versionName}`
+    redraw()
+  },
+  () => {},
+)
+
+// Pages that were opened once open again without a network.
+if (import.meta.env.PROD)
+  navigator.serviceWorker
+    ?.register('/firebase-messaging-sw.js')
+    .catch((error: unknown) => console.warn('[portal]', error))

@@ -1,0 +1,38 @@
+// Which applications the signed-in person finds in the menu. Loaded after the sign-in, with the documents.
+import type { User } from 'firebase/auth'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
+import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
+import { Permissions } from '#utils/permissions'
+import { applications, mayOpen, type Person } from './applications'
+
+const ENDING = '_department_access'
+
+/** The pages of these applications. Throws when the server cannot be asked. */
+export async function readMenu(user: User): Promise<string[]> {
+  const pages = (person: Person, access: Record<string, DepartmentAccess> = {}) =>
+    applications.filter((one) => mayOpen(one, person, access)).map(({ page }) => page)
+
+  const { claims } = await user.getIdTokenResult()
+  if (claims.userType === 'partner') return pages({ partner: true })
+  const record = (await getDocFromServer(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined
+  const gone = record?.disabled ?? (record?.status ?? 'active') !== 'active'
+  if (!record || gone) return []
+
+  const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
+  const [{ docs }] = await Promise.all([
+    getDocsFromServer(collection(db, 'appPermissions')),
+    Permissions.loadPositionBasedRoles(db),
+  ])
+  Permissions.mergePositionRolesIntoCache()
+  const access: Record<string, DepartmentAccess> = {}
+  for (const one of docs) {
+    const named = one.data() as DepartmentAccess
+    access[named.appId || one.id.replace(ENDING, '')] = named
+  }
+  const granted = Object.entries(appRolesCache).flatMap(([id, { roles, customPermissions }]) =>
+    roles?.length || customPermissions?.granted?.length ? id : [],
+  )
+  const seesAll = Permissions.isGlobalAdmin() || record.isAdmin === true
+  return pages({ seesAll, department: record.department, granted }, access)
+}

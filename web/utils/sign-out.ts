@@ -1,0 +1,28 @@
+import { auth } from './backend'
+import { keepDeviceUser } from './identity'
+import { modules } from './modules'
+import type {} from './native'
+import type {} from './neighbours'
+import { whenSaved } from './when-saved'
+
+async function tryTo(work: () => unknown) {
+  try {
+    await work()
+  } catch (error) {
+    console.warn('[sign-out]', error)
+  }
+}
+
+/**
+ * Signs this device out and takes along what belongs to the person: a running position track, push messages, the copies
+ * of the catalogs. Throws when the sign-out itself fails; then the device stays as it was.
+ */
+export async function signOutHere() {
+  const uid = auth.currentUser?.uid
+  await tryTo(() => modules.NativeGpsStorage?.stopTracking({ reason: 'Đăng xuất khỏi app' }))
+  // While the account may still write.
+  if (uid) await tryTo(() => whenSaved(Promise.resolve(modules.FCMHandler?.removeToken(uid)), 3000))
+  await auth.signOut()
+  keepDeviceUser(undefined)
+  await tryTo(async () => (await import('./catalog-store')).forgetCopies())
+}
