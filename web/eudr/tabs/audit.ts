@@ -19,7 +19,7 @@ let message = ''
 
 const ACTIONS: Record<string, { label: string; look: string }> = {
   create: { label: 'Thêm', look: 'text-success' },
-  update: { label: 'Sửa', look: 'text-primary' },
+  update: { label: 'Sửa', look: 'text-info' },
   delete: { label: 'Xóa', look: 'text-danger' },
 }
 
