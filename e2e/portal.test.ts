@@ -53,12 +53,19 @@ test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own men
   await expect.poll(() => history().length).toBe(1)
   expect(documents.get(`pdpConsents/${uid}`)).toMatchObject({ action: 'agree', app: 'APK (đăng nhập)' })
 
-  await page.evaluate(() => localStorage.setItem('catalog:categoryTeams', '{}'))
+  await page.evaluate(() => {
+    localStorage.setItem('catalog:categoryTeams', '{}')
+    const note = (what: string) => async () =>
+      sessionStorage.setItem('ended', `${sessionStorage.getItem('ended') ?? ''}${what} `)
+    const shell = { NativeGpsStorage: { stopTracking: note('track') }, FCMHandler: { removeToken: note('push') } }
+    Object.assign(globalThis, shell)
+  })
   await page.locator('#out').click()
   await page.locator('#login').waitFor()
   const left = () =>
     page.evaluate(() => Object.keys(localStorage).filter((key) => /^(catalog|portalMenu|currentUser)/.test(key)))
   expect(await left()).toEqual([])
+  expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('track push ')
   await signIn(page, uid)
   await page.locator('#me').waitFor()
   await expect.poll(() => page.locator('#btn').getAttribute('aria-busy')).toBe('false')
