@@ -84,6 +84,9 @@ export function useSuite() {
     }
   }
 
+  /** Else each page would ask for it. */
+  const agreed = (username: string) => ({ name: `pdpConsent:${username}`, value: settings.policyVersion })
+
   return {
     get backend() {
       return backend
@@ -99,7 +102,7 @@ export function useSuite() {
         isMobile: phone,
         storageState: {
           cookies: [],
-          origins: as ? [{ origin: backend.url, localStorage: [await signIn(as)] }] : [],
+          origins: as ? [{ origin: backend.url, localStorage: [await signIn(as), agreed(as)] }] : [],
         },
       })
       contexts.push(context)

@@ -1,6 +1,8 @@
 // Consent to the processing of personal data: everybody's own, with a history that only grows.
 import type { Rules } from './index'
-import { isAdmin, isOwn, staff } from './people'
+import { type Asker, isAdmin, isOwn, staff } from './people'
+
+const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
 export const rules: Rules = {
   pdpConsents: {
@@ -17,5 +19,11 @@ export const rules: Rules = {
   pdpYeuCau: {
     read: isAdmin,
     write: (ask) => isAdmin(ask) || (!!staff(ask) && !ask.doc && ask.next?.uid === ask.caller?.uid),
+    auditorsToo: true,
+  },
+  /** What people changed about themselves: nobody alters it afterwards. */
+  userProfileChanges: {
+    read: (ask) => seesAll(ask) || (!!staff(ask) && ask.doc?.userId === ask.caller?.uid),
+    write: (ask) => !!staff(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
   },
 }

@@ -15,7 +15,7 @@ export interface DialogOptions {
    * The main button, also reached by Enter. The dialog closes when `run` is done, and stays with all that was typed
    * when it answers false or fails; what failed is then said in the dialog.
    */
-  save?: { label: string; run: (dialog: Dialog) => unknown; danger?: boolean; busy?: string }
+  save?: { label: string; run: (dialog: Dialog) => unknown; danger?: boolean; busy?: string; id?: string }
   /** Further buttons, in front of the main one. */
   buttons?: (dialog: Dialog) => unknown
   /** The button that leaves: "Hủy" beside a main button, "Đóng" alone; '' for none. */
@@ -147,6 +147,7 @@ export function openDialog(options: DialogOptions): Dialog {
               ${
                 save &&
                 html`<button
+                  id=${save.id ?? nothing}
                   class=${save.danger ? 'btn btn-danger' : 'btn btn-primary'}
                   ?disabled=${dialog.saving}
                   aria-busy=${dialog.saving}

@@ -6,11 +6,25 @@ export interface MenuItem {
   run: () => unknown
   disabled?: boolean
   danger?: boolean
+  /** A line above sets it apart. */
+  apart?: boolean
+}
+
+export interface MenuLook {
+  id?: string
+  /** What the menu is about, above its items. */
+  head?: unknown
+  /** Pixels; such a menu hangs under the right end of its button. */
+  width?: number
 }
 
 let close: (() => void) | undefined
 
-export function openMenu(event: Event, items: readonly (MenuItem | null | false | undefined)[]) {
+export function openMenu(
+  event: Event,
+  items: readonly (MenuItem | null | false | undefined)[],
+  { id, head, width }: MenuLook = {},
+) {
   const button = event.currentTarget as HTMLElement
   const again = button.getAttribute('aria-expanded') === 'true'
   close?.()
@@ -48,28 +62,37 @@ export function openMenu(event: Event, items: readonly (MenuItem | null | false 
   // Inside a dialog it belongs to the dialog: everything else is out of reach there.
   ;(button.closest('.modal') ?? document.body).append(holder)
   render(
-    html`<div class="dropdown-menu show" role="menu" style="position:fixed" @keydown=${keys}>
-      ${items.map(
-        (item) =>
-          item &&
-          html`<button
-            type="button"
-            class=${item.danger ? 'dropdown-item text-danger' : 'dropdown-item'}
-            role="menuitem"
-            ?disabled=${item.disabled}
-            @click=${() => choose(item)}
-          >
-            ${item.label}
-          </button>`,
-      )}${nothing}
+    html`<div
+      class="dropdown-menu show"
+      id=${id ?? nothing}
+      role="menu"
+      style="position:fixed${width ? `;width:${width}px` : ''}"
+      @keydown=${keys}
+    >
+      ${head}
+      ${items.map((item) =>
+        item
+          ? html`${item.apart ? html`<hr class="dropdown-divider" />` : nothing}<button
+                type="button"
+                class=${item.danger ? 'dropdown-item text-danger' : 'dropdown-item'}
+                role="menuitem"
+                ?disabled=${item.disabled}
+                @click=${() => choose(item)}
+              >
+                ${item.label}
+              </button>`
+          : nothing,
+      )}
     </div>`,
     holder,
   )
   const menu = holder.firstElementChild as HTMLElement
   const at = button.getBoundingClientRect()
   const below = at.bottom + menu.offsetHeight + 8 <= innerHeight || at.top < menu.offsetHeight
-  menu.style.top = `${Math.max(4, below ? at.bottom + 2 : at.top - menu.offsetHeight - 2)}px`
-  menu.style.left = `${Math.max(4, Math.min(at.left, innerWidth - menu.offsetWidth - 4))}px`
+  const [gap, edge] = width ? [6, 8] : [2, 4]
+  const left = width ? Math.max(edge, at.right - width) : at.left
+  menu.style.top = `${Math.max(4, below ? at.bottom + gap : at.top - menu.offsetHeight - gap)}px`
+  menu.style.left = `${Math.max(4, Math.min(left, innerWidth - menu.offsetWidth - edge))}px`
   button.setAttribute('aria-expanded', 'true')
   document.addEventListener('pointerdown', beside, true)
   addEventListener('resize', shut)

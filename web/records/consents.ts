@@ -27,3 +27,15 @@ export interface PolicyConsent extends ItemConsent {
 export interface Consents extends Partial<PolicyConsent>, Partial<Record<ConsentItem, ItemConsent>> {}
 
 export type ConsentEntry = (ItemConsent | PolicyConsent) & { muc: 'chung' | ConsentItem; ua: string }
+
+/** What administrators have to do after somebody withdrew a consent. */
+export const DELETION_REQUESTS = 'pdpYeuCau'
+
+export interface DeletionRequest {
+  uid: string
+  ten: string
+  loai: 'xoa_khuon_mat'
+  at: StoredDate
+  trangThai: 'moi'
+  app: string
+}

@@ -1,7 +1,6 @@
 // Who is signed in on this device: the account of a user name, the device's copies, one device at a time.
 // The portal loads this before any document is read, so documents are reached only when they are needed.
 import { SESSIONS, type Session } from '#records/sessions'
-import { auth } from './backend'
 import { newCode } from './codes'
 import type { CurrentUser } from './current-user'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
@@ -104,7 +103,12 @@ export async function watchOtherDevices(
 
 async function toPortal() {
   // Signed in, but without a token, the device would be let back in by the portal.
-  await auth.signOut().catch((error: unknown) => console.warn('[identity]', error))
+  try {
+    const { signOutHere } = await import('./sign-out')
+    await signOutHere()
+  } catch (error) {
+    console.warn('[identity]', error)
+  }
   alert('Tài khoản đã đăng nhập từ thiết bị khác')
   location.href = 'index.html'
 }

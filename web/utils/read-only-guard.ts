@@ -14,10 +14,14 @@ const page = globalThis as { __RO_GUARD_INSTALLED__?: boolean; __RO_ACTIVE__?: b
 
 const isAuditor = ({ _realRole, role }: Person) => String(_realRole ?? role ?? '').toLowerCase() === 'auditor'
 
-/** Everybody's own consent to the personal-data policy is stored, also an auditor's. */
-function isOwnConsent({ kind, ref }: Write) {
-  const own = `pdpConsents/${auth.currentUser?.uid}`
-  return kind !== 'delete' && (ref.path === own || ref.parent.path === `${own}/history`)
+/** What people say about their own personal data is stored, also an auditor's word. */
+function isOwnConsent({ kind, ref, data }: Write) {
+  const uid = auth.currentUser?.uid
+  const own = `pdpConsents/${uid}`
+  if (kind === 'delete') return false
+  return (
+    ref.path === own || ref.parent.path === `${own}/history` || (ref.parent.path === 'pdpYeuCau' && data?.uid === uid)
+  )
 }
 
 const allowed = ({ writes }: Call) => writes.length > 0 && writes.every(isOwnConsent)

@@ -1,5 +1,5 @@
 import { auth } from './backend'
-import { keepDeviceUser } from './identity'
+import { forgetIdentity } from './identity'
 import { modules } from './modules'
 import type {} from './native'
 import type {} from './neighbours'
@@ -14,8 +14,8 @@ async function tryTo(work: () => unknown) {
 }
 
 /**
- * Signs this device out and takes along what belongs to the person: a running position track, push messages, the copies
- * of the catalogs. Throws when the sign-out itself fails; then the device stays as it was.
+ * The one way out, for all pages. Signs this device out and takes along what belongs to the person: a running position
+ * track, push messages, the identity keys, the copies of the catalogs. Throws when the sign-out itself fails; then the device stays as it was.
  */
 export async function signOutHere() {
   const uid = auth.currentUser?.uid
@@ -23,6 +23,6 @@ export async function signOutHere() {
   // While the account may still write.
   if (uid) await tryTo(() => whenSaved(Promise.resolve(modules.FCMHandler?.removeToken(uid)), 3000))
   await auth.signOut()
-  keepDeviceUser(undefined)
+  forgetIdentity()
   await tryTo(async () => (await import('./catalog-store')).forgetCopies())
 }

@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { modules } from '#utils/modules'
+import type { Me } from './person'
+import { UserProfile } from './user-profile'
+
+afterEach(() => {
+  UserProfile.init()
+  delete modules.PdpConsent
+})
+
+const items = () => [...document.querySelectorAll('#uprofileDropdown button')] as HTMLButtonElement[]
+
+test.each<[Me, boolean]>([
+  [{ role: 'user' }, false],
+  [{ role: 'admin' }, true],
+  [{ role: 'admin', _realRole: 'auditor' }, true],
+  [{ role: 'user', isAuditor: true }, true],
+])('the menu of %o: with the compliance page %s', (me, compliance) => {
+  document.body.innerHTML = '<div onclick="document.title = \'old\'"><b class="user-info" onclick="x()">An</b></div>'
+  const onLogout = vi.fn()
+  const opened = vi.fn()
+  vi.stubGlobal('open', opened)
+  UserProfile.init({ getCurrentUser: () => ({ hoTen: 'An', ...me }), onLogout }).attachToTrigger('.user-info')
+  const trigger = document.querySelector<HTMLElement>('.user-info')!
+  trigger.click()
+  const labels = ['Hồ sơ cá nhân', 'Đổi mật khẩu', 'Dữ liệu cá nhân', 'Hồ sơ tuân thủ DLCN', 'Đăng xuất']
+  expect(items().map((item) => item.textContent.trim())).toEqual(labels.filter((_, i) => compliance || i !== 3))
+
+  items()[2]!.click() // no consent module on this page
+  expect(opened).toHaveBeenCalledWith('/chinh-sach-bao-mat', '_blank', 'noopener')
+  trigger.click()
+  items().at(-1)!.click()
+  expect(onLogout).toHaveBeenCalledOnce()
+  trigger.click()
+  trigger.click()
+  expect(items()).toEqual([])
+})

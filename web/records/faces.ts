@@ -1,0 +1,33 @@
+// Face enrolments: `diemdanh_employees`, by account id, or `nv_` and the worker's code for people without an account.
+import type { StoredDate } from './values'
+
+export const FACES = 'diemdanh_employees'
+
+export interface FaceEnrolment {
+  name?: string
+  employeeCode?: string
+  department?: string
+  /** In the order in which they were taken; `uploadedAt` as ISO text. */
+  faceImages?: { angle: string; url: string; uploadedAt: string }[]
+  /** 128 numbers, from the front photo. */
+  faceDescriptor?: number[]
+  hasOfflineDescriptor?: boolean
+  enrolledAt?: StoredDate
+  lastUpdated?: StoredDate
+  /** Account id. */
+  enrolledBy?: string
+  status?: 'active' | 'deleted'
+  /** The consent under which it was made: by the person alone, or on the device of whoever took the photos. */
+  khuonMatDongY?: { hinhThuc: 'tu_ghi' | 'truc_tiep'; version: string; ghiNhanBoi?: string; at: StoredDate }
+  doiId?: string
+  toId?: string
+  maNV?: string
+  uploadedFrom?: 'local_sync'
+  deletedAt?: StoredDate
+  deletedBy?: string
+  assignedLot?: string
+}
+
+/** Does the company hold face data of this person? */
+export const holdsFace = (face: FaceEnrolment | undefined) =>
+  !!face && face.status !== 'deleted' && (Array.isArray(face.faceDescriptor) || !!face.faceImages?.length)
