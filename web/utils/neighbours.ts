@@ -91,9 +91,6 @@ declare module './modules' {
       ) => Promise<{ duAn: number; links: number; xoa: number }>
     }
 
-    /** Reads `cycle_reset` and gives the first day of the yield cycle; empty: every day counts. */
-    loadCycleStart: () => Promise<unknown>
-    _cycleStart: string
     /** Loads the table of lot yields once per page; it lies in the names below. */
     loadLoYield: () => Promise<unknown>
     _loYield: Record<string, { code?: string; qk?: number; nangsuat?: number; dienTich?: number }>

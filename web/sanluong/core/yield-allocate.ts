@@ -6,11 +6,12 @@ import type { Unit } from '#records/units'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { normCode } from '#utils/text'
 import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
+import { ruleDates } from './constants'
 import { newestHandovers, tripOf } from './newest-handovers'
 import { lotOf, panelOf } from './panel-lot'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
 import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
-import { fieldOf, joinTrucks, pointKey, pointWeights, ruleDates, shareOf, teamKey, type Truck } from './yield-trucks'
+import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
 
 export type Team = Pick<Unit, 'idphongban' | 'ten_doi'>
 export interface LotInfo {

@@ -1,3 +1,7 @@
-// Yield and the assignment ledger, for the tabs that call them by name.
+// Yield, the assignment ledger and the cycle start, for the tabs that call them by name.
 import '#sanluong/assign'
+import '#sanluong/cycle-start'
 import '#sanluong/yield'
+import { later, publish } from '#utils/modules'
+
+publish(later(() => import('#sanluong/plans'), 'initKhSl', 'initKhTm', 'initQuiTra'))
