@@ -21,7 +21,14 @@ export const chart = (config: ChartConfig, { label, id, height = '17rem' }: Char
     <canvas id=${id ?? nothing} role="img" aria-label=${label} ${drawn(config)}></canvas>
   </div>`
 
+/** Sent by the canvas when a chart was drawn on it. */
+export const CHART_DRAWN = 'chart-drawn'
+
 let library: Promise<typeof Chart> | undefined
+let drawer: typeof Chart | undefined
+
+/** The chart on this canvas, if there is one. */
+export const chartOn = (canvas: HTMLCanvasElement) => drawer?.getChart(canvas)
 
 export function loadCharts() {
   library ??= load().catch((error) => {
@@ -61,6 +68,7 @@ async function load() {
     })
   for (const kind of ['pie', 'doughnut', 'polarArea'] as const)
     Object.assign(Chart.overrides[kind].plugins.legend.labels, { usePointStyle: false, boxWidth: 20 })
+  drawer = Chart
   return Chart
 }
 
@@ -70,13 +78,18 @@ export async function drawChart(canvas: HTMLCanvasElement | string, config: Char
   const place = typeof canvas === 'string' ? document.getElementById(canvas) : canvas
   if (!place?.isConnected) return
   Chart.getChart(place as HTMLCanvasElement)?.destroy()
-  return new Chart(place as HTMLCanvasElement, painted(config) as ChartConfiguration)
+  const chart = new Chart(place as HTMLCanvasElement, painted(config) as ChartConfiguration)
+  place.dispatchEvent(new Event(CHART_DRAWN, { bubbles: true }))
+  return chart
 }
 
 const round = new Set(['pie', 'doughnut', 'polarArea'])
+/** Data of charts that were drawn: drawn again elsewhere, the same chart shares them. */
+const finished = new WeakSet<object>()
 
 /** Series without a colour of their own take the house's, in their order. */
 function painted(config: ChartConfig): ChartConfig {
+  if (finished.has(config.data)) return config
   const look = getComputedStyle(document.body)
   const colours = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6'].map((name) =>
     look.getPropertyValue(name),
@@ -94,7 +107,9 @@ function painted(config: ChartConfig): ChartConfig {
         }
     return { ...own, ...series } as ChartDataset<ChartType, unknown[]>
   })
-  return { ...config, data: { ...config.data, datasets } }
+  const data = { ...config.data, datasets }
+  finished.add(data)
+  return { ...config, data }
 }
 
 class Drawn extends AsyncDirective {

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
+import '#components/chart-fullscreen'
 import { openChartZoom } from '#components/chart-zoom'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'

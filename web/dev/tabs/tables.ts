@@ -5,6 +5,7 @@ import { mount } from '#components/mount'
 import { StatsCards } from '#components/stats-cards'
 import { showToast } from '#components/toast'
 import { addDays } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 
 interface Slip {
   id: string
@@ -63,7 +64,14 @@ const table = dataTable<Slip>({
     { key: 'team', header: 'Đội', sortable: true, searchable: true },
     { key: 'plate', header: 'Biển số xe', searchable: true },
     { key: 'weight', header: 'Mủ nước (kg)', type: 'number', decimals: 1, sortable: true },
-    { key: 'drc', header: 'DRC (%)', type: 'percent', sortable: true },
+    {
+      key: 'drc',
+      header: 'DRC',
+      type: 'percent',
+      sortable: true,
+      // By itself the column writes 27.0%.
+      format: (drc: number) => `${showNumber(drc, 1)}%`,
+    },
     {
       key: 'status',
       header: 'Trạng thái',
@@ -124,7 +132,7 @@ export const view = () => html`
           { id: 'low', label: 'Sắp hết hàng', icon: '⚠️', variant: 'warning' },
         ],
       })
-      cards.update({ total: 1234.5, packed: '12.5', sent: null, low: 2 })
+      cards.update({ total: 1234.5, packed: 12.5, sent: null, low: 2 })
     })}
   ></div>
   ${table.view()} ${late.view()}

@@ -1,0 +1,51 @@
+// On phones a tap on a chart opens it over the whole screen. A page with charts imports this file, nothing more; a canvas
+// with `data-nofull` stays as it is.
+import { CHART_DRAWN, chartOn, type ChartConfig } from './chart'
+import { openChartZoom } from './chart-zoom'
+
+const isPhone = () => matchMedia('(pointer: coarse)').matches && Math.min(innerWidth, innerHeight) <= 600
+
+function opens(target: EventTarget | null): target is HTMLCanvasElement {
+  if (!(target instanceof HTMLCanvasElement) || target.closest('.k-zoom')) return false
+  return target.dataset.nofull === undefined && isPhone() && !!chartOn(target)
+}
+
+function mark(canvas: EventTarget | null) {
+  if (!opens(canvas) || canvas.dataset.bdfOk) return
+  const box = canvas.parentElement!
+  canvas.dataset.bdfOk = '1'
+  canvas.style.cursor = 'pointer'
+  if (getComputedStyle(box).position === 'static') box.style.position = 'relative'
+  const badge = document.createElement('span')
+  badge.className = 'k-full'
+  badge.textContent = '⛶'
+  badge.ariaHidden = 'true'
+  box.append(badge)
+}
+
+/** The chart's own title, or else the heading that stands nearest above it. */
+function titleOf(canvas: HTMLCanvasElement): string {
+  const title = chartOn(canvas)!.options.plugins?.title
+  const own = title?.display && title.text ? [title.text].flat().join(' ') : ''
+  let box = canvas.parentElement
+  for (let level = 0; !own && box && level < 4; level++, box = box.parentElement) {
+    const heading = box.querySelector('h2, h3, h4, .dd-chart-t')?.textContent?.replace(/\s+/g, ' ').trim()
+    if (heading) return heading
+  }
+  return own || 'Biểu đồ'
+}
+
+document.addEventListener(CHART_DRAWN, ({ target }) => mark(target))
+document.querySelectorAll('canvas').forEach(mark)
+
+document.addEventListener('click', ({ target }) => {
+  if (!opens(target)) return
+  const { type, data, options, plugins } = chartOn(target)!.config as ChartConfig & { type?: string }
+  const share = (chart: unknown) => Object.assign(globalThis, { _bdfChart: chart })
+  openChartZoom({
+    title: titleOf(target),
+    config: { type, data, options, plugins } as ChartConfig,
+    opened: share,
+    closed: () => share(undefined),
+  })
+})
