@@ -12,6 +12,7 @@ import { chooseFiles, removeFile } from '#utils/attachments'
 import { dayOf } from '#utils/dates'
 import { collection, doc, getDoc, serverTimestamp, writeBatch } from '#utils/db'
 import { shrinkPicture } from '#utils/evidence'
+import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { avatar, changeEntry, type Me, nameOf, placeName, type ProfileHost } from './person'
@@ -280,7 +281,6 @@ const isOwnPicture = (address: string | undefined, uid: string) =>
 /** Under a new name each time: the former picture must go on showing until the record names the new one. */
 async function storePicture(uid: string, file: Blob, { storage: given }: ProfileHost) {
   if (!navigator.onLine) throw new Error('Cần có mạng để gửi ảnh. Những thông tin khác lưu được khi bỏ ảnh mới.')
-  const { getDownloadURL, ref, storage, uploadBytes } = await import('#utils/files')
   const place = ref(given ?? storage, `${folder(uid)}${Date.now()}.jpg`)
   await uploadBytes(place, file, { contentType: 'image/jpeg' })
   return getDownloadURL(place)

@@ -9,6 +9,7 @@ import type {} from '#utils/current-user'
 import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { signOutHere } from '#utils/sign-out'
 import { avatar, type Me, nameOf, placeName, type ProfileHost, type ProfileOptions } from './person'
 
 const own = { db, auth, getCurrentUser: () => modules.currentUser }
@@ -76,7 +77,6 @@ function toggleMenu(event: Event) {
 async function signOut() {
   if (host.onLogout) return host.onLogout()
   try {
-    const { signOutHere } = await import('#utils/sign-out')
     await signOutHere()
     location.href = 'index.html'
   } catch (error) {
