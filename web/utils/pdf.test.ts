@@ -4,7 +4,11 @@ import { cutPages, jpegTurn, mergeFiles, newPdf, pageTexts, pdfTable, stampPdf }
 import { pdfItemsToText } from './pdf-text'
 
 beforeEach(() => {
-  vi.stubGlobal('fetch', async (path: string) => new Response(await readFile(`web/public${path}`)))
+  const { fetch } = globalThis
+  // Only the fonts: other test files' connections may still be open.
+  vi.stubGlobal('fetch', async (...call: Parameters<typeof fetch>) =>
+    String(call[0]).startsWith('/fonts/') ? new Response(await readFile(`web/public${call[0]}`)) : fetch(...call),
+  )
 })
 
 test('pieces are joined by where they stand', () => {

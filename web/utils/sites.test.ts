@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { CatalogCache } from './catalog-cache'
 import { db, disableNetwork, enableNetwork } from './db'
 import { docToaDo, list, listMay } from './sites'
 
@@ -39,6 +40,7 @@ test('sites in their order; without a network the device keeps what it knew', as
     'categoryDepartments/xe': { name: 'Đội xe', truSo: { lat: '11.3', lng: '106.9' } },
     'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
   })
+  await CatalogCache.forget('categoryDepartments') // what an earlier test file read
   const kinds = async () => (await list(db)).map(({ id, loai, ten, lat }) => [id, loai, ten, lat])
   const all = [
     ['congty', 'congty', 'Trụ sở Công ty', 11.2],
