@@ -1,12 +1,9 @@
 // What the people of the sample company have said about themselves.
-import { CONSENTS } from '#records/consents'
 import { type Personnel, type PersonnelPrivate, PERSONNEL } from '#records/personnel'
-import { settings } from '#utils/settings'
 import type { SampleRecords } from './index'
 
 const people: Record<string, Personnel & PersonnelPrivate> = {
   admin: {
-    department: 'hanh-chinh',
     phone: '0900 000 101',
     gender: 'male',
     dateOfBirth: new Date('1984-03-12T00:00+07:00'),
@@ -16,7 +13,6 @@ const people: Record<string, Personnel & PersonnelPrivate> = {
     cccd: '000084000101',
   },
   giamsat: {
-    department: 'ke-hoach',
     phone: '0900 000 102',
     gender: 'female',
     dateOfBirth: new Date('1979-11-02T00:00+07:00'),
@@ -35,19 +31,16 @@ const people: Record<string, Personnel & PersonnelPrivate> = {
     cccd: '000088000103',
   },
   sanxuat: {
-    department: 'ky-thuat',
     phone: '0900 000 104',
     gender: 'female',
     dateOfBirth: new Date('1995-01-30T00:00+07:00'),
   },
   kiemnghiem: {
-    department: 'chat-luong',
     phone: '0900 000 105',
     gender: 'female',
     dateOfBirth: new Date('1992-09-09T00:00+07:00'),
   },
   vanphong: {
-    department: 'hanh-chinh',
     phone: '0900 000 106',
     gender: 'female',
     dateOfBirth: new Date('1990-05-17T00:00+07:00'),
@@ -60,8 +53,5 @@ export function sample(): SampleRecords {
     records[`${PERSONNEL}/${uid}`] = person
     if (cccd) records[`${PERSONNEL}/${uid}/private/info`] = { cccd, updatedAt: new Date() }
   }
-  const answer = { action: 'agree', at: new Date(), version: settings.policyVersion, app: 'app-diemdanh' }
-  records[`${CONSENTS}/doitruong`] = { khuonMat: answer }
-  records[`${CONSENTS}/doitruong/history/khuon-mat`] = { muc: 'khuonMat', ...answer, ua: '' }
   return records
 }
