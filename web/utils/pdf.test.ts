@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { cutPages, jpegTurn, mergeFiles, newPdf, pageTexts, pdfTable, stampPdf } from './pdf'
 import { pdfItemsToText } from './pdf-text'
 
@@ -10,6 +10,8 @@ beforeEach(() => {
     String(call[0]).startsWith('/fonts/') ? new Response(await readFile(`web/public${call[0]}`)) : fetch(...call),
   )
 })
+// The next file of this worker may load the SDK, which keeps the `fetch` that it finds.
+afterEach(() => void vi.unstubAllGlobals())
 
 test('pieces are joined by where they stand', () => {
   const at = (str: string, x: number, width: number, y = 100, more = {}) => ({
