@@ -39,6 +39,7 @@ export default defineConfig(({ command }) => ({
     rolldownOptions: {
       input: entries,
       output: {
+        strictExecutionOrder: true, // merged files import each other
         codeSplitting: {
           // A group also takes what its modules import: with Firestore first, the portal would load it.
           groups: [

@@ -17,6 +17,8 @@ export interface Tile {
   percent?: number
   /** Element id of the figure. */
   id?: string
+  /** Says more about a press on it. */
+  title?: string
   onClick?: () => void
 }
 
@@ -24,7 +26,9 @@ export const tiles = (all: readonly Tile[], label = 'Số liệu') =>
   html`<section class="k-kpis" aria-label=${label}>
     ${all.map((tile) =>
       tile.onClick
-        ? html`<button type="button" class="k-kpi text-start" @click=${tile.onClick}>${inside(tile)}</button>`
+        ? html`<button type="button" class="k-kpi text-start" title=${tile.title ?? nothing} @click=${tile.onClick}>
+            ${inside(tile)}
+          </button>`
         : html`<div class="k-kpi">${inside(tile)}</div>`,
     )}
   </section>`

@@ -8,8 +8,9 @@ import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { dayOf, today } from '#utils/dates'
-import { db, doc, getDoc } from '#utils/db'
+import { db, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { getDocSoon } from '#utils/read-soon'
 import { _isSXDoi } from './core/names'
 import {
   ALLDOIS,
@@ -133,7 +134,7 @@ export function _seedEudrAux() {
 }
 
 async function loadManagers(name: string, into: typeof _doiManagers) {
-  const { map = {} } = ((await getDoc(doc(db, COL.config, name))).data() ?? {}) as ManagerMap
+  const { map = {} } = ((await getDocSoon(doc(db, COL.config, name))).data() ?? {}) as ManagerMap
   for (const key of Object.keys(into)) delete into[key]
   Object.assign(into, map)
 }

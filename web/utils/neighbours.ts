@@ -46,6 +46,8 @@ declare module './modules' {
     }
     /** The layer of the company's sites on the garden map. */
     __slTruSo: unknown
+    /** May the person see the routes of the latex vehicles? */
+    _coQuyenLoTrinhXe: () => boolean
 
     SanluongDossier: {
       init: (context: object) => unknown

@@ -1,7 +1,9 @@
 // Who may do what with the garden catalogs, from the person's record alone: pages and access rules ask the same.
+import type { ViewGrant } from '#records/garden'
 import type { Personnel } from '#records/personnel'
 
-type Person = Partial<Pick<Personnel, 'role' | 'isAdmin' | 'appRolesCache'>> | null | undefined
+type Fields = Pick<Personnel, 'role' | 'isAdmin' | 'appRolesCache' | 'department'>
+type Person = (Partial<Fields> & { concurrentPositions?: { departmentId?: string }[] }) | null | undefined
 
 const entry = (person: Person) => person?.appRolesCache?.sanluong
 const holds = (person: Person, ...roles: string[]) => !!entry(person)?.roles?.some((role) => roles.includes(role))
@@ -28,3 +30,26 @@ export function ownPermission(person: Person, permission: string): boolean | und
   if (denied?.includes(permission)) return false
   return granted?.includes(permission) || undefined
 }
+
+/** The person's departments, also those of further positions. */
+const departmentsOf = (person: Person) => [
+  person?.department,
+  ...(person?.concurrentPositions ?? []).map(({ departmentId }) => departmentId),
+]
+
+/** Land-use planning: administrators of the page, and the accounts and departments of `quyen_quyhoach`. */
+export const maySeePlanning = (person: Person, id: string, grant: ViewGrant | undefined) =>
+  isGardenAdmin(person) || !!grant?.users?.includes(id) || !!grant?.phongban?.includes(person?.department || '\0')
+
+/** Field supervision: the person's own permission decides, else `quyen_giamsat`; administrators need it too. */
+export function maySupervise(person: Person, id: string, grant: ViewGrant | undefined) {
+  const own = ownPermission(person, 'giamsat:view')
+  if (own !== undefined) return own
+  return !!grant?.users?.includes(id) || departmentsOf(person).some((one) => one && grant?.phongban?.includes(one))
+}
+
+/** Routes of the latex vehicles. */
+export const maySeeRoutes = (person: Person, viewAll: boolean) =>
+  isAdminRole(person) ||
+  viewAll ||
+  (ownPermission(person, 'lotrinhxe:view') ?? ownPermission(person, 'giamsat:view') ?? false)

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { setCurrentUser } from '#utils/current-user'
+import { modules, publish } from '#utils/modules'
+import { refill, TOS } from './page'
+import {
+  _canEditPc,
+  _canViewScope,
+  _doiManagers,
+  _hasTeamScope,
+  _myTos,
+  _scopeDoiIds,
+  _toManagers,
+  computeCanEdit,
+  computeCanViewAll,
+  guardEdit,
+  inScope,
+} from './rights'
+
+const { showToast } = modules
+const point = (idbophan: string, idphongban: string) => ({ id: idbophan, idbophan, idphongban })
+
+function be(role: 'user' | 'admin') {
+  setCurrentUser('me', { role })
+  publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll(), showToast: () => {} })
+}
+beforeEach(() => refill(TOS, [point('J1', 'J'), point('J2', 'J'), point('K1', 'K'), point('K2', 'K')]))
+afterEach(() => {
+  refill(TOS, [])
+  delete _doiManagers.me
+  delete _toManagers.me
+  publish({ currentUser: undefined, CAN_EDIT: undefined, CAN_VIEW_ALL: undefined, __RO_ACTIVE__: false, showToast })
+})
+
+test('a team leader sees the team, its points, and single points of other teams', () => {
+  be('user')
+  expect([_hasTeamScope(), _canViewScope()]).toEqual([true, false])
+  _doiManagers.me = ['J']
+  _toManagers.me = ['K2', 'J1']
+  expect(_canViewScope()).toBe(true)
+  expect(_myTos()).toEqual(['J1', 'J2', 'K2'])
+  expect(_scopeDoiIds()).toEqual(['J', 'K'])
+  const records = [{ idphongban: 'J' }, { idphongban: 'K', idbophan: 'K1' }, { idphongban: 'K', idbophan: 'K2' }, {}]
+  expect(records.map(inScope)).toEqual([true, false, true, false])
+  expect(records.map(_canEditPc)).toEqual([true, false, true, false])
+  expect(guardEdit()).toBe(false)
+})
+
+test('an auditor sees what an administrator sees, and gets nothing that writes', () => {
+  be('admin')
+  expect([_scopeDoiIds(), guardEdit()]).toEqual([null, true])
+  publish({ __RO_ACTIVE__: true })
+  be('admin')
+  expect([modules.CAN_EDIT, _hasTeamScope(), _canViewScope()]).toEqual([false, false, true])
+  expect([guardEdit(), _canEditPc({ idphongban: 'J' })]).toEqual([false, false])
+})

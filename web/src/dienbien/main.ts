@@ -1,0 +1,115 @@
+// How far the teams have come today, from what the reception points have weighed. Also shown inside the garden page.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import { onAuthStateChanged } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { topBar } from '#components/frame'
+import { empty, failure, redraw, show, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { loadMaster } from '#sanluong/catalogs'
+import { progress, type TeamProgress } from '#sanluong/core/team-progress'
+import { DOIS, TOS } from '#sanluong/page'
+import { COL } from '#records/garden'
+import type { Weighing } from '#records/weighings'
+import { auth } from '#utils/backend'
+import { showDay, timeNow, today } from '#utils/dates'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { showNumber } from '#utils/numbers'
+
+const EVERY = 60_000
+
+let rows: TeamProgress[] | undefined
+let day = today()
+let asOf = ''
+let failed = false
+
+async function refresh() {
+  try {
+    const now = today()
+    const weighed = await getDocsFromServer(query(collection(db, COL.weighings), where('ngay', '==', now)))
+    if (!DOIS.length) await loadMaster()
+    day = now
+    rows = progress(
+      weighed.docs.map((one) => one.data() as Weighing),
+      DOIS,
+      TOS,
+    )
+    asOf = timeNow()
+    failed = false
+  } catch (error) {
+    console.error('[dienbien]', error)
+    failed = true
+  }
+  redraw()
+}
+
+const kg = (value: number) => (value ? showNumber(value, 1) : '')
+const sum = (key: 'workers' | 'nuoc' | 'tap' | 'points') => rows!.reduce((total, row) => total + row[key], 0)
+
+const view = () =>
+  html`${self === top ? topBar({ title: '⚡ Diễn biến trực tiếp các đội', subtitle: showDay(day) }) : nothing}
+    <main class="k-main">
+      ${
+        failed
+          ? failure(
+              rows ? `Chưa cập nhật được, số liệu lúc ${asOf}.` : 'Không tải được số liệu.',
+              'Kiểm tra mạng rồi thử lại.',
+              refresh,
+            )
+          : nothing
+      }
+      ${rows ? figures() : failed ? nothing : html`<div class="card">${skeleton()}</div>`}
+    </main>`
+
+const figures = () =>
+  html`${tiles([
+      { label: '👥 Công nhân đã cân', value: sum('workers') },
+      { label: '💧 Mủ nước', value: sum('nuoc'), decimals: 0, unit: 'kg' },
+      { label: '🥣 Mủ tạp', value: sum('tap'), decimals: 0, unit: 'kg' },
+      { label: '📍 Điểm tiếp nhận đã cân', value: sum('points'), note: `trên ${TOS.length} điểm` },
+    ])}
+    <section class="card">
+      <div class="card-header d-flex flex-wrap gap-2 justify-content-between">
+        <b>Các đội, ngày ${showDay(day)}</b
+        ><span class="text-secondary" role="status">Cập nhật lúc ${asOf}, tự làm mới mỗi phút</span>
+      </div>
+      ${
+        rows!.length
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Đội</th>
+                    <th class="k-num">Điểm đã cân</th>
+                    <th class="k-num">Công nhân</th>
+                    <th class="k-num">Mủ nước (kg)</th>
+                    <th class="k-num">Mủ tạp (kg)</th>
+                    <th class="k-num">Phiếu gần nhất</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${rows!.map(
+                    (row) =>
+                      html`<tr>
+                        <td><b>${row.name}</b></td>
+                        <td class="k-num">${row.points}/${row.allPoints}</td>
+                        <td class="k-num">${row.workers || ''}</td>
+                        <td class="k-num">${kg(row.nuoc)}</td>
+                        <td class="k-num">${kg(row.tap)}</td>
+                        <td class="k-num">${row.last || html`<span class="k-st">Chưa cân</span>`}</td>
+                      </tr>`,
+                  )}
+                </tbody>
+              </table>
+            </div>`
+          : empty('Chưa có đội sản xuất nào.')
+      }
+    </section>`
+
+onAuthStateChanged(auth, (account) => {
+  if (!account) return (top ?? self).location.assign('/')
+  show('page', view)
+  void refresh()
+  setInterval(() => !document.hidden && void refresh(), EVERY)
+  document.addEventListener('visibilitychange', () => !document.hidden && void refresh())
+})

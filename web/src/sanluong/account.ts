@@ -1,0 +1,39 @@
+// Who is signed in, in the top bar, with the account menu of the whole suite.
+import { html } from 'lit-html'
+import { drawNow, redraw } from '#components/screens'
+import { UserProfile } from '#profile/user-profile'
+import { auth } from '#utils/backend'
+import type {} from '#utils/current-user'
+import { db } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { modules, publish } from '#utils/modules'
+import { signOutHere } from '#utils/sign-out'
+
+export function accountChip() {
+  const { name, hoTen, username, email, photoUrl } = modules.currentUser ?? {}
+  const shown = name || hoTen || username || email || ''
+  return html`<button type="button" class="k-user user-info" id="userInfo" title="Tài khoản" aria-haspopup="menu">
+    <span id="userAvatar"
+      >${
+        photoUrl
+          ? html`<img class="k-avatar" src=${safeUrl(photoUrl)} alt="" />`
+          : html`<span class="k-avatar" aria-hidden="true">${(shown[0] ?? 'U').toUpperCase()}</span>`
+      }</span
+    >
+    <span class="d-none d-md-block" id="userName">${shown || 'User'}</span>
+  </button>`
+}
+
+export async function logout() {
+  await signOutHere()
+  location.assign('/')
+}
+
+/** Once per page. */
+export function mountProfile() {
+  if (modules._userProfileMounted) return
+  drawNow()
+  const getCurrentUser = () => modules.currentUser
+  UserProfile.init({ db, auth, getCurrentUser, onUpdated: redraw, onLogout: logout }).attachToTrigger('.user-info')
+  publish({ _userProfileMounted: true })
+}

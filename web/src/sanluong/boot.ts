@@ -1,0 +1,56 @@
+// What the page loads behind the choice of the mode: the catalogs, and the modules that many tabs use.
+import { redraw } from '#components/screens'
+import { _seedEudrAux, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
+import { unread } from '#sanluong/page'
+import { db } from '#utils/db'
+import { modules } from '#utils/modules'
+import { frame } from './frame'
+
+// Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts'`.
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+
+const failed = (what: string) => (error: unknown) => console.error(`[${what}]`, error)
+
+let catalogs: Promise<unknown> | undefined
+
+/** Started as soon as somebody is signed in: the catalogs need no rights. */
+export const startCatalogs = () =>
+  (catalogs ??= Promise.all([loadMaster(), loadLo(), loadPc()]).then(_seedEudrAux, failed('bootData')))
+
+/** Never rejects: a mode can be entered with whatever has come. */
+export async function bootData() {
+  try {
+    const files = Promise.all([
+      import('./garden'),
+      ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
+    ])
+    await Promise.all([startCatalogs(), files])
+    await Promise.resolve(modules.loadCycleStart?.()).catch(failed('bootData loadCycleStart'))
+    modules.SanluongYield?.setCutoff(modules._cycleStart)
+    modules.SanluongAssign?.init({ db })
+    if (modules.SanluongAlerts) {
+      const { storage } = await import('#utils/files')
+      const getCurrentUser = () => modules.currentUser
+      modules.SanluongAlerts.init({ db, storage, getCurrentUser, onChange: () => modules.onAlertChange?.() })
+      await modules.SanluongAlerts.load().catch(failed('alerts'))
+      modules.fillAlertUI?.()
+      modules.updateAlertBadge?.()
+    }
+  } catch (error) {
+    failed('bootData')(error)
+  } finally {
+    frame.dataReady = true
+    redraw()
+  }
+}
+
+frame.retry = async () => {
+  const again = [...unread]
+  await Promise.all([
+    again.some((one) => one !== 'lo' && one !== 'phancao') && loadMaster(),
+    again.includes('lo') && loadLo(),
+    again.includes('phancao') && loadPc(),
+  ])
+  _seedEudrAux()
+  redraw()
+}

@@ -1,0 +1,266 @@
+// The frame of the page: the choice of the mode, the top bar, and the tabs of both modes. A tab's file is loaded at its
+// first opening; afterwards its section is only hidden and shown.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
+import { unread } from '#sanluong/page'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { accountChip } from './account'
+import { alignTableHeads } from './table-heads'
+import { GROUPS, GS_TABS, HR_TABS, QH_TABS, type Group, type SubTab } from './tabs'
+
+export type Mode = 'sanluong' | 'nhansu'
+
+export const frame = {
+  /** Nothing is shown before the person and the rights are known. */
+  known: false,
+  mode: undefined as Mode | undefined,
+  /** A mode was chosen before the catalogs had come. */
+  waiting: false,
+  /** The first reading of the catalogs has ended, well or not. */
+  dataReady: false,
+  mayGiamSat: false,
+  tab: 'map',
+  hrTab: 'workers',
+  /** Reads the catalogs again that could not be read. */
+  retry: () => {},
+}
+
+let files: TabFiles = {}
+const openings: Record<string, () => unknown> = {}
+const lastTabOfGroup: Record<string, string> = {}
+const opened: string[] = []
+
+export function startFrame(tabFiles: TabFiles) {
+  files = tabFiles
+  show('page', view)
+}
+
+/** What the page itself does at each opening of a tab, after the tab's own `open`. */
+export const onOpening = (added: typeof openings) => Object.assign(openings, added)
+
+// ---- tabs
+
+const maySee = ({ key }: SubTab) =>
+  !(QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) && !(GS_TABS.includes(key) && !frame.mayGiamSat)
+const tabsOf = (group: Group) => group.tabs.filter(maySee)
+const groupOf = (key: string) => GROUPS.find(({ tabs }) => tabs.some((tab) => tab.key === key && maySee(tab)))
+
+/** Opens a sub-tab and its group; false when the page has none of that name for this person. */
+export async function switchTab(key: string) {
+  if (QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) key = 'map'
+  const group = groupOf(key)
+  if (!group) return false
+  frame.tab = lastTabOfGroup[group.key] = key
+  await bring(key, `tab-${key}`)
+  return true
+}
+
+/** Opens a group on the sub-tab that was last open in it. */
+export async function switchGroup(key: string) {
+  const group = GROUPS.find((one) => one.key === key)
+  const tab = lastTabOfGroup[key] ?? (group && tabsOf(group)[0]?.key)
+  if (tab) await switchTab(tab)
+}
+
+export async function switchHrTab(key: string) {
+  if (!HR_TABS.some((tab) => tab.key === key)) return
+  frame.hrTab = key
+  await bring(`hr-${key}`, `hr-${key}`)
+}
+
+async function bring(file: string, section: string) {
+  if (!opened.includes(section)) opened.push(section)
+  drawNow()
+  scrollTo(0, 0)
+  // On phones the bars are wider than the screen.
+  for (const tab of document.querySelectorAll('#page .nav-link.active'))
+    tab.scrollIntoView({ block: 'nearest', inline: 'center' })
+  const path = `./tabs/${file}.ts`
+  const load = files[path]
+  if (!load) {
+    show(section, () => empty('Chưa tải xong mô-đun của phần này.', 'Tải lại trang rồi thử lại.', '🧩'))
+    return
+  }
+  const whole = async () => {
+    const tab = (await load()) as TabFile
+    return {
+      ...tab,
+      open: async () => {
+        await tab.open?.()
+        await openings[file]?.()
+      },
+    }
+  }
+  await openTab({ [path]: whole }, file, section)
+  drawNow()
+  alignTableHeads(document.getElementById(section))
+}
+
+/** Calls what a tab's file publishes under this name, also before the tab was ever opened. */
+export async function callTab(tab: string, name: string, ...args: unknown[]) {
+  const named = () => (modules as Record<string, unknown>)[name] as ((...args: unknown[]) => unknown) | undefined
+  try {
+    if (!named()) await files[`./tabs/${tab}.ts`]?.()
+  } catch (error) {
+    console.error(`[${tab}]`, error)
+  }
+  if (named()) return named()!(...args)
+  notify('Chưa tải xong mô-đun — tải lại trang rồi thử lại.', 'warning')
+}
+
+// ---- screens
+
+const titles: Record<Mode, [title: string, sub: string]> = {
+  sanluong: ['🌿 Quản Lý Lô & Sản Lượng Vườn Cây', 'Danh mục lô • Phần cạo • Sản lượng • Cảnh báo'],
+  nhansu: [
+    '👥 Quản Lý Nhân Sự & Tiền Lương',
+    'Danh sách công nhân toàn công ty · chuyển đội/điểm tiếp nhận · tiền lương',
+  ],
+}
+
+const view = () =>
+  html`${frame.known ? nothing : html`<div class="k-state" role="status">${lateWord}</div>`} ${chooser()} ${topBar()}
+    ${
+      frame.mode && frame.dataReady && unread.size
+        ? html`<div class="p-2">
+            ${failure('Chưa tải được đủ danh mục vườn cây.', 'Số liệu trên trang có thể thiếu.', frame.retry)}
+          </div>`
+        : nothing
+    }
+    <div id="appWrap" ?hidden=${frame.mode !== 'sanluong'}>${gardenTabs()} ${sections('tab-', frame.tab)}</div>
+    <div id="hrWrap" ?hidden=${frame.mode !== 'nhansu'}>${hrTabs()} ${sections('hr-', frame.hrTab)}</div>`
+
+let lateWord = ''
+setTimeout(() => {
+  lateWord = 'Đang kiểm tra tài khoản…'
+  redraw()
+}, 600)
+
+const mode = (key: Mode, icon: string, name: string, text: string) =>
+  html`<button type="button" class="k-app text-start" data-mode=${key} @click=${() => modules.chooseMode?.(key)}>
+    <span class="k-icon" aria-hidden="true">${icon}</span><b>${name}</b><small>${text}</small>
+  </button>`
+
+const chooser = () =>
+  html`<div id="slModeScreen" ?hidden=${!frame.known || !!frame.mode}>
+    <header class="k-hero">
+      <h1 class="h3 m-0 text-center">🌿 Quản Lý Sản Lượng & Nhân Sự Vườn Cây</h1>
+      <span>Chọn chế độ làm việc</span>
+    </header>
+    <main class="container py-4" style="max-width:46rem">
+      <div class="row row-cols-1 row-cols-sm-2 g-3" ?inert=${frame.waiting}>
+        <div class="col d-grid">
+          ${mode(
+            'sanluong',
+            '🌿',
+            'Sản lượng',
+            'Bản đồ vườn cây · danh mục lô · phần cạo · năng suất theo lô · cảnh báo',
+          )}
+        </div>
+        <div class="col d-grid">
+          ${mode(
+            'nhansu',
+            '👥',
+            'Nhân sự',
+            'Danh sách công nhân toàn công ty · chuyển đội/điểm tiếp nhận · tiền lương',
+          )}
+        </div>
+      </div>
+      <p id="slModeWait" class="text-center mt-4" role="status" ?hidden=${!frame.waiting}>
+        <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang nạp dữ liệu vườn cây, chờ chút…
+      </p>
+      <p class="text-center mt-4 mb-0"><a class="btn btn-link" href="/">← Trang chủ</a></p>
+    </main>
+  </div>`
+
+function topBar() {
+  const [title, sub] = titles[frame.mode ?? 'sanluong']
+  return html`<header class="k-top" id="slTopbar" ?hidden=${!frame.mode}>
+    <a class="btn btn-sm" href="/" aria-label="Trang chủ">← <span class="d-none d-lg-inline">Trang chủ</span></a>
+    <button type="button" class="btn btn-sm" aria-label="Đổi chế độ" @click=${backToMode}>
+      ⊞ <span class="d-none d-lg-inline">Đổi chế độ</span>
+    </button>
+    <h1 class="k-title"><span id="slTitle">${title}</span><small id="slSub">${sub}</small></h1>
+    ${accountChip()}
+  </header>`
+}
+
+export function backToMode() {
+  frame.mode = undefined
+  redraw()
+}
+
+const badge = (id?: string) =>
+  id ? html` <span class="badge rounded-pill text-bg-danger" id=${id} hidden></span>` : nothing
+
+function gardenTabs() {
+  const groups = GROUPS.filter((group) => tabsOf(group).length)
+  const current = groupOf(frame.tab)
+  return html`<nav class="k-groups nav" id="groupTabs" aria-label="Nhóm chức năng">
+      ${repeat(
+        groups,
+        ({ key }) => key,
+        ({ key, icon, label, badge: count }) =>
+          html`<button
+            type="button"
+            class=${key === current?.key ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === current?.key ? 'true' : nothing}
+            data-group=${key}
+            @click=${() => switchGroup(key)}
+          >
+            ${icon} ${label}${badge(count)}
+          </button>`,
+      )}
+    </nav>
+    <nav class="k-tabs nav nav-pills" id="subTabs" aria-label=${current?.label ?? 'Mục'}>
+      ${repeat(
+        groups.flatMap((group) => tabsOf(group).map((tab) => ({ ...tab, group }))),
+        ({ key }) => key,
+        ({ key, icon, label, badge: count, group }) =>
+          html`<button
+            type="button"
+            class=${key === frame.tab ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === frame.tab ? 'page' : nothing}
+            data-tab=${key}
+            data-group=${group.key}
+            ?hidden=${group !== current}
+            @click=${() => switchTab(key)}
+          >
+            ${icon} ${label}${badge(count)}
+          </button>`,
+      )}
+    </nav>`
+}
+
+const hrTabs = () =>
+  html`<nav class="k-tabs nav nav-pills" aria-label="Nhân sự">
+    ${HR_TABS.map(
+      ({ key, icon, label }) =>
+        html`<button
+          type="button"
+          class=${key === frame.hrTab ? 'nav-link active' : 'nav-link'}
+          aria-current=${key === frame.hrTab ? 'page' : nothing}
+          data-hrtab=${key}
+          @click=${() => switchHrTab(key)}
+        >
+          ${icon} ${label}
+        </button>`,
+    )}
+  </nav>`
+
+const sections = (prefix: string, current: string) =>
+  repeat(
+    opened.filter((id) => id.startsWith(prefix)),
+    (id) => id,
+    (id) => html`<main class="k-main" id=${id} ?hidden=${id !== prefix + current}></main>`,
+  )
+
+publish({ switchTab, switchGroup, switchHrTab, backToMode })
+declare module '#utils/modules' {
+  interface Modules {
+    switchTab: typeof switchTab
+    chooseMode: (mode: Mode) => Promise<void>
+  }
+}

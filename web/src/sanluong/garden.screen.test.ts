@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { drawNow } from '#components/screens'
+import { LOS, PCS, refill } from '#sanluong/page'
+import type { Plot } from '#records/plots'
+import { modules, publish } from '#utils/modules'
+import { frame, onOpening, startFrame, switchGroup, switchTab } from './frame'
+import { slOpenFromMap } from './garden'
+import { figures } from './map-kpis'
+import { _soDatLots } from './set-ups'
+
+const plot = (loCode: string, code = loCode, more = {}): Plot => {
+  const geometry = { type: 'Polygon' as const, coordinates: [] }
+  const names = { name: `Lô ${code}`, team: 'Đội bản đồ', to: '', idphongban: '', idbophan: '' }
+  return { id: code, loCode, code, ...names, area: 5, year: null, geometry, ...more }
+}
+const lot = (code: string) => ({ id: code, idvc_danhmuc_lo: code, ten_lo: code, dienTich: 3 })
+const page = () => document.getElementById('page')!
+const shownTabs = () =>
+  [...page().querySelectorAll<HTMLElement>('#subTabs [data-tab]:not([hidden])')].map((tab) => tab.dataset.tab)
+
+const opened: string[] = []
+const tab = (text: string) => ({ view: () => text, open: () => opened.push(text) })
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="page"></div>'
+  refill(LOS, ['VA1', 'VA2'].map(lot))
+  refill(PCS, [{ id: 'p', idvc_phancao: 'p', idvc_danhmuc_lo: 'VA1' }])
+  Object.assign(frame, { known: true, mode: 'sanluong', tab: 'map', mayGiamSat: false })
+  return () => {
+    refill(LOS, [])
+    refill(PCS, [])
+  }
+})
+afterEach(() =>
+  publish({ CAN_QUYHOACH: undefined, SanluongAlerts: undefined, EudrPlots: undefined, openAlertDetail: undefined }),
+)
+
+test('tabs: rights hide them, groups remember theirs, a missing file says so', async () => {
+  startFrame({ './tabs/map.ts': async () => tab('map'), './tabs/lo.ts': async () => tab('lo') })
+  onOpening({ lo: () => opened.push('after lo') })
+  publish({ CAN_QUYHOACH: false })
+  await switchTab('quyhoach')
+  expect(frame.tab).toBe('map')
+  expect(shownTabs()).toContain('alert')
+  expect(shownTabs()).not.toContain('quyhoach')
+  expect(await switchTab('dienbien')).toBe(false)
+
+  await switchTab('lo')
+  expect(opened.slice(-2)).toEqual(['lo', 'after lo'])
+  await switchGroup('vuon')
+  expect(frame.tab).toBe('map')
+  await switchGroup('cat')
+  expect(document.getElementById('tab-lo')!.hidden).toBe(false)
+  expect(document.getElementById('tab-map')!.hidden).toBe(true)
+
+  await switchTab('phancao')
+  expect(document.getElementById('tab-phancao')!.textContent).toContain('Chưa tải xong mô-đun')
+
+  publish({ CAN_QUYHOACH: true })
+  await switchGroup('vuon')
+  drawNow()
+  expect(shownTabs()).toContain('quyhoach')
+})
+
+test('key figures count a lot once, whatever its pieces', () => {
+  expect(figures([])).toEqual({ lots: 2, hectares: 6, active: 1, ktcb: 1, unknown: 0 })
+  const plots = [
+    plot('VA1', 'VA-1'),
+    plot('VA1', 'VA-1'),
+    plot('VA2'),
+    plot('', 'XX-9'),
+    plot('VA3', '', { geometry: undefined }),
+  ]
+  expect(figures(plots)).toMatchObject({ lots: 3, active: 1, ktcb: 1, unknown: 1 })
+  publish({ EudrPlots: { getPlots: () => plots } })
+  expect(_soDatLots().map(({ code, doiName }) => `${code} ${doiName}`)).toEqual(['VA1 ', 'VA2 ', 'XX-9 Đội bản đồ'])
+})
+
+test('an alert to handle: the overdue one first, whichever code of the lot it names', async () => {
+  const alerts = [
+    { id: 'other', lotId: 'VA2', status: 'active' },
+    { id: 'pending', lotId: 'VA1', status: 'pending' },
+    { id: 'late', lotId: 'va-1', status: 'active' },
+  ]
+  const openAlertDetail = vi.fn()
+  publish({
+    openAlertDetail,
+    SanluongAlerts: { getActive: () => alerts, isOverdue: ({ id }: { id: string }) => id === 'late' },
+  })
+  await slOpenFromMap(plot('VA1', 'VA-1'), 'handle')
+  expect(openAlertDetail).toHaveBeenCalledWith('late')
+  expect(modules.SanluongAlerts!.getActive()[0]!.id).toBe('other')
+})

@@ -1,0 +1,91 @@
+// Garden mode: what the page does when one of its tabs is opened, and what the map asks of the page.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { doiName } from '#sanluong/core/names'
+import { DOIS, LOS, TOS } from '#sanluong/page'
+import { _isAdminRole, _myDois } from '#sanluong/rights'
+import type { Plot } from '#records/plots'
+import { db } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { context } from './context'
+import { _ensureDossier, openLoDossier } from './dossier'
+import { onOpening } from './frame'
+import { renderMapKpis } from './map-kpis'
+import { codeOf, plotAlerts, slHasAlert, slStatusKey } from './plots'
+import * as setUps from './set-ups'
+import { openAlert, openCatalogLot, openLotPanels, openNewAlert } from './ways'
+import './workbooks'
+
+/** Carries out an action that somebody chose on a lot of the map. */
+export function slOpenFromMap(plot: Plot, action: string) {
+  const code = codeOf(plot)
+  if (action === 'detail') return openLoDossier(plot)
+  if (action === 'cn') return openLoDossier(plot, 'phancao')
+  if (action === 'pc') return openLotPanels(code)
+  if (action === 'alert') return openNewAlert(code, plot.name)
+  if (action === 'handle') return handleAlert(plot)
+  return openCatalogLot(code || plot.name)
+}
+
+/** The most urgent one: overdue, then those that somebody works on. */
+function handleAlert(plot: Plot) {
+  const late = (alert: object) => !!modules.SanluongAlerts?.isOverdue(alert)
+  const rank = (alert: { status?: string }) =>
+    late(alert) ? 0 : /^(inprogress|pending)$/.test(alert.status ?? '') ? 1 : 2
+  const [first] = plotAlerts(plot).sort((a, b) => rank(a) - rank(b))
+  if (first) return openAlert(first.id)
+  showToast('Lô này chưa có cảnh báo để xử lý — dùng "Báo cảnh báo" để tạo.', 'info')
+}
+
+function openMap() {
+  const user = () => modules.currentUser
+  const canEdit = () => !!modules.CAN_EDIT
+  const tos = () => TOS
+  renderMapKpis()
+  modules.fillThemeSelect?.()
+  modules.SanluongMap?.init({
+    statusKey: slStatusKey,
+    onOpen: slOpenFromMap,
+    hasAlert: slHasAlert,
+    yieldOf: (plot) => modules.slYieldOf?.(plot),
+    onClick: () => void modules.loadLoYield?.(),
+  })
+  setTimeout(() => modules.SanluongMap?.invalidate(), 120) // its box has just become visible
+  modules.SanluongCameras?.init({ canEdit: _isAdminRole, user })
+  modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
+  modules.SanluongVuonNgoai?.init({ canEdit, myDois: _myDois, user, dois: () => DOIS, tos, los: () => LOS, doiName })
+  modules.SanluongLoTrinhXe?.init({ canView: () => !!modules._coQuyenLoTrinhXe?.() })
+  if (modules.TruSo && !modules.__slTruSo)
+    publish({
+      __slTruSo: modules.TruSo.ganLeaflet({
+        db: () => db,
+        getMap: () => modules.SanluongMap?.getMap(),
+        btnId: 'mlTruSo',
+        canEdit: _isAdminRole,
+        me: user,
+        key: 'sl',
+      }),
+    })
+  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !_isAdminRole())
+  modules.EudrPlots?.ensureLoaded().then(redraw, () => {})
+  void modules.loadLoYield?.()
+}
+
+const afterDossier = (open: () => unknown) => () => {
+  _ensureDossier()
+  return open()
+}
+
+onOpening({
+  map: openMap,
+  vcxe: () => modules.SanluongVanChuyen?.init(context('db getDois')),
+  vctong: afterDossier(setUps.initVcTong),
+  sodat: afterDossier(setUps.initSoDat),
+  tracuu: afterDossier(setUps.initTraCuu),
+  datdai: afterDossier(setUps.initDatDai),
+  quyhoach: afterDossier(setUps.initQuyHoach),
+  dubao: afterDossier(setUps.initDuBao),
+  theodoi: afterDossier(setUps.initTheoDoi),
+  bonphan: setUps.initBonPhan,
+  nongvu: setUps.initNongVu,
+})

@@ -1,0 +1,101 @@
+// From the sign-in to the choice of the mode, and into a mode.
+import { onAuthStateChanged, type User } from 'firebase/auth'
+import { redraw } from '#components/screens'
+import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
+import { maySeePlanning, maySeeRoutes, maySupervise } from '#sanluong/core/rights'
+import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
+import { COL, type ViewGrant } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { auth } from '#utils/backend'
+import { setCurrentUser } from '#utils/current-user'
+import { isDay } from '#utils/dates'
+import { db, doc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { getDocSoon } from '#utils/read-soon'
+import { mountProfile } from './account'
+import { bootData, startCatalogs } from './boot'
+import { frame, switchHrTab, switchTab, type Mode } from './frame'
+
+const mark = (label: string) => modules.PT?.mark(label)
+
+async function readGrant(name: 'quyen_quyhoach' | 'quyen_giamsat', log: string): Promise<ViewGrant | undefined> {
+  try {
+    return (await getDocSoon(doc(db, COL.rights, name))).data()
+  } catch (error) {
+    console.warn(log, (error as Error).message)
+    return undefined
+  }
+}
+
+let booting: Promise<void> | undefined
+
+/** Everything that decides what the person sees, read at once; the catalogs come behind it. */
+export async function signedIn(account: User) {
+  const { uid, email } = account
+  mark('đã đăng nhập')
+  const planning = readGrant('quyen_quyhoach', '[quyền quy hoạch]')
+  const supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
+  const ignored = () => {}
+  const [record] = await Promise.all([
+    getDocSoon(doc(db, PERSONNEL, uid)).then(
+      (snapshot) => snapshot.data() as Personnel | undefined,
+      () => undefined,
+    ),
+    Promise.resolve(modules.loadHrAccess?.()).catch(ignored),
+    loadDoiManagers().catch(ignored),
+    loadToManagers().catch(ignored),
+  ])
+  void startCatalogs()
+  const user = setCurrentUser(uid, record ?? { name: email ?? '' })
+  publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll() })
+  const [mayPlan, maySee] = await Promise.all([planning, supervision])
+  publish({ CAN_QUYHOACH: maySeePlanning(user, uid, mayPlan) })
+  frame.mayGiamSat = maySupervise(user, uid, maySee)
+  frame.known = true
+  redraw()
+  modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
+  booting = bootData()
+  void import('./push').then(({ setupMessaging }) => setupMessaging()).catch(console.warn)
+  mountProfile()
+  void followLink()
+}
+
+/** Who may see the routes of the latex vehicles; asked whenever their layer needs it. */
+export const _coQuyenLoTrinhXe = () => maySeeRoutes(modules.currentUser, !!modules.CAN_VIEW_ALL)
+
+/** Enters a mode, as soon as the catalogs have come. */
+export async function chooseMode(mode: Mode) {
+  if (!frame.dataReady && booting) {
+    if (frame.waiting) return
+    frame.waiting = true
+    redraw()
+    await booting
+    frame.waiting = false
+  }
+  frame.mode = mode
+  await (mode === 'sanluong' ? switchTab(frame.tab) : switchHrTab('workers'))
+}
+
+/** `?tab=baocao&tu=2026-11-01&den=2026-11-15`: QR codes and messages lead into a tab. */
+export async function followLink() {
+  const query = new URLSearchParams(location.search)
+  const tab = query.get('tab') ?? ''
+  if (!/^[a-z]+$/.test(tab)) return
+  const [tu, den] = [query.get('tu'), query.get('den')]
+  if (tab === 'baocao' && isDay(tu) && isDay(den)) publish({ _bcLienKet: { tu, den } })
+  history.replaceState(history.state, '', location.pathname)
+  try {
+    await chooseMode('sanluong')
+    await switchTab(tab)
+  } catch (error) {
+    console.error('[lien ket tab]', error)
+  }
+}
+
+export const startSession = () =>
+  onAuthStateChanged(auth, (account) => {
+    if (account) void signedIn(account)
+    else location.assign('/')
+  })
+
+publish({ chooseMode, _coQuyenLoTrinhXe })

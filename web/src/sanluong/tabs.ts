@@ -1,0 +1,88 @@
+// The tabs of the page. The screen of each is the file `tabs/KEY.ts`, drawn into the section `tab-KEY`.
+
+export interface SubTab {
+  key: string
+  icon: string
+  label: string
+  /** Element id of its count of open alerts. */
+  badge?: string
+}
+export interface Group {
+  key: string
+  icon: string
+  label: string
+  badge?: string
+  tabs: SubTab[]
+}
+
+export const GROUPS: readonly Group[] = [
+  {
+    key: 'dienbien',
+    icon: '⚡',
+    label: 'Diễn biến trực tiếp',
+    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội' }],
+  },
+  {
+    key: 'vuon',
+    icon: '🌳',
+    label: 'Thông tin vườn cây',
+    badge: 'alertGroupBadge',
+    tabs: [
+      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây' },
+      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', badge: 'alertTabBadge' },
+      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng' },
+      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)' },
+      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê' },
+      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai' },
+      { key: 'quyhoach', icon: '📐', label: 'Quy hoạch SDĐ' },
+      { key: 'dubao', icon: '📉', label: 'Dự báo & Tác động' },
+      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ' },
+      { key: 'bonphan', icon: '🧪', label: 'Bón phân' },
+      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ' },
+    ],
+  },
+  {
+    key: 'baocao',
+    icon: '📊',
+    label: 'Báo cáo sản lượng toàn công ty',
+    tabs: [
+      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty' },
+      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe' },
+    ],
+  },
+  {
+    key: 'prod',
+    icon: '📦',
+    label: 'Quản lý sản lượng đội SX',
+    tabs: [
+      { key: 'giaoxe', icon: '🚛', label: 'Giao xe' },
+      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN' },
+      { key: 'qttra', icon: '📥', label: 'QK qui trả CN' },
+      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô' },
+    ],
+  },
+  {
+    key: 'cat',
+    icon: '🗂️',
+    label: 'Danh mục vườn cây',
+    tabs: [
+      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân' },
+      { key: 'lo', icon: '📋', label: 'Danh mục lô' },
+      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo' },
+      { key: 'master', icon: '⚙', label: 'Thiết lập chung' },
+    ],
+  },
+]
+
+/** Tabs of land-use planning, for those who may see it. */
+export const QH_TABS: readonly string[] = ['quyhoach', 'dubao']
+/** Watching the teams in the field, for those who may supervise. */
+export const GS_TABS: readonly string[] = ['dienbien']
+
+/** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
+export const HR_TABS: readonly SubTab[] = [
+  { key: 'workers', icon: '👥', label: 'Danh sách công nhân' },
+  { key: 'chamcong', icon: '📅', label: 'Chấm công' },
+  { key: 'luong', icon: '💰', label: 'Tiền lương' },
+  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
+]

@@ -1,0 +1,23 @@
+import { html } from 'lit-html'
+import { modules } from '#utils/modules'
+
+const base = (layer: 'satellite' | 'osm', label: string) =>
+  html`<button
+    type="button"
+    class="btn btn-outline-secondary map-layer-btn"
+    data-layer=${layer}
+    @click=${() => (modules.SanluongMap as any)?.toggleLayer(layer)}
+  >
+    ${label}
+  </button>`
+
+export const view = () =>
+  html`<div id="mapKpis"></div>
+    <div class="card" id="slMapBox">
+      <div class="card-header k-bar">${base('satellite', '🛰 Vệ tinh')} ${base('osm', '🗺 Bản đồ')}</div>
+      <div class="position-relative" id="slMapWrap">
+        <div id="slMap" style="height:64vh;min-height:18rem"></div>
+        <div class="k-over" id="slMapLegend" style="left:.6rem;bottom:.6rem"></div>
+        <div class="k-over small d-none d-md-block" id="slMapCoords" style="right:.6rem;bottom:.6rem"></div>
+      </div>
+    </div>`
