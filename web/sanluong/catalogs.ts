@@ -1,5 +1,6 @@
 // The garden page's catalogs, read whole through the device's copies. A reading that failed leaves the former rows, and
 // `unread` names the catalog: nothing may be decided by its absence from a list then.
+import { redraw } from '#components/screens'
 import { COL, type ManagerMap } from '#records/garden'
 import type { CatalogName } from '#records/catalogs'
 import type { Lot } from '#records/lots'
@@ -30,13 +31,12 @@ import {
 } from './page'
 import { _doiManagers, _toManagers } from './rights'
 
-/** Called after each reading, also a failed one, with what was read: the page redraws what rests on it. */
-const listeners = new Set<(read: Catalog[]) => void>()
-export function onCatalogs(listener: (read: Catalog[]) => void) {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+/** After each reading, also a failed one: whatever rests on the lots and panels is drawn anew. */
+function show() {
+  modules.SanluongMap?.refresh()
+  if (modules.SanluongDossier?.isOpen()) modules.SanluongDossier.refresh()
+  redraw()
 }
-const tell = (...read: Catalog[]) => listeners.forEach((listener) => listener(read))
 
 async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
   unread.add(key)
@@ -79,7 +79,7 @@ export async function loadMaster() {
       if (codes.length) refill(PHIEN_SET, codes.sort())
     }),
   ])
-  tell('doi', 'to', 'workers', 'phiencao')
+  redraw()
 }
 
 /** After a change of `ALLDOIS`: the production teams among them. */
@@ -93,8 +93,7 @@ export async function loadLo() {
     ),
   )
   _seedEudrAux()
-  modules.SanluongMap?.refresh()
-  tell('lo')
+  show()
 }
 
 /** Tapping panels: live, ended before today, and in the trash. */
@@ -114,8 +113,7 @@ export async function loadPc() {
       kept.filter((panel) => !ended.has(panel)),
     )
   })
-  modules.SanluongMap?.refresh()
-  tell('phancao')
+  show()
 }
 
 /** Every period that is not in the trash. */

@@ -24,7 +24,11 @@ export async function bootData() {
       import('./garden'),
       ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
     ])
-    await Promise.all([startCatalogs(), files])
+    await Promise.all([
+      startCatalogs(),
+      // The module may only now have come.
+      files.then(() => modules.loadHrAccess?.()).catch(failed('hr_access')),
+    ])
     await Promise.resolve(modules.loadCycleStart?.()).catch(failed('bootData loadCycleStart'))
     modules.SanluongYield?.setCutoff(modules._cycleStart)
     modules.SanluongAssign?.init({ db })

@@ -41,7 +41,6 @@ export async function signedIn(account: User) {
       (snapshot) => snapshot.data() as Personnel | undefined,
       () => undefined,
     ),
-    Promise.resolve(modules.loadHrAccess?.()).catch(ignored),
     loadDoiManagers().catch(ignored),
     loadToManagers().catch(ignored),
   ])

@@ -1,4 +1,5 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
+import { empty } from '#components/screens'
 import { modules } from '#utils/modules'
 
 const base = (layer: 'satellite' | 'osm', label: string) =>
@@ -13,7 +14,8 @@ const base = (layer: 'satellite' | 'osm', label: string) =>
 
 export const view = () =>
   html`<div id="mapKpis"></div>
-    <div class="card" id="slMapBox">
+    ${modules.SanluongMap ? nothing : empty('Chưa tải xong mô-đun bản đồ.', 'Tải lại trang rồi thử lại.', '🗺️')}
+    <div class="card" id="slMapBox" ?hidden=${!modules.SanluongMap}>
       <div class="card-header k-bar">${base('satellite', '🛰 Vệ tinh')} ${base('osm', '🗺 Bản đồ')}</div>
       <div class="position-relative" id="slMapWrap">
         <div id="slMap" style="height:64vh;min-height:18rem"></div>
