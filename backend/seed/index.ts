@@ -30,6 +30,8 @@ export const accounts: Record<string, Sample> = {
   doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
 }
 
+/** Documents of one commit. */
+const TOGETHER = 1000
 const SEEDED = 'backendJobs/sample accounts'
 const address = (username: string) => `${username}@${settings.mailDomain}`
 
@@ -56,6 +58,7 @@ export async function seed(backend: Backend): Promise<string | null> {
     for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
     return password
   }
+  if (backend.dataDir) console.log('  Filling the sample company…')
   for (const [uid, { claims, ...person }] of Object.entries(accounts)) {
     const email = address(uid)
     if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
@@ -64,7 +67,11 @@ export async function seed(backend: Backend): Promise<string | null> {
   }
   for (const file of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
     const records = Object.entries((await file.sample?.(backend)) ?? {})
-    documents.commit(records.map(([path, data]) => ({ set: path, data, merge: true })))
+    for (let from = 0; from < records.length; from += TOGETHER) {
+      const part = records.slice(from, from + TOGETHER)
+      documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
+      await new Promise(setImmediate) // lets the triggers of this part run
+    }
   }
   documents.set(SEEDED, { endedAt: new Date() })
   return password

@@ -13,8 +13,9 @@ function place(north: number, east: number) {
   return { lat: seven(lat + north / 111.2), lng: seven(lng + east / 109.1), at: new Date(), by: 'admin' }
 }
 
-const factoryPlaces = { A1: [3.1, 2.4], A2: [1.9, 3.3], A3: [-5.2, -4.1], A4: [-4.9, -1.7] } as const
-const teamPlaces = {
+/** Kilometres north and east of the centre. */
+export const factoryPlaces = { A1: [3.1, 2.4], A2: [1.9, 3.3], A3: [-5.2, -4.1], A4: [-4.9, -1.7] } as const
+export const teamPlaces = {
   VA: [4.6, 1.2],
   SV: [1.8, 6.3],
   UB: [-1.9, 4.4],

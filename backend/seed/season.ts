@@ -8,6 +8,7 @@ import type { Unit } from '#records/units'
 import { LOAI, WEIGHINGS, type Loai, type Weighing } from '#records/weighings'
 import { daysFrom } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { dice } from './dice'
 
 export interface SeasonInput {
   from: string
@@ -27,17 +28,6 @@ export interface Season {
 
 const sessions = ['A', 'B', 'C', 'D']
 const kg = (value: number) => round(value, 1)
-
-/** Numbers from 0 to 1 that are the same each time. */
-function dice(seed: number) {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
 
 export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInput): Season {
   const chance = dice(Number(from.replaceAll('-', '')))

@@ -1,0 +1,265 @@
+// The gardens of the sample company: teams, reception points, workers, lots, tapping panels, coefficients, who is in
+// charge, and a season of latex up to yesterday.
+import type { DrcFactor } from '#records/coefficients'
+import { COL, type ManagerMap } from '#records/garden'
+import {
+  APP_SETTINGS,
+  GARDEN_MAP,
+  GARDEN_MAP_VERSION,
+  type GardenMap,
+  mapDocuments,
+  mapFeature,
+} from '#records/garden-map'
+import type { Lot } from '#records/lots'
+import type { Panel } from '#records/panels'
+import { type AppRights, PERSONNEL } from '#records/personnel'
+import { type TeamPrefix, teams } from '#records/teams'
+import type { ReceptionPoint, Unit } from '#records/units'
+import type { TappingSession, Worker } from '#records/workers'
+import { addDays, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { dice } from './dice'
+import type { SampleRecords } from './index'
+import { makeLand } from './land'
+import { makeSeason, seasonDocuments } from './season'
+
+export interface Size {
+  lotsOfTeam: number
+  pointsOfTeam: readonly number[]
+  workersOfPoint: number
+  /** Days of weighings up to yesterday. */
+  days: number
+}
+export const wholeCompany: Size = { lotsOfTeam: 167, pointsOfTeam: [7, 7, 7, 7, 6, 6], workersOfPoint: 30, days: 75 }
+/** A handful of everything, in the same form. */
+export const smallCompany: Size = { lotsOfTeam: 4, pointsOfTeam: [2, 1, 1, 1, 1, 1], workersOfPoint: 3, days: 8 }
+
+const sessions = ['A', 'B', 'C', 'D'] as const
+const clones = ['RRIV 209', 'RRIV 106', 'RRIV 124', 'PB 255', 'GT 1', 'RRIC 121']
+const surnames = 'Nguyễn Trần Lê Phạm Hoàng Võ Đặng Bùi Đỗ Điểu Thị Hồ Lâm'.split(' ')
+const middles = { nam: ['Văn', 'Hữu', 'Đức', 'Minh', 'Quốc'], nữ: ['Thị', 'Ngọc', 'Thị Kim', 'Thị Thu', 'Mỹ'] }
+const givens = {
+  nam: 'An Bình Cường Dũng Đạt Hải Hùng Khoa Lâm Long Nam Phúc Quân Sơn Tài Thắng Tuấn Vinh'.split(' '),
+  nữ: 'Ánh Bích Cúc Dung Hà Hạnh Hoa Hồng Lan Liên Mai Nga Nhung Oanh Phượng Tuyết Vân Yến'.split(' '),
+}
+
+export const unitId = (team: TeamPrefix) => `DV.PB.${team[0]}`
+
+export interface Gardens {
+  units: Unit[]
+  points: ReceptionPoint[]
+  workers: Worker[]
+  lots: Lot[]
+  panels: Panel[]
+  map: GardenMap
+}
+
+export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, day: string): Gardens {
+  const chance = dice(2026)
+  const pick = <One>(list: readonly One[]) => list[Math.floor(chance() * list.length)]!
+  const year = Number(day.slice(0, 4))
+  const at = `${addDays(day, -200)}T02:00:00.000Z`
+  const stamps = { createdAt: at, createdBy: 'admin', updatedAt: at, updatedBy: 'admin' }
+  const gardens: Gardens = {
+    units: [],
+    points: [],
+    workers: [],
+    lots: [],
+    panels: [],
+    map: { type: 'FeatureCollection', features: [] },
+  }
+  const { lots: land } = makeLand(lotsOfTeam)
+
+  for (const [order, team] of (Object.keys(teams) as TeamPrefix[]).entries()) {
+    const idphongban = unitId(team)
+    gardens.units.push({ idphongban, ten_doi: `Đội sản xuất ${teams[team]}`, prefix: team, updatedAt: at })
+    const own = land.filter((ground) => ground.team === team)
+    const pointCount = pointsOfTeam[order]!
+    for (let number = 1; number <= pointCount; number++) {
+      const idbophan = `${idphongban}.BP.${number}`
+      gardens.points.push({ idbophan, idphongban, ten_to: `Tổ SX ${number}_${teams[team]}`, updatedAt: at })
+      const crew: Worker[] = []
+      for (let row = 0; row < workersOfPoint; row++) {
+        const gioi_tinh = chance() < 0.55 ? 'nữ' : 'nam'
+        const name = [pick(surnames), pick(middles[gioi_tinh]), pick(givens[gioi_tinh])].join(' ')
+        crew.push({
+          idnhanvien: `CN${String(gardens.workers.length + crew.length + 1).padStart(5, '0')}`,
+          ten_nhanvien: name,
+          idphongban,
+          idbophan,
+          loai_cn: 'Công nhân cạo mủ',
+          gioi_tinh: gioi_tinh === 'nam' ? 'Nam' : 'Nữ',
+          ngay_sinh: `${year - 22 - Math.floor(chance() * 30)}-${String(1 + Math.floor(chance() * 12)).padStart(2, '0')}-15`,
+          ngay_vao_lam: `${year - 1 - Math.floor(chance() * 15)}-03-01`,
+          chuc_vu: 'Công nhân khai thác',
+          ...stamps,
+          source: 'import-excel',
+        })
+      }
+      gardens.workers.push(...crew)
+
+      // A reception point has the lots of one stretch of the team's land.
+      const [from, to] = [number - 1, number].map((part) => Math.round((part * own.length) / pointCount))
+      const tapped: { code: string; name: string; area: number; trees: number }[] = []
+      for (const [place, { outline, centre, hectares }] of own.slice(from, to).entries()) {
+        const index = from! + place
+        const name = `${Math.floor(index / 9) + 1}.${(index % 9) + 1}`
+        const planted = year - 2 - Math.floor(chance() * 26)
+        const begun = planted + 7 <= year ? planted + 7 : null
+        const felled = begun !== null && year - planted > 26
+        const code = `${team}${name}${planted}`
+        const giong = pick(clones)
+        const landClass = pick(['Ia', 'Ib', 'IIa', 'IIb', 'III'])
+        const trees = Math.round(hectares * (430 + 90 * chance()))
+        gardens.lots.push({
+          idvc_danhmuc_lo: code,
+          ten_lo: name,
+          idphongban,
+          idbophan,
+          chung_chi: order < 4 ? 'PEFC' : 'CS',
+          namTrong: planted,
+          dienTich: hectares,
+          giong,
+          namDKMoCao: planted + 7,
+          namCaoThucTe: begun,
+          phuongPhapTrong: 'Bầu cắt ngọn',
+          cheDoCao: begun ? 'S/2 D4' : '',
+          loaiDat: pick(['Đất đỏ bazan', 'Đất xám']),
+          hangDat: landClass,
+          loaiVuon: felled ? 'TL' : begun ? 'KD' : 'KTCB',
+          kcTrong: '6x3',
+          matDoHo: 555,
+          slcc: begun ? trees : null,
+          kinhDo: round(centre.lng, 6),
+          viDo: round(centre.lat, 6),
+          ...stamps,
+          source: 'map',
+        })
+        gardens.map.features.push(
+          mapFeature({
+            code: `${team}-${name}-${planted}`,
+            name,
+            team: `${team}-${number}`,
+            farm: teams[team],
+            to: `Tổ ${number}`,
+            area: hectares,
+            year: planted,
+            tappedSince: begun ?? undefined,
+            variety: giong,
+            landClass,
+            outline,
+          }),
+        )
+        if (begun && !felled) tapped.push({ code, name, area: hectares, trees })
+      }
+
+      // In each session every worker taps one panel; those of a lot lie side by side.
+      for (const session of tapped.length ? sessions : []) {
+        const lotOf = (row: number) => Math.floor((row * tapped.length) / crew.length)
+        const counted = new Map<number, number>()
+        for (const [row, worker] of crew.entries()) {
+          const place = lotOf(row)
+          const lot = tapped[place]!
+          const ordinal = (counted.get(place) ?? 0) + 1
+          counted.set(place, ordinal)
+          const share = crew.filter((_, other) => lotOf(other) === place).length * sessions.length
+          const panel: Panel = {
+            idvc_phancao: `${lot.code}_${session}${String(ordinal).padStart(2, '0')}`,
+            ten_phan: `Lô ${lot.name} – phiên ${session} – phần ${ordinal}`,
+            idvc_danhmuc_lo: lot.code,
+            idphongban,
+            idbophan,
+            idphiencao: session,
+            nhom: 'Phần chính',
+            stt_phancao: ordinal,
+            dien_tich: round(lot.area / share, 2),
+            so_cay_cao: Math.round(lot.trees / share),
+            ngay_hieuluc: `${year - 1}-12-01`,
+            ngay_hethieuluc: null,
+            ...stamps,
+            source: 'import-excel',
+          }
+          const fate = chance()
+          if (fate < 0.02) {
+            gardens.panels.push({ ...panel, trongChoPhan: true, freedAt: addDays(day, -9), freedReason: 'Nghỉ việc' })
+            continue
+          }
+          const mine = { idnhanvien: worker.idnhanvien, ten_congnhan: worker.ten_nhanvien }
+          if (fate > 0.98 && row) {
+            // The panel came from a colleague in spring.
+            const former = crew[row - 1]!
+            const change = `${year}-04-01`
+            gardens.panels.push({
+              ...panel,
+              idnhanvien: former.idnhanvien,
+              ten_congnhan: former.ten_nhanvien,
+              ngay_hethieuluc: addDays(change, -1),
+              ketThucLyDo: 'doi_cong_nhan',
+            })
+            gardens.panels.push({ ...panel, ...mine, ngay_hieuluc: change })
+          } else gardens.panels.push({ ...panel, ...mine })
+        }
+      }
+    }
+  }
+  return gardens
+}
+
+/** The gardens with their season as documents by path. */
+export function gardenRecords(size: Size, day = today()): SampleRecords {
+  const { units, points, workers, lots, panels, map } = makeGardens(size, day)
+  const at = `${addDays(day, -200)}T02:00:00.000Z`
+  const { document, version } = mapDocuments(map, new Date(at))
+  const factors: [DrcFactor['loai_mu'], number][] = [
+    ['chen', 52],
+    ['dong', 45],
+    ['day', 60],
+  ]
+  const charge = (map: ManagerMap['map']): ManagerMap => ({ map, updatedAt: at })
+  const records: SampleRecords = {
+    [`${APP_SETTINGS}/${GARDEN_MAP}`]: document,
+    [`${APP_SETTINGS}/${GARDEN_MAP_VERSION}`]: version,
+    [`${COL.config}/heso_tsc_drc`]: { value: 0.9, updatedAt: at, updatedBy: 'admin' },
+    [`${COL.config}/doi_managers`]: charge({ doitruong: [unitId('VA')] }),
+    [`${COL.config}/to_managers`]: charge({}),
+  }
+  for (const [loai_mu, heso_drc] of factors)
+    records[`${COL.heso}/${loai_mu}-chung`] = {
+      loai_mu,
+      heso_drc,
+      idphongban: '',
+      ngay_hieuluc: `${day.slice(0, 4)}-01-01`,
+      ngay_hethieuluc: null,
+      active: true,
+      updatedAt: at,
+      updatedBy: 'admin',
+      source: 'app-sanluong',
+    } satisfies DrcFactor
+  for (const session of sessions)
+    records[`${COL.phiencao}/${session}`] = {
+      idphiencao: session,
+      ten_phiencao: `Phiên ${session}`,
+    } satisfies TappingSession
+  for (const unit of units) records[`${COL.doi}/${unit.idphongban}`] = unit
+  for (const point of points) records[`${COL.to}/${point.idbophan}`] = point
+  for (const worker of workers) records[`${COL.workers}/${worker.idnhanvien}`] = worker
+  for (const lot of lots) records[`${COL.lo}/${lot.idvc_danhmuc_lo}`] = lot
+  // The periods of one panel are documents of their own.
+  for (const panel of panels) records[`${COL.phancao}/${panel.idvc_phancao}-${panel.ngay_hieuluc as string}`] = panel
+  const current = panels.filter(({ ngay_hethieuluc }) => !ngay_hethieuluc)
+  const season = makeSeason({ from: addDays(day, -size.days), to: addDays(day, -1), teams: units, panels: current })
+  return Object.assign(records, Object.fromEntries(seasonDocuments(season)))
+}
+
+/** What the sample people may do with the gardens. */
+const rights: Record<string, AppRights> = {
+  doitruong: { roles: ['user'], scopes: { teams: [unitId('VA')] } },
+  vanphong: { roles: ['viewer'], scopes: { teams: ['*'] } },
+}
+
+export const sample = (): SampleRecords => ({
+  ...gardenRecords(wholeCompany),
+  ...Object.fromEntries(
+    Object.entries(rights).map(([uid, sanluong]) => [`${PERSONNEL}/${uid}`, { appRolesCache: { sanluong } }]),
+  ),
+})

@@ -1,0 +1,61 @@
+// `npx tsx backend/seed/write-maps.ts`: the map files that are shipped with the pages, of the same land as the sample.
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { teams, type TeamPrefix } from '#records/teams'
+import { hectares, type Polygon, type Position } from '#utils/geo'
+import { round } from '#utils/numbers'
+import { makeGardens, wholeCompany } from './garden'
+import { type Ground, makeLand } from './land'
+
+/** The border around lots that lie together: the convex hull of their corners. */
+function hull(lots: Ground[]): Polygon {
+  const points = lots.flatMap(({ outline }) => outline.coordinates[0]!).sort((a, b) => a[0]! - b[0]! || a[1]! - b[1]!)
+  const turn = (a: Position, b: Position, c: Position) =>
+    (b[0]! - a[0]!) * (c[1]! - a[1]!) - (b[1]! - a[1]!) * (c[0]! - a[0]!)
+  const half = (list: Position[]) => {
+    const line: Position[] = []
+    for (const point of list) {
+      while (line.length > 1 && turn(line.at(-2)!, line.at(-1)!, point) <= 0) line.pop()
+      line.push(point)
+    }
+    return line.slice(0, -1)
+  }
+  const ring = [...half(points), ...half([...points].reverse())]
+  return { type: 'Polygon', coordinates: [[...ring, ring[0]!]] }
+}
+
+const folder = 'web/public/geojson'
+const write = (name: string, data: object) => writeFileSync(`${folder}/${name}`, JSON.stringify(data))
+mkdirSync(folder, { recursive: true })
+
+const { lots, roads } = makeLand(wholeCompany.lotsOfTeam)
+write('dorvan_lots.geojson', makeGardens(wholeCompany, '2026-01-01').map)
+write('roads-graph.json', roads)
+
+const confidence = ['cao', 'cao', 'kha', 'kiem']
+const projects = (Object.keys(teams) as TeamPrefix[]).flatMap((team, order) => {
+  const own = lots.filter((lot) => lot.team === team)
+  return [0, 1].map((part) => {
+    const first = 20 + part * 70 + order * 3
+    const together = own.slice(first, first + 9)
+    const border = hull(together)
+    const planned = together.reduce((total, lot) => total + lot.hectares, 0)
+    return {
+      type: 'Feature',
+      geometry: border,
+      properties: {
+        tinCay: confidence[(order + part) % 4],
+        duAn: `Dự án tái canh ${teams[team]} ${part + 1}`,
+        doi: teams[team],
+        namBanGiao: 2027 + part * 2,
+        diemKhop: round(0.99 - 0.04 * ((order + part) % 4), 3),
+        lechDT: round(((hectares(border) - planned) / planned) * 100, 1),
+        haCAD: round(hectares(border), 2),
+        haLoTrinh: round(planned, 2),
+        soLoCAD: together.length,
+        soLoLoTrinh: together.length,
+        layer: `RANH_DA_${team}${part + 1}`,
+      },
+    }
+  })
+})
+write('ranh_duan.geojson', { type: 'FeatureCollection', features: projects })
