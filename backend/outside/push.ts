@@ -1,8 +1,10 @@
-// Push messages to people's devices: through the hosted messaging service, or into the outbox.
+// Push messages to people's devices: through the hosted messaging service, or to their open pages and into the outbox.
 import { createSign } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { arrayRemove } from '#backend/documents/plain'
 import type { Backend } from '#backend/services'
+import { newId } from '#backend/documents/admin'
+import { ALL_TOKENS, type AllTokens, LAST_TOKEN, type LastToken, PUSH_INBOX, type PushInbox } from '#records/push'
 import { putInOutbox } from './outbox'
 
 export interface Push {
@@ -41,16 +43,32 @@ async function accessToken({ client_email, private_key, token_uri }: ServiceAcco
   return token.text
 }
 
+const KEPT = 20
+
+/** Pages listen here where no push service reaches them. */
+function putInInboxes({ documents }: Backend, { to, title, body, data }: Push) {
+  for (const uid of new Set(to)) {
+    const { messages = [] } = documents.get<PushInbox>(`${PUSH_INBOX}/${uid}`) ?? {}
+    const at = Math.max(Date.now(), (messages.at(-1)?.at ?? 0) + 1) // pages remember how far they have read
+    const message = { id: newId(), at, notification: { title, body }, data: data ?? {} }
+    documents.set(`${PUSH_INBOX}/${uid}`, { messages: [...messages, message].slice(-KEPT) })
+  }
+}
+
 /** `PUSH_ACCOUNT` names the file with the project's service account. Devices that have gone are forgotten. */
-export async function sendPush(backend: Backend, { to, title, body, data }: Push): Promise<void> {
+export async function sendPush(backend: Backend, push: Push): Promise<void> {
+  const { to, title, body, data } = push
   const file = process.env.PUSH_ACCOUNT
-  if (!file) return putInOutbox(backend, { kind: 'push', to, title, text: body, data })
+  if (!file) {
+    putInInboxes(backend, push)
+    return putInOutbox(backend, { kind: 'push', to, title, text: body, data })
+  }
   const { documents } = backend
   const account = JSON.parse(await readFile(file, 'utf8')) as ServiceAccount
   const bearer = await accessToken(account)
   const sent = to.flatMap((uid) => {
-    const last = documents.get<{ token?: string }>(`user_fcm_tokens/${uid}`)?.token
-    const all = documents.get<{ tokens?: string[] }>(`fcm_tokens/${uid}`)?.tokens ?? []
+    const last = documents.get<LastToken>(`${LAST_TOKEN}/${uid}`)?.token
+    const all = documents.get<AllTokens>(`${ALL_TOKENS}/${uid}`)?.tokens ?? []
     const tokens = new Set([...all, ...(last ? [last] : [])])
     return [...tokens].map(async (device) => {
       const response = await fetch(`https://fcm.googleapis.com/v1/projects/${account.project_id}/messages:send`, {
@@ -59,7 +77,7 @@ export async function sendPush(backend: Backend, { to, title, body, data }: Push
         body: JSON.stringify({ message: { token: device, notification: { title, body }, data } }),
       })
       if (response.status === 404) {
-        if (all.includes(device)) documents.update(`fcm_tokens/${uid}`, { tokens: arrayRemove(device) })
+        if (all.includes(device)) documents.update(`${ALL_TOKENS}/${uid}`, { tokens: arrayRemove(device) })
       } else if (!response.ok) throw new Error(`A push message was refused: HTTP ${response.status}`)
     })
   })

@@ -4,10 +4,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** Push messages: takes this device's token from the account, at a sign-out. Must know it without a registration. */
-    FCMHandler: { removeToken: (uid: string) => Promise<void> }
-    /** The Android application's updater: the installed build, and a check that the person asked for. */
-    ApkUpdater: { version: () => Promise<{ versionName?: string }>; check: () => Promise<void> }
     /** The factory page: a new document code that begins with the prefix. */
     generateCode: (prefix: string) => string
     /** The factory page: the chosen factory, A1 to A4. */

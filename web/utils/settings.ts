@@ -20,6 +20,10 @@ export const settings = {
   oneDeviceSignIn: false,
   /** The hosted project's public key for web push (87 characters); without it pages do not register for push. */
   pushKey: '',
+  /** Where the Android application's releases are: its feed `latest.json`, and the packages that it names. */
+  releaseSite: 'https://app.dorvan.example',
+  /** What the newest build of the Android application is; its files lie on the same host. */
+  androidFeed: 'https://tai-app.dorvan.example/latest.json',
   /** Regions of the server functions: most plain ones, and the newer callable ones. */
   plainRegion: 'us-central1',
   callableRegion: 'asia-southeast1',

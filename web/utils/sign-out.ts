@@ -1,8 +1,9 @@
+import { PUSH_TOKEN } from '#records/push'
 import { auth } from './backend'
+import { deviceText } from './device-store'
 import { forgetIdentity } from './identity'
 import { modules } from './modules'
 import type {} from './native'
-import type {} from './neighbours'
 import { whenSaved } from './when-saved'
 
 async function tryTo(work: () => unknown) {
@@ -13,6 +14,9 @@ async function tryTo(work: () => unknown) {
   }
 }
 
+/** Also on pages that never asked for push messages. */
+const forgetPush = async (uid: string) => (await import('./push')).FCMHandler.removeToken(uid)
+
 /**
  * The one way out, for all pages. Signs this device out and takes along what belongs to the person: a running position
  * track, push messages, the identity keys, the copies of the catalogs. Throws when the sign-out itself fails; then the device stays as it was.
@@ -21,7 +25,7 @@ export async function signOutHere() {
   const uid = auth.currentUser?.uid
   await tryTo(() => modules.NativeGpsStorage?.stopTracking({ reason: 'Đăng xuất khỏi app' }))
   // While the account may still write.
-  if (uid) await tryTo(() => whenSaved(Promise.resolve(modules.FCMHandler?.removeToken(uid)), 3000))
+  if (uid && deviceText(PUSH_TOKEN)) await tryTo(() => whenSaved(forgetPush(uid), 3000))
   await auth.signOut()
   forgetIdentity()
   await tryTo(async () => (await import('./catalog-store')).forgetCopies())

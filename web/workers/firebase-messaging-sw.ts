@@ -2,7 +2,8 @@
 // Pages that were opened once open again without a network, and in place of others comes the offline page.
 // Only pages and scripts are kept here: documents have a cache of their own, one for each account.
 
-export {}
+import './parts/push-messages'
+
 declare const self: ServiceWorkerGlobalScope
 
 const STORE = 'tovu-api-v1.0.0' // the offline page looks for it

@@ -10,6 +10,7 @@ import { modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
 import { signOutHere } from '#utils/sign-out'
+import { startAppUpdater } from '#components/app-updater'
 import { applications } from './applications'
 import { signIn } from './sign-in'
 
@@ -252,6 +253,7 @@ onAuthStateChanged(auth, (account) => {
     .catch((error: unknown) => console.warn('[portal]', error))
 })
 
+startAppUpdater()
 modules.ApkUpdater?.version().then(
   ({ versionName }) => {
     version = `Phiên bản ${versionName}`
