@@ -16,19 +16,6 @@ declare module './modules' {
 
     /** Lot areas from map pieces, each of which carries the whole lot's area. */
     SLArea: { byLot: (plots: Plot[], keyOf: (code: unknown) => string) => Record<string, number> }
-    SanluongMap: {
-      init: (callbacks: {
-        statusKey: (plot: Plot) => string
-        onOpen: (plot: Plot, action: string) => void
-        hasAlert: (plot: Plot) => boolean
-        yieldOf?: (plot: Plot) => unknown
-        onClick: () => void
-      }) => unknown
-      refresh: () => void
-      invalidate: () => void
-      getMap: () => unknown
-      focusPlot: (code: string) => boolean
-    }
     SanluongCameras: { init: (context: { canEdit: () => boolean; user: () => unknown }) => unknown }
     SanluongDiemTN: { init: (context: object) => unknown }
     SanluongVuonNgoai: { init: (context: object) => unknown }
@@ -94,7 +81,7 @@ declare module './modules' {
     _loYield: Record<string, { code?: string; qk?: number; nangsuat?: number; dienTich?: number }>
     _loYieldLoaded: boolean
     _loYieldAsOf: string
-    slYieldOf: (plot: Plot) => unknown
+    slYieldOf: (plot: Plot) => { loading?: boolean; qk?: number; ns?: number; asOf?: string }
     /** Who may see which personnel files. */
     loadHrAccess: () => Promise<unknown>
     /** People of the permission dialogs, once loaded. */
