@@ -84,8 +84,6 @@ declare module './modules' {
     slYieldOf: (plot: Plot) => { loading?: boolean; qk?: number; ns?: number; asOf?: string }
     /** Who may see which personnel files. */
     loadHrAccess: () => Promise<unknown>
-    /** People of the permission dialogs, once loaded. */
-    _permUsers: { id: string; name?: string; hoTen?: string; username?: string }[]
     /** The map's themes, search and alerts. */
     fillThemeSelect: () => void
     goLoMap: (code: string) => unknown

@@ -1,0 +1,82 @@
+// The people of the company as the garden page names them: in permission dialogs, alert routing, access grants.
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { db } from '#utils/db'
+import { publish } from '#utils/modules'
+
+export type PermUser = Personnel & { id: string }
+
+interface Named {
+  id: string
+  name?: string
+  tenChucVu?: string
+  tenDonVi?: string
+  ten?: string
+  level?: unknown
+  bac?: unknown
+  capBac?: unknown
+}
+
+/** Everybody with an account, once loaded. */
+export const _permUsers: PermUser[] = []
+/** Position and department names by id, and the level of a position where it has one. */
+export const _posMap: Record<string, string> = {}
+export const _posLevelMap: Record<string, number> = {}
+export const _deptMap: Record<string, string> = {}
+
+let meta: Promise<unknown> | undefined
+
+/** Position and department names; read again by the next call after a failure. */
+export function loadPermMeta() {
+  meta ??= Promise.all([
+    CatalogCache.list<Named>(db, 'categoryPositions'),
+    CatalogCache.list<Named>(db, 'categoryDepartments'),
+  ]).then(
+    ([positions, departments]) => {
+      for (const { id, name, tenChucVu, ten, level, bac, capBac } of positions) {
+        _posMap[id] = name || tenChucVu || ten || id
+        const rank = parseInt(String(level ?? bac ?? capBac), 10)
+        if (!Number.isNaN(rank)) _posLevelMap[id] = rank
+      }
+      for (const { id, name, tenDonVi, ten } of departments) _deptMap[id] = name || tenDonVi || ten || id
+    },
+    (error: unknown) => {
+      meta = undefined
+      console.warn('[people]', error)
+    },
+  )
+  return meta
+}
+
+/** Refills `_permUsers`; rejects when the people cannot be read, and then keeps those it has. */
+export async function loadPermUsers({ again = true } = {}) {
+  if (!again && _permUsers.length) return
+  const people = await CatalogCache.list<PermUser>(db, PERSONNEL)
+  _permUsers.splice(0, _permUsers.length, ...people)
+}
+
+const placeOf = ({ position, department, assignments = [] }: Personnel) => {
+  const main = assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0]
+  return { position: position || main?.positionId || '', department: department || main?.departmentId || '' }
+}
+
+export const _permName = ({ hoTen, name, username, id }: PermUser) => hoTen || name || username || id
+export const _permPos = (user: PermUser) => _posMap[placeOf(user).position] ?? placeOf(user).position
+export const _permDept = (user: PermUser) => _deptMap[placeOf(user).department] ?? placeOf(user).department
+export const departmentOf = (user: PermUser) => placeOf(user).department
+export const levelOf = (user: PermUser) => _posLevelMap[placeOf(user).position]
+
+/** Works here now. */
+export const isActive = ({ status = 'active', disabled, ...rest }: PermUser) =>
+  !disabled &&
+  status === 'active' &&
+  !('ngay_nghi_viec' in rest && rest.ngay_nghi_viec) &&
+  !('ngayNghi' in rest && rest.ngayNghi)
+
+publish({ _permUsers, _posMap, _posLevelMap, _deptMap, loadPermMeta })
+declare module '#utils/modules' {
+  interface Modules {
+    _permUsers: typeof _permUsers
+    loadPermMeta: typeof loadPermMeta
+  }
+}
