@@ -2,6 +2,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
+import { applications, mayOpen } from '#src/portal/applications'
 
 export interface Asker {
   caller: Caller | null
@@ -40,4 +42,22 @@ export const isOwn = ({ caller, id }: { caller: Caller | null; id: string }) => 
 export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {
   const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])
   return [...names].filter((name) => !isDeepStrictEqual(doc?.[name], next?.[name]))
+}
+
+/** Does the caller find this application in the menu? */
+export function opens(ask: Asker, id: string) {
+  const person = staff(ask)
+  const application = applications.find((one) => one.id === id)
+  if (!person || !application) return false
+  const { roles, customPermissions } = person.appRolesCache?.[id] ?? {}
+  const access = ask.get(`appPermissions/${id}_department_access`) as DepartmentAccess | null
+  return mayOpen(
+    application,
+    {
+      seesAll: isAdmin(ask) || person.role === 'auditor',
+      department: person.department,
+      granted: roles?.length || customPermissions?.granted?.length ? [id] : [],
+    },
+    access ? { [id]: access } : {},
+  )
 }

@@ -5,13 +5,14 @@ import { HARVEST } from '#records/harvest'
 import { OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLANS, RETURNED } from '#records/plans'
 import { WEIGHINGS } from '#records/weighings'
+import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { isAdmin, mayWrite, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask)
-/** Written by applications outside the suite, past these rules. */
+/** Written by applications outside the suite, or by the server: past these rules. */
 const outside = { read, write: () => false }
 const gardenAdmin = { read, write: (ask: Ask) => isGardenAdmin(staff(ask)) }
 
@@ -30,6 +31,9 @@ export const rules: Rules = {
   [WEIGHINGS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,
+  ...Object.fromEntries(
+    [LOT_YIELD, YIELD_STATE.split('/')[0]!, WORKER_DAYS, WORKER_YIELD, POINT_DAYS].map((name) => [name, outside]),
+  ),
   [HARVEST]: {
     read,
     write: (ask) => {

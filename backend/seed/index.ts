@@ -73,6 +73,7 @@ export async function seed(backend: Backend): Promise<string | null> {
       await new Promise(setImmediate) // lets the triggers of this part run
     }
   }
+  await backend.runJob('yield') // the tables that pages show
   documents.set(SEEDED, { endedAt: new Date() })
   return password
 }

@@ -1,5 +1,6 @@
 // A season as the outside systems would have recorded it: what workers brought to the reception points, what the points
 // handed to vehicles (with corrections), and what the factory accepted. The same input gives the same season.
+import { WEX_TICKETS } from '#backend/outside/wex'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { OutsideGarden } from '#records/outside-gardens'
@@ -156,9 +157,12 @@ export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInpu
   return season
 }
 
-/** The season as documents: [path, data]. */
+/** The season as documents, [path, data]; the weighbridge's stand-in holds the same tickets, to be imported again. */
 export const seasonDocuments = ({ weighings, handovers, harvest }: Season): [string, object][] => [
   ...weighings.map(({ id, data }): [string, object] => [`${WEIGHINGS}/${id}`, data]),
   ...handovers.map(({ id, data }): [string, object] => [`${HANDOVERS}/${id}`, data]),
-  ...harvest.map(({ id, data }): [string, object] => [`${HARVEST}/${id}`, data]),
+  ...harvest.flatMap(({ id, data }): [string, object][] => [
+    [`${HARVEST}/${id}`, data],
+    [`${WEX_TICKETS}/${id}`, data],
+  ]),
 ]

@@ -15,6 +15,9 @@ export interface Unit {
   updatedAt?: string
 }
 
+/** Everything else is a department. */
+export const isProductionTeam = ({ loai_donvi }: Pick<Unit, 'loai_donvi'>) => (loai_donvi || 'sanxuat') === 'sanxuat'
+
 /** Where the latex of a group of workers is received and weighed. */
 export interface ReceptionPoint {
   /** Code ("DV.PB.J.BP.4"); older records lack it: then the document's id is the code. */

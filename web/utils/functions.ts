@@ -22,9 +22,12 @@ function service(region: string) {
   return functions
 }
 
+/** Long imports go on at the server: a page that gave up earlier would call them failed. */
+const timeout = 540_000
+
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
 export async function callFunction<Answer>(name: string, data?: unknown, region: string = callableRegion) {
-  return (await httpsCallable<unknown, Answer>(service(region), name)(data)).data
+  return (await httpsCallable<unknown, Answer>(service(region), name, { timeout })(data)).data
 }
 
 /**

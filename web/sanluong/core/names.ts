@@ -1,6 +1,6 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
 import { ALLDOIS, generation, TOS, WORKERS } from '#sanluong/page'
-import type { Unit } from '#records/units'
+import { isProductionTeam } from '#records/units'
 import type { Worker } from '#records/workers'
 import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
@@ -32,8 +32,7 @@ export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
 export const toNameGoc = (code?: string | null) => receptionPointOf(code)?.ten_to ?? ''
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
 
-/** Is the unit a production team? Everything else is a department. */
-export const _isSXDoi = (unit: Pick<Unit, 'loai_donvi'>) => (unit.loai_donvi || 'sanxuat') === 'sanxuat'
+export const _isSXDoi = isProductionTeam
 
 /** Does the worker stand for a group? Works from the code alone, too. */
 export const _isDaidien = (worker: Pick<Worker, 'idnhanvien' | 'la_daidien'>) =>

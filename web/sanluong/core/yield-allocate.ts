@@ -179,6 +179,8 @@ export interface LotYield {
   byLoai: ByKind
   /** Weighings with latex of the lot. */
   n: number
+  /** Tapping panels that it came from. */
+  soPhanCao: number
   /** Dry kg per hectare; 0 without an area. */
   nangsuat: number
 }
@@ -204,7 +206,7 @@ export function allocateToLots(
     let lot = lots.get(code)
     if (!lot) {
       const { ten_lo = code, idphongban = '', idbophan = '' } = (isLot(code) && lotIndex[code]) || {}
-      const empty = { qk: 0, byLoai: noKg(), n: 0, nangsuat: 0 }
+      const empty = { qk: 0, byLoai: noKg(), n: 0, soPhanCao: 0, nangsuat: 0 }
       lots.set(code, (lot = { code, ten_lo, dienTich: areaOf(code), idphongban, idbophan, ...empty }))
     }
     return lot
@@ -226,7 +228,16 @@ export function allocateToLots(
     for (const code of codes) if (code) lotYield(code).n++
   }
   const weighed = (one: Weighing) => LOAI.filter((kind) => kgOf(one[kind]) > 0)
-  for (const one of period.weighings) count(new Set(weighed(one).map((kind) => lotOf(one, kind, isLot))))
+  const panels = new Set<string>()
+  for (const one of period.weighings) {
+    const from = new Map(weighed(one).map((kind) => [panelOf(one, kind), lotOf(one, kind, isLot)]))
+    count(new Set(from.values()))
+    for (const [panel, code] of from) {
+      if (!panel || !code || panels.has(panel)) continue
+      panels.add(panel)
+      lotYield(code).soPhanCao++
+    }
+  }
   for (const one of period.outside.weighings)
     if (weighed(one).length && gardenOfWeighing(one, period.gardens)) count([one.idvc_danhmuc_lo?.trim() ?? ''])
 

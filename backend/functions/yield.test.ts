@@ -1,0 +1,188 @@
+import { expect, test, vi } from 'vitest'
+import { WEX_TICKETS } from '#backend/outside/wex'
+import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { type Person, withBackend } from '#backend/testing'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import {
+  LOT_YIELD,
+  POINT_DAYS,
+  WORKER_DAYS,
+  WORKER_YIELD,
+  YIELD_STATE,
+  type LotYieldRecord,
+  type PointDay,
+  type WorkerYear,
+  type YieldState,
+} from '#records/yield-tables'
+import { harvestDays } from '#sanluong/core/harvest-days'
+import { closingDay } from '#sanluong/core/closing-day'
+import { lotIndexOf } from '#sanluong/core/yield-tables'
+import { SanluongYield } from '#sanluong/yield'
+import { harvestSummary, importHarvest, recomputeYield, returnedByWorker, yieldByLot } from '#sanluong/yield-server'
+import { db } from '#utils/db'
+
+const teams = ['J', 'K'].map((idphongban) => ({ idphongban, ten_doi: `Đội sản xuất ${idphongban}` }))
+const lots = Array.from({ length: 10 }, (_, i) => {
+  const code = `${'JK'[i % 2]}${i}.12012`
+  return { id: code, idvc_danhmuc_lo: code, ten_lo: `${i}`, dienTich: 4 + i, idphongban: 'JK'[i % 2]! }
+})
+const panels = Array.from({ length: 40 }, (_, i) => ({
+  idvc_phancao: `${lots[i % 10]!.id}_${'ABCD'[i % 4]}${i}`,
+  idvc_danhmuc_lo: lots[i % 10]!.id,
+  idphiencao: 'ABCD'[i % 4],
+  idphongban: 'JK'[i % 2],
+  idbophan: `${'JK'[i % 2]}.${i % 3}`,
+  idnhanvien: `CN${i >> 2}`,
+}))
+const gardens = [{ ma: 'TLL', idphongban: 'J', idbophan: 'J.1', lo: [lots[0]!.id] }]
+const [from, to] = ['2026-09-28', '2026-10-10']
+
+/** It is ten o'clock on the season's last day. */
+function start(as?: Person) {
+  vi.setSystemTime('2026-10-10T03:00:00Z')
+  return withBackend(
+    {
+      ...Object.fromEntries(seasonDocuments(makeSeason({ from, to, teams, panels, gardens }))),
+      ...Object.fromEntries(teams.map((team) => [`cansanluong_doi/${team.idphongban}`, team])),
+      ...Object.fromEntries(lots.map((lot) => [`cansanluong_lo/${lot.id}`, lot])),
+      'cansanluong_doi/PB': { ten_doi: 'Phòng J', loai_donvi: 'phongban' },
+      'cansanluong_vuon_ngoai/TLL': gardens[0]!,
+      'cansanluong_heso_drc/1': { loai_mu: 'chen', heso_drc: 52 },
+      'cansanluong_config/cycle_reset': { date: '2026-09-30' },
+    },
+    { as },
+  )
+}
+const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
+
+test('the tables hold what a page computes, close at yesterday, and follow what was corrected', async () => {
+  const backend = await start()
+  const { documents } = backend
+  const rows = <Row>(name: string) => documents.list<Row>(name).map(({ data }) => data)
+  const { lotCount, wpCount, dailyCount, weighings, harvest, cleaned } = await recomputeYield()
+  expect([lotCount, cleaned]).toEqual([10, 0])
+  expect(weighings * harvest * dailyCount).toBeGreaterThan(0)
+
+  const state = documents.get<YieldState>(YIELD_STATE)!
+  expect(state).toMatchObject({ asOf: '2026-10-09', wpAsOf: '2026-10-09', from: '2026-09-30' })
+  expect(closingDay(state.asOf, state.computedAt)).toBe('2026-10-09')
+  expect(closingDay('2026-10-10', state.computedAt)).toBe('2026-10-09')
+
+  SanluongYield.init({ db, cutoff: '2026-09-30' })
+  const onPage = await SanluongYield.allocateFor('', '2026-10-09', lotIndexOf(lots), teams)
+  for (const { code, qk, n, nangsuat, byLoai } of onPage.lots) {
+    const row = documents.get<LotYieldRecord>(`${LOT_YIELD}/${code}`)!
+    expect(row).toMatchObject({ code, n, year: 2026, ten_doi: `Đội sản xuất ${code[0]}` })
+    for (const [one, other] of [
+      [row.qk, qk],
+      [row.nangsuat, nangsuat],
+      [row.byLoai.chen, byLoai.chen],
+    ] as const)
+      expect(one).toBeCloseTo(other, 4)
+  }
+  const pairs = await SanluongYield.allocateByWorkerPhanCao('', '2026-10-09', teams)
+  const workers = rows<WorkerYear>(WORKER_YIELD)
+  expect(workers.length).toBe(wpCount)
+  for (const { idnhanvien, phanCaoId, qk } of workers)
+    expect(qk).toBeCloseTo(pairs[`${idnhanvien}~~${phanCaoId}`] ?? 0, 4)
+
+  const points = rows<PointDay>(POINT_DAYS)
+  const returned = await returnedByWorker('2026-01-01', '2026-12-31')
+  const totals = [points.map(({ qt_qk }) => qt_qk), workers.map(({ qk }) => qk), returned.rows.map((row) => row[9])]
+  expect(totals.map((values) => Math.round(sum(values)))).toEqual(Array(3).fill(Math.round(sum(Object.values(pairs)))))
+  expect(points.some(({ ngay }) => ngay === to || ngay < '2026-09-30')).toBe(false)
+
+  // Nothing has changed: no row gets a new version. Then a day's weighings turn out to be somebody else's.
+  const versions = () =>
+    [LOT_YIELD, WORKER_DAYS, WORKER_YIELD, POINT_DAYS].flatMap((name) => documents.list(name).map((one) => one.version))
+  const before = versions()
+  await backend.runJob('yield')
+  expect(versions()).toEqual(before)
+  const [first] = workers
+  for (const { path, data } of documents.list('cansanluong_weighings'))
+    if (data.idvc_phancao === first!.phanCaoId) documents.update(path, { idnhanvien: 'CN99' })
+  expect((await recomputeYield()).cleaned).toBe(1)
+  expect(rows<WorkerYear>(WORKER_YIELD).filter(({ phanCaoId }) => phanCaoId === first!.phanCaoId)).toMatchObject([
+    { idnhanvien: 'CN99', n: first!.n },
+  ])
+})
+
+test('days are computed on request as on a page; what is missing waits for its TSC', async () => {
+  await start()
+  const { lots: found, official, unalloc, choTsc, dem, fieldByTo } = await yieldByLot(from, to)
+  SanluongYield.init({ db })
+  const onPage = await SanluongYield.allocateFor(from, to, lotIndexOf(lots), teams)
+  expect(found).toEqual(onPage.lots)
+  expect(fieldByTo).toEqual(onPage.fieldByTo)
+  expect(dem.weighings).toBe(onPage.weighings)
+  expect(found.every(({ soPhanCao }) => soPhanCao === 4)).toBe(true)
+  expect(choTsc).toBeGreaterThan(0)
+  expect(sum(found.map(({ qk }) => qk)) + unalloc + choTsc).toBeCloseTo(official, 2)
+  await expect(yieldByLot(to, from)).rejects.toThrow('Khoảng ngày')
+})
+
+test('an import makes the days equal to the weighbridge, once and again, and leaves what people entered', async () => {
+  const { documents } = await start()
+  const stored = () => documents.list<HarvestRecord>(HARVEST)
+  const day = { importDate: '2026-10-05', month: '2026-10' }
+  const excel = { ...day, source: 'EXCEL', donVi: 'Đội sản xuất J', tongQKho: 5 }
+  const typed = { ...day, source: 'WEX_PURCHASE', manual: true, soXe: '61C', tongQKho: 7 }
+  documents.set(`${HARVEST}/excel`, excel)
+  documents.set(`${HARVEST}/typed`, typed)
+  const before = stored()
+  const all = { dvcs: 'ALL', ngay1: from, ngay2: to }
+  const first = await importHarvest({ ...all, clearExisting: true })
+  expect(first).toMatchObject({ success: true, message: expect.stringContaining('không có gì thay đổi') })
+  expect(first.harvestImported + first.purchaseImported).toBe(before.length - 2)
+  expect(stored()).toEqual(before)
+
+  // Older records have no ticket number; one is stored twice; tickets are corrected, deleted and new.
+  const tickets = documents.list<HarvestRecord>(WEX_TICKETS, { where: [['importDate', '==', '2026-10-05']] })
+  const [old, twice, edited, gone] = tickets.map(({ id }) => `${HARVEST}/${id}`)
+  documents.update(old!, { soCt: '' })
+  documents.set(`${HARVEST}/again`, documents.get(twice!)!)
+  documents.update(tickets[2]!.path, { tongQKho: 1234 })
+  documents.delete(tickets[3]!.path)
+  documents.set(`${WEX_TICKETS}/new`, { ...tickets[0]!.data, soCt: '261005999', soXe: '1-99A' })
+  expect((await importHarvest(all)).message).toContain('1 phiếu mới, 2 phiếu sửa, 1 phiếu xóa')
+  expect(documents.get(edited!)).toMatchObject({ tongQKho: 1234 })
+  expect(documents.get(gone!)).not.toBeNull()
+  expect((await importHarvest({ ...all, clearExisting: true })).message).toContain('xong: 1 phiếu xóa')
+  expect(documents.get(gone!)).toBeNull()
+  expect([documents.get(`${HARVEST}/excel`), documents.get(`${HARVEST}/typed`)]).toEqual([excel, typed])
+
+  const { days } = await harvestSummary(2026, 10, true)
+  expect(days).toEqual(harvestDays(stored().map(({ data }) => data)))
+  expect(Object.keys((await harvestSummary(2026, 9)).days)).toEqual(['2026-09-28', '2026-09-29', '2026-09-30'])
+})
+
+test('one rule for sums: purchases together, records without a unit, fresh latex only with its dry weight', () => {
+  const record = { importDate: '2026-10-05', source: 'WEX' as const, muNuoc: 100, qkMuNuoc: 30, tongQKho: 30 }
+  const purchase = { ...record, source: 'WEX_PURCHASE' as const }
+  const days = harvestDays([
+    record,
+    { ...record, qkMuNuoc: 0 },
+    { ...purchase, donVi: 'A' },
+    { ...purchase, donVi: 'B' },
+    { ...record, importDate: '' },
+  ])
+  expect(days).toMatchObject({
+    '2026-10-05': { Khác: { mn: 100, qkn: 30, t: 60 }, __tm: { mn: 200, qkn: 60, t: 60 } },
+  })
+})
+
+test('the server asks for rights itself', async () => {
+  const day = { dvcs: 'A3', ngay1: to, ngay2: to }
+  await start({ role: 'user', department: 'doi-j' })
+  await expect(recomputeYield()).rejects.toThrow('quản trị')
+  const { documents } = await start({ role: 'auditor' })
+  await expect(importHarvest(day)).rejects.toThrow('quyền')
+  await expect(harvestSummary(2026, 10)).resolves.toBeTruthy()
+  documents.update('categoryPersonnel/tester', { role: 'user', department: 'nha-may' })
+  documents.set('appPermissions/sanxuat_department_access', { departments: ['nha-may'] })
+  expect((await importHarvest(day)).success).toBe(true)
+  documents.update('categoryPersonnel/tester', { department: 'doi-j' })
+  await expect(importHarvest(day)).rejects.toThrow('quyền')
+  await start({ claims: { userType: 'partner', partnerId: 'p' } })
+  await expect(yieldByLot(from, to)).rejects.toThrow('quyền')
+})

@@ -1,0 +1,122 @@
+// Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
+import { importHarvest } from '#backend/jobs/harvest'
+import { lotsAndTeams, rebuildYield, yieldEngine } from '#backend/jobs/yield'
+import { isAdmin, mayWrite, opens, staff } from '#backend/rules/people'
+import { type FactoryCode, factories } from '#records/factories'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
+import { harvestDays } from '#sanluong/core/harvest-days'
+import { isGardenAdmin } from '#sanluong/core/rights'
+import type { ReturnedRow } from '#sanluong/yield-server'
+import { isDay, lastDay } from '#utils/dates'
+import { adminsOnly, callable, FunctionError, plain, staffOnly, text, type Call } from './registry'
+
+function period(from: unknown, to: unknown) {
+  if (!isDay(from) || !isDay(to) || from > to)
+    throw new FunctionError('INVALID_ARGUMENT', 'Khoảng ngày không hợp lệ (YYYY-MM-DD, từ ngày ≤ đến ngày).')
+  return { from, to }
+}
+const between = (field: string, from: string, to: string): [string, '>=' | '<=', string][] => [
+  [field, '>=', from],
+  [field, '<=', to],
+]
+
+plain('sanluongYieldByLot', async (call) => {
+  staffOnly(call)
+  const { data, backend } = call
+  const { from, to } = period(data.from, data.to)
+  const cutoff = isDay(data.cutoff) || data.cutoff === '' ? data.cutoff : undefined
+  const engine = yieldEngine(backend, cutoff)
+  const { lots, teams } = lotsAndTeams(backend)
+  const { weighings, harvest, deliveries, ...totals } = await engine.allocateFor(from, to, lots, teams)
+  return { success: true, ...totals, hesoTsc: engine.getHesoTsc(), dem: { weighings, harvest, deliveries } }
+})
+
+plain('recomputeLoYieldNow', async (call) => {
+  adminsOnly(call)
+  return { success: true, ...(await rebuildYield(call.backend)) }
+})
+
+callable('sanluongQuiTraCN', (call) => {
+  staffOnly(call)
+  const { from, to } = period(call.data.from, call.data.to)
+  const found = call.backend.documents.list<WorkerDay>(WORKER_DAYS, { where: between('ngay', from, to) })
+  const pairs = new Map<string, WorkerDay>()
+  for (const { data } of found) {
+    const key = `${data.idnhanvien}~~${data.phanCaoId}`
+    const sums = pairs.get(key)
+    if (!sums) {
+      pairs.set(key, { ...data })
+      continue
+    }
+    for (const name of ['n', 'qk', 'qkNuoc', 'qkChen', 'qkDong', 'qkDay'] as const) sums[name] += data[name]
+    Object.assign(sums, { doiId: data.doiId, toId: data.toId }) // days come in their order
+  }
+  return {
+    rows: [...pairs.values()].map(
+      ({ idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk }): ReturnedRow => [
+        idnhanvien,
+        phanCaoId,
+        doiId,
+        toId,
+        n,
+        qkNuoc,
+        qkChen,
+        qkDong,
+        qkDay,
+        qk,
+      ],
+    ),
+    docs: found.length,
+  }
+})
+
+/** Always added up from the records as they are, so `force` has nothing to do here. */
+callable('sanluongHarvestSummary', (call) => {
+  staffOnly(call)
+  const [year, months] = [Number(call.data.year), Number(call.data.monthsCount ?? 12)]
+  if (!Number.isInteger(year) || year < 2000 || year > 2100 || !(months >= 1 && months <= 12))
+    throw new FunctionError('INVALID_ARGUMENT', 'Năm hoặc số tháng không hợp lệ.')
+  const to = lastDay(`${year}-${String(Math.floor(months)).padStart(2, '0')}`)
+  const where = between('importDate', `${year}-01-01`, to)
+  return { days: harvestDays(call.backend.documents.list<HarvestRecord>(HARVEST, { where }).map(({ data }) => data)) }
+})
+
+/** Garden administrators, and the people of the factories that weigh. */
+function importersOnly({ caller, backend }: Call) {
+  const ask = { caller, get: (path: string) => backend.documents.get(path) }
+  if (isAdmin(ask) || (mayWrite(ask) && (isGardenAdmin(staff(ask)) || opens(ask, 'sanxuat')))) return
+  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền đồng bộ dữ liệu WEX.')
+}
+
+/** The area that a unit code means: a factory's is the one where it receives. */
+function areaOf(code: string) {
+  if (!code || code === 'ALL') return ''
+  const area = Object.hasOwn(factories, code) ? factories[code as FactoryCode].area : code
+  if (area !== 'A01' && area !== 'A02') throw new FunctionError('INVALID_ARGUMENT', `Mã đơn vị không hợp lệ: ${code}`)
+  return area
+}
+
+callable('syncWexHarvestData', async (call) => {
+  importersOnly(call)
+  const { dvcs, ngay1, ngay2, clearExisting } = call.data
+  const area = areaOf(text(dvcs).toUpperCase())
+  const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }
+  try {
+    const { added, changed, removed, harvest, purchases } = await importHarvest(call.backend, range)
+    const parts = [
+      added && `${added} phiếu mới`,
+      changed && `${changed} phiếu sửa`,
+      removed && `${removed} phiếu xóa`,
+    ].filter(Boolean)
+    return {
+      success: true,
+      message: `Đồng bộ WEX xong: ${parts.join(', ') || 'không có gì thay đổi'}`,
+      harvestImported: harvest,
+      purchaseImported: purchases,
+    }
+  } catch (error) {
+    console.error('[wex]', error)
+    return { success: false, message: 'Không lấy được dữ liệu từ WEX, số liệu đang có được giữ nguyên.' }
+  }
+})
