@@ -62,8 +62,9 @@ export function unitOptions(level: Level, chosen: Units, catalogs: Catalogs, sco
   const within = (list: readonly string[] | null | undefined, id: string) => !list?.length || list.includes(id)
   const mayTeam = (id: string) => within(scope.teams, id)
   const inTeam = ({ idphongban }: Placed) => (chosen.team ? idphongban === chosen.team : mayTeam(idphongban ?? ''))
+  /** What has no reception point yet belongs to its team. */
   const inPoint = (one: Placed) =>
-    inTeam(one) && (chosen.point ? one.idbophan === chosen.point : within(scope.points, one.idbophan ?? ''))
+    inTeam(one) && (chosen.point ? one.idbophan === chosen.point : !one.idbophan || within(scope.points, one.idbophan))
   const option = (value: string | undefined, label: string | undefined) => ({
     value: value ?? '',
     label: label || value || '',

@@ -3,7 +3,7 @@
 import type { Lot } from '#records/lots'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
 import { fold, normCode } from '#utils/text'
 
 export interface CatalogLot extends Lot {
@@ -58,7 +58,7 @@ export const lotName = (name: unknown) =>
 export const farmLotKey = (farm: string, name: unknown) => (lotName(name) ? `F|${farm}|${lotName(name)}` : '')
 
 const yearIn = (value: unknown) => /(?:19|20)\d{2}/.exec(String(value ?? ''))?.[0]
-const yearOfCode = (code: string) => /(?:19|20)\d{2}$/.exec(code.trim())?.[0]
+const yearOfCode = (code: string) => _loCodeYear(code) || undefined
 const plantedIn = (lot: CatalogLot) => yearIn(lot.namTrong) ?? yearIn(lot.nam_trong)
 export const yearOfLot = (lot: CatalogLot) => plantedIn(lot) ?? yearOfCode(codeOfLot(lot))
 

@@ -14,8 +14,6 @@ declare module './modules' {
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
-    /** Lot areas from map pieces, each of which carries the whole lot's area. */
-    SLArea: { byLot: (plots: Plot[], keyOf: (code: unknown) => string) => Record<string, number> }
     SanluongCameras: { init: (context: { canEdit: () => boolean; user: () => unknown }) => unknown }
     SanluongDiemTN: { init: (context: object) => unknown }
     SanluongVuonNgoai: { init: (context: object) => unknown }

@@ -1,6 +1,18 @@
+import { documentId } from '#utils/text'
+
 /** Two lot codes name the same lot exactly when their keys are equal: "va-10_1-2022" → "VA10.12022". */
 export const _loKeyOf = (code: unknown) =>
   String(code ?? '')
     .replace(/[-\s]/g, '')
     .replace(/_/g, '.')
     .toUpperCase()
+
+/** The planting year that a lot code ends with, else ''. */
+export const _loCodeYear = (code: unknown) => /(?:19|20)\d{2}$/.exec(_loKeyOf(code))?.[0] ?? ''
+
+/** The standard code of a lot: "VA", "10_1", 2022 → "VA10.12022"; '' while a part is missing. */
+export const genMaLo = (prefix: string, name: string, year: string) =>
+  prefix && name.trim() && /^\d{4}$/.test(year.trim()) ? _loKeyOf(prefix + name + year) : ''
+
+/** Id of the document that holds the lot of this code. */
+export const lotId = (code: unknown) => documentId(code, '_')

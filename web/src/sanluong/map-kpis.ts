@@ -5,7 +5,7 @@ import { openDialog } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SLArea } from '#sanluong/core/lot-area'
 import { doiName } from '#sanluong/core/names'
 import { generation, LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
@@ -31,14 +31,9 @@ export function figures(plots: Plot[]): Figures {
     const hectares = LOS.reduce((sum, lot) => sum + (Number(lot.dienTich) || 0), 0)
     return { lots: LOS.length, hectares, active, ktcb: LOS.length - active, unknown: 0 }
   }
-  const areas =
-    modules.SLArea?.byLot(
-      plots.filter((plot) => plot.geometry),
-      _loKeyOf,
-    ) ?? {}
   const count = { active: 0, ktcb: 0, unknown: 0 }
   for (const plot of onMap) count[slStatusKey(plot)]++
-  return { lots: onMap.length, hectares: Object.values(areas).reduce((sum, area) => sum + area, 0), ...count }
+  return { lots: onMap.length, hectares: SLArea.total(plots), ...count }
 }
 
 // Redraws are frequent, and a thousand lots are added up.
@@ -47,7 +42,7 @@ let now: Figures
 
 function view() {
   const plots = getPlots()
-  const next = `${generation}/${plots.length}/${LOS.length}/${PCS.length}/${!!modules.SLArea}`
+  const next = `${generation}/${plots.length}/${LOS.length}/${PCS.length}`
   if (next !== state) {
     state = next
     now = figures(plots)
