@@ -19,12 +19,6 @@ declare module './modules' {
     SanluongVuonNgoai: { init: (context: object) => unknown }
     SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
-    SanluongAlerts: {
-      init: (context: object) => unknown
-      load: () => Promise<unknown>
-      getActive: () => { id: string; lotId?: string; status?: string }[]
-      isOverdue: (alert: any) => boolean
-    }
     /** The layer of the company's sites on the garden map. */
     __slTruSo: unknown
     /** May the person see the routes of the latex vehicles? */
@@ -85,11 +79,6 @@ declare module './modules' {
     /** The map's themes, search and alerts. */
     fillThemeSelect: () => void
     goLoMap: (code: string) => unknown
-    onAlertChange: () => void
-    fillAlertUI: () => void
-    updateAlertBadge: () => void
-    openAlertForm: (code: string, name?: string) => unknown
-    openAlertDetail: (id: string) => unknown
     openLoForm: (id?: string) => unknown
   }
 }

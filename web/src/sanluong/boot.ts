@@ -33,9 +33,8 @@ export async function bootData() {
     modules.SanluongYield?.setCutoff(modules._cycleStart)
     modules.SanluongAssign?.init({ db })
     if (modules.SanluongAlerts) {
-      const { storage } = await import('#utils/files')
       const getCurrentUser = () => modules.currentUser
-      modules.SanluongAlerts.init({ db, storage, getCurrentUser, onChange: () => modules.onAlertChange?.() })
+      modules.SanluongAlerts.init({ getCurrentUser, onChange: () => modules.onAlertChange?.() })
       await modules.SanluongAlerts.load().catch(failed('alerts'))
       modules.fillAlertUI?.()
       modules.updateAlertBadge?.()

@@ -1,6 +1,7 @@
 // Garden mode: what the page does when one of its tabs is opened, and what the map asks of the page.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import type { Alert } from '#sanluong/alerts'
 import { doiName } from '#sanluong/core/names'
 import { DOIS, LOS, TOS } from '#sanluong/page'
 import { _isAdminRole, _myDois } from '#sanluong/rights'
@@ -30,9 +31,8 @@ export function slOpenFromMap(plot: Plot, action: string) {
 
 /** The most urgent one: overdue, then those that somebody works on. */
 function handleAlert(plot: Plot) {
-  const late = (alert: object) => !!modules.SanluongAlerts?.isOverdue(alert)
-  const rank = (alert: { status?: string }) =>
-    late(alert) ? 0 : /^(inprogress|pending)$/.test(alert.status ?? '') ? 1 : 2
+  const late = (alert: Alert) => !!modules.SanluongAlerts?.isOverdue(alert)
+  const rank = (alert: Alert) => (late(alert) ? 0 : /^(inprogress|pending)$/.test(alert.status) ? 1 : 2)
   const [first] = plotAlerts(plot).sort((a, b) => rank(a) - rank(b))
   if (first) return openAlert(first.id)
   showToast('Lô này chưa có cảnh báo để xử lý — dùng "Báo cảnh báo" để tạo.', 'info')

@@ -20,7 +20,7 @@ self.addEventListener('notificationclick', (event) => {
   )
 })
 
-const hosted = (import.meta as { env?: { VITE_BACKEND?: string } }).env?.VITE_BACKEND
+const hosted = import.meta.env.VITE_BACKEND
 const options = hosted ? (JSON.parse(hosted) as FirebaseOptions) : {}
 if (options.messagingSenderId)
   onBackgroundMessage(getMessaging(initializeApp(options)), ({ notification, data: { title, body } = {} }) => {

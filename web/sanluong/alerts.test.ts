@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { ALERTS, type GardenAlert } from '#records/alerts'
+import { doc, db, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { SanluongAlerts } from './alerts'
+
+const lot = { lotId: 'VA1.12014', doiId: 'DV.PB.V', note: 'Gãy 5 cây' }
+
+test('an alert goes its way from the report to the approval, and no step overtakes another', async () => {
+  const backend = await withBackend({
+    'sanluong_config/alert_routing': { map: { chay: { name: 'Tâm', toId: 'tam' } } },
+  })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', uid: 'tester', role: 'admin', name: 'Quản' } as typeof modules.currentUser
+  SanluongAlerts.forgetRouting()
+  const stored = (id: string) => backend.documents.get<GardenAlert>(`${ALERTS}/${id}`)!
+  try {
+    const routed = await SanluongAlerts.create({ ...lot, type: 'chay' })
+    expect(stored(routed)).toMatchObject({ status: 'assigned', assignedToId: 'tam', autoAssigned: true })
+    expect(await SanluongAlerts.loadComments(routed)).toMatchObject([{ text: 'Tự giao theo cấu hình cho Tâm' }])
+    await expect(SanluongAlerts.create({ ...lot, lotId: '', type: 'chay' })).rejects.toThrow('Thiếu lô')
+
+    const id = await SanluongAlerts.create({ ...lot, type: 'gaydo' })
+    expect(stored(id)).toMatchObject({ status: 'active', lotName: lot.lotId, createdByName: 'Quản' })
+    const khai = { toId: 'khai', name: 'Khải' }
+    await SanluongAlerts.assign(id, { primary: khai, coops: [{ toId: 'vu', name: 'Vũ' }], due: '2026-01-31' })
+    await SanluongAlerts.assign(id, { mode: 'exec', executor: { toId: 'dang', name: 'Đăng' }, due: '' })
+    expect(stored(id)).toMatchObject({ status: 'assigned', dueDate: '', executor: { assignedToName: 'Đăng' } })
+    await SanluongAlerts.assign(id, { primary: khai })
+    expect(stored(id).executor).toBeDefined()
+    await SanluongAlerts.assign(id, { primary: { toId: 'vu', name: 'Vũ' } })
+    expect(stored(id).executor).toBeUndefined()
+
+    await expect(SanluongAlerts.approve(id)).rejects.toThrow() // nobody has reported a result
+    await SanluongAlerts.submitReview(id, { note: 'Đã dọn' })
+    await SanluongAlerts.reject(id, 'Còn 2 cây')
+    expect(stored(id)).toMatchObject({ status: 'inprogress', rejectReason: 'Còn 2 cây' })
+    await SanluongAlerts.submitReview(id, {})
+    await SanluongAlerts.approve(id)
+    expect(SanluongAlerts.getActive().map((one) => one.id)).toEqual([routed])
+    await expect(SanluongAlerts.assign(id, { primary: khai })).rejects.toThrow('Cảnh báo đã hoàn thành')
+    expect((await SanluongAlerts.loadComments(id)).map(({ kind }) => kind)).toEqual([
+      'assign',
+      'assign_exec',
+      'assign',
+      'assign',
+      'submit',
+      'reject',
+      'submit',
+      'approve',
+    ])
+  } finally {
+    modules.currentUser = before
+  }
+})
+
+test('whom an alert does not concern may comment, and change nothing', async () => {
+  const alert = { ...lot, alertType: 'gaydo', status: 'assigned', createdBy: 'lan', assignedToId: 'khai' }
+  await withBackend({ [`${ALERTS}/a`]: alert }, { as: { uid: 'minh', role: 'user' } })
+  SanluongAlerts.init({ getCurrentUser: () => ({ id: 'minh', name: 'Minh' }) })
+  await SanluongAlerts.addComment('a', { text: 'Tôi cũng thấy' })
+  expect(await SanluongAlerts.loadComments('a')).toMatchObject([{ kind: 'comment', text: 'Tôi cũng thấy' }])
+  await expect(updateDoc(doc(db, ALERTS, 'a'), { status: 'resolved' })).rejects.toThrow(/permission/i)
+  SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
+})

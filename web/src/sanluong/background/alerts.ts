@@ -1,0 +1,2 @@
+import '#sanluong/alerts'
+import '#src/sanluong/alerts/badges'
