@@ -79,7 +79,6 @@ declare module './modules' {
     /** The map's themes, search and alerts. */
     fillThemeSelect: () => void
     goLoMap: (code: string) => unknown
-    openLoForm: (id?: string) => unknown
   }
 }
 

@@ -65,3 +65,13 @@ export const _findToId = (name: string, team?: string) =>
     ten_to,
     tenDiemTN(ten_to),
   ])?.idbophan ?? ''
+
+const firstNumber = (name = '') => Number(/\d+/.exec(name)?.[0] ?? NaN)
+
+/** The team's reception point that the garden map calls by this name, "Tổ 05": a number decides alone. */
+export function _toIdFromGeoTo(name: string, team: string): string {
+  if (!name.trim() || !team) return ''
+  const number = firstNumber(name)
+  if (Number.isNaN(number)) return _findToId(name, team)
+  return TOS.find((point) => point.idphongban === team && firstNumber(point.ten_to) === number)?.idbophan ?? ''
+}

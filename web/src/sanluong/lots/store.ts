@@ -1,0 +1,100 @@
+// Lots of the catalog: stored, moved to another code, deleted.
+import { ask, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { EudrPlots } from '#eudr/plots'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { loadLo } from '#sanluong/catalogs'
+import { LOS, PCS, unread, type Row } from '#sanluong/page'
+import { _isMasterAdmin } from '#sanluong/rights'
+import { COL } from '#records/garden'
+import type { Lot } from '#records/lots'
+import {
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocsFromServer,
+  limit,
+  query,
+  runTransaction,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+const lotAt = (id: string) => doc(db, COL.lo, id)
+
+export const stamp = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+
+/** After a write: the catalog, and the pieces of the map, which are matched to it. */
+export async function reloadLots() {
+  await loadLo()
+  EudrPlots.ensureLoaded(true).then(redraw, () => {})
+}
+
+/**
+ * Writes the changed fields of a lot, with its code. Another code is another document: the whole record moves there.
+ * False: the device holds the change until the network is back.
+ */
+export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_lo'>, old?: Row<Lot>) {
+  const code = changes.idvc_danhmuc_lo
+  const id = lotId(code)
+  if (old?.id === id) return whenSaved(updateDoc(lotAt(id), changes))
+  await runTransaction(db, async (transaction) => {
+    const there = await transaction.get(lotAt(id))
+    if (there.exists()) throw new Error(`Mã lô "${code}" đã tồn tại`)
+    const stored = old && (await transaction.get(lotAt(old.id)))
+    if (stored && !stored.exists()) throw new Error('Lô này vừa bị xóa hoặc đổi mã ở máy khác.')
+    transaction.set(lotAt(id), { ...stored?.data(), ...changes })
+    if (old) transaction.delete(lotAt(old.id))
+  })
+  return true
+}
+
+/** Live panels of a lot. */
+export function _loActivePcCount(code: string) {
+  const key = _loKeyOf(code)
+  return PCS.filter((panel) => _loKeyOf(panel.idvc_danhmuc_lo) === key).length
+}
+
+/** Has something been weighed under this code? Asks the server: a device offline knows of no weighing. */
+export async function hasWeighings(code: string) {
+  const of = query(collection(db, COL.weighings), where('idvc_danhmuc_lo', '==', code), limit(1))
+  return !(await getDocsFromServer(of)).empty
+}
+
+/** Deletes a lot that was entered by mistake: nothing may refer to it. */
+export async function delLo(id: string) {
+  const lot = LOS.find((one) => one.id === id)
+  if (!lot) return
+  const code = lot.idvc_danhmuc_lo
+  if (!_isMasterAdmin() || modules.__RO_ACTIVE__)
+    return showAlert(
+      '⛔ Chỉ ADMIN TỔNG được xóa lô.\n\nLô là danh mục nền — xóa nhầm làm phần cạo và phiếu cân MỒ CÔI. Việc thường ngày không cần xóa lô.',
+    )
+  try {
+    if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo, chưa biết lô có phần cạo hay không.')
+    const panels = _loActivePcCount(code)
+    if (panels)
+      return await showAlert(
+        `⛔ Không xóa được lô "${code}": đang có ${panels} phần cạo.\n\nXóa lô sẽ làm phần cạo mồ côi + app cân lệch. Chuyển/xóa phần cạo trước, hoặc giữ nguyên lô.`,
+      )
+    if (await hasWeighings(code))
+      return await showAlert(
+        `⛔ Không xóa được lô "${code}": đã có sản lượng cân tham chiếu. Giữ nguyên để không lệch số liệu.`,
+      )
+    const sure = await ask({
+      title: 'Xóa lô',
+      text: `Xóa lô TRỐNG "${code}" (${lot.ten_lo ?? ''})?\n\nChỉ dùng khi nhập NHẦM (chưa có phần cạo, chưa có sản lượng). KHÔNG hoàn tác.`,
+      yes: 'Xóa lô',
+      no: 'Giữ lại',
+      danger: true,
+    })
+    if (!sure) return
+    await deleteDoc(lotAt(id))
+    await reloadLots()
+  } catch (error) {
+    await showAlert(`Lỗi xóa: ${reasonOf(error)}`)
+  }
+}
