@@ -1,0 +1,63 @@
+import { afterEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { ACCESS_SWITCH, CHANNELS } from '#records/channels'
+import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { EudrAccess } from './access'
+import { EudrChannels } from './channels'
+
+const before = modules.currentUser
+afterEach(() => {
+  modules.currentUser = before
+  modules.eudrIsPartner = undefined
+  Permissions.clearCache()
+})
+
+const eudr = { roles: ['exporter'], scopes: { factories: ['A1'] }, customPermissions: { granted: ['lots:delete'] } }
+
+test('rights bind the staff of the company once the control is on', async () => {
+  const backend = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  Permissions.initFromUserData(setCurrentUser('lan', { role: 'user', appRolesCache: { eudr } }))
+  await EudrAccess.load()
+  expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
+
+  backend.documents.set(ACCESS_SWITCH, { enabled: true })
+  await EudrAccess.load()
+  expect(EudrAccess.canAt('lots:delete', 'A1')).toBe(true)
+  expect(EudrAccess.canAt('lots:delete', 'A3')).toBe(false)
+  expect(EudrAccess.canAt('containers:delete', 'A1')).toBe(false)
+  expect(EudrAccess.allowedFactories()).toEqual(['A1'])
+  expect([EudrAccess.canViewTab(8), EudrAccess.canViewTab(12)]).toEqual([false, true])
+
+  modules.eudrIsPartner = true
+  expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
+  modules.eudrIsPartner = false
+  Permissions.clearCache() // not known who this is
+  modules.currentUser = { id: 'lan', uid: 'lan', role: 'Admin' } as unknown as typeof modules.currentUser
+  expect(EudrAccess.can('dds:approve')).toBe(true)
+
+  backend.documents.delete(ACCESS_SWITCH)
+  await EudrAccess.load()
+})
+
+test('a stored channel lies over the built-in one, and nobody can add another', async () => {
+  const profiles = { eudr: { requireEori: false }, third: { label: 'X' } }
+  await withBackend({ [CHANNELS]: { profiles, globals: { containerShipsWarehouse: false } } })
+  await EudrChannels.load()
+  expect(EudrChannels.profile('eudr')).toMatchObject({ requireEori: false, requireDDS: true, short: 'EUDR' })
+  expect(EudrChannels.keys()).toEqual(['eudr', 'standard'])
+  expect(EudrChannels.shipsWarehouse()).toBe(false)
+
+  EudrChannels.set('standard')
+  expect([EudrChannels.match({}), EudrChannels.match({ channel: 'standard' })]).toEqual([false, true])
+  expect(EudrChannels.showsStatements()).toBe(false)
+  EudrChannels.set('all')
+  const changed = {
+    eudr: EudrChannels.profile('eudr'),
+    standard: { ...EudrChannels.profile('standard'), prefix: 'TH-' },
+  }
+  await EudrChannels.saveConfig(changed, { containerShipsWarehouse: true })
+  expect(EudrChannels.genCode('standard')).toMatch(/^TH-\d{6}-\w{3}$/)
+  expect(EudrChannels.shipsWarehouse()).toBe(true)
+})

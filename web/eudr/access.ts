@@ -1,0 +1,86 @@
+// Who of the company may do what in traceability, at which factories. Partners are limited by their records alone.
+import { redraw } from '#components/screens'
+import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
+import { db, doc, getDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import type {} from '#utils/permissions'
+import type {} from './page'
+
+const APP = 'eudr'
+
+/** Tabs that need a permission to be seen, by their number; the others are the page's own. */
+const tabs: Record<number, string> = {
+  4: 'blending:view',
+  5: 'lots:view',
+  6: 'containers:view',
+  7: 'orders:view',
+  8: 'dds:view',
+  9: 'delivery:view',
+}
+
+/** Undefined until the switch was read: then nobody is held up, as while it is off. */
+let controlled: boolean | undefined
+
+const rights = () => modules.Permissions
+const free = () => !!modules.eudrIsPartner || !controlled || EudrAccess.isAdmin()
+
+export const EudrAccess = {
+  /** Before the first check. A failed read leaves the last state in force. */
+  async load() {
+    try {
+      const stored = (await getDoc(doc(db, ACCESS_SWITCH))).data() as AccessSwitch | undefined
+      controlled = stored?.enabled === true
+    } catch (error) {
+      console.warn('[EUDR] access:', (error as Error).message)
+    }
+  },
+  isAdmin: () => !!rights()?.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
+
+  can: (permission: string) => free() || !!rights()?.hasPermissionWithOverrides(APP, permission),
+
+  canAt(permission: string, factory = modules.getEudrFactory?.() || modules.currentEudrFactory) {
+    if (!EudrAccess.can(permission)) return false
+    const allowed = EudrAccess.allowedFactories()
+    return !factory || !allowed || allowed.includes(factory)
+  },
+
+  guard(permission: string, factory?: string) {
+    if (EudrAccess.canAt(permission, factory)) return true
+    notify('Bạn không có quyền thực hiện thao tác này. Liên hệ admin để được cấp quyền.', 'warning')
+    return false
+  },
+
+  /** Undefined: all. */
+  allowedFactories(): string[] | undefined {
+    if (free()) return undefined
+    const factories = rights()?.getAppScopes(APP)?.factories ?? []
+    return factories.length && !factories.includes('*') ? factories : undefined
+  },
+
+  /** The choice offers the allowed factories only; somebody who stands at another one is moved to the first. */
+  applyFactorySelect() {
+    const allowed = EudrAccess.allowedFactories()
+    const select = document.getElementById('eudrFactorySelect') as HTMLSelectElement | null
+    for (const option of select?.options ?? [])
+      option.hidden = option.disabled = !!allowed && !allowed.includes(option.value)
+    if (allowed?.length && !allowed.includes(modules.currentEudrFactory ?? '')) modules.setEudrFactory?.(allowed[0]!)
+  },
+
+  /** The frame asks `canViewTab` for each tab that it draws. */
+  applyTabs: redraw,
+  canViewTab: (tab: number) => !tabs[tab] || EudrAccess.can(tabs[tab]),
+
+  /** Buttons that carry their permission in `data-perm`. */
+  applyButtons(element: Element | null) {
+    for (const button of element?.querySelectorAll<HTMLElement>('[data-perm]') ?? [])
+      button.hidden = !EudrAccess.canAt(button.dataset.perm!)
+  },
+}
+
+publish({ EudrAccess })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrAccess: typeof EudrAccess
+  }
+}

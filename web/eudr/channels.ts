@@ -1,0 +1,127 @@
+// Contracts are sold under the European deforestation regulation or without it: each channel has its rules.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import {
+  type ChannelConfig,
+  type ChannelGlobals,
+  type ChannelKey,
+  type ChannelProfile,
+  CHANNELS,
+} from '#records/channels'
+import { today } from '#utils/dates'
+import { db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import type {} from './page'
+
+const builtIn: Record<ChannelKey, ChannelProfile> = {
+  eudr: {
+    key: 'eudr',
+    label: 'Kênh EUDR (châu Âu)',
+    short: 'EUDR',
+    icon: '🇪🇺',
+    bg: '#dbeafe',
+    color: '#1e3a8a',
+    prefix: 'HD-EU-',
+    requireCert: ['PEFC'],
+    requireEori: true,
+    blockNonCompliant: true,
+    requireDDS: true,
+    publicTraceGeo: true,
+  },
+  standard: {
+    key: 'standard',
+    label: 'Kênh Thường',
+    short: 'Thường',
+    icon: '🌐',
+    bg: '#e2e8f0',
+    color: '#334155',
+    prefix: 'HD-TH-',
+    requireCert: [],
+    requireEori: false,
+    blockNonCompliant: false,
+    requireDDS: false,
+    publicTraceGeo: false,
+  },
+}
+/** Without those that look alike. */
+const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+
+const builtInGlobals: ChannelGlobals = { containerShipsWarehouse: true }
+const keys = Object.keys(builtIn) as ChannelKey[]
+const isKey = (value: unknown): value is ChannelKey => keys.includes(value as ChannelKey)
+
+let profiles = { ...builtIn }
+let globals = builtInGlobals
+let filter: 'all' | ChannelKey = 'all'
+
+export interface OfChannel {
+  channel?: string
+}
+
+async function load() {
+  try {
+    const stored = (await getDoc(doc(db, CHANNELS))).data() as ChannelConfig | undefined
+    if (stored) {
+      const found = stored.profiles ?? (stored as NonNullable<ChannelConfig['profiles']>)
+      for (const key of keys)
+        if (found[key] && typeof found[key] === 'object') profiles[key] = { ...builtIn[key], ...found[key], key }
+      globals = { ...builtInGlobals, ...stored.globals }
+    }
+  } catch (error) {
+    console.warn('[EUDR] channels config:', (error as Error).message)
+  }
+  redraw()
+  return profiles
+}
+
+export const EudrChannels = {
+  load,
+  /** Writes the profiles and flags and reads them back. */
+  async saveConfig(changed: typeof profiles, flags: Partial<ChannelGlobals>) {
+    const { email, id } = modules.currentUser ?? {}
+    const record = { profiles: changed, globals: { ...builtInGlobals, ...globals, ...flags } }
+    await setDoc(
+      doc(db, CHANNELS),
+      { ...record, updatedAt: serverTimestamp(), updatedBy: email || id || '' },
+      { merge: true },
+    )
+    return load()
+  },
+  keys: () => keys,
+  profile: (key: string) => profiles[isKey(key) ? key : 'eudr'],
+  /** The filter: "all" or a channel. */
+  get: () => filter,
+  set(next: string) {
+    filter = isKey(next) ? next : 'all'
+    EudrChannels.applyUI()
+  },
+  match: (record: OfChannel) => filter === 'all' || EudrChannels.channelOf(record) === filter,
+  /** Records from before there were channels were sold under the regulation. */
+  channelOf: ({ channel }: OfChannel): ChannelKey => (isKey(channel) ? channel : 'eudr'),
+  isEudr: (key: string) => key === 'eudr',
+  defaultForNew: (): ChannelKey => (filter === 'all' ? 'eudr' : filter),
+  /** "HD-EU-261223-K7Q": short enough to say on the telephone. */
+  genCode(key: string) {
+    const letters = Array.from(crypto.getRandomValues(new Uint8Array(3)), (byte) => SIGNS[byte % SIGNS.length]).join('')
+    return `${EudrChannels.profile(key).prefix}${today().slice(2).replaceAll('-', '')}-${letters}`
+  },
+  chip(key: string, { full }: { full?: boolean } = {}) {
+    const { icon, short, label, bg, color } = EudrChannels.profile(key)
+    return html`<span class="badge" style="background:${bg};color:${color}" title=${label}
+      >${icon} ${full ? label : short}</span
+    >`
+  },
+  chipOf: (record: OfChannel) => EudrChannels.chip(EudrChannels.channelOf(record)),
+  shipsWarehouse: () => globals.containerShipsWarehouse,
+  /** The switch and the tab of statements are drawn from the filter. */
+  applyUI: redraw,
+  /** Statements concern the regulated channel alone; a partner's page keeps its tabs. */
+  showsStatements: () => !!modules.eudrIsPartner || filter !== 'standard',
+}
+
+publish({ EudrChannels })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrChannels: typeof EudrChannels
+  }
+}

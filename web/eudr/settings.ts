@@ -1,0 +1,73 @@
+// The operator who places the goods on the market, and the parameters of the deforestation regulation.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { EudrCompliance } from '#eudr/compliance'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
+import { APP_SETTINGS } from '#records/garden-map'
+import { db, doc, getDoc } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules, publish } from '#utils/modules'
+
+const defaults = (): EudrOperator => ({
+  operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
+  eori: '',
+  address: 'Belrath Province, Cambodia',
+  country: 'Cambodia',
+  hsCode: '4001.22',
+  certificate: 'PEFC',
+  cutoffYear: EudrCompliance.DEFAULT_CUTOFF_YEAR,
+  ddsStampOnExport: false,
+})
+
+let loaded: EudrOperator | undefined
+
+async function load(): Promise<EudrOperator> {
+  let stored: Partial<EudrOperator> | undefined
+  try {
+    stored = (await getDoc(doc(db, APP_SETTINGS, EUDR_SETTINGS))).data()
+  } catch (error) {
+    console.warn('[EUDR] settings load:', (error as Error).message)
+    if (loaded) return loaded // what was read before still holds
+  }
+  loaded = { ...defaults(), ...stored }
+  EudrCompliance.setCutoffYear(loaded.cutoffYear)
+  redraw()
+  return loaded
+}
+
+export const EudrSettings = {
+  load,
+  get: () => loaded ?? defaults(),
+  /** Reads the settings the first time. */
+  async init() {
+    if (!loaded) await load()
+  },
+  /** Takes the fields as they were typed. Says whether they were saved. */
+  async save(typed: Omit<EudrOperator, 'cutoffYear'> & { cutoffYear: string }): Promise<boolean> {
+    const record: EudrOperator = {
+      ...typed,
+      certificate: typed.certificate || 'PEFC',
+      cutoffYear: parseInt(typed.cutoffYear, 10) || EudrCompliance.DEFAULT_CUTOFF_YEAR,
+    }
+    try {
+      await FirestoreService.upsertDoc(APP_SETTINGS, EUDR_SETTINGS, record)
+    } catch (error) {
+      console.error(error)
+      showToast(`Lỗi lưu cài đặt: ${(error as Error).message}`, 'error')
+      return false
+    }
+    loaded = { ...defaults(), ...record }
+    EudrCompliance.setCutoffYear(record.cutoffYear)
+    modules.EudrPlots?.refreshCompliance()
+    redraw()
+    showToast('Đã lưu cài đặt EUDR!', 'success')
+    return true
+  },
+}
+
+publish({ EudrSettings })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrSettings: typeof EudrSettings
+  }
+}

@@ -1,0 +1,194 @@
+// The traceability page: who is here, whose gardens the page shows, for which factory and sales channel.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import { onAuthStateChanged, type User } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { currentTab, goTo, startFrame } from '#components/frame'
+import { empty, redraw, show } from '#components/screens'
+import { EudrAccess } from '#eudr/access'
+import { EudrChannels } from '#eudr/channels'
+import type {} from '#eudr/page'
+import { accountChip, UserProfile } from '#profile/user-profile'
+import { factories, type FactoryCode } from '#records/factories'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { auth } from '#utils/backend'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { deviceText } from '#utils/device-store'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import { groups, type EudrTab } from './tabs'
+
+const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
+
+let mode: 'company' | 'toll' = 'company'
+let partner = ''
+let partners: { id: string; name: string }[] = []
+
+function mayOpen({ key, number, toll }: EudrTab) {
+  if (!files[`./tabs/${key}.ts`]) return false
+  if (mode === 'toll' ? !toll : toll === 'only') return false
+  return EudrAccess.canViewTab(number) && (number !== 8 || EudrChannels.showsStatements())
+}
+const offered = () =>
+  groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen) })).filter(({ tabs }) => tabs.length)
+
+/** Other gardens, another factory: the tab in front reads anew. */
+const again = () => void goTo(currentTab())
+
+export function setEudrMode(next: typeof mode) {
+  mode = next
+  publish({ eudrMode: mode })
+  again()
+}
+
+export function setEudrFactory(factory: string) {
+  publish({ currentEudrFactory: factory })
+  sessionStorage.setItem(FACTORY, factory)
+  redraw()
+  if (currentTab()) again()
+}
+
+/** The partners in the header's choice; the partner screens say when there are others. */
+export async function _populatePartnerSelect() {
+  try {
+    const found = await FirestoreService.getDocs('eudrTollPartners')
+    partners = found.map(({ id, name, ten }) => ({ id: String(id), name: String(name || ten || id) }))
+  } catch (error) {
+    console.warn('[EUDR] partners:', (error as Error).message)
+  }
+  redraw()
+}
+
+const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
+  html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}
+  >
+    ${options}
+  </select>`
+
+const channelButton = (key: string, label: string) =>
+  html`<button
+    type="button"
+    data-ch=${key}
+    class=${EudrChannels.get() === key ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-pressed=${EudrChannels.get() === key}
+    @click=${() => EudrChannels.set(key)}
+  >
+    ${label}
+  </button>`
+
+function toolBar() {
+  const allowed = EudrAccess.allowedFactories()
+  const codes = (Object.keys(factories) as FactoryCode[]).filter((code) => !allowed || allowed.includes(code))
+  return html`<div class="k-bar px-3 pt-2">
+    ${select(
+      'eudrFactorySelect',
+      'Nhà máy',
+      choices(
+        codes.map((code) => ({ value: code, label: `${code} · ${factories[code].shortName}` })),
+        modules.currentEudrFactory ?? '',
+      ),
+      setEudrFactory,
+    )}
+    ${
+      modules.eudrIsPartner || !partners.length
+        ? nothing
+        : html`${select(
+            'eudrModeSelect',
+            'Nguồn mủ',
+            choices(
+              [
+                { value: 'company', label: 'Vườn công ty' },
+                { value: 'toll', label: 'Gia công cho đối tác' },
+              ],
+              mode,
+            ),
+            (value) => setEudrMode(value as typeof mode),
+          )}
+          ${
+            mode === 'toll'
+              ? select(
+                  'eudrPartnerSelect',
+                  'Đối tác',
+                  choices(
+                    partners.map(({ id, name }) => ({ value: id, label: name })),
+                    partner,
+                    '— Chọn đối tác —',
+                  ),
+                  (value) => {
+                    partner = value
+                    again()
+                  },
+                )
+              : nothing
+          }`
+    }
+    <div class="btn-group" role="group" aria-label="Kênh bán hàng" id="eudrChannelSwitch">
+      ${channelButton('all', 'Mọi kênh')}
+      ${EudrChannels.keys().map((key) => {
+        const { icon, short } = EudrChannels.profile(key)
+        return channelButton(key, `${icon} ${short}`)
+      })}
+    </div>
+  </div>`
+}
+
+async function signedIn(account: User) {
+  const { uid, email } = account
+  const { claims } = await account.getIdTokenResult()
+  const eudrIsPartner = claims.userType === 'partner'
+  if (eudrIsPartner) {
+    mode = 'toll'
+    partner = String(claims.partnerId ?? '')
+  }
+  publish({ eudrIsPartner, eudrPartnerId: partner, eudrMode: mode })
+  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
+    (snapshot) => snapshot.data() as Personnel | undefined,
+    () => undefined,
+  )
+  const user = setCurrentUser(uid, record ?? { name: email ?? '' })
+  Permissions.initFromUserData(user)
+  // A partner's account reads no settings of the company: the built-in ones hold for it.
+  if (!eudrIsPartner)
+    await Promise.all([
+      EudrAccess.load(),
+      EudrChannels.load(),
+      _populatePartnerSelect(),
+      Permissions.loadRoleDefinitions('eudr').catch(console.warn),
+    ])
+  startFrame({
+    title: '🌍 Truy xuất nguồn gốc',
+    subtitle: () => (mode === 'toll' ? 'Gia công cho đối tác' : 'Vườn cây của công ty'),
+    groups: offered,
+    files,
+    user: accountChip,
+    under: toolBar,
+  })
+  EudrAccess.applyFactorySelect()
+  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+  const wanted = new URLSearchParams(location.search).get('tab') ?? undefined
+  if (!(await goTo(wanted)))
+    show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
+}
+
+publish({
+  currentEudrFactory: sessionStorage.getItem(FACTORY) || deviceText(FACTORY) || 'A1',
+  getEudrFactory: () => modules.currentEudrFactory,
+  getEudrMode: () => mode,
+  getTollPartner: () => partner,
+  setEudrFactory,
+  _populatePartnerSelect,
+})
+
+onAuthStateChanged(auth, (account) => {
+  if (account) void signedIn(account)
+  else location.assign('/')
+})

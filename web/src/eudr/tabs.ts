@@ -1,0 +1,57 @@
+// The tabs of the traceability page. Each is a file `tabs/KEY.ts`; one without a file is not offered.
+// The numbers are those by which access rules and other modules name them.
+
+export interface EudrTab {
+  key: string
+  number: number
+  label: string
+  /** Also for processing partners, and only while the page shows their gardens. */
+  toll?: 'too' | 'only'
+}
+
+export const groups: { label: string; tabs: EudrTab[] }[] = [
+  { label: '📊 Tổng quan', tabs: [{ key: 'tongquan', number: 0, label: '📊 Tổng quan', toll: 'too' }] },
+  {
+    label: '🌳 Nguồn gốc',
+    tabs: [
+      { key: 'vuon', number: 1, label: '🌳 Lô vườn cây', toll: 'too' },
+      { key: 'thuhoach', number: 2, label: '🥛 Mủ thu hoạch' },
+      { key: 'giaonhan', number: 3, label: '🚛 Chuyến xe' },
+    ],
+  },
+  {
+    label: '🤝 Gia công',
+    tabs: [
+      { key: 'nhanmu', number: 12, label: '📥 Nhận mủ tại vườn', toll: 'only' },
+      { key: 'xuatmu', number: 13, label: '🚚 Xuất mủ về nhà máy', toll: 'only' },
+      { key: 'trungchuyen', number: 14, label: '🔁 Trung chuyển', toll: 'only' },
+      { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', toll: 'only' },
+      { key: 'tonghop', number: 16, label: '📈 Tổng hợp gia công', toll: 'only' },
+    ],
+  },
+  {
+    label: '🏭 Chế biến',
+    tabs: [
+      { key: 'hotron', number: 4, label: '🛢 Hồ trộn', toll: 'too' },
+      { key: 'lo', number: 5, label: '📦 Lô & kiện', toll: 'too' },
+      { key: 'bon', number: 10, label: '🧴 Bồn chứa latex' },
+    ],
+  },
+  {
+    label: '🚢 Xuất hàng',
+    tabs: [
+      { key: 'hopdong', number: 7, label: '📝 Khách & hợp đồng', toll: 'too' },
+      { key: 'lenhgiao', number: 9, label: '📋 Lệnh giao hàng', toll: 'too' },
+      { key: 'container', number: 6, label: '🚢 Container', toll: 'too' },
+      { key: 'dds', number: 8, label: '🇪🇺 Tờ khai DDS', toll: 'too' },
+    ],
+  },
+  {
+    label: '⚙ Thiết lập',
+    tabs: [
+      { key: 'settings', number: 17, label: '⚙ Cài đặt' },
+      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công' },
+      { key: 'audit', number: 19, label: '🕘 Nhật ký' },
+    ],
+  },
+]
