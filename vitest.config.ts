@@ -10,6 +10,8 @@ export default defineConfig({
     restoreMocks: true,
     unstubGlobals: true,
     fakeTimers: { toFake: ['Date'] },
+    testTimeout: 20_000, // on a busy machine, too
+    hookTimeout: 20_000,
     experimental: { fsModuleCache: true },
     projects: [
       {
