@@ -130,16 +130,24 @@ export const SanluongAssign = {
 
   /** The id of the worker's open line; null when nobody was named. */
   async openAssignment(entry: NewAssignment): Promise<string | null> {
+    const batch = writeBatch(store)
+    const id = (await SanluongAssign.prepareAssignment(entry))(batch)
+    await batch.commit()
+    return id
+  },
+
+  /** The same as a part of your own batch or transaction, which also changes the panel. */
+  async prepareAssignment(entry: NewAssignment): Promise<(to: WriteBatch) => string | null> {
     const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), source } = entry
     const lines = (await openLinesOf('phanCaoId', phanCaoId)).filter((line) => !phien || line.phien === phien)
     const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
-    const batch = writeBatch(store)
     const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
-    close(batch, ended, addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong', source)
-    let id = idnhanvien ? (kept.at(-1)?.id ?? null) : null
-    if (idnhanvien && !id) {
-      id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
-      open(batch, id, {
+    return (to) => {
+      close(to, ended, addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong', source)
+      if (!idnhanvien) return null
+      if (kept.length) return kept.at(-1)!.id
+      const id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
+      open(to, id, {
         phanCaoId,
         phien,
         idnhanvien,
@@ -152,9 +160,8 @@ export const SanluongAssign = {
         source: source || 'manual',
         createdBy: entry.by ?? '',
       })
+      return id
     }
-    await batch.commit()
-    return id
   },
 
   async closeForWorker(worker: string, denNgay = today(), lyDo = 'luanchuyen') {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Panel } from '#records/panels'
-import { codeFaults, currentPeriods, doublePeriods, genMaPhanCao, panelConflict } from './panel-code'
+import { codeFaults, currentPeriods, doublePeriods, genMaPhanCao, findPcConflict } from './panel-code'
 
 const lot = 'VA10.12022'
 const panel = (idvc_phancao: string, more: Partial<Panel> & { id?: string } = {}) => ({
@@ -50,7 +50,7 @@ test('the newest period of a code is the current one, and two newest ones are a 
 test('a taken code and a second main panel stand in the way of a new one', () => {
   const live = [panel('L_D01', { idnhanvien: 'CN1' }), panel('L_D02', { ngay_hethieuluc: '2026-05-31' })]
   const planned = { ma: 'L_D03', malo: lot, phien: 'D', nhom: 'Phần chính', worker: 'CN1', ngayHL: '2026-06-01' }
-  const conflict = (more: object) => panelConflict({ ...planned, ...more }, live, (code) => `Tên ${code}`)
+  const conflict = (more: object) => findPcConflict({ ...planned, ...more }, live, (code) => `Tên ${code}`)
   expect(conflict({})).toContain('Công nhân Tên CN1 đã có phần CHÍNH "L_D01" trên lô VA10.12022 (phiên D)')
   expect(conflict({ selfId: 'L_D01' })).toBeUndefined()
   expect(conflict({ nhom: 'Phần phụ' })).toBeUndefined()

@@ -60,7 +60,7 @@ export interface PlannedPanel {
 }
 
 /** What forbids to store the panel: its code is taken, or its tapper already has a main panel there. */
-export function panelConflict(
+export function findPcConflict(
   { ma, malo, phien, nhom, worker, ngayHL, selfId }: PlannedPanel,
   live: readonly (Panel & { id: string })[],
   nameOf: (worker: string) => string,

@@ -1,0 +1,130 @@
+// The panel form's field for its tapper: found by name or code, or left empty.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from '#components/screens'
+import { workerName } from '#sanluong/core/names'
+import { WORKERS, type Row } from '#sanluong/page'
+import type { Worker } from '#records/workers'
+import { today } from '#utils/dates'
+import { byText, fold } from '#utils/text'
+
+const MOST = 60
+
+/** Workers of the point, else of the team, else all; nobody who has left. */
+export function _pcCnScoped(team: string, point: string): Row<Worker>[] {
+  const day = today()
+  const all = WORKERS.filter(
+    ({ la_archived, ngay_nghi_viec }) => !la_archived && !(ngay_nghi_viec && ngay_nghi_viec < day),
+  )
+  const ofPoint = point ? all.filter(({ idbophan }) => idbophan === point) : []
+  const ofTeam = team ? all.filter(({ idphongban }) => idphongban === team) : []
+  return [ofPoint, ofTeam, all].find((some) => some.length)?.sort(byText((worker) => worker.ten_nhanvien)) ?? []
+}
+
+export function pcCnFilter(workers: readonly Row<Worker>[], typed: string) {
+  const name = fold(typed)
+  const code = typed.trim().toLowerCase()
+  return workers.filter(
+    ({ ten_nhanvien, idnhanvien }) => fold(ten_nhanvien).includes(name) || idnhanvien.toLowerCase().includes(code),
+  )
+}
+
+/** What is typed while the list is open. */
+let typing: string | undefined
+
+const shown = (code: string) => (code ? `${workerName(code) || '?'} (${code})` : '')
+
+export function workerPicker(
+  chosen: string,
+  offered: () => Row<Worker>[],
+  choose: (worker: string) => void,
+  first: boolean,
+) {
+  const pick = (event: Event, worker: string) => {
+    event.preventDefault() // the field keeps the focus
+    typing = undefined
+    choose(worker)
+    redraw()
+  }
+  const type = (text: string | undefined) => {
+    typing = text
+    redraw()
+  }
+  const press = (event: KeyboardEvent) => {
+    if (typing === undefined) return
+    if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('#f_pc_cn_list button')?.focus()
+    else if (event.key === 'Enter') {
+      const [first] = typing ? pcCnFilter(offered(), typing) : []
+      return first ? pick(event, first.idnhanvien) : event.preventDefault()
+    } else if (event.key === 'Escape') type(undefined)
+    else return
+    event.preventDefault()
+  }
+  return html`<div
+    class="position-relative"
+    @focusout=${({ relatedTarget, currentTarget }: FocusEvent) => {
+      if ((currentTarget as Element).contains(relatedTarget as Node | null) || typing === undefined) return
+      if (!typing.trim() && chosen) choose('')
+      type(undefined)
+    }}
+  >
+    <input
+      class="form-control"
+      id="f_pc_cn_disp"
+      role="combobox"
+      aria-expanded=${typing !== undefined}
+      aria-controls="f_pc_cn_list"
+      autocomplete="off"
+      ?autofocus=${first}
+      placeholder="Gõ tên hoặc mã — để trống nếu chưa có người"
+      .value=${live(typing ?? shown(chosen))}
+      @click=${({ target }: Event) => {
+        if (typing !== undefined) return
+        ;(target as HTMLInputElement).select()
+        type(shown(chosen))
+      }}
+      @input=${({ target }: Event) => type((target as HTMLInputElement).value)}
+      @keydown=${press}
+    />
+    ${typing === undefined ? nothing : options(pcCnFilter(offered(), typing === shown(chosen) ? '' : typing), pick)}
+  </div>`
+}
+
+function options(found: readonly Row<Worker>[], pick: (event: Event, worker: string) => void) {
+  const option = (code: string, label: unknown) =>
+    html`<button
+      type="button"
+      class="dropdown-item"
+      @mousedown=${(event: Event) => pick(event, code)}
+      @click=${(event: Event) => pick(event, code)}
+      @keydown=${(event: KeyboardEvent) => {
+        const { nextElementSibling: next, previousElementSibling: before } = event.currentTarget as HTMLElement
+        const to = { ArrowDown: next, ArrowUp: before }[event.key]
+        if (to === undefined) return
+        event.preventDefault()
+        ;(to as HTMLElement | null)?.focus()
+      }}
+    >
+      ${label}
+    </button>`
+  return html`<div
+    class="dropdown-menu show w-100"
+    id="f_pc_cn_list"
+    style="max-height:15rem;overflow:auto"
+    aria-label="Công nhân"
+  >
+    ${option('', html`<span class="text-secondary">— Bỏ chọn (để trống) —</span>`)}
+    ${repeat(
+      found.slice(0, MOST),
+      ({ id }) => id,
+      ({ idnhanvien, ten_nhanvien }) => option(idnhanvien, html`<b>${ten_nhanvien || '—'}</b> (${idnhanvien})`),
+    )}
+    ${found.length ? nothing : html`<div class="px-3 py-1 text-secondary">Không tìm thấy công nhân khớp.</div>`}
+    ${
+      found.length > MOST
+        ? html`<div class="px-3 py-1 text-secondary">… còn ${found.length - MOST} người — gõ thêm để thu hẹp.</div>`
+        : nothing
+    }
+  </div>`
+}
