@@ -1,4 +1,5 @@
-// The four factories of the company; what is stored names them by their code.
+// The four factories of the company; what is stored names them by their code. Lines, ovens, products and shifts are the
+// company's to confirm: a change here changes what all factory screens offer.
 export interface Factory {
   name: string
   shortName: string
@@ -16,3 +17,118 @@ export const factories = {
 } as const satisfies Record<string, Factory>
 
 export type FactoryCode = keyof typeof factories
+
+// ---- products
+
+export const products = {
+  SVR3L: { name: 'SVR 3L', tccs: '101' },
+  SVR5: { name: 'SVR 5', tccs: '101' },
+  SVRL: { name: 'SVR L', tccs: '118' },
+  SVRCV40: { name: 'SVR CV40', tccs: '103' },
+  SVRCV50: { name: 'SVR CV50', tccs: '103' },
+  SVRCV60: { name: 'SVR CV60', tccs: '103' },
+  SVR10: { name: 'SVR 10', tccs: '102' },
+  SVR20: { name: 'SVR 20', tccs: '102' },
+  'SVR20*': { name: 'SVR 20*', tccs: '102' },
+  RSS: { name: 'RSS', tccs: '101' },
+  LatexHA: { name: 'Latex HA', tccs: '107' },
+  LatexLA: { name: 'Latex LA', tccs: '107' },
+} as const satisfies Record<string, { name: string; tccs: string }>
+
+export type ProductCode = keyof typeof products
+
+const BY_LINE: Record<Factory['line'], readonly ProductCode[]> = {
+  'field-latex': ['SVR3L', 'SVR5', 'SVRL', 'SVRCV40', 'SVRCV50', 'SVRCV60'],
+  centrifuge: ['LatexHA', 'LatexLA'],
+  coagulum: ['SVR10', 'SVR20', 'SVR20*'],
+}
+
+/** What the factory makes, the usual product first; empty for no factory. */
+export const productsOf = (factory: string): readonly ProductCode[] =>
+  factory in factories ? BY_LINE[factories[factory as FactoryCode].line] : []
+
+// ---- lines, ovens, shifts
+
+/** Lines that follow one shift plan. `muTap` marks the lines that work coagulum. */
+export interface LineGroup {
+  id: 'muNuoc' | 'muTap' | 'lyTam'
+  name: string
+  desc: string
+}
+
+/** A processing line ("dây chuyền"). */
+export interface ProcessingLine {
+  /** Part of the codes of its line records: "MN1". */
+  id: string
+  name?: string
+  lineGroup: LineGroup['id']
+  /** The oven that alone serves the line. */
+  ovenId?: string
+}
+
+export interface Oven {
+  id: string
+  name: string
+  /** The line as it is shown beside the name. */
+  line: string
+  /** Drying trolleys it holds. */
+  capacity: number
+  /** Places before its entry. */
+  waitingSlots?: number
+}
+
+export interface ShiftDefinition {
+  code: string
+  name: string
+  /** `HH:MM`: what a new plan proposes. */
+  defaultStart?: string
+  defaultEnd?: string
+}
+
+const groups = {
+  muNuoc: { id: 'muNuoc', name: 'Mủ nước', desc: 'SVR 3L, 5, L, CV' },
+  lyTam: { id: 'lyTam', name: 'Ly tâm', desc: 'Latex HA, LA' },
+  muTap: { id: 'muTap', name: 'Mủ tạp', desc: 'SVR 10, 20' },
+} as const satisfies Record<LineGroup['id'], LineGroup>
+
+export const lineGroups: Record<FactoryCode, readonly LineGroup[]> = {
+  A1: [groups.muNuoc],
+  A2: [groups.lyTam],
+  A3: [groups.muNuoc],
+  A4: [groups.muTap],
+}
+
+const twoLines: readonly ProcessingLine[] = [
+  { id: 'MN1', name: 'Dây chuyền 1', lineGroup: 'muNuoc', ovenId: 'LO1' },
+  { id: 'MN2', name: 'Dây chuyền 2', lineGroup: 'muNuoc', ovenId: 'LO2' },
+]
+export const processingLines: Record<FactoryCode, readonly ProcessingLine[]> = {
+  A1: twoLines,
+  A2: [{ id: 'LT1', name: 'Dây chuyền ly tâm', lineGroup: 'lyTam' }],
+  A3: twoLines,
+  A4: [{ id: 'MT1', name: 'Dây chuyền mủ tạp', lineGroup: 'muTap', ovenId: 'LO1' }],
+}
+
+const twoOvens: readonly Oven[] = [
+  { id: 'LO1', name: 'Lò 1', line: 'Dây chuyền 1', capacity: 24, waitingSlots: 4 },
+  { id: 'LO2', name: 'Lò 2', line: 'Dây chuyền 2', capacity: 24, waitingSlots: 4 },
+]
+export const ovens: Record<FactoryCode, readonly Oven[]> = {
+  A1: twoOvens,
+  A2: [],
+  A3: twoOvens,
+  A4: [{ id: 'LO1', name: 'Lò 1', line: 'Dây chuyền mủ tạp', capacity: 24, waitingSlots: 4 }],
+}
+
+/** Where the factory administration has defined no shifts: those that receive latex, and those of the lines. */
+export const shifts: Record<'tiepnhan' | 'sanxuat', readonly ShiftDefinition[]> = {
+  tiepnhan: [
+    { code: 'TN-1', name: 'Tiếp nhận 1', defaultStart: '06:00', defaultEnd: '14:00' },
+    { code: 'TN-2', name: 'Tiếp nhận 2', defaultStart: '14:00', defaultEnd: '22:00' },
+  ],
+  sanxuat: [
+    { code: 'SX-1', name: 'Ca 1', defaultStart: '06:00', defaultEnd: '14:00' },
+    { code: 'SX-2', name: 'Ca 2', defaultStart: '14:00', defaultEnd: '22:00' },
+    { code: 'SX-3', name: 'Ca 3', defaultStart: '22:00', defaultEnd: '06:00' },
+  ],
+}

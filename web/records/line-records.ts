@@ -1,0 +1,215 @@
+// `productionLineRecords`: the sheet of one processing line, shift and production day ("phiếu DC"). It takes troughs of
+// production batches from rolling to packing; on the coagulum line it is one campaign of a storage compartment.
+import type { BaleCounts, CountedBy, ExtraBales, LineStage, ShiftName, StageEntry } from './production-stages'
+import type { StageParams, TimelineEntry } from './production-stages'
+import type { StoredDate } from './values'
+
+export const LINE_RECORDS = 'productionLineRecords'
+
+// All days are texts `YYYY-MM-DD`, all times of day `HH:MM`.
+
+export interface RolledTrough {
+  /** Place in the record's list of troughs, from 0. */
+  idx?: number
+  muong?: number
+  tgBatDau?: string
+  /** When the next trough was begun; null for the last one. */
+  tgKetThuc?: string | null
+  /** Day of rolling. */
+  canDate?: string
+}
+
+/** A drying trolley as it was filled. */
+export interface FilledTrolley {
+  trolleyNo: number
+  muongNo?: number | string | null
+  /** Coagulum line: first and last box of the trolley, and the compartment. */
+  fromBox?: number | null
+  toBox?: number | null
+  bin?: string
+  binLabel?: string
+  xhTime?: string
+  /** Older records. */
+  boxMappings?: { fromBox?: number; toBox?: number; muongNo?: number | string }[]
+}
+
+/** A trolley's way through the oven. */
+export interface DryingTrolley {
+  /** Begins again at 1 each production day. */
+  trolleyNo: number
+  dateIn?: string
+  timeIn?: string
+  timeOut?: string
+  dateOut?: string
+  /** Coagulum line: the day of the trolley's row in a campaign of several days. */
+  date?: string
+  /** Production day and shift of its bales: those in which it left the oven. */
+  ngaySanXuat?: string
+  raLoCa?: string
+  muongNos?: number[]
+  /** When it was filled. */
+  xhTime?: string
+  /** Minutes since 1970 by the clock of Vietnam. */
+  entryAbs?: number | null
+  exitAbs?: number | null
+  exitConfirmed?: boolean
+  /** The shift that ended with this trolley out of the oven. */
+  exitedByShift?: string
+  shiftIn?: string | ShiftName | null
+  shiftOut?: string | ShiftName | null
+  overnight?: boolean
+  /** Taken over from another line. */
+  transferred?: boolean
+  fromRecordId?: string
+  fromDCLine?: string
+}
+
+/** Degrees Celsius of both burners over a time; `time`, `b1` and `b2` in older rows. */
+export interface TemperatureRow {
+  /** Coagulum line: its day in a campaign of several days. */
+  date?: string
+  from?: string
+  to?: string
+  burner1?: number | null
+  burner2?: number | null
+  time?: string
+  b1?: number | null
+  b2?: number | null
+}
+
+export interface ShiftHandover {
+  action: 'end_shift' | 'accept_shift'
+  shiftCode: string
+  userId?: string | null
+  userName?: string
+  /** ISO time. */
+  at: string
+  trolleysExited?: number[]
+  trolleysInOven?: number[]
+}
+
+export interface DryingStage extends StageEntry<StageParams & { trolleyDrying?: DryingTrolley[] }> {
+  ovenId?: string
+  /** Burners lit, oven at its temperature, burners off, oven empty and switched off. */
+  ovenStartTime?: string
+  ovenReadyTime?: string
+  ovenShutdownTime?: string
+  ovenOffTime?: string
+  /** Minutes between two trolleys that leave the oven: 4.5 is 4 min 30 s. */
+  exitInterval?: number | null
+  tempLog?: TemperatureRow[]
+  /** Older records keep it in `params`; read it with `dryingTrolleys` of `sanxuat/core/line-days`. */
+  trolleyDrying?: DryingTrolley[]
+  /** The record whose trolleys were still in the oven when this one began. */
+  overnightFrom?: { recordId: string; [more: string]: unknown } | null
+  shiftHandovers?: ShiftHandover[]
+}
+
+export interface PackingStage extends StageEntry {
+  /** What was chosen for packing; `trolleys` are packed and not offered again. */
+  cratePack?: {
+    trolleys?: string[]
+    baleTypeId?: string
+    wrapTypeId?: string
+    palletTypeId?: string
+    soBanh?: number | null
+    startNum?: number | string | null
+    warehouseId?: string
+  }
+  /** Bales of each trolley by package letter, A to H. */
+  crateAllocations?: { cells?: ({ trolleyNo: number | string } & Record<string, number | string | undefined>)[] }
+}
+
+export interface LineStageData {
+  canmu?: StageEntry<StageParams & { canmuChannels?: RolledTrough[] }>
+  taohat?: StageEntry<
+    StageParams & {
+      trolleys?: FilledTrolley[]
+      /** Trolleys filled from each trough. */
+      muongThung?: { muong: number; soThung: number }[]
+      /** When the first trolley was filled. */
+      paramTGXepHoc?: string
+      /** Coagulum line: wet crumb in a box, kg. */
+      paramKLHoc?: number
+    }
+  >
+  say?: DryingStage
+  epbanh?: StageEntry
+  baogoi?: PackingStage
+}
+
+/** Troughs of the record by the batch that they come from. */
+export interface TroughLink {
+  batchId: string
+  batchNo: string
+  /** Ascending. */
+  muongs: number[]
+}
+
+export interface LineRecord {
+  id: string
+  /** "MN1-SX1-20260214"; `recordNo` in older records. */
+  recordCode?: string
+  recordNo?: string
+  factory: string
+  productionLine?: string
+  /** "muTap": coagulum. So is every record with a `storageCompartment`. */
+  lineGroup?: string
+  shift?: string
+  crew?: string
+  /** Production day by which the lists of a day find the record. Which day it counts for: `_thPhieuCanDay`. */
+  date?: string
+  shiftStartDate?: string
+  /** Day on which its troughs coagulated. */
+  taodongDate?: string
+  prodDay?: string
+  canDate?: string
+  product?: string
+  muongNumbers?: number[]
+  linkedBatches?: TroughLink[]
+  currentStage?: LineStage
+  status?: 'processing' | 'completed'
+
+  // ---- coagulum line
+  /** The compartment (`eudrBlending`), its name and what it held when the campaign began. */
+  storageCompartment?: string
+  storageBinLabel?: string
+  storageInfo?: {
+    binId?: string
+    binLabel?: string
+    /** Fresh and dry kg. */
+    weight?: number
+    dry?: number
+    drc?: number | null
+    category?: string
+    coc?: string
+    source?: string
+  }
+  nganClosed?: boolean
+  nganClosedAt?: string
+  nganMoLaiAt?: string
+  /** Bales of the compartment; after a write only its main campaign holds them. */
+  soBanhByCa?: BaleCounts
+  soBanhByCaGhi?: Record<string, CountedBy>
+  banhExtra?: ExtraBales[]
+  baleTypeId?: string
+
+  stageData?: LineStageData
+  /** Both only ever appended to, with `arrayUnion`. */
+  timeline?: TimelineEntry[]
+  sayPurgeLog?: {
+    at: string
+    by: string | null
+    byName: string
+    removed: number
+    sample: { trolleyNo?: number; timeIn?: string; dateIn?: string }[]
+  }[]
+
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+  /** In the bin: every list leaves it out. */
+  deletedAt?: StoredDate
+  deletedBy?: string | null
+}

@@ -1,0 +1,93 @@
+// `productionBatches`: one run of a blending tank, from its treatment to the troughs in which the latex coagulates.
+import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
+import type { TimelineEntry } from './production-stages'
+import type { StoredDate } from './values'
+
+export const PRODUCTION_BATCHES = 'productionBatches'
+
+/** A trough in which latex coagulated. */
+export interface Trough {
+  muong: number
+  /** Older entries have three readings instead: at the head, the middle and the end. */
+  ph?: number | null
+  phDau?: number | null
+  phGiua?: number | null
+  phCuoi?: number | null
+  /** Wet and dry kg. */
+  klTuoi?: number | null
+  klKho?: number | null
+  /** Only of the last trough: what another batch added. It is part of `klTuoi`. */
+  boSung?: { batchId: string; batchNo: string; kl: number }
+}
+
+/** Parameters of the coagulation that others read. */
+export interface CoagulationParams extends StageParams {
+  /** In the order of coagulation. */
+  channels?: Trough[]
+  muongRanges?: { from: number; to: number }[]
+  /** Expected time of rolling, `HH:MM`. */
+  paramTGCanDuKien?: string
+  /** Froth and tank bottom that went to the accumulation channel, kg. */
+  paramKLBotDayHo?: number
+}
+
+export interface BatchStageData {
+  xulymu?: StageEntry
+  taodong?: StageEntry<CoagulationParams>
+  /** Batches from before there were line records went through the later stages themselves. */
+  [stage: string]: StageEntry<any> | undefined
+}
+
+export interface ProductionBatch {
+  id: string
+  /** "H03/02_19/07/26": tank, its run, day. */
+  batchNo: string
+  /** The day of reception and coagulation; queries by day find only the texts. Read it with `dayOf`. */
+  date?: StoredDate
+  product: string
+  /** Older batches may be at a later stage. */
+  processStage: BatchStage | (string & {})
+  /** "taodong_done": its troughs can be rolled. "active": made from an accumulation channel, like "processing". */
+  status: 'processing' | 'active' | 'taodong_done' | 'completed'
+  /** Kilograms. */
+  inputWeight?: number
+  outputWeight?: number
+  notes?: string
+  /** The parameters of the stage that was saved last; older batches have no others. */
+  techParams?: CoagulationParams
+  /** The tank or compartment (`eudrBlending`); older batches have only its code. */
+  sourceTankId?: string | null
+  sourceTankCode?: string
+  sourceTankNo?: number | null
+  /** Older batches may have none: they belong to the factory that is shown. */
+  factory?: string
+  lineGroup?: string
+  materialSource?: string
+  sourceType?: string
+  /** `coagulumStorage`, of a batch that was made from froth and tank bottoms. */
+  sourceCoagAccumId?: string
+  stageData?: BatchStageData
+  /** Only ever appended to, with `arrayUnion`. */
+  timeline?: TimelineEntry[]
+
+  // ---- bales out of this batch
+  soBanhByCa?: BaleCounts
+  soBanhByCaGhi?: Record<string, CountedBy>
+  hoBanhExtra?: ExtraBales[]
+  /** A total without day and shift; counts by shift go before it. */
+  soBanhThucTe?: number | string | null
+  soBanhManualCleared?: { at: string; by: string | null; value: number }
+  baleTypeId?: string
+  /** The balance of its bales is closed. */
+  hoChot?: true
+  hoChotAt?: StoredDate
+  hoChotBy?: string
+
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+  /** In the bin: every list leaves it out. */
+  deletedAt?: StoredDate
+  deletedBy?: string | null
+}
