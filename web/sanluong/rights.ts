@@ -26,9 +26,11 @@ const unique = (codes: string[]) => [...new Set(codes.filter(Boolean))]
 export const _isAdminRole = () => isAdminRole(me())
 export const _isMasterAdmin = () => isMasterAdmin(me())
 export const _isSlAdmin = () => isGardenAdmin(me())
+/** False for auditors, who read as administrators. */
+export const mayWrite = () => !modules.__RO_ACTIVE__
 /** May edit the coefficients. */
-export const _isHsAdmin = _isSlAdmin
-export const _canGrantTeams = () => mayGrantTeams(me())
+export const _isHsAdmin = () => _isSlAdmin() && mayWrite()
+export const _canGrantTeams = () => mayGrantTeams(me()) && mayWrite()
 
 /** An auditor sees everything and gets no buttons that write. */
 export const computeCanEdit = () => mayEditCatalogs(me()) && !modules.__RO_ACTIVE__
@@ -83,7 +85,6 @@ export function scopeTest() {
 }
 export const _workerInScope = (worker: Pick<Worker, 'idphongban' | 'idbophan'>) => inScope(worker)
 
-const mayWrite = () => !modules.__RO_ACTIVE__
 /** May the person move workers of this team between its reception points? */
 export const _canManageDoi = (team: string) => mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(team))
 /** May the person change panels of this one's team or reception point? */

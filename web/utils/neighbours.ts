@@ -16,7 +16,8 @@ declare module './modules' {
 
     SanluongCameras: { init: (context: { canEdit: () => boolean; user: () => unknown }) => unknown }
     SanluongDiemTN: { init: (context: object) => unknown }
-    SanluongVuonNgoai: { init: (context: object) => unknown }
+    /** `render` draws the register of outside gardens into `vnBang`. */
+    SanluongVuonNgoai: { init: (context: object) => unknown; render: () => unknown }
     SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
     /** The layer of the company's sites on the garden map. */
@@ -76,6 +77,9 @@ declare module './modules' {
     slYieldOf: (plot: Plot) => { loading?: boolean; qk?: number; ns?: number; asOf?: string }
     /** Who may see which personnel files. */
     loadHrAccess: () => Promise<unknown>
+    /** The workforce's tree of units, and its selects, after a change of units or reception points. */
+    buildWkTree: () => unknown
+    fillWkDropdowns: () => unknown
     /** The map's themes, search and alerts. */
     fillThemeSelect: () => void
     goLoMap: (code: string) => unknown

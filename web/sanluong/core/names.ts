@@ -32,10 +32,10 @@ export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
 export const toNameGoc = (code?: string | null) => receptionPointOf(code)?.ten_to ?? ''
 export const workerName = (code?: string | null) => workerOf(code)?.ten_nhanvien ?? ''
 
-/** Beginning of the codes of the team's lots: "VA"; '' when none is set. */
+/** Beginning of the codes of the team's lots: "VA"; '' when none is set, or the stored one was emptied. */
 export const doiPrefix = (team?: string | null) => {
   const unit = unitOf(team)
-  return (unit?.prefix || unit?.maLoPrefix || '').toUpperCase()
+  return (unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
 }
 
 export const _isSXDoi = isProductionTeam

@@ -1,0 +1,39 @@
+// How much the catalogs hold, and for administrators the cards of the yield cycle and its plans.
+import { html, nothing } from 'lit-html'
+import { drawNow, redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { DOIS, LOS, PHIENS, TOS, unread, WORKERS, type Catalog } from '#sanluong/page'
+import { _isSlAdmin } from '#sanluong/rights'
+import { modules, publish } from '#utils/modules'
+
+/** A catalog that could not be read is not an empty one. */
+const count = (label: string, catalog: Catalog, list: readonly unknown[]) => ({
+  label,
+  value: unread.has(catalog) && !list.length ? null : list.length,
+})
+
+export const view = () =>
+  html`<div id="masterCounts">
+      ${tiles([
+        count('🏭 Đội sản xuất', 'doi', DOIS),
+        count('👥 Điểm tiếp nhận', 'to', TOS),
+        count('👤 Công nhân', 'workers', WORKERS),
+        count('🔁 Phiên cạo', 'phiencao', PHIENS),
+        count('📋 Lô', 'lo', LOS),
+      ])}
+    </div>
+    ${
+      _isSlAdmin()
+        ? html`<section class="card" id="cycleCard"></section>
+            <section class="card" id="khSlCard"></section>
+            <section class="card" id="qtSlCard"></section>`
+        : nothing
+    }`
+
+export async function open() {
+  if (!_isSlAdmin()) return
+  drawNow()
+  await Promise.all([modules.initKhSl?.(), modules.initKhTm?.(), modules.initQuiTra?.()])
+}
+
+publish({ renderMasterCounts: redraw })

@@ -1,0 +1,83 @@
+// The letters with which the codes of a team's lots begin.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { COL } from '#records/garden'
+import { doiPrefix } from '#sanluong/core/names'
+import { DOIS, LOS } from '#sanluong/page'
+import { guardEdit } from '#sanluong/rights'
+import { db, doc, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+
+export async function savePrefix(id: string, typed: string) {
+  if (!guardEdit()) return
+  const change = { prefix: typed.trim().toUpperCase(), updatedAt: new Date().toISOString() }
+  try {
+    await whenSaved(setDoc(doc(db, COL.doi, id), change, { merge: true }))
+  } catch (error) {
+    return notify(`Lỗi lưu tiền tố: ${reasonOf(error)}`, 'error')
+  }
+  const team = DOIS.find((one) => one.id === id)
+  if (team) Object.assign(team, change)
+  redraw()
+}
+
+export function view() {
+  const lots = new Map<string | undefined, number>()
+  for (const { idphongban } of LOS) lots.set(idphongban, (lots.get(idphongban) ?? 0) + 1)
+  const field = (id: string, name: string, prefix: string) =>
+    html`<input
+      class="form-control form-control-sm text-uppercase"
+      style="max-width:8rem"
+      placeholder="vd VA"
+      autocomplete="off"
+      aria-label="Tiền tố mã lô của ${name}"
+      .value=${unlessTyped(prefix)}
+      @change=${({ target }: Event) => savePrefix(id, (target as HTMLInputElement).value)}
+    />`
+  return html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Mã đội</th>
+            <th>Đội</th>
+            <th>Tiền tố mã lô</th>
+            <th class="k-num">Số lô</th>
+          </tr>
+        </thead>
+        <tbody id="prefixRows">
+          ${
+            DOIS.length
+              ? repeat(
+                  DOIS,
+                  ({ id }) => id,
+                  ({ id, idphongban, ten_doi }) =>
+                    html`<tr>
+                      <td>${idphongban}</td>
+                      <td>${ten_doi}</td>
+                      <td>
+                        ${
+                          modules.CAN_EDIT
+                            ? field(id, ten_doi || idphongban, doiPrefix(idphongban))
+                            : doiPrefix(idphongban) || '—'
+                        }
+                      </td>
+                      <td class="k-num">${lots.get(idphongban) ?? 0}</td>
+                    </tr>`,
+                )
+              : html`<tr>
+                  <td colspan="4">Chưa nạp được danh mục Đội (cansanluong_doi).</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
+
+publish({ renderPrefixRows: redraw, savePrefix })

@@ -1,0 +1,265 @@
+// Makes, changes and deletes units and reception points.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { ask, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { COL } from '#records/garden'
+import type { ReceptionPoint, Unit } from '#records/units'
+import { loadMaster, loadPc, takeUnits } from '#sanluong/catalogs'
+import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
+import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
+import { guardEdit } from '#sanluong/rights'
+import { db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText, isDocumentId } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
+
+type Kind = NonNullable<Unit['loai_donvi']>
+
+/** What the open form is about; nothing for a new record. */
+let unit: (typeof ALLDOIS)[number] | undefined
+let point: (typeof TOS)[number] | undefined
+
+/** Everything that lists units is drawn anew, and the workforce's tree and selects where they are loaded. */
+function changed() {
+  takeUnits()
+  for (const name of ['buildWkTree', 'fillWkDropdowns'] as const)
+    try {
+      modules[name]?.()
+    } catch (error) {
+      console.warn(`[${name}]`, error)
+    }
+  redraw()
+}
+
+async function store(collection: string, id: string, record: object) {
+  const arrived = await whenSaved(setDoc(doc(db, collection, id), record, { merge: true }))
+  if (!arrived) notify('Đã lưu tạm trên máy này, sẽ gửi lên khi có mạng.', 'info')
+}
+
+const problemOfCode = (code: string) =>
+  isDocumentId(code) ? '' : `Mã ${code} có ký tự không dùng được (ví dụ dấu “/”).`
+
+const textField = (id: string, label: string, value: string | undefined, hint = '', readonly = false) =>
+  html`<div>
+    <label class="form-label k-req" for=${id}>${label}</label>
+    <input class="form-control" id=${id} autocomplete="off" ?readonly=${readonly} .value=${unlessTyped(value)} />
+    ${hint ? html`<div class="form-text">${hint}</div>` : ''}
+  </div>`
+
+// ---- units
+
+const titles = { sanxuat: '➕ Thêm đội sản xuất', phongban: '➕ Thêm phòng ban' }
+
+export function openDoiForm(code?: string, preset?: Kind) {
+  if (!guardEdit()) return
+  unit = unitOf(code)
+  if (code && !unit) return
+  const title = unit ? '✎ Sửa đơn vị' : preset ? titles[preset] : '➕ Thêm đơn vị'
+  const kind = unit ? (_isSXDoi(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
+  const kinds = [
+    { value: 'sanxuat', label: 'Đội sản xuất' },
+    { value: 'phongban', label: 'Phòng ban' },
+  ]
+  openDialog({
+    id: 'doiOv',
+    title: html`<span id="doiOvTitle">${title}</span>`,
+    body: () =>
+      html`<div class="d-grid gap-3">
+        <div>
+          <label class="form-label" for="doi_loai">Loại đơn vị</label>
+          <select class="form-select" id="doi_loai" .value=${unlessTyped(kind)} @change=${redraw}>
+            ${choices(kinds)}
+          </select>
+        </div>
+        ${textField('doi_ten', 'Tên đơn vị', unit?.ten_doi)}
+        ${textField('doi_ma', 'Mã đơn vị', unit?.idphongban, unit ? '' : 'Ví dụ DV.PB.J. Sau này không đổi được.', !!unit)}
+        <div ?hidden=${(typed('doi_loai') || kind) === 'phongban'}>
+          <label class="form-label" for="doi_prefix">Tiền tố mã lô</label>
+          <input
+            class="form-control text-uppercase"
+            id="doi_prefix"
+            autocomplete="off"
+            placeholder="vd VA"
+            .value=${unlessTyped(doiPrefix(unit?.idphongban))}
+          />
+        </div>
+      </div>`,
+    save: { id: 'doiSaveBtn', label: '💾 Lưu đơn vị', run: saveDoi },
+  })
+}
+
+async function saveDoi(dialog: Dialog) {
+  const refuse = (problem: string) => {
+    dialog.problem = problem
+    return false
+  }
+  const loai_donvi = (typed('doi_loai') || 'sanxuat') as Kind
+  const [ten_doi, idphongban] = [typed('doi_ten'), typed('doi_ma')]
+  if (!ten_doi) return refuse('Nhập tên đơn vị')
+  if (!idphongban) return refuse('Nhập mã đơn vị')
+  if (!unit && unitOf(idphongban)) return refuse(`Mã ${idphongban} đã tồn tại.`)
+  if (!unit && problemOfCode(idphongban)) return refuse(problemOfCode(idphongban))
+  const prefix = loai_donvi === 'phongban' ? '' : typed('doi_prefix').toUpperCase()
+  const record: Unit = { idphongban, ten_doi, prefix, loai_donvi, updatedAt: new Date().toISOString() }
+  try {
+    await store(COL.doi, unit?.id ?? idphongban, record)
+  } catch (error) {
+    return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
+  }
+  const known = unitOf(idphongban)
+  if (known) Object.assign(known, record)
+  else ALLDOIS.push({ id: idphongban, ...record })
+  changed()
+}
+
+// ---- reception points
+
+/** The next free code of a unit's points: "DV.PB.J.BP.4" after "DV.PB.J.BP.3" and "DV.PB.J.BP.3.1". */
+export function _genToCode(team: string) {
+  const numbers = TOS.filter(({ idphongban }) => idphongban === team).map(({ idbophan }) =>
+    Number(/(\d+)(?:\.\d+)?$/.exec(idbophan)?.[1] ?? 0),
+  )
+  return `${team}.BP.${Math.max(0, ...numbers) + 1}`
+}
+
+export function openToForm(code?: string) {
+  if (!guardEdit()) return
+  point = receptionPointOf(code)
+  if (code && !point) return
+  const units = [...ALLDOIS].sort(byText((one) => one.ten_doi))
+  const group = (label: string, of: typeof units) =>
+    html`<optgroup label=${label}>
+      ${choices(of.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })))}
+    </optgroup>`
+  let proposed = ''
+  /** A code that somebody typed stays. */
+  const propose = () => {
+    const field = document.getElementById('to_ma') as HTMLInputElement
+    if (point || field.value.trim() !== proposed) return
+    const team = typed('to_doi')
+    field.value = proposed = team && _genToCode(team)
+  }
+  openDialog({
+    id: 'toOv',
+    title: html`<span id="toOvTitle">${point ? '✎ Sửa điểm tiếp nhận' : '➕ Thêm điểm tiếp nhận'}</span>`,
+    body: () =>
+      html`<div class="d-grid gap-3">
+        <div>
+          <label class="form-label k-req" for="to_doi">Đơn vị</label>
+          <select class="form-select" id="to_doi" .value=${unlessTyped(point?.idphongban)} @change=${propose}>
+            <option value="">— Chọn đơn vị —</option>
+            ${group('— Đội sản xuất —', units.filter(_isSXDoi))}
+            ${group(
+              '— Phòng ban —',
+              units.filter((one) => !_isSXDoi(one)),
+            )}
+          </select>
+        </div>
+        ${textField('to_ten', 'Tên điểm tiếp nhận', point?.ten_to, 'Ghi như trạm cân và ERP, ví dụ “Tổ SX 2_Jalvo”.')}
+        ${textField('to_ma', 'Mã điểm tiếp nhận', point?.idbophan, '', !!point)}
+      </div>`,
+    save: { id: 'toSaveBtn', label: '💾 Lưu điểm tiếp nhận', run: saveTo },
+  })
+}
+
+async function saveTo(dialog: Dialog) {
+  const refuse = (problem: string) => {
+    dialog.problem = problem
+    return false
+  }
+  const [idphongban, ten_to, idbophan] = [typed('to_doi'), typed('to_ten'), typed('to_ma')]
+  if (!idphongban) return refuse('Chọn đội')
+  if (!ten_to) return refuse('Nhập tên điểm tiếp nhận')
+  if (!idbophan) return refuse('Nhập mã điểm tiếp nhận')
+  if (!point && receptionPointOf(idbophan)) return refuse(`Mã điểm tiếp nhận ${idbophan} đã tồn tại.`)
+  if (!point && problemOfCode(idbophan)) return refuse(problemOfCode(idbophan))
+  const record: ReceptionPoint = { idbophan, idphongban, ten_to, updatedAt: new Date().toISOString() }
+  try {
+    await store(COL.to, point?.id ?? idbophan, record)
+  } catch (error) {
+    return refuse(`Lỗi lưu điểm tiếp nhận: ${reasonOf(error)}`)
+  }
+  const known = receptionPointOf(idbophan)
+  if (known) Object.assign(known, record)
+  else TOS.push({ id: idbophan, ...record })
+  changed()
+}
+
+// ---- deleting
+
+/** Reads who still belongs there; what could not be read must not pass for empty. */
+async function knowsWhoIsThere() {
+  await Promise.all([loadMaster(), loadPc()])
+  if (!(['doi', 'to', 'workers', 'phancao'] as const).some((catalog) => unread.has(catalog))) return true
+  await showAlert('Chưa đọc được đủ danh mục công nhân và phần cạo nên chưa xóa. Kiểm tra mạng rồi thử lại.')
+  return false
+}
+
+const sure = (name: string, what: string) =>
+  ask({ title: `XÓA ${name}?`, text: 'Không khôi phục được.', yes: `Xóa ${what}`, no: 'Giữ lại', danger: true })
+
+export async function deleteDoi(code: string) {
+  if (!guardEdit() || !unitOf(code) || !(await knowsWhoIsThere())) return
+  const gone = unitOf(code)
+  if (!gone) return
+  const name = gone.ten_doi || code
+  const points = TOS.filter(({ idphongban }) => idphongban === code)
+  const codes = new Set(points.map(({ idbophan }) => idbophan))
+  const workers = WORKERS.filter(({ idphongban, idbophan = '' }) => idphongban === code || codes.has(idbophan)).length
+  if (workers)
+    return showAlert(
+      `Không xóa được "${name}": còn ${workers} công nhân gán đơn vị này (kể cả lưu trữ). Chuyển họ sang đơn vị khác trước.`,
+    )
+  const panels = _isSXDoi(gone) ? PCS.filter(({ idphongban }) => idphongban === code).length : 0
+  if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
+  const withPoints = `Đơn vị "${name}" có ${points.length} điểm tiếp nhận (rỗng). Xóa đơn vị sẽ xóa luôn các điểm tiếp nhận này. Tiếp tục?`
+  if (points.length && !(await ask({ title: 'Xác nhận', text: withPoints, yes: 'Tiếp tục' }))) return
+  if (!(await sure(`đơn vị "${name}"`, 'đơn vị'))) return
+  try {
+    const batch = writeBatch(db)
+    for (const { id } of points) batch.delete(doc(db, COL.to, id))
+    batch.delete(doc(db, COL.doi, gone.id))
+    await whenSaved(batch.commit())
+  } catch (error) {
+    return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
+  }
+  refill(
+    TOS,
+    TOS.filter(({ idbophan }) => !codes.has(idbophan)),
+  )
+  refill(
+    ALLDOIS,
+    ALLDOIS.filter(({ id }) => id !== gone.id),
+  )
+  changed()
+  notify(`Đã xóa đơn vị "${name}".`, 'success')
+}
+
+export async function deleteTo(code: string) {
+  if (!guardEdit() || !receptionPointOf(code) || !(await knowsWhoIsThere())) return
+  const gone = receptionPointOf(code)
+  if (!gone) return
+  const name = tenDiemTN(gone.ten_to) || code
+  const workers = WORKERS.filter(({ idbophan }) => idbophan === code).length
+  if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.`)
+  const panels = PCS.filter(({ idbophan }) => idbophan === code).length
+  if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
+  if (!(await sure(`"${name}"`, 'điểm tiếp nhận'))) return
+  try {
+    await whenSaved(deleteDoc(doc(db, COL.to, gone.id)))
+  } catch (error) {
+    return notify(`Lỗi xóa điểm tiếp nhận: ${reasonOf(error)}`, 'error')
+  }
+  refill(
+    TOS,
+    TOS.filter(({ id }) => id !== gone.id),
+  )
+  changed()
+  notify(`Đã xóa "${name}".`, 'success')
+}
+
+publish({ openDoiForm, openToForm, deleteDoi, deleteTo, _genToCode })

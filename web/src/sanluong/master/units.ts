@@ -1,0 +1,108 @@
+// Production teams and departments with their reception points.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from '#components/screens'
+import { _isSXDoi } from '#sanluong/core/names'
+import { ALLDOIS, TOS, WORKERS } from '#sanluong/page'
+import { modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText } from '#utils/text'
+import { deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
+
+const actions = (code: string, name: string, edit: (code: string) => unknown, remove: typeof edit, title: string) =>
+  modules.CAN_EDIT
+    ? html`<button type="button" class="btn btn-link" title="Sửa" aria-label="Sửa ${name}" @click=${() => edit(code)}>
+          ✎</button
+        ><button
+          type="button"
+          class="btn btn-link"
+          title=${title}
+          aria-label="${title} ${name}"
+          @click=${() => remove(code)}
+        >
+          🗑
+        </button>`
+    : nothing
+
+export function view() {
+  const workers = new Map<string | undefined, number>()
+  for (const { idbophan } of WORKERS) workers.set(idbophan, (workers.get(idbophan) ?? 0) + 1)
+  const units = [...ALLDOIS].sort(byText((unit) => unit.ten_doi)).map((unit) => ({
+    unit,
+    points: TOS.filter(({ idphongban }) => idphongban === unit.idphongban).sort(byText((point) => point.ten_to)),
+  }))
+  const count = units.reduce((sum, { points }) => sum + points.length, 0)
+
+  const block = ({ unit, points }: (typeof units)[number]) => {
+    const { idphongban: code, ten_doi: name } = unit
+    const tag = _isSXDoi(unit) ? nothing : html` <span class="badge text-bg-light border">Phòng ban</span>`
+    const change = actions(code, name || code, openDoiForm, deleteDoi, 'Xóa đơn vị')
+    if (!points.length)
+      return html`<tr>
+        <td>${code}</td>
+        <td><b>${name}</b>${tag}</td>
+        <td colspan="2" class="text-secondary">
+          ${_isSXDoi(unit) ? '— chưa có điểm tiếp nhận —' : '— không dùng điểm tiếp nhận —'}
+        </td>
+        <td></td>
+        <td class="text-end">${change}</td>
+      </tr>`
+    return points.map(({ idbophan, ten_to }, row) => {
+      const shown = tenDiemTN(ten_to)
+      return html`<tr>
+        ${
+          row
+            ? nothing
+            : html`<td rowspan=${points.length} class="align-top">${code}</td>
+                <td rowspan=${points.length} class="align-top"><b>${name}</b>${tag} ${change}</td>`
+        }
+        <td style="padding-left:.6rem">${idbophan}</td>
+        <td>${shown}</td>
+        <td class="k-num">${workers.get(idbophan) ?? nothing}</td>
+        <td class="text-end">${actions(idbophan, shown || idbophan, openToForm, deleteTo, 'Xóa điểm tiếp nhận')}</td>
+      </tr>`
+    })
+  }
+
+  return html`<div class="k-bar align-items-center">
+      <span id="donviCount" role="status">${units.length} đơn vị · ${count} điểm tiếp nhận</span>
+      <div class="k-push d-flex flex-wrap gap-2" ?hidden=${!modules.CAN_EDIT}>
+        <button type="button" class="btn btn-primary" id="doiAddBtn" @click=${() => openDoiForm(undefined, 'sanxuat')}>
+          ➕ Thêm đội sản xuất
+        </button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => openDoiForm(undefined, 'phongban')}>
+          ➕ Thêm phòng ban
+        </button>
+        <button type="button" class="btn btn-outline-secondary" id="toAddBtn" @click=${() => openToForm()}>
+          ➕ Thêm điểm tiếp nhận
+        </button>
+      </div>
+    </div>
+    <div class="card">
+      <div class="k-scroll">
+        <table class="table k-table m-0">
+          <thead>
+            <tr>
+              <th>Mã đơn vị</th>
+              <th>Đơn vị</th>
+              <th>Mã điểm</th>
+              <th>Điểm tiếp nhận</th>
+              <th class="k-num">Công nhân</th>
+              <th></th>
+            </tr>
+          </thead>
+          <tbody id="donviRows">
+            ${
+              units.length
+                ? repeat(units, ({ unit }) => unit.id, block)
+                : html`<tr>
+                    <td colspan="6">Chưa có đơn vị.</td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+    </div>`
+}
+
+publish({ renderDonvi: redraw })

@@ -1,0 +1,55 @@
+// The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
+import { html } from 'lit-html'
+import { drawNow, empty, openTab, type TabFile } from '#components/screens'
+import { modules, publish } from '#utils/modules'
+
+/** Outside gardens draw themselves into their element. */
+const outsideGardens: TabFile = {
+  view: () =>
+    modules.SanluongVuonNgoai
+      ? html`<div id="vnBang"></div>`
+      : empty('Chưa tải xong mô-đun của phần này.', 'Tải lại trang rồi thử lại.', '🧩'),
+  open() {
+    drawNow()
+    return modules.SanluongVuonNgoai?.render()
+  },
+}
+
+const screens = {
+  counts: { label: '📊 Tổng quan', load: () => import('#src/sanluong/master/counts') },
+  donvi: { label: '🏭 Đơn vị & điểm tiếp nhận', load: () => import('#src/sanluong/master/units') },
+  vuonngoai: { label: '🌱 Vườn ngoài', load: async () => outsideGardens },
+  prefix: { label: '🔤 Tiền tố mã lô', load: () => import('#src/sanluong/master/prefixes') },
+}
+type Screen = keyof typeof screens
+const keys = Object.keys(screens) as Screen[]
+
+let chosen: Screen = 'counts'
+
+export async function switchMasterTab(wanted: string) {
+  const key = keys.find((one) => one === wanted) ?? 'counts'
+  chosen = key
+  drawNow()
+  await openTab({ [`./tabs/${key}.ts`]: screens[key].load }, key, `mtab-${key}`)
+}
+
+export const open = () => switchMasterTab(chosen)
+
+export const view = () =>
+  html`<nav class="nav nav-tabs" aria-label="Thiết lập chung">
+      ${keys.map(
+        (key) =>
+          html`<button
+            type="button"
+            class=${key === chosen ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === chosen ? 'page' : 'false'}
+            data-mtab=${key}
+            @click=${() => switchMasterTab(key)}
+          >
+            ${screens[key].label}
+          </button>`,
+      )}
+    </nav>
+    ${keys.map((key) => html`<div class="d-grid gap-3" id="mtab-${key}" ?hidden=${key !== chosen}></div>`)}`
+
+publish({ switchMasterTab })
