@@ -2,6 +2,7 @@
 // sees what was understood.
 import { html, nothing } from 'lit-html'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
+import { notify } from '#utils/notify'
 import { unlessTyped } from './unless-typed'
 
 export interface NumberForm {
@@ -68,4 +69,12 @@ export function numberField(field: NumberField) {
   return field.unit
     ? html`<div class="input-group">${input}<span class="input-group-text">${field.unit}</span></div>`
     : input
+}
+
+/** Asked before saving the fields of an element: a number that was not understood must not pass for an empty field. */
+export function misread(form: string) {
+  const field = document.getElementById(form)?.querySelector<HTMLElement>('.is-invalid')
+  field?.focus()
+  if (field) notify('Có ô chưa phải là số — sửa lại rồi lưu.', 'warning')
+  return !!field
 }

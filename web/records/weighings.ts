@@ -6,6 +6,12 @@ export const WEIGHINGS = 'cansanluong_weighings'
 /** Latex kinds, always in this order: field latex, cup lump, coagulum, scrap. */
 export const LOAI = ['nuoc', 'chen', 'dong', 'day'] as const
 export type Loai = (typeof LOAI)[number]
+export const latexNames: Record<Loai, string> = {
+  nuoc: 'Mủ nước',
+  chen: 'Mủ chén',
+  dong: 'Mủ đông',
+  day: 'Mủ dây',
+}
 
 /** Fresh kg by kind; a missing kind weighed nothing. Stations also send numbers as text: read them with `readNumber`. */
 export type FreshKg = { [kind in Loai]?: number | string | null }

@@ -4,7 +4,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
-import { numberField } from '#components/number-field'
+import { misread, numberField } from '#components/number-field'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { PLANS, RETURNED, type PurchasePlan, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { today, showDayTime } from '#utils/dates'
@@ -68,14 +68,6 @@ function mayNot() {
   if (_isSlAdmin()) return false
   notify('Chỉ admin.', 'warning')
   return true
-}
-
-/** A number that was not understood must not pass for an empty field. */
-function misread(form: string) {
-  const field = document.getElementById(form)?.querySelector<HTMLElement>('.is-invalid')
-  field?.focus()
-  if (field) notify('Có ô chưa phải là số — sửa lại rồi lưu.', 'warning')
-  return !!field
 }
 
 const yearSelect = (of: Card, id: string, again: () => unknown) =>

@@ -20,6 +20,7 @@ const screens = {
   donvi: { label: '🏭 Đơn vị & điểm tiếp nhận', load: () => import('#src/sanluong/master/units') },
   vuonngoai: { label: '🌱 Vườn ngoài', load: async () => outsideGardens },
   prefix: { label: '🔤 Tiền tố mã lô', load: () => import('#src/sanluong/master/prefixes') },
+  heso: { label: '🧪 Hệ số & thùng', load: () => import('#src/sanluong/master/coefficients') },
 }
 type Screen = keyof typeof screens
 const keys = Object.keys(screens) as Screen[]

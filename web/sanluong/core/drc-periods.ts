@@ -1,0 +1,69 @@
+// DRC factors as chains of periods, one for each team and latex kind, that never overlap.
+import type { DrcFactor } from '#records/coefficients'
+import { addDays } from '#utils/dates'
+
+export type FactorKind = DrcFactor['loai_mu']
+export const FACTOR_KINDS = ['chen', 'dong', 'day'] as const satisfies FactorKind[]
+export type StoredFactor = DrcFactor & { id: string }
+
+const isOn = ({ active }: DrcFactor) => active !== false && active !== 0
+const since = ({ ngay_hieuluc }: DrcFactor) => ngay_hieuluc || ''
+
+/** The factor that a team has on this day or will have; without one of its own that of all teams. */
+export function shownFactors(all: readonly StoredFactor[], day: string) {
+  const newest = new Map<string, StoredFactor>()
+  for (const factor of all) {
+    if (!isOn(factor) || (factor.ngay_hethieuluc && factor.ngay_hethieuluc < day)) continue
+    const key = `${factor.loai_mu}|${factor.idphongban || ''}`
+    const known = newest.get(key)
+    if (!known || since(factor) > since(known)) newest.set(key, factor)
+  }
+  return (kind: FactorKind, team: string) => newest.get(`${kind}|${team}`) ?? newest.get(`${kind}|`)
+}
+
+export interface FactorChange {
+  team: string
+  kind: FactorKind
+  /** Percent. */
+  value: number
+}
+
+export interface FactorPlan {
+  /** Periods that begin on the very day get the new value. */
+  edits: { id: string; value: number }[]
+  /** Periods that end on the day before. */
+  closes: string[]
+  adds: FactorChange[]
+  /** Refused: a later period begins on `since`, which the new one would run into. */
+  late: (FactorChange & { since: string })[]
+}
+
+/** What has to be written for factors that hold from this day on. */
+export function planFactors(all: readonly StoredFactor[], changes: readonly FactorChange[], from: string): FactorPlan {
+  const plan: FactorPlan = { edits: [], closes: [], adds: [], late: [] }
+  for (const change of changes) {
+    const own = all.filter((one) => isOn(one) && one.loai_mu === change.kind && one.idphongban === change.team)
+    const last = own.map(since).sort().at(-1) ?? ''
+    if (last > from) {
+      plan.late.push({ ...change, since: last })
+      continue
+    }
+    for (const period of own)
+      if (since(period) < from && (!period.ngay_hethieuluc || period.ngay_hethieuluc >= from))
+        plan.closes.push(period.id)
+    const same = own.filter((period) => since(period) === from)
+    for (const { id } of same) plan.edits.push({ id, value: change.value })
+    if (!same.length) plan.adds.push(change)
+  }
+  return plan
+}
+
+/** A new period closes the one before it on the day before. */
+export const closingDayOf = (from: string) => addDays(from, -1)
+
+export type FactorState = 'off' | 'planned' | 'valid' | 'closed'
+export function factorState(factor: DrcFactor, day: string): FactorState {
+  if (!isOn(factor)) return 'off'
+  if (since(factor) > day) return 'planned'
+  return !factor.ngay_hethieuluc || factor.ngay_hethieuluc >= day ? 'valid' : 'closed'
+}
