@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { EudrPlots, whenPlotsChange } from '#eudr/plots'
 import { _buildLoEntries, type LotEntry } from '#sanluong/core/lot-entries'
@@ -11,8 +12,10 @@ import { generation, LOS, unread } from '#sanluong/page'
 import { _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#src/sanluong/frame'
+import { assignToFromMap, auditLoTo, auditLoYear } from '#src/sanluong/lots/audits'
 import { openLoForm } from '#src/sanluong/lots/form'
 import { delLo } from '#src/sanluong/lots/store'
+import { openSyncLo } from '#src/sanluong/lots/sync'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
@@ -92,6 +95,14 @@ export const view = () => {
           : nothing
       }
     </div>
+    <div class="k-bar">
+      ${tool('📅 Kiểm tra năm trồng', auditLoYear)} ${tool('📍 Kiểm tra điểm tiếp nhận', auditLoTo)}
+      ${
+        modules.CAN_EDIT
+          ? [tool('🧩 Gán điểm tiếp nhận từ bản đồ', assignToFromMap), tool('⬇ Đồng bộ từ bản đồ', openSyncLo)]
+          : nothing
+      }
+    </div>
     <section class="card">
       <div class="card-header k-bar align-items-center">
         <h2 class="h5 m-0">Danh mục lô</h2>
@@ -123,6 +134,9 @@ export const view = () => {
       </div>
     </section>`
 }
+
+const tool = (label: string, run: () => unknown) =>
+  busyButton(label, run, { look: 'btn btn-outline-secondary', busy: 'Đang xử lý…' })
 
 const line = (text: unknown) =>
   html`<tr>
