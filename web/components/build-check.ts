@@ -5,6 +5,8 @@ const GAP = 60_000 // between unforced checks
 const EVERY = 15 * 60_000
 const COUNTDOWN = 20 // seconds
 const SNOOZE = 30 * 60_000
+/** The build for which this tab was reloaded: a stale copy on the way must not make it reload again and again. */
+const RELOADED = 'buildReloaded'
 const WAITING = 'Nạp lại khi bạn xong việc đang làm.'
 
 let own = document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
@@ -31,10 +33,14 @@ async function deployed(): Promise<string> {
   }
 }
 
-function reload() {
+function reload(stamp: string) {
   reloading = true
+  closeBar()
+  sessionStorage.setItem(RELOADED, stamp)
   location.reload()
 }
+
+const tried = (stamp: string) => sessionStorage.getItem(RELOADED) === stamp
 
 function closeBar() {
   clearInterval(ticking)
@@ -42,12 +48,12 @@ function closeBar() {
   bar = undefined
 }
 
-function showBar() {
+function showBar(stamp: string) {
   let left = COUNTDOWN
   const draw = (text: string) =>
     render(
       html`<span><b>Đã có bản cập nhật mới</b> ${text}</span>
-        <button type="button" class="btn btn-sm btn-primary" @click=${reload}>Nạp lại ngay</button>
+        <button type="button" class="btn btn-sm btn-primary" @click=${() => reload(stamp)}>Nạp lại ngay</button>
         <button
           type="button"
           class="btn btn-sm btn-outline-secondary"
@@ -66,7 +72,7 @@ function showBar() {
   bar.className = 'alert alert-info position-fixed bottom-0 start-0 end-0 m-2 d-flex flex-wrap align-items-center gap-2'
   bar.style.zIndex = '1090'
   document.body.append(bar)
-  if (isBusy()) return draw(WAITING)
+  if (isBusy() || tried(stamp)) return draw(WAITING)
   const countdown = () => draw(`Tự nạp lại sau ${left} giây.`)
   countdown()
   ticking = setInterval(() => {
@@ -77,8 +83,7 @@ function showBar() {
     left--
     countdown()
     if (left > 0) return
-    clearInterval(ticking)
-    reload()
+    reload(stamp)
   }, 1000)
 }
 
@@ -95,8 +100,8 @@ export async function check(force = false): Promise<string> {
     return ''
   }
   if (bar || reloading || Date.now() < snoozedUntil) return stamp
-  if (document.hidden && !isBusy()) reload()
-  else showBar()
+  if (document.hidden && !isBusy() && !tried(stamp)) reload(stamp)
+  else showBar(stamp)
   return stamp
 }
 

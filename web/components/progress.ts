@@ -68,10 +68,11 @@ const veil = ({ text, done, total, stopped }: State, stop: false | (() => void))
                 : nothing
             }
             ${
-              stop &&
-              html`<button type="button" class="btn btn-outline-secondary" ?disabled=${stopped} @click=${stop}>
-                ${stopped ? 'Đang dừng…' : 'Dừng'}
-              </button>`
+              stop
+                ? html`<button type="button" class="btn btn-outline-secondary" ?disabled=${stopped} @click=${stop}>
+                    ${stopped ? 'Đang dừng…' : 'Dừng'}
+                  </button>`
+                : nothing
             }
           </div>
         </div>

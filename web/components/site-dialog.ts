@@ -1,5 +1,5 @@
 // The dialog in which administrators enter where the company's sites lie.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { HEAD_OFFICE } from '#records/sites'
 import { deleteField, doc, type Firestore, serverTimestamp, writeBatch } from '#utils/db'
@@ -103,18 +103,20 @@ function groups(rows: Row[], dialog: Dialog) {
       (row) => line(row, dialog),
     )
   const group = (title: string, some: Row[]) =>
-    some.length > 0 &&
-    html`<h3 class="h6 mt-3">${title}</h3>
-      ${lines(some)}`
+    some.length
+      ? html`<h3 class="h6 mt-3">${title}</h3>
+          ${lines(some)}`
+      : nothing
   const others = sorted('donvi')
   return html`${group('Công ty', of('congty'))} ${group('Nhà máy', of('nhamay'))}
   ${group('Đội sản xuất', sorted('doi'))}
   ${
-    others.length > 0 &&
-    html`<details class="mt-3" ?open=${others.some(({ start }) => start)}>
-      <summary class="h6">Phòng ban / đơn vị khác (${others.length})</summary>
-      ${lines(others)}
-    </details>`
+    others.length
+      ? html`<details class="mt-3" ?open=${others.some(({ start }) => start)}>
+          <summary class="h6">Phòng ban / đơn vị khác (${others.length})</summary>
+          ${lines(others)}
+        </details>`
+      : nothing
   }`
 }
 
