@@ -1,5 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { PartnerPlot, Plot } from '#records/plots'
+import type { ShiftEntry } from '#records/shift-schedules'
 import type {} from './modules'
 
 declare module './modules' {
@@ -8,6 +9,9 @@ declare module './modules' {
     generateCode: (prefix: string) => string
     /** The factory page: the chosen factory, A1 to A4. */
     currentFactory: string
+
+    /** The factory page: shifts that a line works on a day; null when the plan could not be read. */
+    _getScheduledShiftsForDcDate: (line: string, day: string) => Promise<ShiftEntry[] | null>
 
     /** Processing partners: the first call of `ensureLoaded` reads their records, on which the plots rest. */
     EudrToll: { ensureLoaded: () => Promise<unknown>; getPlots: (partnerId: string) => Promise<PartnerPlot[]> }

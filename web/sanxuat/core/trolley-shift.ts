@@ -1,0 +1,49 @@
+// The production day and shift of a trolley's bales: those in which it leaves the oven, and a shift counts for the day
+// on which it ends.
+import type { ShiftEntry } from '#records/shift-schedules'
+import { minutesOf } from '#utils/dates'
+import { DAY_MINUTES, dayNumber, dayOfNumber } from './clock'
+
+export interface ExitShift {
+  date: string
+  /** Code of the shift; '' when none of the plan was running. */
+  ca: string
+}
+
+/** When a trolley left as an absolute minute. The times of a sheet begin with the lighting of the oven. */
+export const exitMinute = (day: string, exit: number, ovenStart: number | null) =>
+  dayNumber(day) * DAY_MINUTES + exit + (ovenStart !== null && exit < ovenStart ? DAY_MINUTES : 0)
+
+/** The two days whose plans may hold the shift of an exit, in the order in which they are asked. */
+export function planDays(absolute: number) {
+  const day = Math.floor(absolute / DAY_MINUTES)
+  return [dayOfNumber(day), dayOfNumber(day - 1)] as const
+}
+
+/** `plans`: the shifts by the day on which they begin. */
+export function exitShift(absolute: number, plans: ReadonlyMap<string, readonly ShiftEntry[]>): ExitShift {
+  const days = planDays(absolute)
+  for (const day of days)
+    for (const { code, startTime, endTime, openEnded } of plans.get(day) ?? []) {
+      const start = minutesOf(startTime)
+      if (start === null) continue
+      const midnight = dayNumber(day) * DAY_MINUTES
+      const fixed = openEnded ? null : minutesOf(endTime)
+      const end = midnight + (fixed ?? start) + (fixed === null || fixed <= start ? DAY_MINUTES : 0)
+      if (absolute < midnight + start || absolute >= end) continue
+      return { date: fixed === null ? days[0] : dayOfNumber((end - 1) / DAY_MINUTES), ca: code || '' }
+    }
+  return { date: days[0], ca: '' }
+}
+
+/** The day with most votes; of equal ones that which had them first. */
+export function mostFrequent(days: readonly string[]): string | null {
+  const votes = new Map<string, number>()
+  let best: string | null = null
+  for (const day of days) {
+    const count = (votes.get(day) ?? 0) + 1
+    votes.set(day, count)
+    if (best === null || count > votes.get(best)!) best = day
+  }
+  return best
+}

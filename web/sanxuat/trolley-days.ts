@@ -1,0 +1,61 @@
+// Gives the trolleys of a drying sheet the production day and shift of their bales.
+import type { DryingStage } from '#records/line-records'
+import type { ShiftEntry } from '#records/shift-schedules'
+import { minutesOf } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { exitMinute, exitShift, type ExitShift, mostFrequent, planDays } from './core/trolley-shift'
+
+/** The shift in which a trolley left; `unread` when a plan could not be read and no other one tells the shift. */
+async function findShift(line: string, absolute: number): Promise<ExitShift & { unread?: boolean }> {
+  const plans = new Map<string, readonly ShiftEntry[]>()
+  let unread = false
+  for (const day of planDays(absolute)) {
+    const shifts = await modules._getScheduledShiftsForDcDate?.(line, day).catch(() => null)
+    if (shifts) plans.set(day, shifts)
+    else unread = true
+  }
+  const found = exitShift(absolute, plans)
+  return found.ca ? found : { ...found, unread }
+}
+
+/** `ovenStart` and `exit` are minutes of the day, counted from the calendar day `day`. */
+export async function productionDayOfExit(
+  line: string,
+  day: string,
+  ovenStart: number | null,
+  exit: number | null | undefined,
+): Promise<ExitShift | null> {
+  if (exit === null || exit === undefined || !day) return null
+  const { date, ca } = await findShift(line, exitMinute(day, exit, ovenStart))
+  return { date, ca }
+}
+
+/** Stamps the trolleys in place and tells the day that most of them share; null when none has left the oven. */
+export async function stampProductionDays(sheet: DryingStage | null | undefined, line: string, day: string) {
+  if (!sheet?.trolleyDrying || !day) return null
+  const ovenStart = minutesOf(sheet.ovenStartTime)
+  const found = new Map<number, ReturnType<typeof findShift>>()
+  const days: string[] = []
+  for (const trolley of sheet.trolleyDrying) {
+    const exit = minutesOf(trolley.timeOut)
+    if (exit === null) continue
+    const absolute = exitMinute(day, exit, ovenStart)
+    if (!found.has(exit)) found.set(exit, findShift(line, absolute))
+    const { date, ca, unread } = await found.get(exit)!
+    if (!date) continue
+    // Without its plan a shift over midnight cannot be seen: an earlier stamp that fits the exit knows better.
+    const { ngaySanXuat: stamped, raLoCa } = trolley
+    const keep = unread && raLoCa && (stamped === date || stamped === planDays(absolute + 1440)[0])
+    if (!keep) trolley.ngaySanXuat = date
+    if (ca) trolley.raLoCa = ca
+    days.push(trolley.ngaySanXuat!)
+  }
+  return mostFrequent(days)
+}
+
+const names = { _thungNgaySanXuat: productionDayOfExit, _applySayProductionDates: stampProductionDays }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
