@@ -73,12 +73,6 @@ declare module './modules' {
       ) => Promise<{ duAn: number; links: number; xoa: number }>
     }
 
-    /** Loads the table of lot yields once per page; it lies in the names below. */
-    loadLoYield: () => Promise<unknown>
-    _loYield: Record<string, { code?: string; qk?: number; nangsuat?: number; dienTich?: number }>
-    _loYieldLoaded: boolean
-    _loYieldAsOf: string
-    slYieldOf: (plot: Plot) => { loading?: boolean; qk?: number; ns?: number; asOf?: string }
     /** Who may see which personnel files. */
     loadHrAccess: () => Promise<unknown>
     /** The workforce's tree of units, and its selects, after a change of units or reception points. */

@@ -1,6 +1,7 @@
 // Yield, the assignment ledger and the cycle start, for the tabs that call them by name.
 import '#sanluong/assign'
 import '#sanluong/cycle-start'
+import '#sanluong/lot-yield'
 import '#sanluong/yield'
 import { later, publish } from '#utils/modules'
 

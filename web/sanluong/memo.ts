@@ -1,0 +1,25 @@
+// Answers of the server that the garden page keeps for some minutes. Never a failure; all are forgotten when the yield
+// has been computed anew.
+import { publish } from '#utils/modules'
+import { onYieldChanged } from './cycle-start'
+
+const kept = new Map<string, { at: number; answer: Promise<unknown> }>()
+
+/** The answer under this key if it is younger than `lifetime` (ms), else a new one; calls at the same time share it. */
+export function _slMemo<Answer>(key: string, lifetime: number, ask: () => Promise<Answer>): Promise<Answer> {
+  const known = kept.get(key)
+  if (known && Date.now() - known.at < lifetime) return known.answer as Promise<Answer>
+  const answer = ask()
+  kept.set(key, { at: Date.now(), answer })
+  answer.catch(() => {
+    if (kept.get(key)?.answer === answer) kept.delete(key)
+  })
+  return answer
+}
+export const _slMemoClear = () => kept.clear()
+onYieldChanged(_slMemoClear)
+
+/** How long computed figures may be shown again, in ms. */
+export const MINUTES_5 = 300_000
+
+publish({ _slMemo, _slMemoClear })
