@@ -1,43 +1,21 @@
-// The yield of all lots over a season, from the stored records to the finished table: npx tsx bench/yield.ts [days] [lots]
+// The yield of all lots over a season, from the stored records to the finished table: npx tsx bench/yield.ts [times]
+// Without a number with the sample company; 10: one that is ten times as large.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { lotsAndTeams, rebuildYield, yieldEngine } from '#backend/jobs/yield'
-import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { companyTimes, gardenRecords } from '#backend/seed/garden'
 import { startBackend } from '#backend/server'
-import type { Panel } from '#records/panels'
 import { LOT_YIELD } from '#records/yield-tables'
 import { addDays, today } from '#utils/dates'
 
-const days = Number(process.argv[2] ?? 64)
-const lotCount = Number(process.argv[3] ?? 1000)
+const size = companyTimes(Number(process.argv[2] ?? 1))
 const to = addDays(today(), -1)
-const from = addDays(to, 1 - days)
-
-const teams = Array.from({ length: 12 }, (_, i) => ({ idphongban: `D${i}`, ten_doi: `Đội sản xuất ${i + 1}` }))
-const garden: [string, object][] = teams.map((team) => [`cansanluong_doi/${team.idphongban}`, team])
-const panels: Panel[] = []
-for (let i = 0; i < lotCount; i++) {
-  const idphongban = `D${i % 12}`
-  const place = { idphongban, idbophan: `${idphongban}.${Math.floor(i / 12) % 6}` }
-  const code = `V${i}2012`
-  garden.push([`cansanluong_lo/${code}`, { idvc_danhmuc_lo: code, ten_lo: `${i}`, dienTich: 9 + (i % 7), ...place }])
-  for (let row = 0; row < 8; row++) {
-    const idphiencao = 'ABCD'[row % 4]!
-    const idnhanvien = `CN${i * 2 + (row >> 2)}`
-    panels.push({
-      idvc_phancao: `${code}_${idphiencao}${row}`,
-      idvc_danhmuc_lo: code,
-      idphiencao,
-      idnhanvien,
-      ...place,
-    })
-  }
-}
+const from = addDays(today(), -size.days)
 
 const dataDir = mkdtempSync(join(tmpdir(), 'bench-'))
 const backend = await startBackend({ dataDir, timers: false })
-const documents = [...garden, ...seasonDocuments(makeSeason({ from, to, teams, panels }))]
+const documents = Object.entries(gardenRecords(size))
 documents.push(['cansanluong_config/cycle_reset', { date: '' }])
 for (let at = 0; at < documents.length; at += 500)
   backend.documents.commit(documents.slice(at, at + 500).map(([path, data]) => ({ set: path, data })))
@@ -57,9 +35,9 @@ async function measure<Result>(what: string, work: () => Promise<Result> | Resul
   console.log(`${what.padEnd(50)}${took.toFixed(0).padStart(8)} ms, others wait ${longest.toFixed(0)} ms at most`)
   return result
 }
-const { lots } = lotsAndTeams(backend)
+const { lots, teams } = lotsAndTeams(backend)
 const engine = yieldEngine(backend)
-const result = await measure(`yield of ${lotCount} lots over ${days} days`, () =>
+const result = await measure(`yield of ${Object.keys(lots).length} lots over ${size.days} days`, () =>
   engine.allocateFor(from, to, lots, teams),
 )
 const given = result.lots.reduce((sum, { qk }) => sum + qk, 0)

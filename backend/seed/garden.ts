@@ -14,11 +14,14 @@ import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import { type AppRights, PERSONNEL } from '#records/personnel'
 import { type TeamPrefix, teams } from '#records/teams'
+import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
+import { PLANS, type YearPlan } from '#records/plans'
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
+import { confirmations } from './drivers'
 import type { SampleRecords } from './index'
 import { makeLand } from './land'
 import { makeSeason, seasonDocuments } from './season'
@@ -30,7 +33,13 @@ export interface Size {
   /** Days of weighings up to yesterday. */
   days: number
 }
-export const wholeCompany: Size = { lotsOfTeam: 167, pointsOfTeam: [7, 7, 7, 7, 6, 6], workersOfPoint: 30, days: 75 }
+export const wholeCompany: Size = { lotsOfTeam: 167, pointsOfTeam: [7, 7, 7, 7, 6, 6], workersOfPoint: 30, days: 62 }
+/** So many times the lots, points and workers of the whole company. */
+export const companyTimes = (factor: number): Size => ({
+  ...wholeCompany,
+  lotsOfTeam: wholeCompany.lotsOfTeam * factor,
+  pointsOfTeam: wholeCompany.pointsOfTeam.map((points) => points * factor),
+})
 /** A handful of everything, in the same form. */
 export const smallCompany: Size = { lotsOfTeam: 4, pointsOfTeam: [2, 1, 1, 1, 1, 1], workersOfPoint: 3, days: 8 }
 
@@ -43,6 +52,17 @@ const givens = {
   nữ: 'Ánh Bích Cúc Dung Hà Hạnh Hoa Hồng Lan Liên Mai Nga Nhung Oanh Phượng Tuyết Vân Yến'.split(' '),
 }
 
+/** Gardens that outsiders tap: code, and who. */
+const outsiders: Partial<Record<TeamPrefix, [code: string, person: string]>> = {
+  SV: ['TLL', 'Trần Văn Bảy'],
+  TR: ['VĐ4', 'Lê Thị Tám'],
+  QB: ['NB2', 'Phạm Hữu Chín'],
+}
+/** The year of the shipped maps (`write-maps`): the lots stay as they were then. */
+const SURVEYED = 2026
+/** Outlines that the map's document can hold. */
+const MAP_LOTS = 1500
+
 export const unitId = (team: TeamPrefix) => `DV.PB.${team[0]}`
 
 export interface Gardens {
@@ -51,6 +71,9 @@ export interface Gardens {
   workers: Worker[]
   lots: Lot[]
   panels: Panel[]
+  /** Who tapped which panel, also until somebody left. */
+  work: Panel[]
+  outside: OutsideGarden[]
   map: GardenMap
 }
 
@@ -66,6 +89,8 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
     workers: [],
     lots: [],
     panels: [],
+    work: [],
+    outside: [],
     map: { type: 'FeatureCollection', features: [] },
   }
   const { lots: land } = makeLand(lotsOfTeam)
@@ -82,15 +107,18 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
       for (let row = 0; row < workersOfPoint; row++) {
         const gioi_tinh = chance() < 0.55 ? 'nữ' : 'nam'
         const name = [pick(surnames), pick(middles[gioi_tinh]), pick(givens[gioi_tinh])].join(' ')
+        const born = year - 22 - Math.floor(chance() * 30)
+        const count = gardens.workers.length + crew.length + 1
         crew.push({
-          idnhanvien: `CN${String(gardens.workers.length + crew.length + 1).padStart(5, '0')}`,
+          idnhanvien: `CN${String(count).padStart(5, '0')}`,
           ten_nhanvien: name,
           idphongban,
           idbophan,
           loai_cn: 'Công nhân cạo mủ',
           gioi_tinh: gioi_tinh === 'nam' ? 'Nam' : 'Nữ',
-          ngay_sinh: `${year - 22 - Math.floor(chance() * 30)}-${String(1 + Math.floor(chance() * 12)).padStart(2, '0')}-15`,
-          ngay_vao_lam: `${year - 1 - Math.floor(chance() * 15)}-03-01`,
+          ngay_sinh: `${born}-${String(1 + Math.floor(chance() * 12)).padStart(2, '0')}-15`,
+          ngay_vao_lam: `${Math.max(born + 19, year - 2 - Math.floor(chance() * 15))}-03-01`,
+          ...(count % 67 === 6 && { ngay_nghi_viec: addDays(day, -4 - (count % 40)) }),
           chuc_vu: 'Công nhân khai thác',
           ...stamps,
           source: 'import-excel',
@@ -101,22 +129,25 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
       // A reception point has the lots of one stretch of the team's land.
       const [from, to] = [number - 1, number].map((part) => Math.round((part * own.length) / pointCount))
       const tapped: { code: string; name: string; area: number; trees: number }[] = []
+      const outsider = number === 1 ? outsiders[team] : undefined
+      const given: Lot[] = []
       for (const [place, { outline, centre, hectares }] of own.slice(from, to).entries()) {
         const index = from! + place
         const name = `${Math.floor(index / 9) + 1}.${(index % 9) + 1}`
-        const planted = year - 2 - Math.floor(chance() * 26)
-        const begun = planted + 7 <= year ? planted + 7 : null
-        const felled = begun !== null && year - planted > 26
+        const isGiven = !!outsider && to! - index <= Math.ceil((to! - from!) / 12)
+        const planted = SURVEYED - (isGiven ? 29 : 2 + Math.floor(chance() * 26))
+        const begun = planted + 7 <= SURVEYED ? planted + 7 : null
+        const felled = begun !== null && SURVEYED - planted > 26
         const code = `${team}${name}${planted}`
         const giong = pick(clones)
         const landClass = pick(['Ia', 'Ib', 'IIa', 'IIb', 'III'])
         const trees = Math.round(hectares * (430 + 90 * chance()))
-        gardens.lots.push({
+        const lot: Lot = {
           idvc_danhmuc_lo: code,
           ten_lo: name,
           idphongban,
           idbophan,
-          chung_chi: order < 4 ? 'PEFC' : 'CS',
+          chung_chi: order < 4 || (order === 4 && index % 3) ? 'PEFC' : 'CS',
           namTrong: planted,
           dienTich: hectares,
           giong,
@@ -134,7 +165,9 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
           viDo: round(centre.lat, 6),
           ...stamps,
           source: 'map',
-        })
+        }
+        gardens.lots.push(lot)
+        if (isGiven) given.push(lot)
         gardens.map.features.push(
           mapFeature({
             code: `${team}-${name}-${planted}`,
@@ -151,6 +184,30 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
           }),
         )
         if (begun && !felled) tapped.push({ code, name, area: hectares, trees })
+      }
+      if (outsider) {
+        const [ma, nguoiNhanKhoan] = outsider
+        gardens.outside.push({
+          ma,
+          ten: `Vườn thanh lý ${given.map(({ ten_lo }) => ten_lo).join(', ')}`,
+          idphongban,
+          idbophan,
+          lo: given.map((lot) => lot.idvc_danhmuc_lo),
+          dienTich: round(
+            given.reduce((total, { dienTich }) => total + Number(dienTich), 0),
+            4,
+          ),
+          chungChi: given[0]?.chung_chi === 'CS' ? 'CS' : '100P',
+          nguoiNhanKhoan,
+          dienThoai: `0900 000 31${order}`,
+          maWexKhac: [],
+          ghiChu: '',
+          active: true,
+          createdAt: at,
+          updatedAt: at,
+          updatedBy: 'admin',
+          updatedByName: 'Lê Minh Quản',
+        })
       }
 
       // In each session every worker taps one panel; those of a lot lie side by side.
@@ -174,30 +231,33 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
             stt_phancao: ordinal,
             dien_tich: round(lot.area / share, 2),
             so_cay_cao: Math.round(lot.trees / share),
-            ngay_hieuluc: `${year - 1}-12-01`,
+            ngay_hieuluc: `${year - 1}-01-01`,
             ngay_hethieuluc: null,
             ...stamps,
             source: 'import-excel',
           }
-          const fate = chance()
-          if (fate < 0.02) {
-            gardens.panels.push({ ...panel, trongChoPhan: true, freedAt: addDays(day, -9), freedReason: 'Nghỉ việc' })
-            continue
-          }
-          const mine = { idnhanvien: worker.idnhanvien, ten_congnhan: worker.ten_nhanvien }
-          if (fate > 0.98 && row) {
-            // The panel came from a colleague in spring.
-            const former = crew[row - 1]!
-            const change = `${year}-04-01`
-            gardens.panels.push({
+          const held = { ...panel, idnhanvien: worker.idnhanvien, ten_congnhan: worker.ten_nhanvien }
+          const left = worker.ngay_nghi_viec
+          const former = crew[row - 1]
+          if (left) {
+            gardens.panels.push({ ...panel, trongChoPhan: true, freedAt: left, freedReason: 'nghi_viec' })
+            gardens.work.push({ ...held, ngay_hethieuluc: addDays(left, -1) })
+          } else if (chance() > 0.98 && former && !former.ngay_nghi_viec) {
+            const change = addDays(day, -40)
+            const before: Panel = {
               ...panel,
               idnhanvien: former.idnhanvien,
               ten_congnhan: former.ten_nhanvien,
               ngay_hethieuluc: addDays(change, -1),
               ketThucLyDo: 'doi_cong_nhan',
-            })
-            gardens.panels.push({ ...panel, ...mine, ngay_hieuluc: change })
-          } else gardens.panels.push({ ...panel, ...mine })
+            }
+            const both = [before, { ...held, ngay_hieuluc: change }]
+            gardens.panels.push(...both)
+            gardens.work.push(...both)
+          } else {
+            gardens.panels.push(held)
+            gardens.work.push(held)
+          }
         }
       }
     }
@@ -207,7 +267,9 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
 
 /** The gardens with their season as documents by path. */
 export function gardenRecords(size: Size, day = today()): SampleRecords {
-  const { units, points, workers, lots, panels, map } = makeGardens(size, day)
+  const { units, points, workers, lots, panels, work, outside, map } = makeGardens(size, day)
+  const thinned = Math.ceil(map.features.length / MAP_LOTS)
+  map.features = map.features.filter((_, row) => row % thinned === 0)
   const at = `${addDays(day, -200)}T02:00:00.000Z`
   const { document, version } = mapDocuments(map, new Date(at))
   const factors: [DrcFactor['loai_mu'], number][] = [
@@ -246,9 +308,36 @@ export function gardenRecords(size: Size, day = today()): SampleRecords {
   for (const lot of lots) records[`${COL.lo}/${lot.idvc_danhmuc_lo}`] = lot
   // The periods of one panel are documents of their own.
   for (const panel of panels) records[`${COL.phancao}/${panel.idvc_phancao}-${panel.ngay_hieuluc as string}`] = panel
-  const current = panels.filter(({ ngay_hethieuluc }) => !ngay_hethieuluc)
-  const season = makeSeason({ from: addDays(day, -size.days), to: addDays(day, -1), teams: units, panels: current })
-  return Object.assign(records, Object.fromEntries(seasonDocuments(season)))
+  for (const garden of outside) records[`${OUTSIDE_GARDENS}/${garden.ma}`] = garden
+  records[`${PLANS}/${day.slice(0, 4)}`] = yearPlan(Number(day.slice(0, 4)), lots, at)
+
+  const season = makeSeason({
+    from: addDays(day, -size.days),
+    to: addDays(day, -1),
+    teams: units,
+    panels: work,
+    gardens: outside,
+    uncertified: new Set(lots.filter((lot) => lot.chung_chi === 'CS').map((lot) => lot.idvc_danhmuc_lo)),
+  })
+  for (const [path, data] of seasonDocuments(season)) records[path] = data
+  return Object.assign(records, confirmations(season.handovers))
+}
+
+/** A tonne and a half of dry rubber from each hectare, and some latex that is bought. */
+function yearPlan(year: number, lots: Lot[], updatedAt: string): YearPlan {
+  const teams: YearPlan['doi'] = {}
+  for (const { idphongban = '', loaiVuon, dienTich } of lots) {
+    const plan = (teams[idphongban] ??= { khNam: 0, khThang: 0 })
+    if (loaiVuon === 'KD') plan.khNam! += Number(dienTich) * 1500
+  }
+  for (const plan of Object.values(teams)) {
+    plan.khNam = Math.round(plan.khNam! / 1000) * 1000
+    plan.khThang = Math.round(plan.khNam / 10)
+  }
+  const tonnes = Object.values(teams).reduce((total, { khNam }) => total + khNam! / 1000, 0)
+  const months = Array.from({ length: 12 }, (_, month) => [`${month + 1}`, month === 1 || month === 2 ? 0 : 3])
+  const thuMua = { khNamTan: 30, khThangTan: Object.fromEntries(months), updatedAt, updatedBy: 'admin' }
+  return { year, doi: teams, khTapDoan: Math.round(tonnes * 0.97), updatedAt, updatedBy: 'admin', thuMua }
 }
 
 /** What the sample people may do with the gardens. */

@@ -1,4 +1,5 @@
-// The sample company that a new user finds. Each field of work has a file in this folder with its `sample` records.
+// The sample company that a new user finds. Each field of work has a file in this folder with its `sample` records; they
+// are stored in the order of the files' names.
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -58,21 +59,26 @@ export async function seed(backend: Backend): Promise<string | null> {
     for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
     return password
   }
-  if (backend.dataDir) console.log('  Filling the sample company…')
+  const say = (text: string) => backend.dataDir && console.log(`  ${text}`)
+  say('Filling the sample company…')
   for (const [uid, { claims, ...person }] of Object.entries(accounts)) {
     const email = address(uid)
     if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
     const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
     documents.set(`${PERSONNEL}/${uid}`, record)
   }
+  let stored = 0
   for (const file of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
     const records = Object.entries((await file.sample?.(backend)) ?? {})
     for (let from = 0; from < records.length; from += TOGETHER) {
       const part = records.slice(from, from + TOGETHER)
       documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
       await new Promise(setImmediate) // lets the triggers of this part run
+      stored += part.length
+      if (stored % 25_000 < part.length) say(`${stored} records…`)
     }
   }
+  say('Adding up the yield of the season…')
   await backend.runJob('yield') // the tables that pages show
   documents.set(SEEDED, { endedAt: new Date() })
   return password

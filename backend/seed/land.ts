@@ -17,14 +17,14 @@ export interface RoadGraph {
   edges: [from: number, to: number, metres: number, oneWay: 0, kind: string, name: string, between: Position[]][]
 }
 
-const CELL = 385 // metres from road to road, on average
+const CELL = 270 // metres from road to road, on average
 const VERGE = 0.022 // half a road, as a part of a cell
 
 /** Where the corner (u, v) of the road net lies: metres east and north of the centre. The roads bend with the land. */
 function ground(u: number, v: number): [east: number, north: number] {
   const [a, b] = [u + 0.22 * Math.sin(u * 2.1), v + 0.2 * Math.sin(v * 1.7 + 1)]
-  const x = a * CELL + 90 * Math.sin(v * 0.55 + 1) + 55 * Math.sin(u * 0.9 + v * 0.3)
-  const y = b * CELL + 80 * Math.sin(u * 0.5) + 50 * Math.sin(v * 0.8 - u * 0.35)
+  const x = (a + 0.23 * Math.sin(v * 0.55 + 1) + 0.14 * Math.sin(u * 0.9 + v * 0.3)) * CELL
+  const y = (b + 0.21 * Math.sin(u * 0.5) + 0.13 * Math.sin(v * 0.8 - u * 0.35)) * CELL
   return [x * 0.97 - y * 0.24, x * 0.24 + y * 0.97]
 }
 const position = (u: number, v: number): Position => {

@@ -14,22 +14,29 @@ function place(north: number, east: number) {
 }
 
 /** Kilometres north and east of the centre. */
-export const factoryPlaces = { A1: [3.1, 2.4], A2: [1.9, 3.3], A3: [-5.2, -4.1], A4: [-4.9, -1.7] } as const
+export const factoryPlaces = { A1: [2.2, 1.7], A2: [1.3, 2.3], A3: [-3.6, -2.9], A4: [-3.4, -1.2] } as const
 export const teamPlaces = {
-  VA: [4.6, 1.2],
-  SV: [1.8, 6.3],
-  UB: [-1.9, 4.4],
-  TR: [-3.7, -0.8],
-  JV: [-0.9, -5.9],
-  QB: [3.9, -4.7],
+  VA: [3.2, 0.8],
+  SV: [1.3, 4.4],
+  UB: [-1.3, 3.1],
+  TR: [-2.6, -0.6],
+  JV: [-0.6, -4.1],
+  QB: [2.7, -3.3],
 } as const
-const departments = {
+const departments: Record<string, string> = {
   'ky-thuat': 'Phòng Kỹ thuật',
   'chat-luong': 'Phòng Quản lý chất lượng',
   'nha-may': 'Nhà máy chế biến',
   'ke-hoach': 'Phòng Kế hoạch',
   'ke-toan': 'Phòng Tài chính Kế toán',
   'hanh-chinh': 'Phòng Hành chính',
+}
+
+const ofTeam = (name: string) => `doi-${name.toLowerCase()}`
+/** Offices and teams by the ids that people's records name. */
+export const departmentNames: Record<string, string> = {
+  ...departments,
+  ...Object.fromEntries(Object.values(teams).map((name) => [ofTeam(name), `Đội sản xuất ${name}`])),
 }
 
 export function sample(): SampleRecords {
@@ -52,10 +59,10 @@ export function sample(): SampleRecords {
     records[`categoryDepartments/${code}`] = { ...department, name, code: '', order: order + 1 }
   for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
     const [north, east] = teamPlaces[prefix]
-    const name = `Đội sản xuất ${teams[prefix]}`
-    records[`categoryDepartments/doi-${teams[prefix].toLowerCase()}`] = {
+    const id = ofTeam(teams[prefix])
+    records[`categoryDepartments/${id}`] = {
       ...department,
-      name,
+      name: departmentNames[id],
       code: prefix,
       order: 20 + order,
       truSo: place(north, east),

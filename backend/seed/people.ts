@@ -1,6 +1,7 @@
 // Positions, and colleagues without an account of their own, so that work can be given to somebody.
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import type { SampleRecords } from './index'
+import { accounts, type SampleRecords } from './index'
+import { departmentNames } from './organisation'
 
 /** Name and level, by id. */
 const positions: Record<string, [string, number]> = {
@@ -41,15 +42,24 @@ const ofAccounts: Record<string, string> = {
   vanphong: 'chuyen-vien',
 }
 
+/** Where somebody works; those of the factories are at the first one. */
+function place(position: string, department: string): Personnel {
+  const [positionName = '', departmentName = ''] = [positions[position]?.[0], departmentNames[department]]
+  const main = { isPrimary: true, departmentId: department, departmentName, positionId: position, positionName }
+  const factory = ['nha-may', 'chat-luong'].includes(department) ? 'A1' : ''
+  return { position, department, factory, assignments: [main] }
+}
+
 export function sample(): SampleRecords {
   const stamps = { createdAt: new Date(), updatedAt: new Date() }
   const records: SampleRecords = {}
   for (const [id, [name, level]] of Object.entries(positions))
     records[`categoryPositions/${id}`] = { name, level, ...stamps }
-  for (const [uid, position] of Object.entries(ofAccounts)) records[`${PERSONNEL}/${uid}`] = { position }
+  for (const [uid, position] of Object.entries(ofAccounts))
+    records[`${PERSONNEL}/${uid}`] = place(position, accounts[uid]?.department ?? 'hanh-chinh')
   for (const [row, [hoTen, position, department]] of colleagues.entries()) {
     const employeeCode = `NV${String(11 + row).padStart(4, '0')}`
-    const person: Personnel = { hoTen, position, department, employeeCode, role: 'user', status: 'active' }
+    const person: Personnel = { hoTen, ...place(position, department), employeeCode, role: 'user', status: 'active' }
     records[`${PERSONNEL}/${employeeCode.toLowerCase()}`] = { ...person, ...stamps }
   }
   return records

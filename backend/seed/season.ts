@@ -13,12 +13,14 @@ import { dice } from './dice'
 
 export interface SeasonInput {
   from: string
-  /** The last day: at one point the TSC is not measured yet. */
+  /** The last day: one point has no TSC yet; of several teams, one vehicle has no DRC yet. */
   to: string
   teams: Pick<Unit, 'idphongban' | 'ten_doi'>[]
-  /** Assigned panels; those of one tapping session are tapped on one day. */
+  /** Each is tapped by its worker from its first day to its last; those of one tapping session on one day. */
   panels: Panel[]
   gardens?: Pick<OutsideGarden, 'ma' | 'idphongban' | 'idbophan' | 'lo'>[]
+  /** Lots whose latex comes from controlled sources only. */
+  uncertified?: ReadonlySet<string>
 }
 type Stored<Data> = { id: string; data: Data }
 export interface Season {
@@ -27,35 +29,93 @@ export interface Season {
   harvest: Stored<HarvestRecord>[]
 }
 
+interface Load extends Record<Loai, number> {
+  /** The part from controlled sources. */
+  cs: Record<Loai, number>
+  /** Expected dry rubber of the field latex. */
+  dry: number
+  /** Field latex whose TSC is known, and its solids. */
+  measured: number
+  solids: number
+}
+
 const sessions = ['A', 'B', 'C', 'D']
 const kg = (value: number) => round(value, 1)
+const none = () => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
+const noLoad = (): Load => ({ ...none(), cs: none(), dry: 0, measured: 0, solids: 0 })
 
-export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInput): Season {
+function addUp(loads: Load[]) {
+  const sum = noLoad()
+  for (const load of loads) {
+    for (const part of [...LOAI, 'dry', 'measured', 'solids'] as const) sum[part] += load[part]
+    for (const kind of LOAI) sum.cs[kind] += load.cs[kind]
+  }
+  return sum
+}
+
+/** What a hand-over tells of a load. */
+function handedOver(load: Load): Partial<Handover> {
+  const cs = Object.fromEntries(LOAI.map((kind) => [kind, kg(load.cs[kind])]))
+  const pefc = Object.fromEntries(LOAI.map((kind) => [kind, kg(load[kind] - load.cs[kind])]))
+  const [some, all] = [LOAI.some((kind) => cs[kind]), !LOAI.some((kind) => pefc[kind])]
+  return {
+    ...Object.fromEntries(LOAI.map((kind) => [kind, kg(load[kind])])),
+    ...(load.measured && { nuoc_tsc: round(load.solids / load.measured, 1) }),
+    amoniac: kg(load.nuoc * 0.002),
+    pefc,
+    cs,
+    chungChi: all ? 'CS' : some ? 'PEFC+CS' : 'PEFC',
+    certified: !some,
+  }
+}
+
+export function makeSeason({ from, to, teams, panels, gardens = [], uncertified }: SeasonInput): Season {
   const chance = dice(Number(from.replaceAll('-', '')))
   const season: Season = { weighings: [], handovers: [], harvest: [] }
   const assigned = panels.filter(({ idnhanvien, idphongban, idbophan }) => idnhanvien && idphongban && idbophan)
   const bySession = sessions.map((session) => assigned.filter(({ idphiencao }) => idphiencao === session))
+  const begins = ({ ngay_hieuluc }: Panel) => String(ngay_hieuluc ?? '')
+  const ends = ({ ngay_hethieuluc }: Panel) => String(ngay_hethieuluc ?? '9999')
+  const vigours = new Map<string, number>()
+  /** Some lots give twice as much as others. */
+  function vigour(lot = '') {
+    const known = vigours.get(lot) ?? 0.65 + 0.7 * chance()
+    vigours.set(lot, known)
+    return known
+  }
 
   for (const [number, day] of daysFrom(from, to).entries()) {
     const at = `${day}T04:30:00.000Z`
-    const loads = new Map<string, Record<Loai, number> & { dry: number; team: string; garden: string }>()
+    const weather = 0.85 + 0.3 * chance()
+    const loads = new Map<string, Load & { team: string; garden: string }>()
 
     function weigh(id: string, data: Omit<Weighing, 'ngay'>, garden = '') {
       season.weighings.push({ id: `${day}-${id}`, data: { ngay: day, ...data, createdAt: at, updatedAt: at } })
       const { idphongban: team = '', idbophan: point = '' } = data
       const key = `${point}|${garden}`
-      const load = loads.get(key) ?? { nuoc: 0, chen: 0, dong: 0, day: 0, dry: 0, team, garden }
-      for (const kind of LOAI) load[kind] += Number(data[kind] ?? 0)
-      load.dry += (Number(data.nuoc ?? 0) * (Number(data.nuoc_tsc) || 31) * 0.9) / 100
+      const load = loads.get(key) ?? { ...noLoad(), team, garden }
+      const controlled = uncertified?.has(data.idvc_danhmuc_lo ?? '')
+      for (const kind of LOAI) {
+        load[kind] += Number(data[kind] ?? 0)
+        if (controlled) load.cs[kind] += Number(data[kind] ?? 0)
+      }
+      const [latex, tsc] = [Number(data.nuoc ?? 0), Number(data.nuoc_tsc ?? 0)]
+      load.dry += (latex * (tsc || 31) * 0.9) / 100
+      if (tsc) load.measured += latex
+      load.solids += latex * tsc
       loads.set(key, load)
     }
 
-    const unmeasured = day === to ? bySession[number % 4]?.[0]?.idbophan : undefined
-    for (const panel of bySession[number % 4]!) {
-      if (chance() < 0.03) continue // stayed at home
+    const tapped = bySession[number % 4]!.filter((panel) => begins(panel) <= day && day <= ends(panel))
+    const unmeasured = day === to ? tapped[0]?.idbophan : undefined
+    for (const [row, panel] of tapped.entries()) {
+      const fate = chance()
+      if (fate < 0.03) continue // stayed at home
+      const colleague = fate < 0.04 && tapped[row - 1]?.idbophan === panel.idbophan && tapped[row - 1]?.idnhanvien
       // Cup lump of the last tapping comes in with the latex of every second one.
       const withLump = Math.floor(number / 4) % 2 === 1
-      weigh(panel.idvc_phancao, {
+      const gives = vigour(panel.idvc_danhmuc_lo) * weather
+      const data: Omit<Weighing, 'ngay'> = {
         idphongban: panel.idphongban,
         idbophan: panel.idbophan,
         idnhanvien: panel.idnhanvien,
@@ -63,11 +123,18 @@ export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInpu
         idvc_danhmuc_lo: panel.idvc_danhmuc_lo,
         idvc_phancao: panel.idvc_phancao,
         idphiencao: panel.idphiencao,
-        nuoc: kg(18 + 22 * chance()),
+        nuoc: kg((60 + 40 * chance()) * gives),
+        ...(colleague && { idnhanvien_caochoang: colleague }),
         ...(panel.idbophan !== unmeasured && { nuoc_tsc: kg(27 + 8 * chance()) }),
         ...(withLump && { idvc_phancao_tap: panel.idvc_phancao, idphiencao_tap: panel.idphiencao }),
-        ...(withLump && { chen: kg(2 + 5 * chance()), day: kg(chance()) }),
-      })
+        ...(withLump && { chen: kg((4 + 8 * chance()) * gives), day: kg(2 * chance()) }),
+      }
+      weigh(panel.idvc_phancao, data)
+      if (fate > 0.998) {
+        // Weighed twice, and deleted at the station.
+        const id = `${day}-${panel.idvc_phancao}-x`
+        season.weighings.push({ id, data: { ngay: day, ...data, deleted: true, createdAt: at, updatedAt: at } })
+      }
     }
     for (const { ma = '', idphongban, idbophan, lo } of gardens) {
       for (const [row, lot] of lo.entries()) {
@@ -85,8 +152,8 @@ export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInpu
       season.harvest.push({ id: `wex-${soCt}`, data: record })
     }
     /** What the factory finds differs a little from what the points expected. */
-    const accepted = (load: Record<Loai, number> & { dry: number }): Partial<HarvestRecord> => {
-      const qkMuNuoc = round(load.dry * (0.96 + 0.06 * chance()), 2)
+    const accepted = (load: Load, measured = true): Partial<HarvestRecord> => {
+      const qkMuNuoc = measured ? round(load.dry * (0.96 + 0.06 * chance()), 2) : 0
       const [qkMuChen, qkMuDay] = [round(load.chen * 0.52, 2), round(load.day * 0.6, 2)]
       return {
         muNuoc: kg(load.nuoc),
@@ -110,40 +177,40 @@ export function makeSeason({ from, to, teams, panels, gardens = [] }: SeasonInpu
       for (const tripNo of [1, 2]) {
         const trip = own.filter((_, at) => (at < own.length / 2 ? 1 : 2) === tripNo)
         if (!trip.length) continue
-        const sum = { nuoc: 0, chen: 0, dong: 0, day: 0, dry: 0 }
-        for (const [key, load] of trip) {
+        for (const [stop, [key, load]] of trip.entries()) {
           const point = key.split('|')[0]!
-          const fresh = Object.fromEntries(LOAI.map((kind) => [kind, kg(load[kind])]))
-          const data = { ngay: day, idphongban: team, idbophan: point, vehicleNo: vehicle, tripNo, certified: true }
+          // Now and then a point writes down a vehicle that the factory never sees.
+          const misread = number % 15 === 14 && row === number % teams.length && stop === trip.length - 1
+          const vehicleNo = misread ? `${10 + row}B` : vehicle
+          const whole = handedOver(load)
+          const data = { ngay: day, idphongban: team, idbophan: point, vehicleNo, tripNo, ...whole }
           const id = `${day}-${point}-${tripNo}`
           const corrected = chance() < 0.05
           if (corrected)
-            season.handovers.push({
-              id,
-              data: { ...data, ...fresh, nuoc: kg(load.nuoc / 2), version: 1, updatedAt: at },
-            })
-          const updatedAt = `${day}T05:10:00.000Z`
+            season.handovers.push({ id, data: { ...data, nuoc: kg(load.nuoc / 2), version: 1, updatedAt: at } })
           season.handovers.push({
             id: corrected ? `${id}-2` : id,
-            data: { ...data, ...fresh, version: corrected ? 2 : 1, updatedAt },
+            data: { ...data, version: corrected ? 2 : 1, updatedAt: `${day}T05:10:00.000Z` },
           })
-          for (const part of [...LOAI, 'dry'] as const) sum[part] += load[part]
         }
-        const soXe = tripNo === 1 ? `1-${vehicle}-100P` : `1-${vehicle}-2-100P`
-        accept({ soXe, donVi: ten_doi, maKH: team, wexDvcs, ...accepted(sum) })
+        const load = addUp(trip.map(([, one]) => one))
+        const certified = handedOver(load).certified ? '-100P' : ''
+        const soXe = `1-${vehicle}${tripNo === 1 ? '' : '-2'}${certified}`
+        const waiting = day === to && row > 0 && row === teams.length - 1 && tripNo === (own.length > 1 ? 2 : 1)
+        accept({ soXe, donVi: ten_doi, maKH: team, wexDvcs, ...accepted(load, !waiting) })
       }
       for (const [key, load] of points.filter(([, load]) => load.team === team && load.garden)) {
         const [point, garden] = key.split('|')
         const data = { ngay: day, idphongban: team, idbophan: point, vehicleNo: vehicle, tripNo: 1, ma_vuon: garden }
         season.handovers.push({
           id: `${day}-${point}-${garden}`,
-          data: { ...data, nuoc: kg(load.nuoc), version: 1, updatedAt: at },
+          data: { ...data, ...handedOver(load), version: 1, updatedAt: at },
         })
         accept({ soXe: `1-${vehicle}-${garden}`, donVi: ten_doi, maKH: team, wexDvcs, ...accepted(load) })
       }
     }
     // A smallholder sells latex at the gate.
-    const bought = { nuoc: 300 + 200 * chance(), chen: 0, dong: 0, day: 0, dry: 0 }
+    const bought = { ...noLoad(), nuoc: 300 + 200 * chance() }
     bought.dry = bought.nuoc * 0.28
     accept({
       source: 'WEX_PURCHASE',
