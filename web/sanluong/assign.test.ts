@@ -101,3 +101,14 @@ test('a paired transfer exchanges panels, but takes none that somebody else has 
   expect(store.get('cansanluong_luanchuyen/CN1__2026_10_01__to')).toMatchObject({ soNhan: 1, soGiaiPhong: 1 })
   expect(await SanluongAssign.countAll()).toEqual({ phancong: 2, luanchuyen: 1 })
 })
+
+test('who had a panel before the ledger began is not forgotten, and only an untouched ledger can be emptied', async () => {
+  const { ledger } = await company()
+  await SanluongAssign.retireWorker('CN1', '2026-10-09')
+  expect(ledger()).toEqual(['CN1 2026-09-01–2026-10-09'])
+  await expect(SanluongAssign.clearAll()).rejects.toThrow('lịch sử đổi người')
+
+  await company()
+  await SanluongAssign.seedCurrent()
+  expect(await SanluongAssign.clearAll()).toBe(1)
+})

@@ -39,6 +39,8 @@ export interface NewAssignment {
   lyDoCu?: string
   source?: string
   by?: string
+  /** The panel as it was, when its record keeps only the new worker: the former one gets a line if there was none. */
+  before?: Panel
 }
 
 interface Move {
@@ -113,6 +115,31 @@ function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: stri
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
 }
 
+/** Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it. */
+function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string) {
+  const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
+  const phien = panel.idphiencao?.toUpperCase() ?? ''
+  const tuNgay = dayOf(ngay_hieuluc)
+  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return
+  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return
+  to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, tuNgay)), {
+    phanCaoId,
+    phien,
+    idnhanvien,
+    tenNhanVien: panel.ten_congnhan ?? '',
+    loId: panel.idvc_danhmuc_lo ?? '',
+    doiId: panel.idphongban ?? '',
+    toId: panel.idbophan ?? '',
+    tuNgay,
+    denNgay,
+    trangThai: 'closed',
+    lyDo,
+    source: 'seed',
+    createdAt: now(),
+    createdBy: '',
+  } satisfies AssignmentLine)
+}
+
 const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
   to.set(
     doc(store, TRANSFERS, idOf(record.idnhanvien, record.ngayHieuLuc, record.loai)),
@@ -143,7 +170,9 @@ export const SanluongAssign = {
     const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
     const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
     return (to) => {
-      close(to, ended, addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong', source)
+      const [end, reason] = [addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong']
+      close(to, ended, end, reason, source)
+      if (entry.before) remember(to, entry.before, lines, end, reason)
       if (!idnhanvien) return null
       if (kept.length) return kept.at(-1)!.id
       const id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
@@ -180,7 +209,9 @@ export const SanluongAssign = {
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
     ])
     const batch = writeBatch(store)
-    close(batch, lines, addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to')
+    const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
+    close(batch, lines, end, reason)
+    for (const panel of panels) remember(batch, panel, lines, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
@@ -210,15 +241,18 @@ export const SanluongAssign = {
     const lines = await openLinesOf('idnhanvien', idnhanvien)
     const freed = await runTransaction(store, async (transaction) => {
       // Somebody else may have given these panels away since the dialog was opened.
-      const holderOf = async ({ docId }: { docId: string }) =>
-        ((await transaction.get(panelRef(docId))).data() as Panel | undefined)?.idnhanvien || idnhanvien
-      const [given, taken] = await Promise.all([srcs, pairs].map((panels) => Promise.all(panels.map(holderOf))))
-      const gone = pairs.filter((_, at) => taken![at] !== idnhanvien).map(({ destPhanCaoId }) => destPhanCaoId)
+      const panelNow = async ({ docId }: { docId: string }) =>
+        (await transaction.get(panelRef(docId))).data() as Panel | undefined
+      const [given, taken] = await Promise.all([srcs, pairs].map((panels) => Promise.all(panels.map(panelNow))))
+      const isOthers = (panel: Panel | undefined) => (panel?.idnhanvien || idnhanvien) !== idnhanvien
+      const gone = pairs.filter((_, at) => isOthers(taken![at])).map(({ destPhanCaoId }) => destPhanCaoId)
       if (gone.length) throw new Error(`Phần cạo ${gone.join(', ')} vừa được giao cho người khác — chọn phần cạo khác.`)
-      const own = srcs.filter((_, at) => given![at] === idnhanvien)
+      const own = srcs.filter((_, at) => !isOthers(given![at]))
 
       const change = transaction as unknown as WriteBatch // the same writes
-      close(change, lines, addDays(ngayHieuLuc, -1), 'luanchuyen_to')
+      const end = addDays(ngayHieuLuc, -1)
+      close(change, lines, end, 'luanchuyen_to')
+      for (const panel of given!) if (panel && !isOthers(panel)) remember(change, panel, lines, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
         change.update(panelRef(docId), {
@@ -276,6 +310,7 @@ export const SanluongAssign = {
     ])
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
+    for (const panel of panels) remember(batch, panel, lines, day, 'nghi_viec')
     const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
     batch.set(doc(store, COL.workers, worker?.id ?? idnhanvien), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
@@ -331,13 +366,21 @@ export const SanluongAssign = {
     )
   },
 
-  /** Empties the ledger. Real moves of workers forbid it: without the ledger their history is gone. */
-  async clearAll() {
+  /** Is there nothing in the ledger but lines from the panel catalog, which can be made anew? */
+  async isOnlySeeded() {
     const [{ docs }, moves] = await Promise.all([
       getDocsFromServer(collection(store, ASSIGNMENTS)),
       getDocsFromServer(query(collection(store, TRANSFERS), limit(1))),
     ])
-    if (!moves.empty) throw new Error('Đã có lịch sử luân chuyển — không được xóa sổ phân công.')
+    const seeded = ({ source, trangThai }: AssignmentLine) => source === 'seed' && trangThai === 'active'
+    return moves.empty && docs.every((found) => seeded(found.data() as AssignmentLine))
+  },
+
+  /** Empties the ledger, unless it holds the history of a panel or a worker: that stands nowhere else. */
+  async clearAll() {
+    if (!(await SanluongAssign.isOnlySeeded()))
+      throw new Error('Sổ phân công đã có lịch sử đổi người hoặc luân chuyển — không được xóa.')
+    const { docs } = await getDocsFromServer(collection(store, ASSIGNMENTS))
     return inBatches(store, docs, (batch, { ref }) => batch.delete(ref))
   },
 

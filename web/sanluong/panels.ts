@@ -84,7 +84,7 @@ export interface PanelEntry {
 
 const tapper = (worker: string) => ({ idnhanvien: worker, ten_congnhan: workerName(worker), trongChoPhan: !worker })
 
-const ledgerLine = (panel: Panel, tuNgay: string) =>
+const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
   SanluongAssign.prepareAssignment({
     phanCaoId: panel.idvc_phancao,
     phien: sessionOf(panel),
@@ -95,6 +95,7 @@ const ledgerLine = (panel: Panel, tuNgay: string) =>
     toId: panel.idbophan,
     tuNgay,
     by: by(),
+    before,
   })
 
 /** Only what belongs to the panel: marks of an import or of the trash stay with the former period. */
@@ -205,7 +206,7 @@ export async function changePanel(id: string, change: PanelChange) {
     corrected &&
       !!sessionOf(panel) &&
       SanluongAssign.prepareAssignment({ phanCaoId: code, phien: sessionOf(panel), tuNgay: day }),
-    (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day),
+    (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day, handedOver ? panel : undefined),
   ])
   await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)

@@ -7,13 +7,18 @@ import { empty, redraw } from '#components/screens'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/core/panel-code'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
-import { _canEditPc, _canViewScope, _isMasterAdmin, NO_SCOPE } from '#sanluong/rights'
+import { _canEditPc, _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openPcCheck, openPcTrung } from '#src/sanluong/panels/checks'
 import { openPcForm } from '#src/sanluong/panels/form'
 import { delPc, purgePc, reopenPc, restorePc } from '#src/sanluong/panels/life-cycle'
+import { openPanelHistory } from '#src/sanluong/panels/history'
+import { ledgerNote, refreshAssignNote } from '#src/sanluong/panels/ledger'
+import { openDoiSoat } from '#src/sanluong/panels/reconcile'
+import { openTrongList } from '#src/sanluong/panels/vacant'
+import '#src/sanluong/panels/transfer' // offered by name
 import { chosenPanels, list, units, type PanelList } from '#src/sanluong/panels/list'
 import { exportPcTemplate } from '#src/sanluong/panels/template'
 
@@ -37,12 +42,22 @@ const tapper = (_: string, { panel }: Shown) =>
     ? html`<span class="k-st warn">Phần cạo trống</span>`
     : html`${nameOf(panel)} <span class="text-secondary">${panel.idnhanvien}</span>`
 
+/** An auditor reads as an administrator. */
+const mayDelete = () => _isMasterAdmin() && !modules.__RO_ACTIVE__
+
+const history: Action<Shown> = {
+  icon: '📜',
+  title: 'Sản lượng & lịch sử phần cạo',
+  onClick: ({ idvc_phancao }) => openPanelHistory(idvc_phancao),
+}
+
 const actions: Record<PanelList, Action<Shown>[]> = {
   live: [
     { icon: '✎', cls: 'edit', title: 'Sửa, đổi công nhân', onClick: ({ id }) => openPcForm(id), visible: _canEditPc },
-    { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: () => _isMasterAdmin() },
+    history,
+    { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: mayDelete },
   ],
-  ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: _canEditPc }],
+  ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: _canEditPc }, history],
   trash: [
     { icon: '♻ Khôi phục', cls: 'edit', onClick: ({ id }) => restorePc(id), visible: _canEditPc },
     {
@@ -50,7 +65,7 @@ const actions: Record<PanelList, Action<Shown>[]> = {
       cls: 'delete',
       title: 'Xóa vĩnh viễn',
       onClick: ({ id }) => purgePc(id),
-      visible: () => _isMasterAdmin(),
+      visible: mayDelete,
     },
   ],
 }
@@ -86,11 +101,19 @@ const table = dataTable<Shown>({
 /** What the table last showed. */
 let drawn = ''
 let columnsOf: PanelList = 'live'
+/** Within the person's scope, whatever the filters say. */
+const counts: Record<PanelList, number> = { live: 0, ended: 0, trash: 0 }
 
 function refresh() {
   const now = [generation, units.team, units.point, units.lot, ...Object.values(list)].join('|')
   if (now === drawn) return
   drawn = now
+  const mine = scopeTest()
+  Object.assign(counts, {
+    live: PCS.filter(mine).length,
+    ended: PCS_ENDED.filter(mine).length,
+    trash: PCS_ARCHIVED.filter(mine).length,
+  })
   if (columnsOf !== list.shown) table.updateColumns(columns((columnsOf = list.shown)))
   table.setData(chosenPanels().map(rowOf))
 }
@@ -100,7 +123,7 @@ const choose = (change: (value: string) => void) => (event: Event) => {
   redraw()
 }
 
-const box = (id: string, shown: PanelList, label: string, count: number) =>
+const box = (id: string, shown: PanelList, label: string) =>
   html`<label class="form-check m-0">
     <input
       class="form-check-input"
@@ -112,7 +135,7 @@ const box = (id: string, shown: PanelList, label: string, count: number) =>
         redraw()
       }}
     />
-    <span class="form-check-label">${label} (${showNumber(count)})</span>
+    <span class="form-check-label">${label} (${showNumber(counts[shown])})</span>
   </label>`
 
 export function view() {
@@ -143,14 +166,17 @@ export function view() {
       }
     </div>
     <div class="k-bar align-items-center mb-2">
-      <span><b>${showNumber(PCS.length)}</b> phần cạo đang hiệu lực</span>
-      ${box('pcShowEnded', 'ended', 'Đã hết hiệu lực', PCS_ENDED.length)}
-      ${box('pcShowTrash', 'trash', '🗄 Thùng rác', PCS_ARCHIVED.length)}
+      <span><b>${showNumber(counts.live)}</b> phần cạo đang hiệu lực</span>
+      ${box('pcShowEnded', 'ended', 'Đã hết hiệu lực')} ${box('pcShowTrash', 'trash', '🗄 Thùng rác')}
       <span class="k-push d-flex flex-wrap gap-2">
+        <button type="button" class="btn btn-outline-secondary" @click=${openTrongList}>🪹 Phần cạo trống</button>
         <button type="button" class="btn btn-outline-secondary" @click=${openPcTrung}>🔁 Phiên cạo trùng</button>
         <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>
+        ${busyButton('🧮 Đối soát', openDoiSoat, { look: 'btn btn-outline-secondary', busy: 'Đang so…' })}
         ${busyButton('📄 Tải mẫu Excel', exportPcTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
       </span>
     </div>
-    ${table.view()}`
+    ${table.view()} ${ledgerNote()}`
 }
+
+export const open = () => void refreshAssignNote()
