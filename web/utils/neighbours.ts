@@ -10,6 +10,13 @@ declare module './modules' {
     /** The factory page: the chosen factory, A1 to A4. */
     currentFactory: string
 
+    /** The factory page: the product that the processing tab is narrowed to, '' for all. */
+    currentProduct: string
+    /** The factory page: begins a production batch from a blending tank; opens a line record at a stage. */
+    createBatchFromTank: (tank: string) => unknown
+    editLineRecordAtStage: (record: string, stage: string) => unknown
+    /** The factory page: how far a batch has come, without one: nowhere. */
+    renderBatchProgressTracker: (batch?: unknown) => unknown
     /** The factory page: shifts that a line works on a day; null when the plan could not be read. */
     _getScheduledShiftsForDcDate: (line: string, day: string) => Promise<ShiftEntry[] | null>
 
