@@ -22,7 +22,7 @@ import {
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
-import { _isHsAdmin } from '#sanluong/rights'
+import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, setDoc, writeBatch } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -181,6 +181,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
         type="button"
         class="btn btn-link"
         title="Xem đủ các mốc thay đổi kèm người sửa"
+        ?hidden=${!_isSlAdmin()}
         aria-label="Lịch sử hệ số của ${name}"
         @click=${() => showHsHistory(team)}
       >

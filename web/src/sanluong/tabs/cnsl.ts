@@ -42,7 +42,7 @@ function shownWorkers() {
 
 const line = (text: string) =>
   html`<tr>
-    <td colspan=${COLUMNS} class="k-wrap text-center py-4">${text}</td>
+    <td colspan=${COLUMNS} class="k-wrap"><div class="text-center py-3">${text}</div></td>
   </tr>`
 
 function row({ idnhanvien: code, ten_nhanvien, idphongban, team, point, ngay_vao_lam, ngay_nghi_viec }: Shown) {

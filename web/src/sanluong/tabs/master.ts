@@ -21,6 +21,9 @@ const screens = {
   vuonngoai: { label: '🌱 Vườn ngoài', load: async () => outsideGardens },
   prefix: { label: '🔤 Tiền tố mã lô', load: () => import('#src/sanluong/master/prefixes') },
   heso: { label: '🧪 Hệ số & thùng', load: () => import('#src/sanluong/master/coefficients') },
+  taikhoan: { label: '👤 Tài khoản trạm cân', load: () => import('#src/sanluong/master/weighing-accounts') },
+  taikhoantm: { label: '🛒 Tài khoản thu mua', load: () => import('#src/sanluong/master/purchase-accounts') },
+  log: { label: '📜 Nhật ký sửa, xóa', load: () => import('#src/sanluong/master/log') },
 }
 type Screen = keyof typeof screens
 const keys = Object.keys(screens) as Screen[]
@@ -37,7 +40,11 @@ export async function switchMasterTab(wanted: string) {
 export const open = () => switchMasterTab(chosen)
 
 export const view = () =>
-  html`<nav class="nav nav-tabs" aria-label="Thiết lập chung">
+  html`<nav
+      class="nav nav-tabs flex-nowrap text-nowrap overflow-auto"
+      style="overflow-y:hidden!important"
+      aria-label="Thiết lập chung"
+    >
       ${keys.map(
         (key) =>
           html`<button

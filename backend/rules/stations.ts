@@ -1,0 +1,27 @@
+// Accounts and logs of the weighing stations. The stations themselves pass these rules.
+import {
+  PURCHASE_ACCOUNTS,
+  PURCHASE_FACTORIES,
+  PURCHASE_LOG,
+  PURCHASE_STATIONS,
+  STATION_ACCOUNTS,
+  STATION_LOG,
+} from '#records/stations'
+import { isGardenAdmin } from '#sanluong/core/rights'
+import type { Ask, Rules } from './index'
+import { staff } from './people'
+
+const admins = (ask: Ask) => isGardenAdmin(staff(ask))
+/** They hold password hashes: auditors do not see them either. */
+const accounts = { read: admins, write: (ask: Ask) => admins(ask) && !!ask.next }
+const log = { read: (ask: Ask) => admins(ask) || staff(ask)?.role === 'auditor', write: () => false }
+const catalog = { read: (ask: Ask) => !!staff(ask), write: () => false }
+
+export const rules: Rules = {
+  [STATION_ACCOUNTS]: accounts,
+  [PURCHASE_ACCOUNTS]: accounts,
+  [PURCHASE_FACTORIES]: catalog,
+  [PURCHASE_STATIONS]: catalog,
+  [STATION_LOG]: log,
+  [PURCHASE_LOG]: log,
+}

@@ -1,0 +1,199 @@
+// What the lists of station accounts have in common: reading, searching, locking, deleting and saving.
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
+import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { db, doc, runTransaction, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { byText } from '#utils/text'
+
+type Account = StationAccount | PurchaseAccount
+export type Stored<One extends Account> = One & { docId: string }
+
+/** Accounts hold password hashes, so that auditors do not see them either. */
+export const mayManage = () => _isSlAdmin() && mayWrite()
+export const isActive = ({ active }: Account) => active !== 0
+
+interface AccountList<One extends Account> {
+  collection: string
+  /** Element ids of rows, count and search. */
+  ids: { rows: string; count: string; search: string }
+  refusal: string
+  /** What the stations do with a deleted account. */
+  deletion: string
+  columns: string[]
+  cells: (account: Stored<One>) => TemplateResult
+  /** Everything that the list shows; deleted accounts are left out here. */
+  read: () => Promise<Stored<One>[]>
+  open: (docId?: string) => unknown
+}
+
+export function accountList<One extends Account>(list: AccountList<One>) {
+  const { ids, collection, columns } = list
+  const width = columns.length + 2
+  let accounts: Stored<One>[] = []
+  let note = 'Đang tải…'
+
+  async function load() {
+    if (!mayManage()) return
+    if (!accounts.length) note = 'Đang tải…'
+    redraw()
+    try {
+      accounts = (await list.read()).filter(({ deleted }) => !deleted).sort(byText(({ username }) => username))
+      note = ''
+    } catch (error) {
+      note = `Lỗi tải: ${reasonOf(error)}`
+    }
+    redraw()
+  }
+
+  async function change(docId: string, fields: { active: Flag; deleted?: Flag }) {
+    try {
+      const updatedAt = new Date().toISOString()
+      await setDoc(doc(db, collection, docId), { ...fields, updatedAt }, { merge: true })
+    } catch (error) {
+      return notify(`Lỗi: ${reasonOf(error)}`, 'error')
+    }
+    await load()
+  }
+
+  const find = (docId?: string) => accounts.find((account) => account.docId === docId)
+
+  async function toggle(docId: string) {
+    const account = find(docId)
+    if (account && mayManage()) await change(docId, { active: isActive(account) ? 0 : 1 })
+  }
+
+  async function remove(docId: string) {
+    const account = find(docId)
+    if (!account || !mayManage()) return
+    const title = `Xóa tài khoản "${account.username}"?`
+    if (await ask({ title, text: list.deletion, yes: 'Xóa tài khoản', no: 'Giữ lại', danger: true }))
+      await change(docId, { deleted: 1, active: 0 })
+  }
+
+  const row = (account: Stored<One>) => {
+    const { docId, username } = account
+    const button = (label: string, run: (docId: string) => unknown, look = 'btn btn-link') =>
+      html`<button type="button" class=${look} aria-label="${label} ${username}" @click=${() => run(docId)}>
+        ${label}
+      </button>`
+    return html`<tr>
+      <td><b>${username}</b></td>
+      <td>${account.fullName}</td>
+      ${list.cells(account)}
+      <td>
+        <span class=${isActive(account) ? 'k-st ok' : 'k-st bad'}>${isActive(account) ? 'Hoạt động' : 'Khóa'}</span>
+      </td>
+      <td class="text-end">
+        ${button('Sửa', list.open)} ${button(isActive(account) ? 'Khóa' : 'Mở', toggle)}
+        ${button('Xóa', remove, 'btn btn-link text-danger')}
+      </td>
+    </tr>`
+  }
+
+  function view() {
+    const search = typed(ids.search).toLowerCase()
+    const found = accounts.filter(({ username, fullName = '' }) =>
+      [username, fullName].some((name) => name.toLowerCase().includes(search)),
+    )
+    const said = !mayManage() ? list.refusal : note || (found.length ? '' : 'Chưa có tài khoản. Bấm + Thêm tài khoản.')
+    return html`<div class="k-bar align-items-center" ?hidden=${!mayManage()}>
+        <input
+          class="form-control w-auto"
+          type="search"
+          id=${ids.search}
+          placeholder="🔍 Tên tài khoản, họ tên"
+          aria-label="Tìm tài khoản"
+          @input=${redraw}
+        />
+        <span id=${ids.count} role="status">${said ? nothing : `${found.length} tài khoản`}</span>
+        <button type="button" class="btn btn-primary k-push" @click=${() => list.open()}>+ Thêm tài khoản</button>
+      </div>
+      <div class="card">
+        <div class="k-scroll">
+          <table class="table table-hover k-table m-0">
+            <thead>
+              <tr>
+                ${columns.map((name) => html`<th>${name}</th>`)}
+                <th>Trạng thái</th>
+                <th></th>
+              </tr>
+            </thead>
+            <tbody id=${ids.rows}>
+              ${
+                said
+                  ? html`<tr>
+                      <td colspan=${width} class="k-wrap"><div class="text-center py-3">${said}</div></td>
+                    </tr>`
+                  : repeat(found, ({ docId }) => docId, row)
+              }
+            </tbody>
+          </table>
+        </div>
+      </div>`
+  }
+
+  return { load, view, toggle, remove, find, all: () => accounts }
+}
+
+// ---- the forms
+
+/** The hasher comes with the first form; without it none opens, so that no password is ever stored as it was typed. */
+export async function mayOpenForm() {
+  if (!mayManage()) {
+    notify('Chỉ admin', 'warning')
+    return false
+  }
+  try {
+    await import('bcryptjs')
+    return true
+  } catch (error) {
+    console.error('[bcryptjs]', error)
+    notify('Thư viện mã hóa mật khẩu (bcrypt) chưa tải xong — thử lại sau vài giây.', 'warning')
+    return false
+  }
+}
+
+/**
+ * Stores what a form holds, and answers what is wrong, '' when it is saved. A new account never takes the place of a
+ * live one to whose document its name leads; a deleted one comes back with the new password.
+ */
+export async function saveAccount(
+  collection: string,
+  docId: string,
+  { isNew, password, fields }: { isNew: boolean; password: string; fields: object },
+): Promise<string> {
+  const hash = password && (await (await import('bcryptjs')).default.hash(password, 10))
+  const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  return runTransaction(db, async (transaction) => {
+    const ref = doc(db, collection, docId)
+    const stored = (await transaction.get(ref)).data() as Account | undefined
+    const isLive = !!stored && !stored.deleted
+    if (isNew && isLive) return `Tài khoản "${stored.username}" đã có.`
+    if (!isNew && !isLive) return 'Tài khoản này vừa bị xóa ở nơi khác.'
+    const state = { active: isNew ? 1 : (stored?.active ?? 1), deleted: 0 }
+    transaction.set(ref, { ...fields, ...state, ...(hash && { password_hash: hash }), ...stamps }, { merge: true })
+    return ''
+  })
+}
+
+export const textField = (id: string, label: string, input: unknown, note: unknown = nothing) =>
+  html`<div class="col-12 col-md-6">
+    <label class="form-label" for=${id}>${label}</label>
+    ${input} ${note}
+  </div>`
+
+export const passwordField = (id: string, isNew: boolean) =>
+  textField(
+    id,
+    'Mật khẩu',
+    html`<input class="form-control" type="password" id=${id} autocomplete="new-password" />`,
+    html`<div class="form-text" id="${id}Note">${isNew ? '(bắt buộc)' : '(để trống = giữ mật khẩu cũ)'}</div>`,
+  )
+
+/** Not trimmed: a blank may belong to it. */
+export const passwordIn = (id: string) => (document.getElementById(id) as HTMLInputElement).value
