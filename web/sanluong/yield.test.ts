@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
+import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { createYieldEngine } from './core/yield-engine'
 import { SanluongYield } from './yield'
@@ -22,6 +23,7 @@ test('a page and the server compute the same yield from the same records', async
     'cansanluong_heso_drc/1': { loai_mu: 'chen', heso_drc: 52 },
     'cansanluong_config/heso_tsc_drc': { value: 0.88 },
   })
+  await CatalogCache.forget('cansanluong_heso_drc') // an earlier file's factors
   const server = createYieldEngine()
   server.init({
     db: {
