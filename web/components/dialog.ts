@@ -15,7 +15,16 @@ export interface DialogOptions {
    * The main button, also reached by Enter. The dialog closes when `run` is done, and stays with all that was typed
    * when it answers false or fails; what failed is then said in the dialog.
    */
-  save?: { label: string; run: (dialog: Dialog) => unknown; danger?: boolean; busy?: string; id?: string }
+  save?: {
+    label: string
+    run: (dialog: Dialog) => unknown
+    danger?: boolean
+    /** What it reads meanwhile; a getter may say how far it is. */
+    busy?: string
+    id?: string
+    /** There is nothing to save, as the dialog says in words. */
+    disabled?: () => boolean
+  }
   /** Further buttons, in front of the main one. */
   buttons?: (dialog: Dialog) => unknown
   /** The button that leaves: "Hủy" beside a main button, "Đóng" alone; '' for none. */
@@ -84,7 +93,7 @@ export function openDialog(options: DialogOptions): Dialog {
     if (!guard || !dialog.changed || (await askToDrop())) dialog.close()
   }
   dialog.save = async () => {
-    if (!save || dialog.saving) return
+    if (!save || dialog.saving || save.disabled?.()) return
     dialog.saving = true
     dialog.problem = ''
     redraw()
@@ -149,7 +158,7 @@ export function openDialog(options: DialogOptions): Dialog {
                 html`<button
                   id=${save.id ?? nothing}
                   class=${save.danger ? 'btn btn-danger' : 'btn btn-primary'}
-                  ?disabled=${dialog.saving}
+                  ?disabled=${dialog.saving || !!save.disabled?.()}
                   aria-busy=${dialog.saving}
                 >
                   ${dialog.saving ? working(save.busy) : save.label}

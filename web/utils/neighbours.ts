@@ -42,14 +42,20 @@ declare module './modules' {
       isOpen: () => boolean
       refresh: () => void
     }
-    SanluongCondition: { init: (context: object) => unknown }
+    SanluongCondition: { init: (context: object) => unknown; clearCache?: () => void }
     SanluongMonitoring: { init: (context: object) => unknown }
     SanluongLoDocs: { init: (context: object) => unknown }
     SanluongSoDat: { init: (context: object) => unknown; loaiList: () => { k: string; i: string; n: string }[] }
     SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
     SanluongTraCuu: { init: (context: object) => unknown; open: () => unknown }
     SanluongDashDatDai: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
-    SanluongVcTong: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
+    SanluongVcTong: {
+      init: (context: object) => unknown
+      render: () => unknown
+      open: () => unknown
+      /** Reads its records again at the next drawing. */
+      invalidate?: () => void
+    }
     SanluongQuyHoach: {
       init: (context: object) => unknown
       open: () => unknown

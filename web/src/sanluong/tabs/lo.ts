@@ -14,6 +14,7 @@ import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#src/sanluong/frame'
 import { assignToFromMap, auditLoTo, auditLoYear } from '#src/sanluong/lots/audits'
 import { openLoForm } from '#src/sanluong/lots/form'
+import { openLoImport } from '#src/sanluong/lots/inventory'
 import { delLo } from '#src/sanluong/lots/store'
 import { openSyncLo } from '#src/sanluong/lots/sync'
 import { modules, publish } from '#utils/modules'
@@ -95,11 +96,15 @@ export const view = () => {
           : nothing
       }
     </div>
-    <div class="k-bar">
+    <div class="d-flex gap-2 p-1 overflow-auto text-nowrap">
       ${tool('📅 Kiểm tra năm trồng', auditLoYear)} ${tool('📍 Kiểm tra điểm tiếp nhận', auditLoTo)}
       ${
         modules.CAN_EDIT
-          ? [tool('🧩 Gán điểm tiếp nhận từ bản đồ', assignToFromMap), tool('⬇ Đồng bộ từ bản đồ', openSyncLo)]
+          ? [
+              tool('🧩 Gán điểm tiếp nhận từ bản đồ', assignToFromMap),
+              tool('⬇ Đồng bộ từ bản đồ', openSyncLo),
+              importer(),
+            ]
           : nothing
       }
     </div>
@@ -137,6 +142,27 @@ export const view = () => {
 
 const tool = (label: string, run: () => unknown) =>
   busyButton(label, run, { look: 'btn btn-outline-secondary', busy: 'Đang xử lý…' })
+
+const importer = () =>
+  html`<button
+      type="button"
+      class="btn btn-outline-secondary"
+      @click=${() => document.getElementById('loImpFile')?.click()}
+    >
+      📥 Cập nhật từ Excel</button
+    ><input
+      type="file"
+      id="loImpFile"
+      accept=".xlsx,.xls"
+      aria-label="File kiểm kê vườn cây"
+      hidden
+      @change=${({ target }: Event) => {
+        const field = target as HTMLInputElement
+        const file = field.files?.[0]
+        field.value = '' // the same file can be chosen again
+        if (file) void openLoImport(file)
+      }}
+    />`
 
 const line = (text: unknown) =>
   html`<tr>
