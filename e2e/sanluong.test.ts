@@ -15,6 +15,28 @@ test('from the choice of the mode into the garden, into the workforce and back',
   expect(await page.locator('#appWrap').isVisible()).toBe(false)
 })
 
+test('the map: a lot opens its popup, and the lots in a drawn area are chosen', async () => {
+  const page = await suite.open('/app-sanluong', { as: 'admin' })
+  await page.getByRole('button', { name: 'Sản lượng' }).click()
+  await page.locator('#slMapLegend').getByText('Kinh doanh (đang cạo)').waitFor()
+  const map = page.locator('#slMap')
+  const { width, height } = (await map.boundingBox())!
+  const at = (x: number, y: number) => ({ position: { x: width / 2 + x, y: height / 2 + y } })
+  await page.waitForFunction("SanluongMap.focusPlot('VA1.1' + EudrPlots.getPlots()[0].year)")
+  await page.locator('.sl-popup').getByText('Lô 1.1', { exact: true }).waitFor()
+
+  await page.evaluate('SanluongMap.startDraw((codes, hectares) => (globalThis.chosen = { codes, hectares }))')
+  await map.click(at(-60, -40))
+  await map.click(at(60, -40))
+  await map.dblclick(at(0, 50))
+  const chosen = await page.evaluate('chosen')
+  expect(chosen).toEqual({
+    codes: expect.arrayContaining([expect.stringMatching(/^VA1\.1/)]),
+    hectares: expect.any(Number),
+  })
+  expect(await page.locator('.sl-popup').count()).toBe(0)
+})
+
 test('a link leads into a tab and leaves the address clean; the live page shows inside', async () => {
   const page = await suite.open('/app-sanluong?tab=dienbien', { as: 'doitruong', phone: true })
   await page.frameLocator('#dienBienFrame').getByText('Công nhân đã cân').waitFor()

@@ -2,7 +2,6 @@
 import type * as Leaflet from 'leaflet'
 import { html, render } from 'lit-html'
 import { partsOf, type Outline, type Point } from '#utils/geo'
-import { escapeHtml } from '#utils/html'
 import { settings } from '#utils/settings'
 
 export type Base = 'satellite' | 'osm' | 'hybrid'
@@ -23,9 +22,11 @@ export interface MapHolder {
 export interface LotLook<Lot> {
   /** Fill and line; asked again by `restyle`. */
   style: (lot: Lot) => Leaflet.PathOptions
-  label?: (lot: Lot) => string
+  /** Plain text or a lit template; empty: none. */
+  label?: (lot: Lot) => unknown
+  labelClass?: string
   /** The zoom from which labels show. */
-  labelFrom?: number
+  labelFrom?: number | (() => number)
   onClick?: (lot: Lot, at: Point) => void
   /** A lit template; drawn when the lot is pressed. */
   popup?: (lot: Lot) => unknown
@@ -36,6 +37,8 @@ export interface LotLayer<Lot> {
   /** The outline of a lot; lots without one are missing. */
   paths: Map<Lot, Leaflet.Polygon>
   restyle: () => void
+  /** The labels read differently now. */
+  relabel: () => void
   /** Brings these lots, or all, into view; false when there are none. */
   fit: (wanted?: (lot: Lot) => boolean, maxZoom?: number) => boolean
   remove: () => void
@@ -68,6 +71,8 @@ export interface MapOptions {
   base?: Base
   centre?: Point
   zoom?: number
+  /** Neither zoom buttons nor the line that names the pictures' owners: the page shows them in its own way. */
+  bare?: boolean
 }
 
 /** Opens a map in an element with a height: `<div ${mount((box) => { void openMap(box).then(…) })}></div>`. */
@@ -75,10 +80,12 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   const L = await loadMaps()
   const { street, satellite } = settings.mapTiles
   box.classList.add('k-leaflet')
-  const map = L.map(box, { preferCanvas: true, zoomControl: false, maxZoom: 19 })
-  map.attributionControl.setPrefix(false)
-  const zoom = L.control.zoom({ zoomInTitle: 'Phóng to', zoomOutTitle: 'Thu nhỏ' }).addTo(map)
-  zoom.getContainer()?.classList.add('k-map-zoom')
+  const map = L.map(box, { preferCanvas: true, zoomControl: false, attributionControl: !options.bare, maxZoom: 19 })
+  if (!options.bare) {
+    map.attributionControl.setPrefix(false)
+    const zoom = L.control.zoom({ zoomInTitle: 'Phóng to', zoomOutTitle: 'Thu nhỏ' }).addTo(map)
+    zoom.getContainer()?.classList.add('k-map-zoom')
+  }
   map.setView(options.centre ?? settings.centre, options.zoom ?? 12)
   const layer = (address: string, credit: string, opacity = 1) =>
     L.tileLayer(address, { maxZoom: 19, attribution: credit, opacity })
@@ -117,7 +124,7 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
   L: typeof Leaflet,
   map: Leaflet.Map,
   lots: readonly Lot[],
-  { style, label, labelFrom = 15, onClick, popup }: LotLook<Lot>,
+  { style, label, labelClass = '', labelFrom = 15, onClick, popup }: LotLook<Lot>,
 ): LotLayer<Lot> {
   const group = L.featureGroup()
   const paths = new Map<Lot, Leaflet.Polygon>()
@@ -126,9 +133,14 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
       rings.map((ring) => ring.map(([lng, lat]) => [lat, lng] as Leaflet.LatLngTuple)),
     )
     if (!corners.length) continue
-    const path = L.polygon(corners, { weight: 1.2, color: '#2f4a39', fillOpacity: 0.65, ...style(lot) })
+    let path: Leaflet.Polygon
+    try {
+      path = L.polygon(corners, { weight: 1.2, color: '#2f4a39', fillOpacity: 0.65, ...style(lot) })
+    } catch {
+      continue // a position that is no number: the other lots are drawn
+    }
     if (onClick) path.on('click', ({ latlng }) => onClick(lot, { lat: latlng.lat, lng: latlng.lng }))
-    if (popup) path.bindPopup(() => drawnPopup(popup(lot)))
+    if (popup) path.bindPopup(() => drawn(popup(lot)))
     paths.set(lot, path.addTo(group))
   }
   group.addTo(map)
@@ -136,12 +148,14 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
   // A thousand labels at once would stop a phone: only those in sight exist.
   const name = () => {
     const sight = map.getBounds()
-    const near = map.getZoom() >= labelFrom
+    const near = map.getZoom() >= (typeof labelFrom === 'number' ? labelFrom : labelFrom())
     for (const [lot, path] of paths) {
       const wanted = near && sight.intersects(path.getBounds())
       if (wanted === Boolean(path.getTooltip())) continue
+      const text = wanted && label!(lot)
       if (!wanted) path.unbindTooltip()
-      else path.bindTooltip(escapeHtml(label!(lot)), { permanent: true, direction: 'center', className: 'k-lot' })
+      else if (text)
+        path.bindTooltip(drawn(text), { permanent: true, direction: 'center', className: `k-lot ${labelClass}` })
     }
   }
   if (label) {
@@ -152,6 +166,11 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
     group,
     paths,
     restyle: () => paths.forEach((path, lot) => path.setStyle(style(lot))),
+    relabel() {
+      if (!label) return
+      for (const path of paths.values()) if (path.getTooltip()) path.unbindTooltip()
+      name()
+    },
     fit(wanted = () => true, maxZoom = 17) {
       const bounds = L.latLngBounds([])
       for (const [lot, path] of paths) if (wanted(lot)) bounds.extend(path.getBounds())
@@ -165,7 +184,8 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
   }
 }
 
-function drawnPopup(content: unknown) {
+/** A template as an element, for popups, labels and signs on a map. */
+export function drawn(content: unknown) {
   const box = document.createElement('div')
   render(content, box)
   return box

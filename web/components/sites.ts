@@ -1,12 +1,12 @@
 // `TruSo`: the company's sites as a layer of tile maps, and for pages that draw them in their own way.
 import type * as Leaflet from 'leaflet'
-import { html, render } from 'lit-html'
+import { html } from 'lit-html'
 import type { Firestore } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { docToaDo, KIEU, list, listMay, type Site } from '#utils/sites'
-import { loadMaps } from './map'
+import { drawn, loadMaps } from './map'
 import type { SiteDialogOptions } from './site-dialog'
 
 export interface SiteLayerOptions {
@@ -40,12 +40,6 @@ const shortName = (name: string) =>
     .replace(/^Nhà máy /i, 'NM ')
     .replace(/^Đội (sản xuất|sx) /i, 'Đội ')
     .replace(/^Phòng /i, 'P. ')
-
-function drawn(content: unknown) {
-  const box = document.createElement('div')
-  render(content, box)
-  return box
-}
 
 const sign = ({ loai, ten }: Site) => {
   const { icon, mau } = KIEU[loai] ?? KIEU.donvi

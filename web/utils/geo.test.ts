@@ -20,6 +20,24 @@ test('inside, on parts and in holes', () => {
   expect(geo.contains(null, at(0, 0))).toBe(false)
 })
 
+test('outlines meet when they share a point', () => {
+  const square = (x: number, y: number, size = 1): geo.Polygon => {
+    const corners = [
+      [x, y],
+      [x + size, y],
+      [x + size, y + size],
+      [x, y + size],
+      [x, y],
+    ]
+    return { type: 'Polygon', coordinates: [corners] }
+  }
+  expect(geo.meets(square(0, 0), square(1, 0.2))).toBe(true) // along an edge
+  expect(geo.meets(square(0, 0), square(1, 1))).toBe(true) // at a corner
+  expect(geo.meets(square(0, 0, 5), square(2, 2))).toBe(true) // one inside the other
+  expect(geo.meets(square(2, 2), square(0, 0, 5))).toBe(true)
+  expect(geo.meets(square(0, 0), square(1.01, 0))).toBe(false)
+})
+
 test('measures in metres and hectares', () => {
   expect(geo.distance(at(0, 0), at(0, 1))).toBeCloseTo(1000, 0)
   expect(geo.bearing(at(0, 0), at(1, 0))).toBeCloseTo(90, 0)

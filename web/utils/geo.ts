@@ -59,6 +59,32 @@ export const contains = (outline: Outline | null | undefined, point: Point): boo
     return !!border && inRing(border, point) && !holes.some((hole) => inRing(hole, point))
   })
 
+/** Do two outlines share at least one point? Touching counts. */
+export function meets(one: Outline | null | undefined, other: Outline | null | undefined): boolean {
+  const edges = (outline: typeof one) =>
+    partsOf(outline).flatMap((rings) =>
+      rings.flatMap((ring) => ring.map((position, i) => [position, ring[(i + 1) % ring.length]!] as const)),
+    )
+  const [mine, theirs] = [edges(one), edges(other)]
+  const starts = (outline: typeof one) => partsOf(outline).flatMap(([border]) => border?.slice(0, 1) ?? [])
+  return (
+    mine.some((edge) => theirs.some((otherEdge) => edgesMeet(edge, otherEdge))) ||
+    starts(one).some((position) => contains(other, pointAt(position))) ||
+    starts(other).some((position) => contains(one, pointAt(position)))
+  )
+}
+
+type Edge = readonly [Position, Position]
+function edgesMeet([a, b]: Edge, [c, d]: Edge) {
+  for (const axis of [0, 1]) {
+    if (Math.max(a[axis]!, b[axis]!) < Math.min(c[axis]!, d[axis]!)) return false
+    if (Math.max(c[axis]!, d[axis]!) < Math.min(a[axis]!, b[axis]!)) return false
+  }
+  const side = (from: Position, to: Position, at: Position) =>
+    Math.sign((to[0]! - from[0]!) * (at[1]! - from[1]!) - (to[1]! - from[1]!) * (at[0]! - from[0]!))
+  return side(a, b, c) * side(a, b, d) <= 0 && side(c, d, a) * side(c, d, b) <= 0
+}
+
 /** The nearest place on any border or hole, with its distance in metres. */
 export function nearestEdge(
   outline: Outline | null | undefined,

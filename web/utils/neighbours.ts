@@ -31,8 +31,6 @@ declare module './modules' {
     SanluongVuonNgoai: { init: (context: object) => unknown; render: () => unknown }
     SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
-    /** The layer of the company's sites on the garden map. */
-    __slTruSo: unknown
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 

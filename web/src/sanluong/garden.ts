@@ -1,5 +1,6 @@
 // Garden mode: what the page does when one of its tabs is opened, and what the map asks of the page.
 import { redraw } from '#components/screens'
+import type { SiteLayer } from '#components/sites'
 import { showToast } from '#components/toast'
 import type { Alert } from '#sanluong/alerts'
 import { doiName } from '#sanluong/core/names'
@@ -90,3 +91,10 @@ onOpening({
   bonphan: setUps.initBonPhan,
   nongvu: setUps.initNongVu,
 })
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** The layer of the company's sites on the garden map. */
+    __slTruSo: SiteLayer
+  }
+}

@@ -1,31 +1,107 @@
 // The map tab: key figures, the map with its tool bar, and what other layers add to them.
+import '#components/sites'
 import { html, nothing } from 'lit-html'
-import { empty } from '#components/screens'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { failure, redraw } from '#components/screens'
+import { baseShown, following, mapTrouble, SanluongMap, teamsOutlined } from '#sanluong/lot-map'
 import { inBar, mapParts } from '#sanluong/map-layers'
-import { modules } from '#utils/modules'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
 
-const base = (layer: 'satellite' | 'osm', label: string) =>
+const KEPT = 'sl_map_gon'
+
+/** The layer buttons are folded away. */
+let folded = (deviceText(KEPT) ?? (matchMedia('(max-width:820px)').matches ? '1' : '0')) === '1'
+
+function slMapGon(on?: unknown) {
+  folded = typeof on === 'boolean' ? on : !folded
+  keepOnDevice(KEPT, folded ? '1' : '0')
+  redraw()
+  setTimeout(SanluongMap.invalidate, 60)
+}
+
+const button = (id: string, on: boolean, label: unknown, press: () => unknown, title: string | symbol = nothing) =>
   html`<button
     type="button"
-    class="btn btn-outline-secondary map-layer-btn"
-    data-layer=${layer}
-    @click=${() => modules.SanluongMap?.toggleLayer(layer)}
+    id=${id}
+    class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-pressed=${on}
+    title=${title}
+    @click=${press}
   >
     ${label}
   </button>`
 
-mapParts.base = () => [base('osm', '🗺️ Bản đồ'), base('satellite', '🛰️ Vệ tinh')]
+const base = (layer: 'satellite' | 'osm', label: string, owner: string) =>
+  html`<button
+    type="button"
+    class=${classMap({ btn: true, 'btn-outline-secondary': true, 'map-layer-btn': true, active: baseShown() === layer })}
+    aria-pressed=${baseShown() === layer}
+    data-layer=${layer}
+    title="Hình nền: ${owner}"
+    @click=${() => SanluongMap.toggleLayer(layer)}
+  >
+    ${label}
+  </button>`
+
+function toggleDinhVi() {
+  SanluongMap.dinhVi()
+  redraw()
+}
+function toggleDoiOutline() {
+  SanluongMap.setDoiOutlines(!teamsOutlined())
+  redraw()
+}
+
+mapParts.base = () =>
+  html`<div class="btn-group" role="group" aria-label="Nền bản đồ">
+    ${base('osm', '🗺️ Bản đồ', '© OpenStreetMap')} ${base('satellite', '🛰️ Vệ tinh', '© Esri')}
+  </div>`
+mapParts.teams = () => button('mlDoiOutline', teamsOutlined(), '▢ Viền đội', toggleDoiOutline)
+mapParts.sites = () =>
+  html`<button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      id="mlTruSoSua"
+      hidden
+      @click=${() => modules.__slTruSo?.moBang()}
+    >
+      ✏ Trụ sở
+    </button>`
+
+const onMap = (id: string, icon: string, name: string, press: () => unknown, on = false) =>
+  html`<button
+    type="button"
+    id=${id}
+    class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-label=${name}
+    title=${name}
+    @click=${press}
+  >
+    ${icon}
+  </button>`
 
 export const view = () =>
   html`<div id="mapKpis"></div>
-    ${modules.SanluongMap ? nothing : empty('Chưa tải xong mô-đun bản đồ.', 'Tải lại trang rồi thử lại.', '🗺️')}
-    <div class="card" id="slMapBox" ?hidden=${!modules.SanluongMap}>
-      <div class="card-header k-bar">${mapParts.search?.()} ${inBar.map((part) => mapParts[part]?.())}</div>
-      ${mapParts.belowBar?.()}
-      <div class="position-relative" id="slMapWrap">
-        <div id="slMap" style="height:64vh;min-height:18rem"></div>
+    ${mapTrouble() ? failure(mapTrouble(), 'Kiểm tra mạng rồi thử lại.', () => void SanluongMap.render()) : nothing}
+    <div class=${classMap({ card: true, 'map-gon': folded })} id="slMapBox">
+      <div class="card-header k-bar">
+        ${mapParts.search?.()} ${button('slMapGon', false, folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', () => slMapGon())}
+        <div class="k-bar sl-map-layers">${inBar.map((part) => mapParts[part]?.())}</div>
+      </div>
+      <div class="sl-map-below">${mapParts.belowBar?.()}</div>
+      <div id="slMapWrap">
+        <div id="slMap"></div>
         ${mapParts.overMap?.()}
-        <div class="k-over" id="slMapLegend" style="left:.6rem;bottom:.6rem"></div>
-        <div class="k-over small d-none d-md-block" id="slMapCoords" style="right:.6rem;bottom:.6rem"></div>
+        <div class="btn-group-vertical sl-map-buttons">
+          ${onMap('mlDinhVi', '📍', 'Vị trí của tôi', toggleDinhVi, following())}
+          ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}
+          ${onMap('mlToanManHinh', '⛶', 'Toàn màn hình', SanluongMap.toggleFullscreen)}
+        </div>
+        <div class="k-over" id="slMapLegend"></div>
+        <div class="k-over" id="slMapCoords"></div>
       </div>
     </div>`
+
+publish({ slMapGon, toggleDinhVi, toggleDoiOutline })
