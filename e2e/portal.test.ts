@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { accounts } from '#backend/seed/index'
 import type { OutboxMessage } from '#records/outbox'
+import { ALL_TOKENS, PUSH_TOKEN } from '#records/push'
 import { PASSWORD, useSuite } from './journey'
 
 const suite = useSuite()
@@ -53,19 +54,22 @@ test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own men
   await expect.poll(() => history().length).toBe(1)
   expect(documents.get(`pdpConsents/${uid}`)).toMatchObject({ action: 'agree', app: 'APK (đăng nhập)' })
 
-  await page.evaluate(() => {
+  const tokens = `${ALL_TOKENS}/${uid}`
+  documents.set(tokens, { tokens: ['here', 'elsewhere'] })
+  await page.evaluate((pushToken) => {
     localStorage.setItem('catalog:categoryTeams', '{}')
-    const note = (what: string) => async () =>
-      sessionStorage.setItem('ended', `${sessionStorage.getItem('ended') ?? ''}${what} `)
-    const shell = { NativeGpsStorage: { stopTracking: note('track') }, FCMHandler: { removeToken: note('push') } }
-    Object.assign(globalThis, shell)
-  })
+    localStorage.setItem(pushToken, 'here')
+    const stopTracking = async () => sessionStorage.setItem('ended', 'track')
+    Object.assign(globalThis, { NativeGpsStorage: { stopTracking } })
+  }, PUSH_TOKEN)
   await page.locator('#out').click()
   await page.locator('#login').waitFor()
   const left = () =>
     page.evaluate(() => Object.keys(localStorage).filter((key) => /^(catalog|portalMenu|currentUser)/.test(key)))
   expect(await left()).toEqual([])
-  expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('track push ')
+  expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('track')
+  // Auditors and partners write nothing, so no browser of theirs was ever registered.
+  if (!['giamsat', 'doitac'].includes(uid)) expect(documents.get(tokens)).toMatchObject({ tokens: ['elsewhere'] })
   await signIn(page, uid)
   await page.locator('#me').waitFor()
   await expect.poll(() => page.locator('#btn').getAttribute('aria-busy')).toBe('false')
