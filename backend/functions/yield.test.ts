@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { WEX_TICKETS } from '#backend/outside/wex'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { type Person, withBackend } from '#backend/testing'
@@ -20,6 +20,8 @@ import { lotIndexOf } from '#sanluong/core/yield-tables'
 import { SanluongYield } from '#sanluong/yield'
 import { harvestSummary, importHarvest, recomputeYield, returnedByWorker, yieldByLot } from '#sanluong/yield-server'
 import { db } from '#utils/db'
+
+afterAll(() => void vi.useRealTimers())
 
 const teams = ['J', 'K'].map((idphongban) => ({ idphongban, ten_doi: `Đội sản xuất ${idphongban}` }))
 const lots = Array.from({ length: 10 }, (_, i) => {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
 import { yieldChanged } from '#sanluong/cycle-start'
@@ -8,6 +8,8 @@ import { SanluongYield } from '#sanluong/yield'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { leftOver, loadYield, loadYieldFromBase, tab, ylThemNgayLe } from './state'
+
+afterAll(() => void vi.useRealTimers())
 
 const team = { id: 'J', idphongban: 'J', ten_doi: 'Đội sản xuất J' }
 const lots = ['JV1', 'JV2', 'JV3'].map((id, i) => ({ id, idvc_danhmuc_lo: id, idphongban: 'J', dienTich: 2 + i }))
