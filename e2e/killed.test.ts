@@ -32,7 +32,7 @@ test(
         env,
         stdio: ['ignore', 'pipe', 'inherit'],
       })
-      await once(child.stdout!, 'data')
+      await new Promise((ready) => child.stdout!.on('data', (text) => String(text).includes('Password') && ready(text)))
     }
     async function kill() {
       child.kill('SIGKILL')

@@ -2,7 +2,7 @@
 // changed documents are read again, and whenever that cannot be trusted, all of it.
 import { onAuthStateChanged } from 'firebase/auth'
 import { catalogNames, changeLogPath, versionsPath, type CatalogName } from '#records/catalogs'
-import { auth } from './backend'
+import { auth, onPage } from './backend'
 import {
   claimCopies,
   copyNames,
@@ -33,6 +33,7 @@ import {
 } from './db'
 import { fieldAt } from './field-at'
 import { publish } from './modules'
+import { readWhole } from './whole-collection'
 
 const minute = 60_000
 const defaultLifetime = 720 // minutes
@@ -213,6 +214,14 @@ function settle(name: string, ids: Iterable<string>, unconfirmed: Set<string>) {
 async function reload(store: Firestore, name: string, stamp?: string, entry?: Entry): Promise<Row[]> {
   const account = accountId()
   const own = changedHere(name)
+  // What this page has written lies only in the SDK's copy until it is confirmed.
+  const direct = onPage && !own.size && (await readWhole(collection(store, name)).catch(() => undefined))
+  if (direct && direct.length) {
+    const rows = direct.map(({ id, data }) => ({ i: id, d: data }))
+    for (const one of underWay(name)) one.read = true
+    keep(name, { v: stamp, t: Date.now(), d: rows }, account)
+    return rows
+  }
   let snapshot
   try {
     snapshot = await getDocs(collection(store, name))

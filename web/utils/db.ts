@@ -107,7 +107,8 @@ if (cache) {
 
 // Reads
 
-function reading<Ask>(name: string, ask: Ask) {
+/** Puts the hooks around a function that reads its first argument. */
+export function reading<Ask>(name: string, ask: Ask) {
   const call = ask as (target: Ref | sdk.Query, ...rest: unknown[]) => unknown
   return ((target: Ref | sdk.Query, ...rest: unknown[]) =>
     run({ kind: 'read', name, target, writes: [] }, () => call(target, ...rest))) as Ask

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { Reference } from '#backend/documents/plain'
+import { withBackend } from '#backend/testing'
+import { collection, db, getDocs } from './db'
+import { readWhole } from './whole-collection'
+
+test('gives the same as the SDK, and the same refusal', async () => {
+  const values = { text: 'Lô 1', whole: 3, part: 2.5, none: null, yes: true, at: new Date(1_700_000_000_123) }
+  const inside = { list: [1, 'a', { deep: [] }], map: { 'a.b': {} }, bytes: new Uint8Array([1, 2, 255]) }
+  const { documents } = await withBackend({
+    'cansanluong_lo/VA1.12020': { ...values, ...inside },
+    'cansanluong_lo/b': {},
+  })
+  documents.update('cansanluong_lo/b', { to: new Reference('cansanluong_doi/J') })
+  const known = await getDocs(collection(db, 'cansanluong_lo'))
+  const found = await readWhole(collection(db, 'cansanluong_lo'))
+  expect(JSON.stringify(found)).toBe(JSON.stringify(known.docs.map((one) => ({ id: one.id, data: one.data() }))))
+  expect(await readWhole(collection(db, 'cansanluong_to'))).toEqual([])
+  await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
+  await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
+})

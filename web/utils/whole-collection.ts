@@ -1,0 +1,58 @@
+// A whole collection straight from the server. The SDK would store each document on the device first, which takes a
+// browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their own anyway.
+import { app, auth, whenEmbedded } from './backend'
+import { Bytes, type CollectionReference, doc, type Firestore, GeoPoint, reading, Timestamp } from './db'
+
+let host = 'https://firestore.googleapis.com'
+whenEmbedded(({ origin }) => (host = origin))
+
+/** Longer, and the network is as good as none. */
+const patience = 30_000
+
+type Fields = Record<string, unknown>
+interface Sent {
+  document?: { name: string; fields?: Record<string, Fields> }
+}
+
+/** A value as the SDK gives it. */
+function valueOf(store: Firestore, sent: Fields): unknown {
+  const [[kind, value] = ['nullValue', null]] = Object.entries(sent) as [string, any][]
+  if (kind === 'nullValue') return null
+  if (kind === 'integerValue' || kind === 'doubleValue') return Number(value)
+  if (kind === 'mapValue') return fieldsOf(store, value.fields)
+  if (kind === 'arrayValue') return (value.values ?? []).map((one: Fields) => valueOf(store, one))
+  if (kind === 'geoPointValue') return new GeoPoint(value.latitude ?? 0, value.longitude ?? 0)
+  if (kind === 'bytesValue') return Bytes.fromBase64String(value)
+  if (kind === 'referenceValue') return doc(store, value.replace(/^.*?\/documents\//, ''))
+  if (kind !== 'timestampValue') return value
+  const [, seconds, fraction = ''] = /^([^.Z]*)(?:\.(\d+))?Z$/.exec(value)!
+  return new Timestamp(Date.parse(`${seconds}Z`) / 1000, Number(fraction.padEnd(9, '0')))
+}
+const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
+
+async function ask({ id, firestore }: CollectionReference) {
+  const token = await auth.currentUser?.getIdToken()
+  const control = new AbortController()
+  const late = setTimeout(() => control.abort(), patience)
+  try {
+    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents:runQuery`
+    const response = await fetch(address, {
+      method: 'POST',
+      signal: control.signal,
+      headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+      body: JSON.stringify({ structuredQuery: { from: [{ collectionId: id }] } }),
+    })
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    return ((await response.json()) as Sent[]).flatMap(({ document }) =>
+      document
+        ? { id: document.name.slice(document.name.lastIndexOf('/') + 1), data: fieldsOf(firestore, document.fields) }
+        : [],
+    )
+  } finally {
+    clearTimeout(late)
+  }
+}
+
+/** Of a top-level collection. Fails without a network, and knows nothing of writes that wait on the device. */
+export const readWhole = reading('readWhole', ask)
