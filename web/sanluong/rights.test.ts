@@ -23,7 +23,10 @@ function be(role: 'user' | 'admin') {
   setCurrentUser('me', { role })
   publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll(), showToast: () => {} })
 }
-beforeEach(() => refill(TOS, [point('J1', 'J'), point('J2', 'J'), point('K1', 'K'), point('K2', 'K')]))
+beforeEach(() => {
+  publish({ __RO_ACTIVE__: false }) // an earlier file may have left it
+  refill(TOS, [point('J1', 'J'), point('J2', 'J'), point('K1', 'K'), point('K2', 'K')])
+})
 afterEach(() => {
   refill(TOS, [])
   delete _doiManagers.me

@@ -5,11 +5,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The factory page: a new document code that begins with the prefix. */
-    generateCode: (prefix: string) => string
-    /** The factory page: the chosen factory, A1 to A4. */
-    currentFactory: string
-
     /** The factory page: the product that the processing tab is narrowed to, '' for all. */
     currentProduct: string
     /** The factory page: begins a production batch from a blending tank; opens a line record at a stage. */

@@ -1,0 +1,30 @@
+// One document: what each person may do on the factory page, tab by tab and stage by stage.
+
+export const FACTORY_RIGHTS = 'sanxuatRights'
+export const FACTORY_RIGHTS_ID = 'users'
+
+export const FLAGS = ['v', 'c', 'e', 'd'] as const
+/** View, create, edit, delete. */
+export type Flag = (typeof FLAGS)[number]
+export type Flags = Record<Flag, 0 | 1>
+
+export interface FactoryRights {
+  /** By tab key. A tab without an entry is closed, or follows another one. */
+  tabs?: Record<string, Partial<Flags>>
+  /** By production stage, or by book of the centrifuge workbook: goes before the tab's entry. */
+  stages?: Record<string, Partial<Flags>>
+  /** Codes of the factories that the person works in. */
+  factories?: string[]
+  /** The preset that the entry was built from; `custom` once a flag was changed by hand. */
+  role?: string
+}
+
+export interface FactoryRightsDocument {
+  /** By account id. */
+  users?: Record<string, FactoryRights>
+  /** Account ids, user names or e-mail addresses of people who may do everything on the factory page. */
+  superAdmins?: string[]
+  /** ISO time. */
+  updatedAt?: string
+  updatedBy?: string
+}

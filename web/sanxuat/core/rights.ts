@@ -1,0 +1,130 @@
+// What an entry of the factory's rights allows. The tabs, presets and books are the company's to confirm.
+import { type FactoryRights, type Flag, FLAGS, type Flags } from '#records/factory-rights'
+import type { Personnel } from '#records/personnel'
+
+export const tabLabels = {
+  giaonhan: 'Giao nhận',
+  vuon: 'Vườn cây',
+  tiepnhan: 'Tiếp nhận',
+  mes: 'Chế biến',
+  kcs: 'Kiểm nghiệm',
+  donggoi: 'Lô thành phẩm',
+  kho: 'Kho',
+  quantri: 'Quản trị',
+  candoi: 'Cân đối NL-TP',
+  lytam: 'Ly Tâm Latex',
+  vattu: 'Vật tư',
+  quanlyca: 'Quản lý ca',
+} as const
+export type TabKey = keyof typeof tabLabels
+export const tabKeys = Object.keys(tabLabels) as TabKey[]
+
+/** Entries from before these tabs existed follow the processing tab. */
+export const tabFallback: Partial<Record<string, TabKey>> = { lytam: 'mes', vattu: 'mes' }
+
+/** The books of the centrifuge workbook, by the key under `stages`. */
+export const bookLabels: Record<string, string> = {
+  pl1: 'Phiếu triển khai sản xuất',
+  ptn: 'Phòng thí nghiệm',
+  xe: 'Xe mủ',
+  ho: 'Hồ tiếp liệu',
+  may: 'Máy ly tâm',
+  tc: 'Bồn trung chuyển',
+  cl: 'Chất lượng latex ngày',
+  bon: 'Bồn tồn trữ',
+  xuat: 'Phiếu xuất',
+}
+
+export const actions: readonly (readonly [Flag, string])[] = [
+  ['v', 'Xem'],
+  ['c', 'Nhập'],
+  ['e', 'Sửa'],
+  ['d', 'Xóa'],
+]
+
+export interface Preset {
+  label: string
+  tabs: 'CRUD_ALL' | Partial<Record<TabKey, string>>
+}
+export const presets: Record<string, Preset> = {
+  quandoc: { label: 'Quản đốc', tabs: 'CRUD_ALL' },
+  truongca: {
+    label: 'Trưởng ca',
+    tabs: {
+      giaonhan: 'VCE',
+      vuon: 'V',
+      tiepnhan: 'VCE',
+      mes: 'VCE',
+      kcs: 'V',
+      donggoi: 'VCE',
+      kho: 'V',
+      quanlyca: 'VCE',
+    },
+  },
+  kiemnghiem: { label: 'Kiểm nghiệm', tabs: { giaonhan: 'V', tiepnhan: 'V', mes: 'V', kcs: 'CRUD', donggoi: 'V' } },
+  thukho: { label: 'Thủ kho', tabs: { mes: 'V', donggoi: 'VCE', kho: 'CRUD', candoi: 'V', vattu: 'VCE' } },
+  xem: {
+    label: 'Chỉ xem',
+    tabs: { giaonhan: 'V', vuon: 'V', tiepnhan: 'V', mes: 'V', kcs: 'V', donggoi: 'V', kho: 'V', candoi: 'V' },
+  },
+}
+
+const none = (): Flags => ({ v: 0, c: 0, e: 0, d: 0 })
+const all = (): Flags => ({ v: 1, c: 1, e: 1, d: 1 })
+const letters: Record<string, Flag> = { V: 'v', R: 'v', C: 'c', E: 'e', U: 'e', D: 'd' }
+
+/** "VCE" or "CRUD" as flags: who may change something sees it too. */
+export function flagsOf(text = ''): Flags {
+  if (text === 'CRUD_ALL' || text === 'CRUD') return all()
+  const flags = none()
+  for (const letter of text.toUpperCase()) {
+    const flag = letters[letter]
+    if (flag) flags[flag] = flags.v = 1
+  }
+  return flags
+}
+
+export function presetTabs(role: string): Record<string, Flags> | undefined {
+  const tabs = Object.hasOwn(presets, role) ? presets[role]!.tabs : undefined
+  if (!tabs) return undefined
+  if (tabs === 'CRUD_ALL')
+    return Object.fromEntries(tabKeys.filter((key) => key !== 'quantri').map((key) => [key, all()]))
+  return Object.fromEntries(Object.entries(tabs).map(([key, text]) => [key, flagsOf(text)]))
+}
+
+const words: Record<string, Flag> = { view: 'v', create: 'c', edit: 'e', delete: 'd' }
+const entry = <Value>(map: Record<string, Value> | undefined, key: string) =>
+  map && Object.hasOwn(map, key) ? map[key] : undefined
+
+/** `action`: view, create, edit, delete or their letters. For administrators nobody asks. */
+export function allows(rights: FactoryRights | undefined, tab: string, action: string, stage?: string | null): boolean {
+  const flag = entry(words, action) ?? (action as Flag)
+  if (!rights) return flag === 'v' && tab !== 'quantri'
+  const { tabs, stages } = rights
+  let flags = stage && (tab === 'mes' || tab === 'lytam') ? entry(stages, stage) : undefined
+  flags ??= entry(tabs, tab)
+  const other = tabFallback[tab]
+  if (!flags && other && !Object.hasOwn(tabs ?? {}, tab)) flags = entry(tabs, other)
+  return !!flags && !!entry(flags, flag)
+}
+
+/** Is there anything that the person may change? */
+export const mayChange = ({ tabs, stages }: FactoryRights = {}) =>
+  [...Object.values(tabs ?? {}), ...Object.values(stages ?? {})].some((flags) =>
+    FLAGS.some((flag) => flag !== 'v' && !!flags?.[flag]),
+  )
+
+export const identifiers = (listed: unknown): string[] =>
+  Array.isArray(listed)
+    ? listed
+        .map((one) =>
+          String(one ?? '')
+            .trim()
+            .toLowerCase(),
+        )
+        .filter(Boolean)
+    : []
+
+/** Listed people are administrators of the factory page. `listed` comes from `identifiers`. */
+export const isListed = (listed: readonly string[], person: (Personnel & { id?: string }) | null | undefined) =>
+  !!person && identifiers([person.id, person.username, person.email]).some((one) => listed.includes(one))

@@ -1,0 +1,115 @@
+// What the factory page says about itself: the factory it works for, what is made there, and how it writes dates,
+// numbers and codes. Other pages that load factory modules have some or none of these names.
+import { type Factory, type FactoryCode, factories, productsOf, shifts } from '#records/factories'
+import type { HarvestRecord } from '#records/harvest'
+import { BATCH_STAGES, STAGES } from '#records/production-stages'
+import type { StoredDate } from '#records/values'
+import { addDays, showDay, today } from '#utils/dates'
+import { escapeHtml, safeUrl } from '#utils/html'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { QCache } from '#utils/qcache'
+import { stageLabels } from './core/stages'
+import { currentProduct, SanxuatStages } from './stages'
+
+const factoryOf = (code: string | undefined): Factory | undefined =>
+  Object.hasOwn(factories, code ?? '') ? factories[code as FactoryCode] : undefined
+const here = () => factoryOf(modules.currentFactory)
+
+export interface FactoryProcess {
+  icon: string
+  /** Empty while no factory is chosen. */
+  type: string
+  /** The whole process in one line. */
+  chain: string
+}
+const processes: Record<Factory['line'], FactoryProcess> = {
+  'field-latex': {
+    icon: '💧',
+    type: 'Mủ nước',
+    chain: 'Tiếp nhận → Xử lý → Tạo đông → Cán → Tạo hạt → Sấy → Ép bành → Bao gói',
+  },
+  centrifuge: {
+    icon: '🌀',
+    type: 'Mủ ly tâm',
+    chain: 'Tiếp nhận → Pha loãng → Lắng → Ly tâm → Hoàn chỉnh → Trung chuyển → Tồn trữ → Xuất hàng',
+  },
+  coagulum: {
+    icon: '🧱',
+    type: 'Mủ tạp',
+    chain: 'Tiếp nhận & phân loại → Ngăn lưu trữ → Gia công cơ học → Sấy → Ép bành → Bao gói',
+  },
+}
+const FACTORY_PROCESS = Object.fromEntries(
+  Object.entries(factories).map(([code, { line }]) => [code, processes[line]]),
+) as Record<FactoryCode, FactoryProcess>
+
+export const SanxuatFactories = {
+  getName: (code: string) => factoryOf(code)?.name ?? '',
+  getShortName: (code: string) => factoryOf(code)?.shortName ?? '',
+  getConfig: factoryOf,
+  getProducts: productsOf,
+  /** Factories share a reception area: the record names only that. */
+  harvestAreaMatches: ({ wexDvcs }: Pick<HarvestRecord, 'wexDvcs'>, code: string) =>
+    !!wexDvcs && wexDvcs.trim().toUpperCase() === factoryOf(code)?.area,
+  /** Factors are kept by material source, none by factory. */
+  getTscDrcFactor: (_code: string): number | undefined => undefined,
+}
+
+const CODE_LETTERS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ'
+const SETTINGS_LIFETIME = 5 * 60_000
+
+const names = {
+  SanxuatFactories,
+  FACTORY_CONFIG: factories as Record<string, Factory>,
+  FACTORY_PROCESS,
+  SHIFT_CONFIG: shifts,
+  SVR1020_STAGE_LABELS: stageLabels.svr1020,
+  LATEX_STAGE_LABELS: stageLabels.latex,
+  STAGE_ORDER: STAGES,
+
+  // ---- the factory that the page works for
+  getFactoryName: () => here()?.name ?? '',
+  getFactoryProcess: (): FactoryProcess =>
+    FACTORY_PROCESS[modules.currentFactory as FactoryCode] ?? { icon: '🏭', type: '', chain: '' },
+  getFactoryProducts: () => productsOf(modules.currentFactory ?? ''),
+  _isLatexFactory: () => here()?.line === 'centrifuge',
+  _isVALT: () => here()?.line === 'centrifuge' && here()?.area === 'A01',
+  _factoryIsMuTap: () => here()?.line === 'coagulum',
+
+  // ---- stages
+  /** For the product at work, else the factory's usual one. */
+  getStageLabel: (stage: string) =>
+    SanxuatStages.getStageLabelByProduct(stage, currentProduct() || productsOf(modules.currentFactory ?? '')[0]),
+  getShiftGroupForStage: (stage: string): 'tiepnhan' | 'sanxuat' =>
+    (BATCH_STAGES as readonly string[]).includes(stage) ? 'tiepnhan' : 'sanxuat',
+
+  // ---- writing and showing
+  formatNumber: (value: unknown) => showNumber(value),
+  formatDate: (value: StoredDate) => showDay(value),
+  formatDateVN: (day: string) => showDay(day) || day,
+  _getPrevDateStr: (day: string) => addDays(day, -1),
+  _getNextDateStr: (day: string) => addDays(day, 1),
+  escapeHtml,
+  escapeAttr: escapeHtml,
+  safeUrl,
+  /** "KN260214X7Q2": prefix, day, four letters or digits by chance. */
+  generateCode(prefix = '') {
+    const chance = Array.from(crypto.getRandomValues(new Uint32Array(4)), (number) => CODE_LETTERS[number % 36])
+    return prefix + today().slice(2).replaceAll('-', '') + chance.join('')
+  },
+  /** Settings documents are read again after five minutes. */
+  _QC: <Value>(key: string, read: () => Value | Promise<Value>) => QCache.get(key, SETTINGS_LIFETIME, read),
+}
+
+/** Also for the traceability modules on the page. */
+export const setCurrentFactory = (code: string) => publish({ currentFactory: code, currentEudrFactory: code })
+
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    /** The chosen factory, A1 to A4. */
+    currentFactory: string
+  }
+}

@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { PERSONNEL } from '#records/personnel'
+import { hook } from '#utils/db'
+import { SxPerm } from './perm'
+
+const PATH = `${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`
+const edit = { v: 1, c: 1, e: 1, d: 0 } as const
+const people = { [`${PERSONNEL}/ca1`]: { name: 'Ca 1' }, [`${PERSONNEL}/ca2`]: { name: 'Ca 2', username: 'Ca.2' } }
+
+afterEach(() => withBackend().then(() => SxPerm.load(true)))
+
+test('the rights document is made by the first save; each save replaces one person', async () => {
+  const { documents } = await withBackend(people)
+  vi.stubGlobal('currentUser', { id: 'admin', role: 'admin' })
+  await SxPerm.load(true)
+  await SxPerm.saveUser('ca1', null)
+  expect(documents.get(PATH)).toBeNull()
+  await SxPerm.saveUser('ca1', { tabs: { mes: edit, kcs: edit } })
+  await SxPerm.saveUser('a.b', { tabs: { mes: edit } })
+  await SxPerm.saveUser('ca1', { tabs: { mes: edit } })
+  expect(documents.get(PATH)).toMatchObject({ users: { ca1: { tabs: { mes: edit } }, 'a.b': { tabs: { mes: edit } } } })
+  expect((documents.get(PATH) as any).users.ca1.tabs.kcs).toBeUndefined()
+  vi.stubGlobal('currentUser', { id: 'ca1' })
+  expect([SxPerm.can('mes', 'edit'), SxPerm.can('mes', 'delete'), SxPerm.isMonitorOnly()]).toEqual([true, false, false])
+})
+
+test('a save that fails leaves the rights as they were; a failed read is no empty list', async () => {
+  const stored = { users: { ca1: { tabs: { mes: edit } } }, superAdmins: [' CA.2 '] }
+  await withBackend({ ...people, [PATH]: stored }, { as: { uid: 'ca1', role: 'user' } })
+  vi.stubGlobal('currentUser', { id: 'ca1' })
+  await SxPerm.load(true)
+  await expect(SxPerm.saveUser('ca1', { tabs: { mes: { ...edit, d: 1 } } })).rejects.toThrow()
+  expect(SxPerm.can('mes', 'delete')).toBe(false)
+  const stop = hook({ around: () => Promise.reject(new Error('no network')) })
+  try {
+    await expect(SxPerm.load(true)).rejects.toThrow('no network')
+  } finally {
+    stop()
+  }
+  expect(SxPerm.can('mes', 'edit')).toBe(true)
+  vi.stubGlobal('currentUser', { id: 'ca2', username: 'Ca.2' })
+  expect(SxPerm.isAdmin()).toBe(true)
+})

@@ -1,0 +1,140 @@
+// What the signed-in person may do on the factory page, answered from memory; and the store of these rights.
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
+import type { FactoryRightsDocument } from '#records/factory-rights'
+import type { Personnel } from '#records/personnel'
+import type {} from '#utils/current-user'
+import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import type {} from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import {
+  actions,
+  allows,
+  bookLabels,
+  identifiers,
+  isListed,
+  mayChange,
+  presetTabs,
+  type TabKey,
+  tabFallback,
+  tabLabels,
+} from './core/rights'
+
+/** Tabs of the page by their position. */
+const INDEX_TAB: Record<string, TabKey> = {
+  0: 'giaonhan',
+  1: 'vuon',
+  2: 'tiepnhan',
+  3: 'mes',
+  4: 'kcs',
+  5: 'donggoi',
+  6: 'kho',
+  7: 'quantri',
+  8: 'candoi',
+  9: 'lytam',
+  10: 'vattu',
+}
+const words: Record<string, string> = { view: 'xem', create: 'nhập', edit: 'sửa', delete: 'xóa' }
+
+type Users = Record<string, FactoryRights>
+let users: Users = {}
+let superAdmins: string[] = []
+let loaded = false
+
+const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
+const uid = () => modules.currentUser?.id ?? ''
+
+export const SxPerm = {
+  INDEX_TAB,
+  ACT: actions,
+  TAB_FALLBACK: tabFallback,
+  LT_STAGE_LABELS: bookLabels,
+  /** The last read failed: everybody but administrators only watches. */
+  unread: false,
+
+  /**
+   * Once before the first question. A failed first read leaves everybody watching; with `force` it rejects, so that
+   * nobody edits rights that were not read.
+   */
+  async load(force = false): Promise<Users> {
+    if (loaded && !force) return users
+    try {
+      const stored = await (force ? getDoc(rightsDocument()) : getDocSoon(rightsDocument()))
+      const data = stored.data() as FactoryRightsDocument | undefined
+      users = { ...data?.users }
+      superAdmins = identifiers(data?.superAdmins)
+      SxPerm.unread = false
+    } catch (error) {
+      console.warn('[SxPerm]', (error as Error).message)
+      if (force) throw error
+      SxPerm.unread = true
+    } finally {
+      loaded = true
+    }
+    return users
+  },
+
+  /** Replaces the person's entry whole, or removes it; nobody else's is touched. */
+  async saveUser(id: string, rights?: FactoryRights | null) {
+    const before = users[id]
+    const keep = (value?: FactoryRights | null) => {
+      if (value) users[id] = value
+      else delete users[id]
+    }
+    keep(rights)
+    const stamps = { updatedAt: new Date().toISOString(), updatedBy: uid() }
+    try {
+      const path = new FieldPath('users', id)
+      await updateDoc(rightsDocument(), path, rights ?? deleteField(), ...Object.entries(stamps).flat()).catch(
+        async (error: { code?: string }) => {
+          if (error.code !== 'not-found') throw error
+          // Merged: somebody else may have made it meanwhile.
+          if (rights) await setDoc(rightsDocument(), { users: { [id]: rights }, ...stamps }, { merge: true })
+        },
+      )
+    } catch (error) {
+      if (SxPerm.getUser(id) === (rights ?? undefined)) keep(before) // else a later save has taken its place
+      throw error
+    }
+  },
+
+  can: (tab: string, action: string, stage?: string | null) =>
+    SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage),
+
+  /** The same, and says so when the answer is no. */
+  guard(tab: string, action: string, stage?: string | null, message?: string) {
+    if (SxPerm.can(tab, action, stage)) return true
+    const label = tabLabels[tab as TabKey] ?? tab
+    notify(message || `Bạn không có quyền ${words[action] ?? action} ở ${label}`, 'error')
+    return false
+  },
+
+  /** Auditors count as administrators on every page: the read-only guard refuses what they would change. */
+  isAdmin() {
+    const user = modules.currentUser
+    if (!user) return false
+    return (
+      String(user.role ?? '').toLowerCase() === 'admin' ||
+      user.isAdmin === true ||
+      !!modules.Permissions?.isGlobalAdmin() ||
+      SxPerm.isSuperAdminUser(user)
+    )
+  },
+  isSuperAdminUser: (person: (Personnel & { id?: string }) | null | undefined) => isListed(superAdmins, person),
+
+  /** May look, and has nothing that they may change. */
+  isMonitorOnly: () => !!modules.currentUser && !SxPerm.isAdmin() && !mayChange(SxPerm.getUser(uid())),
+
+  getUser: (id: string): FactoryRights | undefined => (Object.hasOwn(users, id) ? users[id] : undefined),
+  canTab: (key: string) => SxPerm.can(key, 'view'),
+  firstAllowedTab: () => Number(Object.keys(INDEX_TAB).find((at) => SxPerm.canTab(INDEX_TAB[at]!)) ?? -1),
+  presetTabs,
+}
+
+publish({ SxPerm })
+declare module '#utils/modules' {
+  interface Modules {
+    SxPerm: typeof SxPerm
+  }
+}
