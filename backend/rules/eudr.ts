@@ -1,4 +1,5 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
+import { BLENDING_DAYS } from '#records/blending'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { APP_SETTINGS } from '#records/garden-map'
 import { PLOT_OVERRIDES } from '#records/plots'
@@ -32,6 +33,7 @@ export const rules: Rules = {
   // A partner has buyers of its own.
   eudrBuyers: shared,
   eudrConfig: company,
+  [BLENDING_DAYS]: company,
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {
     read: (ask) => !!staff(ask),

@@ -45,6 +45,7 @@ export const rules: Rules = {
       return isGardenAdmin(staff(ask))
     },
   },
+  HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
     read,
     write: (ask) =>

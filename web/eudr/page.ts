@@ -1,6 +1,8 @@
 // What the traceability page says about itself to its modules; other pages have none of it.
 declare module '#utils/modules' {
   interface Modules {
+    /** True on the traceability page alone. */
+    __isEudrApp: boolean
     /** The company's own gardens, or processing for a partner. */
     eudrMode: 'company' | 'toll'
     getEudrMode: () => 'company' | 'toll'

@@ -20,6 +20,7 @@ import {
   type Query,
   query,
   type QuerySnapshot,
+  runTransaction,
   serverTimestamp,
   setDoc,
   updateDoc,
@@ -172,6 +173,23 @@ export const FirestoreService = {
     const old = await before(name, id)
     await updateDoc(doc(db, name, id), changes(data))
     log('update', name, id, old, data)
+  },
+
+  /**
+   * Changes a document by what is stored at this moment: `decide` answers the new fields, or null to leave it as it is.
+   * Gives the document as it is then; null when there is none. Needs the network.
+   */
+  async changeDoc(name: string, id: string, decide: (stored: Doc) => object | null): Promise<Doc | null> {
+    const ref = doc(db, name, id)
+    const { old, fields } = await runTransaction(db, async (transaction) => {
+      const snapshot = await transaction.get(ref)
+      const old = snapshot.exists() ? record(snapshot) : null
+      const fields = old && decide(old)
+      if (fields) transaction.update(ref, changes(fields))
+      return { old, fields }
+    })
+    if (fields) log('update', name, id, old, fields)
+    return old && { ...old, ...fields }
   },
 
   async deleteDoc(name: string, id: string): Promise<void> {

@@ -180,6 +180,7 @@ async function signedIn(account: User) {
 }
 
 publish({
+  __isEudrApp: true,
   currentEudrFactory: sessionStorage.getItem(FACTORY) || deviceText(FACTORY) || 'A1',
   getEudrFactory: () => modules.currentEudrFactory,
   getEudrMode: () => mode,

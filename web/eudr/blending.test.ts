@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FirestoreService } from '#utils/firestore-service'
+import { EudrBlending } from './blending'
+
+const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
+
+test('tanks are read once for everybody, and their status follows what is stored', async () => {
+  const backend = await withBackend({
+    'eudrBlending/a': tank({ status: 'full' }),
+    'eudrBlending/b': tank({ status: 'done', date: '2026-07-20' }),
+    'eudrBlending/c': tank({}),
+  })
+  const reads = vi.spyOn(FirestoreService, 'getDocs')
+  await Promise.all([EudrBlending.taiMayChu(), EudrBlending.taiMayChu()])
+  expect(EudrBlending.getItems().map(({ id }) => id)).toEqual(['b', 'c', 'a'])
+  expect((await EudrBlending.ensureLoaded()).length).toBe(3)
+  expect(reads).toHaveBeenCalledTimes(1)
+
+  const status = (id: string) => backend.documents.get(`eudrBlending/${id}`)?.status
+  await EudrBlending.markProcessing(['a', 'b', 'c', 'unknown'])
+  expect(['a', 'b', 'c'].map(status)).toEqual(['processing', 'done', 'processing'])
+  backend.documents.commit([{ set: 'eudrBlending/a', data: { status: 'done' }, merge: true }]) // on another device
+  await EudrBlending.markProcessing(['a'])
+  expect([status('a'), EudrBlending.getById('a')?.status]).toEqual(['done', 'done'])
+  await EudrBlending.reopenIfDone(['a', 'c'])
+  await EudrBlending.markDone(['c'])
+  expect(['a', 'c'].map(status)).toEqual(['full', 'done'])
+})
+
+test('lots are found again from the weighings; when these cannot be read the stored ones stay', async () => {
+  const day = '2026-07-19'
+  const allocation = { soXe: '1-25A', tripNo: 1, doi: 'Đội Veloa', ngay: day, allocatedKg: 5 }
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
+    'cansanluong_weighings/1': { idphongban: 'V', idbophan: 'P1', ngay: day, idvc_phancao: 'VA92024_A3' },
+    'cansanluong_weighings/2': { idphongban: 'V', idbophan: 'P2', ngay: day, idvc_phancao: 'VA82024_A3' },
+    'cansanluong_deliveries/h1': { idphongban: 'V', idbophan: 'P1', ngay: day, vehicleNo: '25A' },
+    'eudrBlending/old': tank({
+      plotCodes: ['X'],
+      allocations: [{ ...allocation, deliveryId: 'h1', plotCodes: ['X'] }],
+    }),
+    'eudrBlending/toll': tank({ origin: 'toll', plotCodes: ['T'] }),
+  })
+  await EudrBlending.taiMayChu()
+  const getDocs = FirestoreService.getDocs.bind(FirestoreService)
+  const broken = vi
+    .spyOn(FirestoreService, 'getDocs')
+    .mockImplementation((name, options) =>
+      name === 'cansanluong_weighings' ? Promise.reject(new Error('mất mạng')) : getDocs(name, options),
+    )
+  await expect(EudrBlending.refreshBinPlots('old')).rejects.toThrow('mất mạng')
+  expect(backend.documents.get('eudrBlending/old')?.plotCodes).toEqual(['X'])
+  broken.mockRestore()
+
+  expect(await EudrBlending.refreshBinPlots('old')).toEqual(['VA92024'])
+  expect(backend.documents.get('eudrBlending/old')).toMatchObject({
+    plotCodes: ['VA92024'],
+    allocations: [{ plotCodes: ['VA92024'], allocatedKg: 5 }],
+  })
+  expect(await EudrBlending.refreshBinPlots('toll')).toEqual(['T'])
+  expect(await EudrBlending.refreshBinPlots('unknown')).toBeNull()
+})

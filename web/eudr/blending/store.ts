@@ -1,0 +1,216 @@
+// The tanks and compartments of all factories: loaded once for the whole page, first from the device's copy.
+import { redraw } from '#components/screens'
+import { BLENDING, type Tank, type TankStatus } from '#records/blending'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { union } from '#eudr/core/tanks'
+import type {} from '#eudr/compliance'
+import type {} from '#eudr/plots'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
+
+/** A list from the server is fresh for so long: opening the page again costs no read. */
+const FRESH = 5 * 60_000
+/** Callers within this time share a load. */
+const REUSE = 60_000
+
+/** Refilled, never replaced. */
+export const tanks: Tank[] = []
+const state = { loadedAt: 0, startedAt: 0, problem: '' }
+
+let loading: Promise<Tank[]> | undefined
+let fromServer: Promise<Tank[] | null> | undefined
+let planned = false
+
+/** Each account has a copy of its own on the device. */
+const stampKey = () => `eudrBlending:${FirestoreService.getCurrentUserId()}`
+const lastRead = () => Number(deviceText(stampKey())) || 0
+const isFresh = () => Date.now() - lastRead() < FRESH
+
+async function read(source?: DocsQuery['source']) {
+  const found = await FirestoreService.getDocs(BLENDING, { orderBy: 'date', source })
+  return found.filter(({ deletedAt }) => !deletedAt) as unknown as Tank[]
+}
+
+function hold(found: Tank[]) {
+  tanks.splice(0, tanks.length, ...found)
+  state.loadedAt = Date.now()
+  state.problem = ''
+  return tanks
+}
+
+/** When the browser has nothing else to do. */
+function refreshLater() {
+  if (planned || isFresh()) return
+  planned = true
+  const run = () => {
+    planned = false
+    if (!isFresh()) void store.taiMayChu()
+  }
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(run, { timeout: 8000 })
+  else setTimeout(run, 4000)
+}
+
+/** What went wrong with the last load; '' when it went well. */
+export const loadProblem = () => state.problem
+
+export const store = {
+  /** Fails when neither device nor server answer; what was loaded before stays. */
+  async load(): Promise<Tank[]> {
+    // Without an earlier whole read the device holds only what some page happened to look at.
+    const kept = lastRead() ? await read('cache').catch(() => []) : []
+    if (kept.length) {
+      hold(kept)
+      refreshLater()
+      return tanks
+    }
+    try {
+      const found = await read()
+      keepOnDevice(stampKey(), String(Date.now()))
+      return hold(found)
+    } catch (error) {
+      state.problem = (error as Error).message
+      console.warn('[EUDR] blending load:', state.problem)
+      throw error
+    }
+  },
+
+  ensureLoaded(): Promise<Tank[]> {
+    if (loading) return loading
+    if (state.loadedAt && Date.now() - state.loadedAt < REUSE) return Promise.resolve(tanks)
+    loading = store.load().finally(() => (loading = undefined))
+    return loading
+  },
+
+  getItems: () => tanks,
+  getById: (id: string) => tanks.find((tank) => tank.id === id),
+  /** Time of the last load; 0 before the first. */
+  loadedAt: () => state.loadedAt,
+  /** When the last read from the server began; 0 before any. */
+  lamMoiBatDau: () => state.startedAt,
+
+  /** The list as the server has it now; null when it does not answer. */
+  taiMayChu(): Promise<Tank[] | null> {
+    if (fromServer) return fromServer
+    state.startedAt = Date.now()
+    fromServer = read('server')
+      .then(
+        (found) => {
+          keepOnDevice(stampKey(), String(Date.now()))
+          hold(found)
+          redraw()
+          return tanks
+        },
+        (error: Error) => {
+          console.warn('[EUDR] blending làm mới nền:', error.message)
+          return null
+        },
+      )
+      .finally(() => (fromServer = undefined))
+    return fromServer
+  },
+
+  /** Used up: lots were made of it. */
+  markDone: (ids: readonly string[]) => move('markDone', ids, 'done', (status) => status !== 'done'),
+  /** No lot uses it any more. */
+  reopenIfDone: (ids: readonly string[]) => move('reopenIfDone', ids, 'full', (status) => status === 'done'),
+  markProcessing: (ids: readonly string[]) =>
+    move('markProcessing', ids, 'processing', (status) => status === 'filling' || status === 'full'),
+
+  /** Finds the garden lots of a tank again and stores them. Fails, and changes nothing, when weighings cannot be read. */
+  async refreshBinPlots(id: string): Promise<string[] | null> {
+    const tank = store.getById(id)
+    if (!tank) return null
+    if (tank.origin === 'toll') return tank.plotCodes ?? []
+    const days = new Set(
+      [
+        tank.date,
+        ...(tank.fills ?? []).map(({ date }) => date),
+        ...(tank.allocations ?? []).map(({ ngay }) => ngay),
+      ].map((day) => String(day ?? '').slice(0, 10)),
+    )
+    for (const day of days) if (day) await EudrSanLuongXe.ensureDate(day)
+
+    const found = new Map<string, string[]>()
+    const keyOf = (truck: Origin, day: string) =>
+      [truck.deliveryId, truck.doi || truck.donVi, truck.ngay || day].join('|')
+    const trucks = [
+      ...(tank.allocations ?? []).map((truck) => [truck, tank.date] as const),
+      ...(tank.fills ?? []).flatMap(({ vehicleRefs, date }) =>
+        (vehicleRefs ?? []).map((truck) => [truck, date] as const),
+      ),
+    ]
+    for (const [truck, day] of trucks) found.set(keyOf(truck, day), await lotsOf(truck, day))
+
+    // A truck that somebody added meanwhile keeps its lots.
+    const lotsNow = (truck: Origin & { plotCodes?: string[] }, day: string, instead?: string[]) =>
+      found.get(keyOf(truck, day)) ?? truck.plotCodes ?? instead
+    const changed = await FirestoreService.changeDoc(BLENDING, id, (stored) => {
+      const now = stored as unknown as Tank
+      if (now.materialType === 'coagulum') {
+        const fills = (now.fills ?? []).map((fill) => {
+          if (fill.origin === 'toll') return fill // its lots are those of the partner's shipments
+          const lots = (fill.vehicleRefs ?? []).map((truck) => lotsNow(truck, fill.date, fill.plotCodes))
+          return { ...fill, plotCodes: union(lots) }
+        })
+        return { fills, plotCodes: union(fills.map(({ plotCodes }) => plotCodes)) }
+      }
+      const allocations = (now.allocations ?? []).map((truck) => ({
+        ...truck,
+        plotCodes: lotsNow(truck, now.date) ?? [],
+      }))
+      return { allocations, plotCodes: union(allocations.map(({ plotCodes }) => plotCodes)) }
+    })
+    if (!changed) return null
+    const { allocations, fills, plotCodes } = changed as unknown as Tank
+    Object.assign(tank, { plotCodes, ...(fills && { fills }), ...(allocations && { allocations }) })
+    return plotCodes ?? []
+  },
+
+  render: redraw,
+}
+
+interface Origin {
+  deliveryId?: string
+  doi?: string
+  donVi?: string
+  ngay?: string
+  manual?: boolean
+}
+
+async function lotsOf(truck: Origin, day: string) {
+  if (truck.manual) return []
+  const origin = { donVi: truck.doi || truck.donVi || '', ngay: truck.ngay || day }
+  const { deliveryId } = truck
+  if (!deliveryId || deliveryId.startsWith('TDIEN|')) return lotsOfTruck(origin)
+  const known = EudrSanLuongXe.getById(deliveryId)
+  if (known) return lotsOfTruck(known)
+  // Older tanks name the hand-over itself.
+  const handover = (await FirestoreService.getDoc(HANDOVERS, deliveryId)) as unknown as Handover | null
+  return lotsOfTruck({ ...origin, ...(handover && { _delivery: handover }) })
+}
+
+async function move(name: string, ids: readonly string[], to: TankStatus, allowed: (status: TankStatus) => boolean) {
+  for (const id of ids) {
+    const tank = store.getById(id)
+    if (!tank) continue
+    try {
+      const stored = await FirestoreService.changeDoc(BLENDING, id, ({ status }) =>
+        allowed(status ?? 'filling') ? { status: to } : null,
+      )
+      if (stored) tank.status = stored.status
+    } catch (error) {
+      console.error(`[EUDR] ${name}`, error)
+    }
+  }
+  redraw()
+}
+
+/** Chain of custody of garden lots by the certificates of their plots; null without plots. */
+export function cocOfLots(lots: readonly string[]) {
+  const { EudrPlots, EudrCompliance } = modules
+  if (!EudrPlots || !EudrCompliance) return null
+  const certificates = lots.map((lot) => EudrPlots.findPlot(lot)?.certificate)
+  return EudrCompliance.deriveCoc(certificates)
+}

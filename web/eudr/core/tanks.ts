@@ -1,0 +1,100 @@
+// Rules of blending tanks and compartments: what identifies a truck, what a compartment holds, how things are called.
+import type { Allocation, BlendingTank, Fill, Tank, VehicleRef } from '#records/blending'
+import { factories, type FactoryCode } from '#records/factories'
+import { normCode } from '#utils/text'
+import { round } from '#utils/numbers'
+
+/** A truck by vehicle text, day and trip: new imports give its record another id. */
+export const vehicleKey = (vehicle: unknown, day: unknown, trip?: unknown) =>
+  `${normCode(vehicle)}|${String(day ?? '').slice(0, 10)}|${Number(trip) || 1}`
+
+export const keyOfRef = ({ vehicleNo, soXe, ngay, tripNo }: VehicleRef) => vehicleKey(vehicleNo || soXe, ngay, tripNo)
+export const keyOfAllocation = ({ soXe, ngay, tripNo }: Pick<Allocation, 'soXe' | 'ngay' | 'tripNo'>) =>
+  vehicleKey(soXe, ngay, tripNo)
+
+export const isCompartment = ({ materialType }: Pick<BlendingTank, 'materialType'>) => materialType === 'coagulum'
+/** Records without a factory belong to the one that is looked at. */
+export const ofFactory = ({ factory }: Pick<BlendingTank, 'factory'>, wanted: string) =>
+  !factory || !wanted || factory === wanted
+
+const areaOfFactory = (factory: unknown) => factories[String(factory) as FactoryCode]?.area ?? ''
+/** Where the latex was received; an allocation that does not say it has the area of its tank's factory. */
+export const areaOf = (wexDvcs: unknown, factory?: unknown) => {
+  const area = String(wexDvcs ?? '')
+    .trim()
+    .toUpperCase()
+  return areaOfFactory(area) || (area === 'ALL' ? '' : area) || areaOfFactory(factory)
+}
+/** Trucks of different areas are never the same, whatever their plates say. */
+export const areaConflict = (one: string, other: string) => !!one && !!other && one !== other
+
+export const drcOf = (fresh: number, dry: number, decimals = 1) => (fresh ? round((dry / fresh) * 100, decimals) : 0)
+
+const number = (value: unknown) => Number(value) || 0
+export const union = (lists: Iterable<readonly string[] | undefined>) => [
+  ...new Set([...lists].flatMap((list) => list ?? []).filter(Boolean)),
+]
+
+/** What a compartment holds by its intakes. */
+export function aggregate(fills: readonly Fill[] = []) {
+  const trucks = new Map<string, VehicleRef>()
+  for (const ref of fills.flatMap(({ vehicleRefs }) => vehicleRefs ?? []))
+    if (!trucks.has(keyOfRef(ref))) trucks.set(keyOfRef(ref), ref)
+  const days = fills
+    .map(({ date }) => date)
+    .filter(Boolean)
+    .sort()
+  const totalWeight = fills.reduce((sum, { freshKg }) => sum + number(freshKg), 0)
+  const inputDryKg = round(
+    fills.reduce((sum, { dryKg }) => sum + number(dryKg), 0),
+    2,
+  )
+  return {
+    totalWeight,
+    inputDryKg,
+    drc: drcOf(totalWeight, inputDryKg),
+    plotCodes: union(fills.map(({ plotCodes }) => plotCodes)),
+    vehicleRefs: [...trucks.values()],
+    startDate: days[0] ?? '',
+    lastInputDate: days.at(-1) ?? '',
+    subtypes: [...new Set(fills.map(({ subtype }) => subtype))],
+  }
+}
+
+/** "Ngăn 28/3", "H3/2-19/07/26" */
+export const tankLabel = (tank: Tank) =>
+  isCompartment(tank)
+    ? `Ngăn ${tank.code || `${tank.binNumber ?? '?'}/${tank.binCycle ?? 1}`}`
+    : tank.code || `Hồ ${tank.tankNo ?? '?'}`
+
+/**
+ * Where each truck's material of a kind already is: its key, a bar and the kind, with the label of the container. A truck
+ * that brought several kinds is taken kind by kind.
+ */
+export function usedTrucks(tanks: readonly Tank[], open: { id: string; fills: readonly Fill[] }) {
+  const used = new Map<string, string>()
+  const note = (refs: VehicleRef[] | undefined, kind: string, label: string) => {
+    for (const ref of refs ?? []) used.set(`${keyOfRef(ref)}|${kind}`, label)
+  }
+  for (const tank of tanks) {
+    if (tank.id === open.id || tank.deletedAt) continue
+    if (isCompartment(tank))
+      for (const { vehicleRefs, subtype } of tank.fills ?? []) note(vehicleRefs, subtype, tankLabel(tank))
+    else note(tank.vehicleRefs, 'latex', tankLabel(tank))
+  }
+  for (const { vehicleRefs, subtype } of open.fills) note(vehicleRefs, subtype, 'ngăn này')
+  return used
+}
+
+const compartmentStatus: Record<string, string> = {
+  filling: 'Đang nhập mủ',
+  full: 'Ngăn đầy',
+  processing: 'Đang sản xuất',
+  done: 'Xong',
+}
+/** `feed`: at the centrifuge, where tanks are feed tanks. */
+export function statusLabel(tank: BlendingTank, feed: boolean) {
+  const status = tank.status ?? 'filling'
+  if (status === 'full' && !isCompartment(tank)) return feed ? 'Bồn đầy' : 'Hồ đầy'
+  return compartmentStatus[status] ?? ''
+}

@@ -1,0 +1,241 @@
+// The trucks of a day at the factories: records of the weighbridge with the hand-overs that they carried, purchases apart.
+import type { Handover } from '#records/handovers'
+import type { HarvestRecord } from '#records/harvest'
+import type { Unit } from '#records/units'
+import { isNewer, newestHandovers, tripOf } from '#sanluong/core/newest-handovers'
+import { vehicleOf } from '#sanluong/core/wex-vehicle'
+import { joinTrucks } from '#sanluong/core/yield-trucks'
+import { compareText, fold, normCode } from '#utils/text'
+import { round } from '#utils/numbers'
+
+type Stored<Data> = Data & { id: string }
+
+/** Weights in kg: fresh (`mu…`) and dry (`qk…`). */
+export interface Truck {
+  /** The record's id; of all small purchases of a day and area together one that begins with "TDIEN|". */
+  id: string
+  ngay: string
+  /** As the weighbridge writes it; of purchases the seller's code. */
+  soXe: string
+  /** Name of the team or seller. */
+  donVi: string
+  soCt: string
+  muNuoc: number
+  qkMuNuoc: number
+  /** In percent. */
+  drc: number
+  muChen: number
+  qkMuChen: number
+  muDong: number
+  qkMuDong: number
+  muDay: number
+  qkMuDay: number
+  tongQKho: number
+  /** Receiving area: "A01", "A02", "ALL", a factory, or empty. */
+  wexDvcs: string
+  source: string
+  /** A purchase that was typed in. */
+  manual: boolean
+  /** The newest hand-over it carried; all the reception points that handed it something. */
+  _delivery?: Stored<Handover>
+  _points?: string[]
+  _doiCode?: string
+  _tripNo?: number
+  /** No hand-over was found. */
+  _noCanSL?: boolean
+  _isThuMua?: boolean
+  _isTieuDien?: boolean
+  /** The how-manieth purchase of the day by arrival. */
+  _stt?: number
+}
+
+/** Areas where every seller has a row, also the small ones. */
+const ONE_BY_ONE: ReadonlySet<string> = new Set(['A01'])
+const SMALLHOLDERS = 'Thu mua tiểu điền'
+/** Rows that add up others: "Tổng", "Cộng ngày 12/3", "Tổng cộng nhà máy". */
+const TOTAL = /^(tong|cong|tong cong)( (ngay|thang|nha may|nm|khu vuc)\b.*)?$/
+
+const number = (value: unknown) => Number(value) || 0
+const text = (value: unknown) => String(value ?? '').trim()
+
+export function readTruck(record: Stored<Partial<HarvestRecord>>): Truck {
+  return {
+    id: record.id,
+    ngay: text(record.importDate || record.ngay || record.date).slice(0, 10),
+    soXe: text(record.soXe || record.vehicleNo),
+    donVi: text(record.donVi || record.idphongban),
+    soCt: text(record.soCt),
+    muNuoc: number(record.muNuoc),
+    qkMuNuoc: number(record.qkMuNuoc),
+    drc: number(record.drc),
+    muChen: number(record.muChen),
+    qkMuChen: number(record.qkMuChen),
+    muDong: number(record.muDong),
+    qkMuDong: number(record.qkMuDong),
+    muDay: number(record.muDay),
+    qkMuDay: number(record.qkMuDay),
+    tongQKho: number(record.tongQKho),
+    wexDvcs: text(record.wexDvcs).toUpperCase(),
+    source: text(record.source).toUpperCase(),
+    manual: record.manual === true,
+  }
+}
+
+// ---- teams
+
+export interface TeamCatalog {
+  /** The catalog's name and code of a team as the weighbridge calls it ("Veloa"); a name that it lacks stays. */
+  named: (name: string) => { name: string; code: string }
+  nameOf: (code: string) => string | undefined
+}
+
+export function teamCatalog(units: readonly (Partial<Unit> & { id: string })[]): TeamCatalog {
+  const teams = units
+    .filter(({ ten_doi }) => ten_doi)
+    .map(({ id, idphongban, ten_doi }) => ({ key: normCode(ten_doi), name: ten_doi!, code: idphongban || id }))
+  const names = new Map(teams.map(({ code, name }) => [code, name]))
+  return {
+    named(name) {
+      const key = normCode(name)
+      const found = key && (teams.find((team) => team.key === key) ?? teams.find((team) => includes(team.key, key)))
+      return found ? { name: found.name, code: found.code } : { name, code: '' }
+    },
+    nameOf: (code) => names.get(code),
+  }
+}
+const includes = (one: string, other: string) => one.includes(other) || other.includes(one)
+
+// ---- the list
+
+export interface TruckList {
+  rows: Truck[]
+  /** What the list leaves out, for those who check it. */
+  excluded: Truck[]
+}
+
+export interface DayRecords {
+  harvest: readonly Stored<Partial<HarvestRecord>>[]
+  handovers: readonly Stored<Handover>[]
+}
+
+/** `purchases`: bought latex has rows, too; it has no garden lots. */
+export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog, purchases = true): TruckList {
+  const list: TruckList = { rows: [], excluded: [] }
+  const small = new Map<string, Truck[]>()
+  const addSmall = (truck: Truck) => {
+    if (!purchases || truck.muNuoc <= 0) return void list.excluded.push(truck)
+    const key = `TDIEN|${truck.ngay}|${truck.wexDvcs}`
+    small.set(key, [...(small.get(key) ?? []), truck])
+  }
+  const carried = handoversOf(harvest, handovers)
+
+  for (const record of harvest) {
+    const truck = readTruck(record)
+    if (truck.source === 'WEX_PURCHASE') {
+      const seller = truck.soXe.toUpperCase()
+      const ownRow = truck.manual || (seller && (!seller.startsWith('N') || ONE_BY_ONE.has(truck.wexDvcs)))
+      if (!purchases || !ownRow) addSmall(truck)
+      else list.rows.push({ ...truck, ...named(truck, teams), _isThuMua: true, _noCanSL: true })
+    } else if ([truck.soXe, truck.donVi].some((one) => TOTAL.test(fold(one)))) continue
+    else if (!vehicleOf(truck as unknown as HarvestRecord).plate) addSmall(truck)
+    else {
+      const own = carried.get(record.id) ?? []
+      const newest = own.reduce<Stored<Handover> | undefined>((a, b) => (a && !isNewer(b, a) ? a : b), undefined)
+      if (!newest) list.rows.push({ ...truck, ...named(truck, teams), _noCanSL: true })
+      else
+        list.rows.push({
+          ...truck,
+          donVi: teams.nameOf(newest.idphongban ?? '') ?? truck.donVi,
+          _delivery: newest,
+          _points: [...new Set(own.map(({ idbophan }) => idbophan ?? '').filter(Boolean))].sort(),
+          _doiCode: newest.idphongban || teams.named(truck.donVi).code,
+          _tripNo: tripOf(newest),
+        })
+    }
+  }
+  for (const [id, trucks] of small) list.rows.push(together(id, trucks))
+  numberPurchases(list.rows)
+  return list
+}
+
+function named({ donVi }: Truck, teams: TeamCatalog) {
+  const { name, code } = teams.named(donVi)
+  return { donVi: name, _doiCode: code }
+}
+
+/** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
+function handoversOf(harvest: DayRecords['harvest'], handovers: DayRecords['handovers']) {
+  const current = newestHandovers(handovers, (one) =>
+    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, one.ma_vuon].join('|'),
+  )
+  const records = harvest
+    .filter(({ source }) => source !== 'WEX_PURCHASE')
+    .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)
+  return new Map(
+    joinTrucks(records, current, []).map(({ record, own }) => {
+      const { garden } = vehicleOf(record)
+      const fitting = own.filter(({ ma_vuon }) => normCode(ma_vuon) === garden)
+      return [(record as Stored<HarvestRecord>).id, (fitting.length ? fitting : own) as Stored<Handover>[]]
+    }),
+  )
+}
+
+function together(id: string, trucks: Truck[]): Truck {
+  const sum = (field: 'muNuoc' | 'qkMuNuoc') =>
+    round(
+      trucks.reduce((total, truck) => total + truck[field], 0),
+      2,
+    )
+  const [muNuoc, qkMuNuoc] = [sum('muNuoc'), sum('qkMuNuoc')]
+  const { ngay, wexDvcs } = trucks[0]!
+  return {
+    ...readTruck({ id, ngay, wexDvcs, muNuoc, qkMuNuoc, source: 'WEX_PURCHASE' }),
+    soXe: SMALLHOLDERS,
+    donVi: `${trucks.length} phiếu`,
+    drc: round((qkMuNuoc / muNuoc) * 100, 2),
+    tongQKho: qkMuNuoc,
+    _isTieuDien: true,
+    _isThuMua: true,
+    _noCanSL: true,
+  }
+}
+
+/** The weigh tickets alone tell who came first. */
+function numberPurchases(rows: Truck[]) {
+  const groups = new Map<string, Truck[]>()
+  for (const truck of rows)
+    if (truck._isThuMua && !truck._isTieuDien && ONE_BY_ONE.has(truck.wexDvcs)) {
+      const key = `${truck.ngay}|${truck.wexDvcs}`
+      groups.set(key, [...(groups.get(key) ?? []), truck])
+    }
+  for (const group of groups.values()) {
+    group.sort(
+      (a, b) =>
+        Number(!a.soCt) - Number(!b.soCt) || (a.soCt < b.soCt ? -1 : a.soCt > b.soCt ? 1 : compareText(a.soXe, b.soXe)),
+    )
+    group.forEach((truck, at) => (truck._stt = at + 1))
+  }
+}
+
+/** May this factory take the truck in: by its material and by the area where it was weighed? */
+export function fitsFactory(truck: Truck, { coagulum, area }: { coagulum: boolean; area: string }) {
+  const kg = coagulum ? truck.muChen + truck.muDay + truck.muDong : truck.muNuoc
+  if (kg <= 0) return false
+  const open = (one: string) => !one || one === 'ALL'
+  return open(area) || open(truck.wexDvcs) || truck.wexDvcs === area
+}
+
+/** The vehicle of a truck that the weighbridge names none for, by its hand-over. */
+export function codeOfHandover({ _delivery: handover, ngay }: Pick<Truck, '_delivery' | 'ngay'>): string {
+  if (!handover) return ''
+  if (handover.deliveryCode) return handover.deliveryCode
+  const day = (handover.ngay || ngay).slice(2, 10).replaceAll('-', '')
+  const suffix = day && `-${day}`
+  const trip = tripOf(handover)
+  if (handover.vehicleCategory === 'self') {
+    const team = handover.idphongban ?? ''
+    return `${team.replace(/[^A-Z]/g, '') || team}${trip}${suffix}`
+  }
+  const parts = [handover.rubberGrade || 1, handover.vehicleNo, trip > 1 && trip, handover.certified && '100P']
+  return parts.filter(Boolean).join('-') + suffix
+}

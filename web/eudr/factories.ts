@@ -1,0 +1,50 @@
+// The factories as the traceability modules ask about them.
+import { factories, type FactoryCode, productsOf } from '#records/factories'
+import { teams } from '#records/teams'
+import { publish } from '#utils/modules'
+import { fold } from '#utils/text'
+
+const of = (code: unknown) => factories[code as FactoryCode] as (typeof factories)[FactoryCode] | undefined
+
+/** Teams whose latex goes to the Veloa area; that of the others goes to Morith. The company's to confirm. */
+const veloaTeams = [teams.VA, teams.UB, teams.JV].map(fold)
+
+export interface Routing {
+  defaultFactory: string
+  /** Group of teams: "VA" Veloa, "MR" Morith; empty: none of the teams is known. */
+  team: string
+  material: 'TAP' | 'NUOC'
+  allowed: string[]
+}
+
+export const EudrFactories = {
+  all: () => Object.keys(factories),
+  /** "TAP": coagulum, "NUOC": field latex. */
+  material: (code: string) => (of(code)?.line === 'coagulum' ? 'TAP' : 'NUOC'),
+  /** It makes centrifuged latex: its tanks are feed tanks. */
+  isLatexLine: (code: string) => of(code)?.line === 'centrifuge',
+  /** Reception area at the weighbridge; empty: unknown. */
+  wexArea: (code: string): string => of(code)?.area ?? '',
+  products: (code: string) => productsOf(code),
+  shortName: (code: string): string => of(code)?.shortName ?? code,
+  /** Where the latex of these teams may go. */
+  resolve(names: readonly string[], material?: string): Routing {
+    const known = names.map(fold).filter((name) => Object.values(teams).some((team) => name.includes(fold(team))))
+    const team = !known.length ? '' : known.some((name) => veloaTeams.some((one) => name.includes(one))) ? 'VA' : 'MR'
+    const kind = material === 'TAP' || material === 'coagulum' ? 'TAP' : 'NUOC'
+    const allowed = EudrFactories.all().filter(
+      (code) =>
+        !!team &&
+        EudrFactories.material(code) === kind &&
+        (kind === 'TAP' || EudrFactories.wexArea(code) === (team === 'VA' ? 'A01' : 'A02')),
+    )
+    return { defaultFactory: allowed[0] ?? '', team, material: kind, allowed }
+  },
+}
+
+publish({ EudrFactories })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrFactories: typeof EudrFactories
+  }
+}

@@ -1,0 +1,137 @@
+// Blending tanks of field latex and storage compartments of coagulum: which trucks went in, and with them the garden lots
+// that everything made of it comes from.
+import type { StoredDate } from './values'
+
+export const BLENDING = 'eudrBlending'
+
+/** Still being filled; ready for processing; being processed; used up. Missing: `filling`. */
+export type TankStatus = 'filling' | 'full' | 'processing' | 'done'
+
+/** Coagulum, cup lump, both, scrap. */
+export type BinCategory = 'dong' | 'chen' | 'dongchen' | 'day'
+
+/** What a tank took from one truck. A truck may be divided among several tanks. */
+export interface Allocation {
+  /** The truck's record in `harvestData`; "TDIEN|…": all small purchases of a day; in older tanks a hand-over. */
+  deliveryId: string
+  /** Vehicle as the weighbridge writes it. */
+  soXe: string
+  tripNo: number
+  /** Name of the team. */
+  doi: string
+  ngay: string
+  /** Fresh kg. */
+  allocatedKg: number
+  /** Reception area: "A01", "A02". */
+  wexDvcs?: string
+  /** In percent. */
+  drc?: number
+  plotCodes?: string[]
+}
+
+export interface VehicleRef {
+  /** Missing on trucks that were typed in. */
+  deliveryId?: string
+  vehicleNo?: string
+  tripNo?: number
+  doi?: string
+  ngay?: string
+  /** Only of a truck that was typed in. */
+  freshKg?: number
+  drc?: number
+  dryKg?: number
+  manual?: boolean
+  /** Names in older entries. */
+  soXe?: string
+  donVi?: string
+}
+
+/** One intake of a compartment. */
+export interface Fill {
+  date: string
+  subtype: BinCategory
+  freshKg: number
+  dryKg: number
+  drc?: number
+  plotCodes?: string[]
+  vehicleRefs?: VehicleRef[]
+  /** Shipments of a processing partner, and the vehicle that brought them. */
+  shipmentRefs?: string[]
+  transportVehicle?: string
+  origin?: 'toll'
+  /** Typed in: without weigh tickets and garden lots, and the only kind that may be corrected. */
+  entryMode?: 'manual'
+}
+
+export interface BlendingTank {
+  /** A tank unless it says `coagulum`. */
+  materialType?: 'latex' | 'coagulum'
+  /** "H3/2-19/07/26": tank 3, its second run of the day; "BN…": feed tank of the centrifuge; "28/3": compartment 28, cycle 3. */
+  code?: string
+  /** Day of reception. Every record has it: lists are read in its order. */
+  date: string
+  /** Missing: that of whoever looks at it. */
+  factory?: string
+  status?: TankStatus
+  /** Material source by its id; in older records `company`, `purchase` or `toll`. */
+  sourceType?: string
+  origin?: 'company' | 'toll'
+  /** Processing partner; empty: the company's own. */
+  tollPartnerId?: string
+  /** Fresh kg, dry kg, and DRC in percent. */
+  totalWeight?: number
+  inputDryKg?: number
+  drc?: number
+  vehicleRefs?: VehicleRef[]
+  plotCodes?: string[]
+  /** Chain of custody: "CS" is shown as "XP" in the factory. */
+  coc?: 'PEFC' | 'CS' | null
+
+  /** Tank. */
+  tankNo?: number | string
+  grade?: string
+  allocations?: Allocation[]
+  /** The how-manieth run of this tank on its day. */
+  dailySeq?: number
+
+  /** Compartment. */
+  binNumber?: number
+  /** The how-manieth filling in `binYear`; 1 when missing. */
+  binCycle?: number
+  binYear?: number
+  binCategory?: BinCategory | ''
+  fills?: Fill[]
+  startDate?: string
+  lastInputDate?: string
+  /** Its trucks are typed in: material without garden lots. */
+  noTrace?: boolean
+
+  note?: string
+  noteUpdatedAt?: string
+  noteBy?: string | null
+  noteByName?: string
+  /** The last recalculation: when, by whom, fresh and dry kg before and after. */
+  _tinhLai?: { at: string; by: string; freshTruoc: number; freshSau: number; khoTruoc: number; khoSau: number }
+
+  createdAt?: StoredDate
+  createdBy?: string
+  /** The factory page writes ISO text. */
+  updatedAt?: StoredDate
+  updatedBy?: string
+  deletedAt?: StoredDate
+}
+
+/** A tank as the lists hold it. */
+export type Tank = BlendingTank & { id: string }
+
+/**
+ * One document for each day of reception. Whoever pours trucks of that day into a tank writes it too, so that two people
+ * who divide the same truck at the same moment cannot both succeed.
+ */
+export const BLENDING_DAYS = 'eudrBlendingDays'
+export interface BlendingDay {
+  saves: number
+}
+
+/** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
+export const CENTRIFUGE_DAYS = 'latexLyTamNgay'
