@@ -1,8 +1,11 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
+import { isDeepStrictEqual } from 'node:util'
 import { BLENDING_DAYS } from '#records/blending'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { APP_SETTINGS } from '#records/garden-map'
 import { PLOT_OVERRIDES } from '#records/plots'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { TOLL_PARTNERS, TOLL_POINTS, TOLL_STOCK, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import type { Data } from '#backend/services'
 import type { Ask, Rule, Rules } from './index'
@@ -20,13 +23,27 @@ const shared: Rule = {
 
 const company: Rule = { read: (ask) => !!staff(ask), write: mayWrite }
 
+/** What the factory has weighed, by position. */
+const accepted = (record: Data | null) =>
+  ((record?.outputs ?? []) as TollOutput[]).flatMap((output, at) =>
+    output.weighedKg == null ? [] : [{ at, ...output }],
+  )
+
 const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
   ...Object.fromEntries(PARTNER_SCOPED.map((name) => [name, shared])),
   // Of the company's plots only administrators correct what the map says.
   [PLOT_OVERRIDES]: { ...shared, write: (ask) => shared.write(ask) && (isAdmin(ask) || !!partnerOf(ask)) },
-  eudrTollPartners: {
+  // Only the factory accepts vehicles; what it has accepted stays as it is.
+  [TOLL_TRANSSHIPMENTS]: {
+    ...shared,
+    write: (ask) => shared.write(ask) && (!partnerOf(ask) || isDeepStrictEqual(accepted(ask.doc), accepted(ask.next))),
+  },
+  [TOLL_POINTS]: shared,
+  [TOLL_STOCK]: shared,
+  [MATERIAL_SOURCES]: company,
+  [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: mayWrite,
   },

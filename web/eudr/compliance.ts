@@ -42,7 +42,8 @@ const KEYS = {
 }
 
 type Properties = Readonly<Record<string, unknown>> | null | undefined
-const firstOf = (properties: Properties, keys: readonly string[]): unknown =>
+/** The first of these properties that says something. */
+export const firstOf = (properties: Properties, keys: readonly string[]): unknown =>
   keys.map((key) => properties?.[key]).find((value) => value !== undefined && value !== null && value !== '') ?? ''
 
 export interface LotProps {

@@ -124,7 +124,7 @@ export const partnerPlots = (given: readonly PartnerPlot[], tollPartnerId: strin
       idphongban: '',
       idbophan: '',
       ...(certificate && { certificate }),
-      ...(geometry && { geometry, hasGeometry: true }),
+      ...(isOutline(geometry) && { geometry, hasGeometry: true }),
       tollPartnerId,
       whispRisk: whispRisk || '',
     }

@@ -24,7 +24,10 @@ export function shapesOf(plots: Iterable<Pick<Plot, 'id' | 'geometry'>>): Map<st
 }
 
 /** Gives each plot its verdict. One that was reached for other outlines under the same code says nothing. */
-export function takeVerdicts(plots: readonly Plot[], verdicts: Readonly<Record<string, Verdict>> = {}) {
+export function takeVerdicts(
+  plots: readonly Pick<Plot, 'id' | 'geometry' | 'whispRisk'>[],
+  verdicts: Readonly<Record<string, Verdict>> = {},
+) {
   const shapes = Object.keys(verdicts).length ? shapesOf(plots) : undefined
   for (const plot of plots) {
     const verdict = Object.hasOwn(verdicts, plot.id) ? verdicts[plot.id] : undefined

@@ -26,6 +26,7 @@ import {
   updateDoc,
   where,
   type WhereFilterOp,
+  type WriteBatch,
   writeBatch,
 } from './db'
 import { modules, publish } from './modules'
@@ -146,6 +147,21 @@ function log(action: BatchOperation['type'], name: string, id: string, old: Befo
   )
 }
 
+/** What both a batch and a transaction take. */
+type Writer = Pick<WriteBatch, 'set' | 'update' | 'delete'>
+
+function write(to: Writer, operations: readonly BatchOperation[]) {
+  const at = serverTimestamp()
+  return operations.flatMap(({ type, collection: name, docId, data }) => {
+    const ref = docId ? doc(db, name, docId) : doc(collection(db, name))
+    if (type === 'create') to.set(ref, { ...data, ...stampsOfNew(at) })
+    else if (type === 'update') to.update(ref, changes(data, at))
+    else if (type === 'delete') to.delete(ref)
+    else return []
+    return [{ type, name, id: ref.id, data: data ?? null }]
+  })
+}
+
 export const FirestoreService = {
   async getDocs(name: string, options: DocsQuery = {}): Promise<Doc[]> {
     const scoped = modules.eudrIsPartner && PARTNER_SCOPED.includes(name)
@@ -180,16 +196,14 @@ export const FirestoreService = {
    * Gives the document as it is then; null when there is none. Needs the network.
    */
   async changeDoc(name: string, id: string, decide: (stored: Doc) => object | null): Promise<Doc | null> {
-    const ref = doc(db, name, id)
-    const { old, fields } = await runTransaction(db, async (transaction) => {
-      const snapshot = await transaction.get(ref)
-      const old = snapshot.exists() ? record(snapshot) : null
+    let now: Doc | null = null
+    await FirestoreService.transaction(async (read) => {
+      const old = await read(name, id)
       const fields = old && decide(old)
-      if (fields) transaction.update(ref, changes(fields))
-      return { old, fields }
+      now = old && { ...old, ...fields }
+      return fields ? [{ type: 'update', collection: name, docId: id, data: fields }] : []
     })
-    if (fields) log('update', name, id, old, fields)
-    return old && { ...old, ...fields }
+    return now
   },
 
   async deleteDoc(name: string, id: string): Promise<void> {
@@ -208,19 +222,38 @@ export const FirestoreService = {
   /** All or nothing. */
   async batchWrite(operations: readonly BatchOperation[]): Promise<void> {
     const batch = writeBatch(db)
-    const at = serverTimestamp()
-    const written = operations.flatMap(({ type, collection: name, docId, data }) => {
-      const ref = docId ? doc(db, name, docId) : doc(collection(db, name))
-      if (type === 'create') batch.set(ref, { ...data, ...stampsOfNew(at) })
-      else if (type === 'update') batch.update(ref, changes(data, at))
-      else if (type === 'delete') batch.delete(ref)
-      else return []
-      return [{ type, name, id: ref.id, data: data ?? null }]
-    })
+    const written = write(batch, operations)
     await batch.commit()
     for (const { type, name, id, data } of written)
       if (type === 'delete') log(type, name, id, data, null)
       else log(type, name, id, null, data)
+  },
+
+  /**
+   * For writes that depend on stored records: `decide` reads those again and answers what to write. All or nothing, and
+   * it is asked again when one of them has changed meanwhile. Needs the network.
+   */
+  async transaction(
+    decide: (read: (name: string, id: string) => Promise<Doc | null>) => Promise<readonly BatchOperation[]>,
+  ): Promise<void> {
+    const found = new Map<string, Before>()
+    const written = await runTransaction(db, async (transaction) => {
+      found.clear()
+      const read = async (name: string, id: string) => {
+        const snapshot = await transaction.get(doc(db, name, id))
+        const stored = snapshot.exists() ? record(snapshot) : null
+        found.set(`${name}/${id}`, stored)
+        return stored
+      }
+      const operations = await decide(read)
+      for (const { type, collection: name, docId } of operations)
+        // for the change log
+        if (type !== 'create' && docId && AUDITED.includes(name) && !found.has(`${name}/${docId}`))
+          await read(name, docId)
+      return write(transaction as unknown as Writer, operations)
+    })
+    for (const { type, name, id, data } of written)
+      log(type, name, id, found.get(`${name}/${id}`) ?? null, type === 'delete' ? null : data)
   },
 
   /** Tells of every change: the document, or null when there is none; or the error. Gives the way to stop. */

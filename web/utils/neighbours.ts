@@ -1,5 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { PartnerPlot, Plot } from '#records/plots'
+import type { Plot } from '#records/plots'
 import type { ShiftEntry } from '#records/shift-schedules'
 import type {} from './modules'
 
@@ -14,9 +14,6 @@ declare module './modules' {
     renderBatchProgressTracker: (batch?: unknown) => unknown
     /** The factory page: shifts that a line works on a day; null when the plan could not be read. */
     _getScheduledShiftsForDcDate: (line: string, day: string) => Promise<ShiftEntry[] | null>
-
-    /** Processing partners: the first call of `ensureLoaded` reads their records, on which the plots rest. */
-    EudrToll: { ensureLoaded: () => Promise<unknown>; getPlots: (partnerId: string) => Promise<PartnerPlot[]> }
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -9,6 +9,7 @@ import { empty, redraw, show } from '#components/screens'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import type {} from '#eudr/page'
+import { EudrToll } from '#eudr/toll'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { factories, type FactoryCode } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -16,7 +17,6 @@ import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
-import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
@@ -27,7 +27,6 @@ const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
 
 let mode: 'company' | 'toll' = 'company'
 let partner = ''
-let partners: { id: string; name: string }[] = []
 
 function mayOpen({ key, number, toll }: EudrTab) {
   if (!files[`./tabs/${key}.ts`]) return false
@@ -53,14 +52,11 @@ export function setEudrFactory(factory: string) {
   if (currentTab()) again()
 }
 
+const partners = () => EudrToll.getPartners().filter(({ deletedAt }) => !deletedAt)
+
 /** The partners in the header's choice; the partner screens say when there are others. */
 export async function _populatePartnerSelect() {
-  try {
-    const found = await FirestoreService.getDocs('eudrTollPartners')
-    partners = found.map(({ id, name, ten }) => ({ id: String(id), name: String(name || ten || id) }))
-  } catch (error) {
-    console.warn('[EUDR] partners:', (error as Error).message)
-  }
+  await EudrToll.ensureLoaded().catch(console.warn)
   redraw()
 }
 
@@ -99,7 +95,7 @@ function toolBar() {
       setEudrFactory,
     )}
     ${
-      modules.eudrIsPartner || !partners.length
+      modules.eudrIsPartner || !partners().length
         ? nothing
         : html`${select(
             'eudrModeSelect',
@@ -119,7 +115,7 @@ function toolBar() {
                   'eudrPartnerSelect',
                   'Đối tác',
                   choices(
-                    partners.map(({ id, name }) => ({ value: id, label: name })),
+                    partners().map(({ id, name }) => ({ value: id, label: name })),
                     partner,
                     '— Chọn đối tác —',
                   ),

@@ -1,0 +1,33 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { EudrToll } from './toll'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const feature = (properties: object | null = null) => ({ type: 'Feature', properties, geometry: null }) as never
+
+test("a partner's account keeps its own plots, and nothing of its record", async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const backend = await withBackend(
+    {
+      'eudrTollPartners/p1': { name: 'Một', plotCount: 7, plotPrefix: 'mot' },
+      'eudrTollPartners/p2': { name: 'Hai' },
+      'app_settings/eudrTollGeo_p1': { features: [{ type: 'Feature', properties: { MALO: 'cũ' }, geometry: null }] },
+    },
+    { as: { uid: 'partner', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  Object.assign(globalThis, { eudrIsPartner: true, eudrPartnerId: 'p1' })
+  try {
+    expect(await EudrToll.load()).toMatchObject([{ id: 'p1', name: 'Một' }])
+    expect(await EudrToll.getPlots('p1')).toMatchObject([{ code: 'cũ' }])
+    await EudrToll.saveGeojson('p1', [feature(), feature({ TENLO: 'Bờ suối' })])
+    expect(await EudrToll.getPlots('p1')).toMatchObject([{ code: 'MOT-001' }, { code: 'Bờ suối' }])
+    expect(backend.documents.get('eudrTollPartners/p1')).toMatchObject({ plotCount: 7 })
+    await expect(EudrToll.savePartner({ name: 'Khác' }, 'p1')).rejects.toThrow()
+    const large = feature({ MALO: 'x'.repeat(1_000_000) })
+    await expect(EudrToll.saveGeojson('p1', [large])).rejects.toThrow('GeoJSON quá lớn (>1MB)')
+    expect(backend.documents.get('app_settings/eudrTollGeo_p1')).toMatchObject({ count: 2 })
+  } finally {
+    Object.assign(globalThis, { eudrIsPartner: undefined, eudrPartnerId: undefined })
+  }
+})
