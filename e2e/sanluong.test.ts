@@ -26,6 +26,7 @@ test('the map: a lot opens its popup, and the lots in a drawn area are chosen', 
   await page.locator('.sl-popup').getByText('Lô 1.1', { exact: true }).waitFor()
 
   await page.evaluate('SanluongMap.startDraw((codes, hectares) => (globalThis.chosen = { codes, hectares }))')
+  await expect.poll(() => page.locator('.sl-popup').count()).toBe(0)
   await map.click(at(-60, -40))
   await map.click(at(60, -40))
   await map.dblclick(at(0, 50))
