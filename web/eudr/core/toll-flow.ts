@@ -1,0 +1,126 @@
+// How much a partner's receipts still hold, which of them a truck takes from, and what becomes of it on the way to the factory.
+import {
+  CATEGORY,
+  type CompanyVehicle,
+  type TollAllocation,
+  type TollCategory,
+  type TollOutput,
+  type TollReceipt,
+  type TollShipment,
+  type TollTransshipment,
+} from '#records/toll'
+import { round, sum } from '#utils/numbers'
+
+/** Kilograms below this are none. */
+const NOTHING = 0.0001
+
+/** What shipments have taken from each receipt. `except`: the shipment that is being changed. */
+export function takenKg(receipts: readonly TollReceipt[], shipments: readonly TollShipment[], except?: string) {
+  const fresh = new Map(receipts.map(({ id, freshKg }) => [id, freshKg]))
+  const taken = new Map<string, number>()
+  for (const { id, allocations, receiptRefs } of shipments) {
+    if (id === except) continue
+    const whole = () => (receiptRefs ?? []).map((receiptId) => ({ receiptId, kg: fresh.get(receiptId) ?? 0 }))
+    for (const { receiptId, kg } of allocations?.length ? allocations : whole())
+      taken.set(receiptId, (taken.get(receiptId) ?? 0) + kg)
+  }
+  return taken
+}
+
+export interface StockRow {
+  receipt: TollReceipt
+  left: number
+}
+
+export interface Stock {
+  /** Those of the partner, newest day first, and within a day in the order of weighing. */
+  receipts: readonly TollReceipt[]
+  shipments: readonly TollShipment[]
+  category: TollCategory
+  /** Empty: all reception points. */
+  pointId?: string
+  except?: string
+}
+
+/** The receipts from which a truck may take, oldest day first. */
+export function stockRows({ receipts, shipments, category, pointId, except }: Stock): StockRow[] {
+  const taken = takenKg(receipts, shipments, except)
+  const kinds: readonly string[] = CATEGORY[category]?.kinds ?? []
+  return receipts
+    .filter((one) => kinds.includes(one.subtype) && (!pointId || one.receptionPointId === pointId))
+    .sort((a, b) => ((a.ngay ?? '') < (b.ngay ?? '') ? -1 : Number((a.ngay ?? '') > (b.ngay ?? ''))))
+    .map((receipt) => ({ receipt, left: round((receipt.freshKg || 0) - (taken.get(receipt.id) ?? 0), 2) }))
+}
+
+/** First in, first out. `short`: what the stock does not give. */
+export function allocate(rows: readonly StockRow[], kg: number): { entries: TollAllocation[]; short: number } {
+  const entries: TollAllocation[] = []
+  let need = kg
+  for (const { receipt, left } of rows) {
+    if (need <= NOTHING) break
+    const take = Math.min(left, need)
+    if (take <= NOTHING) continue
+    entries.push({ receiptId: receipt.id, ngay: receipt.ngay, kg: round(take, 2) })
+    need -= take
+  }
+  return { entries, short: Math.max(0, round(need, 2)) }
+}
+
+export const totalKg = (entries: readonly TollAllocation[]) => round(sum(entries.map(({ kg }) => kg)), 2)
+
+const unique = <Value>(values: readonly Value[]) => [...new Set(values)]
+
+/** The plots of the records with these ids, each once. */
+export const plotsOf = (ids: readonly string[], records: readonly { id: string; plotCodes?: string[] }[]) => {
+  const byId = new Map(records.map((one) => [one.id, one.plotCodes ?? []]))
+  return unique(ids.flatMap((id) => byId.get(id) ?? []))
+}
+
+/** Dry weight; null while weight or DRC is missing. */
+export const dryKgOf = (kg: number | null | undefined, drc: number | null | undefined) =>
+  kg == null || drc == null ? null : round((kg * drc) / 100, 2)
+
+const number = (value: unknown) => (value == null || value === '' ? null : Number(value))
+
+export const isAccepted = ({ weighedKg }: TollOutput) => number(weighedKg) !== null
+
+export function companyVehicles(
+  { id, ngay, category, inputShipmentIds, outputs, plotCodes }: TollTransshipment,
+  shipments: readonly TollShipment[],
+): CompanyVehicle[] {
+  const byId = new Map(shipments.map((one) => [one.id, one]))
+  const receiptRefs = unique(inputShipmentIds.flatMap((input) => byId.get(input)?.receiptRefs ?? []))
+  return outputs.map((output, outIndex) => {
+    const [weighedKg, drc] = [number(output.weighedKg), number(output.drc)]
+    return {
+      id: `${id}#${outIndex}`,
+      vehicleNo: output.vehicleNo,
+      ngay,
+      category,
+      weighedKg,
+      drc,
+      dryKg: dryKgOf(weighedKg, drc),
+      accepted: weighedKg !== null,
+      freshKg: weighedKg ?? 0,
+      plotCodes: [...plotCodes],
+      receiptRefs: [...receiptRefs],
+      transshipId: id,
+      outIndex,
+      isVehicle: true,
+    }
+  })
+}
+
+/**
+ * The vehicles to the company after a change of their numbers. The factory's compartments name a vehicle by its position:
+ * one that was accepted stays where and what it is.
+ */
+export function changedOutputs(numbers: readonly string[], stored: readonly TollOutput[] = []): TollOutput[] {
+  const outputs = numbers
+    .map((typed) => typed.trim())
+    .filter(Boolean)
+    .map((vehicleNo, at) => (stored[at]?.vehicleNo === vehicleNo ? stored[at]! : { vehicleNo }))
+  const lost = stored.find((output, at) => isAccepted(output) && outputs[at] !== output)
+  if (lost) throw new Error(`Xe ${lost.vehicleNo} đã được nhà máy nghiệm thu: giữ nguyên số xe và thứ tự của xe này`)
+  return outputs
+}
