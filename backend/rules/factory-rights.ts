@@ -1,5 +1,5 @@
 // Who may do what at the factories: the page's own rights, asked again on the server.
-import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
+import { FACTORY_AUDIT, FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
 import { allows, identifiers, isListed } from '#sanxuat/core/rights'
 import type { Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
@@ -17,4 +17,9 @@ export const mayInFactory = (ask: Asker, tab: string, action: 'create' | 'edit' 
 
 export const rules: Rules = {
   [FACTORY_RIGHTS]: { read: (ask) => !!staff(ask), write: isFactoryAdmin },
+  // Entries are added under one's own name and never changed.
+  [FACTORY_AUDIT]: {
+    read: isFactoryAdmin,
+    write: (ask) => !ask.doc && ask.next?.userId === ask.caller?.uid && mayWrite(ask),
+  },
 }

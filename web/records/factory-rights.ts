@@ -1,7 +1,10 @@
-// One document: what each person may do on the factory page, tab by tab and stage by stage.
+// One document: what each person may do on the factory page, tab by tab and stage by stage. And the page's change log.
 
 export const FACTORY_RIGHTS = 'sanxuatRights'
 export const FACTORY_RIGHTS_ID = 'users'
+
+/** Entries as `eudr/audit-entry` makes them. */
+export const FACTORY_AUDIT = 'sanxuatAuditLog'
 
 export const FLAGS = ['v', 'c', 'e', 'd'] as const
 /** View, create, edit, delete. */

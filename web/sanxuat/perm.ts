@@ -6,7 +6,7 @@ import type {} from '#utils/current-user'
 import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import type {} from '#utils/permissions'
+import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import {
   actions,
@@ -24,12 +24,12 @@ import {
 /** Tabs of the page by their position. */
 const INDEX_TAB: Record<string, TabKey> = {
   0: 'giaonhan',
-  1: 'vuon',
-  2: 'tiepnhan',
-  3: 'mes',
+  1: 'tiepnhan',
+  2: 'mes',
+  3: 'kho',
   4: 'kcs',
   5: 'donggoi',
-  6: 'kho',
+  6: 'vuon',
   7: 'quantri',
   8: 'candoi',
   9: 'lytam',
@@ -117,7 +117,7 @@ export const SxPerm = {
     return (
       String(user.role ?? '').toLowerCase() === 'admin' ||
       user.isAdmin === true ||
-      !!modules.Permissions?.isGlobalAdmin() ||
+      Permissions.isGlobalAdmin() ||
       SxPerm.isSuperAdminUser(user)
     )
   },

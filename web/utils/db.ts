@@ -41,9 +41,10 @@ export interface Hooks {
 
 const hooks: Hooks[] = []
 
-/** Adds a hook and returns the way to remove it. */
-export function hook(added: Hooks) {
-  hooks.push(added)
+/** Adds a hook and returns the way to remove it. `outermost`: it stands around those that were there before. */
+export function hook(added: Hooks, outermost = false) {
+  if (outermost) hooks.unshift(added)
+  else hooks.push(added)
   return () => {
     const place = hooks.indexOf(added)
     if (place >= 0) hooks.splice(place, 1)

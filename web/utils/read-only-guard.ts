@@ -24,7 +24,8 @@ function isOwnConsent({ kind, ref, data }: Write) {
   )
 }
 
-const allowed = ({ writes }: Call) => writes.length > 0 && writes.every(isOwnConsent)
+/** Is this the person's own word on their data, which no read-only mode may swallow? */
+export const isOwnWord = ({ writes }: Call) => writes.length > 0 && writes.every(isOwnConsent)
 
 let lastToast = -Infinity
 
@@ -85,7 +86,7 @@ function asAdmin<T>(snapshot: T): T {
 }
 
 function around(call: Call, next: () => unknown) {
-  if (call.kind === 'save') return page.__RO_ACTIVE__ && !allowed(call) ? refuse() : next()
+  if (call.kind === 'save') return page.__RO_ACTIVE__ && !isOwnWord(call) ? refuse() : next()
   const { deliver } = call
   if (deliver) call.deliver = (snapshot) => deliver(asAdmin(snapshot))
   else if (call.name.startsWith('getDoc')) return (next() as Promise<unknown>).then(asAdmin)

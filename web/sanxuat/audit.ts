@@ -1,0 +1,37 @@
+// The change log of the factory page. Writing an entry never stands in the way of the change that it tells of.
+import { type AuditAction, auditEntry } from '#eudr/audit-entry'
+import { FACTORY_AUDIT } from '#records/factory-rights'
+import { userName } from '#utils/current-user'
+import { addDoc, collection, db, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+
+/** `after`: all of a new record, the fields that an update wrote, or a note on a deletion. */
+export async function _audit(
+  action: AuditAction,
+  name: string,
+  docId: string,
+  before?: object | null,
+  after?: object | null,
+) {
+  try {
+    const { id: userId = '', email: userEmail = '' } = modules.currentUser ?? {}
+    const who = { userId, userName: userName(), userEmail, mode: '', byPartner: false, partnerId: '' }
+    const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, Date.now())
+    const note = (after as { note?: unknown } | null | undefined)?.note
+    await addDoc(collection(db, FACTORY_AUDIT), {
+      ...entry,
+      factory: entry.factory || modules.currentFactory || '',
+      ...(action === 'delete' && typeof note === 'string' ? { note } : {}),
+      at: serverTimestamp(),
+    })
+  } catch (error) {
+    console.warn('[sanxuat] audit:', (error as Error).message)
+  }
+}
+
+publish({ _audit })
+declare module '#utils/modules' {
+  interface Modules {
+    _audit: typeof _audit
+  }
+}

@@ -1,0 +1,77 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { drawNow, forget } from '#components/screens'
+import { SxPerm } from '#sanxuat/perm'
+import { modules, publish } from '#utils/modules'
+import { applyTabPermissions, initFactorySelector, showTab, startFrame, switchFactory } from './frame'
+
+const open = vi.fn()
+const keys = ['giaonhan', 'mes', 'kcs', 'donggoi', 'quantri', 'lytam', 'vattu']
+const files = Object.fromEntries(
+  keys.map((key) => [
+    `./tabs/${key}.ts`,
+    async () => ({ view: () => key, open: () => open(key, modules.currentFactory) }),
+  ]),
+)
+const see = { v: 1, c: 0, e: 0, d: 0 } as const
+const work = { v: 1, c: 1, e: 1, d: 0 } as const
+
+function be(rights: object | undefined, link = '') {
+  sessionStorage.clear()
+  vi.stubGlobal('location', new URL(`https://suite.example/app-sanxuat${link}`))
+  publish({ currentUser: { id: 'ca1', uid: 'ca1' }, __sxLienKet: undefined })
+  vi.spyOn(SxPerm, 'getUser').mockReturnValue(rights)
+  initFactorySelector()
+  return applyTabPermissions()
+}
+const shown = () => {
+  drawNow()
+  return [...document.querySelectorAll<HTMLElement>('.tab')].filter((tab) => !tab.hidden).map((tab) => tab.dataset.tab)
+}
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="page"></div>'
+  vi.stubGlobal('scrollTo', () => {})
+  startFrame(files)
+})
+afterAll(() => {
+  forget('page')
+  publish({ currentUser: undefined, currentFactory: undefined, currentEudrFactory: undefined, __sxLienKet: undefined })
+})
+
+test('tabs follow the rights and the kind of the factory', async () => {
+  await be({ tabs: { mes: work, kcs: see }, factories: ['A1', 'A2'] })
+  expect([modules.currentFactory, modules.currentEudrFactory]).toEqual(['A1', 'A1'])
+  expect(shown()).toEqual(['mes', 'kcs'])
+  await showTab('kcs')
+  await switchFactory('A2') // it makes no block rubber: the tab in front goes
+  expect(shown()).toEqual(['mes', 'lytam', 'vattu'])
+  expect(open).toHaveBeenLastCalledWith('mes', 'A2')
+  expect(document.querySelector('[data-tab=quantri]')).toHaveProperty('dataset.permhide', '1')
+  expect(await showTab('quantri')).toBe(false)
+  await switchFactory('B9')
+  expect(modules.currentFactory).toBe('A2')
+})
+
+test('a link opens its tab at its factory, once, and only what the person may open', async () => {
+  const bare = vi.spyOn(history, 'replaceState').mockReturnValue()
+  await be({ tabs: { mes: work, donggoi: see }, factories: ['A3', 'A1'] }, '?nm=A1&tab=5')
+  expect(open).toHaveBeenLastCalledWith('donggoi', 'A1')
+  expect(bare).toHaveBeenLastCalledWith(null, '', '/app-sanxuat')
+  await showTab(2)
+  await applyTabPermissions()
+  expect(open).toHaveBeenLastCalledWith('mes', 'A1')
+
+  await be({ tabs: { mes: work }, factories: ['A3'] }, '?nm=A1&tab=7')
+  expect(open).toHaveBeenLastCalledWith('mes', 'A3')
+  expect(document.getElementById('factorySelector')!.hidden).toBe(true)
+})
+
+test('who only watches sees every factory; who has a right but no factory works at A3', async () => {
+  const offered = () => [...document.querySelectorAll<HTMLOptionElement>('#factorySelect option')].map((o) => o.value)
+  await be(undefined)
+  drawNow()
+  expect(offered()).toEqual(['A1', 'A2', 'A3', 'A4'])
+  await be({ tabs: { mes: work } })
+  drawNow()
+  expect(offered()).toEqual(['A3'])
+})

@@ -1,0 +1,224 @@
+// The frame of the factory page: the factory it works for, and the tabs that the person's rights and the kind of factory
+// give. A tab's file is loaded at its first opening and its `open` runs at every one, also after a change of the factory.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { topBar } from '#components/frame'
+import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#components/screens'
+import { accountChip } from '#profile/user-profile'
+import type {} from '#eudr/blending'
+import { type FactoryCode, factories } from '#records/factories'
+import { setCurrentFactory } from '#sanxuat/page'
+import { SxPerm } from '#sanxuat/perm'
+import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { renderMESProcessChain } from './process-chain'
+import { type FactoryTab, tabs } from './tabs'
+
+const FACTORY = 'currentFactory' // this browser tab's, also on the traceability page
+const codes = Object.keys(factories)
+
+let files: TabFiles = {}
+let offered: string[] = []
+let current: FactoryTab | undefined
+const opened: FactoryTab[] = []
+
+export function startFrame(tabFiles: TabFiles) {
+  files = tabFiles
+  show('page', view)
+}
+
+// ---- the factory
+
+function factoriesOfUser() {
+  if (SxPerm.isAdmin() || SxPerm.isMonitorOnly()) return codes
+  const id = modules.currentUser?.id ?? ''
+  const real = (list: readonly string[] = []) => codes.filter((code) => list.includes(code) || list.includes('*'))
+  const found = [
+    modules.TabAdmin?.getUserFactories(id),
+    SxPerm.getUser(id)?.factories,
+    Permissions.getAppScopes('sanxuat').factories,
+  ]
+  return found.map(real).find((list) => list.length) ?? ['A3']
+}
+
+/** The factories that this person may choose, and the one that was last chosen in this browser tab. */
+export function initFactorySelector() {
+  offered = factoriesOfUser()
+  const last = sessionStorage.getItem(FACTORY) ?? ''
+  takeFactory(offered.includes(last) ? last : offered[0]!)
+}
+
+function takeFactory(code: string) {
+  setCurrentFactory(code)
+  sessionStorage.setItem(FACTORY, code)
+  updateFactoryUI()
+}
+
+export async function switchFactory(code: string) {
+  if (!Object.hasOwn(factories, code)) return
+  modules._forgetSXShifts?.()
+  modules._invalidateSchedDoc?.()
+  takeFactory(code)
+  await reopen()
+}
+
+/** Everything that looks different from factory to factory. */
+export function updateFactoryUI() {
+  drawNow()
+  const details = document.getElementById('batchTableDetails')
+  if (details) details.hidden = !!modules._factoryIsMuTap?.()
+  renderMESProcessChain()
+  modules.TabReception?.updateReceptionSubTabs()
+  const tanks: { applyMaterialUI?: () => unknown; render: () => unknown } | undefined = modules.EudrBlending
+  try {
+    tanks?.applyMaterialUI?.()
+    tanks?.render()
+  } catch (error) {
+    console.error('[EudrBlending]', error)
+  }
+  filterProductsByFactory()
+  if (modules.TabMES) modules.TabMES.initWorkspaceTabs()
+  else publish({ currentProductionLine: 'all' })
+}
+
+/** The batch form offers what is made here. */
+export function filterProductsByFactory() {
+  const made: readonly string[] = modules.getFactoryProducts?.() ?? []
+  const list = document.getElementById('batchProduct') as HTMLSelectElement | null
+  if (!list || !made.length) return
+  for (const option of list.options) if (option.value) option.hidden = option.disabled = !made.includes(option.value)
+}
+
+// ---- tabs
+
+const isOffered = (tab: FactoryTab) =>
+  !!files[`./tabs/${tab.key}.ts`] && SxPerm.canTab(tab.key) && (tab.here?.() ?? true)
+
+/** By position or key; `args` go to the tab's `open`. A tab that is not offered stays closed. */
+export async function showTab(which: number | string, ...args: unknown[]) {
+  const tab = typeof which === 'number' ? tabs[which] : tabs.find(({ key }) => key === which)
+  if (!tab || !isOffered(tab)) return false
+  current = tab
+  if (!opened.includes(tab)) opened.push(tab)
+  drawNow()
+  scrollTo(0, 0)
+  _scrollActiveIntoView(document.getElementById('sxTabs'), '.active')
+  await openTab(files, tab.key, `tab-${tab.key}`, ...args)
+  return true
+}
+
+/** The tab in front, for the factory as it is now; where that has no use for it, the first one. */
+const reopen = () => showTab(current && isOffered(current) ? current.key : (tabs.find(isOffered)?.key ?? ''))
+
+/** After the rights are known. Once per page it follows the link: `?nm=A1&tab=5`. */
+export async function applyTabPermissions() {
+  redraw()
+  if (modules.__sxLienKet) {
+    if (current && !isOffered(current)) await reopen()
+    return
+  }
+  publish({ __sxLienKet: true })
+  const link = new URLSearchParams(location.search)
+  const [factory, wanted] = [link.get('nm') ?? '', link.get('tab') ?? '']
+  if (factory || wanted) history.replaceState(history.state, '', location.pathname)
+  if (factory !== modules.currentFactory && offered.includes(factory)) takeFactory(factory)
+  if (!/^\d+$/.test(wanted) || !(await showTab(+wanted))) await reopen()
+}
+
+/** Brings the marked element of a strip that is wider than the screen to its middle. */
+export function _scrollActiveIntoView(strip: HTMLElement | null, marked: string) {
+  const element = strip?.querySelector<HTMLElement>(marked)
+  if (!strip || !element || strip.scrollWidth <= strip.clientWidth + 4) return
+  strip.scrollLeft = Math.max(0, element.offsetLeft - (strip.clientWidth - element.offsetWidth) / 2)
+}
+
+// ---- screens
+
+function view() {
+  if (!modules.currentFactory) return topBar({ title: '🏭 Nhà máy' })
+  const name = modules.getFactoryName?.()
+  const { type = '', chain = '' } = modules.getFactoryProcess?.() ?? {}
+  return html`${topBar({
+      title: '🏭 Nhà máy',
+      subtitle: html`<span title=${chain}>${name}${type && ` • ${type}`}</span>`,
+      user: html`${selector()}${accountChip()}`,
+    })}
+    <nav class="k-tabs nav nav-pills position-relative" id="sxTabs" aria-label="Mục">${tabs.map(tabButton)}</nav>
+    ${
+      SxPerm.unread
+        ? html`<div class="p-2">
+            ${failure('Chưa đọc được phân quyền nhà máy.', 'Hiện chỉ xem được số liệu.', () => location.reload())}
+          </div>`
+        : nothing
+    }
+    ${
+      tabs.some(isOffered)
+        ? nothing
+        : empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`)
+    }
+    ${repeat(
+      opened,
+      ({ key }) => key,
+      (tab) => html`<main class="k-main" id="tab-${tab.key}" ?hidden=${tab !== current}></main>`,
+    )}`
+}
+
+const selector = () =>
+  html`<div id="factorySelector" ?hidden=${offered.length < 2}>
+    <select
+      class="form-select"
+      id="factorySelect"
+      aria-label="Nhà máy"
+      @change=${({ target }: Event) => switchFactory((target as HTMLSelectElement).value)}
+    >
+      ${choices(
+        offered.map((code) => {
+          const { icon = '🏭', type = '' } = modules.FACTORY_PROCESS?.[code as FactoryCode] ?? {}
+          const { shortName } = factories[code as FactoryCode]
+          return { value: code, label: `${icon} ${code} · ${shortName}${type && ` (${type})`}` }
+        }),
+        modules.currentFactory ?? '',
+      )}
+    </select>
+  </div>`
+
+const tabButton = (tab: FactoryTab) =>
+  html`<button
+    type="button"
+    class=${tab === current ? 'nav-link tab active' : 'nav-link tab'}
+    id=${tab.key === 'candoi' ? 'tabBtnCanDoi' : nothing}
+    aria-current=${tab === current ? 'page' : nothing}
+    data-tab=${tab.key}
+    data-permhide=${SxPerm.canTab(tab.key) ? nothing : '1'}
+    ?hidden=${!isOffered(tab)}
+    @click=${() => showTab(tab.key)}
+  >
+    ${tab.icon} ${tab.label}
+    ${
+      tab.key === 'mes'
+        ? html`<span id="tab2FactoryLabel" class="d-none d-md-inline"
+            >— ${modules.getFactoryName?.()} (${modules.currentFactory})</span
+          >`
+        : nothing
+    }
+  </button>`
+
+const names = {
+  initFactorySelector,
+  switchFactory,
+  updateFactoryUI,
+  filterProductsByFactory,
+  _applyLatexTabs: redraw,
+  applyTabPermissions,
+  showTab,
+  _scrollActiveIntoView,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    /** The link that the page was opened with has been followed. */
+    __sxLienKet: boolean
+  }
+}

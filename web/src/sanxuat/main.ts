@@ -1,0 +1,56 @@
+// The factory page: who is here, what they may do, and for which factory.
+import '#utils/console-gate'
+import { traceIfAsked } from '#utils/trace-switch'
+import '#utils/read-only-guard'
+import { onAuthStateChanged, type User } from 'firebase/auth'
+import { redraw } from '#components/screens'
+import { toastRules } from '#components/toast'
+import { UserProfile } from '#profile/user-profile'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import '#sanxuat/audit'
+import '#sanxuat/given-names'
+import '#sanxuat/labels'
+import { _showMonitorBanner } from '#sanxuat/monitor'
+import { SxPerm } from '#sanxuat/perm'
+import { loadOverrides } from '#sanxuat/standards'
+import '#sanxuat/time-masks'
+import { auth } from '#utils/backend'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { later, modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import './finished-lots'
+import { applyTabPermissions, initFactorySelector, startFrame } from './frame'
+import './offline-store'
+
+// Modules that several tabs call by name; each file imports one, or a group of them.
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+
+async function signedIn({ uid, email }: User) {
+  const [record] = await Promise.all([
+    getDocSoon(doc(db, PERSONNEL, uid)).then(
+      (snapshot) => snapshot.data() as Personnel | undefined,
+      () => undefined,
+    ),
+    SxPerm.load(),
+  ])
+  loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))
+  Permissions.initFromUserData(setCurrentUser(uid, record ?? { name: email ?? '' }))
+  _showMonitorBanner()
+  initFactorySelector()
+  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+  await applyTabPermissions()
+  for (const [path, load] of Object.entries(background))
+    void load().catch((error: unknown) => console.error(`[${path}]`, error))
+}
+
+toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
+publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
+publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
+startFrame(import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']))
+await traceIfAsked(() => import('#utils/perf-trace'))
+onAuthStateChanged(auth, (account) => {
+  if (account) void signedIn(account)
+  else location.assign('/')
+})
