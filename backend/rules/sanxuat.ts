@@ -1,8 +1,21 @@
-// The factory's standards. Everybody who works here reads them.
+// The factory: its standards, which everybody who works here reads, and its production records.
+import { LINE_RECORDS } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import type { Rules } from './index'
+import { isFactoryAdmin, worksInFactory } from './factory-rights'
+import type { Rule, Rules } from './index'
 import { isAdmin, staff } from './people'
+
+/** A purge from the factory's bin is an administrator's. */
+const kept: Rule = {
+  read: (ask) => !!staff(ask),
+  write: (ask) => (ask.next ? worksInFactory(ask) : isFactoryAdmin(ask)),
+}
 
 export const rules: Rules = {
   [TCCS_OVERRIDES]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [PRODUCTION_BATCHES]: kept,
+  [LINE_RECORDS]: kept,
+  [SHIFT_SCHEDULES]: kept,
 }
