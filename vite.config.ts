@@ -53,9 +53,7 @@ export default defineConfig(({ command }) => ({
             {
               name: firstLoad('shared', entries),
               debugName: 'shared',
-              minShareCount: 2,
-              entriesAware: true,
-              entriesAwareMergeThreshold: 100_000,
+              minShareCount: 3, // what only two pages share is not loaded by all the others
             },
           ],
         },

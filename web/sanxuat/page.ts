@@ -9,8 +9,6 @@ import { escapeHtml, safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
-import { stageLabels } from './core/stages'
-import { currentProduct, SanxuatStages } from './stages'
 
 const factoryOf = (code: string | undefined): Factory | undefined =>
   Object.hasOwn(factories, code ?? '') ? factories[code as FactoryCode] : undefined
@@ -64,8 +62,6 @@ const names = {
   FACTORY_CONFIG: factories as Record<string, Factory>,
   FACTORY_PROCESS,
   SHIFT_CONFIG: shifts,
-  SVR1020_STAGE_LABELS: stageLabels.svr1020,
-  LATEX_STAGE_LABELS: stageLabels.latex,
   STAGE_ORDER: STAGES,
 
   // ---- the factory that the page works for
@@ -77,10 +73,6 @@ const names = {
   _isVALT: () => here()?.line === 'centrifuge' && here()?.area === 'A01',
   _factoryIsMuTap: () => here()?.line === 'coagulum',
 
-  // ---- stages
-  /** For the product at work, else the factory's usual one. */
-  getStageLabel: (stage: string) =>
-    SanxuatStages.getStageLabelByProduct(stage, currentProduct() || productsOf(modules.currentFactory ?? '')[0]),
   getShiftGroupForStage: (stage: string): 'tiepnhan' | 'sanxuat' =>
     (BATCH_STAGES as readonly string[]).includes(stage) ? 'tiepnhan' : 'sanxuat',
 

@@ -1,5 +1,5 @@
 // The stages of production and what each factory works with, as the factory page and its modules call them.
-import { lineGroups, ovens, processingLines } from '#records/factories'
+import { lineGroups, ovens, processingLines, productsOf } from '#records/factories'
 import type { FactoryCode, ProcessingLine } from '#records/factories'
 import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
 import { modules, publish } from '#utils/modules'
@@ -65,6 +65,11 @@ const page = {
   STAGE_FIELDS_102: stageFields.svr1020,
   STAGE_FIELDS_107: stageFields.latex,
   LONG_STAGES: longStages,
+  SVR1020_STAGE_LABELS: stageLabels.svr1020,
+  LATEX_STAGE_LABELS: stageLabels.latex,
+  /** For the product at work, else the factory's usual one. */
+  getStageLabel: (stage: string) =>
+    SanxuatStages.getStageLabelByProduct(stage, currentProduct() || productsOf(modules.currentFactory ?? '')[0]),
 
   isProductLatex: () => familyOf(currentProduct()) === 'latex',
   isProductSVR10_20: () => familyOf(currentProduct()) === 'svr1020',

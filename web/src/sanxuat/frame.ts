@@ -12,7 +12,6 @@ import { setCurrentFactory } from '#sanxuat/page'
 import { SxPerm } from '#sanxuat/perm'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
-import { renderMESProcessChain } from './process-chain'
 import { type FactoryTab, tabs } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the traceability page
@@ -68,7 +67,7 @@ export function updateFactoryUI() {
   drawNow()
   const details = document.getElementById('batchTableDetails')
   if (details) details.hidden = !!modules._factoryIsMuTap?.()
-  renderMESProcessChain()
+  modules.renderMESProcessChain?.()
   modules.TabReception?.updateReceptionSubTabs()
   const tanks: { applyMaterialUI?: () => unknown; render: () => unknown } | undefined = modules.EudrBlending
   try {

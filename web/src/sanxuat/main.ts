@@ -7,20 +7,14 @@ import { redraw } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import '#sanxuat/audit'
-import '#sanxuat/given-names'
-import '#sanxuat/labels'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
-import { loadOverrides } from '#sanxuat/standards'
-import '#sanxuat/time-masks'
 import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { later, modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
-import './finished-lots'
 import { applyTabPermissions, initFactorySelector, startFrame } from './frame'
 import './offline-store'
 
@@ -28,6 +22,7 @@ import './offline-store'
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
 async function signedIn({ uid, email }: User) {
+  const names = import('./given')
   const [record] = await Promise.all([
     getDocSoon(doc(db, PERSONNEL, uid)).then(
       (snapshot) => snapshot.data() as Personnel | undefined,
@@ -35,11 +30,11 @@ async function signedIn({ uid, email }: User) {
     ),
     SxPerm.load(),
   ])
-  loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))
   Permissions.initFromUserData(setCurrentUser(uid, record ?? { name: email ?? '' }))
   _showMonitorBanner()
   initFactorySelector()
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+  await names.catch((error: unknown) => console.error('[given]', error)) // the tab says itself what it misses
   await applyTabPermissions()
   for (const [path, load] of Object.entries(background))
     void load().catch((error: unknown) => console.error(`[${path}]`, error))
