@@ -1,9 +1,9 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
-import { SHIFT_SCHEDULES } from '#records/shift-schedules'
+import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import { isFactoryAdmin, worksInFactory } from './factory-rights'
+import { isFactoryAdmin, mayInFactory, worksInFactory } from './factory-rights'
 import type { Rule, Rules } from './index'
 import { isAdmin, staff } from './people'
 
@@ -15,6 +15,7 @@ const kept: Rule = {
 
 export const rules: Rules = {
   [TCCS_OVERRIDES]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [FACTORY_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
   [PRODUCTION_BATCHES]: kept,
   [LINE_RECORDS]: kept,
   [SHIFT_SCHEDULES]: kept,

@@ -70,3 +70,10 @@ export interface ShiftSchedule {
     { du?: boolean; luc?: string; caCanChot?: string[]; caDaChot?: string[]; thungTreo?: number }
   >
 }
+
+/** Settings of the factories; one of their documents lists the crews. */
+export const FACTORY_SETTINGS = 'sanxuat_config'
+export const CREWS = 'production_crews'
+export interface CrewList {
+  crews?: string[]
+}
