@@ -1,4 +1,5 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
+import { CENTRIFUGE_DAYS } from '#records/blending'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
@@ -19,4 +20,5 @@ export const rules: Rules = {
   [PRODUCTION_BATCHES]: kept,
   [LINE_RECORDS]: kept,
   [SHIFT_SCHEDULES]: kept,
+  [CENTRIFUGE_DAYS]: kept,
 }

@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FirestoreService } from '#utils/firestore-service'
+import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
+import { saveTank } from './blending/save-tank'
+import { lineOf } from './core/allocations'
+import { EudrSanLuongXe } from './trucks'
 
 const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
 
@@ -60,4 +64,44 @@ test('lots are found again from the weighings; when these cannot be read the sto
   })
   expect(await EudrBlending.refreshBinPlots('toll')).toEqual(['T'])
   expect(await EudrBlending.refreshBinPlots('unknown')).toBeNull()
+})
+
+test('two tanks that are filled from one truck at the same moment do not share a kilogram', async () => {
+  const day = '2026-07-19'
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
+    'cansanluong_weighings/1': { idphongban: 'V', idbophan: 'P1', ngay: day, idvc_phancao: 'VA92024_A3' },
+    'harvestData/t': { importDate: day, soXe: '1-25A', donVi: 'Veloa', wexDvcs: 'A01', muNuoc: 1000, qkMuNuoc: 300 },
+  })
+  await EudrSanLuongXe.loadForDate(day)
+  await EudrSanLuongXe.load()
+  const truck = EudrSanLuongXe.getById('t')!
+  const save = (id: string, kg: number, loaded?: Tank) =>
+    saveTank({
+      id,
+      loaded,
+      fields: { date: day, factory: 'A1', tankNo: 3, grade: 'SVR3L' },
+      codeOf: (run) => `H3/${run}`,
+      lines: new Map([['t', lineOf(truck, kg)]]),
+      lost: () => undefined,
+    })
+  const results = await Promise.allSettled([save('a', 700), save('b', 700)])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const refused = results.find((one) => one.status === 'rejected')!
+  expect(String(refused.reason)).toContain('chỉ còn 300 kg')
+
+  const done = await Promise.all([save('c', 100), save('d', 100)])
+  expect(new Set(done.map(({ stored }) => stored.code))).toEqual(new Set(['H3/2', 'H3/3']))
+  expect(backend.documents.get('eudrBlending/c')).toMatchObject({
+    totalWeight: 100,
+    inputDryKg: 30,
+    plotCodes: ['VA92024'],
+    vehicleRefs: [{ deliveryId: 't', vehicleNo: '1-25A' }],
+  })
+  const { stored } = done[0]!
+  backend.documents.commit([{ set: 'eudrBlending/c', data: { grade: 'SVRL' }, merge: true }]) // while the form is open
+  await save('c', 50, stored)
+  expect(backend.documents.get('eudrBlending/c')).toMatchObject({ grade: 'SVRL', totalWeight: 50, code: stored.code })
+  backend.documents.delete('eudrBlending/c')
+  await expect(save('c', 50, stored)).rejects.toThrow('vừa bị xóa')
 })

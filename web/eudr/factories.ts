@@ -42,6 +42,18 @@ export const EudrFactories = {
   },
 }
 
+/** What its containers are: compartments of coagulum, feed tanks of the centrifuge, or blending tanks. */
+export const containersOf = (factory: string) =>
+  EudrFactories.material(factory) === 'TAP' ? 'coagulum' : EudrFactories.isLatexLine(factory) ? 'feed' : 'latex'
+
+const tabs = {
+  coagulum: ['🟤 Ngăn lưu trữ', '🏷️ Lô & Bành'],
+  feed: ['🛢️ Bồn nạp liệu', '🛢️ Bồn tồn trữ'],
+  latex: ['🫙 Hồ phối liệu', '🏷️ Lô & Bành'],
+} as const
+/** The traceability page's tabs of the containers and of what is made of them. */
+export const tabLabels = (factory: string) => tabs[containersOf(factory)]
+
 publish({ EudrFactories })
 declare module '#utils/modules' {
   interface Modules {

@@ -35,6 +35,7 @@ const SLOW = 800
 
 interface Day extends TruckList {
   records: DayRecords
+  teams: TeamCatalog
 }
 const days = new Map<string, Day>()
 const reading = new Map<string, Promise<void>>()
@@ -67,7 +68,7 @@ async function handoversOf(operator: '==' | '>=', day: string): Promise<Doc[]> {
 }
 
 function keep(day: string, records: DayRecords, known: TeamCatalog) {
-  days.set(day, { records, ...truckList(records, known) })
+  days.set(day, { records, teams: known, ...truckList(records, known) })
 }
 
 /** Callers who want the same at the same time share a read. */
@@ -249,28 +250,23 @@ export const EudrSanLuongXe = {
     else open(`/app-eudr?plot=${encodeURIComponent(lot)}`, '_blank', 'noopener')
   },
 
-  /** The truck tab's day was changed. */
+  /** The truck tab's day field was changed. */
   async onDateChange() {
     const day = dayIn(typed('slxeDate'))
-    if (day) {
-      await EudrSanLuongXe.ensureDate(day).catch((error: Error) => {
-        console.warn('[EUDR] nạp xe theo ngày lỗi:', error.message)
-        throw error
-      })
-    }
-    redraw()
+    if (day) await (await import('./tabs/trucks')).turnTo(day)
+    else redraw()
   },
   render: redraw,
 }
 
 /** What the traceability shows of a day: purchases have no garden lots and stand among what is left out. */
-export async function tracedTrucks(day: string, factory = modules.getEudrFactory?.() ?? ''): Promise<TruckList> {
-  const { records } = days.get(day) ?? {}
-  if (!records) return { rows: [], excluded: [] }
-  const list = truckList(records, await teams(), false)
+export function tracedTrucks(date: string, factory = modules.getEudrFactory?.() ?? ''): TruckList {
+  const day = days.get(date)
+  if (!day) return { rows: [], excluded: [] }
+  const { rows: traced, excluded } = truckList(day.records, day.teams, false)
   const wanted = { coagulum: EudrFactories.material(factory) === 'TAP', area: EudrFactories.wexArea(factory) }
   const fits = (truck: Truck) => !factory || fitsFactory(truck, wanted)
-  return { rows: list.rows.filter(fits), excluded: list.excluded.filter(fits) }
+  return { rows: traced.filter(fits), excluded: excluded.filter(fits) }
 }
 
 publish({ EudrSanLuongXe })

@@ -8,7 +8,7 @@ declare module './modules' {
     /** The factory page: the product that the processing tab is narrowed to, '' for all. */
     currentProduct: string
     /** The factory page's tabs: each is there once its file is loaded. */
-    TabMES: { initWorkspaceTabs: () => unknown; getCurrentStage: () => string }
+    TabMES: { initWorkspaceTabs: () => unknown; getCurrentStage: () => string; syncMesDate: (day: string) => unknown }
     TabReception: { updateReceptionSubTabs: () => unknown }
     TabFinishedLots: {
       openLotModal: (id?: string) => unknown

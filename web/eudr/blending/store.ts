@@ -204,6 +204,7 @@ async function move(name: string, ids: readonly string[], to: TankStatus, allowe
       console.error(`[EUDR] ${name}`, error)
     }
   }
+  modules.BatchProcessor?.invalidateBlendingCache()
   redraw()
 }
 

@@ -8,6 +8,7 @@ import { currentTab, goTo, startFrame } from '#components/frame'
 import { empty, redraw, show } from '#components/screens'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
+import { tabLabels } from '#eudr/factories'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll'
 import '#eudr/toll-delivery'
@@ -34,8 +35,13 @@ function mayOpen({ key, number, toll }: EudrTab) {
   if (mode === 'toll' ? !toll : toll === 'only') return false
   return EudrAccess.canViewTab(number) && (number !== 8 || EudrChannels.showsStatements())
 }
+/** Tanks and lots are called after what the factory works. */
+function named(tab: EudrTab): EudrTab {
+  const [tanks, lots] = tabLabels(modules.currentEudrFactory ?? '')
+  return tab.number === 4 ? { ...tab, label: tanks } : tab.number === 5 ? { ...tab, label: lots } : tab
+}
 const offered = () =>
-  groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen) })).filter(({ tabs }) => tabs.length)
+  groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen).map(named) })).filter(({ tabs }) => tabs.length)
 
 /** Other gardens, another factory: the tab in front reads anew. */
 const again = () => void goTo(currentTab())

@@ -1,0 +1,180 @@
+// Where the latex of the last days went: blending tanks of the two latex factories, compartments of the coagulum factory.
+// They are filled from the season's trucks, which are stored before this file is read.
+import { EudrCompliance } from '#eudr/compliance'
+import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/core/allocations'
+import { aggregate, drcOf, union } from '#eudr/core/tanks'
+import { lotsOfWeighings } from '#eudr/core/truck-lots'
+import { fitsFactory, teamCatalog, type Truck, truckList } from '#eudr/core/trucks'
+import type { Backend } from '#backend/services'
+import {
+  type Allocation,
+  BLENDING,
+  type BlendingTank,
+  type Fill,
+  type TankStatus,
+  type VehicleRef,
+} from '#records/blending'
+import { factories, type FactoryCode } from '#records/factories'
+import { COL } from '#records/garden'
+import { HANDOVERS, type Handover } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import type { Lot } from '#records/lots'
+import type { Unit } from '#records/units'
+import { WEIGHINGS, type Weighing } from '#records/weighings'
+import { addDays, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import type { SampleRecords } from './index'
+
+const DAYS = 14
+const TANK = 15_000 // kg
+
+export function sample({ documents }: Backend): SampleRecords {
+  const list = <Data extends object>(name: string, day?: [field: string, day: string]) =>
+    documents.list<Data>(name, day && { where: [[day[0], '==', day[1]]] }).map(({ id, data }) => ({ ...data, id }))
+  const records: SampleRecords = {}
+  const teams = teamCatalog(list<Unit>(COL.doi))
+  const certificates = new Map(list<Lot>(COL.lo).map((lot) => [lot.idvc_danhmuc_lo, lot.chung_chi]))
+  const cocOf = (lots: string[]) => EudrCompliance.deriveCoc(lots.map((lot) => certificates.get(lot)))
+  const bins = new Map<string, Fill[]>()
+
+  for (let ago = DAYS; ago > 0; ago--) {
+    const day = addDays(today(), -ago)
+    const harvest = list<HarvestRecord>(HARVEST, ['importDate', day])
+    const { rows } = truckList({ harvest, handovers: list<Handover>(HANDOVERS, ['ngay', day]) }, teams)
+    const weighings = list<Weighing>(WEIGHINGS, ['ngay', day])
+    const lots = new Map(
+      rows.map(({ id, _doiCode, _points = [] }) => {
+        const own = _doiCode ? weighings.filter(({ idphongban }) => idphongban === _doiCode) : []
+        return [id, lotsOfWeighings(own, _points)]
+      }),
+    )
+    const trucksFor = (factory: FactoryCode) =>
+      rows.filter(
+        (truck) =>
+          !truck._isThuMua &&
+          fitsFactory(truck, { coagulum: factories[factory].line === 'coagulum', area: factories[factory].area }),
+      )
+
+    for (const factory of ['A1', 'A3'] as const) {
+      const trucks = trucksFor(factory)
+      if (ago === 1) trucks.pop() // it has just arrived
+      for (const [at, lines] of pour(trucks).entries()) {
+        const status: TankStatus = ago > 2 ? 'done' : ago === 2 ? 'processing' : at ? 'filling' : 'full'
+        const truckOf = (id: string) => trucks.find((truck) => truck.id === id)!
+        const allocations = [...lines].map(([id, { kg, soXe, ngay, tripNo }]): Allocation => {
+          const { donVi: doi, wexDvcs, drc } = truckOf(id)
+          return { deliveryId: id, soXe, ngay, tripNo, doi, wexDvcs, drc, allocatedKg: kg, plotCodes: lots.get(id) }
+        })
+        const plotCodes = union(allocations.map((one) => one.plotCodes))
+        const { fresh, dry, drc } = totalsOf(lines, truckOf)
+        records[`${BLENDING}/ho-${factory}-${day}-${at + 1}`] = {
+          ...stamps(day),
+          materialType: 'latex',
+          code: tankCode('H', at + 1, 1, day),
+          date: day,
+          factory,
+          status,
+          tankNo: at + 1,
+          dailySeq: 1,
+          grade: at ? 'SVRCV60' : 'SVR3L',
+          sourceType: 'congty',
+          origin: 'company',
+          tollPartnerId: '',
+          allocations,
+          vehicleRefs: allocations.map(({ deliveryId, soXe, tripNo, doi, ngay }): VehicleRef => ({
+            deliveryId,
+            vehicleNo: soXe,
+            tripNo,
+            doi,
+            ngay,
+          })),
+          plotCodes,
+          coc: cocOf(plotCodes),
+          totalWeight: fresh,
+          inputDryKg: dry,
+          drc,
+        } satisfies BlendingTank
+      }
+    }
+
+    for (const [subtype, wet, dry] of [
+      ['chen', 'muChen', 'qkMuChen'],
+      ['day', 'muDay', 'qkMuDay'],
+    ] as const) {
+      const trucks = trucksFor('A4').filter((truck) => truck[wet] > 0)
+      if (!trucks.length) continue
+      const sum = (field: typeof wet | typeof dry) =>
+        round(
+          trucks.reduce((total, truck) => total + truck[field], 0),
+          2,
+        )
+      const [freshKg, dryKg] = [sum(wet), sum(dry)]
+      const number = subtype === 'day' ? 9 : ago > DAYS / 2 ? 1 : 2
+      const fill: Fill = {
+        date: day,
+        subtype,
+        freshKg,
+        dryKg,
+        drc: drcOf(freshKg, dryKg),
+        plotCodes: union(trucks.map(({ id }) => lots.get(id))),
+        vehicleRefs: trucks.map(({ id, soXe, donVi, _tripNo }) => ({
+          deliveryId: id,
+          vehicleNo: soXe,
+          tripNo: _tripNo ?? 1,
+          doi: donVi,
+          ngay: day,
+        })),
+      }
+      const key = `${number}|${subtype}`
+      bins.set(key, [...(bins.get(key) ?? []), fill])
+    }
+  }
+
+  for (const [key, fills] of bins) {
+    const [number, category] = key.split('|') as [string, 'chen' | 'day']
+    const { subtypes: _kinds, ...held } = aggregate(fills)
+    const day = held.lastInputDate
+    records[`${BLENDING}/ngan-A4-${number}`] = {
+      ...stamps(day),
+      materialType: 'coagulum',
+      code: `${number}/1`,
+      date: day,
+      factory: 'A4',
+      status: number === '1' ? 'full' : 'filling',
+      binNumber: Number(number),
+      binCycle: 1,
+      binYear: Number(day.slice(0, 4)),
+      binCategory: category,
+      sourceType: 'congty',
+      origin: 'company',
+      tollPartnerId: '',
+      fills,
+      ...held,
+      coc: cocOf(held.plotCodes),
+    } satisfies BlendingTank
+  }
+  return records
+}
+
+const stamps = (day: string) => {
+  const at = new Date(`${day}T11:00:00+07:00`)
+  return { createdAt: at, updatedAt: at, createdBy: 'sanxuat@dorvan.example' }
+}
+
+/** One tank after the other; what does not fit of a truck begins the next. */
+function pour(trucks: Truck[]): Lines[] {
+  const tanks: Lines[] = []
+  let room = 0
+  for (const truck of trucks)
+    for (let left = truck.muNuoc; left > 0.01;) {
+      if (room < 0.01) {
+        tanks.push(new Map())
+        room = TANK
+      }
+      const kg = round(Math.min(left, room), 2)
+      tanks.at(-1)!.set(truck.id, lineOf(truck, kg))
+      left = round(left - kg, 2)
+      room = round(room - kg, 2)
+    }
+  return tanks
+}

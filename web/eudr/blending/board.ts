@@ -1,0 +1,217 @@
+// The board of the chosen factory's tanks or compartments.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { openMenu } from '#components/menu'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import type { Tank, TankStatus } from '#records/blending'
+import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/core/tanks'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { matches } from '#utils/text'
+import { containers, factoryNow, frame } from './frame'
+import { sourceName } from './sources'
+import { loadProblem, store, tanks } from './store'
+import { mayEdit } from './tank-form'
+
+const texts = {
+  coagulum: {
+    heading: '🟤 Ngăn Lưu Trữ',
+    under: 'kho tích lũy mủ tạp — Ngăn → nhiều đợt nhập',
+    search: 'Tìm số ngăn / đội...',
+    add: '+ Thêm ngăn',
+  },
+  feed: {
+    heading: '🛢️ Bồn Nạp Liệu',
+    under: 'gom xe vào bồn nạp liệu (4 bồn) → chuyển sang Bồn tồn trữ',
+    search: 'Tìm mã bồn nạp...',
+    add: '+ Tạo bồn nạp',
+  },
+  latex: {
+    heading: '🫙 Hồ Phối Liệu',
+    under: 'gom xe → hồ, tự gom mã lô nguồn',
+    search: 'Tìm mã hồ / tên ngăn...',
+    add: '+ Tạo hồ',
+  },
+}
+const looks: Record<TankStatus, string> = {
+  filling: 'k-st info',
+  full: 'k-st warn',
+  processing: 'k-st',
+  done: 'k-st ok',
+}
+const bins: Record<string, string> = { dong: 'Mủ đông', chen: 'Mủ chén', dongchen: 'Mủ đông + chén', day: 'Mủ dây' }
+
+const readOnly = () => !!modules.__RO_ACTIVE__
+
+/** What the board shows: tanks of the work date, or all compartments that are in use. */
+function shown() {
+  const [kind, factory, day] = [containers(), factoryNow(), frame.getWorkDate()]
+  const search = typed('blendingSearch')
+  return tanks.filter((tank) => {
+    if (!ofFactory(tank, factory) || isCompartment(tank) !== (kind === 'coagulum')) return false
+    if (kind === 'coagulum' ? tank.status === 'done' : day && tank.date !== day) return false
+    return matches(
+      search,
+      tankLabel(tank),
+      tank.grade,
+      ...(tank.vehicleRefs ?? []).flatMap((one) => [one.doi, one.vehicleNo]),
+    )
+  })
+}
+
+const setStatus = (tank: Tank, change: (ids: string[]) => Promise<unknown>) => async () => {
+  if (mayEdit(tank.factory || factoryNow())) await change([tank.id])
+}
+
+const more = (tank: Tank) => (event: Event) => {
+  const status = tank.status ?? 'filling'
+  const waiting = status === 'filling' || status === 'full'
+  openMenu(event, [
+    waiting && { label: '▶ Đưa vào sản xuất', run: setStatus(tank, store.markProcessing) },
+    status !== 'done' && { label: '✓ Đã dùng hết', run: setStatus(tank, store.markDone) },
+    status === 'done' && { label: '↩ Mở lại', run: setStatus(tank, store.reopenIfDone) },
+  ])
+}
+
+const row = (tank: Tank) => {
+  const { status = 'filling', totalWeight = 0, inputDryKg = 0, drc = 0, plotCodes = [] } = tank
+  const trucks = tank.vehicleRefs?.length || tank.allocations?.length || 0
+  const bin = isCompartment(tank)
+  return html`<tr>
+    <td><strong>${tankLabel(tank)}</strong></td>
+    <td>${showDay(bin ? tank.lastInputDate || tank.date : tank.date)}</td>
+    <td>${bin ? (bins[tank.binCategory ?? ''] ?? 'Mủ tạp') : tank.grade}</td>
+    <td>${sourceName(tank.sourceType)}</td>
+    <td class="k-num">${trucks || ''}</td>
+    <td class="k-num">${totalWeight ? showNumber(totalWeight) : ''}</td>
+    <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
+    <td class="k-num">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
+    <td class="k-num" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
+    <td><span class=${looks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
+    <td>
+      ${
+        readOnly()
+          ? nothing
+          : html`${
+                bin
+                  ? nothing
+                  : html`<button
+                      type="button"
+                      class="btn btn-link"
+                      data-action="EudrBlending.openModal"
+                      @click=${() => modules.EudrBlending?.openModal(tank.id)}
+                    >
+                      ✏️ Sửa
+                    </button>`
+              }<button
+                type="button"
+                class="btn btn-link"
+                data-action="EudrBlending.markProcessing"
+                aria-label="Việc khác với ${tankLabel(tank)}"
+                @click=${more(tank)}
+              >
+                ⋯
+              </button>`
+      }
+    </td>
+  </tr>`
+}
+
+function table(kind: keyof typeof texts) {
+  if (loadProblem() && !tanks.length)
+    return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
+  if (!store.loadedAt()) return skeleton()
+  const list = shown()
+  const day = frame.getWorkDate()
+  if (!list.length)
+    return empty(
+      kind === 'coagulum'
+        ? 'Chưa có ngăn lưu trữ.'
+        : `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
+      kind !== 'coagulum' && day
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => frame.clearWorkDate()}>
+            Xem mọi ngày
+          </button>`
+        : nothing,
+    )
+  const heads = [
+    'Mã',
+    'Ngày',
+    kind === 'coagulum' ? 'Loại mủ' : 'Hạng',
+    'Nguồn',
+    'Số xe',
+    'KL tươi (kg)',
+    'DRC %',
+    'Quy khô (kg)',
+    'Số lô vườn',
+    'Tình trạng',
+    '',
+  ]
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead id="blendingHead">
+        <tr>
+          ${heads.map((head) => html`<th class=${/kg|%|^Số/.test(head) ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="blendingBody">
+        ${repeat(list, ({ id }) => id, row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export function board() {
+  const kind = containers()
+  const { heading, under, search, add } = texts[kind]
+  return html`<div class="k-bar align-items-center mb-2">
+      <h2 class="h5 m-0" id="blendingHeading">${heading} <small class="text-secondary">(${under})</small></h2>
+      <span class="k-push k-bar align-items-center">
+        ${
+          kind === 'feed'
+            ? html`<span class="text-secondary" id="blendingLyTamNote"
+                >Nhà máy Ve Zev I2 nhập ở app Quản Lý Sản Xuất › 🧪 Ly Tâm Latex (bước Cân xe → Hồ tiếp liệu)</span
+              >`
+            : nothing
+        }
+        <input
+          class="form-control w-auto"
+          type="search"
+          id="blendingSearch"
+          aria-label="Tìm"
+          placeholder=${search}
+          @input=${redraw}
+        />
+        ${
+          kind === 'coagulum'
+            ? nothing
+            : html`<span id="blendingDateFilterWrap" class="k-bar"
+                >${dateField({
+                  id: 'blendingWorkDate',
+                  label: 'Ngày làm việc',
+                  value: frame.getWorkDate(),
+                  change: () => frame.onWorkDateChange(),
+                })}</span
+              >`
+        }
+        ${busyButton('↻ Làm mới', () => frame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
+        ${
+          kind !== 'latex' || readOnly() || modules.eudrIsPartner
+            ? nothing
+            : html`<button
+                type="button"
+                class="btn btn-primary"
+                id="blendingAddBtn"
+                data-action="EudrBlending.openModal"
+                @click=${() => modules.EudrBlending?.openModal()}
+              >
+                ${add}
+              </button>`
+        }
+      </span>
+    </div>
+    <div class="card">${table(kind)}</div>`
+}

@@ -1,0 +1,124 @@
+// Latex that was bought and that the weighbridge did not record: its truck is typed in. It has no garden lots.
+import { ask } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { EudrFactories } from '#eudr/factories'
+import { EudrSanLuongXe } from '#eudr/trucks'
+import { today } from '#utils/dates'
+import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
+import { form, heldKg } from './tank-form'
+
+/** What is typed; undefined while the row is closed. */
+export let typedTruck: Record<'mvBienSo' | 'mvKH' | 'mvKL' | 'mvDRC', string> | undefined
+const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
+
+const same = (one: string, other: string) => one.trim().toUpperCase() === other.trim().toUpperCase()
+
+export const manualTrucks = {
+  toggleManualForm(show = !typedTruck) {
+    typedTruck = show ? (typedTruck ?? blank()) : undefined
+    redraw()
+    if (show) requestAnimationFrame(() => document.getElementById('mvBienSo')?.focus())
+  },
+
+  async saveManualVehicle() {
+    if (!typedTruck) return
+    const [plate, name] = [typedTruck.mvBienSo.trim(), typedTruck.mvKH.trim()]
+    const kg = readAmount(typedTruck.mvKL) ?? 0
+    const drc = readNumber(typedTruck.mvDRC) ?? 0
+    if (!plate) return notify('Nhập biển số xe', 'error')
+    if (!name) return notify('Nhập tên KH / đội', 'error')
+    if (!(kg > 0)) return notify('Nhập KL tươi > 0', 'error')
+    if (drc < 10 || drc > 80) {
+      const hint = drc > 100 ? ' Có thể thiếu dấu phẩy — vd 22385 phải là 22,385.' : ''
+      return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')
+    }
+    const day = form?.date || today()
+    const twin = EudrSanLuongXe.getItems().find(
+      (truck) =>
+        truck.manual &&
+        truck.ngay === day &&
+        same(truck.soXe, plate) &&
+        same(truck.donVi, name) &&
+        round(Math.abs(truck.muNuoc - kg), 4) < 0.05,
+    )
+    if (twin)
+      return notify(
+        `Đã có xe ${plate} · ${name} · ${showNumber(kg)} kg ngày này (DRC ${showNumber(twin.drc)}). Nếu nhập sai, XOÁ phiếu cũ trước rồi nhập lại; nếu là chuyến khác, ghi số xe kèm chuyến (vd ${plate}-2).`,
+        'error',
+      )
+    const dry = round((kg * drc) / 100, 2)
+    const factory = form?.factory || modules.getEudrFactory?.() || ''
+    const record: HarvestRecord = {
+      source: 'WEX_PURCHASE',
+      manual: true,
+      importDate: day,
+      month: day.slice(0, 7),
+      wexDvcs: EudrFactories.wexArea(factory),
+      soXe: plate,
+      donVi: name,
+      maKH: '',
+      muNuoc: kg,
+      drc,
+      qkMuNuoc: dry,
+      tongQKho: dry,
+      muChen: 0,
+      qkMuChen: 0,
+      muDay: 0,
+      qkMuDay: 0,
+      muDong: 0,
+      qkMuDong: 0,
+      createdBy: modules.currentUser?.uid ?? (FirestoreService.getCurrentUserId() || null),
+    }
+    try {
+      await setDoc(doc(collection(db, HARVEST)), { ...record, createdAt: FirestoreService.serverTimestamp() })
+    } catch (error) {
+      return notify(`Lỗi thêm xe: ${(error as Error).message}`, 'error')
+    }
+    typedTruck = undefined
+    notify(`Đã thêm xe thu mua ${plate} · ${showNumber(kg)} kg`, 'success')
+    await readAgain()
+  },
+
+  async deleteManualVehicle(id: string, event?: Event) {
+    event?.preventDefault()
+    event?.stopPropagation()
+    const truck = EudrSanLuongXe.getById(id)
+    if (!truck?.manual) return notify('Chỉ xóa được xe Thu mua NT nhập tay.', 'error')
+    const plate = truck.soXe || id
+    try {
+      if ((await heldKg(truck)) > 0)
+        return notify(`Xe ${plate} đã phân bổ vào hồ — bỏ chọn / gỡ khỏi hồ trước khi xóa.`, 'error')
+      const sure = await ask({
+        title: `Xóa xe Thu mua NT "${plate}"?`,
+        text: 'Thao tác này xóa hẳn dữ liệu thu mua đã nhập tay.',
+        yes: 'Xóa xe',
+        no: 'Giữ lại',
+        danger: true,
+      })
+      if (!sure) return
+      await deleteDoc(doc(db, HARVEST, id))
+    } catch (error) {
+      const { message = '', code = '' } = error as { message?: string; code?: string }
+      return notify(
+        /permission|insufficient/i.test(`${code} ${message}`)
+          ? 'Chỉ xóa được xe Thu mua NT do CHÍNH BẠN nhập. Xe do người khác nhập — nhờ họ hoặc admin xóa giúp.'
+          : `Lỗi xóa xe: ${message}`,
+        'error',
+      )
+    }
+    form?.lines.delete(id)
+    notify(`Đã xóa xe Thu mua NT ${plate}`, 'success')
+    await readAgain()
+  },
+}
+
+/** The truck is stored or gone, whatever becomes of this read. */
+async function readAgain() {
+  await EudrSanLuongXe.load().catch((error: Error) => notify(`Không tải được xe mới: ${error.message}`, 'warning'))
+  redraw()
+}

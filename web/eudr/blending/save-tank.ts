@@ -1,0 +1,202 @@
+// Stores a latex tank with what it takes of its trucks, so that no kilogram is poured twice: not by two forms of one tank,
+// and not by two tanks that are filled from one truck at the same moment.
+import {
+  BLENDING,
+  BLENDING_DAYS,
+  type Allocation,
+  type BlendingDay,
+  type BlendingTank,
+  CENTRIFUGE_DAYS,
+  type Tank,
+  type VehicleRef,
+} from '#records/blending'
+import {
+  type CentrifugeFeed,
+  freeKg,
+  heldElsewhere,
+  type Lines,
+  linesOf,
+  mergeLines,
+  nextRun,
+  relink,
+  TOLERANCE,
+  totalsOf,
+} from '#eudr/core/allocations'
+import { union } from '#eudr/core/tanks'
+import type { Truck } from '#eudr/core/trucks'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
+import { addDays } from '#utils/dates'
+import { db, doc, getDocFromServer } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { cocOfLots } from './store'
+
+/** Tanks with trucks of a day are at most so many days away from it. */
+const AROUND = 3
+const ATTEMPTS = 5
+
+export interface TankToSave {
+  id: string
+  /** As the form began; missing for a new tank. */
+  loaded?: Tank
+  /** All fields but those that follow from the trucks. */
+  fields: Omit<BlendingTank, 'code'>
+  /** The code by the run of the day. */
+  codeOf: (run: number) => string
+  lines: Lines
+  /** Records of trucks whose own record is gone, found again by plate and day. */
+  lost: (id: string) => Truck | undefined
+}
+
+/** Says in words why a tank was not saved. */
+export class NotSaved extends Error {}
+
+interface CentrifugeDay {
+  xe?: Record<string, { nhan?: unknown; wex?: { soXe?: string; ngay?: string; trip?: unknown } }>
+}
+export const feedsOf = (data: object | null | undefined, day: string): CentrifugeFeed[] =>
+  Object.values((data as CentrifugeDay | undefined)?.xe ?? {}).flatMap(({ wex, nhan }) =>
+    wex && Number(nhan) > 0
+      ? [{ soXe: wex.soXe ?? '', ngay: wex.ngay || day, tripNo: Number(wex.trip) || 1, allocatedKg: Number(nhan) }]
+      : [],
+  )
+
+/** Answers the stored tank, and the vehicles whose share is as somebody else saved it meanwhile. */
+export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs: string[] }> {
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const done = await tryToSave(tank)
+    if (done) return done
+  }
+  throw new NotSaved('Nhiều người đang lưu hồ cùng ngày. Hãy thử lại sau ít giây.')
+}
+
+const dayRef = (day: string) => doc(db, BLENDING_DAYS, day)
+const savesOf = (data: object | null | undefined) => (data as BlendingDay | undefined)?.saves ?? 0
+
+async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave) {
+  const trucks = EudrSanLuongXe.getItems()
+  const factory = fields.factory ?? ''
+  const truckOf = (truck: string) => EudrSanLuongXe.getById(truck) ?? lost(truck)
+  const ref = doc(db, BLENDING, id)
+
+  // What others took is read between two looks at the day's count: had one of them saved meanwhile, it would differ.
+  const now = (await getDocFromServer(ref)).data() as BlendingTank | undefined
+  if (loaded && !now) throw new NotSaved('Hồ này vừa bị xóa ở máy khác.')
+  const current = (allocations?: Allocation[]) => relink(linesOf(allocations), trucks, factory)
+  const { merged, theirs } = mergeLines(lines, current(loaded?.allocations), current(now?.allocations))
+  const days = [...new Set([fields.date, ...[...merged.values()].map(({ ngay }) => ngay)])].filter(Boolean).sort()
+  const counts = await Promise.all(days.map(async (day) => savesOf((await getDocFromServer(dayRef(day))).data())))
+  const near = (await FirestoreService.getDocs(BLENDING, {
+    source: 'server',
+    where: [
+      ['date', '>=', addDays(days[0]!, -AROUND)],
+      ['date', '<=', addDays(days.at(-1)!, AROUND)],
+    ],
+  })) as unknown as Tank[]
+
+  const before = new Map(
+    [...(loaded?.allocations ?? []), ...(now?.allocations ?? [])].map((one) => [one.deliveryId, one]),
+  )
+  const allocations = await Promise.all(
+    [...merged].map(async ([truckId, line]): Promise<Allocation> => {
+      const here = EudrSanLuongXe.getById(truckId)
+      const found = here ?? lost(truckId)
+      const old = before.get(truckId)
+      return {
+        deliveryId: found?.id ?? truckId,
+        soXe: line.soXe || old?.soXe || '',
+        tripNo: line.tripNo || old?.tripNo || 1,
+        doi: found?.donVi || old?.doi || '',
+        ngay: line.ngay || old?.ngay || '',
+        allocatedKg: line.kg,
+        wexDvcs: found?.wexDvcs || old?.wexDvcs || '',
+        drc: found?.drc || Number(old?.drc) || 0,
+        plotCodes: here ? await lotsOfTruck(here) : (old?.plotCodes ?? []),
+      }
+    }),
+  )
+  const plotCodes = union(allocations.map((one) => one.plotCodes))
+  await modules.EudrPlots?.ensureLoaded()
+  const totals = totalsOf(merged, truckOf)
+  const run =
+    loaded?.dailySeq && loaded.date === fields.date && String(loaded.tankNo) === String(fields.tankNo)
+      ? loaded.dailySeq
+      : nextRun(near, { ...fields, id })
+  const record: BlendingTank = {
+    ...fields,
+    dailySeq: run,
+    code: codeOf(run),
+    allocations,
+    vehicleRefs: allocations.map(({ deliveryId, soXe, tripNo, doi, ngay }): VehicleRef => ({
+      deliveryId,
+      vehicleNo: soXe,
+      tripNo,
+      doi,
+      ngay,
+    })),
+    plotCodes,
+    coc: modules.getEudrMode?.() === 'toll' ? (now?.coc ?? null) : cocOfLots(plotCodes), // the plots at hand are a partner's
+    totalWeight: totals.fresh,
+    inputDryKg: totals.dry,
+    drc: totals.drc,
+  }
+
+  // What the form left as it was may have been changed elsewhere: the status above all.
+  const changes: Partial<BlendingTank> = { ...record }
+  if (loaded) {
+    const unchanged = (field: string) =>
+      String(loaded[field as keyof Tank]) === String(record[field as keyof BlendingTank])
+    for (const field of Object.keys(fields)) if (unchanged(field)) delete changes[field as keyof BlendingTank]
+    if (['date', 'tankNo', 'factory'].every(unchanged)) {
+      delete changes.code
+      delete changes.dailySeq
+    }
+  }
+
+  let committed = false
+  await FirestoreService.transaction(async (read) => {
+    committed = false
+    const stored = (await read(BLENDING, id)) as unknown as Tank | null
+    const saves = await Promise.all(days.map(async (day) => savesOf(await read(BLENDING_DAYS, day))))
+    const fed = await Promise.all(days.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
+    const changed = saves.some((count, at) => count !== counts[at])
+    if (changed || JSON.stringify(stored?.allocations) !== JSON.stringify(now?.allocations)) return []
+
+    const taken = [...merged.keys()].flatMap((truckId) => truckOf(truckId) ?? [])
+    const held = heldElsewhere(taken, { tanks: near, except: id, trucks, centrifuge: fed.flat() })
+    for (const [truckId, { kg, soXe }] of merged) {
+      const truck = truckOf(truckId)
+      if (!truck) continue
+      const free = freeKg(truck, held.get(truck.id))
+      if (kg <= free + TOLERANCE) continue
+      const holders = [...new Set(held.get(truck.id)?.map((holder) => holder.code))].join(', ')
+      const where = holders && ` (phần kia đã vào ${holders})`
+      throw new NotSaved(
+        `Xe ${soXe}: lấy ${showNumber(kg)} kg, chỉ còn ${showNumber(free)} kg${where}. Sửa lại số kg rồi lưu.`,
+      )
+    }
+    committed = true
+    return [
+      { type: stored ? 'update' : 'create', collection: BLENDING, docId: id, data: stored ? changes : record },
+      ...days.map((day, at) => ({
+        type: 'create' as const, // anew each time
+        collection: BLENDING_DAYS,
+        docId: day,
+        data: { saves: counts[at]! + 1 } satisfies BlendingDay,
+      })),
+    ]
+  })
+  if (!committed) return undefined
+  void modules.EudrAudit?.log(
+    now ? 'update' : 'create',
+    BLENDING,
+    id,
+    now ? { ...now, id } : null,
+    now ? changes : record,
+  )
+  return {
+    stored: { ...now, ...(now ? changes : record), id } as Tank,
+    theirs: theirs.map((truck) => truckOf(truck)?.soXe ?? truck),
+  }
+}

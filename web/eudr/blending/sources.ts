@@ -1,0 +1,66 @@
+// The sources of raw material as the laboratory's settings name them; this device keeps a copy.
+import type { Choice } from '#components/choices'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { deviceValue } from '#utils/device-store'
+import { modules } from '#utils/modules'
+import { fold } from '#utils/text'
+import type {} from '#eudr/page'
+
+export function sources(): MaterialSource[] {
+  const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
+  return Array.isArray(kept) ? kept : []
+}
+
+const older: Record<string, string> = { company: '🏭 Công ty', purchase: '🛒 Thu mua', toll: '🤝 Gia công' }
+const labelOf = ({ id, name, suffix }: MaterialSource) => `${name || id}${suffix ? ` (${suffix})` : ''}`
+
+export const sourceName = (id = '') => {
+  const found = sources().find((source) => source.id === id)
+  return found ? labelOf(found) : (older[id] ?? id)
+}
+
+export const isPurchase = (id: string) => {
+  if (id === 'purchase') return true
+  const found = sources().find((source) => source.id === id)
+  return /thu ?mua/.test(fold(found?.name))
+}
+export const purchaseSource = () => sources().find(({ id }) => isPurchase(id))?.id ?? 'purchase'
+
+/** The company's own source: the one without a suffix, if there is one. */
+export function companySource() {
+  const own = sources().filter(({ partnerId }) => !partnerId)
+  return (own.find(({ suffix }) => !suffix) ?? own[0])?.id ?? 'company'
+}
+
+/** For the form of a latex tank; a source that is no longer offered stays in front. */
+export function latexSources(chosen: string): Choice[] {
+  const offered = sources().map((source) => ({ value: source.id, label: labelOf(source) }))
+  if (!offered.length) offered.push(...Object.entries(older).map(([value, label]) => ({ value, label })))
+  if (chosen && !offered.some(({ value }) => value === chosen))
+    offered.unshift({ value: chosen, label: older[chosen] ?? chosen })
+  return offered
+}
+
+/** For the form of a compartment, partners marked. */
+export function compartmentSources(chosen: string): Choice[] {
+  const offered = sources().map((source) => ({
+    value: source.id,
+    label: `${source.partnerId ? '🤝' : '🏭'} ${labelOf(source)}`,
+  }))
+  if (!offered.length) offered.push({ value: 'company', label: older.company! })
+  if (chosen && !offered.some(({ value }) => value === chosen))
+    offered.unshift({ value: chosen, label: older[chosen] ?? chosen })
+  return offered
+}
+
+/** The source that a compartment's form opens with. */
+export function sourceOfCompartment(stored?: { sourceType?: string; origin?: string; tollPartnerId?: string }) {
+  const ofPartner = (partner?: string) =>
+    sources().find(({ partnerId }) => partner && partnerId === partner)?.id ?? 'toll'
+  if (stored) {
+    if (stored.sourceType) return stored.sourceType
+    return stored.origin === 'toll' && stored.tollPartnerId ? ofPartner(stored.tollPartnerId) : companySource()
+  }
+  const partner = modules.getEudrMode?.() === 'toll' ? modules.getTollPartner?.() : ''
+  return partner ? ofPartner(partner) : companySource()
+}

@@ -1,0 +1,504 @@
+// The form of a latex tank: which trucks of its day feed it, and with how much.
+import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { BLENDING, CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
+import { HARVEST } from '#records/harvest'
+import type {} from '#sanxuat/perm'
+import type {} from '#eudr/access'
+import {
+  type CentrifugeFeed,
+  freeKg,
+  heldElsewhere,
+  type Holder,
+  lineOf,
+  type Lines,
+  linesOf,
+  nextRun,
+  relink,
+  sumKg,
+  tankCode,
+  TOLERANCE,
+  totalsOf,
+} from '#eudr/core/allocations'
+import { readTruck, type Truck } from '#eudr/core/trucks'
+import { EudrFactories } from '#eudr/factories'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
+import { EudrWex } from '#eudr/wex'
+import { dayOf, today } from '#utils/dates'
+import { collection, db, doc, getDoc } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readAmount, round, showNumber } from '#utils/numbers'
+import { fold, matches } from '#utils/text'
+import { readWexVehicle } from '#sanluong/core/wex-vehicle'
+import { feedsOf, NotSaved, saveTank } from './save-tank'
+import { companySource, isPurchase, purchaseSource } from './sources'
+import { store, tanks } from './store'
+
+const REFRESH = 60_000
+
+export interface TankForm {
+  id: string
+  loaded?: Tank
+  date: string
+  factory: string
+  tankNo: string
+  grade: string
+  source: string
+  status: TankStatus
+  lines: Lines
+  /** Amounts as they are being typed, by truck. */
+  typing: Map<string, string>
+  search: string
+  type: '' | 'company' | 'purchase'
+  from: string
+  to: string
+  /** The day's trucks are being read, or could not be. */
+  busy: boolean
+  problem: string
+  /** What the weighbridge recorded that day. */
+  wex: string
+  /** Both kinds of trucks feed the tank. */
+  mixed: boolean
+}
+
+/** The open form. */
+export let form: TankForm | undefined
+let dialog: Dialog | undefined
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** Records found again for trucks whose own is gone, by vehicle and day; null: none, or several. */
+const lost = new Map<string, Truck | null>()
+const looking = new Set<string>()
+const centrifuge = new Map<string, CentrifugeFeed[]>()
+
+const keyOfLost = (id: string) => {
+  const line = form?.lines.get(id)
+  return line?.soXe && line.ngay ? `${line.soXe.trim()}|${line.ngay.slice(0, 10)}` : ''
+}
+export const foundAgain = (id: string) => lost.get(keyOfLost(id)) ?? undefined
+const truckOf = (id: string) => EudrSanLuongXe.getById(id) ?? foundAgain(id)
+const ready = () => !!form && EudrSanLuongXe.hasDay(form.date)
+
+// ---- what the form shows
+
+export interface Row {
+  truck: Truck
+  holders: Holder[]
+  free: number
+  /** Taken by this tank. */
+  kg: number
+}
+
+const others = () => ({
+  tanks,
+  except: form?.id ?? '',
+  trucks: EudrSanLuongXe.getItems(),
+  centrifuge: [...centrifuge.values()].flat(),
+})
+
+/** All trucks of the day, whether or not something is left of them. */
+export function allRows(): Row[] {
+  if (!form) return []
+  const trucks = EudrSanLuongXe.forFactory(form.factory, form.date)
+  const more = [...form.lines.keys()].flatMap((id) => {
+    const truck = EudrSanLuongXe.getById(id)
+    return truck && !trucks.includes(truck) ? [truck] : []
+  })
+  const all = [...trucks, ...more]
+  const held = heldElsewhere(all, others())
+  return all.map((truck) => {
+    const holders = held.get(truck.id)!
+    return { truck, holders, free: freeKg(truck, holders), kg: form!.lines.get(truck.id)?.kg ?? 0 }
+  })
+}
+
+export function visibleRows(rows = allRows()): Row[] {
+  const { search = '', type = '' } = form ?? {}
+  return rows.filter(
+    ({ truck }) =>
+      (!type || (type === 'purchase') === !!truck._isThuMua) && matches(search, truck.soXe, truck.donVi, truck._stt),
+  )
+}
+
+/** What identifies a vehicle on all its trips. */
+const plateOf = (vehicle: string) => readWexVehicle(vehicle).plate.replace(/^(\d+A)\d{1,2}$/, '$1')
+
+/** Other trips of a used-up truck that still have latex. */
+export function otherTrips({ truck }: Row, rows: Row[]) {
+  const plate = plateOf(truck.soXe)
+  if (!plate || truck._isThuMua) return []
+  return rows.filter(
+    ({ truck: other, free, kg }) =>
+      other !== truck &&
+      !other._isThuMua &&
+      other.ngay === truck.ngay &&
+      plateOf(other.soXe) === plate &&
+      fold(other.donVi) === fold(truck.donVi) &&
+      !kg &&
+      free > TOLERANCE,
+  )
+}
+
+/** Trucks of this tank whose record is gone. */
+export const orphans = () =>
+  ready() ? [...form!.lines].filter(([id, { kg }]) => kg > 0 && !EudrSanLuongXe.getById(id)) : []
+
+/** Until the trucks are there the stored figures hold. */
+export function totals() {
+  if (!ready() && form?.loaded?.allocations?.length) {
+    const { totalWeight = 0, inputDryKg = 0, drc = 0, allocations } = form.loaded
+    return { fresh: totalWeight, dry: inputDryKg, drc, nVeh: allocations.length }
+  }
+  return totalsOf(form?.lines ?? new Map(), truckOf)
+}
+
+export function runOfDay() {
+  const { loaded, id, tankNo, date, factory } = form!
+  if (loaded?.dailySeq && loaded.date === date && String(loaded.tankNo) === tankNo) return loaded.dailySeq
+  return nextRun(tanks, { id, tankNo, date, factory })
+}
+const codeOf = (run: number) =>
+  tankCode(EudrFactories.isLatexLine(form!.factory) ? 'BN' : 'H', form!.tankNo, run, form!.date)
+/** '' until tank and day are known. */
+export const code = () => (form?.tankNo && form.date ? codeOf(runOfDay()) : '')
+
+/** Where the latex of these teams usually goes. */
+export function routing() {
+  const teams = [...(form?.lines ?? [])].flatMap(([id, { kg }]) => (kg > 0 && EudrSanLuongXe.getById(id)?.donVi) || [])
+  const { team, material, allowed, defaultFactory } = EudrFactories.resolve(teams, 'latex')
+  const area = `${team === 'VA' ? 'Veloa' : 'Morith'} ${material === 'TAP' ? 'mủ tạp' : 'mủ nước'}`
+  const text = team && `Định tuyến: ${area} → ${allowed.map(EudrFactories.shortName).join(' / ')}`
+  return { text, defaultFactory }
+}
+
+// ---- after a change
+
+/** The source follows the trucks; a mixed tank keeps what was chosen. */
+function followSource() {
+  if (!form) return
+  const kinds = new Set<boolean>()
+  for (const [id, { kg }] of form.lines) {
+    const truck = kg > 0 && EudrSanLuongXe.getById(id)
+    if (truck) kinds.add(!!truck._isThuMua)
+  }
+  form.mixed = kinds.size > 1
+  if (form.mixed || !kinds.size) return
+  if (kinds.has(true)) form.source = isPurchase(form.source) ? form.source : purchaseSource()
+  else if (isPurchase(form.source)) form.source = companySource()
+}
+
+function changed() {
+  followSource()
+  if (dialog) dialog.changed = true
+  if (form && !form.factory) form.factory = routing().defaultFactory
+  // Saving needs the lots of these trucks: their weighings are read while the person goes on.
+  for (const [id] of form?.lines ?? []) lotsOfTruck(EudrSanLuongXe.getById(id)).catch(() => {})
+  redraw()
+}
+
+function take({ truck, free }: Row, kg = free) {
+  form!.typing.delete(truck.id)
+  if (kg > 0) form!.lines.set(truck.id, lineOf(truck, Math.min(kg, free)))
+  else form!.lines.delete(truck.id)
+}
+
+// ---- reading
+
+/** Reads the day's trucks, and links lines to the records that they have now. */
+async function readTrucks(again = false) {
+  const open = form
+  if (!open?.date) return
+  open.busy = true
+  open.problem = ''
+  redraw()
+  try {
+    await EudrSanLuongXe.loadForDate(open.date)
+    if (again) await EudrSanLuongXe.load()
+    for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
+    void readCentrifuge(open.date)
+    if (form !== open) return
+    open.lines = relink(open.lines, EudrSanLuongXe.getItems(), open.factory)
+    followSource()
+    await findLost()
+  } catch (error) {
+    console.warn('[Blending] trucks', error)
+    open.problem = reasonOf(error) || 'không rõ'
+  } finally {
+    open.busy = false
+    redraw()
+  }
+}
+
+/** The centrifuge takes trucks without a tank. */
+async function readCentrifuge(day: string) {
+  if (centrifuge.has(day)) return
+  try {
+    centrifuge.set(day, feedsOf((await getDoc(doc(db, CENTRIFUGE_DAYS, `A2_${day}`))).data(), day))
+    redraw()
+  } catch (error) {
+    console.warn('[Blending] ly tâm:', (error as Error).message) // the save reads it once more
+  }
+}
+
+/** Looks for the record of trucks that the list does not have any more. */
+async function findLost() {
+  for (const [id] of orphans()) {
+    const key = keyOfLost(id)
+    if (!key || lost.has(key) || looking.has(key)) continue
+    looking.add(key)
+    const [vehicle = '', day = ''] = key.split('|')
+    try {
+      const here = EudrSanLuongXe.getItems().filter(({ soXe, ngay }) => soXe === vehicle && ngay === day)
+      const found = here.length
+        ? here
+        : (await FirestoreService.getDocs(HARVEST, { where: [['soXe', '==', vehicle]] }))
+            .map((record) => readTruck(record))
+            .filter(({ ngay }) => ngay === day)
+      if (found.length > 1) console.warn('[Blending] several records', vehicle, found.length)
+      lost.set(key, found.length === 1 ? found[0]! : null)
+    } catch (error) {
+      console.warn('[Blending] lost truck:', (error as Error).message) // asked again at the next opening
+    } finally {
+      looking.delete(key)
+    }
+  }
+}
+
+async function suggestWex() {
+  const open = form
+  if (!open) return
+  open.wex = open.date ? '⏳ Đang tra WEX...' : 'Chọn ngày để tra WEX'
+  redraw()
+  if (!open.date) return
+  const { date } = open
+  const text = await EudrWex.summary(date, date).then(
+    ({ total }) => `WEX ngày ${date}: mủ nước ${showNumber(total.muNuoc)} kg · quy khô ${showNumber(total.quyKho)} kg`,
+    (error: Error) => `Không tra được WEX: ${error.message}`,
+  )
+  if (open.date === date) open.wex = text
+  redraw()
+}
+
+const typesNow = () => document.activeElement?.matches('.blending-alloc-inp, #blendingVehSearch') ?? false
+
+function keepFresh() {
+  clearInterval(timer)
+  timer = setInterval(() => {
+    if (!form) clearInterval(timer)
+    else if (!typesNow()) void tankForm.refreshVehicles()
+  }, REFRESH)
+}
+
+// ---- the form
+
+/** May the person change tanks here? Each page has rights of its own. */
+export const mayEdit = (factory: string) =>
+  (!modules.EudrAccess || !modules.__isEudrApp || modules.EudrAccess.guard('blending:edit', factory)) &&
+  (!modules.SxPerm || !!modules.__isEudrApp || modules.SxPerm.guard('mes', 'edit', 'xulymu'))
+
+export async function openTankForm(loaded: Tank | undefined, day: string) {
+  const { tankForm: view } = await import('./tank-form-view')
+  const factory = loaded?.factory || modules.getEudrFactory?.() || modules.currentFactory || ''
+  form = {
+    id: loaded?.id ?? doc(collection(db, BLENDING)).id,
+    loaded: loaded && (JSON.parse(JSON.stringify(loaded)) as Tank),
+    date: dayOf(loaded?.date) || day || today(),
+    factory,
+    tankNo: String(loaded?.tankNo ?? ''),
+    grade: loaded?.grade ?? '',
+    source: loaded?.sourceType || companySource(),
+    status: loaded?.status ?? 'filling',
+    lines: linesOf(loaded?.allocations),
+    typing: new Map(),
+    search: '',
+    type: '',
+    from: '',
+    to: '',
+    busy: false,
+    problem: '',
+    wex: '',
+    mixed: false,
+  }
+  dialog = openDialog({
+    id: 'blendingModal',
+    size: 'xl',
+    title: EudrFactories.isLatexLine(factory) ? '🛢️ Bồn nạp liệu' : '🫙 Hồ phối liệu',
+    body: view,
+    save: { label: '💾 Lưu hồ', run: () => save() },
+    closed: () => {
+      form = dialog = undefined
+      clearInterval(timer)
+    },
+  })
+  keepFresh()
+  void readTrucks()
+  void suggestWex()
+}
+
+async function save(): Promise<boolean> {
+  const open = form
+  if (!open || !mayEdit(open.factory)) return false
+  const problem = !open.date
+    ? 'Chọn ngày tiếp nhận.'
+    : !open.tankNo
+      ? 'Chọn số hồ.'
+      : !open.factory
+        ? 'Chọn nhà máy.'
+        : !ready()
+          ? 'Chưa tải được danh sách xe của ngày này. Bấm "Nạp lại danh sách xe" rồi lưu.'
+          : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
+  if (problem) throw new NotSaved(problem)
+  const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
+  const { stored, theirs } = await saveTank({
+    id,
+    loaded,
+    lines,
+    codeOf,
+    lost: foundAgain,
+    fields: {
+      materialType: 'latex',
+      date,
+      factory,
+      tankNo: Number(tankNo) || tankNo,
+      grade,
+      sourceType: source,
+      origin: loaded?.origin ?? 'company',
+      tollPartnerId: loaded?.tollPartnerId ?? '',
+      status,
+    },
+  })
+  const known = tanks.findIndex((tank) => tank.id === id)
+  if (known < 0) tanks.unshift(stored)
+  else tanks[known] = stored
+  modules.BatchProcessor?.invalidateBlendingCache()
+  notify(`Đã lưu ${stored.code} · ${showNumber(stored.totalWeight)} kg`, 'success')
+  if (theirs.length)
+    notify(`Người khác vừa sửa hồ này: giữ số kg họ đã lưu cho xe ${theirs.join(', ')}. Mở lại hồ để xem.`, 'warning')
+  return true
+}
+
+export const tankForm = {
+  renderVehicleList: redraw,
+  suggestWex,
+  /** An empty factory is filled from the teams whose trucks were chosen. */
+  suggestFactory() {
+    if (form && !form.factory) form.factory = routing().defaultFactory
+    redraw()
+  },
+
+  onAllocInput(input: HTMLInputElement) {
+    const id = input.dataset.id ?? ''
+    const row = allRows().find(({ truck }) => truck.id === id)
+    if (!form || !row) return
+    const wanted = Math.max(0, readAmount(input.value) ?? 0)
+    form.typing.set(id, input.value)
+    if (wanted > row.free) {
+      notify(`Vượt KL còn lại của xe — đã giới hạn ${showNumber(row.free)} kg`, 'warning')
+      form.typing.set(id, showNumber(row.free))
+    }
+    const kg = round(Math.min(wanted, row.free), 2)
+    if (kg > 0) form.lines.set(id, lineOf(row.truck, kg))
+    else form.lines.delete(id)
+    changed()
+  },
+
+  onRowClick(element: HTMLElement, event?: Event) {
+    if ((event?.target as Element | undefined)?.closest('.blending-alloc-cell, button, a')) return
+    const row = allRows().find(({ truck }) => truck.id === element.dataset.id)
+    if (!row) return
+    take(row, row.kg > 0 ? 0 : row.free)
+    changed()
+  },
+
+  selectAllVisible() {
+    const rows = visibleRows()
+    if (!rows.length) return notify('Không có xe để chọn', 'info')
+    const all = rows.every(({ kg }) => kg > 0)
+    for (const row of rows) if (all || row.free > 0) take(row, all ? 0 : row.free)
+    changed()
+  },
+
+  /** Purchases in the order in which they were weighed: a tank ends at the seller where it was full. */
+  selectRange() {
+    const rows = visibleRows().filter(({ truck }) => truck._stt)
+    if (!rows.length) return notify('Danh sách này không có số thứ tự cân (chỉ có ở xe thu mua Veloa)', 'info')
+    const typed = [form!.from, form!.to].map((text) => parseInt(text, 10))
+    if (typed.every(Number.isNaN)) return notify('Nhập số thứ tự bắt đầu / kết thúc', 'info')
+    const [from, to] = [typed[0] || 1, typed[1] || 999_999].sort((a, b) => a - b) as [number, number]
+    const chosen = rows.filter(({ truck, free }) => truck._stt! >= from && truck._stt! <= to && free > 0)
+    if (!chosen.length) return notify(`Không có xe nào trong dải #${from}–#${to} (còn KL)`, 'info')
+    for (const row of chosen) take(row)
+    changed()
+    const kg = round(
+      chosen.reduce((sum, { free }) => sum + free, 0),
+      2,
+    )
+    notify(`Đã chọn ${chosen.length} xe (#${from}–#${to}) · ${showNumber(kg)} kg tươi`, 'success')
+  },
+
+  deselectAll() {
+    form?.lines.clear()
+    form?.typing.clear()
+    changed()
+  },
+
+  /** A truck whose record is gone leaves the tank. */
+  removeOrphan(id: string) {
+    form?.lines.delete(id)
+    changed()
+  },
+
+  onVehSearch() {
+    if (form) form.search = (document.getElementById('blendingVehSearch') as HTMLInputElement | null)?.value ?? ''
+    redraw()
+  },
+  onVehTypeFilter(type: TankForm['type'] = '') {
+    if (form) form.type = type
+    redraw()
+  },
+
+  onLatexDateChange(date = form?.date ?? '') {
+    if (!form) return
+    form.date = date
+    void readTrucks()
+    void suggestWex()
+    redraw()
+  },
+  /** Another tank number, and with it another code. */
+  onLatexHoChange(tankNo = form?.tankNo ?? '') {
+    if (form) form.tankNo = tankNo
+    redraw()
+  },
+
+  reloadXe: () => readTrucks(true),
+
+  async refreshVehicles(manual = false) {
+    const before = EudrSanLuongXe.getItems().length
+    try {
+      await EudrSanLuongXe.load()
+      if (form) form.lines = relink(form.lines, EudrSanLuongXe.getItems(), form.factory)
+    } catch (error) {
+      if (manual) notify(`Không tải được xe mới: ${(error as Error).message}`, 'error')
+      return
+    }
+    redraw()
+    const more = EudrSanLuongXe.getItems().length - before
+    if (manual)
+      notify(more > 0 ? `Đã cập nhật · +${more} xe mới` : 'Đã làm mới · không có xe mới', more > 0 ? 'success' : 'info')
+    else if (more > 0) notify(`+${more} xe mới từ WEX`, 'success')
+  },
+
+  closeModal: () => dialog?.close(),
+  save: () => dialog?.save(),
+}
+
+/** Kg of a truck that tanks, the open form or the centrifuge hold. */
+export async function heldKg(truck: Truck) {
+  await readCentrifuge(truck.ngay)
+  if (!centrifuge.has(truck.ngay)) throw new Error('Chưa đọc được sổ ly tâm của ngày này.')
+  const fresh = (await store.taiMayChu()) ?? undefined
+  if (!fresh) throw new Error('Chưa đọc được các hồ.')
+  return (form?.lines.get(truck.id)?.kg ?? 0) + sumKg(heldElsewhere([truck], others()).get(truck.id))
+}
