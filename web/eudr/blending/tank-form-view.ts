@@ -37,7 +37,7 @@ const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const noEnter = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault() // it would save the tank
 
 const choice = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<div class="col-6 col-md-3">
+  html`<div class="col-6 col-md-2">
     <label class="form-label" for=${id}>${label}</label>
     <select class="form-select" id=${id} @change=${(event: Event) => change(valueOf(event))}>
       ${options}
