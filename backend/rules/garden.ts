@@ -1,4 +1,5 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
+import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
 import { CONDITIONS } from '#records/lot-conditions'
 import type { Personnel } from '#records/personnel'
@@ -44,4 +45,9 @@ export const rules: Rules = {
         : isGardenAdmin(staff(ask)),
   },
   [COL.rights]: { read, write: isAdmin },
+  // Entries are added in one's own name and never change.
+  [AUDIT_LOG]: {
+    read: (ask) => isGardenAdmin(staff(ask)),
+    write: (ask) => !!staff(ask) && !ask.doc && ask.next?.by === ask.caller?.uid,
+  },
 }

@@ -61,4 +61,6 @@ export interface Panel {
   closedByImport?: string
   closedPrevHet?: string | null
   archivedByImport?: string
+  /** Values that the closing or archiving import wrote over. */
+  prevFields?: Partial<Panel>
 }

@@ -4,7 +4,7 @@ import { ASSIGNMENTS, TRANSFERS, type AssignmentLine, type TransferRecord } from
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
-import { inBatches } from '#utils/batches'
+import { inTransactions } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays, dayOf, today } from '#utils/dates'
 import {
@@ -22,6 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
 
 export interface NewAssignment {
   phanCaoId: string
@@ -91,6 +92,17 @@ async function find<Stored>(name: string, field: string, value: string | string[
   return docs.map((found) => ({ ...(found.data() as Stored), id: found.id }))
 }
 const linesOf = (field: keyof AssignmentLine, value: string) => find<AssignmentLine>(ASSIGNMENTS, field, value)
+async function allLines(): Promise<Line[]> {
+  const rows = await readWhole(collection(store, ASSIGNMENTS))
+  return rows.map(({ id, data }) => ({ ...(data as unknown as AssignmentLine), id }))
+}
+/** A question names at most thirty panels; for hundreds of them the whole ledger comes sooner. */
+async function linesOfPanels(codes: readonly string[]) {
+  const panels = [...new Set(codes)]
+  if (panels.length > 300) return allLines()
+  const parts = Array.from({ length: Math.ceil(panels.length / 30) }, (_, at) => panels.slice(at * 30, at * 30 + 30))
+  return (await Promise.all(parts.map((part) => find<AssignmentLine>(ASSIGNMENTS, 'phanCaoId', part)))).flat()
+}
 const openLinesOf = async (field: keyof AssignmentLine, value: string) =>
   (await linesOf(field, value)).filter(({ trangThai }) => trangThai === 'active')
 
@@ -147,6 +159,36 @@ const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
     { merge: true },
   )
 
+/** What one assignment writes, when these lines of its panel are open. */
+function prepared(entry: NewAssignment, opened: Line[]) {
+  const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), source } = entry
+  const lines = opened.filter((line) => !phien || line.phien === phien)
+  const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
+  const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
+  return (to: WriteBatch) => {
+    const [end, reason] = [addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong']
+    close(to, ended, end, reason, source)
+    if (entry.before) remember(to, entry.before, lines, end, reason)
+    if (!idnhanvien) return null
+    if (kept.length) return kept.at(-1)!.id
+    const id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
+    open(to, id, {
+      phanCaoId,
+      phien,
+      idnhanvien,
+      tenNhanVien: entry.tenNhanVien ?? '',
+      loId: entry.loId ?? '',
+      doiId: entry.doiId ?? '',
+      toId,
+      tuNgay,
+      lyDo: entry.lyDo || 'phancong',
+      source: source || 'manual',
+      createdBy: entry.by ?? '',
+    })
+    return id
+  }
+}
+
 const history = async (field: 'idnhanvien' | 'phanCaoId', value: string) =>
   (await linesOf(field, value)).sort((one, other) => (one.tuNgay < other.tuNgay ? -1 : 1))
 
@@ -165,32 +207,15 @@ export const SanluongAssign = {
 
   /** The same as a part of your own batch or transaction, which also changes the panel. */
   async prepareAssignment(entry: NewAssignment): Promise<(to: WriteBatch) => string | null> {
-    const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), source } = entry
-    const lines = (await openLinesOf('phanCaoId', phanCaoId)).filter((line) => !phien || line.phien === phien)
-    const kept = lines.filter((line) => line.idnhanvien === idnhanvien && (!line.toId || !toId || line.toId === toId))
-    const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
-    return (to) => {
-      const [end, reason] = [addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong']
-      close(to, ended, end, reason, source)
-      if (entry.before) remember(to, entry.before, lines, end, reason)
-      if (!idnhanvien) return null
-      if (kept.length) return kept.at(-1)!.id
-      const id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
-      open(to, id, {
-        phanCaoId,
-        phien,
-        idnhanvien,
-        tenNhanVien: entry.tenNhanVien ?? '',
-        loId: entry.loId ?? '',
-        doiId: entry.doiId ?? '',
-        toId,
-        tuNgay,
-        lyDo: entry.lyDo || 'phancong',
-        source: source || 'manual',
-        createdBy: entry.by ?? '',
-      })
-      return id
-    }
+    return (await SanluongAssign.prepareAssignments([entry]))[0]!
+  },
+
+  /** The same for many panels, with few questions to the server; no panel and session twice. */
+  async prepareAssignments(entries: readonly NewAssignment[]) {
+    const open = new Map<string, Line[]>()
+    for (const line of await linesOfPanels(entries.map(({ phanCaoId }) => phanCaoId)))
+      if (line.trangThai === 'active') open.set(line.phanCaoId, [...(open.get(line.phanCaoId) ?? []), line])
+    return entries.map((entry) => prepared(entry, open.get(entry.phanCaoId) ?? []))
   },
 
   async closeForWorker(worker: string, denNgay = today(), lyDo = 'luanchuyen') {
@@ -320,19 +345,15 @@ export const SanluongAssign = {
 
   /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */
   async seedCurrent({ defaultStart = `${today().slice(0, 4)}-01-01`, by = '' } = {}) {
-    const [panels, { docs }] = await Promise.all([
-      CatalogCache.list<Panel>(store, COL.phancao),
-      getDocsFromServer(collection(store, ASSIGNMENTS)),
-    ])
+    const [panels, lines] = await Promise.all([CatalogCache.list<Panel>(store, COL.phancao), allLines()])
     const known = new Map<string, Line[]>()
-    for (const found of docs) {
-      const line = { ...(found.data() as AssignmentLine), id: found.id }
+    for (const line of lines) {
       const key = idOf(line.phanCaoId, line.phien?.toUpperCase())
       known.set(key, [...(known.get(key) ?? []), line])
     }
     const current = new Map<string, { panel: Panel; since: string }>()
     for (const panel of panels) {
-      if (!panel.idnhanvien) continue
+      if (!panel.idnhanvien || panel.la_archived) continue
       const key = idOf(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
       const since = dayOf(panel.ngay_hieuluc)
       const kept = current.get(key)
@@ -349,7 +370,7 @@ export const SanluongAssign = {
       const id = lines.some((line) => line.id === key && line !== opened) ? idOf(key, panel.idnhanvien, tuNgay) : key
       return { id, panel, tuNgay }
     })
-    return inBatches(store, wanted, (batch, { id, panel, tuNgay }) =>
+    return inTransactions(store, wanted, (batch, { id, panel, tuNgay }) =>
       open(batch, id, {
         phanCaoId: panel.idvc_phancao,
         phien: panel.idphiencao?.toUpperCase() ?? '',
@@ -381,38 +402,32 @@ export const SanluongAssign = {
     if (!(await SanluongAssign.isOnlySeeded()))
       throw new Error('Sổ phân công đã có lịch sử đổi người hoặc luân chuyển — không được xóa.')
     const { docs } = await getDocsFromServer(collection(store, ASSIGNMENTS))
-    return inBatches(store, docs, (batch, { ref }) => batch.delete(ref))
+    return inTransactions(store, docs, (batch, { ref }) => batch.delete(ref))
   },
 
-  /** Takes back what one source wrote: its lines go, and those it closed open again, unless a newer one follows. */
-  async undoSource(source: string) {
+  /**
+   * Takes back what one source wrote: its lines go, and those it closed open again, unless a newer one follows.
+   * The lines of panels in `kept` stay: what the source wrote there still holds.
+   */
+  async undoSource(source: string, kept: ReadonlySet<string> = new Set()) {
     if (!source) return { removed: 0, reopened: 0 }
-    const [opened, closed] = await Promise.all([linesOf('source', source), linesOf('closedSrc', source)])
-    const removed = new Set(opened.map(({ id }) => id))
-    const panels = [...new Set(closed.map(({ phanCaoId }) => phanCaoId))]
-    const others: Line[] = []
-    for (let at = 0; at < panels.length; at += 30)
-      others.push(...(await find<AssignmentLine>(ASSIGNMENTS, 'phanCaoId', panels.slice(at, at + 30))))
-    const reopened = closed.filter(
-      (line) =>
-        !removed.has(line.id) &&
-        !others.some(
-          (other) =>
-            !removed.has(other.id) &&
-            other.id !== line.id &&
-            other.phanCaoId === line.phanCaoId &&
-            other.phien === line.phien &&
-            (other.trangThai === 'active' || other.tuNgay > line.tuNgay),
-        ),
+    const panels = new Map<string, Line[]>()
+    for (const line of await allLines())
+      if (!kept.has(line.phanCaoId)) panels.set(line.phanCaoId, [...(panels.get(line.phanCaoId) ?? []), line])
+    const removed: Line[] = []
+    const reopened: Line[] = []
+    for (const lines of panels.values()) {
+      const staying = lines.filter((line) => line.source !== source)
+      const follows = (line: Line) => (other: Line) =>
+        other !== line && other.phien === line.phien && (other.trangThai === 'active' || other.tuNgay > line.tuNgay)
+      removed.push(...lines.filter((line) => line.source === source))
+      reopened.push(...staying.filter((line) => line.closedSrc === source && !staying.some(follows(line))))
+    }
+    const again = { trangThai: 'active', denNgay: null, closedSrc: deleteField(), updatedAt: now() }
+    await inTransactions(store, [...removed, ...reopened], (batch, line) =>
+      line.source === source ? batch.delete(lineRef(line.id)) : batch.update(lineRef(line.id), again),
     )
-    await inBatches(store, [...removed, ...reopened], (batch, item) => {
-      if (typeof item === 'string') batch.delete(lineRef(item))
-      else {
-        const again = { trangThai: 'active', denNgay: null, closedSrc: deleteField(), updatedAt: now() }
-        batch.update(lineRef(item.id), again)
-      }
-    })
-    return { removed: removed.size, reopened: reopened.length }
+    return { removed: removed.length, reopened: reopened.length }
   },
 
   historyByWorker: (worker: string) => history('idnhanvien', worker),

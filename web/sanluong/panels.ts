@@ -19,7 +19,6 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { modules } from '#utils/modules'
-import { documentId } from '#utils/text'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods, loadPc } from './catalogs'
 import { workerName } from './core/names'
@@ -32,6 +31,7 @@ import {
   groupNames,
   isVacant,
   panelKey,
+  periodId,
   sessionOf,
   type PanelKind,
 } from './core/panel-code'
@@ -119,8 +119,6 @@ const newPeriod = (panel: Panel, from: string): Panel => ({
   createdBy: by(),
   ...stamps(),
 })
-
-const periodId = (code: string, day: string) => documentId(`${code}__${day}`)
 
 /** A period that was put into the trash keeps its document: it must not be written over. */
 async function mustBeFree(transaction: Transaction, code: string, day: string) {

@@ -14,11 +14,9 @@ import {
   writeCopy,
 } from './catalog-store'
 import {
-  Bytes,
   collection,
   doc,
-  DocumentReference,
-  GeoPoint,
+  type DocumentReference,
   getDoc,
   getDocs,
   hook,
@@ -26,13 +24,13 @@ import {
   orderBy,
   query,
   Timestamp,
-  VectorValue,
   where,
   type Firestore,
   type Write,
 } from './db'
 import { fieldAt } from './field-at'
 import { publish } from './modules'
+import { parseStored } from './stored-json'
 import { readWhole } from './whole-collection'
 
 const minute = 60_000
@@ -134,31 +132,12 @@ hook({
   },
 })
 
-// Stored form: the SDK's own types as it writes them itself
-
-const types: [string, (store: Firestore, json: object) => unknown][] = [
-  ['timestamp', (_, json) => Timestamp.fromJSON(json)],
-  ['documentReference', (store, json) => DocumentReference.fromJSON(store, json)],
-  ['geoPoint', (_, json) => GeoPoint.fromJSON(json)],
-  ['bytes', (_, json) => Bytes.fromJSON(json)],
-  ['vectorValue', (_, json) => VectorValue.fromJSON(json)],
-]
-
-function revive(store: Firestore, text: string): Entry {
-  return JSON.parse(text, (_, value: unknown) => {
-    const type = (value as { type?: unknown } | null)?.type
-    if (typeof type !== 'string' || !type.startsWith('firestore/')) return value
-    const reader = types.find(([name]) => type.startsWith(`firestore/${name}/`))
-    return reader ? reader[1](store, value as object) : value
-  }) as Entry
-}
-
 async function stored(store: Firestore, name: string) {
   const held = memory.get(name)
   if (held) return held
   const text = await readCopy(name)
   try {
-    return text ? revive(store, text) : undefined
+    return text ? parseStored<Entry>(store, text) : undefined
   } catch {
     return undefined // written by another version
   }
@@ -215,9 +194,11 @@ async function reload(store: Firestore, name: string, stamp?: string, entry?: En
   const account = accountId()
   const own = changedHere(name)
   // What this page has written lies only in the SDK's copy until it is confirmed.
-  const direct = onPage && !own.size && (await readWhole(collection(store, name)).catch(() => undefined))
+  const unsure = underWay(name).length > 0 || unsentWrites().some((path) => path.startsWith(`${name}/`))
+  const direct = onPage && !unsure && (await readWhole(collection(store, name)).catch(() => undefined))
   if (direct && direct.length) {
     const rows = direct.map(({ id, data }) => ({ i: id, d: data }))
+    for (const id of own) written.get(name)?.delete(id)
     for (const one of underWay(name)) one.read = true
     keep(name, { v: stamp, t: Date.now(), d: rows }, account)
     return rows

@@ -2,11 +2,14 @@
 // current period of a code, who stands in the way of a new panel, codes that break the rule, codes given twice.
 import type { Panel } from '#records/panels'
 import { dayOf, type StoredDate } from '#utils/dates'
-import { byText } from '#utils/text'
+import { byText, documentId } from '#utils/text'
 
-/** Lot, P for a secondary panel, session and number; the lot's own underscores become points. */
+/** The beginning of the codes of a lot's panels; the lot's own underscores become points. */
+export const lotPart = (lot: string) => `${lot.trim().replace(/_/g, '.')}_`
+
+/** Lot, P for a secondary panel, session and number. */
 export const genMaPhanCao = (lot: string, secondary: boolean, session: string, ordinal: number | string) =>
-  `${lot.trim().replace(/_/g, '.')}_${secondary ? 'P' : ''}${session.trim().toUpperCase()}${String(ordinal).trim().padStart(2, '0')}`
+  `${lotPart(lot)}${secondary ? 'P' : ''}${session.trim().toUpperCase()}${String(ordinal).trim().padStart(2, '0')}`
 
 /** Main or secondary; '' for a group that is neither. */
 export type PanelKind = 'chinh' | 'phu' | ''
@@ -22,6 +25,9 @@ export const groupNames = { phu: 'Phần phụ', chinh: 'Phần chính' } as con
 
 /** Codes with the same key are one panel. */
 export const panelKey = (code: string | undefined) => (code ?? '').trim().toUpperCase()
+
+/** Id of the document that holds the panel's period from this day on; older records have others. */
+export const periodId = (code: string, day: string) => documentId(`${code}__${day}`)
 
 /** Does the panel wait for a tapper? */
 export const isVacant = ({ idnhanvien, trongChoPhan }: Panel) => !idnhanvien || !!trongChoPhan

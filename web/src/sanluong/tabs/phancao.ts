@@ -9,11 +9,14 @@ import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluo
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
 import { _canEditPc, _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
+import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openPcCheck, openPcTrung } from '#src/sanluong/panels/checks'
 import { openPcForm } from '#src/sanluong/panels/form'
 import { delPc, purgePc, reopenPc, restorePc } from '#src/sanluong/panels/life-cycle'
+import { onPcImportFile } from '#src/sanluong/panels/import'
+import { openPcImpUndo } from '#src/sanluong/panels/import-undo'
 import { openPanelHistory } from '#src/sanluong/panels/history'
 import { ledgerNote, refreshAssignNote } from '#src/sanluong/panels/ledger'
 import { openDoiSoat } from '#src/sanluong/panels/reconcile'
@@ -41,6 +44,11 @@ const tapper = (_: string, { panel }: Shown) =>
   isVacant(panel)
     ? html`<span class="k-st warn">Phần cạo trống</span>`
     : html`${nameOf(panel)} <span class="text-secondary">${panel.idnhanvien}</span>`
+
+const days = (_: unknown, { panel }: Shown) =>
+  list.shown === 'live' && panel.ngay_hethieuluc
+    ? `${showDay(panel.ngay_hieuluc)} – ${showDay(panel.ngay_hethieuluc)}`
+    : showDay(panel.ngay_hieuluc)
 
 /** An auditor reads as an administrator. */
 const mayDelete = () => _isMasterAdmin() && !modules.__RO_ACTIVE__
@@ -84,7 +92,14 @@ const columns = (shown: PanelList): Column<Shown>[] => [
         { key: 'so_cay_cao', header: 'Số cây', type: 'number', decimals: 0 },
       ] as const)
     : []),
-  { key: 'ngay_hieuluc', header: 'Từ ngày', type: 'date', sortable: true },
+  // Beside a panel that changes soon stands its next period.
+  {
+    key: 'ngay_hieuluc',
+    header: shown === 'live' ? 'Hiệu lực' : 'Từ ngày',
+    type: 'date',
+    sortable: true,
+    format: days,
+  },
   ...(shown === 'live' ? [] : [{ key: 'ngay_hethieuluc', header: 'Đến ngày', type: 'date', sortable: true } as const]),
   ...(shown === 'trash' ? [{ key: 'archiveReason', header: 'Lý do lưu trữ' }] : []),
   { key: 'id', header: '', type: 'actions', actions: actions[shown] },
@@ -138,6 +153,26 @@ const box = (id: string, shown: PanelList, label: string) =>
     <span class="form-check-label">${label} (${showNumber(counts[shown])})</span>
   </label>`
 
+const importButtons = html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    id="pcImpBtn"
+    @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
+  >
+    📥 Nhập Excel</button
+  ><input
+    type="file"
+    accept=".xlsx,.xls,.csv"
+    aria-label="File phần cạo"
+    hidden
+    @change=${({ target }: Event) => onPcImportFile(target as HTMLInputElement)}
+  />
+  ${busyButton('↩ Hoàn tác nhập', openPcImpUndo, {
+    id: 'pcUndoBtn',
+    look: 'btn btn-outline-secondary',
+    busy: 'Đang hoàn tác…',
+  })}`
+
 export function view() {
   if (!_canViewScope()) return empty(NO_SCOPE, nothing, '🔒')
   refresh()
@@ -174,6 +209,7 @@ export function view() {
         <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>
         ${busyButton('🧮 Đối soát', openDoiSoat, { look: 'btn btn-outline-secondary', busy: 'Đang so…' })}
         ${busyButton('📄 Tải mẫu Excel', exportPcTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
+        ${modules.CAN_EDIT ? importButtons : nothing}
       </span>
     </div>
     ${table.view()} ${ledgerNote()}`
