@@ -59,7 +59,12 @@ async function read(partner: string, source?: 'server') {
     failed = result
   }
   if (failed) throw failed.reason
+  readFor.add(partner)
 }
+
+/** Partners whose lists have been read; '' stands for all. Before that, no rows does not mean none. */
+const readFor = new Set<string>()
+export const isRead = (partner: string) => readFor.has(partner) || readFor.has('')
 
 let loading: Promise<void> | undefined
 

@@ -43,8 +43,8 @@ function named(tab: EudrTab): EudrTab {
 const offered = () =>
   groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen).map(named) })).filter(({ tabs }) => tabs.length)
 
-/** Other gardens, another factory: the tab in front reads anew. */
-const again = () => void goTo(currentTab())
+/** Other gardens, another factory: the tab in front reads anew, or the first one where they do not have it. */
+const again = () => void goTo(currentTab()).then((opened) => opened || goTo())
 
 export function setEudrMode(next: typeof mode) {
   mode = next
@@ -118,7 +118,7 @@ function toolBar() {
           )}
           ${
             mode === 'toll'
-              ? select(
+              ? html`${select(
                   'eudrPartnerSelect',
                   'Đối tác',
                   choices(
@@ -130,7 +130,20 @@ function toolBar() {
                     partner = value
                     again()
                   },
-                )
+                )}
+                ${
+                  modules.__RO_ACTIVE__
+                    ? nothing
+                    : html`<button
+                        type="button"
+                        class="btn btn-outline-secondary"
+                        title="Tạo đối tác"
+                        aria-label="Tạo đối tác"
+                        @click=${async () => (await import('#eudr/tabs/doitac')).openModal()}
+                      >
+                        ➕
+                      </button>`
+                }`
               : nothing
           }`
     }

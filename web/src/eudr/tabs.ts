@@ -20,13 +20,12 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
     ],
   },
   {
-    label: '🤝 Gia công',
+    label: '📥 Nhập liệu GC',
     tabs: [
-      { key: 'nhanmu', number: 12, label: '📥 Nhận mủ tại vườn', toll: 'only' },
-      { key: 'xuatmu', number: 13, label: '🚚 Xuất mủ về nhà máy', toll: 'only' },
-      { key: 'trungchuyen', number: 14, label: '🔁 Trung chuyển', toll: 'only' },
+      { key: 'nhanmu', number: 12, label: '🧾 Phiếu nhập', toll: 'only' },
+      { key: 'xuatmu', number: 13, label: '🚚 Xe đầu vào', toll: 'only' },
+      { key: 'trungchuyen', number: 14, label: '🔁 Sang xe tại khẩu', toll: 'only' },
       { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', toll: 'only' },
-      { key: 'tonghop', number: 16, label: '📈 Tổng hợp gia công', toll: 'only' },
     ],
   },
   {
@@ -50,7 +49,7 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
     label: '⚙ Thiết lập',
     tabs: [
       { key: 'settings', number: 17, label: '⚙ Cài đặt' },
-      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công' },
+      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công', toll: 'too' },
       { key: 'audit', number: 19, label: '🕘 Nhật ký' },
     ],
   },

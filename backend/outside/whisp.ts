@@ -1,0 +1,45 @@
+// The screening service that looks for lost forest on satellite data: the company's own access to it, or a stand-in.
+import { shapesOf } from '#eudr/screening'
+import type { Backend } from '#backend/services'
+import type { Outline } from '#utils/geo'
+
+export interface ScreenedPlot {
+  id: string
+  geometry: Outline
+}
+
+/** `appConfig/whispThu`, for demonstrations and tests of the stand-in: the reason why it fails. */
+interface Script {
+  fail?: string
+}
+
+/**
+ * Is forest loss after the cut-off date suspected ("high")? By plot id. `WHISP_ADDRESS` gets the plots as a GeoJSON
+ * FeatureCollection, from the bearer of `WHISP_KEY`, and answers such a record; without it the stand-in finds something
+ * in one plot of twenty, always in the same ones.
+ */
+export async function screenPlots(
+  { documents }: Backend,
+  plots: readonly ScreenedPlot[],
+): Promise<Map<string, 'high' | 'low'>> {
+  const { WHISP_ADDRESS, WHISP_KEY = '' } = process.env
+  if (!WHISP_ADDRESS) {
+    const { fail } = documents.get<Script>('appConfig/whispThu') ?? {}
+    if (fail) throw new Error(fail)
+    const verdict = (shape: string) => (parseInt(shape.slice(-4), 36) % 20 ? 'low' : 'high')
+    return new Map([...shapesOf(plots)].map(([id, shape]) => [id, verdict(shape)]))
+  }
+  const features = plots.map(({ id, geometry }) => ({ type: 'Feature', id, properties: { id }, geometry }))
+  const response = await fetch(WHISP_ADDRESS, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${WHISP_KEY}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ type: 'FeatureCollection', features }),
+    signal: AbortSignal.timeout(520_000),
+  })
+  if (!response.ok) throw new Error(`Whisp: HTTP ${response.status}`)
+  const answer = (await response.json()) as Record<string, unknown>
+  const known = Object.entries(answer).filter((one): one is [string, 'high' | 'low'] =>
+    ['high', 'low'].includes(String(one[1])),
+  )
+  return new Map(known)
+}
