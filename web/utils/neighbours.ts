@@ -5,10 +5,7 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The factory page: the product that the processing tab is narrowed to, '' for all. */
-    currentProduct: string
     /** The factory page's tabs: each is there once its file is loaded. */
-    TabMES: { initWorkspaceTabs: () => unknown; getCurrentStage: () => string; syncMesDate: (day: string) => unknown }
     TabReception: { updateReceptionSubTabs: () => unknown }
     TabFinishedLots: {
       openLotModal: (id?: string) => unknown
@@ -17,10 +14,6 @@ declare module './modules' {
     }
     /** The factories that the administration gives to an account; answered from memory. */
     TabAdmin: { getUserFactories: (uid: string) => string[] }
-    /** The processing tab: the stage at work, another one, and the sub-tabs of the latex treatment. */
-    currentStage: string
-    selectStage: (stage: string) => unknown
-    applyXulymuSubtabs: (stage: string) => unknown
     /** Forgets a kept shift plan; without an id all of them. */
     _invalidateSchedDoc: (id?: string) => unknown
     /** Forgets the shifts of the factory that was chosen until now. */

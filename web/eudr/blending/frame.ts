@@ -44,7 +44,7 @@ export const frame = {
     workDate = typed('blendingWorkDate').slice(0, 10)
     readAhead()
     redraw()
-    if (workDate) modules.TabMES?.syncMesDate(workDate)
+    if (workDate) void modules.TabMES?.syncMesDate(workDate)
   },
   setWorkDate(date: string) {
     workDate = String(date ?? '').slice(0, 10)
