@@ -18,7 +18,16 @@ import {
 import { balesByTrolley } from '#sanxuat/core/bales'
 import { timeAfter } from '#sanxuat/core/clock'
 import { exitShift, planDays } from '#sanxuat/core/trolley-shift'
-import { absoluteMinutes, addDays, daysFrom, fromAbsoluteMinutes, showDay, today } from '#utils/dates'
+import {
+  absoluteMinutes,
+  addDays,
+  daysBetween,
+  daysFrom,
+  fromAbsoluteMinutes,
+  showDay,
+  today,
+  weekStart,
+} from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
@@ -44,7 +53,7 @@ const times = [
 
 /** The shifts that begin on a day. */
 function shiftsOf(factory: FactoryCode, day: string): ShiftEntry[] {
-  const week = Math.floor(Date.parse(day) / (7 * 86_400_000))
+  const week = daysBetween('2024-01-01', weekStart(day)) / 7
   return times.map(([code, name, startTime, endTime], at) => {
     const shift = { code, name, startTime, endTime, active: true, crew: crews[(at + week) % crews.length] }
     if (factories[factory].line !== 'coagulum') return { ...shift, coagDate: addDays(day, -1), dayOffset: 1 }

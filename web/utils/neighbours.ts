@@ -13,19 +13,20 @@ declare module './modules' {
       updateLotCodePreview: () => unknown
     }
     /** The factories that the administration gives to an account; answered from memory. */
-    TabAdmin: { getUserFactories: (uid: string) => string[] }
-    /** Forgets a kept shift plan; without an id all of them. */
-    _invalidateSchedDoc: (id?: string) => unknown
-    /** Forgets the shifts of the factory that was chosen until now. */
-    _forgetSXShifts: () => unknown
+    TabAdmin: {
+      getUserFactories: (uid: string) => string[]
+      /** Departments of the chosen factory. */
+      getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
+    }
+    /** The drying form: the shifts of the oven's line group on the form's day; its summary of times. */
+    getScheduleForOven: (oven: string) => ShiftEntry[] | null
+    updateOvenSummary: () => unknown
 
     /** The factory page: begins a production batch from a blending tank; opens a line record at a stage. */
     createBatchFromTank: (tank: string) => unknown
     editLineRecordAtStage: (record: string, stage: string) => unknown
     /** The factory page: how far a batch has come, without one: nowhere. */
     renderBatchProgressTracker: (batch?: unknown) => unknown
-    /** The factory page: shifts that a line works on a day; null when the plan could not be read. */
-    _getScheduledShiftsForDcDate: (line: string, day: string) => Promise<ShiftEntry[] | null>
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

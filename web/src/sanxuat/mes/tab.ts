@@ -348,7 +348,6 @@ declare module '#utils/modules' {
     renderLineRecordDashboard: (stage: string) => unknown
     /** What froth and tank bottoms have gathered. */
     loadCoagAccumulation: () => unknown
-    renderDailyShiftSchedule: (day: string) => unknown
     editBatch: (id: string) => unknown
     deleteBatch: (id: string) => unknown
   }

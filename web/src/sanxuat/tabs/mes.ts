@@ -23,6 +23,7 @@ import {
   workspace,
   workspacesHere,
 } from '#src/sanxuat/mes/tab'
+import '#src/sanxuat/shifts/plan'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'

@@ -1,0 +1,4 @@
+// Batches, line records and shift plans, which the tabs and the tank board call by name.
+import '#sanxuat/batch-processor'
+import '#sanxuat/line-record-processor'
+import '#sanxuat/shift-plans'
