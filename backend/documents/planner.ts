@@ -242,7 +242,10 @@ export class Planner {
     const text = JSON.stringify(wanted)
     const all = this.indexes.get(collection.id) ?? []
     const index = all.find((one) => JSON.stringify(one.columns) === text)
-    if (index) return index
+    if (index) {
+      this.learnKinds(collection.id, orders) // it may have been made for an equality
+      return index
+    }
     if (all.length >= mostIndexes) {
       // One that begins with the same equalities at least narrows the search.
       const shared = ({ columns: own }: Index) => own.findIndex(({ field }) => !fixed.includes(field))
@@ -265,6 +268,13 @@ export class Planner {
     const index = { name: `ix_${id}`, columns: wanted }
     const terms = wanted.map(({ field, descending }) => `${expression(field)}${descending ? ' desc' : ''}`)
     database.run(`create index ${index.name} on docs(${terms.join()}) where coll=${collection}`)
+    this.learnKinds(collection, orders)
+    return index
+  }
+
+  /** Looks once through the stored values of the fields that a query sorts by; `note` keeps up from then on. */
+  private learnKinds(collection: number, orders: Order[]) {
+    const { database } = this
     for (const { field, path } of orders) {
       const kinds = this.kindsOf(collection)
       if (field === name || kinds.has(field)) continue
@@ -283,7 +293,6 @@ export class Planner {
       kinds.set(field, { path, bits })
       database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
     }
-    return index
   }
 
   private remember(collection: number, index: Index) {

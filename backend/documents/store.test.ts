@@ -2,9 +2,10 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { Admin, type ListOptions } from './admin'
 import type { Change, Write } from './contract'
+import { Database } from './database'
 import { arrayRemove, arrayUnion, deleteField, GeoPoint, increment, Reference, serverTime, toFields } from './plain'
 import { openStore } from './store'
 import { timeText } from './values'
@@ -230,6 +231,18 @@ describe('queries', () => {
     ]
     expect(store.aggregate(query, figures)).toEqual(toFields({ sum: 3.5, mean: 1.75, count: 4 }))
     expect(admin.count('c')).toBe(5)
+  })
+
+  test('a range reads only its own documents, also when the index was made for an equality', () => {
+    for (let day = 0; day < 400; day++) admin.set(`weighings/${day}`, { day: 1000 + day })
+    expect(ids('weighings', { where: [['day', '==', 1010]] })).toEqual(['10'])
+    const read = vi.spyOn(Database.prototype, 'decode')
+    const where: ListOptions['where'] = [
+      ['day', '>=', 1005],
+      ['day', '<=', 1007],
+    ]
+    expect(ids('weighings', { where })).toEqual(['5', '6', '7'])
+    expect(read).toHaveBeenCalledTimes(3)
   })
 
   test('composite indexes are written down, and missed where the hosted service would miss them', () => {
