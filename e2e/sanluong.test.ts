@@ -57,6 +57,35 @@ test('the yield of the lots stands in its table; any days are computed on reques
   await tab.getByText('Nghiệm thu toàn công ty').waitFor()
 })
 
+test('a link opens the company report on its days; a sheet that was imported is not counted again unasked', async () => {
+  const page = await suite.open('/app-sanluong?tab=baocao&tu=2026-01-05&den=2026-01-06', { as: 'admin' })
+  await page.getByText('Bình quân/ngày trong kỳ').waitFor()
+  expect(await page.locator('#bcInfo').textContent()).toContain('05/01/2026 – 06/01/2026')
+
+  await page.getByRole('button', { name: 'Quản lý sản lượng đội SX' }).click()
+  await page.getByRole('button', { name: 'Năng suất theo lô' }).click()
+  const sheet = {
+    name: 'nghiem-thu.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from('\ufeffĐơn vị;Mủ nước;DRC;Q.Khô\nĐội SX Veloa;1500;"22,5";"337,5"'),
+  }
+  const choose = async () => {
+    await page.locator('#ylExcel').setInputFiles(sheet)
+    await page.locator('#ylNgayExcel').fill('2026-01-05')
+    await page.getByRole('button', { name: 'Tiếp tục' }).click()
+    await page.getByRole('button', { name: 'Đồng ý' }).click()
+  }
+  await choose()
+  await page.getByText('✅ Đã nhập 1 dòng nghiệm thu').waitFor()
+  await page.getByRole('button', { name: 'Đóng' }).click()
+  await choose()
+  await page.getByText('File này đã được nhập cho ngày 05/01/2026.').waitFor()
+  await page.getByRole('button', { name: 'Không nhập' }).click()
+
+  await page.getByRole('button', { name: 'Báo cáo sản lượng toàn công ty' }).first().click()
+  await page.locator('#bcTable tbody tr').first().getByText('1.500,00').waitFor()
+})
+
 test('strangers are sent to the portal', async () => {
   const page = await suite.open('/app-sanluong', { as: null })
   await page.waitForURL((url) => !url.pathname.includes('sanluong'))

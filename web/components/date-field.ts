@@ -33,7 +33,10 @@ export const dateField = (field: DateField) =>
       ?disabled=${field.disabled}
       .value=${unlessTyped(field.value)}
       @input=${({ target }: Event) => showDate(target as HTMLInputElement)}
-      @change=${({ target }: Event) => field.change?.((target as HTMLInputElement).value)}
+      @change=${({ target }: Event) => {
+        const { value } = target as HTMLInputElement
+        if (value[0] !== '0') field.change?.(value) // else the year is still being typed: 0002, 0020 …
+      }}
       ${shown()}
   /></span>`
 

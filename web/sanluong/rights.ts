@@ -11,6 +11,7 @@ import {
   mayEditCatalogs,
   mayGrantTeams,
   maySeeAllTeams,
+  ownPermission,
   ownTeams,
 } from './core/rights'
 import { TOS } from './page'
@@ -91,6 +92,13 @@ export const _canManageDoi = (team: string) => mayWrite() && (!!modules.CAN_EDIT
 export const _canEditPc = ({ idphongban = '', idbophan = '' }: Pick<Panel, 'idphongban' | 'idbophan'>) =>
   mayWrite() && (!!modules.CAN_EDIT || _myDois().includes(idphongban) || _myTos().includes(idbophan))
 
+/** May reports leave the page as Excel files? Says so when not. */
+export function _canBaoCaoExcel(): boolean {
+  if (ownPermission(me(), 'report:export') !== false) return true
+  notify('Bạn không có quyền xuất báo cáo Excel.', 'warning')
+  return false
+}
+
 /** Asked before writes: false, after a message, when the person may not change the catalogs. */
 export function guardEdit(): boolean {
   if (modules.CAN_EDIT && mayWrite()) return true
@@ -103,4 +111,4 @@ export function guardEdit(): boolean {
   return false
 }
 
-publish({ guardEdit, _myDois, _myTos })
+publish({ guardEdit, _canBaoCaoExcel, _myDois, _myTos })

@@ -36,6 +36,11 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
   expect([dayOf(day), timeOf(day)]).toEqual(['2026-02-14', '01:30'])
 })
 
+test('texts of a .csv stay as they stand there', async () => {
+  const [sheet] = await readSheets(new TextEncoder().encode('\ufeffĐội;DRC;Ngày\nA;"22,5";05/01/2026'))
+  expect(sheet!.rows[1]).toEqual(['A', '22,5', '05/01/2026'])
+})
+
 test('sheet names stay within 31 characters and differ without regard to case', () => {
   const long = 'x'.repeat(40)
   expect(freeSheetName(long, [])).toHaveLength(31)

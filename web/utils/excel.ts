@@ -113,7 +113,8 @@ export interface ReadSheet {
 /** All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. */
 export async function readSheets(file: Blob | ArrayBuffer | Uint8Array): Promise<ReadSheet[]> {
   const { read, utils } = await import('@e965/xlsx')
-  const book = read(file instanceof Blob ? await file.arrayBuffer() : file, { dense: true })
+  // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
+  const book = read(file instanceof Blob ? await file.arrayBuffer() : file, { dense: true, raw: true })
   return book.SheetNames.map((name) => ({
     name,
     rows: utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: true, defval: '', blankrows: true }),

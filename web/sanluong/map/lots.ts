@@ -195,6 +195,7 @@ export function focusPlot(code: string) {
   const shown = wanted && byId.get(wanted.id)
   const path = shown && layer?.paths.get(shown)
   if (!holder || !path) return false
+  clearTimeout(firstFit)
   holder.map.getContainer().scrollIntoView({ block: 'nearest' }) // on phones it lies below the figures
   holder.map.fitBounds(path.getBounds(), { padding: [60, 60], maxZoom: 17, animate: false })
   select(shown, path.getCenter())
@@ -208,12 +209,15 @@ export function loTaiDiem(lat: number, lng: number) {
 // ---- view
 
 export const fitBounds = () => void layer?.fit()
+/** All lots come into view soon after the first drawing, unless somebody has asked for a place meanwhile. */
+let firstFit: ReturnType<typeof setTimeout> | undefined
 
 export function fitPlots(wanted: (plot: Plot) => boolean) {
   if (!holder || !layer || !wanted) return false
   const bounds = holder.L.latLngBounds([])
   for (const [plot, path] of layer.paths) if (wanted(plot)) bounds.extend(path.getBounds())
   if (!bounds.isValid()) return false
+  clearTimeout(firstFit)
   holder.map.flyToBounds(bounds, { padding: [40, 40], maxZoom: 15, duration: 0.8 })
   return true
 }
@@ -264,7 +268,7 @@ export async function render() {
     )
     drawLots(made)
     stale = false
-    if (layer?.paths.size) setTimeout(fitBounds, 200) // the box may still be growing
+    if (layer?.paths.size) firstFit = setTimeout(fitBounds, 200) // the box may still be growing
   } catch (error) {
     opening = undefined
     trouble = 'Không mở được bản đồ.'

@@ -1,0 +1,87 @@
+// The factory's acceptance spreadsheet of one day: one line for each unit, with the fresh weight, the DRC and the dry
+// rubber. It stands in for the weighbridge system when that cannot supply a day.
+import type { HarvestRecord } from '#records/harvest'
+import { readAmount, readNumber, round } from '#utils/numbers'
+import { fold, normCode } from '#utils/text'
+
+export type SheetRecord = Required<
+  Pick<
+    HarvestRecord,
+    'donVi' | 'muNuoc' | 'drc' | 'qkMuNuoc' | 'qkMuChen' | 'qkMuDong' | 'qkMuDay' | 'tongQKho' | 'importDate' | 'month'
+  >
+> & { source: 'EXCEL' }
+
+/** What is wrong with the sheet, in words for whoever chose it. */
+export class SheetError extends Error {}
+
+/** The headings stand in one of the first rows. */
+const HEADING_ROWS = 12
+/** Where the dry field latex stands when no heading names it. */
+const DRY_COLUMN = 5
+
+/** "22,5" is 22.5; a text without digits ("-") is nothing; what has digits and is no number is refused. */
+function numberIn(cell: unknown, read: typeof readNumber, where: string) {
+  if (typeof cell === 'number') return cell
+  const text = String(cell ?? '')
+  if (!/\d/.test(text)) return 0
+  const number = read(text.replace(/[^\d.,-]/g, ''))
+  if (number === null) throw new SheetError(`${where}: không đọc được số "${text.trim()}".`)
+  return number
+}
+
+/** Fails, with what is wrong, when a table is missing or a figure cannot be true: then nothing of it may be stored. */
+export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: string): SheetRecord[] {
+  const texts = rows.slice(0, HEADING_ROWS).map((row) => row.map(fold))
+  const isUnit = (text: string) => text.includes('don vi')
+  const isDrc = (text: string) => text.includes('drc')
+  const heading = texts.findIndex((row) => row.some(isUnit) && row.some(isDrc))
+  if (heading < 0) throw new SheetError('Không thấy dòng tiêu đề (cần cột "Đơn vị" + "DRC")')
+  const column = (fits: (text: string) => boolean) => texts[heading]!.findIndex(fits)
+  const unit = column(isUnit)
+  const fresh = column((text) => text.includes('mu nuoc'))
+  const drcAt = column(isDrc)
+  const named = column((text) => /q\.kho|quy kho|q kho/.test(text))
+  const dry = named < 0 ? DRY_COLUMN : named
+  const all = column((text) => text.includes('tong') && text.includes('kho'))
+
+  return rows.flatMap((row, at) => {
+    const donVi = String(row[unit] ?? '')
+      .normalize('NFC')
+      .trim()
+    if (at <= heading || !donVi || /tổng|cộng/i.test(donVi)) return []
+    const where = `Dòng ${at + 1} (${donVi})`
+    const kg = (place: number) => (place < 0 ? 0 : numberIn(row[place], readAmount, where))
+    let drc = numberIn(row[drcAt], readNumber, where)
+    // A cell formatted as percent holds 0.225 where people see 22,5%.
+    if (typeof row[drcAt] === 'number' && drc > 0 && drc < 1) drc = round(drc * 100, 6)
+    if (drc < 0 || drc > 100) throw new SheetError(`${where}: DRC ${String(row[drcAt]).trim()} phải từ 0 đến 100%.`)
+    const qkMuNuoc = kg(dry)
+    return [
+      {
+        donVi,
+        muNuoc: kg(fresh),
+        drc,
+        qkMuNuoc,
+        qkMuChen: 0,
+        qkMuDong: 0,
+        qkMuDay: 0,
+        tongQKho: kg(all) || qkMuNuoc,
+        importDate: day,
+        month: day.slice(0, 7),
+        source: 'EXCEL' as const,
+      },
+    ]
+  })
+}
+
+/** What of the sheet the day holds already: the same lines, or other figures of the same units. */
+export function countedBefore(sheet: readonly SheetRecord[], stored: readonly Partial<HarvestRecord>[]) {
+  const own = stored.filter(({ source }) => source !== 'WEX_PURCHASE')
+  const units = new Set(own.map(({ donVi }) => normCode(donVi)))
+  const line = ({ donVi, muNuoc, tongQKho }: Partial<HarvestRecord>) => [normCode(donVi), muNuoc, tongQKho].join('|')
+  const lines = new Set(own.filter(({ source }) => source === 'EXCEL').map(line))
+  return {
+    units: [...new Set(sheet.map(({ donVi }) => donVi))].filter((unit) => units.has(normCode(unit))),
+    whole: sheet.every((record) => lines.has(line(record))),
+  }
+}
