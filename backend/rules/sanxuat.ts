@@ -1,5 +1,6 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
 import { CENTRIFUGE_DAYS } from '#records/blending'
+import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
@@ -19,6 +20,7 @@ export const rules: Rules = {
   [FACTORY_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
   [PRODUCTION_BATCHES]: kept,
   [LINE_RECORDS]: kept,
+  [COAGULUM_STORAGE]: kept,
   [SHIFT_SCHEDULES]: kept,
   [CENTRIFUGE_DAYS]: kept,
 }

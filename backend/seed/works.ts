@@ -218,7 +218,7 @@ export function sample({ documents }: Backend): SampleRecords {
         paramKLBotDayHo: foam,
         paramSoMuong: count,
         paramKLMoiMuong: each,
-        paramLoaiAxit: 'Acetic',
+        paramLoaiAxit: 'acetic',
         paramNongDoAxit: 2.5,
         paramKLAxit: round(inputDryKg * 0.006, 1),
         paramKLDungDichAxit: Math.round(inputDryKg * 0.24),
@@ -253,7 +253,7 @@ export function sample({ documents }: Backend): SampleRecords {
             completedBy: who.id,
             completedByName: who.name,
             params: {
-              paramTGTiepNhan: '11:30',
+              paramTGTiepNhan: 5,
               paramMauSacMu: 'Trắng',
               paramMeshLoc: 60,
               paramKLHoThucTe: totalWeight,
@@ -330,7 +330,7 @@ export function sample({ documents }: Backend): SampleRecords {
             ...oven(at % 2 ? 'LO2' : 'LO1', shift[2], heat),
             shiftIn: shiftName,
             params: {
-              paramNhienLieu: 'Củi',
+              paramNhienLieu: 'biomass',
               paramNhietDoSay: heat,
               paramThoiGianSay: DRYING,
               paramSoThungSayDC: trolleys.length,
@@ -418,7 +418,7 @@ export function sample({ documents }: Backend): SampleRecords {
       say: {
         ...saved(opened, '18:00'),
         ...oven('LO1', '06:00', 115),
-        params: { paramNhienLieu: 'Củi', paramNhietDoSay: 115, paramThoiGianSay: DRYING },
+        params: { paramNhienLieu: 'biomass', paramNhietDoSay: 115, paramThoiGianSay: DRYING },
         trolleyDrying: trolleys,
       },
     },

@@ -71,8 +71,9 @@ export interface ShiftSchedule {
   >
 }
 
-/** Settings of the factories; one of their documents lists the crews. */
+/** Settings of the factories, by document: the crews, the factors from total solids to DRC. */
 export const FACTORY_SETTINGS = 'sanxuat_config'
+export const TSC_FACTORS = 'tsc_drc_factors'
 export const CREWS = 'production_crews'
 export interface CrewList {
   crews?: string[]

@@ -22,8 +22,7 @@ declare module './modules' {
     getScheduleForOven: (oven: string) => ShiftEntry[] | null
     updateOvenSummary: () => unknown
 
-    /** The factory page: begins a production batch from a blending tank; opens a line record at a stage. */
-    createBatchFromTank: (tank: string) => unknown
+    /** The factory page: opens a line record at a stage. */
     editLineRecordAtStage: (record: string, stage: string) => unknown
     /** The factory page: how far a batch has come, without one: nowhere. */
     renderBatchProgressTracker: (batch?: unknown) => unknown

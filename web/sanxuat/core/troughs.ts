@@ -3,7 +3,7 @@ import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch, Trough } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { dayOf } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { mean, round } from '#utils/numbers'
 import { dryingTrolleys } from './line-days'
 
 /** The day of a batch however it is stored; batches without one have the day on which they were made. */
@@ -117,4 +117,49 @@ export function blockedClears(records: readonly LineRecord[], cleared: readonly 
       if (step) blocked.set(muong, { muong, step, recDate: record.date || '', shift: record.shift || '' })
     }
   return [...blocked.values()].sort((a, b) => a.muong - b.muong)
+}
+
+// ---- the troughs of a batch while it is poured
+
+/** More than any factory has: a slip of the finger must not bring thousands of rows. */
+const MOST_TROUGHS = 500
+
+/** All numbers of the ranges in their order; 6–4 is 4–6. */
+export function rangeNumbers(ranges: readonly TroughRange[]): number[] {
+  const numbers: number[] = []
+  for (const { from, to } of ranges)
+    for (let number = Math.min(from, to); number <= Math.max(from, to); number++) {
+      if (numbers.length === MOST_TROUGHS) return numbers
+      numbers.push(number)
+    }
+  return numbers
+}
+
+/** Each number that comes more than once, in the order of its second place. */
+export const repeated = (numbers: readonly number[]) => [
+  ...new Set(numbers.filter((number, at) => numbers.indexOf(number) < at)),
+]
+
+/** The live batches that coagulate on the same day beside this one; without a day all of them. */
+export const batchesBeside = (batches: readonly ProductionBatch[], batch: string, day: string) =>
+  batches.filter((one) => one.id !== batch && !one.deletedAt && (!day || batchDay(one) === day))
+
+/** What stands in each trough already: kilograms, and the batch that was poured into it last. */
+export function troughsInUse(batches: readonly ProductionBatch[]) {
+  const used = new Map<number, { kg: number; batchNo: string }>()
+  for (const batch of batches)
+    for (const { muong, klTuoi } of troughsOf(batch))
+      if (muong)
+        used.set(Number(muong), {
+          kg: (used.get(Number(muong))?.kg ?? 0) + (Number(klTuoi) || 0),
+          batchNo: batch.batchNo || batch.id,
+        })
+  return used
+}
+
+/** One pH for a trough: older entries have up to three readings. */
+export function troughPh({ ph, phDau, phGiua, phCuoi }: Partial<Trough>): number | null {
+  if (typeof ph === 'number') return ph
+  const average = mean([phDau, phGiua, phCuoi])
+  return average === null ? null : round(average, 2)
 }

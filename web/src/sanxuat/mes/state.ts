@@ -1,9 +1,11 @@
 // What the processing tab shows now, for its dashboards, forms and simulators. `tab.ts` is the only writer.
+import type { FactoryCode } from '#records/factories'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { Stage } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batch-processor'
-import { publish } from '#utils/modules'
+import { workspaces } from '#sanxuat/core/stages'
+import { modules, publish } from '#utils/modules'
 
 /** The factory's batches, newest first; deleted ones are left out. */
 export const batches: ProductionBatch[] = []
@@ -28,6 +30,10 @@ export const mes = {
   /** The tanks could not be read: an empty list says nothing. */
   tanksUnread: false,
 }
+
+/** The line groups of the factory, and the one at work. */
+export const workspacesHere = () => workspaces[modules.currentFactory as FactoryCode] ?? []
+export const workspace = () => workspacesHere().find(({ id }) => id === mes.workspace)
 
 /** Other modules read these names; called after each change. */
 export const publishState = () =>

@@ -5,8 +5,11 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { BATCH_STAGES, type Stage } from '#records/production-stages'
 import type { FactoryCode } from '#records/factories'
 import { BatchProcessor } from '#sanxuat/batch-processor'
-import { workspaces, productionLines } from '#sanxuat/core/stages'
+import { productionLines } from '#sanxuat/core/stages'
 import { SanxuatStages } from '#sanxuat/stages'
+import { timelineEntry } from '#sanxuat/timeline'
+import { _updateCoagAccumulation } from '#src/sanxuat/batch/accumulation'
+import { materialSources } from '#src/sanxuat/batch/sources'
 import { collection, db, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
@@ -14,7 +17,7 @@ import { type LiveList, liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { batches, lineRecords, mes, mesTankData, publishState } from './state'
+import { batches, lineRecords, mes, mesTankData, publishState, workspace, workspacesHere } from './state'
 
 const MOST_BATCHES = 800
 /** Their dashboards are tables in which several records are typed at once. */
@@ -160,9 +163,6 @@ async function exportBatches() {
 
 // ---- workspaces and products
 
-export const workspacesHere = () => workspaces[factory() as FactoryCode] ?? []
-export const workspace = () => workspacesHere().find(({ id }) => id === mes.workspace)
-
 function initWorkspaceTabs() {
   const offered = workspacesHere()
   if (!workspace()) {
@@ -298,6 +298,7 @@ export const TabMES = {
   async init() {
     initWorkspaceTabs()
     const reading = loadBatches()
+    void materialSources.loadMaterialSources()
     await initMESDate()
     await reading
     modules.renderMESProcessChain?.()
@@ -328,6 +329,14 @@ export const TabMES = {
   getCurrentStage: () => mes.stage as string,
   getCurrentWorkspace: () => mes.workspace,
   getMesTankData: () => mesTankData,
+
+  // ---- batches from tanks; the form is loaded when it is first opened
+  ...materialSources,
+  _updateCoagAccumulation,
+  _timelineEntry: timelineEntry,
+  createBatchFromTank: (tank: string) => modules.createBatchFromTank?.(tank),
+  editBatch: (id: string) => modules.editBatch?.(id),
+  saveBatch: () => modules.saveBatch?.(),
 }
 
 publish({
@@ -346,9 +355,6 @@ declare module '#utils/modules' {
     /** Draws the dashboard of a batch stage, and of a line stage. */
     renderStepDashboard: (stage: string) => unknown
     renderLineRecordDashboard: (stage: string) => unknown
-    /** What froth and tank bottoms have gathered. */
-    loadCoagAccumulation: () => unknown
-    editBatch: (id: string) => unknown
     deleteBatch: (id: string) => unknown
   }
 }

@@ -11,21 +11,13 @@ import type { ProductionBatch } from '#records/production-batches'
 import type { TankView } from '#sanxuat/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { TCCSValidator } from '#sanxuat/standards'
-import { batches, mes, mesTankData } from '#src/sanxuat/mes/state'
+import { showCoagAccumulation } from '#src/sanxuat/batch/accumulation'
+import { batches, mes, mesTankData, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { chooseTreatmentPane, panes } from '#src/sanxuat/mes/subtabs'
-import {
-  efficiency,
-  filteredBatches,
-  lists,
-  stageText,
-  statusText,
-  TabMES,
-  workspace,
-  workspacesHere,
-} from '#src/sanxuat/mes/tab'
+import { efficiency, filteredBatches, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
 import '#src/sanxuat/shifts/plan'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const SHOWN = 100
@@ -38,7 +30,20 @@ const tankStatus: Record<string, [text: string, look: string]> = {
   done: ['Hoàn thành', 'k-st ok'],
 }
 
-export const open = () => TabMES.init()
+publish(
+  later(
+    () => import('#src/sanxuat/batch/form'),
+    'createBatchFromTank',
+    'editBatch',
+    'editBatchAtStage',
+    'openBatchModal',
+  ),
+)
+
+export function open() {
+  showCoagAccumulation()
+  return TabMES.init()
+}
 
 function head() {
   const here = workspace()
@@ -89,6 +94,7 @@ const subTab = (pane: typeof panes.treatment, label: string) =>
 
 function tankCard(tank: TankView) {
   const [text, look] = tankStatus[tank.status] ?? [tank.status, 'k-st']
+  const source = TabMES._tankSourceInfo(tank)
   const chosen = mes.tankId ? mes.tankId === tank.id : mes.tankNo === tank.tankNo
   return html`<button
     type="button"
@@ -97,7 +103,8 @@ function tankCard(tank: TankView) {
     data-tank-no=${tank.tankNo}
     @click=${() => TabMES.openHoBatch(tank.id, tank.tankNo)}
   >
-    Hồ ${tank.tankNo} <span class=${look}>${text}</span>
+    Hồ ${tank.tankNo}
+    <span class=${look}>${text}</span> ${source.label && html`<span class=${source.style}>${source.label}</span>`}
     <b>${showNumber(tank.totalDryWeight, 0)} <small>kg khô</small></b>
     <small>${tank.batchCode} · DRC ${showNumber(tank.avgDRC, 1)}% · ${showNumber(tank.totalWeight, 0)} kg</small>
   </button>`
@@ -188,6 +195,19 @@ function batchList() {
             </button>`
       }
       <span class="k-push"></span>
+      ${
+        SxPerm.can('mes', 'create', 'xulymu')
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary"
+              id="btnCreateBatchFromStep"
+              data-write
+              @click=${() => modules.openBatchModal?.()}
+            >
+              ➕ Tạo lô
+            </button>`
+          : nothing
+      }
       ${busyButton('📊 Xuất Excel', TabMES.exportBatches, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
     <div class="k-scroll">

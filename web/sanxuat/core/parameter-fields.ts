@@ -1,0 +1,66 @@
+// How the parameters of the stages are typed, and what a new sheet proposes. Their names stand in `parameters`.
+import { familyOf } from './stages'
+
+export interface ParameterField {
+  /** `clock`: hour and minute are chosen; `time`: typed. */
+  kind: 'number' | 'text' | 'choice' | 'clock' | 'time' | 'day'
+  /** Weights and litres in hundreds and thousands: "1.500" is 1500. */
+  amount?: boolean
+  choices?: readonly { value: string; label: string }[]
+  /** Follows from other fields. */
+  derived?: boolean
+}
+
+export const acids = [
+  { value: 'acetic', label: 'Acetic (CH₃COOH)', strength: 98 },
+  { value: 'formic', label: 'Formic (HCOOH)', strength: 85 },
+] as const
+
+const ids = (kind: ParameterField, list: string) =>
+  list
+    .trim()
+    .split(/\s+/)
+    .map((id): [string, ParameterField] => [id, kind])
+
+const fields = new Map<string, ParameterField>([
+  ...ids(
+    { kind: 'number', amount: true },
+    `paramKLHoThucTe paramNuocPhaLoang paramKLSauPhaLoang paramKLPhaLoang_TD paramKLBotDayHo paramKLMoiMuong
+     paramKLDungDichAxit paramSoLuongBanh`,
+  ),
+  ['paramQuyKhoSauPL', { kind: 'number', amount: true, derived: true }],
+  ...ids(
+    { kind: 'text' },
+    `paramGiongCay paramMauSacMu paramLoaiMu paramNgoaiQuan paramPhanHangBD paramLoaiHCCatMach paramPPMooney
+     paramMauSacSay paramKQSauSay paramViTriKho paramSoBonTC paramSoBonTT`,
+  ),
+  ...ids({ kind: 'clock' }, 'paramTGBatDauMuong paramTGCanDuKien'),
+  ...ids({ kind: 'time' }, 'paramTGKetThucMuong paramTGXepHoc'),
+  ['paramNgaySinhNhat', { kind: 'day' }],
+  ['paramLoaiAxit', { kind: 'choice', choices: acids }],
+  [
+    'paramNhienLieu',
+    {
+      kind: 'choice',
+      choices: [
+        { value: 'DO', label: 'Dầu DO' },
+        { value: 'biomass', label: 'Biomass' },
+      ],
+    },
+  ],
+  ['paramPhanHang', { kind: 'choice' }], // the factory's products
+])
+
+const number: ParameterField = { kind: 'number' }
+export const parameterField = (id: string) => fields.get(id) ?? number
+
+/** What the fields of a new sheet hold. */
+export function proposedParameters(product: string): Record<string, string> {
+  return {
+    paramMeshLoc: '40',
+    paramSoThungSayDC: '28',
+    paramSoThungTrongLo: '24',
+    ...(product.startsWith('SVRCV') && { paramLoaiHCCatMach: 'PR0015' }),
+    ...(familyOf(product) === 'other' && { paramLoaiAxit: 'formic' }),
+  }
+}

@@ -1,0 +1,140 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { ProductionBatch } from '#records/production-batches'
+import { BatchProcessor } from '#sanxuat/batch-processor'
+import { clearForm, number, put, settle, text, type } from '#src/sanxuat/form/state'
+import { batches, mes, mesTankData } from '#src/sanxuat/mes/state'
+import '#src/sanxuat/mes/tab'
+import '#sanxuat/page'
+import { modules, publish } from '#utils/modules'
+import { collectMuongData, getMuongRanges, validateMuongDuplicate } from './channels'
+import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './form'
+
+const day = '2026-03-05'
+const tank = {
+  date: day,
+  factory: 'A1',
+  code: 'H3/2-05/03/26',
+  tankNo: 3,
+  grade: 'SVR3L',
+  status: 'full',
+  totalWeight: 10_000,
+  drc: 30,
+  inputDryKg: 3000,
+}
+const fill = (fields: Record<string, string>) => {
+  for (const [id, value] of Object.entries(fields)) {
+    for (let at = 1; at <= value.length; at++) type(id, value.slice(0, at))
+    settle(id)
+  }
+}
+const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
+const dialog = () => document.querySelector('#batchModal')
+
+beforeAll(() => {
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } })
+  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+})
+afterEach(() => {
+  clearForm()
+  batches.length = mesTankData.length = 0
+})
+afterAll(async () => {
+  await modules.TabMES!.loadTscDrcFactors() // what a form began to read ends before the window does
+  Object.assign(mes, { date: '', workspace: '' })
+  publish(before)
+})
+
+test('from a tank to a treated and coagulated batch; its froth goes to the line group once', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  const stored = () => {
+    const [found] = documents.list<ProductionBatch>('productionBatches')
+    return { ...found!.data, id: found!.id }
+  }
+  const froth = () => documents.get('coagulumStorage/A1_muNuoc')?.totalKl
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+
+  await createBatchFromTank('t')
+  expect(text('batchNo')).toBe('H03/02_05/03/26')
+  fill({ paramDRCSau: '25' }) // the 2 on the way to 25 leaves no water behind
+  expect(['paramNuocPhaLoang', 'paramKLSauPhaLoang', 'paramNa2S2O5'].map(number)).toEqual([2000, 12_000, 3.6])
+  await saveBatch()
+  expect(dialog()).toBeNull()
+  expect(stored()).toMatchObject({
+    batchNo: 'H03/02_05/03/26',
+    sourceTankId: 't',
+    sourceTankNo: 3,
+    lineGroup: 'muNuoc',
+    inputWeight: 10_000,
+    status: 'processing',
+    stageData: { xulymu: { params: { paramDRCSau: 25, paramMeshLoc: 40 } } },
+    timeline: [{ action: 'batch_created', userName: 'Nguyễn Thị Ca' }],
+  })
+
+  documents.commit([{ set: `productionBatches/${stored().id}`, data: { ...stored(), processStage: 'taodong' } }])
+  batches.push(stored())
+  editBatchAtStage(stored().id, 'taodong')
+  expect(number('paramKLPhaLoang_TD')).toBe(12_000)
+  fill({ paramKLBotDayHo: '100', paramSoMuong: '12', phMuong_2: '5,4' })
+  expect(getMuongRanges()).toEqual([{ from: 1, to: 12 }])
+  expect(collectMuongData()[1]).toEqual({ muong: 2, ph: 5.4, klTuoi: 991.7, klKho: 247.9 })
+  expect(collectMuongData().reduce((sum, { klTuoi }) => sum + klTuoi!, 0)).toBeCloseTo(11_900)
+  await saveBatch()
+  expect(froth()).toBe(100)
+
+  batches.splice(0, 1, stored())
+  editBatchAtStage(stored().id, 'taodong')
+  fill({ paramKLBotDayHo: '120' })
+  await saveBatch()
+  expect(froth()).toBe(120)
+
+  // Correcting the treatment leaves the batch where it is.
+  batches.splice(0, 1, stored())
+  editBatchAtStage(stored().id, 'xulymu')
+  fill({ paramPHTruocPL: '6,8' })
+  await saveBatch()
+  const { processStage, stageData, techParams } = stored()
+  expect([processStage, stageData?.xulymu?.params?.paramPHTruocPL]).toEqual(['taodong', 6.8])
+  expect([techParams?.paramKLBotDayHo, stageData?.taodong?.params?.channels?.length]).toEqual([120, 12])
+})
+
+test('a failed save keeps the form; a tank that another machine took makes no second batch', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+  await createBatchFromTank('t')
+  documents.commit([{ set: 'productionBatches/other', data: { sourceTankId: 't', batchNo: 'H03/02', factory: 'A1' } }])
+  await saveBatch()
+  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('đã có lô H03/02'))
+  expect(documents.list('productionBatches')).toHaveLength(1)
+  modules.closeBatchModal!()
+})
+
+test('troughs: twice in the batch, or in another batch of the day', () => {
+  const taodong = { params: { channels: [{ muong: 3, klTuoi: 500 }] } }
+  batches.push(
+    { id: 'b', batchNo: 'H01/01', date: day, stageData: { taodong } } as unknown as ProductionBatch,
+    { id: 'c', batchNo: 'H02/01', date: '2026-03-04', stageData: { taodong } } as unknown as ProductionBatch,
+  )
+  put('batchDate', day)
+  put('muongRows', 3)
+  for (const [at, trough] of [7, 3, 7].entries()) put(`muongNo_${at + 1}`, trough)
+  expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
+})
+
+test('who edits a batch that line records rest on is warned, and may leave', async () => {
+  const link = { batchId: 'b', batchNo: 'H01/01', muongs: [1] }
+  await withBackend({
+    'productionLineRecords/r': { factory: 'A1', taodongDate: day, recordCode: 'MN1-SX1', linkedBatches: [link] },
+  })
+  batches.push({ id: 'b', batchNo: 'H01/01', date: day, product: 'SVR3L', processStage: 'taodong' } as ProductionBatch)
+  const asked = vi.fn<(text: string) => Promise<boolean>>().mockResolvedValue(false)
+  const { showConfirm } = modules
+  publish({ showConfirm: asked })
+  await editBatch('b')
+  expect(asked.mock.calls[0]![0]).toContain('1 phiếu DC/lô liên kết (MN1-SX1)')
+  expect(dialog()).toBeNull()
+  publish({ showConfirm })
+})

@@ -1,0 +1,107 @@
+// What the open form of a batch or line record holds: texts as they stand in its fields, by the ids of the fields. Rules
+// read and write them here, and the fields are drawn from here. One form is open at a time.
+import { redraw } from '#components/screens'
+import { readTyped } from '#components/number-field'
+import { parameterField } from '#sanxuat/core/parameter-fields'
+import { readNumber, round, showNumber } from '#utils/numbers'
+
+interface Held {
+  texts: Record<string, string>
+  /** What stands below a field after a calculation, by the id of the hint. */
+  hints: Record<string, unknown>
+  /** Lists beside the fields. Replaced, never changed in place. */
+  lists: Record<string, readonly unknown[]>
+}
+
+export const form = {
+  /** Stages whose saved parameters are shown to look back at. */
+  review: [] as string[],
+  texts: {},
+  hints: {},
+  lists: {},
+} as Held & { review: string[] }
+
+/** Fields beside the parameters that hold weights. */
+const weights = /^(batch(In|Out)putWeight|klTuoi_\d+|klKho_\d+|boSungKL(Goc)?)$/
+
+const isAmount = (id: string) => weights.test(id) || !!parameterField(id).amount
+const isNumeric = (id: string) =>
+  isAmount(id) || id.startsWith('phMuong_') || (id.startsWith('param') && parameterField(id).kind === 'number')
+
+export const text = (id: string) => form.texts[id]?.trim() ?? ''
+/** Null for an empty field, and for what is no number. */
+export const number = (id: string) => readTyped(text(id), { amount: isAmount(id) })
+/** The same as a weight that counts: nothing below zero. */
+export const positive = (id: string) => Math.max(0, number(id) ?? 0)
+
+/** As the value is written in its field; `number` reads the same from it. */
+function shown(id: string, value: unknown) {
+  const read = isNumeric(id) ? readNumber(value) : null
+  if (read === null) return String(value ?? '')
+  // Three decimals would be read as thousands.
+  return isAmount(id) ? showNumber(round(read, 2)) : String(read).replace('.', ',')
+}
+
+// ---- typing
+
+let typing = ''
+let before: Held | undefined
+let following = false
+const followers: Record<string, ((row: number) => void) | undefined> = {}
+
+/** What a change of a field brings with it, by the field's id; "klTuoi_*" stands for that field of every row. */
+export const follow = (rules: Record<string, (row: number) => void>) => void Object.assign(followers, rules)
+
+const copy = ({ texts, hints, lists }: Held): Held => ({
+  texts: { ...texts },
+  hints: { ...hints },
+  lists: { ...lists },
+})
+
+/**
+ * At each key. What followed from the half-typed value is taken back first: with 3 on the way to 30 the tank would get
+ * water that no later key takes out again.
+ */
+export function type(id: string, value: string) {
+  if (typing === id && before) Object.assign(form, copy(before))
+  else {
+    typing = id
+    before = copy(form)
+  }
+  form.texts[id] = value
+  following = true
+  try {
+    const [, column, row] = /^(.+_)(\d+)$/.exec(id) ?? []
+    followers[column ? `${column}*` : id]?.(Number(row))
+  } finally {
+    following = false
+  }
+  redraw()
+}
+
+/** When the field is left: the number in our own form. */
+export function settle(id: string) {
+  typing = ''
+  const value = number(id)
+  if (value !== null && isNumeric(id)) form.texts[id] = shown(id, value)
+  redraw()
+}
+
+/** Writes a value into a field. */
+export function put(id: string, value: unknown) {
+  if (!following) typing = ''
+  form.texts[id] = shown(id, value)
+}
+
+export function putList(name: string, list: readonly unknown[]) {
+  if (!following) typing = ''
+  form.lists[name] = list
+}
+
+/** Something stands in the field that is no number; not while it is being typed. */
+export const misread = (id: string) => typing !== id && isNumeric(id) && !!text(id) && number(id) === null
+
+export function clearForm() {
+  typing = ''
+  Object.assign(form, { texts: {}, hints: {}, lists: {}, review: [] })
+}
