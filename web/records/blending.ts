@@ -126,9 +126,11 @@ export type Tank = BlendingTank & { id: string }
 
 /**
  * One document for each day of reception. Whoever pours trucks of that day into a tank writes it too, so that two people
- * who divide the same truck at the same moment cannot both succeed.
+ * who divide the same truck at the same moment cannot both succeed. All compartments share one document: they are filled
+ * from many days.
  */
 export const BLENDING_DAYS = 'eudrBlendingDays'
+export const COMPARTMENT_SAVES = 'ngan'
 export interface BlendingDay {
   saves: number
 }

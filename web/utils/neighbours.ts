@@ -22,6 +22,11 @@ declare module './modules' {
     getScheduleForOven: (oven: string) => ShiftEntry[] | null
     updateOvenSummary: () => unknown
 
+    /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
+    onEudrBinsRendered: () => unknown
+    /** The compartments' balances are reckoned anew at the next question. */
+    _invalidateNganBal: () => unknown
+
     /** The factory page: opens a line record at a stage. */
     editLineRecordAtStage: (record: string, stage: string) => unknown
     /** The factory page: how far a batch has come, without one: nowhere. */

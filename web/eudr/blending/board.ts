@@ -5,16 +5,18 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
-import type { Tank, TankStatus } from '#records/blending'
+import type { Tank } from '#records/blending'
 import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/core/tanks'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
+import { compartmentBoard } from './compartment-board'
 import { containers, factoryNow, frame } from './frame'
-import { sourceName } from './sources'
+import { mayWrite } from './rights'
+import { sourceBadge } from './sources'
+import { statusLooks, statusSteps } from './status'
 import { loadProblem, store, tanks } from './store'
-import { mayEdit } from './tank-form'
 
 const texts = {
   coagulum: {
@@ -36,102 +38,86 @@ const texts = {
     add: '+ Tạo hồ',
   },
 }
-const looks: Record<TankStatus, string> = {
-  filling: 'k-st info',
-  full: 'k-st warn',
-  processing: 'k-st',
-  done: 'k-st ok',
-}
-const bins: Record<string, string> = { dong: 'Mủ đông', chen: 'Mủ chén', dongchen: 'Mủ đông + chén', day: 'Mủ dây' }
 
-const readOnly = () => !!modules.__RO_ACTIVE__
-
-/** What the board shows: tanks of the work date, or all compartments that are in use. */
+/** The tanks of the work date. */
 function shown() {
-  const [kind, factory, day] = [containers(), factoryNow(), frame.getWorkDate()]
+  const [factory, day] = [factoryNow(), frame.getWorkDate()]
   const search = typed('blendingSearch')
-  return tanks.filter((tank) => {
-    if (!ofFactory(tank, factory) || isCompartment(tank) !== (kind === 'coagulum')) return false
-    if (kind === 'coagulum' ? tank.status === 'done' : day && tank.date !== day) return false
-    return matches(
-      search,
-      tankLabel(tank),
-      tank.grade,
-      ...(tank.vehicleRefs ?? []).flatMap((one) => [one.doi, one.vehicleNo]),
-    )
-  })
-}
-
-const setStatus = (tank: Tank, change: (ids: string[]) => Promise<unknown>) => async () => {
-  if (mayEdit(tank.factory || factoryNow())) await change([tank.id])
+  return tanks.filter(
+    (tank) =>
+      ofFactory(tank, factory) &&
+      !isCompartment(tank) &&
+      (!day || tank.date === day) &&
+      matches(
+        search,
+        tankLabel(tank),
+        tank.grade,
+        ...(tank.vehicleRefs ?? []).flatMap((one) => [one.doi, one.vehicleNo]),
+      ),
+  )
 }
 
 const more = (tank: Tank) => (event: Event) => {
-  const status = tank.status ?? 'filling'
-  const waiting = status === 'filling' || status === 'full'
+  const board = modules.EudrBlending!
   openMenu(event, [
-    waiting && { label: '▶ Đưa vào sản xuất', run: setStatus(tank, store.markProcessing) },
-    status !== 'done' && { label: '✓ Đã dùng hết', run: setStatus(tank, store.markDone) },
-    status === 'done' && { label: '↩ Mở lại', run: setStatus(tank, store.reopenIfDone) },
+    { label: '🌳 Lô nguồn', run: () => board.showBinPlots(tank.id) },
+    { label: '📝 Ghi chú', run: () => board.openNote(tank.id) },
+    ...(mayWrite() ? statusSteps(tank) : []),
+    mayWrite() && { label: '🗑 Xóa', danger: true, apart: true, run: () => board.remove(tank.id) },
   ])
 }
 
 const row = (tank: Tank) => {
   const { status = 'filling', totalWeight = 0, inputDryKg = 0, drc = 0, plotCodes = [] } = tank
   const trucks = tank.vehicleRefs?.length || tank.allocations?.length || 0
-  const bin = isCompartment(tank)
   return html`<tr>
-    <td><strong>${tankLabel(tank)}</strong></td>
-    <td>${showDay(bin ? tank.lastInputDate || tank.date : tank.date)}</td>
-    <td>${bin ? (bins[tank.binCategory ?? ''] ?? 'Mủ tạp') : tank.grade}</td>
-    <td>${sourceName(tank.sourceType)}</td>
+    <td>
+      <strong>${tankLabel(tank)}</strong>${
+        tank.note ? html` <span title=${tank.note} aria-label="Ghi chú: ${tank.note}">📝</span>` : nothing
+      }
+    </td>
+    <td>${showDay(tank.date)}</td>
+    <td>${tank.grade}</td>
+    <td>${sourceBadge(tank.sourceType)}</td>
     <td class="k-num">${trucks || ''}</td>
     <td class="k-num">${totalWeight ? showNumber(totalWeight) : ''}</td>
     <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
     <td class="k-num">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
     <td class="k-num" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
-    <td><span class=${looks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
+    <td><span class=${statusLooks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
     <td>
       ${
-        readOnly()
-          ? nothing
-          : html`${
-                bin
-                  ? nothing
-                  : html`<button
-                      type="button"
-                      class="btn btn-link"
-                      data-action="EudrBlending.openModal"
-                      @click=${() => modules.EudrBlending?.openModal(tank.id)}
-                    >
-                      ✏️ Sửa
-                    </button>`
-              }<button
-                type="button"
-                class="btn btn-link"
-                data-action="EudrBlending.markProcessing"
-                aria-label="Việc khác với ${tankLabel(tank)}"
-                @click=${more(tank)}
-              >
-                ⋯
-              </button>`
-      }
+        mayWrite()
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              data-action="EudrBlending.openModal"
+              @click=${() => modules.EudrBlending?.openModal(tank.id)}
+            >
+              ✏️ Sửa
+            </button>`
+          : nothing
+      }<button type="button" class="btn btn-link" aria-label="Việc khác với ${tankLabel(tank)}" @click=${more(tank)}>
+        ⋯
+      </button>
     </td>
   </tr>`
 }
 
-function table(kind: keyof typeof texts) {
+function list(kind: keyof typeof texts) {
   if (loadProblem() && !tanks.length)
     return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
-  if (!store.loadedAt()) return skeleton()
-  const list = shown()
+  if (!store.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  return kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`
+}
+
+function table(kind: 'feed' | 'latex') {
+  const found = shown()
   const day = frame.getWorkDate()
-  if (!list.length)
+  if (!found.length)
     return empty(
-      kind === 'coagulum'
-        ? 'Chưa có ngăn lưu trữ.'
-        : `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
-      kind !== 'coagulum' && day
+      `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
+      day
         ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => frame.clearWorkDate()}>
             Xem mọi ngày
           </button>`
@@ -140,7 +126,7 @@ function table(kind: keyof typeof texts) {
   const heads = [
     'Mã',
     'Ngày',
-    kind === 'coagulum' ? 'Loại mủ' : 'Hạng',
+    'Hạng',
     'Nguồn',
     'Số xe',
     'KL tươi (kg)',
@@ -158,7 +144,7 @@ function table(kind: keyof typeof texts) {
         </tr>
       </thead>
       <tbody id="blendingBody">
-        ${repeat(list, ({ id }) => id, row)}
+        ${repeat(found, ({ id }) => id, row)}
       </tbody>
     </table>
   </div>`
@@ -199,7 +185,7 @@ export function board() {
         }
         ${busyButton('↻ Làm mới', () => frame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
         ${
-          kind !== 'latex' || readOnly() || modules.eudrIsPartner
+          kind === 'feed' || !mayWrite()
             ? nothing
             : html`<button
                 type="button"
@@ -213,5 +199,5 @@ export function board() {
         }
       </span>
     </div>
-    <div class="card">${table(kind)}</div>`
+    ${list(kind)}`
 }

@@ -188,13 +188,6 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     ]
   })
   if (!committed) return undefined
-  void modules.EudrAudit?.log(
-    now ? 'update' : 'create',
-    BLENDING,
-    id,
-    now ? { ...now, id } : null,
-    now ? changes : record,
-  )
   return {
     stored: { ...now, ...(now ? changes : record), id } as Tank,
     theirs: theirs.map((truck) => truckOf(truck)?.soXe ?? truck),

@@ -1,4 +1,5 @@
 // The sources of raw material as the laboratory's settings name them; this device keeps a copy.
+import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { deviceValue } from '#utils/device-store'
@@ -17,6 +18,18 @@ const labelOf = ({ id, name, suffix }: MaterialSource) => `${name || id}${suffix
 export const sourceName = (id = '') => {
   const found = sources().find((source) => source.id === id)
   return found ? labelOf(found) : (older[id] ?? id)
+}
+
+/** The name of a source and the look of its badge: purchase, toll processing, the company. */
+export function sourceBadge(id = '') {
+  const label = sources().find((source) => source.id === id)?.name || older[id]?.slice(3).trim() || id || '—'
+  const kind = label.toLowerCase()
+  const look = /thu ?mua/.test(kind)
+    ? 'bg-warning-subtle text-warning-emphasis'
+    : /gia ?c|toll/.test(kind)
+      ? 'bg-info-subtle text-info-emphasis'
+      : 'bg-success-subtle text-success-emphasis'
+  return html`<span class="px-2 rounded text-nowrap ${look}">${label}</span>`
 }
 
 export const isPurchase = (id: string) => {

@@ -3,8 +3,6 @@ import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
 import { HARVEST } from '#records/harvest'
-import type {} from '#sanxuat/perm'
-import type {} from '#eudr/access'
 import {
   type CentrifugeFeed,
   freeKg,
@@ -32,6 +30,7 @@ import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { fold, matches } from '#utils/text'
 import { readWexVehicle } from '#sanluong/core/wex-vehicle'
+import { may } from './rights'
 import { feedsOf, NotSaved, saveTank } from './save-tank'
 import { companySource, isPurchase, purchaseSource } from './sources'
 import { store, tanks } from './store'
@@ -293,11 +292,6 @@ function keepFresh() {
 
 // ---- the form
 
-/** May the person change tanks here? Each page has rights of its own. */
-export const mayEdit = (factory: string) =>
-  (!modules.EudrAccess || !modules.__isEudrApp || modules.EudrAccess.guard('blending:edit', factory)) &&
-  (!modules.SxPerm || !!modules.__isEudrApp || modules.SxPerm.guard('mes', 'edit', 'xulymu'))
-
 export async function openTankForm(loaded: Tank | undefined, day: string) {
   const { tankForm: view } = await import('./tank-form-view')
   const factory = loaded?.factory || modules.getEudrFactory?.() || modules.currentFactory || ''
@@ -339,7 +333,7 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
 
 async function save(): Promise<boolean> {
   const open = form
-  if (!open || !mayEdit(open.factory)) return false
+  if (!open || !may('edit', open)) return false
   const problem = !open.date
     ? 'Chọn ngày tiếp nhận.'
     : !open.tankNo

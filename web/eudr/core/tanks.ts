@@ -68,13 +68,19 @@ export const tankLabel = (tank: Tank) =>
     : tank.code || `Hồ ${tank.tankNo ?? '?'}`
 
 /**
- * Where each truck's material of a kind already is: its key, a bar and the kind, with the label of the container. A truck
- * that brought several kinds is taken kind by kind.
+ * Where each truck's material of a kind already is, by `KEY|kind` and by `RECORD|kind`, with the label of the container. A
+ * truck that brought several kinds is taken kind by kind. `known`: the records at hand. Their ids tell two deliveries of one
+ * seller apart, which have the same key.
  */
-export function usedTrucks(tanks: readonly Tank[], open: { id: string; fills: readonly Fill[] }) {
+export function usedTrucks(
+  tanks: readonly Tank[],
+  open: { id: string; fills: readonly Fill[] },
+  known: ReadonlySet<string> = new Set(),
+) {
   const used = new Map<string, string>()
   const note = (refs: VehicleRef[] | undefined, kind: string, label: string) => {
-    for (const ref of refs ?? []) used.set(`${keyOfRef(ref)}|${kind}`, label)
+    for (const ref of refs ?? [])
+      used.set(`${known.has(ref.deliveryId ?? '') ? ref.deliveryId : keyOfRef(ref)}|${kind}`, label)
   }
   for (const tank of tanks) {
     if (tank.id === open.id || tank.deletedAt) continue
@@ -85,6 +91,12 @@ export function usedTrucks(tanks: readonly Tank[], open: { id: string; fills: re
   for (const { vehicleRefs, subtype } of open.fills) note(vehicleRefs, subtype, 'ngăn này')
   return used
 }
+
+export const holderOf = (
+  used: ReadonlyMap<string, string>,
+  { id, key }: { id: string | undefined; key: string },
+  kind: string,
+) => used.get(`${id}|${kind}`) ?? used.get(`${key}|${kind}`)
 
 const compartmentStatus: Record<string, string> = {
   filling: 'Đang nhập mủ',

@@ -1,0 +1,308 @@
+// The storage compartments as cards, with filters and a look at what is suspicious among them.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { openMenu } from '#components/menu'
+import { mount } from '#components/mount'
+import { empty, redraw, typed } from '#components/screens'
+import type { Tank } from '#records/blending'
+import { auditBins, binKey, binLabel, categories, platesOf, tripsOf } from '#eudr/core/compartments'
+import { statusLabel } from '#eudr/core/tanks'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { mayWrite } from './rights'
+import { sourceBadge, sourceName } from './sources'
+import { statusLooks, statusSteps } from './status'
+import { store, tanks } from './store'
+
+/** Category of records without one, as a choice: an empty value means all. */
+const NONE = '-'
+const filters = { loai: '', nguon: '', done: false }
+const keyOf = (value: string | undefined) => value || NONE
+
+/** Plates on a card; the rest is counted. */
+const PLATES = 8
+
+export const boardFilters = {
+  setLocNgan(which: 'loai' | 'nguon' | 'xoa', value = '') {
+    if (which === 'xoa') filters.loai = filters.nguon = ''
+    else filters[which] = value
+    redraw()
+  },
+  toggleNganXong(on = !filters.done) {
+    filters.done = on
+    redraw()
+  },
+}
+
+// ---- each compartment's balance, which the factory page writes into its card
+
+let asked = false
+export function askBalances() {
+  if (asked || !modules.onEudrBinsRendered) return
+  asked = true
+  requestAnimationFrame(async () => {
+    asked = false
+    try {
+      await modules.onEudrBinsRendered?.()
+    } catch (error) {
+      console.warn('[Blending] cân đối ngăn:', (error as Error).message)
+    }
+  })
+}
+
+// ---- the audit
+
+const shortId = ({ id }: Tank) => id.slice(0, 6)
+
+function audit(bins: readonly Tank[]) {
+  const { dup, khoZero, rong } = auditBins(bins)
+  if (!dup.length && !khoZero.length && !rong.length)
+    return html`<div class="alert alert-success py-2 m-0">
+      ✅ Rà soát ngăn: không thấy vấn đề nào — đã quét ${bins.length} ngăn (trùng số/lần, quy khô = 0, ngăn rỗng).
+    </div>`
+  return html`<div class="alert alert-warning py-2 m-0">
+    <strong>⚠ Rà soát ngăn — đã quét ${bins.length} ngăn</strong>
+    ${
+      dup.length
+        ? html`<div class="mt-1">
+            <strong>1. Trùng số ngăn + số lần (${dup.length} cặp)</strong> — cả hai cùng cộng vào cân đối ⇒ đếm đôi khối
+            lượng.
+            ${dup.map(
+              (group) =>
+                html`<div>
+                  • ${binLabel(group[0]!)}:
+                  ${group.map(
+                    (bin, at) =>
+                      html`${at ? '\u00a0vs\u00a0' : ''}${shortId(bin)} (${bin.fills?.length ?? 0} đợt · ${tripsOf(bin)}
+                      xe · ${showNumber(bin.inputDryKg ?? 0)} kg khô)`,
+                  )}
+                </div>`,
+            )}
+            So biển số hai thẻ bên dưới trước khi xoá. Giống hệt = bản sao. Khác nhau = hai đợt thật bị đặt nhầm cùng
+            lần — ĐỪNG xoá, sửa số lần.
+          </div>`
+        : nothing
+    }
+    ${
+      khoZero.length
+        ? html`<div class="mt-1">
+            <strong>2. Có KL tươi nhưng quy khô = 0 (${khoZero.length} ngăn)</strong> — nguyên liệu này biến mất khỏi
+            Cân Đối NL–TP. Thiếu DRC ngăn hoặc đợt nhập chưa gắn xe.
+            <div>
+              ${khoZero
+                .map((bin) => `${binLabel(bin)} ${shortId(bin)} (${showNumber(bin.totalWeight)} kg tươi)`)
+                .join(' · ')}
+            </div>
+          </div>`
+        : nothing
+    }
+    ${
+      rong.length
+        ? html`<div class="mt-1">
+            <strong>3. Ngăn rỗng — chưa có đợt nhập nào (${rong.length} ngăn)</strong> — thường là tạo nhầm. Ngăn vừa mở
+            hôm nay thì bỏ qua.
+            <div class="k-bar align-items-center">
+              ${rong.map(
+                (bin) =>
+                  html`<span
+                    >${binLabel(bin)}
+                    ${shortId(bin)}${
+                      mayWrite()
+                        ? html`<button
+                            type="button"
+                            class="btn btn-link py-0"
+                            title="Xoá ngăn rỗng này"
+                            aria-label="Xoá ngăn rỗng này: ${binLabel(bin)}"
+                            data-action="EudrBlending.remove"
+                            @click=${() => modules.EudrBlending?.remove(bin.id)}
+                          >
+                            🗑
+                          </button>`
+                        : nothing
+                    }</span
+                  >`,
+              )}
+            </div>
+          </div>`
+        : nothing
+    }
+  </div>`
+}
+
+// ---- filters
+
+function filterBar(bins: readonly Tank[]) {
+  const options = (field: 'binCategory' | 'sourceType', label: (key: string) => string) => {
+    const counts = new Map<string, number>()
+    for (const bin of bins) counts.set(keyOf(bin[field]), (counts.get(keyOf(bin[field])) ?? 0) + 1)
+    return [...counts]
+      .sort(([a], [b]) => (a < b ? -1 : 1))
+      .map(([value, count]) => ({
+        value,
+        label: `${label(value === NONE ? '' : value)} (${count})`,
+      }))
+  }
+  const select = (id: 'loai' | 'nguon', label: string, all: ReturnType<typeof options>) =>
+    html`<label class="k-bar align-items-center"
+      >${label}
+      <select
+        class="form-select w-auto"
+        @change=${(event: Event) => boardFilters.setLocNgan(id, (event.target as HTMLSelectElement).value)}
+      >
+        ${choices(all, filters[id], 'Tất cả')}
+      </select></label
+    >`
+  return html`${select(
+    'loai',
+    'Loại mủ:',
+    options('binCategory', (key) => categories[key as keyof typeof categories] ?? key),
+  )}
+  ${select(
+    'nguon',
+    'Nguồn NL:',
+    options('sourceType', (key) => sourceName(key) || '—'),
+  )}
+  ${
+    filters.loai || filters.nguon
+      ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => boardFilters.setLocNgan('xoa')}>
+          ✕ Bỏ lọc
+        </button>`
+      : nothing
+  }`
+}
+
+const doneSwitch = (count: number) =>
+  count || filters.done
+    ? html`<label class="k-bar align-items-center"
+        ><input
+          class="form-check-input m-0"
+          type="checkbox"
+          .checked=${live(filters.done)}
+          @change=${(event: Event) => boardFilters.toggleNganXong((event.target as HTMLInputElement).checked)}
+        />Hiện ${count} ngăn đã sản xuất
+        xong${filters.done ? nothing : html` <span class="text-secondary">đang ẩn</span>`}</label
+      >`
+    : nothing
+
+// ---- cards
+
+const more = (bin: Tank) => (event: Event) => {
+  const board = modules.EudrBlending!
+  const write = mayWrite()
+  openMenu(event, [
+    write && { label: '➕ Thêm đợt nhập', run: () => board.openModal(bin.id).then(() => board.openFillModal()) },
+    { label: '⚖️ Đối chiếu phiếu cân', run: () => board.doiChieuNgan(bin.id) },
+    { label: '🌳 Lô nguồn', run: () => board.showBinPlots(bin.id) },
+    { label: '📝 Ghi chú', run: () => board.openNote(bin.id) },
+    { label: '🏷️ In nhãn QR', run: () => board.inQR(bin.id) },
+    { label: '📱 Xem trang ngăn', run: () => window.open(`/ngan?id=${encodeURIComponent(bin.id)}`, '_blank') },
+    ...(write ? statusSteps(bin) : []),
+    write && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => board.remove(bin.id) },
+  ])
+}
+
+const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
+  const { status = 'filling', totalWeight = 0, inputDryKg = 0, drc = 0, plotCodes = [], fills = [] } = bin
+  const plates = platesOf(bin)
+  return html`<article class="card" data-bin=${bin.id}>
+    <div class="card-body py-2 d-flex flex-column gap-2">
+      <div class="k-bar align-items-center">
+        <h3 class="h6 m-0">${binLabel(bin)}</h3>
+        <span class="k-push"><span class=${statusLooks[status]}>${statusLabel(bin, false)}</span></span>
+      </div>
+      <div class="k-bar align-items-center">
+        ${sourceBadge(bin.sourceType)}
+        <span class="text-secondary">${categories[bin.binCategory ?? ''] ?? bin.binCategory}</span>
+        ${bin.noTrace ? html`<span class="k-st warn">chưa truy xuất</span>` : nothing}
+        ${twice.has(binKey(bin)) ? html`<span class="k-st bad">trùng số + lần</span>` : nothing}
+      </div>
+      <div>
+        <strong class="fs-5">${showNumber(inputDryKg)} <small>kg khô</small></strong>
+        <span class="text-secondary"
+          >· ${showNumber(totalWeight)} kg tươi${drc ? ` · DRC ${showNumber(drc, 1)}%` : ''}</span
+        >
+        ${keyed(store.loadedAt(), html`<div data-bin-balance=${bin.id} ${mount(askBalances)}></div>`)}
+      </div>
+      <div class="text-secondary">
+        ${fills.length} đợt nhập${bin.lastInputDate ? `, gần nhất ${showDay(bin.lastInputDate)}` : ''} ·
+        ${plotCodes.length} lô vườn
+      </div>
+      ${
+        plates.length
+          ? html`<div class="text-secondary" title=${plates.join(', ')}>
+              🚛
+              ${plates.slice(0, PLATES).join(', ')}${
+                plates.length > PLATES ? ` … và ${plates.length - PLATES} xe nữa` : ''
+              }
+            </div>`
+          : nothing
+      }
+      ${bin.note ? html`<div class="k-lines">📝 ${bin.note}</div>` : nothing}
+      <div class="k-bar mt-auto">
+        ${
+          mayWrite()
+            ? html`<button
+                type="button"
+                class="btn btn-outline-secondary"
+                data-action="EudrBlending.openModal"
+                @click=${() => modules.EudrBlending?.openModal(bin.id)}
+              >
+                ✏️ Mở ngăn
+              </button>`
+            : nothing
+        }
+        <button
+          type="button"
+          class="btn btn-outline-secondary k-push"
+          aria-label="Việc khác với ${binLabel(bin)}"
+          @click=${more(bin)}
+        >
+          ⋯
+        </button>
+      </div>
+    </div>
+  </article>`
+}
+
+export function compartmentBoard() {
+  const search = typed('blendingSearch').toLowerCase()
+  const base = tanks.filter(
+    (tank) =>
+      tank.materialType === 'coagulum' &&
+      [tank.code, tank.binNumber, tank.tollPartnerId && modules.EudrToll?.nameOf(tank.tollPartnerId)]
+        .join(' ')
+        .toLowerCase()
+        .includes(search),
+  )
+  const chosen = base.filter(
+    ({ binCategory, sourceType }) =>
+      (!filters.loai || keyOf(binCategory) === filters.loai) && (!filters.nguon || keyOf(sourceType) === filters.nguon),
+  )
+  const done = chosen.filter(({ status }) => status === 'done').length
+  const shown = filters.done ? chosen : chosen.filter(({ status }) => status !== 'done')
+  if (!base.length)
+    return html`<div class="card" id="blendingBody">${empty('Chưa có ngăn lưu trữ. Bấm "+ Thêm ngăn".')}</div>`
+  const keys = shown.map(binKey)
+  const twice = new Set(keys.filter((key, at) => keys.indexOf(key) !== at))
+  const order = [...shown].sort(
+    (a, b) => Number(a.binNumber) - Number(b.binNumber) || (b.binCycle || 1) - (a.binCycle || 1),
+  )
+  return html`<div id="blendingBody" class="d-grid gap-2">
+    ${audit(base)}
+    <div class="k-bar align-items-center" style="column-gap:1.2rem">${filterBar(base)} ${doneSwitch(done)}</div>
+    ${
+      shown.length
+        ? html`<div
+            class="d-grid gap-2"
+            style="grid-template-columns:repeat(auto-fill,minmax(min(340px,100%),1fr));align-items:stretch"
+          >
+            ${repeat(order, ({ id }) => id, card(twice))}
+          </div>`
+        : html`<div class="card">${empty('Không có ngăn nào khớp bộ lọc.')}</div>`
+    }
+  </div>`
+}

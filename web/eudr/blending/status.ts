@@ -1,0 +1,27 @@
+// The status of a tank or compartment, and the steps that people take with it.
+import type { MenuItem } from '#components/menu'
+import type { Tank, TankStatus } from '#records/blending'
+import { may } from './rights'
+import { store } from './store'
+
+export const statusLooks: Record<TankStatus, string> = {
+  filling: 'k-st info',
+  full: 'k-st warn',
+  processing: 'k-st',
+  done: 'k-st ok',
+}
+
+export function statusSteps(tank: Tank): (MenuItem | false)[] {
+  const { status = 'filling' } = tank
+  const step = (label: string, change: (ids: string[]) => Promise<unknown>) => ({
+    label,
+    run: async () => {
+      if (may('edit', tank)) await change([tank.id])
+    },
+  })
+  return [
+    (status === 'filling' || status === 'full') && step('▶ Đưa vào sản xuất', store.markProcessing),
+    status !== 'done' && step('✓ Đã dùng hết', store.markDone),
+    status === 'done' && step('↩ Mở lại', store.reopenIfDone),
+  ]
+}

@@ -1,0 +1,56 @@
+// What the page of a compartment shows of it.
+import { html, nothing } from 'lit-html'
+import { empty } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { binLabel, categories } from '#eudr/core/compartments'
+import { SUBTYPE } from '#eudr/core/fills'
+import { isCompartment, statusLabel } from '#eudr/core/tanks'
+import type { Fill, Tank } from '#records/blending'
+import { showDay, showDayTime } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+
+const intake = ({ date, subtype, freshKg, dryKg, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
+  html`<li class="list-group-item d-flex justify-content-between gap-3">
+    <span
+      ><strong>${showDay(date)}</strong><br />${SUBTYPE[subtype] ?? subtype} ·
+      ${vehicleRefs.length || shipmentRefs.length} xe</span
+    >
+    <span class="text-end"
+      ><strong>${showNumber(freshKg)} kg</strong><br /><span class="text-secondary"
+        >${dryKg ? `${showNumber(dryKg)} kg khô` : 'chưa có quy khô'}</span
+      ></span
+    >
+  </li>`
+
+export function compartment(bin: Tank) {
+  const { totalWeight, inputDryKg, drc, fills = [], plotCodes = [], note, noteUpdatedAt, noteByName } = bin
+  return html`<h2 class="h4 m-0">${binLabel(bin)} <small class="text-secondary">· ${bin.binYear ?? ''}</small></h2>
+    <div class="k-bar align-items-center">
+      <span class="k-st info">${statusLabel(bin, false) || 'Đang nhập mủ'}</span>
+      <span>${isCompartment(bin) ? categories[bin.binCategory ?? ''] : bin.grade}</span>
+    </div>
+    ${tiles([
+      { label: '⚖️ KL tươi', value: totalWeight, decimals: 0, unit: 'kg' },
+      { label: '🧱 Quy khô', value: inputDryKg, decimals: 0, unit: 'kg' },
+      { label: '💧 DRC', value: drc, decimals: 1, unit: '%' },
+      { label: '🌳 Lô vườn', value: plotCodes.length, decimals: 0 },
+    ])}
+    ${
+      note
+        ? html`<div class="alert alert-warning m-0">
+            <div class="k-lines"><strong>📝 Ghi chú:</strong> ${note}</div>
+            <small>${showDayTime(noteUpdatedAt ?? '')}${noteByName ? ` · ${noteByName}` : ''}</small>
+          </div>`
+        : nothing
+    }
+    <section class="card">
+      <div class="card-header"><strong>Đợt nhập (${fills.length})</strong></div>
+      ${
+        fills.length
+          ? html`<ul class="list-group list-group-flush">
+              ${[...fills].sort((a, b) => (a.date < b.date ? 1 : -1)).map(intake)}
+            </ul>`
+          : empty('Chưa có đợt nhập.')
+      }
+    </section>`
+}
