@@ -2,6 +2,7 @@
 // on the next day, a campaign on a compartment of coagulum, and the shifts that did it. The tanks are stored before.
 import type { Backend } from '#backend/services'
 import { BLENDING, type Tank } from '#records/blending'
+import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
 import { factories, type FactoryCode, lineGroups } from '#records/factories'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type LineStageData } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
@@ -158,6 +159,7 @@ export function sample({ documents }: Backend): SampleRecords {
 
   const tanks = documents.list<Tank>(BLENDING).map(({ id, data }) => ({ ...data, id }))
   const byDay = new Map<string, Tank[]>()
+  const froth = new Map<FactoryCode, number>()
   for (const tank of tanks) {
     const { factory, date, materialType, origin } = tank
     if (materialType === 'coagulum' || origin === 'toll' || !factory || date < addDays(now, -DAYS)) continue
@@ -182,6 +184,7 @@ export function sample({ documents }: Backend): SampleRecords {
       const drcAfter = between(19.5, 22)
       const diluted = Math.round((inputDryKg / drcAfter) * 100)
       const foam = Math.round(diluted * 0.004)
+      froth.set(factory, (froth.get(factory) ?? 0) + foam)
       const count = Math.max(1, Math.round(inputDryKg / TROUGH))
       const each = round((diluted - foam) / count, 1)
       const channels = Array.from({ length: count }, (_, row): Trough => ({
@@ -368,6 +371,17 @@ export function sample({ documents }: Backend): SampleRecords {
       } satisfies Omit<LineRecord, 'id'>
     }
   }
+
+  for (const [factory, totalKl] of froth)
+    records[`${COAGULUM_STORAGE}/${coagulumStorageId(factory, 'muNuoc')}`] = {
+      factory,
+      lineGroup: 'muNuoc',
+      status: 'tich_luy',
+      totalKl,
+      createdAt: `${addDays(now, -DAYS)}T09:30:00.000Z`,
+      updatedAt: `${addDays(now, -1)}T09:30:00.000Z`,
+      updatedBy: who.id,
+    } satisfies CoagulumStorage
 
   // ---- coagulum: one compartment is being worked off
 

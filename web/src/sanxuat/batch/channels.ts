@@ -152,14 +152,12 @@ export function generateMuongRows(reweigh = false) {
   if (topUp) calcBoSung()
 }
 
-/** Kilograms that other batches of the day have poured, by trough. */
-const inUse = () => troughsInUse(batchesBeside(batches, text('batchId'), text('batchDate')))
-export const getOtherHoChannelFill = () => new Map([...inUse()].map(([trough, { kg }]) => [trough, kg]))
+/** What other batches of the day have poured, by trough. */
+export const getOtherHoChannelFill = () => troughsInUse(batchesBeside(batches, text('batchId'), text('batchDate')))
 
 /** Numbers that occur twice in this batch, or that another batch of the day uses. It only warns. */
-export function validateMuongDuplicate() {
+export function validateMuongDuplicate(used = getOtherHoChannelFill()) {
   const numbers = rows().flatMap((row) => number(`muongNo_${row}`) || [])
-  const used = inUse()
   const twice = repeated(numbers)
   const others = [...new Set(numbers)].filter((trough) => used.has(trough)).sort((a, b) => a - b)
   const warnings = [
@@ -244,17 +242,19 @@ const topUpSources = () =>
 function topUp() {
   if (!rowCount()) return nothing
   if (!text('boSungOpen') && !text('boSungBatchId'))
-    return html`<button
-      type="button"
-      class="btn btn-link px-0"
-      id="boSungToggle"
-      @click=${() => {
-        put('boSungOpen', '1')
-        redraw()
-      }}
-    >
-      ➕ Bổ sung mủ từ hồ khác vào mương cuối
-    </button>`
+    return html`<div>
+      <button
+        type="button"
+        class="btn btn-link px-0"
+        id="boSungToggle"
+        @click=${() => {
+          put('boSungOpen', '1')
+          redraw()
+        }}
+      >
+        ➕ Bổ sung mủ từ hồ khác vào mương cuối
+      </button>
+    </div>`
   return html`<div class="k-bar align-items-end" id="boSungForm">
     <span>
       <label class="form-label" for="boSungBatchId">Bổ sung từ hồ</label>
@@ -346,7 +346,7 @@ const rangeRow = (range: TypedRange, at: number) => {
   </span>`
 }
 
-function troughRow(row: number, doubles: ReadonlySet<number>, used: ReadonlyMap<number, number>) {
+function troughRow(row: number, doubles: ReadonlySet<number>, used: ReturnType<typeof getOtherHoChannelFill>) {
   const trough = number(`muongNo_${row}`)
   const ph = number(`phMuong_${row}`)
   const phMark = ph === null ? '' : TCCSValidator.validateMuongPH(ph, product()).ok ? 'param-ok' : 'param-warning'
@@ -356,19 +356,19 @@ function troughRow(row: number, doubles: ReadonlySet<number>, used: ReadonlyMap<
   return html`<tr>
     ${cell(`muongNo_${row}`, 'Số mương', twice ? 'is-invalid text-danger' : '')} ${cell(`phMuong_${row}`, 'pH', phMark)}
     ${cell(`klTuoi_${row}`, 'KL tươi')} ${cell(`klKho_${row}`, 'KL khô')}
-    ${used.size ? html`<td class="k-num text-secondary">${showNumber(used.get(trough ?? 0))}</td>` : nothing}
+    ${used.size ? html`<td class="k-num text-secondary">${showNumber(used.get(trough ?? 0)?.kg)}</td>` : nothing}
   </tr>`
 }
 
-const ROWS = 12
+/** From here on the rows stand in two tables side by side. */
+const SPLIT = 6
 
 function block() {
-  const { doubles, warning } = validateMuongDuplicate()
   const used = getOtherHoChannelFill()
-  const mine = new Map([...used].filter(([trough]) => rows().some((row) => number(`muongNo_${row}`) === trough)))
-  const tables = Array.from({ length: Math.ceil(rowCount() / ROWS) }, (_, at) =>
-    rows().slice(at * ROWS, (at + 1) * ROWS),
-  )
+  const { doubles, warning } = validateMuongDuplicate(used)
+  const mine = new Map([...used].filter(([trough]) => doubles.has(trough)))
+  const half = rowCount() > SPLIT ? Math.ceil(rowCount() / 2) : rowCount()
+  const tables = [rows().slice(0, half), rows().slice(half)].filter(({ length }) => length)
   return html`<div class="d-grid gap-2">
     <div class="k-bar align-items-center" id="muongRangeBuilder">
       <b>Dải mương</b> ${typedRanges().map(rangeRow)}
@@ -377,7 +377,7 @@ function block() {
         class="btn btn-outline-secondary"
         @click=${() => changeRanges([...typedRanges().map((one) => ({ ...one, auto: false })), { from: '', to: '' }])}
       >
-        ＋ Thêm dải
+        + Thêm dải
       </button>
       <span id="muongRangeCounter">${counter()}</span>
     </div>

@@ -7,7 +7,7 @@ import { batches, mes, mesTankData } from '#src/sanxuat/mes/state'
 import '#src/sanxuat/mes/tab'
 import '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
-import { collectMuongData, getMuongRanges, validateMuongDuplicate } from './channels'
+import { clearBoSung, collectMuongData, getMuongRanges, loadMuongData, validateMuongDuplicate } from './channels'
 import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './form'
 
 const day = '2026-03-05'
@@ -122,6 +122,24 @@ test('troughs: twice in the batch, or in another batch of the day', () => {
   put('muongRows', 3)
   for (const [at, trough] of [7, 3, 7].entries()) put(`muongNo_${at + 1}`, trough)
   expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
+})
+
+test('what another batch added to the last trough is counted once, whatever is changed later', () => {
+  const boSung = { batchId: 'x', batchNo: 'H02/01', kl: 200 }
+  const troughs = [4, 5, 6, 9].map((muong) => ({ muong, ph: null, klTuoi: 1000, klKho: null }))
+  const channels = [...troughs.slice(0, 3), { ...troughs[3]!, klTuoi: 1200, boSung }]
+  batches.push({ id: 'x', batchNo: 'H02/01', date: day } as ProductionBatch)
+  put('paramKLPhaLoang_TD', 4000)
+  loadMuongData(channels)
+  expect(getMuongRanges()).toEqual([
+    { from: 4, to: 6 },
+    { from: 9, to: 9 },
+  ])
+  expect(collectMuongData()).toEqual(channels)
+  fill({ paramKLBotDayHo: '400' })
+  expect(collectMuongData().map(({ klTuoi }) => klTuoi)).toEqual([900, 900, 900, 1100])
+  clearBoSung()
+  expect(collectMuongData()[3]).toEqual({ muong: 9, ph: null, klTuoi: 900, klKho: null })
 })
 
 test('who edits a batch that line records rest on is warned, and may leave', async () => {

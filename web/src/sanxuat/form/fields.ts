@@ -214,7 +214,10 @@ function limitLine(id: string, stage: string) {
 function parameter(id: string, stage: string) {
   const hint = hintIds[id]
   const said = hint && (liveHints[hint]?.() ?? form.hints[hint])
-  return html`<div class=${hint ? 'col-12 col-sm-6 col-lg-4' : 'col-6 col-sm-4 col-lg-2'}>
+  const long = parameterLabel(id).length > 24
+  return html`<div
+    class=${hint ? 'col-12 col-sm-6 col-lg-4' : long ? 'col-6 col-sm-4 col-lg-3' : 'col-6 col-sm-4 col-lg-2'}
+  >
     <label class="form-label" for=${parameterField(id).kind === 'clock' ? `${id}_h` : id}>${parameterLabel(id)}</label>
     ${input(id, stage)} ${limitLine(id, stage)}
     ${hint ? html`<div class="form-text" id=${hint} ?hidden=${!said}>${said}</div>` : nothing}

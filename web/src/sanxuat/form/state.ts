@@ -26,7 +26,9 @@ const weights = /^(batch(In|Out)putWeight|klTuoi_\d+|klKho_\d+|boSungKL(Goc)?)$/
 
 const isAmount = (id: string) => weights.test(id) || !!parameterField(id).amount
 const isNumeric = (id: string) =>
-  isAmount(id) || id.startsWith('phMuong_') || (id.startsWith('param') && parameterField(id).kind === 'number')
+  isAmount(id) ||
+  id.startsWith('phMuong_') ||
+  (id.startsWith('param') && !/_[hm]$/.test(id) && parameterField(id).kind === 'number')
 
 export const text = (id: string) => form.texts[id]?.trim() ?? ''
 /** Null for an empty field, and for what is no number. */

@@ -10,7 +10,7 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { _updateCoagAccumulation } from '#src/sanxuat/batch/accumulation'
 import { materialSources } from '#src/sanxuat/batch/sources'
-import { collection, db, limit, query, where } from '#utils/db'
+import { collection, db, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { type LiveList, liveList } from '#utils/live-list'
@@ -40,7 +40,12 @@ async function loadBatches() {
   lists.batches?.stop()
   listed = { factory: factory(), date: '' }
   const list = liveList<ProductionBatch>(
-    query(collection(db, PRODUCTION_BATCHES), where('factory', '==', factory()), limit(MOST_BATCHES)),
+    query(
+      collection(db, PRODUCTION_BATCHES),
+      where('factory', '==', factory()),
+      orderBy('createdAt', 'desc'),
+      limit(MOST_BATCHES),
+    ),
     {
       rows: batches,
       keep: ({ deletedAt }) => !deletedAt,
@@ -120,6 +125,18 @@ export function filteredBatches(): ProductionBatch[] {
     const day = _batchDateISO(batch)
     return !!day && (!from || day >= from) && (!to || day <= to)
   })
+}
+
+/** The batches of the processing date that the dashboard of a batch stage shows. */
+export function getFilteredBatchesForStep(): ProductionBatch[] {
+  const made = mes.product ? undefined : workspace()?.products.map(({ code }) => code)
+  return BatchProcessor.filterBatches(batches, {
+    factoryId: factory(),
+    product: mes.product,
+    productionLineId: made ? undefined : mes.line,
+    keyword: typed('batchSearch'),
+    date: mes.date,
+  }).filter(({ product }) => !made || made.includes(product))
 }
 
 const applyBatchFilters = () => redraw()
@@ -344,6 +361,7 @@ publish({
   _batchDateISO,
   loadBatches,
   applyBatchFilters,
+  getFilteredBatchesForStep,
   selectProductionLine,
   selectStage,
   initProductionLineSelector: initWorkspaceTabs,
@@ -352,6 +370,7 @@ declare module '#utils/modules' {
   interface Modules {
     TabMES: typeof TabMES
     selectStage: typeof selectStage
+    getFilteredBatchesForStep: typeof getFilteredBatchesForStep
     /** Draws the dashboard of a batch stage, and of a line stage. */
     renderStepDashboard: (stage: string) => unknown
     renderLineRecordDashboard: (stage: string) => unknown

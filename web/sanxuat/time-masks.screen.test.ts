@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest'
+import { modules, publish } from '#utils/modules'
+import './time-masks'
+
+test('a time of rolling is completed when its field is left; what is no time is taken out', () => {
+  const told = vi.fn()
+  const { showToast } = modules
+  publish({ showToast: told })
+  const input = document.createElement('input')
+  const fixed = (typed: string) => {
+    input.value = typed
+    modules._cmFixTime!(input)
+    return input.value
+  }
+  expect(['7', '23h5', '0407', '4h7', ''].map(fixed)).toEqual(['07:00', '23:05', '04:07', '04:07', ''])
+  expect(told).not.toHaveBeenCalled()
+  expect(['24:00', '407'].map(fixed)).toEqual(['', ''])
+  expect(told).toHaveBeenCalledTimes(2)
+  publish({ showToast })
+})
