@@ -82,6 +82,7 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   expect(collectMuongData().reduce((sum, { klTuoi }) => sum + klTuoi!, 0)).toBeCloseTo(11_900)
   await saveBatch()
   expect(froth()).toBe(100)
+  expect(stored().stageData?.taodong?.params).not.toHaveProperty('paramMeshLoc') // that is the treatment's
 
   batches.splice(0, 1, stored())
   editBatchAtStage(stored().id, 'taodong')

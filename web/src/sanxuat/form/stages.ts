@@ -131,11 +131,14 @@ const ofFirstBatch = (record: Partial<LineRecord> | null | undefined, field: 'pr
 export const _recordPredictedGrade = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'product')
 export const _recordMaterialSource = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'materialSource')
 
-/** The parameters of a batch's stage; older batches have only those of the stage that was saved last. */
-export const batchParams = ({ stageData, techParams, processStage }: Partial<ProductionBatch>, stage: string) =>
-  (stageData?.[stage]?.params as StageParams | undefined) ?? (processStage === stage ? techParams : undefined)
+/** The parameters of a batch's stage; older batches have only those of the stage that they are at. */
+export function batchParams({ stageData = {}, techParams, processStage }: Partial<ProductionBatch>, stage: string) {
+  const older = processStage === stage && !Object.values(stageData).some((entry) => entry?.params)
+  return (stageData[stage]?.params as StageParams | undefined) ?? (older ? techParams : undefined)
+}
 
-const getTCCSSummary = (batch: Partial<ProductionBatch>) =>
+/** In one line, those outside the standard marked. */
+export const getTCCSSummary = (batch: Partial<ProductionBatch>) =>
   TCCSValidator.getTCCSSummary({ ...batch, techParams: batchParams(batch, batch.processStage ?? '') })
 
 const names = {

@@ -10,8 +10,8 @@ import { view as tankBoard } from '#eudr/tabs/blending'
 import type { ProductionBatch } from '#records/production-batches'
 import type { TankView } from '#sanxuat/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
-import { TCCSValidator } from '#sanxuat/standards'
 import { showCoagAccumulation } from '#src/sanxuat/batch/accumulation'
+import { getTCCSSummary } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { chooseTreatmentPane, panes } from '#src/sanxuat/mes/subtabs'
 import { efficiency, filteredBatches, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
@@ -146,7 +146,7 @@ function row(batch: ProductionBatch) {
     <td>${batch.product}</td>
     <td>${batch.sourceTankCode || '-'}</td>
     <td>${stageText(batch)}</td>
-    <td class="k-wrap">${TCCSValidator.getTCCSSummary(batch)}</td>
+    <td class="k-wrap">${getTCCSSummary(batch)}</td>
     <td class="k-num">${showNumber(batch.inputWeight)}</td>
     <td class="k-num">${showNumber(batch.outputWeight)}</td>
     <td class="k-num">${efficiency(batch)}%</td>
