@@ -1,5 +1,5 @@
 // Server functions, callable and plain. Their addresses follow from the back end.
-import { connectFunctionsEmulator, getFunctions, httpsCallable, type Functions } from 'firebase/functions'
+import type { Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
 import { settings } from './settings'
 
@@ -12,14 +12,17 @@ whenEmbedded(({ origin }) => (base = (region) => `${origin}/${app.options.projec
 export const functionsAddress = (region: string = plainRegion) => base(region)
 
 const services = new Map<string, Functions>()
-function service(region: string) {
-  let functions = services.get(region)
-  if (!functions) {
-    services.set(region, (functions = getFunctions(app, region)))
-    const opened = functions
+
+/** The SDK's part for callables comes with the first call: no page needs it at its start. */
+async function callables(region: string) {
+  const { connectFunctionsEmulator, getFunctions, httpsCallable } = await import('firebase/functions')
+  let service = services.get(region)
+  if (!service) {
+    const opened = (service = getFunctions(app, region))
+    services.set(region, opened)
     whenEmbedded(({ hostname, port }) => connectFunctionsEmulator(opened, hostname, Number(port) || 80))
   }
-  return functions
+  return { service, httpsCallable }
 }
 
 /** Long imports go on at the server: a page that gave up earlier would call them failed. */
@@ -27,7 +30,8 @@ const timeout = 540_000
 
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
 export async function callFunction<Answer>(name: string, data?: unknown, region: string = callableRegion) {
-  return (await httpsCallable<unknown, Answer>(service(region), name, { timeout })(data)).data
+  const { service, httpsCallable } = await callables(region)
+  return (await httpsCallable<unknown, Answer>(service, name, { timeout })(data)).data
 }
 
 /**
