@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AssignmentLine } from '#records/assignments'
+import { CatalogCache } from '#utils/catalog-cache'
 import { SanluongAssign } from './assign'
 
 const panel = (idvc_phancao: string, more: object = {}) => ({
@@ -21,6 +22,7 @@ async function company(documents: Record<string, object> = {}) {
     'cansanluong_phancao/p2': panel('P2', { trongChoPhan: true, idbophan: 'J.2' }),
     ...documents,
   })
+  await CatalogCache.forget('cansanluong_phancao') // an earlier file's panels
   /** Each line as "worker first–last". */
   const ledger = (code = 'P1') =>
     store

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import {
   addDoc,
@@ -17,7 +17,7 @@ import {
 import { installGuard } from './read-only-guard'
 
 const page = globalThis as { __RO_ACTIVE__?: boolean; currentUser?: { role?: string; _realRole?: string } }
-installGuard()
+beforeEach(installGuard) // not earlier: what a former file stubbed is taken back only now
 afterEach(() => {
   page.__RO_ACTIVE__ = false
   page.currentUser = undefined
