@@ -1,10 +1,13 @@
 // Processing partners: outside firms across the border and the gardens that supply them.
 import { codeOf, withCodes, type PartnerFeature } from '#eudr/core/partner-plots'
-import { allocate, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/core/toll-flow'
+import { aggregate, drcOf } from '#eudr/core/tanks'
+import { allocate, companyVehicles, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/core/toll-flow'
+import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { PARTNER_PLOTS } from '#records/screening'
 import {
+  type CompanyVehicle,
   type PartnerPlotsDocument,
   type Phase,
   PHASES,
@@ -22,7 +25,7 @@ import {
   type TollTransshipment,
 } from '#records/toll'
 import { addDays, today } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
@@ -54,6 +57,7 @@ const partners: Record<string, TollPartner & { plots: number }> = {
 
 const sources: MaterialSource[] = [
   { id: 'congty', name: 'Công ty', suffix: '', partnerId: '' },
+  { id: 'thumua', name: 'Thu mua', suffix: 'TM', partnerId: '' },
   { id: 'hungthinh', name: 'Hưng Thịnh', suffix: 'HT', partnerId: 'doitac-1' },
 ]
 
@@ -86,6 +90,7 @@ function flow(tollPartnerId: string, codes: readonly string[], to: string): Samp
   const roll = dice(77)
   const [receipts, shipments]: [TollReceipt[], TollShipment[]] = [[], []]
   const records: SampleRecords = {}
+  const fills: Fill[] = []
   const store = (name: string, { id, ...record }: { id: string }, day: string, hour: string) => {
     const at = new Date(`${day}T${hour}:00+07:00`)
     const stamps = { createdAt: at, updatedAt: at, createdBy: 'doitac' }
@@ -159,8 +164,53 @@ function flow(tollPartnerId: string, codes: readonly string[], to: string): Samp
       plotCodes: plotsOf(inputShipmentIds, shipments),
     }
     store(TOLL_TRANSSHIPMENTS, transship, day, '09:00')
+    const arrived = companyVehicles(transship, shipments).filter(({ accepted }) => accepted)
+    if (arrived.length && nth > DAYS / 2) fills.push(intake(arrived))
   }
+  records[`${BLENDING}/ngan-A4-12`] = compartment(tollPartnerId, fills)
   return records
+}
+
+function intake(vehicles: readonly CompanyVehicle[]): Fill {
+  const [freshKg, dryKg] = [sum(vehicles.map((one) => one.freshKg)), round(sum(vehicles.map((one) => one.dryKg)), 2)]
+  return {
+    date: vehicles[0]!.ngay,
+    subtype: vehicles[0]!.category,
+    freshKg,
+    dryKg,
+    drc: drcOf(freshKg, dryKg, 2),
+    plotCodes: vehicles[0]!.plotCodes,
+    vehicleRefs: [],
+    shipmentRefs: vehicles.map(({ id }) => id),
+    transportVehicle: vehicles.map(({ vehicleNo }) => vehicleNo).join(', '),
+    origin: 'toll',
+  }
+}
+
+/** Where the factory keeps what the partner has brought. */
+function compartment(tollPartnerId: string, fills: Fill[]): BlendingTank {
+  const { subtypes: _kinds, ...held } = aggregate(fills)
+  return {
+    materialType: 'coagulum',
+    code: '12/1',
+    date: held.lastInputDate,
+    factory: 'A4',
+    status: 'filling',
+    binNumber: 12,
+    binCycle: 1,
+    binYear: Number(held.lastInputDate.slice(0, 4)),
+    binCategory: 'dongchen',
+    sourceType: partners[tollPartnerId]!.materialSourceId,
+    origin: 'toll',
+    tollPartnerId,
+    noTrace: false,
+    fills,
+    ...held,
+    coc: null,
+    createdBy: 'sanxuat@dorvan.example',
+    createdAt: new Date(`${held.startDate}T11:00:00+07:00`),
+    updatedAt: new Date(`${held.lastInputDate}T11:00:00+07:00`),
+  }
 }
 
 export function sample(): SampleRecords {

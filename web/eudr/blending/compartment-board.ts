@@ -195,7 +195,7 @@ const more = (bin: Tank) => (event: Event) => {
   const write = mayWrite()
   openMenu(event, [
     write && { label: '➕ Thêm đợt nhập', run: () => board.openModal(bin.id).then(() => board.openFillModal()) },
-    { label: '⚖️ Đối chiếu phiếu cân', run: () => board.doiChieuNgan(bin.id) },
+    !modules.eudrIsPartner && { label: '⚖️ Đối chiếu phiếu cân', run: () => board.doiChieuNgan(bin.id) },
     { label: '🌳 Lô nguồn', run: () => board.showBinPlots(bin.id) },
     { label: '📝 Ghi chú', run: () => board.openNote(bin.id) },
     { label: '🏷️ In nhãn QR', run: () => board.inQR(bin.id) },

@@ -320,7 +320,8 @@ function intakes() {
     <div id="blendFillList">${all.length ? all.map(intake) : empty('Chưa có đợt nhập. Bấm "➕ Thêm đợt nhập".')}</div>
     <div class="card-footer" id="blendBinSummary" ?hidden=${!all.length}>
       <strong>Tổng ngăn:</strong> ${showNumber(totalWeight)} kg tươi · ${showNumber(inputDryKg)} kg khô ·
-      ${plotCodes.length} lô nguồn · ${vehicleRefs.length} xe
+      ${plotCodes.length} lô nguồn ·
+      ${vehicleRefs.length + all.flatMap(({ shipmentRefs }) => shipmentRefs ?? []).length} xe
     </div>
   </div>`
 }

@@ -139,9 +139,11 @@ const shipment =
     html`<tr
       class=${form.ticked.has(vehicle.id) ? 'table-active' : ''}
       style=${where || !vehicle.accepted ? QUIET : ''}
-      @click=${where ? nothing : toggle}
+      @click=${where || !vehicle.accepted ? nothing : toggle}
     >
-      <td>${where ? '🔒' : box('toll-plot-cb', vehicle.id, `Chọn xe ${vehicle.vehicleNo}`, form)}</td>
+      <td>
+        ${where ? '🔒' : !vehicle.accepted ? '⏳' : box('toll-plot-cb', vehicle.id, `Chọn xe ${vehicle.vehicleNo}`, form)}
+      </td>
       <td class="k-wrap">
         <strong>${vehicle.vehicleNo || '—'}</strong>${
           where ? held(where) : vehicle.accepted ? nothing : html` <span class="k-st warn">chưa nghiệm thu</span>`

@@ -142,7 +142,9 @@ async function readShipments() {
   redraw()
 }
 
-export const tickedShipments = () => shipmentRows().filter(({ vehicle, held }) => !held && fill?.ticked.has(vehicle.id))
+/** What the factory has not weighed yet has no weight to bring. */
+export const openShipments = () => shipmentRows().filter(({ vehicle, held }) => !held && vehicle.accepted)
+export const tickedShipments = () => openShipments().filter(({ vehicle }) => fill?.ticked.has(vehicle.id))
 
 /** Typed, or as measured when the factory accepted the vehicles. */
 export function tollDrc(): string {
@@ -218,7 +220,6 @@ function tickAll(ids: readonly string[], on = !ids.every((id) => fill?.ticked.ha
 }
 
 export const openTrucks = () => truckRows().filter(({ held }) => !held)
-export const openShipments = () => shipmentRows().filter(({ held }) => !held)
 
 /** The typed trucks, checked; undefined when somebody thought better of it. */
 async function typedTrucks({ rows }: FillForm, correcting: boolean) {
@@ -346,8 +347,6 @@ export const fillForm = {
     if (toll) {
       const { chosen, fresh, dry, drc, plotCodes } = tollSums()
       if (!chosen.length) throw new NotSaved('Chọn ít nhất một chuyến xe.')
-      const unweighed = chosen.find(({ accepted }) => !accepted)
-      if (unweighed) throw new NotSaved(`Xe ${unweighed.vehicleNo} chưa nghiệm thu: chưa có KL cân tại nhà máy.`)
       made.push({
         date,
         subtype: bin.category || 'dongchen',

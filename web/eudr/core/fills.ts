@@ -24,8 +24,11 @@ export function kgOfKind(truck: Weights, kind: string) {
   return { fresh: truck[fresh], dry: truck[dry] }
 }
 
-/** What may come into a compartment of this category. */
-export const kindsFor = (category: BinCategory | ''): readonly TollKind[] => CATEGORY[category || 'dongchen'].kinds
+/** What may come into a compartment of this category, the commonest first. */
+export const kindsFor = (category: BinCategory | ''): TollKind[] => {
+  const kept: readonly string[] = CATEGORY[category || 'dongchen'].kinds
+  return (['chen', 'dong', 'day'] as const).filter((kind) => kept.includes(kind))
+}
 
 export const sumsOf = (parts: readonly { fresh: number; dry: number }[]) => {
   const fresh = round(sum(parts.map((part) => part.fresh)), 2)
