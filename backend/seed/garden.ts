@@ -211,15 +211,18 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
       }
 
       // In each session every worker taps one panel; those of a lot lie side by side.
+      const lotOfRow = divide(
+        tapped.map(({ trees }) => trees),
+        crew.length,
+      )
       for (const session of tapped.length ? sessions : []) {
-        const lotOf = (row: number) => Math.floor((row * tapped.length) / crew.length)
         const counted = new Map<number, number>()
         for (const [row, worker] of crew.entries()) {
-          const place = lotOf(row)
+          const place = lotOfRow[row]!
           const lot = tapped[place]!
           const ordinal = (counted.get(place) ?? 0) + 1
           counted.set(place, ordinal)
-          const share = crew.filter((_, other) => lotOf(other) === place).length * sessions.length
+          const share = lotOfRow.filter((other) => other === place).length * sessions.length
           const panel: Panel = {
             idvc_phancao: `${lot.code}_${session}${String(ordinal).padStart(2, '0')}`,
             ten_phan: `Lô ${lot.name} – phiên ${session} – phần ${ordinal}`,
@@ -263,6 +266,16 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
     }
   }
   return gardens
+}
+
+/** The lot of each worker, by its place: each lot has one, and the others go where most trees are left for one. */
+function divide(trees: number[], workers: number): number[] {
+  const crews = trees.map((_, place) => (place < workers ? 1 : 0))
+  for (let rest = workers - trees.length; rest > 0 && trees.length; rest--) {
+    const each = trees.map((count, place) => count / crews[place]!)
+    crews[each.indexOf(Math.max(...each))]!++
+  }
+  return crews.flatMap((count, place) => Array<number>(count).fill(place))
 }
 
 /** The gardens with their season as documents by path. */
@@ -317,7 +330,7 @@ export function gardenRecords(size: Size, day = today()): SampleRecords {
     teams: units,
     panels: work,
     gardens: outside,
-    uncertified: new Set(lots.filter((lot) => lot.chung_chi === 'CS').map((lot) => lot.idvc_danhmuc_lo)),
+    lots,
   })
   for (const [path, data] of seasonDocuments(season)) records[path] = data
   return Object.assign(records, confirmations(season.handovers))

@@ -3,6 +3,7 @@
 import { WEX_TICKETS } from '#backend/outside/wex'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import type { Lot } from '#records/lots'
 import type { OutsideGarden } from '#records/outside-gardens'
 import type { Panel } from '#records/panels'
 import type { Unit } from '#records/units'
@@ -19,8 +20,8 @@ export interface SeasonInput {
   /** Each is tapped by its worker from its first day to its last; those of one tapping session on one day. */
   panels: Panel[]
   gardens?: Pick<OutsideGarden, 'ma' | 'idphongban' | 'idbophan' | 'lo'>[]
-  /** Lots whose latex comes from controlled sources only. */
-  uncertified?: ReadonlySet<string>
+  /** Their trees and certificates. */
+  lots?: Pick<Lot, 'idvc_danhmuc_lo' | 'slcc' | 'chung_chi'>[]
 }
 type Stored<Data> = { id: string; data: Data }
 export interface Season {
@@ -39,6 +40,8 @@ interface Load extends Record<Loai, number> {
   solids: number
 }
 
+/** Trees of a panel that does not say it. */
+const TREES = 500
 const sessions = ['A', 'B', 'C', 'D']
 const kg = (value: number) => round(value, 1)
 const none = () => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
@@ -69,8 +72,9 @@ function handedOver(load: Load): Partial<Handover> {
   }
 }
 
-export function makeSeason({ from, to, teams, panels, gardens = [], uncertified }: SeasonInput): Season {
+export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }: SeasonInput): Season {
   const chance = dice(Number(from.replaceAll('-', '')))
+  const lotOf = new Map(lots.map((lot) => [lot.idvc_danhmuc_lo, lot]))
   const season: Season = { weighings: [], handovers: [], harvest: [] }
   const assigned = panels.filter(({ idnhanvien, idphongban, idbophan }) => idnhanvien && idphongban && idbophan)
   const bySession = sessions.map((session) => assigned.filter(({ idphiencao }) => idphiencao === session))
@@ -94,7 +98,7 @@ export function makeSeason({ from, to, teams, panels, gardens = [], uncertified 
       const { idphongban: team = '', idbophan: point = '' } = data
       const key = `${point}|${garden}`
       const load = loads.get(key) ?? { ...noLoad(), team, garden }
-      const controlled = uncertified?.has(data.idvc_danhmuc_lo ?? '')
+      const controlled = lotOf.get(data.idvc_danhmuc_lo ?? '')?.chung_chi === 'CS'
       for (const kind of LOAI) {
         load[kind] += Number(data[kind] ?? 0)
         if (controlled) load.cs[kind] += Number(data[kind] ?? 0)
@@ -114,7 +118,7 @@ export function makeSeason({ from, to, teams, panels, gardens = [], uncertified 
       const colleague = fate < 0.04 && tapped[row - 1]?.idbophan === panel.idbophan && tapped[row - 1]?.idnhanvien
       // Cup lump of the last tapping comes in with the latex of every second one.
       const withLump = Math.floor(number / 4) % 2 === 1
-      const gives = vigour(panel.idvc_danhmuc_lo) * weather
+      const gives = ((panel.so_cay_cao || TREES) / TREES) * vigour(panel.idvc_danhmuc_lo) * weather
       const data: Omit<Weighing, 'ngay'> = {
         idphongban: panel.idphongban,
         idbophan: panel.idbophan,
@@ -139,7 +143,9 @@ export function makeSeason({ from, to, teams, panels, gardens = [], uncertified 
     for (const { ma = '', idphongban, idbophan, lo } of gardens) {
       for (const [row, lot] of lo.entries()) {
         const worker = { idnhanvien: `VN_${ma}`, nguon: 'vuonngoai', ma_vuon: ma }
-        const latex = { nuoc: kg(40 + 30 * chance()), nuoc_tsc: kg(26 + 6 * chance()) }
+        // A quarter of the trees each day; old ones give less.
+        const gives = (lotOf.get(lot)?.slcc || 4 * TREES) / 4 / TREES
+        const latex = { nuoc: kg((40 + 30 * chance()) * gives), nuoc_tsc: kg(26 + 6 * chance()) }
         weigh(`${ma}-${row}`, { idphongban, idbophan, idvc_danhmuc_lo: lot, ...worker, ...latex }, ma)
       }
     }
