@@ -1,5 +1,5 @@
 // Every web/*.html is a page. Its first scripts stay few and small; what a tab brings comes in files of its own.
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
 import { defineConfig } from 'vite'
 import { buildStamp } from './tools/build-stamp.ts'
@@ -12,19 +12,25 @@ interface Graph {
   getModuleInfo: (id: string) => { importedIds: readonly string[] } | null
 }
 
-/** What these pages load at their start; what a tab brings later stays apart. */
-function firstLoad(name: string, pages: string[]) {
-  const first = new Set<string>()
+/** The pages that load a module at their start, by the module; what a tab brings later is not in it. */
+function firstLoads(pages: string[]) {
+  const loads = new Map<string, string[]>()
   return (id: string, graph: Graph) => {
-    const follow = (module: string) => {
-      if (first.has(module)) return
-      first.add(module)
-      graph.getModuleInfo(module)?.importedIds.forEach(follow)
-    }
-    if (!first.size) pages.forEach(follow)
-    return first.has(id) ? name : null
+    if (!loads.size)
+      for (const page of pages) {
+        const name = basename(page, '.html')
+        const follow = (module: string) => {
+          const known = loads.get(module) ?? []
+          if (known.includes(name)) return
+          loads.set(module, [...known, name])
+          graph.getModuleInfo(module)?.importedIds.forEach(follow)
+        }
+        follow(page)
+      }
+    return loads.get(id)
   }
 }
+const startOf = firstLoads(entries)
 
 const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
@@ -45,15 +51,19 @@ export default defineConfig(({ command }) => ({
           groups: [
             { name: 'firebase', test: /@firebase[\\/](app|auth)[\\/]/ },
             { name: 'firestore', test: /@firebase[\\/]firestore[\\/]/ },
+            // The portal's start, what most pages start with, and what one or two pages start with, a file each.
             {
-              name: firstLoad('portal', [resolve('web/index.html')]),
+              name: (id: string, graph: Graph) => (startOf(id, graph)?.includes('index') ? 'portal' : null),
               debugName: 'portal',
               minShareCount: 2,
             },
             {
-              name: firstLoad('shared', entries),
+              name(id: string, graph: Graph) {
+                const pages = startOf(id, graph)
+                return pages && (pages.length > 2 ? 'shared' : `start-${pages.join('-')}`)
+              },
               debugName: 'shared',
-              minShareCount: 3, // what only two pages share is not loaded by all the others
+              minShareCount: 2,
             },
           ],
         },
