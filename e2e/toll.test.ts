@@ -10,7 +10,7 @@ const button = (page: Page, name: string) => page.locator('#dialogs').getByRole(
 async function load(page: Page, vehicle: string, kg: string) {
   await tab(page, 'Xe đầu vào')
   await tab(page, '+ Tạo chuyến xe')
-  await page.getByLabel('Điểm tiếp nhận').selectOption({ label: 'Kho mới' })
+  await page.getByLabel('Điểm tiếp nhận', { exact: true }).selectOption({ label: 'Kho mới' })
   await page.locator('#tollShipVehicle').fill(vehicle)
   await page.getByLabel('KL xuất').fill(kg)
 }
@@ -43,13 +43,13 @@ test("a partner's rubber goes from its plots to the factory's scales, also when 
   await partner.getByText('Đã lưu điểm tiếp nhận').waitFor()
   await partner.locator('.modal-footer').getByText('Đóng').click()
   await tab(partner, '+ Thêm phiếu')
-  await partner.getByLabel('Điểm tiếp nhận').selectOption({ label: 'Kho mới' })
+  await partner.getByLabel('Điểm tiếp nhận', { exact: true }).selectOption({ label: 'Kho mới' })
   await partner.getByLabel('Khối lượng tươi').fill('1.000')
   await button(partner, 'Lưu phiếu')
   await partner.getByText('Đã lưu phiếu nhập (1 lô nguồn)').waitFor()
 
   // Both see 1,000 kg
-  await tab(factory, 'Phiếu nhập')
+  await tab(factory, 'Nhập liệu GC')
   await factory.getByText('3 điểm').waitFor()
   await load(factory, '2A-1', '800')
   await load(partner, '2A-2', '800')

@@ -1,6 +1,6 @@
 // A map with its base layers and the outlines of lots. Only the pictures below come from the network.
 import type * as Leaflet from 'leaflet'
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { partsOf, type Outline, type Point } from '#utils/geo'
 import { settings } from '#utils/settings'
 
@@ -193,11 +193,12 @@ export function drawn(content: unknown) {
 
 const names: Record<Base, string> = { satellite: '🛰️ Vệ tinh', osm: '🗺️ Bản đồ', hybrid: '🧭 Kết hợp' }
 
-/** Buttons that choose the base layer. */
+/** Buttons that choose the base layer; `id` begins their element ids: "btnMap" gives "btnMapOsm". */
 export const baseButtons = (
   shown: Base,
   choose: (base: Base) => void,
   offered: readonly Base[] = ['satellite', 'osm'],
+  id?: string,
 ) =>
   html`<div class="btn-group" role="group" aria-label="Nền bản đồ">
     ${offered.map(
@@ -205,6 +206,7 @@ export const baseButtons = (
         html`<button
           type="button"
           class=${base === shown ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+          id=${id ? id + base[0]!.toUpperCase() + base.slice(1) : nothing}
           aria-pressed=${base === shown}
           data-layer=${base}
           @click=${() => choose(base)}

@@ -21,8 +21,10 @@ import { plotSearch } from './plot-search'
 const plots: Plot[] = []
 /** Corrections by `overrideKey`, for the screens that change them. */
 export const overrides: Record<string, PlotOverride> = {}
-/** The source of what is held; empty: nothing is loaded. */
+/** The source of what is held; empty: nothing is loaded, or it is to be read again. */
 let heldFor = ''
+/** The source of the plots in the list. */
+let listed = ''
 let search = plotSearch([])
 const found = new Map<string, Plot>()
 const ofPartners = new Map<string, Promise<Plot[]>>()
@@ -39,12 +41,16 @@ const sourceNow = () => {
   return partner === undefined ? 'company' : `toll/${partner}`
 }
 
+/** What is held, where it belongs to the source that the page shows now. */
+export const plotsNow = (): readonly Plot[] | undefined => (listed === sourceNow() ? plots : undefined)
+
 const told = new Set<() => void>()
-/** Calls back whenever other plots are held; gives the way to stop. */
+/** Calls back whenever other plots are held, or one was corrected; gives the way to stop. */
 export function whenPlotsChange(tell: () => void) {
   told.add(tell)
   return () => void told.delete(tell)
 }
+export const plotsChanged = () => told.forEach((tell) => tell())
 
 interface Loaded {
   plots: Plot[]
@@ -112,8 +118,9 @@ function start(source: string): Load {
     for (const plot of loaded.plots) plots.push(plot)
     search = loaded.search
     found.clear()
+    listed = source
     heldFor = loaded.partial ? '' : source
-    for (const tell of told) tell()
+    plotsChanged()
   })
   const mine: Load = { source, work }
   return mine

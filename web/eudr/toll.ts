@@ -9,7 +9,6 @@ import { auth } from '#utils/backend'
 import { addDoc, collection, db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
-import { fetchFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
@@ -188,16 +187,21 @@ Whisp là LỚP SÀNG LỌC (cờ rủi ro), KHÔNG phải phán quyết pháp l
     running.add(id)
     redraw()
     try {
-      const response = await fetchFunction(`whispCheck?partnerId=${encodeURIComponent(id)}`, { method: 'POST' })
-      const answer = (await response.json().catch(() => ({}))) as ScreeningDocument & {
-        error?: string
-        detail?: string
-      }
-      if (!response.ok || answer.error) return screeningFailed(response.status, answer)
+      const { screen, tellResult } = await import('./screening-run')
+      const answer = await screen(
+        `partnerId=${encodeURIComponent(id)}`,
+        () => 'Nguyên nhân: hàm không trả về nội dung (có thể chạy quá 540 giây)',
+      )
+      if (!answer) return
       verdicts.set(id, answer)
       forget(id)
       await modules.EudrPlots?.ensureLoaded(true).catch(console.warn)
-      screeningDone(name, answer.summary)
+      tellResult(answer.summary, {
+        head: `✅ Kiểm tra Whisp XONG\n\nĐối tác: ${name}`,
+        red: '⚠ Lô đỏ CẦN XÁC MINH (năm trồng/giấy tờ). Xem bản đồ: lô đỏ tô đỏ.',
+        clear: 'Chưa phát hiện mất rừng sau 2020 — tất cả lô đạt.',
+        short: (red, total) => `Whisp xong: ${red} lô ĐỎ / ${total} lô`,
+      })
     } catch (error) {
       notify(`Lỗi gọi Whisp: ${(error as Error).message}`, 'error')
     } finally {
@@ -205,32 +209,6 @@ Whisp là LỚP SÀNG LỌC (cờ rủi ro), KHÔNG phải phán quyết pháp l
       redraw()
     }
   },
-}
-
-function screeningFailed(status: number, answer: { error?: string; detail?: string }) {
-  console.error('[Whisp] HTTP', status, answer)
-  const cause = answer.detail || answer.error || 'hàm không trả về nội dung (có thể chạy quá 540 giây)'
-  const message = `❌ Whisp thất bại — HTTP ${status}
-
-Nguyên nhân: ${cause}
-
-Mở DevTools → Console để xem nguyên văn phản hồi.`
-  if (modules.showAlert) void modules.showAlert(message)
-  else notify(message, 'error')
-}
-
-function screeningDone(name: string, summary: ScreeningDocument['summary']) {
-  const { total = 0, red = 0, green = 0, skipped = 0 } = summary ?? {}
-  const message = `✅ Kiểm tra Whisp XONG
-
-Đối tác: ${name}
-Tổng: ${total} lô
-Đỏ (nghi mất rừng sau 2020): ${red}
-Xanh (đạt): ${green}${skipped ? `\nBỏ (thiếu tọa độ): ${skipped}` : ''}
-
-${red ? '⚠ Lô đỏ CẦN XÁC MINH (năm trồng/giấy tờ). Xem bản đồ: lô đỏ tô đỏ.' : 'Chưa phát hiện mất rừng sau 2020 — tất cả lô đạt.'}`
-  if (modules.showAlert) void modules.showAlert(message)
-  else notify(`Whisp xong: ${red} lô ĐỎ / ${total} lô`, red ? 'warning' : 'success')
 }
 
 publish({ EudrToll })

@@ -180,6 +180,7 @@ async function signedIn(account: User) {
       _populatePartnerSelect(),
       Permissions.loadRoleDefinitions('eudr').catch(console.warn),
     ])
+  import('#eudr/audit').catch(console.warn) // what is written from now on leaves its entry in the change log
   startFrame({
     title: '🌍 Truy xuất nguồn gốc',
     subtitle: () => (mode === 'toll' ? 'Gia công cho đối tác' : 'Vườn cây của công ty'),
