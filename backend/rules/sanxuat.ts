@@ -1,6 +1,7 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
 import { CENTRIFUGE_DAYS } from '#records/blending'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
+import { LOT_COUNTERS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
@@ -23,4 +24,5 @@ export const rules: Rules = {
   [COAGULUM_STORAGE]: kept,
   [SHIFT_SCHEDULES]: kept,
   [CENTRIFUGE_DAYS]: kept,
+  [LOT_COUNTERS]: kept,
 }

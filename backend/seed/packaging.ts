@@ -1,0 +1,28 @@
+// Bale, wrapping and pallet types of the sample company.
+import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
+import type { SampleRecords } from './index'
+
+const stamps = { status: 'active', createdAt: new Date(), updatedAt: new Date() }
+
+export const sample = (): SampleRecords => ({
+  [`${BALE_TYPES}/b3333`]: {
+    code: 'B33',
+    name: 'Bành 33,33 kg',
+    baleWeight: 33.33,
+    balesPerPackage: 36,
+    packagesPerLot: 4,
+    ...stamps,
+  },
+  [`${BALE_TYPES}/b35`]: {
+    code: 'B35',
+    name: 'Bành 35 kg',
+    baleWeight: 35,
+    balesPerPackage: 36,
+    packagesPerLot: 4,
+    ...stamps,
+  },
+  [`${WRAP_TYPES}/pe03`]: { code: 'PE03', name: 'Màng PE 0,03 mm', ...stamps },
+  [`${WRAP_TYPES}/pe05`]: { code: 'PE05', name: 'Màng PE 0,05 mm', ...stamps },
+  [`${PALLET_TYPES}/go`]: { code: 'GO', name: 'Kệ gỗ', ...stamps },
+  [`${PALLET_TYPES}/sat`]: { code: 'SAT', name: 'Kệ sắt', ...stamps },
+})

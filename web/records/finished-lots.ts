@@ -1,0 +1,146 @@
+// `eudrFinishedLots`: a numbered quantity of baled rubber, or a storage tank of centrifuged latex, that leaves the
+// factory as one unit. Factory, traceability and laboratory write it; some fields exist under two names: read them
+// through `sanxuat/core/finished-lots`. Days are texts `YYYY-MM-DD`.
+import type { StoredDate } from './values'
+
+export const FINISHED_LOTS = 'eudrFinishedLots'
+/** One document for each series of lot numbers: factory, grade, material source and year. */
+export const LOT_COUNTERS = 'sanxuat_lot_counters'
+
+export interface PackedTrolley {
+  /** Line record. */
+  recId: string
+  trolleyNo: string
+  /** Production day. */
+  date?: string
+}
+
+/** What bales were added to an unfinished lot, and what the lot was before. */
+export interface TopUp {
+  addBales: number
+  prev: Partial<FinishedLot>
+  at?: string
+  by?: string
+}
+
+export interface Shipment {
+  /** "eudr": from the container book; else entered by hand, in older records. */
+  src?: string
+  containerId?: string
+  containerCode?: string
+  orderCode?: string
+  customer?: string
+  bales?: number
+  weight?: number
+  date?: string
+  segments?: unknown[]
+  nms?: string[]
+}
+
+export interface FinishedLot {
+  id: string
+  /** A1 to A4; older lots may have none. */
+  factory?: string
+  warehouse?: string
+  /** The lot number within its series, as text; for a range lot the first one. */
+  batchNM?: string | number
+  fromBatchNM?: string
+  toBatchNM?: string
+  isRange?: boolean
+  /** What people read on the label: number and source suffix, "121K". Codes repeat; only the id names one lot. */
+  code?: string
+  lotCode?: string
+  year?: number
+  materialSource?: string
+  materialSuffix?: string
+  /** Grade code: keys the series of numbers and the stock. */
+  product?: string
+  grade?: string
+  hsCode?: string
+
+  totalBales?: number
+  soBanh?: number
+  /** Kilograms. */
+  totalWeight?: number
+  weightKg?: number
+  baleTypeId?: string
+  baleTypeName?: string
+  balesPerPackage?: number
+  packagesPerLot?: number
+  baleWeight?: number
+  wrapTypeId?: string
+  wrapTypeName?: string
+  palletTypeId?: string
+  palletTypeName?: string
+  warehouseId?: string
+  viTriKho?: string
+  notes?: string
+
+  productionDate?: string
+  packDate?: string
+  /** Earliest reception of the source tanks. */
+  receptionDate?: string
+  date?: string
+  lastFillDate?: string
+
+  /** Garden lots that the rubber came from. */
+  declaredSource?: { plotCodes?: string[] }
+  plotCodes?: string[]
+  /** Tanks and compartments (`eudrBlending`). */
+  blendingRefs?: string[]
+  coc?: 'PEFC' | 'CS' | '' | null
+  materialType?: string
+  origin?: 'opening' | 'external' | 'toll' | 'company'
+  tollPartnerId?: string
+  massBalance?: { inputDryKg?: number; yieldPct?: number }
+  vehicleRefs?: { deliveryId?: string; soXe?: string; ngay?: string; tripNo?: number; kg?: number }[]
+
+  /** A line record that a live lot names is not deleted. */
+  sourceLineRecordIds?: string[]
+  packedTrolleys?: PackedTrolley[]
+  /** Bales taken from each tank (production batch). */
+  hoBanh?: Record<string, number>
+  productionLine?: string
+  topUps?: TopUp[]
+  source?: 'sanxuat' | 'nhap_ngoai'
+  /** It existed before the system was used. */
+  openingSeed?: boolean
+  status?: 'packed' | 'shipped' | 'open' | 'done'
+
+  shippedNMs?: string[]
+  shippedThroughNM?: string
+  shippedBales?: number
+  shippedWeight?: number
+  eudrShippedBales?: number
+  eudrShippedWeight?: number
+  shipments?: Shipment[]
+
+  /** A storage tank of centrifuged latex. */
+  latexStorage?: boolean
+  tankNo?: number
+  cycle?: number
+  binYear?: number | string
+  dailyFills?: { date: string; feedingId?: string; feedingCode?: string; kg: number; emptied?: boolean }[]
+  totalKg?: number
+  nguon?: string
+  lyTamLoId?: string
+
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+  deletedAt?: StoredDate
+  deletedBy?: string
+  migratedFrom?: string
+  migratedFromId?: string
+}
+
+export interface LotCounter {
+  factory: string
+  year: number
+  /** After the last number of the latest reservation. */
+  next: number
+  /** Numbers handed out for lots that are not written yet; `until` in ms. */
+  held?: { from: number; to: number; until: number }[]
+  updatedAt?: StoredDate
+}

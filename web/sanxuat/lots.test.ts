@@ -1,0 +1,110 @@
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { modules } from '#utils/modules'
+import { packageCells, packInOrder, planLots } from './core/lot-planner'
+import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
+import { createAutoLots } from './lots'
+
+const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
+const lot = (id: string, batchNM: string, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
+  id,
+  batchNM,
+  totalBales,
+  factory: 'A1',
+  baleTypeId: 'b',
+  product: 'SVR10',
+  year: 2026,
+  ...more,
+})
+const ask = { baleType, factory: 'A1', product: 'SVR10', productionLine: 'DC1', firstNumber: 41, soBanh: '200' }
+
+test('bales fill up unfinished lots of the line, then begin new ones', () => {
+  const book = [lot('own', '7', 100), lot('other', '6', 30, { productionLine: 'DC2' }), lot('full', '5', 144)]
+  const plan = planLots(book, ask)
+  expect(plan.topUps).toMatchObject([{ lot: { id: 'own' }, cur: 100, add: 44, newBales: 144 }])
+  expect(plan.newLots).toEqual([
+    { nm: '41', bales: 144 },
+    { nm: '42', bales: 12 },
+  ])
+  expect(plan.incompletesAll?.map(({ id }) => id)).toEqual(['other', 'own'])
+  expect(planLots(book, { ...ask, topUpMode: 'none' }).newLots.map(({ bales }) => bales)).toEqual([144, 56])
+  expect(planLots(book, { ...ask, topUpMode: 'other', soBanh: 10 }).topUps).toMatchObject([{ add: 10, newBales: 40 }])
+})
+
+test('a lot goes on in the package where its last bale lies, and a trolley may lie in two lots', () => {
+  const plan = planLots([lot('half', '7', 30)], ask)
+  const packed = packInOrder(plan, [
+    { trolleyNo: 12, bales: 100, muongNos: [3] },
+    { trolleyNo: 9, bales: 100 },
+  ])
+  expect(packageCells(packed.get('topup:half')!, { 9: [4] })).toEqual([
+    { trolleyNo: '9', muongNos: [4], D: 14 },
+    { trolleyNo: '12', muongNos: [3], A: 6, B: 36, C: 36, D: 22 },
+  ])
+  expect(packageCells(packed.get('new:41')!)).toEqual([{ trolleyNo: '9', muongNos: [], A: 36, B: 36, C: 14 }])
+})
+
+const tanks = {
+  'eudrBlending/h1': { date: '2026-03-01', plotCodes: ['P1', 'P2'], coc: 'PEFC', materialType: 'latex' },
+  'eudrBlending/h2': { date: '2026-02-27', plotCodes: ['P2', 'P3'], coc: 'CS', materialType: 'latex' },
+  'productionBatches/m1': { sourceTankId: 'h1', product: 'SVR10', factory: 'A1' },
+  'productionBatches/m2': { sourceTankId: 'h2', product: 'SVR10', factory: 'A1' },
+  'productionLineRecords/r': {
+    factory: 'A1',
+    date: '2026-03-02',
+    linkedBatches: [{ batchId: 'm1' }, { batchId: 'm2' }],
+  },
+  'baleTypes/b': baleType,
+  [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
+}
+const run = (bales: number) =>
+  createAutoLots({
+    baleTypeId: 'b',
+    soBanh: bales,
+    product: 'SVR10',
+    materialSource: 'cty',
+    productionLine: 'DC1',
+    trolleys: [{ trolleyNo: 1, bales }],
+    sourceLineRecordIds: ['r'],
+    dayOfTrolley: { 1: '2026-03-03' },
+  })
+
+beforeEach(async () => {
+  modules.currentFactory = 'A1'
+})
+
+test('a lot carries the gardens of its tanks; what is added later is added to them', async () => {
+  await withBackend(tanks)
+  await Promise.all([loadLots(), loadPackaging()])
+  const [first] = await run(100)
+  expect(first).toMatchObject({
+    code: '1K',
+    productionDate: '2026-03-03',
+    totalWeight: 3333,
+    declaredSource: { plotCodes: ['P1', 'P2', 'P3'] },
+    coc: 'CS',
+    receptionDate: '2026-02-27',
+  })
+  const after = await run(50)
+  expect(after.map(({ code, totalBales }) => [code, totalBales])).toEqual([
+    ['1K', 144],
+    ['2K', 6],
+  ])
+  expect(after[0]!.topUps).toMatchObject([{ addBales: 44, prev: { totalBales: 100 } }])
+})
+
+test('lots made at the same moment share no number and hold no bale too many', async () => {
+  const backend = await withBackend(tanks)
+  await Promise.all([loadLots(), loadPackaging()])
+  const [, held] = await Promise.all([
+    Promise.all([70, 100, 30, 144, 56, 20].map(run)),
+    _reserveLotNumbers('A1', 2026, 2, 0, '', 'SVR10', 'cty'),
+  ])
+  const stored = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
+  const numbers = [...stored.map(({ batchNM }) => Number(batchNM)), ...held]
+  expect(new Set(numbers).size).toBe(numbers.length)
+  expect(stored.reduce((sum, { totalBales = 0 }) => sum + totalBales, 0)).toBe(420)
+  expect(Math.max(...stored.map(({ totalBales = 0 }) => totalBales))).toBeLessThanOrEqual(144)
+})

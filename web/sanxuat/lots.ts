@@ -1,0 +1,386 @@
+// Bales become finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot, type PackedTrolley, type TopUp } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { PackingType } from '#records/packaging'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { collection, db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { wholeNumber } from './core/bales'
+import { lotBales, lotDay, lotPlots, lotWeight, makeLotCode } from './core/finished-lots'
+import {
+  dryWeights,
+  gradeOf,
+  type PackageCell,
+  packageCells,
+  packInOrder,
+  type PackedPart,
+  planLots,
+  type PlannedLots,
+  slotDay,
+  slotOfNew,
+  slotOfTopUp,
+  type TrolleyBales,
+} from './core/lot-planner'
+import { _suggestNextNum, baleTypeOf, bookRead, catalogs, loadLots, lots, suffixOf, takeNumbers } from './lot-book'
+
+export interface PlanOptions {
+  baleTypeId: string
+  soBanh: number | string
+  product?: string
+  materialSource?: string
+  productionLine?: string
+  topUpMode?: string
+  startNum?: number | string | null
+}
+
+export const planAutoLots = (options: PlanOptions): PlannedLots =>
+  planLots(lots, {
+    ...options,
+    baleType: baleTypeOf(options.baleTypeId),
+    factory: modules.currentFactory ?? '',
+    firstNumber:
+      wholeNumber(options.startNum) || wholeNumber(_suggestNextNum(options.product, options.materialSource)) || 1,
+    suffix: suffixOf(options.materialSource),
+  })
+
+const pageBatches = () => (modules as { batches?: ProductionBatch[] }).batches ?? []
+const pageRecords = () => (modules as { lineRecords?: LineRecord[] }).lineRecords ?? []
+
+export const trolleyDryWeights = (record: LineRecord) =>
+  dryWeights(record, pageBatches(), (id) => modules._hoLotFindRec?.(id) ?? pageRecords().find((one) => one.id === id))
+
+// ---- where the rubber came from
+
+export interface Origin {
+  blendingRefs: string[]
+  plotCodes: string[]
+  coc: 'PEFC' | 'CS' | null
+  materialType: string
+  receptionDate: string
+  product: string
+  materialSource: string
+  grade: string
+  /** Tanks outside and inside the traceability scheme. */
+  tracing: { outside: number; inside: number }
+}
+const noOrigin = (): Origin => ({
+  blendingRefs: [],
+  plotCodes: [],
+  coc: null,
+  materialType: '',
+  receptionDate: '',
+  product: '',
+  materialSource: '',
+  grade: '',
+  tracing: { outside: 0, inside: 0 },
+})
+
+async function stored<Data>(name: string, id: string): Promise<(Data & { id: string }) | undefined> {
+  const found = await getDoc(doc(db, name, id))
+  return found.exists() ? ({ ...found.data(), id } as Data & { id: string }) : undefined
+}
+
+/** From tanks and compartments. A tank that cannot be read stops the run: its gardens would be missing for good. */
+export async function originOfTanks(ids: readonly string[]): Promise<Origin> {
+  const origin = noOrigin()
+  const certificates: unknown[] = []
+  const known = modules.EudrBlending
+  await known?.ensureLoaded().catch(() => {})
+  for (const id of new Set(ids.filter(Boolean))) {
+    const tank = (known?.getById(id) as BlendingTank | undefined) ?? (await stored<BlendingTank>(BLENDING, id))
+    if (!tank) continue
+    origin.blendingRefs.push(id)
+    origin.tracing[tank.noTrace ? 'outside' : 'inside']++
+    for (const code of tank.plotCodes ?? []) if (!origin.plotCodes.includes(code)) origin.plotCodes.push(code)
+    certificates.push(tank.coc)
+    origin.materialType ||= tank.materialType ?? ''
+    const received = tank.date || tank.lastInputDate || tank.startDate || ''
+    if (received && (!origin.receptionDate || received < origin.receptionDate)) origin.receptionDate = received
+  }
+  const { EudrCompliance } = await import('#eudr/compliance')
+  origin.coc = EudrCompliance.deriveCoc(certificates)
+  return origin
+}
+
+/** From production batches, whose tanks fed the lot. */
+export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
+  const found: ProductionBatch[] = []
+  for (const id of new Set(ids.filter(Boolean))) {
+    const batch = pageBatches().find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
+    if (batch) found.push(batch)
+  }
+  const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
+  origin.product = found.find(({ product }) => product)?.product ?? ''
+  origin.materialSource = found.find(({ materialSource }) => materialSource)?.materialSource ?? ''
+  return origin
+}
+
+/** From line records: their batches' tanks, or the compartment that they work out of. */
+export async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
+  const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
+  const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
+  const origin = compartments.length ? await originOfTanks(compartments) : await _lotOriginFromBatches(batches)
+  origin.grade = records.map(gradeOf).find(Boolean) ?? ''
+  origin.product ||= records.find(({ product }) => product)?.product ?? ''
+  return origin
+}
+
+export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
+  const found = await Promise.all(
+    ids.map(async (id) => pageRecords().find((one) => one.id === id) ?? (await stored<LineRecord>(LINE_RECORDS, id))),
+  )
+  return found.filter((one): one is LineRecord => !!one)
+}
+
+/** Which trolley lies in which package, as the packing sheets of the lot's records say. */
+export async function _aggregateCrateAllocations({ sourceLineRecordIds = [] }: FinishedLot) {
+  const cells = (await recordsOf(sourceLineRecordIds)).flatMap((record) => {
+    const troughs = new Map(
+      (record.stageData?.say?.trolleyDrying ?? []).map(({ trolleyNo, muongNos = [] }) => [String(trolleyNo), muongNos]),
+    )
+    const packed = record.stageData?.baogoi?.crateAllocations?.cells ?? []
+    return packed.map((cell) => ({ recordId: record.id, muongNos: troughs.get(String(cell.trolleyNo)) ?? [], ...cell }))
+  })
+  return cells.length ? cells : null
+}
+
+// ---- making the lots
+
+export interface CreateOptions extends PlanOptions {
+  trolleys: TrolleyBales[]
+  /** Line records whose trolleys gave the bales. */
+  sourceLineRecordIds: string[]
+  /** The record of a trolley, where several records gave some. */
+  recordOfTrolley?: Record<string, string>
+  /** Production batch of a trough. */
+  tankOfTrough?: Record<string, string>
+  /** Bales of the whole run by tank, when the caller names the tanks. */
+  hoBanh?: Record<string, number>
+  dayOfTrolley?: Record<string, string | undefined>
+  wrapTypeId?: string
+  palletTypeId?: string
+  warehouseId?: string
+}
+
+const typed = (kind: 'wrap' | 'pallet', list: readonly PackingType[], id: string | undefined) =>
+  id ? { [`${kind}TypeId`]: id, [`${kind}TypeName`]: list.find((one) => one.id === id)?.name ?? '' } : {}
+
+const undone = [
+  'totalBales',
+  'totalWeight',
+  'hoBanh',
+  'sourceLineRecordIds',
+  'packedTrolleys',
+  'declaredSource',
+  'blendingRefs',
+  'coc',
+  'receptionDate',
+  'materialType',
+  'productionDate',
+  'packDate',
+] as const satisfies readonly (keyof FinishedLot)[]
+
+const together = <Item>(...lists: (readonly Item[] | undefined)[]) => [...new Set(lists.flatMap((list) => list ?? []))]
+
+/** Shares the bales of the run's tanks over its lots: each bale is counted once. */
+function tankShares(hoBanh: Record<string, number> | undefined, sizes: readonly number[]) {
+  const left = Object.entries(hoBanh ?? {}).map(([tank, bales]) => ({ tank, bales }))
+  return sizes.map((size) => {
+    const share: Record<string, number> = {}
+    for (const one of left) {
+      const taken = Math.min(one.bales, size)
+      if (taken > 0) share[one.tank] = taken
+      one.bales -= taken
+      size -= taken
+    }
+    return share
+  })
+}
+
+interface Slot {
+  lot?: FinishedLot
+  bales: number
+  parts: PackedPart[]
+  origin: Origin
+  day: string
+  tanks: Record<string, number>
+}
+
+/**
+ * Creates and fills up the lots of a plan: all of them or none, and never above a lot's capacity, also when two machines
+ * do so at the same moment. Answers the lots as they are then.
+ */
+export async function createAutoLots(options: CreateOptions): Promise<FinishedLot[]> {
+  if (!bookRead) await loadLots()
+  const factory = modules.currentFactory ?? ''
+  const records = await recordsOf(options.sourceLineRecordIds)
+  const whole =
+    records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
+  const ofRun = await originOfRecords(records)
+
+  async function originOf(parts: readonly PackedPart[]) {
+    const tanks = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
+    return tanks.length ? _lotOriginFromBatches(tanks) : ofRun
+  }
+
+  for (let attempt = 0; ; attempt++) {
+    const plan = planAutoLots(options)
+    if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
+    const packed = packInOrder(plan, options.trolleys)
+    const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
+    const tanks = tankShares(options.hoBanh, sizes)
+    const slot = async (key: string, bales: number, at: number, lot?: FinishedLot): Promise<Slot> => {
+      const parts = packed.get(key) ?? []
+      const day = slotDay(parts, options.dayOfTrolley ?? {}, whole)
+      return { lot, bales, parts, origin: await originOf(parts), day, tanks: tanks[at]! }
+    }
+    const filled = await Promise.all(plan.topUps.map(({ lot, add }, at) => slot(slotOfTopUp(lot.id), add, at, lot)))
+    const fresh = await Promise.all(
+      plan.newLots.map(({ nm, bales }, at) => slot(slotOfNew(nm), bales, plan.topUps.length + at)),
+    )
+    const days = fresh.map(({ day }) => day)
+    const year = Number((days[0] ?? whole).slice(0, 4))
+
+    const write = async (transaction: Transaction, first: number) => {
+      const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
+      const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
+      // Somebody else filled or deleted one of them: plan again with what is there now.
+      const moved = current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!))
+      if (moved) return { moved: current, ids: filled.map(({ lot }) => lot!.id) }
+      const written: { lot: FinishedLot; parts: PackedPart[] }[] = []
+      for (const [at, one] of filled.entries()) {
+        const lot = toppedUp(current[at]!, one, plan, options)
+        const { id, ...fields } = lot
+        transaction.update(doc(db, FINISHED_LOTS, id), { ...fields, updatedAt: serverTimestamp() })
+        written.push({ lot: { ...current[at]!, ...lot }, parts: one.parts })
+      }
+      for (const [at, one] of fresh.entries()) {
+        const place = doc(collection(db, FINISHED_LOTS))
+        const lot = newLot(first + at, one, plan, options, factory)
+        const at_ = serverTimestamp()
+        transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
+        written.push({ lot: { ...lot, id: place.id }, parts: one.parts })
+      }
+      return { written }
+    }
+    const series = { factory, year, product: options.product, materialSource: options.materialSource }
+    const result = await takeNumbers(series, { count: fresh.length, start: wholeNumber(options.startNum) }, write)
+    if (result.written) {
+      await refreshPackages(result.written)
+      await loadLots().catch((error: unknown) => console.warn('[lots]', error))
+      return result.written.map(({ lot }) => lot)
+    }
+    if (attempt > 20) throw new Error('Lô đang được máy khác đóng thêm. Hãy thử lại.')
+    for (const [at, id] of result.ids.entries()) {
+      const place = lots.findIndex((lot) => lot.id === id)
+      const now = result.moved[at]
+      if (place >= 0) lots.splice(place, 1, ...(now ? [now] : []))
+    }
+  }
+}
+
+const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[] =>
+  together(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
+    recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
+    trolleyNo,
+    date: options.dayOfTrolley?.[trolleyNo] ?? day,
+  }))
+
+const recordsBy = (slot: Slot, options: CreateOptions) =>
+  options.recordOfTrolley
+    ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
+    : options.sourceLineRecordIds
+
+const by = () => modules.currentUser?.id ?? ''
+
+function newLot(number: number, slot: Slot, plan: PlannedLots, options: CreateOptions, factory: string) {
+  const { bales, day, origin, tanks } = slot
+  const code = makeLotCode(number, number, plan.suffix)
+  const weight = round(bales * plan.bw, 2)
+  return {
+    factory,
+    batchNM: String(number),
+    code,
+    lotCode: code,
+    year: Number(day.slice(0, 4)),
+    product: options.product || origin.product,
+    grade: origin.grade,
+    materialSource: options.materialSource || origin.materialSource,
+    materialSuffix: plan.suffix,
+    productionDate: day,
+    packDate: day,
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: weight,
+    weightKg: weight,
+    baleTypeId: options.baleTypeId,
+    baleTypeName: baleTypeOf(options.baleTypeId)?.name ?? '',
+    balesPerPackage: plan.perPkg,
+    packagesPerLot: plan.pkgPerLot,
+    baleWeight: plan.bw,
+    ...typed('wrap', catalogs.wrapTypes, options.wrapTypeId),
+    ...typed('pallet', catalogs.palletTypes, options.palletTypeId),
+    warehouseId: options.warehouseId ?? '',
+    productionLine: options.productionLine ?? '',
+    sourceLineRecordIds: recordsBy(slot, options),
+    packedTrolleys: packedBy(slot, options),
+    ...(options.hoBanh && { hoBanh: tanks }),
+    declaredSource: { plotCodes: origin.plotCodes },
+    blendingRefs: origin.blendingRefs,
+    coc: origin.coc,
+    receptionDate: origin.receptionDate,
+    materialType: origin.materialType,
+    tracing: origin.tracing,
+    status: 'packed' as const,
+    source: 'sanxuat' as const,
+    createdBy: by(),
+    updatedBy: by(),
+  }
+}
+
+function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: CreateOptions) {
+  const { bales, day, origin, tanks } = slot
+  const total = (lotBales(lot) ?? 0) + bales
+  const weight = round(plan.bw ? total * plan.bw : lotWeight(lot), 2)
+  const hoBanh = { ...lot.hoBanh }
+  for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
+  const last = lotDay(lot) > day ? lotDay(lot) : day
+  const [old = '', added] = [lot.receptionDate, origin.receptionDate]
+  const prev = Object.fromEntries(undone.flatMap((name) => (lot[name] === undefined ? [] : [[name, lot[name]]])))
+  const topUp: TopUp = { addBales: bales, prev, at: new Date().toISOString(), by: by() }
+  return {
+    id: lot.id,
+    totalBales: total,
+    soBanh: total,
+    totalWeight: weight,
+    weightKg: weight,
+    sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
+    packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
+    ...(options.hoBanh && { hoBanh }),
+    blendingRefs: together(lot.blendingRefs, origin.blendingRefs),
+    declaredSource: { plotCodes: together(lotPlots(lot), origin.plotCodes) },
+    // A claim holds only while all of the lot carries it.
+    coc: lot.coc === origin.coc ? (lot.coc ?? null) : lot.coc && origin.coc ? ('CS' as const) : null,
+    receptionDate: old && added ? (old < added ? old : added) : old || added,
+    productionDate: last,
+    packDate: last,
+    topUps: [...(lot.topUps ?? []), topUp],
+    updatedBy: by(),
+  }
+}
+
+/** Which trolleys lie in the packages of a lot; those of earlier runs stay. A failure leaves the lots as they are. */
+async function refreshPackages(written: { lot: FinishedLot; parts: PackedPart[] }[]) {
+  for (const { lot, parts } of written)
+    try {
+      const cells: PackageCell[] = packageCells(parts)
+      await modules.EudrBales?.generateForLot(lot, { crateAllocations: cells })
+    } catch (error) {
+      console.error('[packages]', lot.code, error)
+      const { notify } = await import('#utils/notify')
+      notify(`Lô ${lot.code}: chưa ghi được kiện. Mở lô và in tem lại để tạo kiện.`, 'warning')
+    }
+}
