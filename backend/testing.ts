@@ -2,7 +2,7 @@
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
-import { db, waitForPendingWrites } from '#utils/db'
+import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
 import { startBackend } from './server'
 import type { Backend } from './services'
 
@@ -43,6 +43,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
 
 async function start() {
   const backend = await startBackend({ identity: { cheapHash: true } })
+  setLogLevel('silent') // what a test refuses or repeats on purpose would fill the screen
   connect(backend.url)
   return backend
 }

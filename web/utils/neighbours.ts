@@ -1,5 +1,4 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { Plot } from '#records/plots'
 import type { ShiftEntry } from '#records/shift-schedules'
@@ -7,12 +6,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** Packages of a finished lot; `crateAllocations` tells which trolleys lie in them. */
-    EudrBales: {
-      generateForLot: (lot: FinishedLot, options?: { crateAllocations?: object[] | null }) => Promise<unknown>
-      setDeletedByLot: (lot: string, deleted: boolean) => Promise<number>
-      printForLot: (lot: string, options: { lot: object; crateAllocations?: object[] | null }) => Promise<unknown>
-    }
     /** A line record among those that the tank lot cards hold. */
     _hoLotFindRec: (id: string) => LineRecord | undefined
     /** The factory page's tabs: each is there once its file is loaded. */

@@ -1,5 +1,6 @@
 // The gardens behind the factory's latex, its trucks and tanks, and the change log of what is written to them.
 import '#eudr/audit'
+import '#eudr/bales'
 import '#eudr/blending'
 import '#eudr/compliance'
 import '#eudr/factories'

@@ -1,0 +1,143 @@
+// Packages of a finished lot and their labels. They are made when labels are printed, not when a lot is saved.
+import { html } from 'lit-html'
+import { openPrintSheet } from '#components/print-sheet'
+import { type FinishedLot } from '#records/finished-lots'
+import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
+import { collection, db, deleteField, getDocs, query, serverTimestamp, where } from '#utils/db'
+import { showDay } from '#utils/dates'
+import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { splitLot, weightOfBale } from './core/packages'
+
+const CHUNK = 450
+
+/** Bales of a trolley by the letter of the package. */
+export type CrateCell = { trolleyNo: string | number; recordId?: string | null; muongNos?: number[] } & Record<
+  string,
+  unknown
+>
+export interface PackageOptions {
+  /** A list, even an empty one, has the packages written anew. */
+  crateAllocations?: readonly object[] | null
+}
+
+async function write(operations: readonly BatchOperation[]) {
+  for (let from = 0; from < operations.length; from += CHUNK)
+    await FirestoreService.batchWrite(operations.slice(from, from + CHUNK))
+}
+
+async function read(lotId: string, hidden = false): Promise<Package[]> {
+  const found = await FirestoreService.getDocs(PACKAGES, { where: [['lotId', '==', lotId]] })
+  return (found as unknown as Package[]).filter(({ deletedAt }) => hidden || !deletedAt)
+}
+
+const trolleysIn = (letter: string, cells: readonly CrateCell[]) =>
+  cells.flatMap((cell): TrolleyShare[] => {
+    const soBanh = parseInt(String(cell[letter] ?? ''), 10)
+    const { trolleyNo, muongNos = [], recordId = null } = cell
+    return soBanh > 0 ? [{ trolleyNo, soBanh, muongNos, recordId }] : []
+  })
+
+async function generateForLot(lot: FinishedLot, { crateAllocations }: PackageOptions = {}): Promise<void> {
+  const split = lot?.id ? splitLot(lot) : []
+  if (!split.length) return
+  // A read that failed must not leave old packages beside the new ones.
+  const live = await read(lot.id)
+  const cells = Array.isArray(crateAllocations) ? (crateAllocations as CrateCell[]) : undefined
+  const same =
+    live.length === split.length &&
+    split.every(({ letter, bales }) => live.some((one) => one.package === letter && one.bales === bales))
+  if (!cells && same) return
+  const shared = {
+    lotId: lot.id,
+    lotCode: lot.code ?? '',
+    baleWeight: weightOfBale(lot),
+    product: lot.product ?? '',
+    coc: lot.coc || null,
+    materialType: lot.materialType ?? '',
+    productionDate: lot.productionDate ?? '',
+    plotCodes: lot.declaredSource?.plotCodes ?? [],
+  }
+  await write([
+    ...live.map(({ id }): BatchOperation => ({ type: 'delete', collection: PACKAGES, docId: id })),
+    ...split.map(({ letter, seq, bales, weight }): BatchOperation => {
+      const docId = `${lot.id}-${letter}`
+      const trolleyAllocations = cells && trolleysIn(letter, cells)
+      const data = { ...shared, kienId: docId, package: letter, seq, bales, weight }
+      const withTrolleys = trolleyAllocations?.length ? { ...data, trolleyAllocations } : data
+      return { type: 'create', collection: PACKAGES, docId, data: withTrolleys }
+    }),
+  ])
+}
+
+/** The public page that shows where this package comes from. */
+export const traceAddress = (lotId: string, letter: string) =>
+  `${new URL('trace-eudr', location.href).href}?lot=${encodeURIComponent(lotId)}&pkg=${encodeURIComponent(letter)}`
+
+const row = (name: string, value: unknown) =>
+  value
+    ? html`<dt>${name}</dt>
+        <dd>${value}</dd>`
+    : ''
+
+async function printForLot(lotId: string, { lot, crateAllocations }: PackageOptions & { lot: FinishedLot }) {
+  await generateForLot({ ...lot, id: lotId }, { crateAllocations })
+  const { toDataURL } = await import('qrcode')
+  const labels = await Promise.all(
+    splitLot(lot).map(async (one) => ({
+      ...one,
+      qr: await toDataURL(traceAddress(lotId, one.letter), { margin: 1, width: 360 }),
+    })),
+  )
+  const sheets = labels.map(
+    ({ letter, bales, weight, qr }) =>
+      html`<section class="k-paper text-center" style="width:105mm;min-height:148mm;padding:6mm">
+        <div class="fs-5 fw-semibold">${lot.product}</div>
+        <div class="fs-1 fw-bold lh-1">${lot.code} · ${letter}</div>
+        <img src=${qr} alt="Mã QR kiện ${letter}" style="width:62mm;height:62mm" />
+        <dl class="k-facts text-start mx-auto" style="max-width:80mm">
+          ${row('Số bành', bales)} ${row('Khối lượng', weight && `${showNumber(weight, 2)} kg`)}
+          ${row('Ngày sản xuất', showDay(lot.productionDate))}
+          ${row('Chứng chỉ', modules.EudrCompliance?.cocLabel(lot.coc))}
+        </dl>
+      </section>`,
+  )
+  openPrintSheet({ sheets, label: `🖨 In ${sheets.length} tem`, size: 'A6' })
+}
+
+export const EudrBales = {
+  /** The packages of a lot; hidden ones on request. */
+  async getByLot(lotId: string, hidden = false): Promise<Package[]> {
+    try {
+      return await read(lotId, hidden)
+    } catch (error) {
+      console.warn('[EUDR] kiện getByLot:', (error as Error).message)
+      return []
+    }
+  },
+  generateForLot,
+  /** Hides or shows the packages with their lot; never fails. Answers how many there were. */
+  async setDeletedByLot(lotId: string, deleted: boolean): Promise<number> {
+    if (!lotId) return 0
+    try {
+      const found = await getDocs(query(collection(db, PACKAGES), where('lotId', '==', lotId)))
+      const data = { deletedAt: deleted ? serverTimestamp() : deleteField() }
+      await write(
+        found.docs.map(({ id }): BatchOperation => ({ type: 'update', collection: PACKAGES, docId: id, data })),
+      )
+      return found.size
+    } catch (error) {
+      console.warn('[EUDR] setDeletedByLot:', (error as Error).message)
+      return 0
+    }
+  },
+  printForLot,
+}
+
+publish({ EudrBales })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrBales: typeof EudrBales
+  }
+}
