@@ -5,7 +5,7 @@ import { settings } from '#utils/settings'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
 
-const names = ['Vũ Văn Lái', 'Hồ Minh Tải', 'Đặng Quốc Vận', 'Bùi Văn Chở', 'Võ Hữu Đường', 'Lâm Văn Xe']
+export const driverNames = ['Vũ Văn Lái', 'Hồ Minh Tải', 'Đặng Quốc Vận', 'Bùi Văn Chở', 'Võ Hữu Đường', 'Lâm Văn Xe']
 
 export function confirmations(handovers: { id: string; data: Handover }[]): SampleRecords {
   const chance = dice(handovers.length)
@@ -20,7 +20,7 @@ export function confirmations(handovers: { id: string; data: Handover }[]): Samp
     const less = fate > 0.98
     records[`${DRIVER_CONFIRMATIONS}/${id}`] = {
       ngay: data.ngay,
-      driverName: names[parseInt(vehicle) % names.length],
+      driverName: driverNames[parseInt(vehicle) % driverNames.length],
       driverEmail: `taixe.${vehicle.toLowerCase()}@${settings.mailDomain}`,
       kyLuc: new Date(`${data.ngay}T${late ? '09' : '05'}:${15 + Math.floor(40 * chance())}:00Z`),
       gps: {

@@ -8,6 +8,7 @@ import { allPlaces, docToaDo, KIEU, list, type Place, type Site } from '#utils/s
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { ask, openDialog, reasonOf, showAlert, type Dialog } from './dialog'
+import { placeField } from './place-field'
 import { failure, redraw, skeleton } from './screens'
 import { showToast } from './toast'
 
@@ -63,29 +64,16 @@ const line = (row: Row, dialog: Dialog) => {
       <span aria-hidden="true">${KIEU[place.loai].icon}</span> ${place.ten}
     </label>
     <div class="col-sm-7">
-      <div class="input-group">
-        <input
-          class=${state === 'bad' ? 'form-control is-invalid' : state ? 'form-control is-valid' : 'form-control'}
-          id=${id}
-          autocomplete="off"
-          placeholder="Dán link Google Maps hoặc 11.2105, 106.7790"
-          aria-describedby="${id}-note"
-          .value=${row.text}
-          @input=${(event: Event) => (row.text = (event.target as HTMLInputElement).value)}
-          @paste=${() => setTimeout(() => check(row))}
-          @change=${() => check(row)}
-        />
-        <button
-          type="button"
-          class="btn btn-outline-secondary"
-          title="Lấy GPS chỗ đang đứng"
-          aria-label="Lấy GPS chỗ đang đứng: ${place.ten}"
-          ?disabled=${row.locating}
-          @click=${() => void locate(row, dialog)}
-        >
-          ${row.locating ? '⏳' : '📍'}
-        </button>
-      </div>
+      ${placeField({
+        id,
+        name: place.ten,
+        text: row.text,
+        state,
+        locating: row.locating,
+        type: (text) => (row.text = text),
+        done: () => check(row),
+        locate: () => void locate(row, dialog),
+      })}
     </div>
     <div class=${state === 'bad' ? 'col-12 text-danger' : 'col-12 text-secondary'} id="${id}-note" role="status">
       ${note}

@@ -142,7 +142,9 @@ export const mapArrived = (holder: MapHolder) => arrived(holder)
  * Parts of the map's tab that belong to other modules, as views: `mapParts.cameras = () => html`<button …>``. They are
  * drawn in this order whoever came first; say `redraw()` after a change.
  */
-export const mapParts: Partial<Record<(typeof inBar)[number] | 'search' | 'belowBar' | 'overMap', View>> = {}
+export const mapParts: Partial<
+  Record<(typeof inBar)[number] | 'search' | 'belowBar' | 'overMap' | 'routePanel' | 'scenes', View>
+> = {}
 
 /** The layer buttons, in the order of the tool bar. `search` stands before them and stays when they are folded away. */
 export const inBar = [

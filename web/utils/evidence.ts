@@ -51,7 +51,7 @@ export interface Fix {
 }
 
 export class NoPosition extends Error {
-  constructor(readonly reason: 'missing' | 'denied' | 'failed') {
+  constructor(readonly reason: 'missing' | 'denied' | 'late' | 'failed') {
     super(reason === 'denied' ? 'Chưa cho phép app dùng vị trí' : 'Không lấy được vị trí GPS')
     this.name = 'NoPosition'
   }
@@ -70,7 +70,7 @@ export function takePosition({ timeout = 9000, decimals = 6, maximumAge = 0 } = 
           acc: Math.round(coords.accuracy || 0),
           at: new Date().toISOString(),
         }),
-      (error) => fail(new NoPosition(error.code === error.PERMISSION_DENIED ? 'denied' : 'failed')),
+      ({ code }) => fail(new NoPosition(code === 1 ? 'denied' : code === 3 ? 'late' : 'failed')),
       { enableHighAccuracy: true, timeout, maximumAge },
     )
   })

@@ -37,11 +37,8 @@ declare module './modules' {
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
-    SanluongCameras: { init: (context: { canEdit: () => boolean; user: () => unknown }) => unknown }
-    SanluongDiemTN: { init: (context: object) => unknown }
     /** `render` draws the register of outside gardens into `vnBang`. */
     SanluongVuonNgoai: { init: (context: object) => unknown; render: () => unknown }
-    SanluongLoTrinhXe: { init: (context: { canView: () => boolean }) => unknown }
     SanluongVanChuyen: { init: (context: object) => unknown }
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean

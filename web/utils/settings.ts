@@ -36,4 +36,10 @@ export const settings = {
     street: 'https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png',
     satellite: 'https://server.arcgisonline.com/ArcGIS/rest/services/World_Imagery/MapServer/tile/{z}/{y}/{x}',
   },
+  /** The public catalogue of recent satellite pictures: its item search, and the tiles of one picture. */
+  scenes: {
+    search: 'https://planetarycomputer.microsoft.com/api/stac/v1/search',
+    tiles:
+      'https://planetarycomputer.microsoft.com/api/data/v1/item/tiles/WebMercatorQuad/{z}/{x}/{y}@1x?collection=sentinel-2-l2a&item={item}&assets=visual&asset_bidx=visual%7C1%2C2%2C3&nodata=0&format=png',
+  },
 } as const

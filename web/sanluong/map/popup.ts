@@ -56,7 +56,7 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
     </div>
     ${yieldLine(figures)} ${loCode ? nothing : html`<div class="sl-pop-warn">⚠️ Lô chưa khớp danh mục lô.</div>`}
     ${alerted ? html`<div class="sl-pop-warn">⚠️ Lô đang có cảnh báo chưa xử lý xong.</div>` : nothing}
-    ${extra ? markup(extra) : nothing}
+    ${modules.SanluongCameras?.trongLo(plot) ?? nothing} ${extra ? markup(extra) : nothing}
     <div class="sl-popup-act">
       ${action('detail', '📋 Hồ sơ lô', true)} ${action('catalog', '🗂️ Danh mục lô')}
       ${action('cn', '👥 Ai cạo lô này')} ${action('pc', '✂️ Phần cạo')}

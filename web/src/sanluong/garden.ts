@@ -53,8 +53,8 @@ function openMap() {
     onClick: () => void modules.loadLoYield?.(),
   })
   setTimeout(() => modules.SanluongMap?.invalidate(), 120) // its box has just become visible
-  modules.SanluongCameras?.init({ canEdit: _isAdminRole, user })
-  modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
+  void modules.SanluongCameras?.init({ canEdit: _isAdminRole, user })
+  void modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
   modules.SanluongVuonNgoai?.init({ canEdit, myDois: _myDois, user, dois: () => DOIS, tos, los: () => LOS, doiName })
   modules.SanluongLoTrinhXe?.init({ canView: () => !!modules._coQuyenLoTrinhXe?.() })
   if (modules.TruSo && !modules.__slTruSo)

@@ -93,7 +93,7 @@ export const view = () =>
       <div class="sl-map-below">${mapParts.belowBar?.()}</div>
       <div id="slMapWrap">
         <div id="slMap"></div>
-        ${mapParts.overMap?.()}
+        ${mapParts.overMap?.()} ${mapParts.routePanel?.()} ${mapParts.scenes?.()}
         <div class="btn-group-vertical sl-map-buttons">
           ${onMap('mlDinhVi', '📍', 'Vị trí của tôi', toggleDinhVi, following())}
           ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}

@@ -1,0 +1,109 @@
+// The cameras as this page knows them, and what their maker's service knows.
+import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
+import type { CurrentUser } from '#utils/current-user'
+import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
+import { NoPosition, takePosition } from '#utils/evidence'
+import { callFunction } from '#utils/functions'
+import type { Point } from '#utils/geo'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { settings } from '#utils/settings'
+import { byText } from '#utils/text'
+
+export interface CameraContext {
+  /** May the person place cameras? */
+  canEdit: () => boolean
+  user: () => CurrentUser | null | undefined
+}
+export const page: CameraContext = { canEdit: () => false, user: () => null }
+
+export type Placed = Camera & { id: string }
+
+export const cameras: Placed[] = []
+let loaded = false
+
+export const cameraOf = (id: string | undefined) => cameras.find((camera) => camera.id === id)
+export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
+export const mayEdit = (what: string) => {
+  if (!page.canEdit()) notify(`Chỉ admin được ${what}.`, 'error')
+  return page.canEdit()
+}
+
+/** Also those that other devices have added or deleted meanwhile; without a network what this device knows. */
+export async function load(force = false) {
+  if (loaded && !force) return
+  const all = collection(db, CAMERAS)
+  try {
+    const found = await getDocsFromServer(all).catch((error: unknown) => {
+      if (isRefusal(error)) throw error
+      return getDocsFromCache(all)
+    })
+    if (found.empty && found.metadata.fromCache) return
+    const next = found.docs
+      .map((one) => ({ ten: '', serial: '', ...(one.data() as Partial<Camera>), id: one.id }) as Placed)
+      .filter((one) => !one.deletedAt)
+    cameras.splice(0, cameras.length, ...next.sort(byText(({ ten }) => ten)))
+    loaded = true
+  } catch (error) {
+    console.warn('[Camera]', error)
+    if (isRefusal(error))
+      notify(`Chưa mở quyền đọc cho danh sách camera — cần deploy firestore.rules (match /${CAMERAS})`, 'error')
+  }
+}
+
+let devices: Promise<CameraDevice[]> | undefined
+
+/** The cameras that are shared with the company's account; kept after the first answer. */
+export function loadDevices() {
+  devices ??= callFunction<{ thietBi?: CameraDevice[] }>('sanluongCamThietBi', {}, settings.plainRegion)
+    .then(({ thietBi = [] }) => thietBi)
+    .catch((error: unknown) => {
+      devices = undefined
+      throw error
+    })
+  return devices
+}
+
+/** The lot at a place, as a camera keeps it. */
+export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
+  const plot = modules.SanluongMap?.loTaiDiem(lat, lng)
+  return { loCode: plot?.loCode || plot?.code || '', loName: plot?.name || plot?.code || '' }
+}
+
+export function stamps() {
+  const user = page.user()
+  return {
+    updatedAt: new Date().toISOString(),
+    updatedBy: user?.id || user?.uid || '',
+    updatedByName: user?.hoTen || user?.name || '',
+  }
+}
+
+/** Says why a write failed. */
+export function tellFailure(error: unknown, what = 'Lưu') {
+  console.error('[Camera]', error)
+  notify(
+    isRefusal(error)
+      ? `Máy chủ từ chối ghi — chưa deploy firestore.rules cho ${CAMERAS}`
+      : `${what} hỏng: ${(error as Error).message}`,
+    'error',
+  )
+}
+
+const noPosition: Record<NoPosition['reason'], string> = {
+  missing: 'Máy/trình duyệt không hỗ trợ định vị',
+  denied: 'Chưa cho phép app dùng vị trí — bật quyền Vị trí cho trình duyệt rồi thử lại',
+  late: 'Chờ GPS quá lâu — ra chỗ thoáng, bật GPS rồi thử lại',
+  failed: 'Không lấy được vị trí',
+}
+
+/** The device's position; without one it says why. */
+export async function positionNow() {
+  try {
+    return await takePosition({ timeout: 20_000, decimals: 7 })
+  } catch (error) {
+    notify(noPosition[error instanceof NoPosition ? error.reason : 'failed'], 'error')
+    return undefined
+  }
+}
+export const rough = (metres: number) => metres > 30

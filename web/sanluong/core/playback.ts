@@ -1,0 +1,31 @@
+// A vehicle's route played again on a fast clock.
+import type { RoutePoint } from '#records/vehicle-routes'
+import { distance } from '#utils/geo'
+
+export const kilometres = (points: readonly RoutePoint[]) =>
+  points.reduce((sum, point, at) => sum + (at ? distance(points[at - 1]!, point) : 0), 0) / 1000
+
+/** Milliseconds between two steps. */
+export const STEP = 100
+
+export interface Playback {
+  points: readonly RoutePoint[]
+  at: number
+  /** The time on the road; unset: it begins at the point that is shown. */
+  clock?: number
+}
+
+/** One step, so many times faster than the road. A pause of the vehicle plays as one. False: the route has ended. */
+export function step(play: Playback, speed: number): boolean {
+  const { points } = play
+  const last = points.length - 1
+  const now = points[play.at]?.t
+  if (now === undefined) {
+    play.at = Math.min(last, play.at + 1)
+    play.clock = undefined // the next point may have a time again
+  } else {
+    play.clock = (play.clock ?? now) + STEP * speed
+    while (play.at < last && (points[play.at + 1]!.t ?? 0) <= play.clock) play.at++
+  }
+  return play.at < last
+}
