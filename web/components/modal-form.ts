@@ -22,6 +22,8 @@ export interface ChoiceGroup {
 
 export interface FormField {
   key: string
+  /** Element id of the input, where others know it by name. */
+  id?: string
   label?: unknown
   type?:
     | 'text'
@@ -44,6 +46,8 @@ export interface FormField {
   /** The whole width of a grid. */
   full?: boolean
   html?: TemplateResult
+  /** Out of sight for what the form holds now; its value stays. */
+  hidden?: (data: Data) => boolean
   min?: number
   max?: number
   /** Numbers: fixed decimals, the unit, and whether "1.500" is 1500 (see `numberField`). */
@@ -73,6 +77,8 @@ export interface FormConfig<Saved extends object = Data> {
   footerExtra?: TemplateResult
   cancelLabel?: string
   saveLabel?: string
+  /** Said in a toast as well when something required is missing. */
+  missing?: string
   /** The dialog closes when this is done, and stays with all that was typed when it fails. */
   onSave?: (data: Data, id: string | undefined, record: Saved | undefined) => unknown
   onOpen?: (record: Saved | undefined, id: string | undefined, form: Form) => void
@@ -103,7 +109,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
   let errors = new Map<string, string>()
   let dialog: Dialog | undefined
 
-  const idOf = (key: string) => `${containerId}_${key}`
+  const idOf = (key: string) => inputs.find((field) => field.key === key)?.id ?? `${containerId}_${key}`
   const inputOf = (key: string) => document.getElementById(idOf(key)) as HTMLInputElement | null
 
   /** The text that a value has in its field. */
@@ -156,6 +162,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     })
     errors = new Map(wrong)
     dialog!.problem = wrong.length > 1 ? `Còn ${wrong.length} chỗ cần sửa` : ''
+    if (config.missing && wrong.some(([key]) => inputs.some((field) => field.key === key && field.required)))
+      notify(config.missing, 'error')
     if (wrong[0]) inputOf(wrong[0][0])?.focus()
     return wrong.length ? undefined : all
   }
@@ -194,10 +202,13 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
 
   const row = (field: FormField) => {
     const { key, type, label, full } = field
+    const away = !!field.hidden?.(data())
     const wide = useGrid ? (full || type === 'section' ? 'col-12' : 'col-12 col-md-6') : 'col-12'
     if (type === 'section') return html`<h3 class="mf-section h6 col-12 mb-0 mt-4">${label}</h3>`
     if (type === 'custom')
-      return html`<div class="mf-form-row ${full === false ? wide : 'mf-full col-12'}">${field.html}</div>`
+      return html`<div class="mf-form-row ${full === false ? wide : 'mf-full col-12'}" ?hidden=${away}>
+        ${field.html}
+      </div>`
     if (type === 'hidden') return html`<input type="hidden" id=${idOf(key)} .value=${unlessTyped(start[key])} />`
     const error = errors.get(key)
     const notice = (event: Event) => {
@@ -209,7 +220,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
         ${error ? `✕ ${error}` : nothing}
       </div>`
     if (type === 'checkbox')
-      return html`<div class="mf-form-row mf-checkbox-row ${wide}" @change=${notice}>
+      return html`<div class="mf-form-row mf-checkbox-row ${wide}" ?hidden=${away} @change=${notice}>
         <label class="mf-checkbox-label form-check">
           <input
             class="form-check-input"
@@ -224,6 +235,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       </div>`
     return html`<div
       class="mf-form-row ${wide} ${full ? 'mf-full' : ''} ${error ? 'mf-error' : ''}"
+      ?hidden=${away}
       @input=${notice}
       @change=${notice}
     >

@@ -1,6 +1,8 @@
+import { DELIVERY_NOTES } from '#records/delivery-notes'
 import { PUSH_TOKEN } from '#records/push'
+import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { auth } from './backend'
-import { deviceText } from './device-store'
+import { deviceText, keepOnDevice } from './device-store'
 import { forgetIdentity } from './identity'
 import { modules } from './modules'
 import type {} from './native'
@@ -28,5 +30,6 @@ export async function signOutHere() {
   if (uid && deviceText(PUSH_TOKEN)) await tryTo(() => whenSaved(forgetPush(uid), 3000))
   await auth.signOut()
   forgetIdentity()
+  for (const list of [DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(list, undefined) // names and telephones
   await tryTo(async () => (await import('./catalog-store')).forgetCopies())
 }

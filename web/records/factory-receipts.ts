@@ -1,0 +1,31 @@
+// `factoryReceipts`: trucks that the factory weighed in without the weighbridge system; somebody typed their receipt.
+import type { StoredDate } from './values'
+
+export const FACTORY_RECEIPTS = 'factoryReceipts'
+
+/** Weights in kg. */
+export interface FactoryReceipt {
+  receiptNo: string
+  /** Business day, `YYYY-MM-DD`. */
+  date: string
+  vehicleNo: string
+  /** Delivering unit. */
+  plantation: string
+  factory: string
+  materialType: 'latex' | 'misc'
+  /** Kind of miscellaneous latex; empty for field latex. */
+  miscSubType: string
+  grossWeight: number
+  tareWeight: number
+  netWeight: number
+  /** In percent. */
+  drcPercent: number
+  dryWeight: number
+  source: 'MANUAL'
+  status: string
+  assignedTo: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}

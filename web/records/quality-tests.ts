@@ -1,0 +1,30 @@
+// `qualityTests`: the factory's own tests of samples from its batches. The laboratory's test sheets are others.
+import type { StoredDate } from './values'
+
+export const QUALITY_TESTS = 'qualityTests'
+
+export const sampleTypes: Record<string, string> = {
+  raw: 'Nguyên liệu',
+  semi: 'Bán thành phẩm',
+  finished: 'Thành phẩm',
+}
+
+export interface QualityTest {
+  testNo: string
+  /** Midnight UTC of the day. */
+  date: StoredDate
+  batchId: string
+  batchNo: string
+  sampleType: string
+  /** Every reading of one of the two sets in `sanxuat/core/quality-tests`; null: not tested. */
+  testResults: Record<string, number | null>
+  /** The tester's verdict. */
+  passed: boolean
+  notes: string
+  testedBy: string
+  factory: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}

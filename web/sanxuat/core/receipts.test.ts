@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { drcGap, drcMeans, drcPairs, factoryKind, latexCheck, receiptsOf } from './receipts'
+
+const day = '2026-02-14'
+const here = ({ wexDvcs }: { wexDvcs?: string }) => wexDvcs === 'A02'
+const truck = (id: string, more: object = {}) => ({ id, wexDvcs: 'A02', soCt: id, soXe: `1-${id}`, ...more })
+
+test('a day lists each truck of the reception area once, then what was typed in, numbered without gaps', () => {
+  const list = receiptsOf(
+    day,
+    [
+      truck('a', { muNuoc: 5000, drc: 27.5, qkMuNuoc: 1375, tongQKho: 1375 }),
+      truck('b', { source: 'WEX_PURCHASE' }),
+      truck('c', { soCt: 'a' }),
+      truck('d', { wexDvcs: 'A01' }),
+      truck('e', { soCt: '', soXe: '', vehicleNo: '9A', muChen: 80, assignedTo: 'H1' }),
+      truck('f', { soCt: '', source: 'EXCEL' }),
+    ],
+    [{ id: 'm', receiptNo: 'PC1', vehicleNo: '93C-1', netWeight: 2000, drcPercent: 19, grossWeight: 4500 }],
+    here,
+  )
+  expect(list.map(({ stt, id, receiptNo, source }) => [stt, id, receiptNo, source])).toEqual([
+    [1, 'a', 'WEX-20260214-1', 'WEX'],
+    [2, 'e', 'WEX-20260214-2', 'WEX'],
+    [3, 'f', 'WEX-20260214-3', 'WEX'],
+    [4, 'm', 'PC1', 'MANUAL'],
+  ])
+  expect(list[1]).toMatchObject({ vehicleNo: '9A', materialType: 'misc', netWeight: 0, status: 'assigned' })
+  expect(list[3]).toMatchObject({ materialType: 'latex', status: 'weighed', grossWeight: 4500 })
+  expect(latexCheck(list)).toEqual({ mean: 27.5, low: 0, count: 1 }) // typed receipts have no weight by kind
+})
+
+test.each([
+  [['SVR10', 'SVR20'], 'mutap'],
+  [['LatexHA', 'SVR10'], 'latex'],
+  [['SVR3L'], 'munuoc'],
+  [[], 'munuoc'],
+])('a factory that makes %j is %s', (products, kind) => expect(factoryKind(products)).toBe(kind))
+
+test("the field's DRC stands beside the factory's of the same vehicle and day", () => {
+  const note = (id: string, createdAt: string, drcPercent: number, more = {}) => ({
+    id,
+    createdAt,
+    drcPercent,
+    vehicleNo: id,
+    materialType: 'latex' as const,
+    ...more,
+  })
+  const receipts = [
+    ...receiptsOf('2026-02-28', [truck('x', { soXe: 'x' }), truck('x2', { soXe: 'x', drc: 29 })], [], here),
+    ...receiptsOf(
+      '2026-02-10',
+      [truck('y', { soXe: 'y', drc: 31.5 }), truck('z', { soXe: '93C-1', drc: 30 })],
+      [],
+      here,
+    ),
+  ]
+  const notes = [
+    note('x', '2026-02-28T16:30:00Z', 31.5), // 23:30 in Vietnam, the last day of the month
+    note('y', '2026-02-10T02:00:00Z', 30),
+    note('93C1', '2026-02-10T02:00:00Z', 30),
+    note('y', '2026-02-28T17:30:00Z', 30), // March
+    note('y', '2026-02-10T02:00:00Z', 30, { materialType: 'coagulum' }),
+    note('y', '2026-02-10T02:00:00Z', 0),
+  ]
+  const pairs = drcPairs(notes, receipts, '2026-02')
+  expect(pairs.map(({ vehicle, factory, difference }) => [vehicle, factory, difference, drcGap(difference)])).toEqual([
+    ['x', 29, 2.5, 'wide'],
+    ['y', 31.5, -1.5, 'some'],
+    ['93C1', null, null, 'none'],
+  ])
+  expect(drcMeans(pairs)).toEqual({ matched: 2, field: 30.75, factory: 30.25, difference: 0.5 })
+  expect([drcGap(2), drcGap(-1)]).toEqual(['some', 'close'])
+})

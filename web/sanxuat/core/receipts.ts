@@ -1,0 +1,152 @@
+// Trucks received at a factory: the weighbridge's records of its reception area, then the receipts that were typed in; and
+// how the field's DRC of a load compares with the factory's.
+import type { DeliveryNote } from '#records/delivery-notes'
+import type { FactoryReceipt } from '#records/factory-receipts'
+import type { HarvestRecord } from '#records/harvest'
+import { dayOf } from '#utils/dates'
+import { mean, round } from '#utils/numbers'
+
+/** What a factory works: centrifuged latex, coagulum, or field latex. */
+export function factoryKind(products: readonly string[]) {
+  const makes = (...codes: string[]) => codes.some((code) => products.includes(code))
+  if (makes('LatexHA', 'LatexLA')) return 'latex'
+  return makes('SVR10', 'SVR20', 'RSS') ? 'mutap' : 'munuoc'
+}
+
+/** Weights in kg, fresh (`mu…`) and dry (`qk…`). Typed receipts have no weights by kind. */
+export interface Receipt {
+  id: string
+  /** Running number of the day. */
+  stt: number
+  receiptNo: string
+  date: string
+  vehicleNo: string
+  plantation: string
+  materialType: string
+  netWeight: number
+  drcPercent: number
+  dryWeight: number
+  muNuoc?: number
+  qkMuNuoc?: number
+  muChen?: number
+  qkMuChen?: number
+  muDay?: number
+  qkMuDay?: number
+  muDong?: number
+  qkMuDong?: number
+  tongQKho?: number
+  source: 'WEX' | 'MANUAL'
+  wexDvcs?: string
+  status: string
+  assignedTo: string
+  grossWeight?: number
+  tareWeight?: number
+  miscSubType?: string
+}
+
+type Stored<Data> = Partial<Data> & { id: string }
+
+/** One day's list. `isHere` tells whether a record belongs to the factory's reception area. */
+export function receiptsOf(
+  day: string,
+  harvest: readonly Stored<HarvestRecord>[],
+  typed: readonly Stored<FactoryReceipt>[],
+  isHere: (record: Stored<HarvestRecord>) => boolean,
+): Receipt[] {
+  const list: Receipt[] = []
+  const seen = new Set<string>()
+  for (const record of harvest) {
+    const ticket = record.soCt || record.id
+    if (record.source === 'WEX_PURCHASE' || !isHere(record) || seen.has(ticket)) continue
+    seen.add(ticket)
+    const stt = list.length + 1
+    const { muNuoc = 0, drc = 0, qkMuNuoc = 0, muChen = 0, qkMuChen = 0, muDay = 0, qkMuDay = 0 } = record
+    const { muDong = 0, qkMuDong = 0, tongQKho = 0, assignedTo = '', wexDvcs = '' } = record
+    const weights = { muNuoc, qkMuNuoc, muChen, qkMuChen, muDay, qkMuDay, muDong, qkMuDong, tongQKho }
+    list.push({
+      id: record.id,
+      stt,
+      receiptNo: `WEX-${day.replaceAll('-', '')}-${stt}`,
+      date: day,
+      vehicleNo: record.soXe || record.vehicleNo || '-',
+      plantation: record.donVi || '',
+      materialType: muNuoc > 0 ? 'latex' : 'misc',
+      netWeight: muNuoc,
+      drcPercent: drc,
+      dryWeight: tongQKho,
+      ...weights,
+      source: 'WEX',
+      wexDvcs,
+      status: assignedTo ? 'assigned' : 'weighed',
+      assignedTo,
+    })
+  }
+  for (const record of typed) {
+    const { id, receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = record
+    const { grossWeight = 0, tareWeight = 0, netWeight = 0, drcPercent = 0, dryWeight = 0 } = record
+    const { status = 'weighed', assignedTo = '' } = record
+    const weights = { grossWeight, tareWeight, netWeight, drcPercent, dryWeight }
+    const texts = { receiptNo, vehicleNo, plantation, materialType, miscSubType, status, assignedTo }
+    list.push({ id, stt: list.length + 1, date: day, ...texts, ...weights, source: 'MANUAL' })
+  }
+  return list
+}
+
+/** Below it field latex does not suffice. */
+export const LEAST_DRC = 20
+
+/** The DRC of the field latex that came in; null without any. */
+export function latexCheck(receipts: readonly Receipt[]) {
+  const latex = receipts.filter(({ muNuoc = 0, drcPercent }) => muNuoc > 0 && drcPercent > 0)
+  if (!latex.length) return null
+  const values = latex.map(({ drcPercent }) => drcPercent)
+  return { mean: mean(values)!, low: values.filter((drc) => drc < LEAST_DRC).length, count: latex.length }
+}
+
+// ---- the field's DRC beside the factory's
+
+export interface DrcPair {
+  id: string
+  day: string
+  vehicle: string
+  team: string
+  field: number
+  /** Null: the factory has no DRC of this vehicle on that day. */
+  factory: number | null
+  /** Field less factory, to one decimal. */
+  difference: number | null
+}
+
+/** Notes of field latex of a month (`YYYY-MM`), in their order, with the receipt of the same vehicle and day. */
+export const drcPairs = (
+  notes: readonly Stored<DeliveryNote>[],
+  receipts: readonly Receipt[],
+  month: string,
+): DrcPair[] =>
+  notes.flatMap(({ id, createdAt, materialType, drcPercent: field = 0, vehicleNo, deliveryNo, team }) => {
+    const day = dayOf(createdAt)
+    if (!month || !day.startsWith(month) || materialType !== 'latex' || !(field > 0)) return []
+    const match = receipts.find(
+      (receipt) => receipt.vehicleNo === vehicleNo && receipt.date === day && receipt.drcPercent > 0,
+    )
+    const factory = match?.drcPercent ?? null
+    const difference = factory === null ? null : round(field - factory, 1)
+    return [{ id, day, vehicle: vehicleNo || deliveryNo || '', team: team || '-', field, factory, difference }]
+  })
+
+export function drcMeans(pairs: readonly DrcPair[]) {
+  const matched = pairs.filter(({ factory }) => factory !== null)
+  return {
+    matched: matched.length,
+    field: mean(matched.map(({ field }) => field)) ?? 0,
+    factory: mean(matched.map(({ factory }) => factory)) ?? 0,
+    difference: mean(matched.map(({ difference }) => difference)) ?? 0,
+  }
+}
+
+/** How far the two readings may lie apart: a little, and so far that somebody has to look at it. */
+export const drcGap = (difference: number | null) => {
+  if (difference === null) return 'none'
+  const gap = Math.abs(difference)
+  return gap > 2 ? 'wide' : gap > 1 ? 'some' : 'close'
+}
