@@ -9,6 +9,7 @@ test('what the factory puts into a compartment shows at once on the phone that s
   await door.getByText('Ngăn 9 · Lần 1').waitFor()
 
   await factory.locator('#factorySelect').selectOption('A4')
+  await factory.locator('[data-tab=mes]').click()
   await factory.locator('[data-bin="ngan-A4-9"]').getByText('Mở ngăn').click()
   await factory.getByText('➕ Thêm đợt nhập').click()
   await factory.locator('#fillCompanyManualBtn').click()
