@@ -12,6 +12,7 @@ import {
   runTransaction,
   serverTimestamp,
   setDoc,
+  type Transaction,
   updateDoc,
   where,
 } from '#utils/db'
@@ -80,16 +81,28 @@ export const LineRecordProcessor = {
     }
   },
 
-  /** Gives the record's id. In an update, keys may be paths into the record: "stageData.say.trolleyDrying". */
-  async saveRecord(data: Record<string, any>, recordId?: string | null, currentUser?: Person): Promise<string> {
+  /**
+   * Gives the record's id. In an update, keys may be paths into the record: "stageData.say.trolleyDrying". `within` writes
+   * as part of a transaction; its `id` is that of a new record.
+   */
+  async saveRecord(
+    data: Record<string, any>,
+    recordId?: string | null,
+    currentUser?: Person,
+    within?: { transaction: Transaction; id: string },
+  ): Promise<string> {
     const records = collection(db, LINE_RECORDS)
     const stamped = { ...data, ...Object.fromEntries(stamps(currentUser)) }
     if (recordId) {
-      await updateDoc(doc(records, recordId), stamped)
+      const ref = doc(records, recordId)
+      if (within) within.transaction.update(ref, stamped)
+      else await updateDoc(ref, stamped)
       return recordId
     }
-    const ref = doc(records)
-    await setDoc(ref, { ...stamped, createdAt: serverTimestamp(), createdBy: currentUser?.id ?? null })
+    const ref = within ? doc(records, within.id) : doc(records)
+    const created = { ...stamped, createdAt: serverTimestamp(), createdBy: currentUser?.id ?? null }
+    if (within) within.transaction.set(ref, created)
+    else await setDoc(ref, created)
     return ref.id
   },
 

@@ -31,8 +31,6 @@ declare module './modules' {
     /** The compartments' balances are reckoned anew at the next question. */
     _invalidateNganBal: () => unknown
 
-    /** The factory page: opens a line record at a stage. */
-    editLineRecordAtStage: (record: string, stage: string) => unknown
     /** The factory page: how far a batch has come, without one: nowhere. */
     renderBatchProgressTracker: (batch?: unknown) => unknown
 

@@ -270,19 +270,19 @@ const stageGroup = (stage: string) =>
     ${stageParts[stage]?.()}
   </section>`
 
+/** The chosen stage, with the one that the factory runs together with it. */
+export function stagesTogether() {
+  const stage = text('batchStage')
+  if (stage === 'epbanh' && modules._isMergedEB?.()) return [stage, 'baogoi']
+  return stage === 'canmu' && modules._isMergedCH?.() ? [stage, 'taohat'] : [stage]
+}
+
 /**
  * The fields of the chosen stage, with those of a stage that the factory runs together with it, and what was entered at
  * others; `edit` goes to one of those.
  */
 export function stageGroups(saved: (stage: string) => StageParams | undefined, edit?: (stage: string) => unknown) {
-  const stage = text('batchStage')
-  const together =
-    stage === 'epbanh' && modules._isMergedEB?.()
-      ? ['baogoi']
-      : stage === 'canmu' && modules._isMergedCH?.()
-        ? ['taohat']
-        : []
-  const shown = [stage, ...together]
+  const shown = stagesTogether()
   const review = form.review.filter((one) => !shown.includes(one))
   return html`${shown.map(stageGroup)} ${review.map((one) => reviewGroup(one, saved(one) ?? {}, edit))}`
 }

@@ -354,6 +354,13 @@ export const TabMES = {
   createBatchFromTank: (tank: string) => modules.createBatchFromTank?.(tank),
   editBatch: (id: string) => modules.editBatch?.(id),
   saveBatch: () => modules.saveBatch?.(),
+
+  // ---- line records; their form is loaded when it is first opened
+  openLineRecordModal: async (id?: string | null) => modules.openLineRecordModal?.(id),
+  async saveLineRecord() {
+    if (!modules.saveLineRecord) throw new Error('The form of the line record is not open.')
+    await modules.saveLineRecord()
+  },
 }
 
 publish({

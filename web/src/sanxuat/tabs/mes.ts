@@ -39,6 +39,7 @@ publish(
     'openBatchModal',
   ),
 )
+publish(later(() => import('#src/sanxuat/line/form'), 'editLineRecordAtStage', 'openLineRecordModal'))
 
 export function open() {
   showCoagAccumulation()
