@@ -2,114 +2,27 @@
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { deviceText, keepOnDevice } from '#utils/device-store'
-import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
+import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { union } from '#eudr/core/tanks'
 import type {} from '#eudr/compliance'
 import type {} from '#eudr/plots'
+import { keptList } from '#eudr/kept-list'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
 
-/** A list from the server is fresh for so long: opening the page again costs no read. */
-const FRESH = 5 * 60_000
-/** Callers within this time share a load. */
-const REUSE = 60_000
-
-/** Refilled, never replaced. */
-export const tanks: Tank[] = []
-const state = { loadedAt: 0, startedAt: 0, problem: '' }
-
-let loading: Promise<Tank[]> | undefined
-let fromServer: Promise<Tank[] | null> | undefined
-let planned = false
-
-/** Each account has a copy of its own on the device. */
-const stampKey = () => `eudrBlending:${FirestoreService.getCurrentUserId()}`
-const lastRead = () => Number(deviceText(stampKey())) || 0
-const isFresh = () => Date.now() - lastRead() < FRESH
-
-async function read(source?: DocsQuery['source']) {
-  const found = await FirestoreService.getDocs(BLENDING, { orderBy: 'date', source })
-  return found.filter(({ deletedAt }) => !deletedAt) as unknown as Tank[]
-}
-
-function hold(found: Tank[]) {
-  tanks.splice(0, tanks.length, ...found)
-  state.loadedAt = Date.now()
-  state.problem = ''
-  return tanks
-}
-
-/** When the browser has nothing else to do. */
-function refreshLater() {
-  if (planned || isFresh()) return
-  planned = true
-  const run = () => {
-    planned = false
-    if (!isFresh()) void store.taiMayChu()
-  }
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(run, { timeout: 8000 })
-  else setTimeout(run, 4000)
-}
-
+const list = keptList<Tank>(BLENDING, { name: 'eudrBlending', orderBy: 'date' })
+export const tanks = list.items
 /** What went wrong with the last load; '' when it went well. */
-export const loadProblem = () => state.problem
+export const loadProblem = list.problem
 
 export const store = {
-  /** Fails when neither device nor server answer; what was loaded before stays. */
-  async load(): Promise<Tank[]> {
-    // Without an earlier whole read the device holds only what some page happened to look at.
-    const kept = lastRead() ? await read('cache').catch(() => []) : []
-    if (kept.length) {
-      hold(kept)
-      refreshLater()
-      return tanks
-    }
-    try {
-      const found = await read()
-      keepOnDevice(stampKey(), String(Date.now()))
-      return hold(found)
-    } catch (error) {
-      state.problem = (error as Error).message
-      console.warn('[EUDR] blending load:', state.problem)
-      throw error
-    }
-  },
-
-  ensureLoaded(): Promise<Tank[]> {
-    if (loading) return loading
-    if (state.loadedAt && Date.now() - state.loadedAt < REUSE) return Promise.resolve(tanks)
-    loading = store.load().finally(() => (loading = undefined))
-    return loading
-  },
-
+  load: list.load,
+  ensureLoaded: list.ensureLoaded,
   getItems: () => tanks,
-  getById: (id: string) => tanks.find((tank) => tank.id === id),
-  /** Time of the last load; 0 before the first. */
-  loadedAt: () => state.loadedAt,
-  /** When the last read from the server began; 0 before any. */
-  lamMoiBatDau: () => state.startedAt,
-
-  /** The list as the server has it now; null when it does not answer. */
-  taiMayChu(): Promise<Tank[] | null> {
-    if (fromServer) return fromServer
-    state.startedAt = Date.now()
-    fromServer = read('server')
-      .then(
-        (found) => {
-          keepOnDevice(stampKey(), String(Date.now()))
-          hold(found)
-          redraw()
-          return tanks
-        },
-        (error: Error) => {
-          console.warn('[EUDR] blending làm mới nền:', error.message)
-          return null
-        },
-      )
-      .finally(() => (fromServer = undefined))
-    return fromServer
-  },
+  getById: (id: string) => list.byId(id),
+  loadedAt: list.loadedAt,
+  lamMoiBatDau: list.refreshBegan,
+  taiMayChu: list.refresh,
 
   /** Used up: lots were made of it. */
   markDone: (ids: readonly string[]) => move('markDone', ids, 'done', (status) => status !== 'done'),

@@ -1,0 +1,55 @@
+// Shipping containers and the finished lots in them. A line of a container counts as shipped from the moment it is saved,
+// whatever the container's status.
+import type { StoredDate } from './values'
+
+export const CONTAINERS = 'eudrContainers'
+
+export const containerStatus = {
+  packing: 'Đang đóng',
+  sealed: 'Đã niêm phong',
+  shipped: 'Đã xuất',
+  delivered: 'Đã giao',
+}
+export type ContainerStatus = keyof typeof containerStatus
+
+export interface LotEntry {
+  lotId: string
+  /** Units: bales, or kilograms of a latex storage tank. */
+  bales: number
+  /** Kilograms. */
+  weight: number
+  /** Fewer units than the lot has. */
+  partial?: boolean
+}
+
+export interface Container {
+  id: string
+  containerCode: string
+  sealCode?: string
+  containerNo?: string
+  billNo?: string
+  destination?: string
+  status?: ContainerStatus
+  /** Older containers name whole lots in `lotIds` alone. */
+  lotEntries?: LotEntry[]
+  lotIds?: string[]
+  totalBales?: number
+  totalWeight?: number
+  /** Delivery instruction, and the container's place in its plan from 1. */
+  diId?: string
+  contSeq?: number
+  /** Contract, copied from the instruction. */
+  orderId?: string
+  orderCode?: string
+  origin?: 'toll' | 'company'
+  tollPartnerId?: string
+  channel?: string
+  /** May strangers see where the gardens lie? */
+  publicTraceGeo?: boolean
+  compliance?: { ok: boolean; badCount: number }
+  date?: string
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+}
