@@ -7,7 +7,8 @@
 //   sheet.saved(sent)              // what somebody typed on meanwhile stays
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { completeTime, maskTime } from '#utils/dates'
+import { completeTime, isDay, maskTime, showDay } from '#utils/dates'
+import { type Data, dataset } from './dataset'
 import { readTyped, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
 
@@ -108,13 +109,16 @@ export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLEle
 // ---- cells
 
 export interface CellOptions extends NumberForm {
-  kind?: 'text' | 'number' | 'time'
+  kind?: 'text' | 'number' | 'time' | 'date'
   /** What the cell is, for people who hear the page: "Độ ẩm, thùng 01". */
   label: string
   /** Within its limits, above, below, or far outside; the reason goes in `hint`. */
   mark?: 'ok' | 'high' | 'low' | 'bad'
   hint?: string
   readonly?: boolean
+  /** Of the field, where other modules look for it. */
+  id?: string
+  data?: Data
 }
 
 /** The changed cells by row; a number is null where the cell was emptied. */
@@ -137,7 +141,9 @@ export function entrySheet({ typed }: SheetOptions = {}) {
   const valueOf = ({ text, kind, ...form }: Typed) => (kind === 'number' ? readTyped(text, form) : text.trim())
   const isWrong = (edit: Typed) =>
     !!edit.text.trim() &&
-    ((edit.kind === 'number' && valueOf(edit) === null) || (edit.kind === 'time' && !completeTime(edit.text)))
+    ((edit.kind === 'number' && valueOf(edit) === null) ||
+      (edit.kind === 'time' && !completeTime(edit.text)) ||
+      (edit.kind === 'date' && !isDay(edit.text)))
 
   function keep(row: string, column: string, edit: Typed, stored: string) {
     const cells = edits.get(row) ?? new Map<string, Typed>()
@@ -150,7 +156,7 @@ export function entrySheet({ typed }: SheetOptions = {}) {
   return {
     /** A table cell with its field, for the record with the id `row`. */
     cell(row: string, column: string, value: unknown, options: CellOptions) {
-      const { kind = 'text', label, mark, hint, readonly } = options
+      const { kind = 'text', label, mark, hint, readonly, id, data } = options
       const stored = shownText(value, options)
       const edit = edits.get(row)?.get(column)
       const type = ({ target }: Event) => {
@@ -158,7 +164,7 @@ export function entrySheet({ typed }: SheetOptions = {}) {
         const atEnd = input.selectionStart === input.value.length
         if (kind === 'time' && atEnd) input.value = maskTime(input.value)
         keep(row, column, { ...options, text: input.value }, stored)
-        input.parentElement!.classList.toggle('k-new', !!edits.get(row)?.has(column))
+        input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)
       }
       const leave = ({ target }: Event) => {
@@ -174,25 +180,30 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       }
       const wrong = !!edit && isWrong(edit)
       const look = kind === 'time' ? 'k-time' : kind === 'text' ? 'k-text' : ''
+      const text = edit?.text ?? stored
+      const field = html`<input
+        id=${id ?? nothing}
+        class=${look}
+        type=${kind === 'date' ? 'date' : 'text'}
+        inputmode=${kind === 'number' ? 'decimal' : kind === 'time' ? 'numeric' : nothing}
+        maxlength=${kind === 'time' ? 5 : nothing}
+        placeholder=${kind === 'time' && !readonly ? '--:--' : nothing}
+        autocomplete="off"
+        aria-label=${label}
+        aria-invalid=${wrong ? 'true' : nothing}
+        ?readonly=${readonly}
+        .value=${live(text)}
+        @input=${type}
+        @change=${leave}
+        ${dataset(data)}
+      />`
       return html`<td
         class=${edit ? 'k-in k-new' : 'k-in'}
         data-col=${column}
         data-mark=${(wrong ? 'bad' : mark) ?? nothing}
         title=${(wrong ? (kind === 'time' ? 'Không đọc được giờ này' : 'Không đọc được số này') : hint) ?? nothing}
       >
-        <input
-          class=${look}
-          inputmode=${kind === 'number' ? 'decimal' : kind === 'time' ? 'numeric' : nothing}
-          maxlength=${kind === 'time' ? 5 : nothing}
-          placeholder=${kind === 'time' && !readonly ? '--:--' : nothing}
-          autocomplete="off"
-          aria-label=${label}
-          aria-invalid=${wrong ? 'true' : nothing}
-          ?readonly=${readonly}
-          .value=${live(edit?.text ?? stored)}
-          @input=${type}
-          @change=${leave}
-        />
+        ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}
       </td>`
     },
 

@@ -90,7 +90,7 @@ const groupOfLine = (line: string) =>
   SanxuatStages.getDCLinesForFactory(factory()).find(({ id }) => id === line)?.lineGroup
 
 /** Shifts that a line works on a day, whatever they serve; null when the plan could not be read. */
-async function shiftsOfLine(line: string, day: string): Promise<ShiftEntry[] | null> {
+export async function shiftsOfLine(line: string, day: string): Promise<ShiftEntry[] | null> {
   const group = groupOfLine(line)
   if (!day || !group) return null
   try {

@@ -1,0 +1,21 @@
+// `data-` attributes that other modules read, from an object: `<input ${dataset({ td: day, muong: 5 })} />`.
+import { noChange } from 'lit-html'
+import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
+
+export type Data = Record<string, string | number | null | undefined>
+
+class Dataset extends Directive {
+  render(_data: Data | undefined) {
+    return noChange
+  }
+
+  override update({ element }: ElementPart, [data = {}]: [Data | undefined]) {
+    const { dataset } = element as HTMLElement
+    for (const [name, value] of Object.entries(data))
+      if (value === null || value === undefined) delete dataset[name]
+      else if (dataset[name] !== String(value)) dataset[name] = String(value)
+    return noChange
+  }
+}
+
+export const dataset = directive(Dataset)

@@ -1,0 +1,87 @@
+// The tables in which a shift enters a stage by keyboard: rolling, crumbing, drying. Enter and the arrows go from row to
+// row, and what is typed stays until it is saved, whatever is redrawn meanwhile.
+//
+//   const typed = dayEntries()                     // one for each kind of table, at the top of its file
+//   const rows = troughs.map(({ key, muong, thung }) => html`<tr>
+//     <th scope="row" class="k-fix">M${muong}</th>
+//     ${typed().cell(key, 'thung', thung, { kind: 'number', decimals: 0, label: `Số thùng, mương ${muong}`,
+//        id: `thNum_MN1_${row}`, data: { muong } })}
+//     <td>${shiftChip({ code: 'SX-1', crew: 'Kíp A' })}</td>
+//   </tr>`)
+//   entryTable({ label: 'Băm tinh, dây chuyền 1', columns: ['Mương', 'Số thùng', 'Ca'], rows })
+//
+// Saving: `typed().value(key, 'thung', stored)` is what a cell holds now, typed or stored. After the write say
+// `typed().saved(sent)` with the cells that are stored (`changes()` gives all typed ones): others stay typed. Hidden rows
+// (`<tr hidden>`) and read-only cells are passed over by the keys. A cell that is typed is marked until it is saved.
+import { html, nothing } from 'lit-html'
+import { entrySheet, sheetKeys, type SheetOptions } from '#components/entry-sheet'
+import { redraw } from '#components/screens'
+import { mes } from '#src/sanxuat/mes/state'
+import { modules } from '#utils/modules'
+import { shiftInfo } from './windows'
+
+export type EntrySheet = ReturnType<typeof entrySheet>
+
+/** What was typed for another day or factory waits there until somebody comes back to it. */
+export function dayEntries(options: SheetOptions = { typed: () => redraw() }) {
+  const days = new Map<string, EntrySheet>()
+  return (): EntrySheet => {
+    const day = `${modules.currentFactory}|${mes.date}`
+    let sheet = days.get(day)
+    if (!sheet) days.set(day, (sheet = entrySheet(options)))
+    return sheet
+  }
+}
+
+export interface EntryTable {
+  /** For people who hear the page. */
+  label: string
+  /** Heads of the columns; the first one stays in sight. */
+  columns: readonly unknown[]
+  rows: unknown
+}
+
+export const entryTable = ({ label, columns, rows }: EntryTable) =>
+  html`<div class="k-scroll">
+    <table class="k-sheet w-100" aria-label=${label} @keydown=${sheetKeys}>
+      <thead>
+        <tr>
+          ${columns.map((column, at) => html`<th scope="col" class=${at ? nothing : 'k-fix'}>${column}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${rows}
+      </tbody>
+    </table>
+  </div>`
+
+export interface ShiftChipOptions {
+  id?: string
+  /** Of the shift; null where there should be one and none was found, undefined where nothing is to be shown. */
+  code: string | null | undefined
+  /** Shown in place of the shift's name. */
+  crew?: string
+  /** Why there is no shift. */
+  reason?: string
+}
+
+/** Who worked, in the colours of the shift; "?" in red where that is not known. */
+export function shiftChip({ id, code, crew, reason }: ShiftChipOptions) {
+  if (code === undefined) return html`<span id=${id ?? nothing}></span>`
+  if (code === null)
+    return html`<span
+      id=${id ?? nothing}
+      class="k-ca"
+      style="color:var(--k-bad);background:var(--k-bad-soft)"
+      title=${reason ?? nothing}
+      >?</span
+    >`
+  const { name, color, bg } = shiftInfo(code)
+  return html`<span
+    id=${id ?? nothing}
+    class="k-ca"
+    style="color:${color};background:${bg}"
+    title=${crew ? `${name} · ${crew}` : name}
+    >${crew || name}</span
+  >`
+}
