@@ -120,6 +120,9 @@ export const ovens: Record<FactoryCode, readonly Oven[]> = {
   A4: [{ id: 'LO1', name: 'Lò 1', line: 'Dây chuyền mủ tạp', capacity: 24, waitingSlots: 4 }],
 }
 
+/** A drying trolley has so many boxes ("hộc"), numbered from 1. */
+export const BOXES = 22
+
 /** Where the factory administration has defined no shifts: those that receive latex, and those of the lines. */
 export const shifts: Record<'tiepnhan' | 'sanxuat', readonly ShiftDefinition[]> = {
   tiepnhan: [

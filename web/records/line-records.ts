@@ -21,11 +21,12 @@ export interface RolledTrough {
 
 /** A drying trolley as it was filled. */
 export interface FilledTrolley {
-  trolleyNo: number
+  trolleyNo: number | null
   muongNo?: number | string | null
-  /** Coagulum line: first and last box of the trolley, and the compartment. */
+  /** First and last box; without both it is the whole trolley. */
   fromBox?: number | null
   toBox?: number | null
+  /** Coagulum line: the compartment in place of a trough. */
   bin?: string
   binLabel?: string
   xhTime?: string
