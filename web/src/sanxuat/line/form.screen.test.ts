@@ -73,6 +73,14 @@ test('the rows of a stage come out of the record and go back into it, beside wha
     },
     timeline: [{ action: 'stage_saved', stage: 'say' }],
   })
+  // The open form knows nothing of the third trolley, and does not take it out.
+  held[1] = { trolleyNo: 2, timeOut: '10:10' }
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject({
+    stageData: {
+      say: { trolleyDrying: [{ timeOut: '10:00' }, { trolleyNo: 2, timeOut: '10:10' }, { trolleyNo: 3 }] },
+    },
+  })
   Object.assign(stageRows, { say: rows })
   Object.assign(stageParts, { say: part })
 })

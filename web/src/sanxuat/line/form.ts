@@ -15,7 +15,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { changedHead, fillHead, headProblem, headView } from './head'
-import { newRecordId, type StageSheet, storeLineRecord } from './save'
+import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './save'
 import './stages'
 
 let dialog: Dialog | undefined
@@ -100,7 +100,7 @@ async function store() {
   const together = stagesTogether().flatMap((one) => (stageRows[one] ?? []).flatMap((rows) => rows.together ?? []))
   const id = sheet.record?.id ?? newId
   await storeLineRecord(id, sheet.record, changedHead(), stages, together)
-  return id
+  return { id, stages }
 }
 
 async function save(open: Dialog) {
@@ -118,10 +118,11 @@ export async function saveLineRecord(): Promise<void> {
   if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) throw new Error('Không có quyền lưu phiếu.')
   const hindrance = await problem()
   if (hindrance) throw new Error(hindrance)
-  const id = await store()
-  // What is typed from now on is held against what is stored now.
-  const stored = await getDoc(doc(db, LINE_RECORDS, id))
-  if (dialog) sheet.record = { ...stored.data(), id } as LineRecord
+  const { id, stages } = await store()
+  // What is typed from now on is held against what the form has just stored.
+  const stored = { ...(await getDoc(doc(db, LINE_RECORDS, id))).data(), id } as LineRecord
+  const shown = stages.map((one) => [one.stage, shownEntry(one, entryOf(stored, one.stage))] as const)
+  if (dialog) sheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
 }
 
 // ---- the view

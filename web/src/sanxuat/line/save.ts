@@ -57,6 +57,19 @@ function changesOf({ params, fields, rows, shift }: StageSheet, opened: Entry | 
   return { entry: { ...entry, params: merged }, changed }
 }
 
+/** The entry as the form shows it after it was stored: others' changes are not in its fields, and the next save keeps them. */
+export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: Entry | undefined): Entry {
+  const shown: Entry = { ...stored, ...shift, params: { ...stored?.params } }
+  for (const id of fields) shown.params![id] = params[id]
+  for (const { collected } of rows) {
+    const { params: more, ...beside } = collected
+    Object.assign(shown.params!, more)
+    Object.assign(shown, beside)
+  }
+  // The tables go on changing their rows.
+  return JSON.parse(JSON.stringify(shown)) as Entry
+}
+
 /** A new record has its id before it is stored: a second try stores the same one. */
 export const newRecordId = () => doc(collection(db, LINE_RECORDS)).id
 
