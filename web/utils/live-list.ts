@@ -39,6 +39,7 @@ export function liveList<Row extends { id: string }>(
   const stored = new Map<string, Row>() // by path, as the store has them now
   let places: string[] = []
   let shown: [path: string, row: Row][] = []
+  let answered = false
   // Written here and not yet confirmed. Own deletions and transactions come back without any mark of their own.
   const written = new Set<string>()
   const note = (path: string) => {
@@ -108,7 +109,10 @@ export function liveList<Row extends { id: string }>(
       const turned = list.fromCache !== snapshot.metadata.fromCache
       list.loaded = true
       list.fromCache = snapshot.metadata.fromCache
-      if (first || !busy()) {
+      // What the device had kept is no more than a first look: the server's first answer still belongs to the opening.
+      const opening = !answered
+      answered ||= !list.fromCache
+      if (opening || !busy()) {
         if (first || elsewhere || own.size || list.waiting) fillAll()
       } else {
         if (own.size) fillOwn(own)

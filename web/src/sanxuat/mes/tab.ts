@@ -28,7 +28,10 @@ const isBatchStage = (stage: string) => (BATCH_STAGES as readonly string[]).incl
 /** Nothing is redrawn under a form that is open. */
 const formOpen = () => !!document.querySelector('#batchModal, #lineRecordModal')
 
-export const lists: { batches?: LiveList; records?: LiveList } = {}
+/** `batchSheets`: see `inline/sheets`. */
+export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
+/** Line records do not change in the page while somebody types in them. */
+export const busyWithRecords = () => formOpen() || TYPING_STAGES.includes(mes.stage)
 let listed = { factory: '', date: '' }
 
 // ---- lists that follow the store
@@ -80,7 +83,7 @@ async function loadLineRecords() {
   const list = liveList<LineRecord>(query(collection(db, LINE_RECORDS), ...ofDay), {
     rows: lineRecords,
     keep: ({ deletedAt }) => !deletedAt,
-    busy: () => formOpen() || TYPING_STAGES.includes(mes.stage),
+    busy: busyWithRecords,
     changed(elsewhere) {
       if (elsewhere && !isBatchStage(mes.stage)) renderStepDashboard()
       redraw()
@@ -98,6 +101,7 @@ async function loadLineRecords() {
 export function applyRemoteUpdates() {
   lists.batches?.apply()
   lists.records?.apply()
+  lists.batchSheets?.apply()
   renderStepDashboard()
 }
 

@@ -270,4 +270,4 @@ export const view = () =>
       ${batchList()}
     </section>
     <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>
-    ${updateBanner(lists.batches, lists.records)}`
+    ${updateBanner(lists.batches, lists.records, lists.batchSheets)}`
