@@ -15,9 +15,11 @@ import {
   limit,
   orderBy,
   query,
+  runTransaction,
   serverTimestamp,
   setDoc,
   Timestamp,
+  type Transaction,
   updateDoc,
   where,
 } from '#utils/db'
@@ -292,11 +294,23 @@ export const BatchProcessor = {
     }
   },
 
-  /** Into the bin. Whether the batch may go there is the caller's question. */
-  async deleteBatch(batchId: string): Promise<void> {
+  /**
+   * Into the bin. Whether the batch may go there is the caller's question. `together` reads in the same transaction and
+   * answers what writes there.
+   */
+  async deleteBatch(
+    batchId: string,
+    together?: (transaction: Transaction, stored: ProductionBatch) => Promise<() => void>,
+  ): Promise<void> {
+    const ref = doc(db, PRODUCTION_BATCHES, batchId)
     try {
-      const stamps = { deletedAt: serverTimestamp(), deletedBy: actor() }
-      await updateDoc(doc(db, PRODUCTION_BATCHES, batchId), stamps)
+      await runTransaction(db, async (transaction) => {
+        const stored = (await transaction.get(ref)).data() as ProductionBatch | undefined
+        if (!stored || stored.deletedAt) throw new Error('Lô đã bị xóa trên máy khác.')
+        const write = await together?.(transaction, stored)
+        transaction.update(ref, { deletedAt: serverTimestamp(), deletedBy: actor() })
+        write?.()
+      })
     } catch (error) {
       console.error('BatchProcessor.deleteBatch error:', error)
       throw error

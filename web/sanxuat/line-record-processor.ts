@@ -1,7 +1,8 @@
 // Line records: reading and saving them, their way through the five stages, and the batches that their troughs come from.
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
-import { LINE_STAGES, type LineStage } from '#records/production-stages'
+import { LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
 import {
+  arrayUnion,
   collection,
   db,
   doc,
@@ -38,14 +39,20 @@ const stageAt = (stage: unknown, step: 1 | -1): LineStage | null =>
   indexOf(stage) < 0 ? null : (LINE_STAGES[indexOf(stage) + step] ?? null)
 
 /** Moves a record unless somebody else did so since the page read it. */
-async function move(id: string, { currentStage }: Loaded, changes: [string | FieldPath, unknown][]) {
+async function move(
+  id: string,
+  { currentStage }: Loaded,
+  changes: [string | FieldPath, unknown][],
+  history?: TimelineEntry,
+) {
   const ref = doc(db, LINE_RECORDS, id)
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data() as LineRecord | undefined
     if (!stored || stored.deletedAt) throw new Error('Phiếu đã bị xóa trên máy khác.')
     if (stored.currentStage && stored.currentStage !== currentStage)
       throw new Error('Phiếu đã được chuyển bước trên máy khác. Tải lại rồi thử lại.')
-    const [[field, value], ...rest] = changes as [[string, unknown], ...[string, unknown][]]
+    const all = history ? [...changes, ['timeline', arrayUnion(history)]] : changes
+    const [[field, value], ...rest] = all as [[string, unknown], ...[string, unknown][]]
     transaction.update(ref, field, value, ...rest.flat())
   })
 }
@@ -53,6 +60,12 @@ async function move(id: string, { currentStage }: Loaded, changes: [string | Fie
 const stamps = (user: Person): [string, unknown][] => [
   ['updatedAt', serverTimestamp()],
   ['updatedBy', user?.id ?? null],
+]
+
+const completion = (stage: string, user: Person): [FieldPath, unknown][] => [
+  [new FieldPath('stageData', stage, 'completedAt'), serverTimestamp()],
+  [new FieldPath('stageData', stage, 'completedBy'), user?.id ?? null],
+  [new FieldPath('stageData', stage, 'completedByName'), user?.hoTen || user?.name || ''],
 ]
 
 export const LineRecordProcessor = {
@@ -150,29 +163,46 @@ export const LineRecordProcessor = {
     })
   },
 
-  /** Closes the current stage. Gives the next one, or null when the record is completed with it. */
-  async advanceRecord(recordId: string, record: Loaded, currentUser?: Person): Promise<LineStage | null> {
+  /**
+   * Closes the current stage. Gives the next one, or null when the record is completed with it. `history`, here and below,
+   * is written with the move.
+   */
+  async advanceRecord(
+    recordId: string,
+    record: Loaded,
+    currentUser?: Person,
+    history?: TimelineEntry,
+  ): Promise<LineStage | null> {
     const stage = record.currentStage
     if (indexOf(stage) < 0) throw new Error(`Bước không hợp lệ: ${stage}`)
     const next = stageAt(stage, 1)
-    const done = (field: string) => new FieldPath('stageData', stage!, field)
-    await move(recordId, record, [
-      ...stamps(currentUser),
-      [done('completedAt'), serverTimestamp()],
-      [done('completedBy'), currentUser?.id ?? null],
-      [done('completedByName'), currentUser?.hoTen || currentUser?.name || ''],
-      next ? ['currentStage', next] : ['status', 'completed'],
-    ])
+    const changes = [...stamps(currentUser), ...completion(stage!, currentUser)]
+    await move(recordId, record, [...changes, next ? ['currentStage', next] : ['status', 'completed']], history)
     return next
   },
 
   /** Gives the stage before, or null, without a write, at the first one. What was entered stays stored. */
-  async revertRecord(recordId: string, record: Loaded, currentUser?: Person): Promise<LineStage | null> {
+  async revertRecord(
+    recordId: string,
+    record: Loaded,
+    currentUser?: Person,
+    history?: TimelineEntry,
+  ): Promise<LineStage | null> {
     const previous = stageAt(record.currentStage, -1)
     if (!previous) return null
     const reopened: [string, unknown][] = record.status === 'completed' ? [['status', 'processing']] : []
-    await move(recordId, record, [...stamps(currentUser), ['currentStage', previous], ...reopened])
+    await move(recordId, record, [...stamps(currentUser), ['currentStage', previous], ...reopened], history)
     return previous
+  },
+
+  /** From whatever stage it is at to the end of the last one. */
+  async completeRecord(recordId: string, record: Loaded, currentUser?: Person, history?: TimelineEntry): Promise<void> {
+    const last = LINE_STAGES.at(-1)!
+    const changes: [string, unknown][] = [
+      ['status', 'completed'],
+      ['currentStage', last],
+    ]
+    await move(recordId, record, [...stamps(currentUser), ...completion(last, currentUser), ...changes], history)
   },
 
   calculateStats(records: readonly LineRecord[] | null | undefined) {

@@ -31,9 +31,6 @@ declare module './modules' {
     /** The compartments' balances are reckoned anew at the next question. */
     _invalidateNganBal: () => unknown
 
-    /** The factory page: how far a batch has come, without one: nowhere. */
-    renderBatchProgressTracker: (batch?: unknown) => unknown
-
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** `render` draws the register of outside gardens into `vnBang`. */

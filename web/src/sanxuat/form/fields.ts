@@ -230,7 +230,8 @@ function parameter(id: string, stage: string) {
 export const stageParts: Record<string, () => unknown> = {}
 
 const isReadable = (value: unknown) => typeof value === 'string' || typeof value === 'number'
-const shownValue = (id: string, value: unknown) => {
+/** As a person reads it. */
+export const shownValue = (id: string, value: unknown) => {
   const { kind, choices: offered } = parameterField(id)
   if (kind === 'day') return showDay(String(value))
   return offered?.find((one) => one.value === value)?.label ?? (typeof value === 'number' ? showNumber(value) : value)

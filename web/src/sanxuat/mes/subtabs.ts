@@ -9,6 +9,9 @@ export const panes = {
   tanks: true,
   work: false,
   choice: true,
+  /** In the dashboard of a stage: batches or tanks, and the rolling line whose records are shown. */
+  step: 'lo' as 'lo' | 'ho',
+  line: '',
 }
 
 let started = false
@@ -37,23 +40,16 @@ export function _ensureBlendingInited() {
   Promise.resolve(board.init()).catch((error: Error) => console.warn('EudrBlending init:', error.message))
 }
 
-const dashboardOf = (element: Element) => element.closest('.step-dashboard') ?? document.getElementById('stepDashboard')
-
-export function switchStepSubtab(button: HTMLElement, pane: string) {
-  const dashboard = dashboardOf(button)
-  if (!dashboard) return
-  for (const tab of dashboard.querySelectorAll('.step-subtab')) tab.classList.toggle('active', tab === button)
-  for (const one of dashboard.querySelectorAll<HTMLElement>('.step-subpane')) one.hidden = one.dataset.pane !== pane
+/** The batches or the tanks of the stage in view. */
+export function switchStepSubtab(_button: HTMLElement, pane: typeof panes.step) {
+  panes.step = pane
+  redraw()
 }
 
-/** Shows the batches of one rolling line. */
-export function filterDCSubtab(tab: HTMLElement, line: string) {
-  for (const one of tab.parentElement?.children ?? []) one.classList.toggle('active', one === tab)
-  for (const group of document.querySelectorAll<HTMLElement>('#stepDashboard [data-line-group]')) {
-    const shown = group.dataset.lineGroup === line
-    group.classList.toggle('active', shown)
-    group.hidden = !shown
-  }
+/** Shows the records of one rolling line; without a line those of all. */
+export function filterDCSubtab(_tab: HTMLElement, line: string) {
+  panes.line = line
+  redraw()
 }
 
 publish({ _ensureBlendingInited, applyXulymuSubtabs, filterDCSubtab, switchStepSubtab })

@@ -10,6 +10,14 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { _updateCoagAccumulation } from '#src/sanxuat/batch/accumulation'
 import { materialSources } from '#src/sanxuat/batch/sources'
+import { advanceLineRecord, completeLineRecord, revertLineRecord } from '#src/sanxuat/moves/records'
+import {
+  _recordHasLots,
+  _revertLinkedBatches,
+  _revertMuTapCompartment,
+  deleteBatch,
+  deleteLineRecord,
+} from '#src/sanxuat/moves/remove'
 import { collection, db, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
@@ -365,12 +373,23 @@ export const TabMES = {
     if (!modules.saveLineRecord) throw new Error('The form of the line record is not open.')
     await modules.saveLineRecord()
   },
+
+  // ---- on to the next stage, back, and into the bin
+  advanceLineRecord,
+  revertLineRecord,
+  completeLineRecord,
+  deleteBatch,
+  deleteLineRecord,
+  _revertLinkedBatches,
+  _revertMuTapCompartment,
+  _recordHasLots,
 }
 
 publish({
   TabMES,
   _batchDateISO,
   loadBatches,
+  deleteBatch,
   applyBatchFilters,
   getFilteredBatchesForStep,
   selectProductionLine,
@@ -385,6 +404,6 @@ declare module '#utils/modules' {
     /** Draws the dashboard of a batch stage, and of a line stage. */
     renderStepDashboard: (stage: string) => unknown
     renderLineRecordDashboard: (stage: string) => unknown
-    deleteBatch: (id: string) => unknown
+    deleteBatch: typeof deleteBatch
   }
 }

@@ -16,19 +16,14 @@ import { batches, mes, mesTankData, workspace, workspacesHere } from '#src/sanxu
 import { chooseTreatmentPane, panes } from '#src/sanxuat/mes/subtabs'
 import { efficiency, filteredBatches, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
 import '#src/sanxuat/shifts/plan'
+import '#src/sanxuat/steps/dashboard'
+import { tankStatus } from '#src/sanxuat/steps/tank-cards'
 import { showDay } from '#utils/dates'
 import { later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const SHOWN = 100
 let more = SHOWN
-
-const tankStatus: Record<string, [text: string, look: string]> = {
-  filling: ['Đang nạp', 'k-st info'],
-  full: ['Đầy', 'k-st warn'],
-  processing: ['Đang xử lý', 'k-st info'],
-  done: ['Hoàn thành', 'k-st ok'],
-}
 
 publish(
   later(
