@@ -1,5 +1,5 @@
 // The gardens of the sample company: teams, reception points, workers, lots, tapping panels, coefficients, who is in
-// charge, and a season of latex up to yesterday.
+// charge, and a season of latex up to today.
 import type { DrcFactor } from '#records/coefficients'
 import { COL, type ManagerMap } from '#records/garden'
 import {
@@ -30,7 +30,7 @@ export interface Size {
   lotsOfTeam: number
   pointsOfTeam: readonly number[]
   workersOfPoint: number
-  /** Days of weighings up to yesterday. */
+  /** Days of weighings before today, whose latex has come in as well. */
   days: number
 }
 export const wholeCompany: Size = { lotsOfTeam: 167, pointsOfTeam: [7, 7, 7, 7, 6, 6], workersOfPoint: 30, days: 62 }
@@ -326,7 +326,7 @@ export function gardenRecords(size: Size, day = today()): SampleRecords {
 
   const season = makeSeason({
     from: addDays(day, -size.days),
-    to: addDays(day, -1),
+    to: day,
     teams: units,
     panels: work,
     gardens: outside,

@@ -13,6 +13,9 @@ export const latexNames: Record<Loai, string> = {
   day: 'Mủ dây',
 }
 
+/** For narrow columns. */
+export const shortLatexNames: Record<Loai, string> = { nuoc: 'Nước', chen: 'Chén', dong: 'Đông', day: 'Dây' }
+
 /** Fresh kg by kind; a missing kind weighed nothing. Stations also send numbers as text: read them with `readNumber`. */
 export type FreshKg = { [kind in Loai]?: number | string | null }
 

@@ -2,6 +2,7 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
+import { handoverCode } from '#sanluong/core/handover-code'
 import { isNewer, newestHandovers, tripOf } from '#sanluong/core/newest-handovers'
 import { vehicleOf } from '#sanluong/core/wex-vehicle'
 import { joinTrucks } from '#sanluong/core/yield-trucks'
@@ -227,15 +228,5 @@ export function fitsFactory(truck: Truck, { coagulum, area }: { coagulum: boolea
 
 /** The vehicle of a truck that the weighbridge names none for, by its hand-over. */
 export function codeOfHandover({ _delivery: handover, ngay }: Pick<Truck, '_delivery' | 'ngay'>): string {
-  if (!handover) return ''
-  if (handover.deliveryCode) return handover.deliveryCode
-  const day = (handover.ngay || ngay).slice(2, 10).replaceAll('-', '')
-  const suffix = day && `-${day}`
-  const trip = tripOf(handover)
-  if (handover.vehicleCategory === 'self') {
-    const team = handover.idphongban ?? ''
-    return `${team.replace(/[^A-Z]/g, '') || team}${trip}${suffix}`
-  }
-  const parts = [handover.rubberGrade || 1, handover.vehicleNo, trip > 1 && trip, handover.certified && '100P']
-  return parts.filter(Boolean).join('-') + suffix
+  return handover ? handoverCode(handover, ngay) : ''
 }
