@@ -2,11 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { type Data, dataset } from './dataset'
 
 export interface Choice {
   value: string
   label: string
   disabled?: boolean
+  /** What other modules read from the option. */
+  data?: Data
 }
 
 /**
@@ -20,10 +23,15 @@ export function choices(items: readonly (string | Choice)[], chosen?: string | n
   return repeat(
     all,
     ({ value }) => value,
-    ({ value, label, disabled }) =>
+    ({ value, label, disabled, data }) =>
       chosen === undefined
-        ? html`<option value=${value} ?disabled=${disabled}>${label}</option>`
-        : html`<option value=${value} ?disabled=${disabled} .selected=${live(value === (chosen ?? ''))}>
+        ? html`<option value=${value} ?disabled=${disabled} ${dataset(data)}>${label}</option>`
+        : html`<option
+            value=${value}
+            ?disabled=${disabled}
+            ${dataset(data)}
+            .selected=${live(value === (chosen ?? ''))}
+          >
             ${label}
           </option>`,
   )

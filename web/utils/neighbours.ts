@@ -1,7 +1,8 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LineRecord } from '#records/line-records'
 import type { Plot } from '#records/plots'
-import type { ShiftEntry } from '#records/shift-schedules'
+import type { StageEntry } from '#records/production-stages'
+import type { LineSchedules } from '#records/shift-schedules'
 import type {} from './modules'
 
 declare module './modules' {
@@ -22,9 +23,13 @@ declare module './modules' {
       /** Departments of the chosen factory. */
       getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
     }
-    /** The drying form: the shifts of the oven's line group on the form's day; its summary of times. */
-    getScheduleForOven: (oven: string) => ShiftEntry[] | null
+    /** The drying form: its summary of times; the shifts of the first trolley in and the last one out. */
     updateOvenSummary: () => unknown
+    _deriveSayShiftFromTrolleys: () => Partial<Pick<StageEntry, 'shiftIn' | 'shiftOut'>>
+    /** The shifts of each line group on the production day of the form; read once, and again when the day changes. */
+    _cachedLineSchedules: LineSchedules | null
+    _ensureScheduleThenResolveTrolleys: () => unknown
+    onLineRecordDateChange: () => unknown
 
     /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
     onEudrBinsRendered: () => unknown

@@ -74,7 +74,7 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
 
   documents.commit([{ set: `productionBatches/${stored().id}`, data: { ...stored(), processStage: 'taodong' } }])
   batches.push(stored())
-  editBatchAtStage(stored().id, 'taodong')
+  await editBatchAtStage(stored().id, 'taodong')
   expect(number('paramKLPhaLoang_TD')).toBe(12_000)
   fill({ paramKLBotDayHo: '100', paramSoMuong: '12', phMuong_2: '5,4' })
   expect(getMuongRanges()).toEqual([{ from: 1, to: 12 }])
@@ -85,14 +85,14 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   expect(stored().stageData?.taodong?.params).not.toHaveProperty('paramMeshLoc') // that is the treatment's
 
   batches.splice(0, 1, stored())
-  editBatchAtStage(stored().id, 'taodong')
+  await editBatchAtStage(stored().id, 'taodong')
   fill({ paramKLBotDayHo: '120' })
   await saveBatch()
   expect(froth()).toBe(120)
 
   // Correcting the treatment leaves the batch where it is.
   batches.splice(0, 1, stored())
-  editBatchAtStage(stored().id, 'xulymu')
+  await editBatchAtStage(stored().id, 'xulymu')
   fill({ paramPHTruocPL: '6,8' })
   await saveBatch()
   const { processStage, stageData, techParams } = stored()

@@ -4,19 +4,13 @@ import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
-import { STAGES, type StageParams } from '#records/production-stages'
+import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
 import { batchCode } from '#sanxuat/core/batch-tanks'
 import { batchDay } from '#sanxuat/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
-import {
-  dayInput,
-  numberInput,
-  selectInput,
-  stageGroups,
-  stageParts,
-  textInput,
-  timeInput,
-} from '#src/sanxuat/form/fields'
+import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#src/sanxuat/form/fields'
+import { type Entry, sheet, stageRows } from '#src/sanxuat/form/rows'
+import { collectShiftData, loadShiftData } from '#src/sanxuat/form/stage-shift'
 import { clearForm, follow, form, misread, number, put, text } from '#src/sanxuat/form/state'
 import {
   batchParams,
@@ -30,7 +24,7 @@ import { toggleStageParams } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace } from '#src/sanxuat/mes/state'
 import { applyRemoteUpdates } from '#src/sanxuat/mes/tab'
 import { collection, db, getDocs, query, Timestamp, where } from '#utils/db'
-import { minutesOf, timeNow, today } from '#utils/dates'
+import { timeNow, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -72,6 +66,8 @@ export function openBatchModal(id?: string | null, at?: string) {
   if (id && !batch) return notify('Không tìm thấy lô này trong danh sách.', 'warning')
   dialog?.close()
   clearForm()
+  sheet.record = undefined
+  sheet.batch = batch
   const day = batch ? batchDay(batch) : mes.date || today()
   short = !!batch && !!at && at !== 'xulymu'
   const fields: Record<string, unknown> = {
@@ -98,7 +94,7 @@ export function openBatchModal(id?: string | null, at?: string) {
     body,
     save: { label: '💾 Lưu lô', run: save, id: 'btnSaveBatch' },
     closed() {
-      dialog = undefined
+      dialog = sheet.batch = undefined
       clearForm()
       applyRemoteUpdates()
     },
@@ -121,13 +117,17 @@ function fillStage() {
   populateStageParams(opened, stage())
   fillOtherStageParams(text('batchId'), stage())
   const entry = batch?.stageData?.[stage()]
-  put('stageTimeStart', entry?.stageTimeStart || (stage() === 'xulymu' && !entry ? timeNow() : ''))
-  put('stageTimeEnd', entry?.stageTimeEnd)
+  if (stage() === 'xulymu' && !entry) put('stageTimeStart', timeNow())
+  loadShiftData(entry, stage())
   if (batch && stage() === 'taodong') {
     prefillKLPhaLoang(batch.id)
     showXulymuEndTime(batch.id)
   }
+  if (batch) for (const rows of tables()) void rows.load({ ...entry, params: opened } as Entry)
 }
+
+/** Rows of a line stage, through which only older batches went themselves. */
+const tables = () => stageRows[stage()] ?? []
 
 export function fillOtherStageParams(batchId: string, at: string) {
   form.review = []
@@ -141,7 +141,10 @@ export function fillOtherStageParams(batchId: string, at: string) {
   toggleStageParams()
 }
 
-export const editBatchAtStage = (id: string, at: string) => openBatchModal(id, at)
+export async function editBatchAtStage(id: string, at: string) {
+  if ((LINE_STAGES as readonly string[]).includes(at)) await import('#src/sanxuat/line/stages')
+  openBatchModal(id, at)
+}
 
 /** From the parameters that are shown to look back at. */
 async function turnTo(at: string) {
@@ -243,6 +246,7 @@ function problem() {
 async function save(open: Dialog) {
   if (!SxPerm.guard('mes', isNew() ? 'create' : 'edit', stage())) return false
   open.problem = problem()
+  for (const rows of tables()) open.problem ||= (await rows.check?.()) ?? ''
   if (open.problem) return false
   const params = collectStageParamsFor(stage())
   const known = new Set(Object.keys(params))
@@ -254,13 +258,17 @@ async function save(open: Dialog) {
     Object.assign(params, { channels, muongRanges: getMuongRanges() })
     if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
   }
+  const beside: Record<string, unknown> = { ...collectShiftData(stage()) }
+  for (const rows of tables()) {
+    const { params: lists, ...others } = rows.collect()
+    Object.assign(params, lists)
+    Object.assign(beside, others)
+  }
   await storeBatch(text('batchId'), changedHead(), {
     stage: stage(),
     params,
     opened,
-    times: coagulating
-      ? { stageTimeStart: text('paramTGBatDauMuong'), stageTimeEnd: text('paramTGKetThucMuong') }
-      : { stageTimeStart: text('stageTimeStart'), stageTimeEnd: text('stageTimeEnd') },
+    beside,
   })
   notify(`Đã lưu lô ${text('batchNo')}.`, 'success')
   void modules.loadCoagAccumulation?.()
@@ -391,25 +399,6 @@ function body() {
       ${stageGroups((one) => batchInForm() && batchParams(batchInForm()!, one), turnTo)}
     </div>`
 }
-
-/** The treatment ends on its day. */
-function validateStageTimeRange() {
-  const [start, end] = [text('stageTimeStart'), text('stageTimeEnd')]
-  const [from, to] = [minutesOf(start), minutesOf(end)]
-  if (from !== null && to !== null && to <= from)
-    notify(`Giờ kết thúc (${end}) trước giờ bắt đầu (${start})`, 'warning')
-}
-
-stageParts.xulymu = () =>
-  html`<div class="row g-2" id="shiftSelectorContainer">
-    ${labelled(
-      'stageTimeStart',
-      `Bắt đầu ${labelOf('xulymu')}`,
-      timeInput('stageTimeStart', validateStageTimeRange),
-      'col-6 col-md-3',
-    )}
-    ${labelled('stageTimeEnd', 'Kết thúc', timeInput('stageTimeEnd', validateStageTimeRange), 'col-6 col-md-3')}
-  </div>`
 
 follow({ batchProduct: proposeAnew, batchHoSelect: () => void chooseTank(text('batchHoSelect')) })
 

@@ -24,7 +24,8 @@ export interface SheetOfStage {
   params: StageParams
   /** Those with which it was opened. */
   opened: StageParams
-  times: Pick<StageEntry, 'stageTimeStart' | 'stageTimeEnd'>
+  /** What stands beside the parameters: when it was done, and rows of the stage. */
+  beside: Partial<StageEntry> & Record<string, unknown>
 }
 
 const differs = (one: unknown, other: unknown) => JSON.stringify(one ?? null) !== JSON.stringify(other ?? null)
@@ -34,7 +35,7 @@ const froth = (params: StageParams | undefined) => Number(params?.paramKLBotDayH
 export async function storeBatch(id: string, head: Partial<ProductionBatch>, sheet: SheetOfStage): Promise<string> {
   const user = modules.currentUser
   const by = user?.id ?? null
-  const { stage, params, opened, times } = sheet
+  const { stage, params, opened, beside } = sheet
   const changed = Object.keys({ ...opened, ...params }).filter((key) => differs(params[key], opened[key]))
   if (!id) await refuseTakenTank(head.sourceTankId)
   const all = collection(db, PRODUCTION_BATCHES)
@@ -53,7 +54,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
     const gathered = stage === 'taodong' ? froth(merged) - froth(before) : 0
     const writeFroth = await accumulate(transaction, factory, lineGroup, gathered, user)
 
-    const saved = { params: merged, updatedAt: new Date().toISOString(), updatedBy: by, ...times }
+    const saved = { params: merged, updatedAt: new Date().toISOString(), updatedBy: by, ...beside }
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
     if (!stored)
       transaction.set(ref, {

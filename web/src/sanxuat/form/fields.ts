@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { showDate } from '#components/date-field'
+import { type Data, dataset } from '#components/dataset'
 import { redraw } from '#components/screens'
 import type { StageParams } from '#records/production-stages'
 import { parameterField } from '#sanxuat/core/parameter-fields'
@@ -23,6 +24,8 @@ export interface InputOptions {
   label?: string
   placeholder?: string
   small?: boolean
+  /** What other modules read from the field. */
+  data?: Data
 }
 
 const look = (id: string, { mark = '', small }: InputOptions = {}) =>
@@ -80,6 +83,8 @@ export const timeInput = (id: string, left?: () => void, options: InputOptions =
     maxlength="5"
     autocomplete="off"
     placeholder="HH:MM"
+    aria-label=${options.label ?? nothing}
+    ${dataset(options.data)}
     .value=${live(form.texts[id] ?? '')}
     @input=${({ target }: Event_) => {
       const atEnd = target.selectionStart === target.value.length

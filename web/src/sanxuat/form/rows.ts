@@ -8,6 +8,7 @@
 //   3. Import the file in `line/stages.ts`.
 // In tests: `await modules.openLineRecordModal('id', 'taohat')`, type, `await modules.saveLineRecord()`.
 import type { LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
 import type { StageEntry, StageParams } from '#records/production-stages'
 import type { Transaction } from '#utils/db'
 import { stageParts } from './fields'
@@ -31,6 +32,8 @@ export interface StageRows {
    * are written over theirs.
    */
   shared?: Record<string, (row: any) => unknown>
+  /** Sets right what the rows of such a list say about each other, when theirs came in between. */
+  merged?: Record<string, (rows: any) => unknown>
   /** Other documents that are stored in the same transaction: reads here, and answers what writes them. */
   together?: (transaction: Transaction, recordId: string) => Promise<() => void>
 }
@@ -43,10 +46,12 @@ export function plugRows(stage: string, rows: StageRows) {
   stageParts[stage] = () => all.map(({ view }) => view())
 }
 
-/** The line record in the form. */
+/** What is in the form, as it was when it was opened. */
 export const sheet = {
-  /** As it was when it was opened; nothing for a new one. */
+  /** Nothing for a new line record, and while the form shows a batch. */
   record: undefined as LineRecord | undefined,
+  /** Older batches went through the line stages themselves. */
+  batch: undefined as ProductionBatch | undefined,
 }
 
 /** Numbers of the ticked troughs, ascending. */

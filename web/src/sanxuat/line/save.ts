@@ -33,18 +33,21 @@ function changesOf({ params, fields, rows, shift }: StageSheet, opened: Entry | 
   const nowParams: StageParams = Object.fromEntries(fields.map((id) => [id, params[id]]))
   const beside: Record<string, unknown> = { ...shift }
   const keys: Record<string, (row: any) => unknown> = {}
+  const tidy: Record<string, (rows: any) => unknown> = {}
   for (const { rows: table, collected } of rows) {
     const { params: more, ...entry } = collected
     Object.assign(nowParams, more)
     Object.assign(beside, entry)
     Object.assign(keys, table.shared)
+    Object.assign(tidy, table.merged)
   }
   const merged: StageParams = { ...stored?.params }
   const changed: string[] = []
   const change = (key: string, now: unknown, before: unknown, theirs: unknown, write: (value: unknown) => void) => {
     if (same(now, before)) return
     changed.push(key)
-    write(keys[key] ? mergeRows(before, now, theirs, keys[key]!) : now)
+    const rows = keys[key] ? mergeRows(before, now, theirs, keys[key]!) : now
+    write(rows !== now && tidy[key] ? tidy[key]!(rows) : rows)
   }
   for (const [key, now] of Object.entries(nowParams))
     change(key, now, opened?.params?.[key], merged[key], (value) => {

@@ -1,2 +1,2 @@
 // The tables of the line stages; each file plugs itself into the form.
-export {}
+import './rolling'
