@@ -6,6 +6,7 @@ import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
+import { WAREHOUSES } from '#records/warehouses'
 import { isFactoryAdmin, mayInFactory, worksInFactory } from './factory-rights'
 import type { Rule, Rules } from './index'
 import { isAdmin, staff } from './people'
@@ -19,6 +20,7 @@ const kept: Rule = {
 export const rules: Rules = {
   [TCCS_OVERRIDES]: { read: (ask) => !!staff(ask), write: isAdmin },
   [FACTORY_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
+  [WAREHOUSES]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
   [PRODUCTION_BATCHES]: kept,
   [LINE_RECORDS]: kept,
   [COAGULUM_STORAGE]: kept,

@@ -1,5 +1,6 @@
-// Bale, wrapping and pallet types of the sample company.
+// Bale, wrapping and pallet types of the sample company, and where it keeps its rubber.
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
+import { WAREHOUSES } from '#records/warehouses'
 import type { SampleRecords } from './index'
 
 const stamps = { status: 'active', createdAt: new Date(), updatedAt: new Date() }
@@ -25,4 +26,12 @@ export const sample = (): SampleRecords => ({
   [`${WRAP_TYPES}/pe05`]: { code: 'PE05', name: 'Màng PE 0,05 mm', ...stamps },
   [`${PALLET_TYPES}/go`]: { code: 'GO', name: 'Kệ gỗ', ...stamps },
   [`${PALLET_TYPES}/sat`]: { code: 'SAT', name: 'Kệ sắt', ...stamps },
+  ...Object.fromEntries(
+    ['A1', 'A3', 'A4'].flatMap((factory) =>
+      ['1', '2'].map((number) => [
+        `${WAREHOUSES}/${factory}-${number}`,
+        { code: `K${number}`, name: `Kho thành phẩm ${number}`, type: 'thanh_pham', factory, ...stamps },
+      ]),
+    ),
+  ),
 })

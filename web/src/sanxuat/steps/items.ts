@@ -100,14 +100,14 @@ export function sideBySide<Row>(
             <table class="table table-sm k-table w-auto m-0">
               <thead>
                 <tr>
-                  ${head.map((title) => html`<th>${title}</th>`)}
+                  ${head.map((title, at) => html`<th class=${at ? 'k-num' : nothing}>${title}</th>`)}
                 </tr>
               </thead>
               <tbody>
                 ${part.map(
                   (row) =>
                     html`<tr>
-                      ${cells(row).map((cell) => html`<td>${cell}</td>`)}
+                      ${cells(row).map((cell, at) => html`<td class=${at ? 'k-num' : nothing}>${cell}</td>`)}
                     </tr>`,
                 )}
               </tbody>

@@ -1,0 +1,296 @@
+// Packing in the form of a line record whose factory presses and packs in one go: which trolleys gave the bales, how they are
+// wrapped, and how they will fill the lots.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import type { LineRecord, PackingStage } from '#records/line-records'
+import { type Warehouse, WAREHOUSES } from '#records/warehouses'
+import { balesByTrolley } from '#sanxuat/core/bales'
+import { carriedTrolleys, expectedBales, ownTrolleys, type PackTrolley, proposedTrolleys } from '#sanxuat/core/crates'
+import { packageCells, packInOrder } from '#sanxuat/core/lot-planner'
+import { recordsBefore } from '#sanxuat/earlier-records'
+import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging } from '#sanxuat/lot-book'
+import { lotPlanTable } from '#sanxuat/lot-plan'
+import { planAutoLots, trolleyDryWeights } from '#sanxuat/lots'
+import { selectInput, textInput } from '#src/sanxuat/form/fields'
+import { type Entry, plugRows, sheet } from '#src/sanxuat/form/rows'
+import { _recordMaterialSource, _recordPredictedGrade } from '#src/sanxuat/form/stages'
+import { follow, form, number, put, putList, text } from '#src/sanxuat/form/state'
+import { mes } from '#src/sanxuat/mes/state'
+import { collection, db, getDocs } from '#utils/db'
+import { showShortDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { QCache } from '#utils/qcache'
+
+type CratePack = NonNullable<PackingStage['cratePack']>
+
+let trolleys: readonly PackTrolley[] = []
+let warehouses: readonly Warehouse[] = []
+/** What could not be read. */
+const unread = { catalogs: false, carried: false, book: false }
+/** As it was stored when the stage was opened. */
+let opened: Pick<PackingStage, 'cratePack' | 'crateAllocations'> = {}
+let proposed: readonly string[] = []
+
+const isShown = () => !!modules._isMergedEB?.()
+const isScrap = (record: Partial<LineRecord> | undefined) =>
+  record?.lineGroup === 'muTap' || !!record?.storageCompartment
+
+const baleType = () => baleTypeOf(text('crateBaleType'))
+const baleWeight = () => Number(baleType()?.baleWeight) || 0
+const bales = () => round(number('paramSoLuongBanh') ?? 0)
+const tickedKeys = () => (form.lists.crateTrolleys ?? []) as readonly string[]
+const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(trolleyNo))
+
+// ---- opening
+
+/** Trolleys of the days before that left the oven on the day of packing. */
+export async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
+  const { factory = modules.currentFactory ?? '', productionLine = '', date = '' } = record
+  const day = mes.date || date
+  return carriedTrolleys(await recordsBefore(factory, productionLine, day), record.id, day, trolleyDryWeights)
+}
+
+async function readCatalogs() {
+  try {
+    const stored = await QCache.get('sx:warehouses', 5 * 60_000, async () => {
+      const { docs } = await getDocs(collection(db, WAREHOUSES))
+      return docs.map((one) => ({ ...one.data(), id: one.id }) as Warehouse)
+    })
+    const here = modules.currentFactory
+    warehouses = stored.filter(({ deletedAt, factory }) => !deletedAt && (!factory || factory === here))
+    await loadPackaging()
+    unread.catalogs = false
+  } catch (error) {
+    console.error('[packing]', error)
+    unread.catalogs = true
+  }
+  redraw()
+}
+
+/** Nothing may be planned from a book that was not read. */
+async function readBook() {
+  try {
+    if (!bookRead) await loadLots()
+    unread.book = false
+  } catch (error) {
+    console.error('[packing]', error)
+    unread.book = true
+  }
+  redraw()
+}
+
+async function readTrolleys(record: LineRecord) {
+  trolleys = ownTrolleys(trolleyDryWeights(record))
+  try {
+    const carried = await _crateCarryTrolleys(record)
+    if (sheet.record?.id !== record.id) return
+    trolleys = [...trolleys, ...carried]
+    unread.carried = false
+  } catch (error) {
+    console.error('[packing]', error)
+    unread.carried = true
+  }
+}
+
+async function renderCratePackUI(entry: Entry | undefined) {
+  trolleys = []
+  const { cratePack, crateAllocations } = (entry ?? {}) as PackingStage
+  opened = { cratePack, crateAllocations }
+  const { baleTypeId, wrapTypeId, palletTypeId, warehouseId, startNum } = cratePack ?? {}
+  const fields = {
+    crateBaleType: baleTypeId,
+    crateWrapType: wrapTypeId,
+    cratePalletType: palletTypeId,
+    crateWarehouse: warehouseId,
+    crateStartNum: startNum,
+  }
+  for (const [id, value] of Object.entries(fields)) put(id, value)
+  if (cratePack?.soBanh && !text('paramSoLuongBanh')) put('paramSoLuongBanh', cratePack.soBanh)
+  putList('crateTrolleys', [])
+  if (!isShown()) return
+  void readBook()
+  await Promise.all([readCatalogs(), sheet.record && readTrolleys(sheet.record)])
+  proposed = proposedTrolleys(trolleys)
+  putList('crateTrolleys', cratePack?.trolleys?.map(String) ?? proposed)
+}
+
+async function readAgain() {
+  if (unread.catalogs) await readCatalogs()
+  if (unread.book) await readBook()
+  if (unread.carried && sheet.record) await readTrolleys(sheet.record)
+  redraw()
+}
+
+// ---- what is stored
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+/** Nothing while only the proposed trolleys are ticked: they would count as packed. */
+export function _collectCrateAllocations(): CratePack | null {
+  const chosen = {
+    baleTypeId: text('crateBaleType'),
+    wrapTypeId: text('crateWrapType'),
+    palletTypeId: text('cratePalletType'),
+    warehouseId: text('crateWarehouse'),
+  }
+  const keys = trolleys.length ? ticked().map(({ trolleyNo }) => trolleyNo) : [...tickedKeys()]
+  if (!Object.values(chosen).some(Boolean) && !bales() && same(keys, proposed)) return null
+  return { ...chosen, trolleys: keys, soBanh: bales() || null, startNum: text('crateStartNum') || null }
+}
+
+const plan = () =>
+  planAutoLots({
+    soBanh: bales(),
+    product: text('batchProduct') || _recordPredictedGrade(sheet.record),
+    materialSource: text('batchMaterialSource') || _recordMaterialSource(sheet.record),
+    baleTypeId: text('crateBaleType'),
+    startNum: text('crateStartNum'),
+  })
+
+/** Which trolley lies in which package, for the labels. */
+function allocations(): PackingStage['crateAllocations'] {
+  if (!baleType() || !bales() || !ticked().length || !bookRead) return undefined
+  const parts = [...packInOrder(plan(), balesByTrolley(ticked(), bales())).values()].flat()
+  return { cells: packageCells(parts) as NonNullable<PackingStage['crateAllocations']>['cells'] }
+}
+
+function collect() {
+  if (!isShown()) return {}
+  const pack = _collectCrateAllocations()
+  const before = opened.cratePack
+  const unchanged = Object.entries({ ...before, ...pack }).every(([key, value]) =>
+    same(value || null, before?.[key as keyof CratePack] || null),
+  )
+  // The lots of an unchanged selection may be packed and labelled; planned anew it would fall into others.
+  if (unchanged || !pack) return { ...opened }
+  return { cratePack: pack, crateAllocations: allocations() ?? null }
+}
+
+// ---- the view
+
+/** Where the boxes were not weighed: what the bales of the record say about a trolley. */
+const estimate = () => (isScrap(sheet.record) && ticked().length ? (bales() * baleWeight()) / ticked().length : 0)
+
+function weightLabel({ trolleyNo, dryKg, carried }: PackTrolley) {
+  const kg = dryKg || (tickedKeys().includes(trolleyNo) ? estimate() : 0)
+  if (kg > 0) return `~${showNumber(kg, 0)} kg khô`
+  if (carried) return '⚠ chưa tra được KL khô'
+  return isScrap(sheet.record) ? 'KL theo hộc' : '~0 kg khô'
+}
+
+function tick(key: string, on: boolean) {
+  const keys = tickedKeys().filter((one) => one !== key)
+  putList('crateTrolleys', on ? [...keys, key] : keys)
+  redraw()
+}
+
+function trolleyBox(trolley: PackTrolley) {
+  const { trolleyNo, carried } = trolley
+  const entered = carried && showShortDay(carried.day)
+  return html`<label
+    class=${carried ? 'border border-warning rounded px-2 py-1' : 'border rounded px-2 py-1'}
+    data-trolley=${trolleyNo}
+  >
+    <input
+      type="checkbox"
+      class="form-check-input"
+      value=${trolleyNo}
+      .checked=${tickedKeys().includes(trolleyNo)}
+      @change=${({ target }: Event) => tick(trolleyNo, (target as HTMLInputElement).checked)}
+    />
+    ${
+      carried
+        ? `⏭ Thùng ${carried.trolleyNo} (vào lò ${entered}${carried.packed ? ' — ĐÃ đóng kiện ở phiếu đó' : ''})`
+        : `🔥 Thùng ${trolleyNo}`
+    }
+    <small class="text-secondary">(${weightLabel(trolley)})</small>
+  </label>`
+}
+
+function trolleyList() {
+  if (!trolleys.length)
+    return html`<p class="text-secondary m-0">
+      Chưa có <b>thùng sấy</b> ở khâu Sấy của phiếu này. Nhập thùng sấy trước rồi quay lại đóng kiện.
+    </p>`
+  return html`<div class="d-flex flex-wrap gap-2" id="crateTrolleyList">${trolleys.map(trolleyBox)}</div>
+    ${
+      trolleys.some(({ carried }) => carried)
+        ? html`<p class="form-text m-0">
+            ⏭ = <b>thùng qua đêm</b>: vào lò ngày trước, ra lò hôm nay ⇒ bành của chúng cân HÔM NAY. Bỏ tick nếu bành
+            thùng đó đã đóng kiện ở phiếu khác.
+          </p>`
+        : nothing
+    }
+    ${
+      isScrap(sheet.record)
+        ? html`<p class="form-text m-0">
+            Mủ tạp: KL khô/thùng là <b>dự tính</b> — chia đều theo <b>Số bành × KL bành ÷ số thùng chọn</b> nếu chưa
+            nhập KL hộc.
+          </p>`
+        : nothing
+    }`
+}
+
+function balesHint() {
+  const dry = ticked().reduce((sum, { dryKg }) => sum + dryKg, 0)
+  if (!baleWeight() || !dry) return 'Nhập số bành thực tế đã đóng gói.'
+  const [expected, kg] = [expectedBales(ticked(), baleWeight()), showNumber(dry, 0)]
+  return `Dự tính tham khảo: ~${expected} bành (${kg} kg khô ÷ ${showNumber(baleWeight())}). Nhập số bành THỰC TẾ ở trên.`
+}
+
+function planPreview() {
+  if (!baleType()) return html`<p class="text-secondary m-0">Chọn loại bành để xem kế hoạch lô.</p>`
+  if (!bales()) return html`<p class="text-secondary m-0">Số bành = 0.</p>`
+  if (!bookRead) return html`<p class="text-secondary m-0">Đang đọc sổ lô…</p>`
+  return lotPlanTable(plan())
+}
+
+const field = (id: string, label: string, input: unknown) =>
+  html`<div class="col-6 col-lg-3"><label class="form-label" for=${id}>${label}</label>${input}</div>`
+
+const choice = (id: string, label: string, entries: readonly { id: string; code?: string; name?: string }[]) =>
+  field(
+    id,
+    label,
+    selectInput(
+      id,
+      entries.map(({ id: value, code, name = '' }) => ({ value, label: code ? `${code} · ${name}` : name })),
+      '-- Chọn --',
+    ),
+  )
+
+function view() {
+  if (!isShown()) return nothing
+  const inUse = <One extends { id: string; status?: string }>(entries: readonly One[], chosen: string) =>
+    entries.filter(({ id, status }) => status !== 'inactive' || id === chosen)
+  return html`<section class="card" id="cratePackSection">
+    <h3 class="card-header h6 m-0">📦 Đóng kiện</h3>
+    <div class="card-body d-grid gap-3">
+      ${
+        Object.values(unread).some(Boolean)
+          ? html`<div class="alert alert-warning py-2 m-0" role="alert">
+              Chưa đọc được ${unread.carried ? 'thùng qua đêm' : 'danh mục và sổ lô'}.
+              <button type="button" class="btn btn-link p-0" @click=${readAgain}>↻ Thử lại</button>
+            </div>`
+          : nothing
+      }
+      <div class="row g-2">
+        ${choice('crateBaleType', 'Loại bành', inUse(catalogs.baleTypes, text('crateBaleType')))}
+        ${choice('crateWrapType', 'Loại bao', inUse(catalogs.wrapTypes, text('crateWrapType')))}
+        ${choice('cratePalletType', 'Loại kệ', inUse(catalogs.palletTypes, text('cratePalletType')))}
+        ${choice('crateWarehouse', 'Kho', warehouses)}
+        ${field('crateStartNum', 'Lô mới từ số', textInput('crateStartNum', { placeholder: 'Tự lấy số kế tiếp' }))}
+        <p class="col form-text align-self-end" id="crateBanhHint">${balesHint()}</p>
+      </div>
+      ${trolleyList()}
+      <div id="cratePlan">${planPreview()}</div>
+    </div>
+  </section>`
+}
+
+/** The weight of a bale follows from its type. */
+follow({ crateBaleType: () => put('paramKhoiLuongBanh', baleWeight() || '') })
+
+plugRows('baogoi', { view, load: renderCratePackUI, collect })
+publish({ _collectCrateAllocations, _crateCarryTrolleys })
