@@ -9,12 +9,12 @@ import { carriedTrolleys, expectedBales, ownTrolleys, type PackTrolley, proposed
 import { packageCells, packInOrder } from '#sanxuat/core/lot-planner'
 import { recordsBefore } from '#sanxuat/earlier-records'
 import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging } from '#sanxuat/lot-book'
-import { lotPlanTable } from '#sanxuat/lot-plan'
+import { type CatalogEntry, catalogOptions, lotPlanTable } from '#sanxuat/lot-plan'
 import { planAutoLots, trolleyDryWeights } from '#sanxuat/lots'
-import { selectInput, textInput } from '#src/sanxuat/form/fields'
+import { textInput } from '#src/sanxuat/form/fields'
 import { type Entry, plugRows, sheet } from '#src/sanxuat/form/rows'
 import { _recordMaterialSource, _recordPredictedGrade } from '#src/sanxuat/form/stages'
-import { follow, form, number, put, putList, text } from '#src/sanxuat/form/state'
+import { follow, form, number, put, putList, settle, text, type } from '#src/sanxuat/form/state'
 import { mes } from '#src/sanxuat/mes/state'
 import { collection, db, getDocs } from '#utils/db'
 import { showShortDay } from '#utils/dates'
@@ -46,7 +46,7 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 
 /** Trolleys of the days before that left the oven on the day of packing. */
 export async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
-  const { factory = modules.currentFactory ?? '', productionLine = '', date = '' } = record
+  const { factory, productionLine = '', date = '' } = record
   const day = mes.date || date
   return carriedTrolleys(await recordsBefore(factory, productionLine, day), record.id, day, trolleyDryWeights)
 }
@@ -80,7 +80,9 @@ async function readBook() {
   redraw()
 }
 
-async function readTrolleys(record: LineRecord) {
+async function readTrolleys() {
+  const { record } = sheet
+  if (!record) return
   trolleys = ownTrolleys(trolleyDryWeights(record))
   try {
     const carried = await _crateCarryTrolleys(record)
@@ -91,6 +93,8 @@ async function readTrolleys(record: LineRecord) {
     console.error('[packing]', error)
     unread.carried = true
   }
+  proposed = proposedTrolleys(trolleys)
+  if (!opened.cratePack) putList('crateTrolleys', proposed)
 }
 
 async function renderCratePackUI(entry: Entry | undefined) {
@@ -107,24 +111,23 @@ async function renderCratePackUI(entry: Entry | undefined) {
   }
   for (const [id, value] of Object.entries(fields)) put(id, value)
   if (cratePack?.soBanh && !text('paramSoLuongBanh')) put('paramSoLuongBanh', cratePack.soBanh)
-  putList('crateTrolleys', [])
+  putList('crateTrolleys', cratePack?.trolleys?.map(String) ?? [])
+  proposed = []
   if (!isShown()) return
   void readBook()
-  await Promise.all([readCatalogs(), sheet.record && readTrolleys(sheet.record)])
-  proposed = proposedTrolleys(trolleys)
-  putList('crateTrolleys', cratePack?.trolleys?.map(String) ?? proposed)
+  await Promise.all([readCatalogs(), readTrolleys()])
 }
 
 async function readAgain() {
   if (unread.catalogs) await readCatalogs()
   if (unread.book) await readBook()
-  if (unread.carried && sheet.record) await readTrolleys(sheet.record)
+  if (unread.carried) await readTrolleys()
   redraw()
 }
 
 // ---- what is stored
 
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+const plain = (value: unknown) => (Array.isArray(value) ? value.join() : String(value ?? ''))
 
 /** Nothing while only the proposed trolleys are ticked: they would count as packed. */
 export function _collectCrateAllocations(): CratePack | null {
@@ -134,8 +137,10 @@ export function _collectCrateAllocations(): CratePack | null {
     palletTypeId: text('cratePalletType'),
     warehouseId: text('crateWarehouse'),
   }
-  const keys = trolleys.length ? ticked().map(({ trolleyNo }) => trolleyNo) : [...tickedKeys()]
-  if (!Object.values(chosen).some(Boolean) && !bales() && same(keys, proposed)) return null
+  // Trolleys that could not be read stay chosen.
+  const hidden = unread.carried ? tickedKeys().filter((key) => !trolleys.some((one) => one.trolleyNo === key)) : []
+  const keys = [...ticked().map(({ trolleyNo }) => trolleyNo), ...hidden]
+  if (!Object.values(chosen).some(Boolean) && !bales() && plain(keys) === plain(proposed)) return null
   return { ...chosen, trolleys: keys, soBanh: bales() || null, startNum: text('crateStartNum') || null }
 }
 
@@ -157,14 +162,12 @@ function allocations(): PackingStage['crateAllocations'] {
 
 function collect() {
   if (!isShown()) return {}
-  const pack = _collectCrateAllocations()
   const before = opened.cratePack
-  const unchanged = Object.entries({ ...before, ...pack }).every(([key, value]) =>
-    same(value || null, before?.[key as keyof CratePack] || null),
-  )
+  const pack = _collectCrateAllocations()
+  if (!pack) return before ? { cratePack: null, crateAllocations: null } : {}
   // The lots of an unchanged selection may be packed and labelled; planned anew it would fall into others.
-  if (unchanged || !pack) return { ...opened }
-  return { cratePack: pack, crateAllocations: allocations() ?? null }
+  const changed = (Object.keys(pack) as (keyof CratePack)[]).some((key) => plain(pack[key]) !== plain(before?.[key]))
+  return changed ? { cratePack: pack, crateAllocations: allocations() ?? null } : { ...opened }
 }
 
 // ---- the view
@@ -249,21 +252,24 @@ function planPreview() {
 const field = (id: string, label: string, input: unknown) =>
   html`<div class="col-6 col-lg-3"><label class="form-label" for=${id}>${label}</label>${input}</div>`
 
-const choice = (id: string, label: string, entries: readonly { id: string; code?: string; name?: string }[]) =>
+const choice = (id: string, label: string, entries: readonly CatalogEntry[]) =>
   field(
     id,
     label,
-    selectInput(
-      id,
-      entries.map(({ id: value, code, name = '' }) => ({ value, label: code ? `${code} · ${name}` : name })),
-      '-- Chọn --',
-    ),
+    html`<select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        type(id, (target as HTMLSelectElement).value)
+        settle(id)
+      }}
+    >
+      ${catalogOptions(entries, '-- Chọn --', text(id))}
+    </select>`,
   )
 
 function view() {
   if (!isShown()) return nothing
-  const inUse = <One extends { id: string; status?: string }>(entries: readonly One[], chosen: string) =>
-    entries.filter(({ id, status }) => status !== 'inactive' || id === chosen)
   return html`<section class="card" id="cratePackSection">
     <h3 class="card-header h6 m-0">📦 Đóng kiện</h3>
     <div class="card-body d-grid gap-3">
@@ -276,10 +282,9 @@ function view() {
           : nothing
       }
       <div class="row g-2">
-        ${choice('crateBaleType', 'Loại bành', inUse(catalogs.baleTypes, text('crateBaleType')))}
-        ${choice('crateWrapType', 'Loại bao', inUse(catalogs.wrapTypes, text('crateWrapType')))}
-        ${choice('cratePalletType', 'Loại kệ', inUse(catalogs.palletTypes, text('cratePalletType')))}
-        ${choice('crateWarehouse', 'Kho', warehouses)}
+        ${choice('crateBaleType', 'Loại bành', catalogs.baleTypes)}
+        ${choice('crateWrapType', 'Loại bao', catalogs.wrapTypes)}
+        ${choice('cratePalletType', 'Loại kệ', catalogs.palletTypes)} ${choice('crateWarehouse', 'Kho', warehouses)}
         ${field('crateStartNum', 'Lô mới từ số', textInput('crateStartNum', { placeholder: 'Tự lấy số kế tiếp' }))}
         <p class="col form-text align-self-end" id="crateBanhHint">${balesHint()}</p>
       </div>
