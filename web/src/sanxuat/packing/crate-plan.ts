@@ -7,6 +7,7 @@ import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { balesByTrolley } from '#sanxuat/core/bales'
 import { carriedTrolleys, expectedBales, ownTrolleys, type PackTrolley, proposedTrolleys } from '#sanxuat/core/crates'
 import { packageCells, packInOrder } from '#sanxuat/core/lot-planner'
+import { mergedStages } from '#sanxuat/core/stages'
 import { recordsBefore } from '#sanxuat/earlier-records'
 import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging } from '#sanxuat/lot-book'
 import { type CatalogEntry, catalogOptions, lotPlanTable } from '#sanxuat/lot-plan'
@@ -32,7 +33,8 @@ const unread = { catalogs: false, carried: false, book: false }
 let opened: Pick<PackingStage, 'cratePack' | 'crateAllocations'> = {}
 let proposed: readonly string[] = []
 
-const isShown = () => !!modules._isMergedEB?.()
+/** Pressing and packing are one stage. */
+const isShown = () => mergedStages(modules.currentFactory ?? '', text('batchProduct')).packing
 const isScrap = (record: Partial<LineRecord> | undefined) =>
   record?.lineGroup === 'muTap' || !!record?.storageCompartment
 
