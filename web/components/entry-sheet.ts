@@ -112,8 +112,8 @@ export interface CellOptions extends NumberForm {
   kind?: 'text' | 'number' | 'time' | 'date'
   /** What the cell is, for people who hear the page: "Độ ẩm, thùng 01". */
   label: string
-  /** Within its limits, above, below, or far outside; the reason goes in `hint`. */
-  mark?: 'ok' | 'high' | 'low' | 'bad'
+  /** Within its limits, above, below, or far outside; other than usual. The reason goes in `hint`. */
+  mark?: 'ok' | 'high' | 'low' | 'bad' | 'other'
   hint?: string
   readonly?: boolean
   /** Of the field, where other modules look for it. */

@@ -6,6 +6,8 @@ import {
   collection,
   db,
   doc,
+  type DocumentData,
+  type DocumentReference,
   FieldPath,
   getDocs,
   getDocsFromServer,
@@ -13,13 +15,12 @@ import {
   runTransaction,
   serverTimestamp,
   setDoc,
-  type Transaction,
   updateDoc,
   where,
 } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { batchesOfDay } from './batch-processor'
-import { troughsOf } from './core/troughs'
+import { batchLinks } from './core/troughs'
 
 export interface RecordFilters {
   /** Keeps records that have reached the stage or hold data of it. */
@@ -33,6 +34,12 @@ export interface RecordFilters {
 type Person = { id?: string | null; hoTen?: string; name?: string } | null | undefined
 /** The record as the page holds it. */
 type Loaded = Pick<LineRecord, 'currentStage' | 'status'>
+
+/** A transaction or a batch. */
+interface Writer {
+  set: (ref: DocumentReference, data: DocumentData) => unknown
+  update: (ref: DocumentReference, data: DocumentData) => unknown
+}
 
 const indexOf = (stage: unknown) => (LINE_STAGES as readonly unknown[]).indexOf(stage)
 const stageAt = (stage: unknown, step: 1 | -1): LineStage | null =>
@@ -96,13 +103,13 @@ export const LineRecordProcessor = {
 
   /**
    * Gives the record's id. In an update, keys may be paths into the record: "stageData.say.trolleyDrying". `within` writes
-   * as part of a transaction; its `id` is that of a new record.
+   * as part of a transaction or batch; its `id` is that of a new record.
    */
   async saveRecord(
     data: Record<string, any>,
     recordId?: string | null,
     currentUser?: Person,
-    within?: { transaction: Transaction; id: string },
+    within?: { transaction: Writer; id: string },
   ): Promise<string> {
     const records = collection(db, LINE_RECORDS)
     const stamped = { ...data, ...Object.fromEntries(stamps(currentUser)) }
@@ -154,13 +161,7 @@ export const LineRecordProcessor = {
     factoryId: string,
   ): Promise<TroughLink[]> {
     if (!muongNumbers?.length || !dateStr || !factoryId) return []
-    const wanted = new Set(muongNumbers.map(Number))
-    const batches = await batchesOfDay(factoryId, dateStr)
-    return batches.flatMap((batch) => {
-      const muongs = new Set(troughsOf(batch).map(({ muong }) => Number(muong)))
-      const held = [...muongs].filter((muong) => wanted.has(muong)).sort((a, b) => a - b)
-      return held.length ? [{ batchId: batch.id, batchNo: batch.batchNo || batch.id, muongs: held }] : []
-    })
+    return batchLinks(await batchesOfDay(factoryId, dateStr), muongNumbers)
   },
 
   /**

@@ -1,7 +1,7 @@
 // Troughs on the factory's screens: choices, the hint of how a tank is poured, and marks in the rolling sheet.
 import { choices } from '#components/choices'
 import type { LineRecord } from '#records/line-records'
-import { showDay } from '#utils/dates'
+import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { recordTroughs, troughChoices, troughSplit } from './core/troughs'
@@ -21,15 +21,19 @@ export const troughOptions = (numbers: readonly unknown[]) =>
     '-- Mương --',
   )
 
+/** What a day of rolling means; `expected` is the day in view where another one was chosen, else empty. */
+export const otherDayText = (expected: string, day: string) =>
+  expected && day && expected !== day
+    ? `Ngày cán KHÁC ngày đang xem (${showShortDay(expected)}) — sẽ tách phiếu riêng cho ngày ${showShortDay(day)}`
+    : 'Ngày cán = ngày sản xuất đang xem; chỉ đổi nếu mương này thực tế cán sang NGÀY KHÁC'
+
 /** A trough that is rolled on another day than the one in view goes to a record of its own. */
 export function markOtherDay(input: HTMLInputElement) {
-  const expected = input.dataset.auto
+  const expected = input.dataset.auto ?? ''
   const other = !!input.value && !!expected && input.value !== expected
   input.style.borderColor = other ? 'var(--k-c3)' : ''
   input.style.background = other ? 'var(--k-warn-soft)' : ''
-  input.title = other
-    ? `Ngày cán KHÁC ngày đang xem (${showDay(expected)}) — sẽ tách phiếu riêng cho ngày ${showDay(input.value)}`
-    : 'Ngày cán = ngày sản xuất đang xem; chỉ đổi nếu mương này thực tế cán sang NGÀY KHÁC'
+  input.title = otherDayText(expected, input.value)
 }
 
 /** Opens or closes the box behind the button. */

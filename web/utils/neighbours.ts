@@ -36,6 +36,9 @@ declare module './modules' {
     /** The compartments' balances are reckoned anew at the next question. */
     _invalidateNganBal: () => unknown
 
+    /** The troughs as they lie in the factory, drawn from the rolling table into an empty card. */
+    CanmuSimulator: { render: (box: string) => Promise<unknown> }
+
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** `render` draws the register of outside gardens into `vnBang`. */

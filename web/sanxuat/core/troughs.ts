@@ -1,5 +1,5 @@
 // Troughs ("mương") link a production batch with the line records that roll it: by their number and day of coagulation.
-import type { LineRecord } from '#records/line-records'
+import type { LineRecord, TroughLink } from '#records/line-records'
 import type { ProductionBatch, Trough } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { dayOf } from '#utils/dates'
@@ -48,6 +48,15 @@ export function recordTroughs(record: Partial<LineRecord> | null | undefined): n
   if (record?.muongNumbers?.length) return troughChoices(record.muongNumbers)
   const rolled = record?.stageData?.canmu?.params?.canmuChannels ?? []
   return troughChoices(rolled.map(({ muong }, at) => muong ?? at + 1))
+}
+
+/** The batches that hold these troughs; one that two batches name is linked to both. */
+export function batchLinks(batches: readonly ProductionBatch[], numbers: readonly number[]): TroughLink[] {
+  const wanted = new Set(numbers.map(Number))
+  return batches.flatMap((batch) => {
+    const held = troughChoices(troughsOf(batch).map(({ muong }) => muong)).filter((muong) => wanted.has(muong))
+    return held.length ? [{ batchId: batch.id, batchNo: batch.batchNo || batch.id, muongs: held }] : []
+  })
 }
 
 export interface AvailableTrough {

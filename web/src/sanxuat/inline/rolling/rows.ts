@@ -1,0 +1,155 @@
+// The rows of the rolling table: stored times with what is typed over them, the shift behind each time, and the rule that
+// a trough is rolled on one line only.
+import type { LineRecord } from '#records/line-records'
+import type { ProcessingLine } from '#records/factories'
+import { leadingNumber } from '#sanxuat/core/limits'
+import { productionDay } from '#sanxuat/core/line-days'
+import { rolledTroughs, type RollingState, rollingStates, troughPool } from '#sanxuat/core/rolling-order'
+import { lookBackDays, type RollingWindow, windowOf } from '#sanxuat/core/rolling-windows'
+import type { AvailableTrough } from '#sanxuat/core/troughs'
+import { SanxuatStages } from '#sanxuat/stages'
+import { batches, mes } from '#src/sanxuat/mes/state'
+import { modules } from '#utils/modules'
+import { dayEntries } from '#src/sanxuat/inline/entry-table'
+import { daySheets, sheetsOfBatch } from '#src/sanxuat/inline/sheets'
+import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
+
+/** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
+export const typed = dayEntries()
+export const PARAMETERS = 'canmu'
+
+/** The lines that roll field latex. */
+export const rollingLines = (): ProcessingLine[] =>
+  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muNuoc')
+
+export interface Row {
+  key: string
+  line: string
+  coagulated: string
+  muong: number
+  /** Number of the batch. */
+  batchNo: string
+  expected: string
+  /** As it is stored on this line. */
+  saved?: RollingState & { record: LineRecord }
+  /** What the cell holds. */
+  time: string
+  timeTyped: boolean
+  /** The shift of the time; null where none was found, undefined while there is nothing to find. */
+  window: RollingWindow | null | undefined
+  /** Day of rolling that follows from the shift, and what the cell holds. */
+  autoDay: string
+  day: string
+  hidden: boolean
+  /** Another line has a time for the same trough. */
+  double: boolean
+}
+
+const keyOf = (line: string, coagulated: string, muong: number) => `${line}|${coagulated}|${muong}`
+
+function rowOf(line: string, coagulated: string, trough: Omit<AvailableTrough, 'seq'>, saved: Row['saved']): Row {
+  const key = keyOf(line, coagulated, trough.muong)
+  const stored = saved?.tgBatDau ?? ''
+  const time = String(typed().value(key, 'time', stored))
+  const timeTyped = time !== stored
+  const windows = windowsOf(line, coagulationDay())
+  const found = time.length < 4 || !windows ? undefined : (windowOf(windows, time) ?? null)
+  const autoDay = found ? mes.date : ''
+  const usual = saved && !timeTyped ? saved.day : autoDay
+  return {
+    key,
+    line,
+    coagulated,
+    muong: trough.muong,
+    batchNo: trough.batchNo,
+    expected: trough.tgCanDuKien,
+    saved,
+    time,
+    timeTyped,
+    window: found,
+    autoDay: usual,
+    day: String(typed().value(key, 'day', usual)),
+    hidden: false,
+    double: false,
+  }
+}
+
+/** Troughs of one batch day on one line; those that only a sheet knows stand at the end. */
+function rowsOfBatch(line: string, coagulated: string, pool: readonly AvailableTrough[]): Row[] {
+  const sheets = sheetsOfBatch(line, coagulated)
+  const windows = windowsOf(line, coagulationDay())
+  const states = rollingStates(sheets, () => windows)
+  const saved = (muong: number) => {
+    const state = states.get(muong)
+    return state && { ...state, record: sheets.find(({ id }) => id === state.recordId)! }
+  }
+  const known = new Set(pool.map(({ muong }) => muong))
+  const others = [...states.keys()].filter((muong) => !known.has(muong)).sort((a, b) => a - b)
+  return [
+    ...pool.map((trough) => rowOf(line, coagulated, trough, saved(trough.muong))),
+    ...others.map((muong) =>
+      rowOf(line, coagulated, { muong, batchId: '', batchNo: '', tgCanDuKien: '' }, saved(muong)),
+    ),
+  ]
+}
+
+/** By line: the troughs of the day's latex, then what older batches left over and what of it is rolled on this day. */
+export function rollingRows(): Map<string, Row[]> {
+  const main = coagulationDay()
+  const lines = rollingLines()
+  const rows = new Map<string, Row[]>(lines.map(({ id }) => [id, []]))
+  for (const coagulated of [main, ...lookBackDays(mes.date)]) {
+    const pool = troughPool(batches, coagulated)
+    const ofDay = lines.map(({ id }) => rowsOfBatch(id, coagulated, pool))
+    const done = new Set(
+      coagulated === main
+        ? []
+        : ofDay
+            .flat()
+            .flatMap(({ saved, muong, timeTyped }) => (saved && saved.day < mes.date && !timeTyped ? muong : [])),
+    )
+    const filled = new Map<number, Set<string>>()
+    for (const { muong, line, time } of ofDay.flat())
+      if (time.trim()) filled.set(muong, (filled.get(muong) ?? new Set()).add(line))
+    for (const row of ofDay.flat()) {
+      if (done.has(row.muong)) continue
+      const on = filled.get(row.muong)
+      row.hidden = on?.size === 1 && !on.has(row.line) && !row.time.trim()
+      row.double = !!row.time.trim() && (on?.size ?? 0) > 1
+      rows.get(row.line)!.push(row)
+    }
+  }
+  return rows
+}
+
+// ---- the machines
+
+/** The gaps of the rolls, the same on every line: parameter, field, label, target. */
+export const machineFields = [
+  ['paramDayCanKeo', 'cmp_dayCanKeo', 'Dày sau cán kéo (mm)', '50 - 70 mm'],
+  ['paramKheCan1', 'cmp_kheCan1', 'Khe hở cán 1 (mm)', '5.0 ± 1 mm'],
+  ['paramKheCan2', 'cmp_kheCan2', 'Khe hở cán 2 (mm)', '2.0 ± 1 mm'],
+  ['paramKheCan3', 'cmp_kheCan3', 'Khe hở cán 3 (mm)', '0.5 ± 0.1 mm'],
+  ['paramDayTruocBam', 'cmp_dayTruocBam', 'Dày tờ mủ trước bằm (mm)', '≤ 8.0 mm'],
+] as const
+
+/** The sheets that are rolled on the day in view. */
+export function rolledToday(): LineRecord[] {
+  const lines = new Set(rollingLines().map(({ id }) => id))
+  return daySheets().filter(
+    (record) =>
+      lines.has(record.productionLine ?? '') && productionDay(record) === mes.date && rolledTroughs(record).length > 0,
+  )
+}
+
+export function storedParameters(): Record<string, number> {
+  const params = rolledToday()
+    .map(({ stageData }) => stageData?.canmu?.params)
+    .find((one) => one?.paramDayCanKeo || one?.paramKheCan1)
+  return Object.fromEntries(
+    machineFields.flatMap(([key]) => {
+      const value = leadingNumber(params?.[key])
+      return value === null ? [] : [[key, value]]
+    }),
+  )
+}

@@ -1,0 +1,212 @@
+// The rolling table: a column for each line, a row for each trough that waits. A shift types when a trough was begun; the
+// shift plan tells the rest.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { isWithin, leadingNumber } from '#sanxuat/core/limits'
+import { LOOK_BACK_DAYS } from '#sanxuat/core/rolling-windows'
+import { SxPerm } from '#sanxuat/perm'
+import { TCCSSpecs } from '#sanxuat/standards'
+import { otherDayText } from '#sanxuat/troughs'
+import { mes } from '#src/sanxuat/mes/state'
+import { lists, TabMES } from '#src/sanxuat/mes/tab'
+import { showShortDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
+import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
+import { coagulationDay, loadWindows, windowsOf } from '#src/sanxuat/inline/windows'
+import { machineFields, PARAMETERS, type Row, rollingLines, rollingRows, storedParameters, typed } from './rows'
+import { saveRolling } from './save'
+
+const short = (day: string) => showShortDay(day) || '—'
+const mayWrite = () => SxPerm.can('mes', 'edit', 'canmu')
+
+// ---- machines
+
+function machines(lines: number) {
+  const stored = storedParameters()
+  const limits = TCCSSpecs.getForProduct(mes.product).canmu ?? {}
+  const cells = machineFields.map(([key, id, label]) => {
+    const value = leadingNumber(typed().value(PARAMETERS, key, stored[key]))
+    const limit = limits[key]
+    const mark =
+      value === null || !limit
+        ? undefined
+        : isWithin(value, limit)
+          ? 'ok'
+          : value > (limit.max ?? Infinity)
+            ? 'high'
+            : 'low'
+    return typed().cell(PARAMETERS, key, stored[key], { kind: 'number', label, id, mark, readonly: !mayWrite() })
+  })
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <b>Thông Số Cán Kéo / Cán Mủ</b> <span class="badge text-bg-secondary">Mục 6.5</span>
+      <small class="text-secondary">
+        ${lines > 1 ? `Nhập một lần, áp cho cả ${lines} dây chuyền.` : 'Áp cho mọi phiếu cán trong ngày.'}
+      </small>
+    </div>
+    ${entryTable({
+      label: 'Thông Số Cán Kéo / Cán Mủ',
+      columns: machineFields.map(([, , label, target]) => html`${label}<br /><small>${target}</small>`),
+      rows: html`<tr>
+        ${cells}
+      </tr>`,
+    })}
+  </section>`
+}
+
+// ---- troughs
+
+function chip(row: Row, id: string) {
+  const { saved, timeTyped, window, line, time } = row
+  const windows = windowsOf(line, coagulationDay())
+  if (saved && !timeTyped) {
+    const { shift, crew } = saved.record
+    return shiftChip({ id, code: shift ?? null, crew: crew || windows?.find(({ code }) => code === shift)?.crew })
+  }
+  if (window) return shiftChip({ id, code: window.code, crew: window.crew })
+  if (time.length < 4) return shiftChip({ id, code: undefined })
+  const reason = windows?.length ? 'Không khớp ca nào theo lịch' : 'Chưa có lịch ca cho mẻ này'
+  return window === null ? shiftChip({ id, code: null, reason }) : shiftChip({ id, code: undefined })
+}
+
+function troughRow(row: Row, at: number) {
+  const { key, muong, line, coagulated, saved, autoDay, day, double } = row
+  const main = coagulationDay()
+  const place = `${line}_${at}`
+  const readonly = !mayWrite()
+  const dayTyped = day !== autoDay
+  const other = !!day && day !== mes.date
+  return html`<tr ?hidden=${row.hidden}>
+    <th scope="row" class="k-fix text-start">
+      ${muong}
+      ${
+        coagulated === main
+          ? nothing
+          : html`<span class="k-st warn" title="Mương của mẻ cũ, tạo đông ngày ${short(coagulated)}"
+              >⚠ ${short(coagulated)}</span
+            >`
+      }
+    </th>
+    <td>${row.batchNo.replace(/[_\s-]+\d{1,2}\/\d{1,2}\/\d{2,4}.*$/, '')}</td>
+    <td class="text-center">${row.expected || '—'}</td>
+    ${typed().cell(key, 'time', saved?.tgBatDau, {
+      kind: 'time',
+      label: `Giờ bắt đầu cán mương ${muong}, mẻ ${short(coagulated)}`,
+      id: `cmbd2_${place}`,
+      data: { dc: line, td: coagulated, catd: main, muong },
+      mark: double ? 'bad' : undefined,
+      hint: double ? `⚠ Mương ${muong} đang cán ở CẢ 2 dây chuyền — 1 mương chỉ cán 1 DC. Xóa giờ ở 1 bên.` : undefined,
+      readonly,
+    })}
+    <td class="text-center">${chip(row, `cmca_${place}`)}</td>
+    ${typed().cell(key, 'day', autoDay, {
+      kind: 'date',
+      label: `Ngày cán mương ${muong}`,
+      id: `cmcd_${place}`,
+      data: { auto: row.window || saved ? mes.date : '', userset: dayTyped ? 1 : null },
+      mark: other ? 'other' : undefined,
+      hint: otherDayText(other ? mes.date : '', day),
+      readonly,
+    })}
+  </tr>`
+}
+
+function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly Row[]) {
+  const main = coagulationDay()
+  const done = rows.filter(({ saved }) => saved).length
+  const open = rows.filter(({ hidden }) => !hidden).length
+  return html`<section class="cm-rec card" data-dc=${id} data-td=${main} data-catd=${main}>
+    <div class="card-header k-bar align-items-center">
+      <b>${name ?? id}</b>
+      <span class="k-push text-secondary">đã cán ${done}/${open} mương</span>
+    </div>
+    ${entryTable({
+      label: `Giờ cán, ${name ?? id}`,
+      columns: ['Mương', 'Hồ', 'Dự kiến', 'Bắt đầu cán', 'Ca', 'Ngày cán'],
+      rows: repeat(rows, ({ key }) => key, troughRow),
+    })}
+  </section>`
+}
+
+function saveBar() {
+  const { count, wrong } = typed()
+  return html`<div class="k-save card flex-row">
+    <small class="text-secondary flex-fill" style="flex-basis:24rem">
+      Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi ${LOOK_BACK_DAYS} ngày,
+      chip <span class="k-st warn">⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy CA +
+      <b>Ngày cán</b> theo lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ LẠI cán
+      ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu muốn ghi
+      trước. Thông số áp cho CẢ 2 DC.
+    </small>
+    ${count ? html`<span class="k-st info">${count} ô chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
+    ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu cán…</span>`}
+    ${
+      mayWrite()
+        ? html`<span data-write data-action="saveCanmuInlineAll"
+            >${busyButton('💾 Lưu & tách phiếu theo ca', saveRolling, { disabled: !sheetsRead() })}</span
+          >`
+        : nothing
+    }
+  </div>`
+}
+
+const unread = () =>
+  html`<div class="alert alert-danger k-bar align-items-center m-0 fw-bold" role="alert">
+    <span class="flex-fill" style="flex-basis:24rem"
+      >⚠ Không nạp được phiếu cùng mẻ (${sheetsProblem()}) — giờ cán của mương ĐÃ CÁN SANG NGÀY KHÁC có thể hiện TRỐNG.
+      ĐỪNG nhập/xóa lúc này (ô trống = xóa); kiểm tra mạng rồi tải lại.</span
+    >
+    <button type="button" class="btn btn-outline-danger" @click=${() => void open()}>↻ Thử lại</button>
+  </div>`
+
+const noPlan = (names: readonly string[]) =>
+  html`<div class="alert alert-warning m-0" role="status">
+    ${names.join(', ')}: chưa có lịch ca cho ngày ${short(mes.date)}. Lập lịch ca bên dưới trước khi nhập giờ cán.
+  </div>`
+
+export function view() {
+  const lines = rollingLines()
+  if (!lines.length || !mes.date) return nothing
+  if (!lists.batches?.loaded)
+    return lists.batches?.live === false
+      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadBatches())
+      : skeleton()
+  const rows = rollingRows()
+  const any = [...rows.values()].some(({ length }) => length)
+  const without = lines.filter(({ id }) => windowsOf(id, coagulationDay())?.length === 0)
+  return html`<div class="d-grid gap-3">
+    <div id="canmuSimCard"></div>
+    ${sheetsProblem() ? unread() : nothing}
+    ${without.length ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
+    ${
+      any
+        ? html`${machines(lines.length)}
+            <div class="row g-3">
+              ${lines.map((line) => html`<div class="col-12 col-xl">${lineBlock(line, rows.get(line.id) ?? [])}</div>`)}
+            </div>
+            ${saveBar()}`
+        : empty(
+            `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
+            html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
+          )
+    }
+  </div>`
+}
+
+/** Reads the shift plans and the sheets; the table can be seen meanwhile. */
+export async function open() {
+  const day = coagulationDay()
+  if (!day) return
+  const plans = rollingLines().map(({ id }) =>
+    loadWindows(id, day).catch((error: Error) => console.warn('[rolling shifts]', error.message)),
+  )
+  await Promise.all([openSheets(), ...plans])
+  redraw()
+  void Promise.resolve()
+    .then(() => modules.CanmuSimulator?.render('canmuSimCard'))
+    .catch((error: Error) => console.warn('CanmuSimulator:', error.message))
+}
