@@ -20,6 +20,8 @@ import { machineFields, PARAMETERS, type Row, rollingLines, rollingRows, storedP
 import { saveRolling } from './save'
 
 const short = (day: string) => showShortDay(day) || '—'
+/** The chip with the day of an older batch. */
+const OLDER = 'badge bg-warning-subtle text-warning-emphasis'
 const mayWrite = () => SxPerm.can('mes', 'edit', 'canmu')
 
 // ---- machines
@@ -49,8 +51,12 @@ function machines(lines: number) {
     </div>
     ${entryTable({
       label: 'Thông Số Cán Kéo / Cán Mủ',
-      columns: machineFields.map(([, , label, target]) => html`${label}<br /><small>${target}</small>`),
+      columns: [
+        'Dây chuyền',
+        ...machineFields.map(([, , label, target]) => html`${label}<br /><small>${target}</small>`),
+      ],
       rows: html`<tr>
+        <th scope="row" class="k-fix">Tất cả</th>
         ${cells}
       </tr>`,
     })}
@@ -85,7 +91,7 @@ function troughRow(row: Row, at: number) {
       ${
         coagulated === main
           ? nothing
-          : html`<span class="k-st warn" title="Mương của mẻ cũ, tạo đông ngày ${short(coagulated)}"
+          : html`<span class=${OLDER} title="Mương của mẻ cũ, tạo đông ngày ${short(coagulated)}"
               >⚠ ${short(coagulated)}</span
             >`
       }
@@ -134,12 +140,12 @@ function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly R
 function saveBar() {
   const { count, wrong } = typed()
   return html`<div class="k-save card flex-row">
-    <small class="text-secondary flex-fill" style="flex-basis:24rem">
+    <small class="text-secondary" style="flex:1 1 24rem">
       Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi ${LOOK_BACK_DAYS} ngày,
-      chip <span class="k-st warn">⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy CA +
-      <b>Ngày cán</b> theo lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ LẠI cán
-      ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu muốn ghi
-      trước. Thông số áp cho CẢ 2 DC.
+      chip <span class=${OLDER}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy CA + <b>Ngày cán</b> theo
+      lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ LẠI cán ngày sau → cứ để
+      trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu muốn ghi trước. Thông số áp
+      cho CẢ 2 DC.
     </small>
     ${count ? html`<span class="k-st info">${count} ô chưa lưu</span>` : nothing}
     ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
