@@ -10,7 +10,7 @@ import '#src/sanxuat/mes/tab'
 import '#sanxuat/page'
 import '#sanxuat/stages'
 import { modules, publish } from '#utils/modules'
-import './form'
+import { closeLineRecordModal } from './form'
 
 const day = '2026-03-06'
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
@@ -31,7 +31,7 @@ beforeAll(() => {
   Object.assign(mes, { date: day, workspace: 'muNuoc' })
 })
 afterEach(() => {
-  document.querySelector<HTMLElement>('#batchModal .btn-close')?.click()
+  closeLineRecordModal()
   clearForm()
   lineRecords.length = batches.length = 0
 })

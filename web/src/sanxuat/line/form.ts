@@ -19,6 +19,7 @@ import {
 } from '#src/sanxuat/form/stages'
 import { lineRecords } from '#src/sanxuat/mes/state'
 import { applyRemoteUpdates } from '#src/sanxuat/mes/tab'
+import { dryingSheet, refreshHandover } from '#src/sanxuat/shifts/handover'
 import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -106,6 +107,8 @@ async function readAll(mine: Dialog) {
     if (dialog === mine) await fillStage()
     if (dialog !== mine) return
     rememberHead()
+    // The rows of the drying are there: whose they are, and who works on.
+    if (stage() === 'say') await refreshHandover()
     reading = 'ready'
   } catch (error) {
     console.error('[phiếu]', error)
@@ -145,6 +148,9 @@ async function turnTo(at: string) {
   await dialog?.leave()
   if (!dialog) await openLineRecordModal(id, at)
 }
+
+/** Without a question. */
+export const closeLineRecordModal = () => dialog?.close()
 
 // ---- saving
 
@@ -206,6 +212,7 @@ export async function saveLineRecord(): Promise<void> {
   const shown = stages.map((one) => [one.stage, shownEntry(one, entryOf(stored, one.stage))] as const)
   sheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
   put('lineRecordId', id)
+  dryingSheet.recordId = id
   rememberHead()
   dialog.changed = false
 }
