@@ -4,7 +4,8 @@ import { type Factory, type FactoryCode, factories, productsOf, shifts } from '#
 import type { HarvestRecord } from '#records/harvest'
 import { BATCH_STAGES, STAGES } from '#records/production-stages'
 import type { StoredDate } from '#records/values'
-import { addDays, showDay, today } from '#utils/dates'
+import { datedCode } from '#utils/codes'
+import { addDays, showDay } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -54,7 +55,6 @@ export const SanxuatFactories = {
   getTscDrcFactor: (_code: string): number | undefined => undefined,
 }
 
-const CODE_LETTERS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ'
 const SETTINGS_LIFETIME = 5 * 60_000
 
 const names = {
@@ -85,11 +85,7 @@ const names = {
   escapeHtml,
   escapeAttr: escapeHtml,
   safeUrl,
-  /** "KN260214X7Q2": prefix, day, four letters or digits by chance. */
-  generateCode(prefix = '') {
-    const chance = Array.from(crypto.getRandomValues(new Uint32Array(4)), (number) => CODE_LETTERS[number % 36])
-    return prefix + today().slice(2).replaceAll('-', '') + chance.join('')
-  },
+  generateCode: datedCode,
   /** Settings documents are read again after five minutes. */
   _QC: <Value>(key: string, read: () => Value | Promise<Value>) => QCache.get(key, SETTINGS_LIFETIME, read),
 }

@@ -39,6 +39,55 @@ declare module './modules' {
     /** The troughs as they lie in the factory, drawn from the rolling table into an empty card. */
     CanmuSimulator: { render: (box: string) => Promise<unknown> }
 
+    // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
+
+    /** Personnel, assignments, factories and devices into the lists of the page's `page.ts`; failures stay inside. */
+    loadPersonnel: () => Promise<unknown>
+    loadStaff: () => Promise<unknown>
+    loadFactories: () => Promise<unknown>
+    loadEquipment: () => Promise<unknown>
+    /** Draws the table of assignments. */
+    renderStaff: () => unknown
+    QlclHR: { loadAll: () => Promise<unknown>; init: () => unknown }
+    QlclAssurance: {
+      loadAll: () => Promise<unknown>
+      /** Plan, evaluations, proficiency tests and validations, into `adminSubTab9`. */
+      init: () => unknown
+      /** Into `auditPane`. */
+      renderAuditTab: () => unknown
+      /** Into `carPane`. */
+      renderCARTab: () => unknown
+    }
+    /** Settings: each takes the device's copy, then the server's, and keeps its failures to itself. */
+    loadSampleQtySettings: () => Promise<unknown>
+    loadSampleQtyRules: () => Promise<unknown>
+    loadMaterialSources: () => Promise<unknown>
+    loadUncertaintySettings: () => Promise<unknown>
+    loadDecisionRules: () => Promise<unknown>
+    loadActiveStandard: () => Promise<unknown>
+    loadStandardSpecs: () => Promise<unknown>
+    loadBaleTypes: () => Promise<unknown>
+    loadWrapTypes: () => Promise<unknown>
+    loadPalletTypes: () => Promise<unknown>
+    loadQualityApprovalConfig: () => Promise<unknown>
+    /** Samples, test sheets and books: from the device at once, then from the server. */
+    loadSamples: () => Promise<unknown>
+    loadLatexSamples: () => Promise<unknown>
+    loadTestsSVR: () => Promise<unknown>
+    loadSampTracking: () => Promise<unknown>
+    loadSampTrackingFromStorage: () => unknown
+    loadReceiveLog: () => Promise<unknown>
+    loadLatexReceiveLog: () => Promise<unknown>
+    /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
+    paintKpiFromPrecompute: () => Promise<unknown>
+    updateSampleStats: () => unknown
+    _invalidateQualifiesLiveCache: () => unknown
+    renderSampDashboard: () => unknown
+    renderSampTracking: () => unknown
+    _applyAllSampleFilters: () => unknown
+    _autoRepairOnLoad: () => Promise<unknown>
+    updateTrashBadge: () => Promise<unknown>
+
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** `render` draws the register of outside gardens into `vnBang`. */

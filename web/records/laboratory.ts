@@ -1,0 +1,77 @@
+// The quality laboratory: the collections of its large lists, how devices follow them, and who works there.
+import type { StoredDate } from './values'
+
+export const SAMPLES = 'qualitySamples'
+export const RECEIVE_LOG = 'qualityReceiveLog'
+export const LATEX_SAMPLES = 'qualityLatexSamples'
+export const LATEX_RECEIVE_LOG = 'qualityLatexReceiveLog'
+export const TESTS_SVR = 'qualityTestsSVR'
+export const TESTS_LATEX = 'qualityTestsLatex'
+export const LAB_EQUIPMENT = 'qualityEquipment'
+export const LAB_ASSIGNMENTS = 'qualityRoleAssignments'
+export const PRODUCTS = 'categoryProducts'
+export const SAMPLING_TRACKING = 'qualitySamplingTracking'
+
+/** Lists of which a device reads only what changed. Every write to them carries the server's time as `_syncAt`. */
+export const stampedLists: readonly string[] = [SAMPLES, TESTS_SVR, SAMPLING_TRACKING]
+
+/** Its `n` rises when documents of these lists are deleted: then devices read the whole list again. */
+export const SYNC_EPOCH = 'qualitySyncMeta/epoch'
+
+/** The oldest build of the laboratory page that may still write: `{ minVersion }`. */
+export const VERSION_GATE = 'appConfig/qlclVersionGate'
+
+/** Main performer, substitute, may perform, under supervision. Older records say `true` for the first. */
+export type LabLevel = 'chinh' | 'R' | 'C' | 'G' | boolean
+export type LabPermission =
+  | 'canInput'
+  | 'canEdit'
+  | 'canDelete'
+  | 'canApprove'
+  | 'canReport'
+  | 'canAIFill'
+  | 'canEditSampleQty'
+  | 'canManageHR'
+
+/** What somebody does in the laboratory, for a time. */
+export interface LabAssignment {
+  id: string
+  /** Account id; older records hold the e-mail or the user name. */
+  userId?: string
+  name?: string
+  position?: string
+  svrIndicators?: Record<string, LabLevel>
+  latexIndicators?: Record<string, LabLevel>
+  congViec?: Record<string, LabLevel>
+  permissions?: Partial<Record<LabPermission, boolean>>
+  /** `YYYY-MM-DD`; empty: without end. */
+  validFrom?: string | null
+  validTo?: string | null
+  note?: string
+  deleted?: boolean
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}
+
+/** A factory as the laboratory names it: a department, by its code. */
+export interface LabFactory {
+  id: string
+  code?: string
+  name?: string
+  description?: string
+  manager?: string
+  phone?: string
+  active?: boolean
+}
+
+export interface LabDevice {
+  id: string
+  code?: string
+  name?: string
+  /** `broken`: out of service. */
+  status?: string
+  /** `YYYY-MM-DD`; empty when no calibration is planned. */
+  nextCalibDate?: string
+  createdAt?: StoredDate
+}

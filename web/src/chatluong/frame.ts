@@ -1,0 +1,53 @@
+// The frame of the laboratory page: its tabs, by their numbers too, and the links that open one of them.
+import { html } from 'lit-html'
+import { currentTab, goTo, startFrame as start } from '#components/frame'
+import { empty, show } from '#components/screens'
+import { accountChip } from '#profile/user-profile'
+import { modules, publish } from '#utils/modules'
+import { files, isOffered, tabs } from './tabs'
+
+const boxed = tabs.map((tab, number) => ({ ...tab, label: `${tab.icon} ${tab.label}`, box: `tab${number}` }))
+
+export function startFrame() {
+  start({
+    title: '🧪 Kiểm nghiệm',
+    groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered) }],
+    files,
+    user: accountChip,
+    readOnly: () => !!modules.__RO_ACTIVE__,
+    onTab: (key) => modules.PT?.mark(`tab ${key}`, '', true),
+  })
+}
+
+/** By number; `part` is the number of a part inside the tab. A tab that is not offered stays closed. */
+export async function showTab(number: number, part?: number) {
+  const tab = tabs[number]
+  return !!tab && isOffered(tab) && goTo(tab.key, part)
+}
+export const showKtSubTab = (part: number) => showTab(5, part)
+export const showHtSubTab = (part: number) => showTab(8, part)
+
+/** The tab that the address names: `?tab=5&kt=3`, `?tab=8&ht=0`, `?tab=2`. */
+export function linkedTab(search = location.search): [number: number, part?: number] | undefined {
+  const link = new URLSearchParams(search)
+  const read = (name: string) => Number.parseInt(link.get(name) ?? '', 10)
+  const number = read('tab')
+  if (!tabs[number]) return undefined
+  const part = number === 5 ? read('kt') : number === 8 ? read('ht') : Number.NaN
+  return Number.isNaN(part) ? [number] : [number, part]
+}
+
+export async function _moTheoDuongDan() {
+  const link = linkedTab()
+  return !!link && showTab(...link)
+}
+
+/** The tab of the address, else the first one. */
+export async function openFirst() {
+  if ((await _moTheoDuongDan()) || currentTab()) return
+  if (!(await goTo()))
+    show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
+}
+
+const names = { showTab, showKtSubTab, showHtSubTab, _moTheoDuongDan }
+publish(names)

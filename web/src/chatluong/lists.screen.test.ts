@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { PRODUCTS, SAMPLES } from '#records/laboratory'
+import '#utils/change-stamps'
+import { isLocal } from '#utils/device-list'
+import { labList, syncLocalToFirestore } from './lists'
+
+interface Product {
+  id: string
+  code: string
+  group?: string
+}
+const codes = (rows: Product[]) => rows.map(({ code }) => code)
+
+/** Requests do not get through. */
+const cutNetwork = () => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class {
+      readyState = 0
+      status = 0
+      onreadystatechange?: () => void
+      open() {}
+      setRequestHeader() {}
+      abort() {}
+      getResponseHeader = () => null
+      send() {
+        this.readyState = 4
+        setTimeout(() => this.onreadystatechange?.())
+      }
+    },
+  )
+}
+
+test('what is saved without a network stands in the list, survives the page and is stored once, as last edited', async () => {
+  const backend = await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR' } })
+  const stored = () => backend.documents.list(PRODUCTS).map(({ data }) => data)
+  const list = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
+  await list.load()
+  expect(isLocal(await list.save({ code: 'SVR10', group: 'SVR' }))).toBe(false)
+  expect(stored()).toHaveLength(2)
+
+  cutNetwork()
+  const id = await list.save({ code: 'LATEX', group: 'Latex' })
+  expect(isLocal(id)).toBe(true)
+  expect(await list.save({ code: 'LATEX HA' }, id)).toBe(id)
+  expect(codes(list.rows)[0]).toBe('LATEX HA')
+  expect(stored()).toHaveLength(2)
+
+  vi.unstubAllGlobals()
+  const next = labList<Product>(PRODUCTS, { order: 'group', ascending: true }) // the page is opened again
+  next.showCopy()
+  expect(codes(next.rows)[0]).toBe('LATEX HA')
+  await Promise.all([syncLocalToFirestore(), syncLocalToFirestore(), next.load()])
+  await next.load()
+  expect(codes(next.rows)).toEqual(['LATEX HA', 'SVR5', 'SVR10'])
+  expect(next.rows.some((row) => isLocal(row.id))).toBe(false)
+  expect(stored().filter(({ code }) => code === 'LATEX HA')).toHaveLength(1)
+})

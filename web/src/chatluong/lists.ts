@@ -1,0 +1,241 @@
+// The laboratory's catalogs and records: shown from the device at once, then as the server has them. What is saved without
+// a network waits on this device and stands in the list all the same.
+//
+//   export const products = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
+//   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
+//   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  LAB_ASSIGNMENTS,
+  LAB_EQUIPMENT,
+  LATEX_RECEIVE_LOG,
+  LATEX_SAMPLES,
+  PRODUCTS,
+  RECEIVE_LOG,
+  SAMPLES,
+  SAMPLING_TRACKING,
+  TESTS_LATEX,
+  TESTS_SVR,
+} from '#records/laboratory'
+import {
+  collection,
+  db,
+  doc,
+  FieldValue,
+  getDocs,
+  query,
+  serverTimestamp,
+  Timestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import { _hoiSinhTs, _lsSet, keptRows } from './device'
+import { _taiBangLon } from './whole-lists'
+
+export interface LabRow {
+  id: string
+}
+
+export interface LabListOptions<Row> {
+  /** The page's list, where others hold it already. */
+  rows?: Row[]
+  /** The field to sort by, `createdAt` unless given: records without it are left out. Or how two records compare. */
+  order?: string | ((a: any, b: any) => number)
+  /** Lowest value of the field first; else the newest or highest. */
+  ascending?: boolean
+  /** The rows are others now: what was made of them is old. */
+  renewed?: () => void
+}
+
+export interface LabList<Row extends LabRow> {
+  name: string
+  /** Refilled, never replaced. */
+  rows: Row[]
+  /** The server has answered on this page. */
+  fresh: boolean
+  /** Why the last reading failed; '' when it went well. */
+  problem: string
+  byId: (id: string | undefined) => Row | undefined
+  /** Shows the device's copy, at once; `load` does it too. */
+  showCopy: () => void
+  /** False when the server did not answer: the rows from before stay. */
+  load: () => Promise<boolean>
+  /** Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". */
+  save: (record: object, id?: string, said?: string) => Promise<string>
+  /** Into the trash. */
+  remove: (id: string, label?: string, said?: string) => Promise<void>
+  /** Keeps the rows on the device, after a change of them outside `save`. */
+  keep: () => void
+}
+
+// Unsent records have a place of their own: another tab that writes its list cannot lose them.
+const place = (name: string) => `${name}__local`
+const waiting: ListStore = {
+  read: (name) => _hoiSinhTs(deviceValue<unknown[]>(place(name))),
+  write(name, rows) {
+    const unsent = (rows as LabRow[]).filter(({ id }) => isLocal(id))
+    return keepOnDevice(place(name), unsent.length ? unsent : undefined)
+  },
+}
+
+const lists = new Map<string, LabList<any>>()
+
+/** A row as people see it until it is read again: the server's own values are not known yet. */
+function settled(record: object) {
+  const now = Timestamp.now()
+  const entries = Object.entries(record).map(([field, value]) =>
+    value instanceof FieldValue ? [field, value.isEqual(serverTimestamp()) ? now : undefined] : [field, value],
+  )
+  return Object.fromEntries(entries) as Record<string, unknown>
+}
+
+export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
+  const { rows = [], order = 'createdAt', ascending = false, renewed } = options
+  let copied = false
+  let keeping: ReturnType<typeof setTimeout> | undefined
+  let loading: Promise<boolean> | undefined
+
+  function show(next: Row[]) {
+    rows.length = 0
+    for (const row of next) rows.push(row)
+    changed()
+  }
+  function changed() {
+    renewed?.()
+    redraw()
+  }
+  /** Newest first, in front of what the server has. */
+  const unsent = () =>
+    keptList<Row & { unsent?: unknown }>(name, waiting)
+      .map((row) => ({ ...row, unsent: undefined }) as Row)
+      .reverse()
+  const kept = () => rows.filter(({ id }) => !isLocal(id))
+
+  function put(id: string, record: object) {
+    const row = list.byId(id)
+    if (row) Object.assign(row, settled(record))
+    else rows.unshift({ ...settled(record), id } as unknown as Row)
+    list.keep()
+    changed()
+  }
+
+  async function read() {
+    try {
+      const { arr } = await _taiBangLon<Row>(name, typeof order === 'string' ? order : '')
+      if (typeof order === 'function') arr.sort(order)
+      else if (ascending) arr.reverse()
+      const here = new Set(arr.map(({ id }) => id))
+      show([...unsent().filter(({ id }) => !here.has(id.slice('local_'.length))), ...arr])
+      _lsSet(name, arr)
+      list.fresh = true
+      list.problem = ''
+    } catch (error) {
+      list.problem = (error as Error).message
+      console.warn(`Load ${name}:`, list.problem)
+      redraw()
+      return false
+    }
+    if (rows.some(({ id }) => isLocal(id))) void send(name)
+    return true
+  }
+
+  const list: LabList<Row> = {
+    name,
+    rows,
+    fresh: false,
+    problem: '',
+    byId: (id) => rows.find((row) => row.id === id),
+    showCopy() {
+      if (copied) return
+      copied = true
+      show([...unsent(), ...keptRows<Row>(name)])
+    },
+    load() {
+      list.showCopy()
+      return (loading ??= read().finally(() => (loading = undefined)))
+    },
+    async save(record, id, said) {
+      let saved = id ?? ''
+      let offline = false
+      if (id && !isLocal(id)) {
+        offline = !(await whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() })))
+        put(id, record)
+      } else {
+        const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
+        saved = await saveWaiting(name, whole, id, (from, to) => renamed(name, from, to), waiting)
+        offline = isLocal(saved)
+        put(saved, whole)
+      }
+      if (offline) showToast('Đã lưu offline!', 'warning')
+      else if (said) showToast(said)
+      return saved
+    },
+    async remove(id, label, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
+      if (isLocal(id))
+        waiting.write(
+          name,
+          keptList<Row>(name, waiting).filter((row) => row.id !== id),
+        )
+      else if (modules.softDelete) await modules.softDelete(name, id, { label })
+      else throw new Error('Thùng rác chưa sẵn sàng.')
+      show(rows.filter((row) => row.id !== id))
+      _lsSet(name, kept(), true)
+      showToast(said, 'info')
+    },
+    keep() {
+      keeping ??= setTimeout(() => {
+        keeping = undefined
+        _lsSet(name, kept())
+      }, 200)
+    },
+  }
+  lists.set(name, list)
+  return list
+}
+
+/** An unsent record has become a document. */
+function renamed(name: string, from: string, to: string) {
+  const list = lists.get(name)
+  const row = list?.byId(from)
+  if (!list || !row) return
+  row.id = to
+  list.keep()
+  redraw()
+}
+
+const send = (name: string) => sendList(name, (from, to) => renamed(name, from, to), waiting)
+
+const sentAtStart = [
+  RECEIVE_LOG,
+  SAMPLES,
+  LATEX_RECEIVE_LOG,
+  LATEX_SAMPLES,
+  TESTS_SVR,
+  TESTS_LATEX,
+  LAB_EQUIPMENT,
+  LAB_ASSIGNMENTS,
+  PRODUCTS,
+  SAMPLING_TRACKING,
+]
+
+/** Sends what was saved without a network; other lists do it when they are loaded. */
+export async function syncLocalToFirestore() {
+  let count = 0
+  for (const name of sentAtStart) count += (await send(name)).sent
+  if (count) showToast(`Đã đồng bộ ${count} bản ghi offline lên Firestore!`)
+}
+
+/** The test sheets of a range of days, from memory where the page has read them. */
+export async function _layTestsSVRTheoNgay(from: string, to: string) {
+  const list = lists.get(TESTS_SVR) as LabList<LabRow & { testDate?: string }> | undefined
+  if (list?.fresh) return list.rows.filter(({ testDate = '' }) => testDate >= from && testDate <= to)
+  const inRange = query(collection(db, TESTS_SVR), where('testDate', '>=', from), where('testDate', '<=', to))
+  return (await getDocs(inRange)).docs.map((one) => ({ ...one.data(), id: one.id }) as LabRow & { testDate?: string })
+}
+
+publish({ _layTestsSVRTheoNgay, syncLocalToFirestore })

@@ -1,0 +1,76 @@
+// The laboratory page: who is here, what was saved without a network, and the first tab.
+import '#utils/console-gate'
+import { traceIfAsked } from '#utils/trace-switch'
+import '#utils/read-only-guard'
+import '#utils/change-stamps'
+import { onAuthStateChanged, type User } from 'firebase/auth'
+import { redraw } from '#components/screens'
+import { toastRules } from '#components/toast'
+import { UserProfile } from '#profile/user-profile'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { auth } from '#utils/backend'
+import { datedCode } from '#utils/codes'
+import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { deviceValue } from '#utils/device-store'
+import { later, modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import { linkedTab, openFirst, startFrame } from './frame'
+import { syncLocalToFirestore } from './lists'
+import './libraries'
+import './registers'
+import './rights'
+import './round'
+
+// What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+const loadBackground = () =>
+  Promise.all(
+    Object.entries(background).map(([path, load]) =>
+      load().catch((error: unknown) => console.error(`[${path}]`, error)),
+    ),
+  )
+
+async function record({ uid, email }: User): Promise<Personnel> {
+  const account = { name: email ?? '', email: email ?? '' }
+  try {
+    return ((await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined) ?? account
+  } catch {
+    const kept = deviceValue<CurrentUser>('currentUser')
+    return kept?.id === uid || kept?.uid === uid ? kept : account
+  }
+}
+
+/** Goes on by itself; the others do not wait for it. */
+const start = (name: string, work: (() => Promise<unknown>) | undefined) =>
+  Promise.resolve(work?.()).catch((error: unknown) => console.error(`[${name}]`, error))
+
+async function signedIn(account: User) {
+  const modulesThere = loadBackground()
+  Permissions.initFromUserData(setCurrentUser(account.uid, await record(account)))
+  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+  redraw()
+  await modulesThere
+  void start('offline', syncLocalToFirestore)
+  void start('equipment', modules.loadEquipment)
+  const staff = start('staff', modules.loadStaff).then(redraw)
+  void start('factories', modules.loadFactories)
+  // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
+  if (linkedTab()) await Promise.race([staff, new Promise((done) => setTimeout(done, 3000))])
+  await openFirst()
+}
+
+toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
+publish({ generateCode: datedCode })
+publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
+publish(later(() => import('./preview'), '_showReportPreview'))
+publish(later(() => import('./guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
+startFrame()
+await traceIfAsked(() => import('#utils/perf-trace'))
+addEventListener('online', () => void start('offline', syncLocalToFirestore))
+if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./numpad')).startNumpad())
+onAuthStateChanged(auth, (account) => {
+  if (account) void signedIn(account)
+  else location.assign('/')
+})

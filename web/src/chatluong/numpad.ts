@@ -1,0 +1,156 @@
+// The number pad for test sheets on tablets and phones: the system's keyboard would hide half the sheet. It serves every
+// number field of class `spreadsheet-input`. The sheet takes a value when the pad leaves the field, as with `change`.
+import { html, render } from 'lit-html'
+
+const keys = ['0', '1', '2', '3', '4', '5', '6', '7', '8', '9', '.', '⌫', 'C', '⇥ Tab', '↵ Enter']
+const marked = '[data-np-ready]'
+
+/** A sheet may draw its rows anew when it takes a value: a field is found again by its place. */
+interface Place {
+  body: HTMLTableSectionElement | null
+  id: string
+  row: number
+  cell: number
+}
+
+let field: HTMLInputElement | undefined
+const pad = document.createElement('div')
+pad.className = 'numpad-overlay'
+pad.setAttribute('role', 'group')
+pad.setAttribute('aria-label', 'Bàn phím số')
+
+const editable = (input: HTMLInputElement) => !input.readOnly && !input.disabled
+const isNumber = (input: HTMLInputElement) => input.type === 'number' || input.inputMode === 'none'
+
+function placeOf(input: HTMLInputElement): Place {
+  const cell = input.closest<HTMLTableCellElement>('td, th')
+  const row = input.closest('tr')
+  const body = input.closest('tbody')
+  return { body, id: body?.id ?? '', row: row?.sectionRowIndex ?? -1, cell: cell?.cellIndex ?? -1 }
+}
+const bodyOf = ({ body, id }: Place) =>
+  body?.isConnected ? body : (id && (document.getElementById(id) as HTMLTableSectionElement | null)) || null
+const inputsIn = (cell: Element | undefined) => [...(cell?.querySelectorAll('input') ?? [])].filter(editable)
+
+const inPlace = (place: Place) => inputsIn(bodyOf(place)?.rows[place.row]?.cells[place.cell])[0]
+
+function afterPlace(place: Place) {
+  const rows = [...(bodyOf(place)?.rows ?? [])]
+  return rows
+    .flatMap((row, at) => [...row.cells].slice(at < place.row ? Infinity : at === place.row ? place.cell + 1 : 0))
+    .flatMap(inputsIn)
+    .find(isNumber)
+}
+function belowPlace(place: Place) {
+  const rows = [...(bodyOf(place)?.rows ?? [])].slice(place.row + 1)
+  return rows
+    .flatMap((row) => inputsIn(row.cells[place.cell]))
+    .find((input) => isNumber(input) || input.type === 'text')
+}
+
+function activate(input: HTMLInputElement) {
+  field = input
+  const { value } = input
+  input.type = 'text'
+  input.inputMode = 'none'
+  input.value = value
+  input.classList.add('numpad-field')
+  input.focus({ preventScroll: true })
+  pad.classList.add('active')
+  requestAnimationFrame(() => {
+    if (field !== input) return
+    const height = pad.offsetHeight
+    document.body.style.paddingBottom = `${height}px`
+    const { top, bottom } = input.getBoundingClientRect()
+    if (bottom > innerHeight - height - 10 || top < 60) input.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  })
+}
+
+/** Gives the field back to the sheet, which takes its value. */
+function commit() {
+  const left = field
+  field = undefined
+  if (!left) return
+  const { value } = left
+  left.classList.remove('numpad-field')
+  left.type = 'number'
+  left.value = value
+  left.dispatchEvent(new Event('change', { bubbles: true }))
+}
+
+function hide() {
+  pad.classList.remove('active')
+  document.body.style.paddingBottom = ''
+}
+
+export function commitAndClose() {
+  const left = field
+  commit()
+  hide()
+  left?.blur()
+}
+
+/** The sheet gets its time to draw; another touch meanwhile goes first. */
+function goOn(find: () => HTMLInputElement | undefined, ms: number) {
+  commit()
+  setTimeout(() => {
+    if (field) return
+    const next = find()
+    if (next) activate(next)
+    else hide()
+  }, ms)
+}
+
+export function showNumpad(input: HTMLInputElement) {
+  if (field === input) return
+  if (!field) return activate(input)
+  const place = placeOf(input)
+  goOn(() => inPlace(place) ?? (input.isConnected && !place.body ? input : undefined), 100)
+}
+
+function press(key: string) {
+  if (!field) return
+  const { value } = field
+  if (key === '⇥ Tab' || key === '↵ Enter') {
+    const place = placeOf(field)
+    return goOn(() => (key === '⇥ Tab' ? afterPlace : belowPlace)(place), 120)
+  }
+  if (key === '.' && value.includes('.')) return
+  field.value = key === 'C' ? '' : key === '⌫' ? value.slice(0, -1) : value + key
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+function touched({ target }: Event) {
+  if (!(target instanceof Element) || pad.contains(target)) return
+  const input = target.closest<HTMLInputElement>(marked)
+  if (input && editable(input)) showNumpad(input)
+  else if (pad.classList.contains('active')) commitAndClose()
+}
+
+let planned = 0
+function mark() {
+  planned = 0
+  for (const input of document.querySelectorAll<HTMLInputElement>(
+    'input.spreadsheet-input[type=number]:not([data-np-ready])',
+  )) {
+    input.inputMode = 'none'
+    input.dataset.npReady = '1'
+  }
+}
+
+/** For touch screens only. */
+export function startNumpad() {
+  document.body.classList.add('touch-device')
+  render(
+    keys.map((key) => html`<button type="button" class="btn" @click=${() => press(key)}>${key}</button>`),
+    pad,
+  )
+  pad.addEventListener('pointerdown', (event) => event.preventDefault()) // the field keeps the focus
+  document.body.append(pad)
+  document.addEventListener('click', touched)
+  new MutationObserver(() => (planned ||= requestAnimationFrame(mark))).observe(document.body, {
+    childList: true,
+    subtree: true,
+  })
+  mark()
+}

@@ -1,0 +1,50 @@
+// What the laboratory page knows, for all its modules. The lists are refilled, never replaced: hold them freely.
+import type { LabAssignment, LabDevice, LabFactory } from '#records/laboratory'
+import type { Personnel } from '#records/personnel'
+import { modules, publish } from '#utils/modules'
+
+/** The laboratory's staff. */
+export const personnelList: (Personnel & { id: string })[] = []
+/** Who does what here, and until when. */
+export const staffAssignments: LabAssignment[] = []
+export const factories: LabFactory[] = []
+export const equipment: LabDevice[] = []
+
+export function refill<Item>(list: Item[], items: Iterable<Item>) {
+  const next = [...items] // it may come from the list itself
+  list.length = 0
+  for (const item of next) list.push(item)
+}
+
+/** Everybody who reads the lists by their page-wide names gets these. */
+export const _dongBoStateChoModule = () => publish({ personnelList, staffAssignments, factories, equipment })
+_dongBoStateChoModule()
+
+const loaders = { personnelList: 'loadPersonnel', staffAssignments: 'loadStaff', equipment: 'loadEquipment' } as const
+
+/** Loads what is still empty, one after the other. Whoever goes on works with what there is. */
+export async function _capState(needsEquipment = false) {
+  const lists = { personnelList, staffAssignments, ...(needsEquipment && { equipment }) }
+  for (const [name, list] of Object.entries(lists)) {
+    if (list.length) continue
+    const load = loaders[name as keyof typeof loaders]
+    try {
+      await modules[load]?.()
+    } catch (error) {
+      console.warn(`[${load}]`, error)
+    }
+  }
+}
+
+publish({ _capState, _dongBoStateChoModule })
+declare module '#utils/modules' {
+  interface Modules {
+    personnelList: typeof personnelList
+    staffAssignments: typeof staffAssignments
+    /** Departments that are factories: the laboratory names a factory by the department's code. */
+    factories: typeof factories
+    equipment: typeof equipment
+    _capState: typeof _capState
+    _dongBoStateChoModule: typeof _dongBoStateChoModule
+  }
+}

@@ -1,0 +1,100 @@
+// Registers of the laboratory: page-wide objects that load their records once and draw themselves into a pane.
+import { html } from 'lit-html'
+import { redraw, show, skeleton } from '#components/screens'
+import { modules, publish } from '#utils/modules'
+import { _capState, _dongBoStateChoModule } from './page'
+
+export interface LabRegister {
+  /** Loads the collections; the device's copies first. */
+  loadAll: () => Promise<unknown>
+  /** Draws the register into its pane. */
+  render: () => unknown
+}
+
+const loaded = new Set<string>()
+
+export const _dangTai = (pane: string) => show(pane, () => skeleton())
+
+/** Brings a register to the front: loaded once per page, drawn at every opening. What failed is loaded at the next one. */
+export async function _veModule(name: string, pane: string, needsEquipment = false) {
+  const register = (modules as Record<string, LabRegister | undefined>)[name]
+  if (!register) return
+  if (!loaded.has(name)) {
+    _dangTai(pane)
+    await _capState(needsEquipment)
+    try {
+      await register.loadAll()
+      loaded.add(name)
+    } catch (error) {
+      console.error('Không nạp được', name, error)
+    }
+  }
+  _dongBoStateChoModule()
+  register.render()
+  redraw()
+}
+
+/**
+ * The whole file of a part that shows one register: `export const { view, open } = registerTab('QlclNCC', 'nccPane')`,
+ * below the import of the register.
+ */
+export const registerTab = (name: string, pane: string, needsEquipment = false) => ({
+  view: () => html`<div id=${pane}></div>`,
+  open: () => _veModule(name, pane, needsEquipment),
+})
+
+let peopleLoaded = false
+
+/** People and competence: the personnel module around the table of assignments. */
+export const peopleTab = {
+  view: () => html`<div id="adminSubTab1"></div>`,
+  async open() {
+    if (!peopleLoaded) {
+      await _capState()
+      await modules.QlclHR?.loadAll().catch((error: unknown) => console.warn('[QlclHR]', error))
+      peopleLoaded = true
+    }
+    _dongBoStateChoModule()
+    modules.QlclHR?.init()
+    modules.renderStaff?.()
+    redraw()
+  },
+}
+
+type AssuranceModule = NonNullable<typeof modules.QlclAssurance>
+let assuranceLoaded = false
+
+/** Loads the assurance module for one of its screens; what failed is loaded at the next opening. */
+async function assurance(draw: (module: AssuranceModule) => unknown) {
+  const module = modules.QlclAssurance
+  if (!module) return
+  await _capState()
+  if (!assuranceLoaded) {
+    _dongBoStateChoModule()
+    try {
+      await module.loadAll()
+      assuranceLoaded = true
+    } catch (error) {
+      console.error('[Hồ Sơ Hệ Thống]', error)
+    }
+  }
+  draw(module)
+  redraw()
+}
+
+const assurancePart = (pane: string, draw: (module: AssuranceModule) => unknown) => ({
+  view: () => html`<div id=${pane}></div>`,
+  open: () => assurance(draw),
+})
+export const assuranceTab = assurancePart('adminSubTab9', (module) => module.init())
+/** Internal audits and corrective actions belong to the management system. */
+export const auditTab = assurancePart('auditPane', (module) => module.renderAuditTab())
+export const correctionTab = assurancePart('carPane', (module) => module.renderCARTab())
+
+publish({ _veModule, _dangTai })
+declare module '#utils/modules' {
+  interface Modules {
+    _veModule: typeof _veModule
+    _dangTai: typeof _dangTai
+  }
+}

@@ -1,0 +1,7 @@
+// Records of the laboratory's management system.
+import { subTabs } from '#src/chatluong/sub-tabs'
+import { system } from '#src/chatluong/tabs'
+
+const parts = subTabs(system, 'htSub', 'Hồ sơ hệ thống')
+export const { view } = parts
+export const open = (part?: number) => parts.open(part)

@@ -1,0 +1,181 @@
+// Reads the laboratory's lists from the server. Of the large ones the device keeps a copy and asks only for what changed
+// since; after a deletion somewhere, and once a week, it reads them whole.
+import { stampedLists, SYNC_EPOCH } from '#records/laboratory'
+import { lastTold, writesTo } from '#utils/change-stamps'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocs,
+  query,
+  Timestamp,
+  waitForPendingWrites,
+  where,
+} from '#utils/db'
+import { publish } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
+import { _hoiSinhTs, databaseWorks, readValue, writeValue } from './device'
+
+type Row = { id: string } & Record<string, unknown>
+interface Mark {
+  s: number
+  n: number
+}
+/** What the device keeps of a list, as the server had it. */
+interface Copy {
+  v: number
+  /** JSON of the rows. */
+  data: string
+  /** The highest stamp seen. */
+  t: Mark
+  /** Time of the last whole reading. */
+  full: number
+  epoch: number
+  n: number
+}
+
+const VERSION = 1
+const OLDEST = 7 * 24 * 3_600_000
+/** Seconds before the mark from which changes are asked for: stamps of writes side by side may arrive out of turn. */
+const LOOK_BACK = 60
+const EPOCH_SHARED = 30_000
+
+const within = (work: Promise<unknown> | undefined, ms: number) =>
+  Promise.race([work?.catch(() => {}), new Promise((done) => setTimeout(done, ms))])
+
+// ---- order
+
+type Time = { seconds: number; nanoseconds: number }
+const isTime = (value: unknown): value is Time => typeof (value as Time | null)?.seconds === 'number'
+
+/** Missing values come first, times by their moment, numbers by size, texts sign by sign. */
+export function _soGiaTri(a: unknown, b: unknown): number {
+  if (a == null || b == null) return Number(a != null) - Number(b != null)
+  if (isTime(a) && isTime(b)) return Math.sign(a.seconds - b.seconds || a.nanoseconds - b.nanoseconds)
+  return a === b ? 0 : (a as number) < (b as number) ? -1 : 1
+}
+
+/** Highest first; rows without the field are left out, as in an ordered query. Without a field: as they come. */
+const ordered = (rows: Row[], field: string) =>
+  field ? rows.filter((row) => row[field] != null).sort((a, b) => _soGiaTri(b[field], a[field])) : rows
+
+const highest = (rows: Row[], start: Mark) =>
+  rows.reduce((mark, { _syncAt: at }) => {
+    if (!isTime(at)) return mark
+    const newer = at.seconds - mark.s || at.nanoseconds - mark.n
+    return newer > 0 ? { s: at.seconds, n: at.nanoseconds } : mark
+  }, start)
+
+// ---- the epoch
+
+let epoch: { value: Promise<number | null>; at: number; told: unknown } | undefined
+
+/** How often documents were deleted, for all devices; null when it cannot be read. */
+async function deletions(): Promise<number | null> {
+  const told = lastTold()
+  if (epoch && epoch.told === told && Date.now() - epoch.at < EPOCH_SHARED) return epoch.value
+  await within(told, 5000) // this page's own deletions count too
+  const value = getDocFromServer(doc(db, SYNC_EPOCH)).then(
+    (snapshot) => Number(snapshot.data()?.n) || 0,
+    (error: unknown) => {
+      console.warn('[dấu vết] không đọc được số hiệu dữ liệu, tải lại toàn bộ:', error)
+      return null
+    },
+  )
+  epoch = { value, at: Date.now(), told }
+  return value
+}
+
+// ---- reading
+
+/** Straight from the server. Fails without a network; then the device's copy stands. */
+async function whole(name: string): Promise<Row[]> {
+  await within(waitForPendingWrites(db), 3000) // what was changed here without a network
+  return (await readWhole(collection(db, name))).map(({ id, data }) => ({ ...data, id }))
+}
+
+const saving = new Map<string, Promise<unknown>>()
+/** One write after the other for each list. A failed one makes the next reading a whole one. */
+function keepCopy(name: string, copy: Copy) {
+  const key = `${name}__srv`
+  const turn = (saving.get(key) ?? Promise.resolve())
+    .then(() => writeValue(key, copy))
+    .catch((error: unknown) => console.warn(`[dấu vết] ${name}: không lưu được bản trên máy:`, error))
+  saving.set(key, turn)
+  return turn
+}
+
+async function changes(name: string, field: string, copy: Copy) {
+  const since = new Timestamp(Math.max(0, copy.t.s - LOOK_BACK), 0)
+  const { docs, metadata } = await getDocs(query(collection(db, name), where('_syncAt', '>', since)))
+  if (metadata.fromCache) return undefined
+  const rows = new Map(_hoiSinhTs(JSON.parse(copy.data) as Row[]).map((row) => [row.id, row]))
+  const read = docs.map((one) => ({
+    row: { ...one.data({ serverTimestamps: 'estimate' }), id: one.id } as Row,
+    sure: !one.metadata.hasPendingWrites,
+  }))
+  // The copy holds only what the server has; this page's own unsent changes lie over it.
+  const sure = read.filter((one) => one.sure).map(({ row }) => row)
+  const before = new Map(rows)
+  for (const row of sure) rows.set(row.id, row)
+  const news = sure.filter((row) => _soGiaTri(before.get(row.id)?._syncAt, row._syncAt) !== 0)
+  if (news.length) {
+    const arr = ordered([...rows.values()], field)
+    await keepCopy(name, { ...copy, data: JSON.stringify(arr), t: highest(sure, copy.t), n: arr.length })
+  }
+  for (const { row } of read) rows.set(row.id, row)
+  return { arr: ordered([...rows.values()], field), soDoi: news.length }
+}
+
+async function readOnce(name: string, field: string) {
+  const canKeep = stampedLists.includes(name) && databaseWorks()
+  const [copy, number] = canKeep
+    ? await Promise.all([
+        readValue(`${name}__srv`).then(
+          (value) => value as Copy | undefined,
+          () => undefined,
+        ),
+        deletions(),
+      ])
+    : [undefined, null]
+  const usable =
+    copy?.v === VERSION &&
+    typeof copy.data === 'string' &&
+    !!copy.t &&
+    number !== null &&
+    copy.epoch === number &&
+    Date.now() - copy.full < OLDEST
+  if (usable) {
+    const changed = await changes(name, field, copy)
+    if (changed) return { ...changed, kieu: 'delta' as const }
+  }
+  const arr = ordered(await whole(name), field)
+  if (canKeep && number !== null) {
+    const t = highest(arr, { s: 0, n: 0 })
+    void keepCopy(name, { v: VERSION, data: JSON.stringify(arr), t, full: Date.now(), epoch: number, n: arr.length })
+  }
+  return { arr, soDoi: arr.length, kieu: 'full' as const }
+}
+
+/**
+ * All records of a collection that have the field, highest first; all of them without one. Fails when the server does not answer: then the
+ * device's copy stands.
+ */
+export async function _taiBangLon<One extends { id: string }>(name: string, field: string) {
+  for (let turn = 1; ; turn++) {
+    const before = writesTo(name)
+    const { arr, kieu, soDoi } = await readOnce(name, field)
+    // Saved on this page meanwhile: the answer may be older than what people see.
+    if (writesTo(name) !== before && turn < 4) continue
+    console.info(`[dấu vết] ${name}: ${kieu === 'delta' ? `${soDoi} đổi` : 'tải toàn bộ'}, ${arr.length} bản ghi`)
+    return { arr: arr as unknown as One[], kieu, soDoi }
+  }
+}
+
+publish({ _taiBangLon })
+declare module '#utils/modules' {
+  interface Modules {
+    _taiBangLon: typeof _taiBangLon
+  }
+}
