@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { PRODUCTS, SAMPLES } from '#records/laboratory'
+import { PRODUCTS } from '#records/laboratory'
 import '#utils/change-stamps'
 import { isLocal } from '#utils/device-list'
 import { labList, syncLocalToFirestore } from './lists'
