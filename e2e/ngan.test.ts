@@ -1,12 +1,18 @@
 import { expect, test } from 'vitest'
-import { useSuite } from './journey'
+import { PASSWORD, useSuite } from './journey'
 
 const suite = useSuite()
 
 test('what the factory puts into a compartment shows at once on the phone that scanned its label', async () => {
   const factory = await suite.open('/app-sanxuat', { as: 'sanxuat' })
-  const door = await suite.open('/ngan?id=ngan-A4-9', { phone: true })
+  const door = await suite.open('/ngan?id=ngan-A4-9', { as: null, phone: true })
+  await door.getByRole('link', { name: 'Đăng nhập' }).click()
+  await door.locator('#u').fill('sanxuat')
+  await door.locator('#p').fill(PASSWORD)
+  await door.locator('#dongy').check()
+  await door.locator('#btn').click()
   await door.getByText('Ngăn 9 · Lần 1').waitFor()
+  expect(suite.backend.documents.get('pdpConsents/sanxuat')).toMatchObject({ action: 'agree' })
 
   await factory.locator('#factorySelect').selectOption('A4')
   await factory.locator('[data-tab=mes]').click()

@@ -6,6 +6,7 @@ import { deviceText, keepOnDevice } from './device-store'
 import { forgetIdentity } from './identity'
 import { modules } from './modules'
 import type {} from './native'
+import { leaveForGood } from './signed-in'
 import { whenSaved } from './when-saved'
 
 async function tryTo(work: () => unknown) {
@@ -28,6 +29,7 @@ export async function signOutHere() {
   await tryTo(() => modules.NativeGpsStorage?.stopTracking({ reason: 'Đăng xuất khỏi app' }))
   // While the account may still write.
   if (uid && deviceText(PUSH_TOKEN)) await tryTo(() => whenSaved(forgetPush(uid), 3000))
+  leaveForGood()
   await auth.signOut()
   forgetIdentity()
   for (const list of [DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(list, undefined) // names and telephones

@@ -1,7 +1,6 @@
 // How far the teams have come today, from what the reception points have weighed. Also shown inside the garden page.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import { onAuthStateChanged } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { topBar } from '#components/frame'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
@@ -11,10 +10,10 @@ import { progress, type TeamProgress } from '#sanluong/core/team-progress'
 import { DOIS, TOS } from '#sanluong/page'
 import { COL } from '#records/garden'
 import type { Weighing } from '#records/weighings'
-import { auth } from '#utils/backend'
 import { showDay, timeNow, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { showNumber } from '#utils/numbers'
+import { whenSignedIn } from '#utils/signed-in'
 
 const EVERY = 60_000
 
@@ -106,8 +105,7 @@ const figures = () =>
       }
     </section>`
 
-onAuthStateChanged(auth, (account) => {
-  if (!account) return (top ?? self).location.assign('/')
+whenSignedIn(() => {
   show('page', view)
   void refresh()
   setInterval(() => !document.hidden && void refresh(), EVERY)

@@ -1,7 +1,7 @@
 // The traceability page: who is here, whose gardens the page shows, for which factory and sales channel.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import { onAuthStateChanged, type User } from 'firebase/auth'
+import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { currentTab, goTo, startFrame } from '#components/frame'
@@ -22,6 +22,7 @@ import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
 import { groups, type EudrTab } from './tabs'
 
 const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
@@ -206,7 +207,4 @@ publish({
   _populatePartnerSelect,
 })
 
-onAuthStateChanged(auth, (account) => {
-  if (account) void signedIn(account)
-  else location.assign('/')
-})
+whenSignedIn(signedIn)

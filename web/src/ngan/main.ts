@@ -9,6 +9,7 @@ import { empty, failure, redraw, show, skeleton } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
 import { auth } from '#utils/backend'
 import { db, doc, onSnapshot } from '#utils/db'
+import { signInAddress } from '#utils/signed-in'
 
 const id = new URLSearchParams(location.search).get('id') ?? ''
 let state: 'loading' | 'stranger' | 'failed' | 'ready' = 'loading'
@@ -51,8 +52,7 @@ function content() {
   if (state === 'stranger')
     return empty(
       'Đăng nhập để xem ngăn này.',
-      html`<p>Đăng nhập xong, quét lại nhãn của ngăn.</p>
-        <a class="btn btn-primary" href="/">Đăng nhập</a>`,
+      html`<a class="btn btn-primary" href=${signInAddress()}>Đăng nhập</a>`,
       '🔑',
     )
   if (state === 'failed')

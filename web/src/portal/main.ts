@@ -10,6 +10,7 @@ import { modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
 import { signOutHere } from '#utils/sign-out'
+import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from './applications'
 import { signIn } from './sign-in'
@@ -58,6 +59,15 @@ async function submit(event: Event) {
     busy = false
     redraw()
   }
+  goOn()
+}
+
+/** To the page that sent the person here, if one did. */
+function goOn() {
+  const { currentUser } = auth
+  const page = currentUser && pageBehind(currentUser.uid, built)
+  if (page && !busy) location.replace(page) // a sign-in still has to store the consent
+  return !!page
 }
 
 async function forgotPassword(event: Event) {
@@ -246,7 +256,7 @@ onAuthStateChanged(auth, (account) => {
     return
   }
   redraw()
-  if (!account) return
+  if (!account || goOn()) return
   void loadMenu()
   import('#profile/account-recovery')
     .then(({ KhoiPhuc }) => KhoiPhuc.xetNhac(account))

@@ -1,17 +1,17 @@
 // From the sign-in to the choice of the mode, and into a mode.
-import { onAuthStateChanged, type User } from 'firebase/auth'
+import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySeePlanning, maySeeRoutes, maySupervise } from '#sanluong/core/rights'
 import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
 import { COL, type ViewGrant } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
 import { mountProfile } from './account'
 import { bootData, startCatalogs } from './boot'
 import { frame, switchHrTab, switchTab, type Mode } from './frame'
@@ -91,10 +91,6 @@ export async function followLink() {
   }
 }
 
-export const startSession = () =>
-  onAuthStateChanged(auth, (account) => {
-    if (account) void signedIn(account)
-    else location.assign('/')
-  })
+export const startSession = () => whenSignedIn(signedIn)
 
 publish({ chooseMode, _coQuyenLoTrinhXe })

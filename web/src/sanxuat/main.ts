@@ -2,7 +2,7 @@
 import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
-import { onAuthStateChanged, type User } from 'firebase/auth'
+import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { UserProfile } from '#profile/user-profile'
@@ -15,6 +15,7 @@ import { db, doc } from '#utils/db'
 import { later, modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
 import { applyTabPermissions, initFactorySelector, startFrame } from './frame'
 import './offline-store'
 
@@ -45,7 +46,4 @@ publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceabil
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 startFrame(import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']))
 await traceIfAsked(() => import('#utils/perf-trace'))
-onAuthStateChanged(auth, (account) => {
-  if (account) void signedIn(account)
-  else location.assign('/')
-})
+whenSignedIn(signedIn)
