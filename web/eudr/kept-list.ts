@@ -9,19 +9,21 @@ const FRESH = 5 * 60_000
 /** Callers within this time share a load. */
 const REUSE = 60_000
 
-export interface KeptListOptions {
+export interface KeptListOptions<Item> {
   /** Of messages in the console, and the key of the time at which this device last read everything. */
   name: string
   orderBy?: string
+  /** On the device: a query leaves out documents without the field that it sorts by. */
+  sort?: (one: Item, other: Item) => number
   /** The list was read again from the server: remembered figures are old. */
   renewed?: () => void
 }
 
-export function keptList<Item extends { id: string }>(collection: string, options: KeptListOptions) {
-  const { name, orderBy, renewed } = options
+export function keptList<Item extends { id: string }>(collection: string, options: KeptListOptions<Item>) {
+  const { name, orderBy, sort, renewed } = options
   /** Refilled, never replaced. */
   const items: Item[] = []
-  const state = { loadedAt: 0, startedAt: 0, problem: '' }
+  const state = { loadedAt: 0, startedAt: 0, problem: '', version: 0 }
   let loading: Promise<Item[]> | undefined
   let fromServer: Promise<Item[] | null> | undefined
   let planned = false
@@ -38,8 +40,10 @@ export function keptList<Item extends { id: string }>(collection: string, option
 
   function hold(found: Item[]) {
     items.splice(0, items.length, ...found)
+    if (sort) items.sort(sort)
     state.loadedAt = Date.now()
     state.problem = ''
+    state.version++
     renewed?.()
     return items
   }
@@ -62,6 +66,8 @@ export function keptList<Item extends { id: string }>(collection: string, option
     problem: () => state.problem,
     /** Time of the last load; 0 before the first. */
     loadedAt: () => state.loadedAt,
+    /** Goes up whenever the list is replaced: what was reckoned from it before is old. */
+    version: () => state.version,
     /** When the last read from the server began; 0 before any. */
     refreshBegan: () => state.startedAt,
     byId: (id: string | undefined) => items.find((one) => one.id === id),

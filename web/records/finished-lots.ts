@@ -33,7 +33,8 @@ export interface Shipment {
   bales?: number
   weight?: number
   date?: string
-  segments?: unknown[]
+  /** By hand: the ranges of lot numbers. */
+  segments?: unknown
   nms?: string[]
 }
 

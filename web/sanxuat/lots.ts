@@ -1,6 +1,6 @@
 // Bales become finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { FINISHED_LOTS, type FinishedLot, type PackedTrolley, type TopUp } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot, type PackedTrolley } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { PackingType } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
@@ -9,7 +9,8 @@ import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './core/bales'
-import { lotBales, lotDay, lotPlots, lotWeight, makeLotCode } from './core/finished-lots'
+import { lotBales, makeLotCode } from './core/finished-lots'
+import { filledUp, together } from './core/top-up'
 import {
   dryWeights,
   gradeOf,
@@ -167,23 +168,6 @@ export interface CreateOptions extends PlanOptions {
 
 const typed = (kind: 'wrap' | 'pallet', list: readonly PackingType[], id: string | undefined) =>
   id ? { [`${kind}TypeId`]: id, [`${kind}TypeName`]: list.find((one) => one.id === id)?.name ?? '' } : {}
-
-const undone = [
-  'totalBales',
-  'totalWeight',
-  'hoBanh',
-  'sourceLineRecordIds',
-  'packedTrolleys',
-  'declaredSource',
-  'blendingRefs',
-  'coc',
-  'receptionDate',
-  'materialType',
-  'productionDate',
-  'packDate',
-] as const satisfies readonly (keyof FinishedLot)[]
-
-const together = <Item>(...lists: (readonly Item[] | undefined)[]) => [...new Set(lists.flatMap((list) => list ?? []))]
 
 /** Shares the bales of the run's tanks over its lots: each bale is counted once. */
 function tankShares(hoBanh: Record<string, number> | undefined, sizes: readonly number[]) {
@@ -343,32 +327,14 @@ function newLot(number: number, slot: Slot, plan: PlannedLots, options: CreateOp
 
 function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: CreateOptions) {
   const { bales, day, origin, tanks } = slot
-  const total = (lotBales(lot) ?? 0) + bales
-  const weight = round(plan.bw ? total * plan.bw : lotWeight(lot), 2)
   const hoBanh = { ...lot.hoBanh }
   for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
-  const last = lotDay(lot) > day ? lotDay(lot) : day
-  const [old = '', added] = [lot.receptionDate, origin.receptionDate]
-  const prev = Object.fromEntries(undone.flatMap((name) => (lot[name] === undefined ? [] : [[name, lot[name]]])))
-  const topUp: TopUp = { addBales: bales, prev, at: new Date().toISOString(), by: by() }
   return {
     id: lot.id,
-    totalBales: total,
-    soBanh: total,
-    totalWeight: weight,
-    weightKg: weight,
+    ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: by() }),
     sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
     packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
     ...(options.hoBanh && { hoBanh }),
-    blendingRefs: together(lot.blendingRefs, origin.blendingRefs),
-    declaredSource: { plotCodes: together(lotPlots(lot), origin.plotCodes) },
-    // A claim holds only while all of the lot carries it.
-    coc: lot.coc === origin.coc ? (lot.coc ?? null) : lot.coc && origin.coc ? ('CS' as const) : null,
-    receptionDate: old && added ? (old < added ? old : added) : old || added,
-    productionDate: last,
-    packDate: last,
-    topUps: [...(lot.topUps ?? []), topUp],
-    updatedBy: by(),
   }
 }
 

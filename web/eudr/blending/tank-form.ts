@@ -363,6 +363,7 @@ async function save(): Promise<boolean> {
       status,
     },
   })
+  if (loaded && stored.grade !== loaded.grade) void passGradeOn(stored.id)
   const known = tanks.findIndex((tank) => tank.id === id)
   if (known < 0) tanks.unshift(stored)
   else tanks[known] = stored
@@ -495,4 +496,15 @@ export async function heldKg(truck: Truck) {
   const fresh = (await store.taiMayChu()) ?? undefined
   if (!fresh) throw new Error('Chưa đọc được các hồ.')
   return (form?.lines.get(truck.id)?.kg ?? 0) + sumKg(heldElsewhere([truck], others()).get(truck.id))
+}
+
+/** Lots that were made of the tank take its new grade. */
+async function passGradeOn(id: string) {
+  const { EudrLots } = await import('#eudr/lots')
+  const { updated, skipped } = await EudrLots.cascadeGradeFromBlend(id)
+  if (updated || skipped)
+    notify(
+      `Đã đổi hạng ${updated} lô thành phẩm theo hồ${skipped ? `; ${skipped} lô đã vào container giữ nguyên` : ''}`,
+      'info',
+    )
 }

@@ -1,0 +1,96 @@
+// Numbers of new lots and how typed bales are spread: incomplete lots of the same kind are filled up, the rest makes new
+// ones.
+import type { FinishedLot } from '#records/finished-lots'
+import { wholeNumber } from '#sanxuat/core/bales'
+import { round } from '#utils/numbers'
+import { capacityOfLot, totalOf } from './lot-filter'
+
+/** The leading digits of a lot number; undefined when it begins with something else. */
+export const numberOf = ({ batchNM }: Pick<FinishedLot, 'batchNM'>) => {
+  const number = Number.parseInt(String(batchNM ?? ''), 10)
+  return Number.isNaN(number) ? undefined : number
+}
+const byNumber = (one: FinishedLot, other: FinishedLot) => (numberOf(one) ?? 0) - (numberOf(other) ?? 0)
+
+/** What is not known yet does not narrow the series. */
+export interface LotSeries {
+  suffix: string
+  factory?: string
+  product?: string
+}
+const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: LotSeries) =>
+  lots.filter(
+    (lot) =>
+      (lot.materialSuffix ?? '') === suffix &&
+      (!factory || lot.factory === factory) &&
+      (!product || lot.product === product),
+  )
+
+export const nextNumber = (lots: readonly FinishedLot[], series: LotSeries) =>
+  ofSeries(lots, series).reduce((most, lot) => Math.max(most, numberOf(lot) ?? 0), 0) + 1
+
+/** The oldest incomplete lot of the series goes on; else the next number. */
+export function suggestedNumber(lots: readonly FinishedLot[], series: LotSeries, baleTypeId = '') {
+  const [oldest] = ofSeries(lots, series)
+    .filter(
+      (lot) => !lot.latexStorage && totalOf(lot) < capacityOfLot(lot) && (!baleTypeId || lot.baleTypeId === baleTypeId),
+    )
+    .sort(byNumber)
+  return String(oldest?.batchNM || nextNumber(lots, series))
+}
+
+export interface PlanInput {
+  total: number
+  balesPerPackage: number
+  packagesPerLot: number
+  baleWeight: number
+  baleTypeId: string
+  materialSource: string
+  /** What was typed into the field of the lot number. */
+  typed: string
+  series: LotSeries
+}
+export interface LotPlan {
+  topUps: { lot: FinishedLot; cur: number; add: number; newBales: number }[]
+  newLots: { batchNM: string; bales: number; weight: number }[]
+  capacity: number
+  baleWeight: number
+  balesPerPackage: number
+  packagesPerLot: number
+  total: number
+}
+
+/** Undefined without a number of bales or a capacity: then one lot is made as it was typed. */
+export function planLots(lots: readonly FinishedLot[], input: PlanInput): LotPlan | undefined {
+  const { total, balesPerPackage, packagesPerLot, baleWeight, baleTypeId, materialSource, series } = input
+  const capacity = balesPerPackage * packagesPerLot
+  if (!total || !capacity) return undefined
+  const plan: LotPlan = { topUps: [], newLots: [], capacity, baleWeight, balesPerPackage, packagesPerLot, total }
+  let left = total
+  const incomplete = lots
+    .filter(
+      (lot) =>
+        !lot.latexStorage &&
+        lot.status !== 'shipped' &&
+        lot.materialSource === materialSource &&
+        lot.product === series.product &&
+        lot.baleTypeId === baleTypeId &&
+        Number(lot.baleWeight) === baleWeight &&
+        totalOf(lot) < capacity,
+    )
+    .sort(byNumber)
+  for (const lot of incomplete) {
+    const cur = totalOf(lot)
+    const add = Math.min(capacity - cur, left)
+    if (add > 0) plan.topUps.push({ lot, cur, add, newBales: cur + add })
+    left -= add
+  }
+  const next = nextNumber(lots, series)
+  const typed = /^\d+$/.test(input.typed.trim()) ? wholeNumber(input.typed) : 0
+  for (let number = Math.max(next, typed); left > 0; number++) {
+    const bales = Math.min(capacity, left)
+    plan.newLots.push({ batchNM: String(number), bales, weight: round(bales * baleWeight, 2) })
+    left -= bales
+  }
+  return plan
+}

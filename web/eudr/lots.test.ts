@@ -1,0 +1,131 @@
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Container } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { modules } from '#utils/modules'
+import { emptyFilter, filterLots, lotsAsCsv } from './core/lot-filter'
+import { nextNumber, planLots, suggestedNumber } from './core/lot-plan'
+import { shipmentFields, shippedOf, unitsByHand, unitsInContainers } from './core/shipped'
+import { EudrBlending } from './blending'
+import { EudrLots } from './lots'
+import './toll'
+import { lotForm } from './lots/form'
+import { saveLot } from './lots/save'
+
+const lot = (batchNM: number, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
+  id: `l${batchNM}`,
+  batchNM: String(batchNM),
+  code: String(batchNM),
+  totalBales,
+  factory: 'A1',
+  product: 'SVR3L',
+  materialSource: 'cty',
+  materialSuffix: '',
+  baleTypeId: 'b',
+  baleWeight: 35,
+  balesPerPackage: 36,
+  packagesPerLot: 4,
+  ...more,
+})
+
+test('typed bales fill up incomplete lots, then take the next numbers of the series', () => {
+  const lots = [lot(12, 100), lot(15, 144), lot(20, 144, { factory: 'A3' })]
+  const series = { suffix: '', factory: 'A1', product: 'SVR3L' }
+  const plan = (typed: string) =>
+    planLots(lots, {
+      total: 400,
+      balesPerPackage: 36,
+      packagesPerLot: 4,
+      baleWeight: 35,
+      baleTypeId: 'b',
+      materialSource: 'cty',
+      typed,
+      series,
+    })!
+  expect(plan('').topUps).toMatchObject([{ lot: { id: 'l12' }, cur: 100, add: 44, newBales: 144 }])
+  expect(plan('').newLots.map(({ batchNM, bales }) => [batchNM, bales])).toEqual([
+    ['16', 144],
+    ['17', 144],
+    ['18', 68],
+  ])
+  expect(plan('30').newLots[0]!.batchNM).toBe('30')
+  expect(plan('5').newLots[0]!.batchNM).toBe('16')
+  expect(suggestedNumber(lots, series)).toBe('12')
+  expect(suggestedNumber(lots, series, 'other')).toBe('16')
+  expect(nextNumber(lots, { ...series, factory: 'A3' })).toBe(21)
+})
+
+test('what stands in a container or was shipped by hand has left; written twice it stays the same', () => {
+  const one = lot(1, 144, { shippedBales: 5, eudrShippedBales: 0 })
+  const containers: Container[] = [
+    { id: 'c1', containerCode: 'C1', status: 'packing', lotEntries: [{ lotId: 'l1', bales: 20, weight: 700 }] },
+    { id: 'c2', containerCode: 'C2', status: 'shipped', lotIds: ['l2'] },
+  ]
+  expect(shippedOf(one, containers)).toMatchObject({ ct: 20, ctKg: 700, ma: ['C1 (đang gom)'] })
+  expect(unitsInContainers(containers, (id) => (id === 'l2' ? lot(2, 144) : undefined)).get('l2')).toBe(144)
+  const written = { ...one, ...shipmentFields(one, containers) }
+  expect(written).toMatchObject({ shippedBales: 25, eudrShippedBales: 20 })
+  expect(unitsByHand(written)).toBe(5)
+  expect(shipmentFields(written, containers)).toEqual(shipmentFields(one, containers))
+  expect(shipmentFields(written, [])).toMatchObject({ shippedBales: 5, eudrShippedBales: 0, shipments: [] })
+  expect(unitsByHand(lot(3, 144, { shipments: [{ weight: 700 }] }))).toBe(20)
+})
+
+test('a lot without a day is found only while no day is asked for; an export holds no formulas', () => {
+  const odd = lot(1, 10, { notes: '=HYPERLINK("x")', coc: 'CS' })
+  const all = { ...emptyFilter(), stock: '' }
+  expect(filterLots([odd], all, {})).toHaveLength(1)
+  expect(filterLots([odd], { ...all, from: '2026-01-01' }, {})).toHaveLength(0)
+  const csv = lotsAsCsv([odd], { source: () => 'Công ty', partner: () => '', shipped: () => 0 })
+  expect(csv).toContain(`"'=HYPERLINK(""x"")"`)
+  expect(csv).toContain('"XP"')
+})
+
+const tank = { status: 'full', factory: 'A1', grade: 'SVR3L', coc: 'PEFC', materialType: 'latex', sourceType: 'cty' }
+const stored = {
+  'eudrBlending/h1': { ...tank, date: '2026-03-01', plotCodes: ['P1', 'P2'], inputDryKg: 7000, totalWeight: 25_000 },
+  'eudrBlending/h2': { ...tank, date: '2026-03-02', plotCodes: ['P3'], inputDryKg: 4000, totalWeight: 14_000 },
+  'baleTypes/b': { code: 'B35', baleWeight: 35, balesPerPackage: 36, packagesPerLot: 4 },
+  [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
+}
+const dialog = { problem: '' } as never
+
+beforeEach(() => {
+  modules.getEudrFactory = () => 'A1'
+})
+
+async function make(bales: number, tanks: string[]) {
+  lotForm.fill()
+  for (const id of tanks) lotForm.tick(id, true)
+  lotForm.onBaleChange('b')
+  lotForm.onBales(bales)
+  await saveLot(dialog)
+}
+
+test('a lot carries the gardens of its tanks; another person’s top-up is planned anew', async () => {
+  const backend = await withBackend(stored)
+  await Promise.all([
+    EudrLots.ensureLoaded(),
+    EudrBlending.ensureLoaded(),
+    EudrLots.loadBaleTypes(),
+    EudrLots.loadMatSources(),
+  ])
+  await make(100, ['h1'])
+  const [first] = backend.documents.list<FinishedLot>(FINISHED_LOTS)
+  expect(first!.data).toMatchObject({
+    code: '1K',
+    totalWeight: 3500,
+    declaredSource: { plotCodes: ['P1', 'P2'] },
+    coc: 'PEFC',
+    massBalance: { inputDryKg: 7000, yieldPct: 50 },
+  })
+  expect(backend.documents.get('eudrBlending/h1')).toMatchObject({ status: 'done' })
+
+  // Another machine has added 40 bales that this page does not know of.
+  backend.documents.commit([{ set: `${FINISHED_LOTS}/${first!.id}`, data: { ...first!.data, totalBales: 140 } }])
+  await make(10, ['h2'])
+  const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
+  expect(Object.fromEntries(lots.map(({ code, totalBales }) => [code, totalBales]))).toEqual({ '1K': 144, '2K': 6 })
+  expect(lots.find(({ code }) => code === '1K')!.declaredSource!.plotCodes).toEqual(['P1', 'P2', 'P3'])
+})
