@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
 import { batchCode } from '#sanxuat/core/batch-tanks'
@@ -23,7 +23,8 @@ import {
 import { toggleStageParams } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace } from '#src/sanxuat/mes/state'
 import { applyRemoteUpdates } from '#src/sanxuat/mes/tab'
-import { collection, db, getDocs, query, Timestamp, where } from '#utils/db'
+import { codeOf, recordsOfBatch } from '#src/sanxuat/moves/uses'
+import { Timestamp } from '#utils/db'
 import { timeNow, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -169,15 +170,13 @@ export async function editBatch(id: string) {
   if (!batch) return
   let linked: LineRecord[]
   try {
-    linked = await recordsOf(batch)
+    linked = await recordsOfBatch(batch)
   } catch (error) {
     return console.warn('[batch]', error) // a warning less, but the work goes on
   }
   const mine = () => !!dialog && text('batchId') === id
   if (!linked.length || !mine()) return
-  const codes = linked
-    .slice(0, 5)
-    .map(({ recordCode, id: one, ...record }) => recordCode || (record as any).recordNo || one)
+  const codes = linked.slice(0, 5).map(codeOf)
   const question = [
     `⚠ Hồ này ĐÃ có ${linked.length} phiếu DC/lô liên kết (${codes.join(', ')}${linked.length > 5 ? '…' : ''}).`,
     '',
@@ -187,22 +186,6 @@ export async function editBatch(id: string) {
     'Vẫn tiếp tục sửa?',
   ].join('\n')
   if (!(await modules.showConfirm?.(question)) && mine()) dialog?.close()
-}
-
-/** Line records that take troughs of the batch: they name its day of coagulation, older ones have it as their own. */
-async function recordsOf(batch: ProductionBatch): Promise<LineRecord[]> {
-  const ofFactory = where('factory', '==', modules.currentFactory ?? '')
-  const answers = await Promise.all(
-    ['taodongDate', 'date'].map((field) =>
-      getDocs(query(collection(db, LINE_RECORDS), ofFactory, where(field, '==', batchDay(batch)))),
-    ),
-  )
-  const found = new Map(
-    answers.flatMap(({ docs }) => docs.map((one) => [one.id, { ...one.data(), id: one.id } as LineRecord])),
-  )
-  return [...found.values()].filter(
-    ({ deletedAt, linkedBatches }) => !deletedAt && linkedBatches?.some(({ batchId }) => batchId === batch.id),
-  )
 }
 
 // ---- saving

@@ -1,12 +1,12 @@
 // What rests on a batch or a line record. The answers come from the server or fail: nothing is deleted or reopened by a
 // guess.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import type { LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { lotCode } from '#sanxuat/core/finished-lots'
 import { batchDay, recordTroughs, troughsOf } from '#sanxuat/core/troughs'
 import { LineRecordProcessor } from '#sanxuat/line-record-processor'
-import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 
 export const codeOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
@@ -34,4 +34,20 @@ export async function lotsOfRecord(id: string): Promise<string[]> {
     .map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
     .filter(({ deletedAt }) => !deletedAt)
     .map((lot) => lotCode(lot) || lot.id)
+}
+
+/**
+ * The records that take troughs of a batch, to show them: they name its day of coagulation, older ones have it as their own.
+ */
+export async function recordsOfBatch(batch: ProductionBatch): Promise<LineRecord[]> {
+  const ofFactory = where('factory', '==', modules.currentFactory ?? '')
+  const answers = await Promise.all(
+    ['taodongDate', 'date'].map((field) =>
+      getDocs(query(collection(db, LINE_RECORDS), ofFactory, where(field, '==', batchDay(batch)))),
+    ),
+  )
+  const found = new Map(
+    answers.flatMap(({ docs }) => docs.map((one) => [one.id, { ...one.data(), id: one.id } as LineRecord])),
+  )
+  return [...found.values()].filter((record) => !record.deletedAt && rolls(record, batch))
 }

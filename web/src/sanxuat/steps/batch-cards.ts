@@ -183,7 +183,5 @@ publish({ renderBatchProgressTracker })
 declare module '#utils/modules' {
   interface Modules {
     renderBatchProgressTracker: typeof renderBatchProgressTracker
-    openTraceabilityTimeline: (id: string) => unknown
-    openLineRecordTrace: (id: string) => unknown
   }
 }

@@ -34,6 +34,7 @@ publish(
     'openBatchModal',
   ),
 )
+publish(later(() => import('#src/sanxuat/trace/dialog'), 'openLineRecordTrace', 'openTraceabilityTimeline'))
 publish(later(() => import('#src/sanxuat/line/form'), 'editLineRecordAtStage', 'openLineRecordModal'))
 
 export function open() {
