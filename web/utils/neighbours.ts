@@ -33,8 +33,6 @@ declare module './modules' {
 
     /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
     onEudrBinsRendered: () => unknown
-    /** The compartments' balances are reckoned anew at the next question. */
-    _invalidateNganBal: () => unknown
 
     /** The troughs as they lie in the factory, drawn from the rolling table into an empty card. */
     CanmuSimulator: { render: (box: string) => Promise<unknown> }

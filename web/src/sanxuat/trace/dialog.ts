@@ -226,6 +226,16 @@ const card = (title: unknown, content: unknown) =>
     <div class="card-body d-grid gap-2">${content}</div>
   </section>`
 
+/** Some trucks bring latex of a hundred lots. */
+function gardens(codes: string) {
+  const count = codes.split(', ').length
+  if (count < 8) return codes
+  return html`<details>
+    <summary>${count} lô vườn</summary>
+    ${codes}
+  </details>`
+}
+
 function source({ tank, trucks }: Source) {
   const { totalWeight = 0, inputDryKg = 0, plotCodes = [] } = tank
   const facts = [
@@ -256,7 +266,7 @@ function source({ tank, trucks }: Source) {
                     <td>${doi}</td>
                     <td class="k-num">${kg ? showNumber(kg) : ''}</td>
                     <td class="k-num">${drc.replace('.', ',')}</td>
-                    <td class="k-wrap">${garden}</td>
+                    <td class="k-wrap">${gardens(garden)}</td>
                   </tr>`,
               )}
             </tbody>

@@ -1,0 +1,51 @@
+// What the balances of the storage compartments are reckoned from: the factory's finished lots and line records, and how much a
+// compartment may lose.
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FACTORY_SETTINGS } from '#records/shift-schedules'
+import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import { LineRecordProcessor } from './line-record-processor'
+
+export interface BalanceData {
+  at: number
+  fac: string
+  lots: FinishedLot[]
+  recs: Awaited<ReturnType<typeof LineRecordProcessor.loadRecords>>
+  /** `haoHutMax`: percent. */
+  cfg: { haoHutMax: number }
+}
+
+/** So long one read serves all cells that are drawn, in ms. */
+const FRESH = 10_000
+const KEY = 'nganBal:'
+const SETTINGS_FRESH = 5 * 60_000
+
+async function lotsOf(factory: string) {
+  const { docs } = await getDocs(query(collection(db, FINISHED_LOTS), where('factory', '==', factory)))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).filter(({ deletedAt }) => !deletedAt)
+}
+
+const limits = () =>
+  QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
+    (await getDoc(doc(db, FACTORY_SETTINGS, 'ngan_balance'))).data(),
+  ).catch((error: Error) => console.warn('[compartments]', error.message))
+
+/** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
+export const _loadNganBalanceData = (): Promise<BalanceData> => {
+  const fac = modules.currentFactory ?? ''
+  return QCache.get(KEY + fac, FRESH, async () => {
+    const [lots, recs, stored] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
+    return { at: Date.now(), fac, lots, recs, cfg: { haoHutMax: 5, ...stored } }
+  })
+}
+
+/** After a change that moves weight into or out of a compartment. */
+export const _invalidateNganBal = () => QCache.drop(KEY, true)
+
+const names = { _loadNganBalanceData, _invalidateNganBal }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
