@@ -45,10 +45,11 @@ export interface Row {
   double: boolean
 }
 
-const keyOf = (line: string, coagulated: string, muong: number) => `${line}|${coagulated}|${muong}`
+export const rowKey = ({ line, coagulated, muong }: Pick<Row, 'line' | 'coagulated' | 'muong'>) =>
+  `${line}|${coagulated}|${muong}`
 
 function rowOf(line: string, coagulated: string, trough: Omit<AvailableTrough, 'seq'>, saved: Row['saved']): Row {
-  const key = keyOf(line, coagulated, trough.muong)
+  const key = rowKey({ line, coagulated, muong: trough.muong })
   const stored = saved?.tgBatDau ?? ''
   const time = String(typed().value(key, 'time', stored))
   const timeTyped = time !== stored
@@ -100,21 +101,18 @@ export function rollingRows(): Map<string, Row[]> {
   const rows = new Map<string, Row[]>(lines.map(({ id }) => [id, []]))
   for (const coagulated of [main, ...lookBackDays(mes.date)]) {
     const pool = troughPool(batches, coagulated)
-    const ofDay = lines.map(({ id }) => rowsOfBatch(id, coagulated, pool))
-    const done = new Set(
-      coagulated === main
-        ? []
-        : ofDay
-            .flat()
-            .flatMap(({ saved, muong, timeTyped }) => (saved && saved.day < mes.date && !timeTyped ? muong : [])),
-    )
+    const ofDay = lines.flatMap(({ id }) => rowsOfBatch(id, coagulated, pool))
+    const typedHere = new Set(ofDay.flatMap(({ timeTyped, muong }) => (timeTyped ? muong : [])))
     const filled = new Map<number, Set<string>>()
-    for (const { muong, line, time } of ofDay.flat())
+    const earlier = new Set<number>()
+    for (const { muong, line, time, saved } of ofDay) {
       if (time.trim()) filled.set(muong, (filled.get(muong) ?? new Set()).add(line))
-    for (const row of ofDay.flat()) {
-      if (done.has(row.muong)) continue
+      if (saved && saved.day < mes.date) earlier.add(muong)
+    }
+    for (const row of ofDay) {
+      if (earlier.has(row.muong) && !typedHere.has(row.muong)) continue
       const on = filled.get(row.muong)
-      row.hidden = on?.size === 1 && !on.has(row.line) && !row.time.trim()
+      row.hidden = on?.size === 1 && !on.has(row.line)
       row.double = !!row.time.trim() && (on?.size ?? 0) > 1
       rows.get(row.line)!.push(row)
     }

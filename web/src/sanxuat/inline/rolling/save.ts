@@ -1,5 +1,6 @@
 // Saves what was typed in the rolling table: all sheets of one press in one batch, so that a trough that moves from one
 // sheet to another is never on both, nor on none.
+import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES, type StageParams } from '#records/production-stages'
 import { rolledTroughs } from '#sanxuat/core/rolling-order'
@@ -15,13 +16,18 @@ import { userName } from '#utils/current-user'
 import { addDays, completeTime, daysBetween, isDay } from '#utils/dates'
 import { arrayUnion, collection, db, doc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
-import { notify } from '#utils/notify'
+import { type MessageType, notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
+import type { EntrySheet } from '#src/sanxuat/inline/entry-table'
 import { daySheets, sheetsRead, takeOthers } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
-import { PARAMETERS, rolledToday, type Row, rollingLines, rollingRows, storedParameters, typed } from './rows'
+import { PARAMETERS, rolledToday, type Row, rowKey, rollingLines, rollingRows, storedParameters, typed } from './rows'
 
 type Parameters = Record<string, number | null>
+
+/** What the last save of a day left undone. */
+const left = new WeakMap<EntrySheet, string[]>()
+export const troubles = (): readonly string[] => left.get(typed()) ?? []
 
 const name = ({ muong, coagulated }: { muong: number; coagulated: string }) =>
   coagulated === coagulationDay() ? `${muong}` : `${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
@@ -106,8 +112,9 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
   }
 }
 
-const held = (troughs: readonly HeldTrough[]) =>
-  troughs.map(({ typed: one, step, record }) => `mương ${name(one)} (${step}, phiếu ${record.recordCode ?? record.id})`)
+/** "mương 5: bước Sấy đã dùng (phiếu MN1-SX1-20260309)" */
+const used = ({ typed: one, step, record }: HeldTrough) =>
+  `mương ${name(one)}: bước ${step} đã dùng (phiếu ${record.recordCode ?? record.id})`
 
 /** Further sheets of the day, on which changed parameters belong as well. */
 function othersOfDay(sheets: readonly SheetPlan[]): LineRecord[] {
@@ -124,29 +131,28 @@ export async function saveRolling(): Promise<void> {
   const sent = sheet.changes()
   const rows = [...rollingRows().values()].flat().filter(({ timeTyped, day, autoDay }) => timeTyped || day !== autoDay)
   const entries: TypedRolling[] = []
-  const hindered = new Set<string>()
+  const hindered = new Map<string, string>()
   for (const row of rows) {
     const read = readRow(row)
-    if (typeof read === 'string') hindered.add(`mương ${name(row)}: ${read}`)
+    if (typeof read === 'string') hindered.set(row.key, `mương ${name(row)}: ${read}`)
     else if (read.time || row.saved) entries.push(read)
   }
   const records = daySheets()
   const { sheets, refused, kept } = planRolling(entries, records, (line) => windowsOf(line, coagulationDay()))
-  const keyOf = ({ line, coagulated, muong }: TypedRolling) => `${line}|${coagulated}|${muong}`
 
   // A rolling that later steps build on comes back into its cell.
-  const back = refused.filter(({ typed: one }) => !one.time).map(({ typed: one }) => keyOf(one))
-  sheet.saved(new Map([...sent].filter(([key]) => back.includes(key))))
-  if (refused.length) notify(`Không đổi được, vì bước sau đã dùng: ${held(refused).join(', ')}.`, 'error')
-  if (hindered.size) notify(`Chưa lưu ${[...hindered].join('; ')}.`, 'error')
+  const back = new Set(refused.filter(({ typed: one }) => !one.time).map(({ typed: one }) => rowKey(one)))
+  sheet.saved(new Map([...sent].filter(([key]) => back.has(key))))
+  left.set(sheet, [
+    ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
+    ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
+    ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
+  ])
 
   const parameters: Parameters = { ...storedParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
   const others = sent.has(PARAMETERS) ? othersOfDay(sheets) : []
   const count = sheets.length + others.length
-  if (!count) {
-    if (!refused.length && !hindered.size) notify('Không có gì mới để lưu.', 'info')
-    return
-  }
+  if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
   const batch = writeBatch(db)
   const write = (data: Record<string, unknown>, id?: string) =>
     LineRecordProcessor.saveRecord(data, id, modules.currentUser, {
@@ -160,12 +166,15 @@ export async function saveRolling(): Promise<void> {
   }
   const done = await whenSaved(batch.commit())
 
-  const stored = new Set([PARAMETERS, ...entries.map(keyOf)])
-  for (const { typed: one } of refused) stored.delete(keyOf(one))
-  sheet.saved(new Map([...sent].filter(([key]) => stored.has(key))))
-  if (kept.length)
-    notify(`Đã lưu giờ mới, nhưng giữ ở phiếu cũ vì bước sau đã dùng: ${held(kept).join(', ')}.`, 'warning')
-  if (done) notify(`Đã lưu ${count} phiếu cán.`, 'success')
-  else notify(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  const open = new Set([...hindered.keys(), ...refused.map(({ typed: one }) => rowKey(one))])
+  sheet.saved(new Map([...sent].filter(([key]) => !open.has(key))))
+  if (done) say(`Đã lưu ${count} phiếu cán.`, 'success')
+  else say(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
   void modules.CanmuSimulator?.render('canmuSimCard')
+}
+
+/** The page shows one message at a time; what could not be done also stays beside the button. */
+function say(message: string, type: MessageType) {
+  notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? 'error' : type)
+  redraw()
 }

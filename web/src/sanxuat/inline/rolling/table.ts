@@ -17,11 +17,10 @@ import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, loadWindows, windowsOf } from '#src/sanxuat/inline/windows'
 import { machineFields, PARAMETERS, type Row, rollingLines, rollingRows, storedParameters, typed } from './rows'
-import { saveRolling } from './save'
+import { OLDER, olderBatch, sheetTables } from './by-sheet'
+import { saveRolling, troubles } from './save'
 
 const short = (day: string) => showShortDay(day) || '—'
-/** The chip with the day of an older batch. */
-const OLDER = 'badge bg-warning-subtle text-warning-emphasis'
 const mayWrite = () => SxPerm.can('mes', 'edit', 'canmu')
 
 // ---- machines
@@ -86,16 +85,7 @@ function troughRow(row: Row, at: number) {
   const dayTyped = day !== autoDay
   const other = !!day && day !== mes.date
   return html`<tr ?hidden=${row.hidden}>
-    <th scope="row" class="k-fix text-start">
-      ${muong}
-      ${
-        coagulated === main
-          ? nothing
-          : html`<span class=${OLDER} title="Mương của mẻ cũ, tạo đông ngày ${short(coagulated)}"
-              >⚠ ${short(coagulated)}</span
-            >`
-      }
-    </th>
+    <th scope="row" class="k-fix text-start">${muong} ${coagulated === main ? nothing : olderBatch(coagulated)}</th>
     <td>${row.batchNo.replace(/[_\s-]+\d{1,2}\/\d{1,2}\/\d{2,4}.*$/, '')}</td>
     <td class="text-center">${row.expected || '—'}</td>
     ${typed().cell(key, 'time', saved?.tgBatDau, {
@@ -140,6 +130,13 @@ function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly R
 function saveBar() {
   const { count, wrong } = typed()
   return html`<div class="k-save card flex-row">
+    ${
+      troubles().length
+        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
+            ${troubles().map((what) => html`<li>${what}</li>`)}
+          </ul>`
+        : nothing
+    }
     <small class="text-secondary" style="flex:1 1 24rem">
       Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi ${LOOK_BACK_DAYS} ngày,
       chip <span class=${OLDER}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy CA + <b>Ngày cán</b> theo
@@ -170,9 +167,37 @@ const unread = () =>
   </div>`
 
 const noPlan = (names: readonly string[]) =>
-  html`<div class="alert alert-warning m-0" role="status">
-    ${names.join(', ')}: chưa có lịch ca cho ngày ${short(mes.date)}. Lập lịch ca bên dưới trước khi nhập giờ cán.
+  html`<div class="alert alert-warning k-bar align-items-center m-0" role="status">
+    <span class="flex-fill" style="flex-basis:24rem"
+      >${names.join(', ')}: chưa có lịch ca cho mẻ ${short(coagulationDay())}, nên giờ cán chưa lưu được.</span
+    >
+    <button type="button" class="btn btn-outline-secondary" @click=${() => TabMES.onMESDateChange(coagulationDay())}>
+      Mở ngày ${short(coagulationDay())} để lập lịch ca
+    </button>
   </div>`
+
+// ---- the whole
+
+let layout: 'line' | 'sheet' = 'line'
+const layouts = () => {
+  const button = (kind: typeof layout, label: string) =>
+    html`<button
+      type="button"
+      class=${layout === kind ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
+      aria-pressed=${layout === kind}
+      @click=${() => {
+        layout = kind
+        redraw()
+      }}
+    >
+      ${label}
+    </button>`
+  return html`<div>
+    <div class="btn-group" role="group" aria-label="Cách xem">
+      ${button('line', 'Theo dây chuyền')} ${button('sheet', 'Theo phiếu')}
+    </div>
+  </div>`
+}
 
 export function view() {
   const lines = rollingLines()
@@ -190,11 +215,15 @@ export function view() {
     ${without.length ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
     ${
       any
-        ? html`${machines(lines.length)}
-            <div class="row g-3">
-              ${lines.map((line) => html`<div class="col-12 col-xl">${lineBlock(line, rows.get(line.id) ?? [])}</div>`)}
-            </div>
-            ${saveBar()}`
+        ? html`${machines(lines.length)} ${layouts()}
+          ${
+            layout === 'sheet'
+              ? sheetTables(rows)
+              : html`<div class="row g-3">
+                  ${lines.map((line) => html`<div class="col-12 col-xl">${lineBlock(line, rows.get(line.id) ?? [])}</div>`)}
+                </div>`
+          }
+          ${saveBar()}`
         : empty(
             `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
             html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
