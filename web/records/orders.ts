@@ -1,0 +1,123 @@
+// From contract to container: buyers, contracts, and the delivery instructions that a contract is carried out by.
+import type { StoredDate } from './values'
+
+interface Stamped {
+  id: string
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+}
+
+export const BUYERS = 'eudrBuyers'
+export interface Buyer extends Stamped {
+  /** Contracts find their buyer by this exact name. */
+  name: string
+  country?: string
+  eori?: string
+  address?: string
+  port?: string
+  /** Empty: the company's own. */
+  tollPartnerId?: string
+}
+
+export const ORDERS = 'eudrOrders'
+
+export const orderStatus = {
+  pending: { label: 'Chờ xử lý', look: 'k-st' },
+  producing: { label: 'Đang chuẩn bị hàng', look: 'k-st info' },
+  delivering: { label: 'Đang giao', look: 'k-st warn' },
+  completed: { label: 'Hoàn tất', look: 'k-st ok' },
+  cancelled: { label: 'Đã hủy', look: 'k-st bad' },
+}
+export type OrderStatus = keyof typeof orderStatus
+
+/** What is attached to a contract, by a link. */
+export const ORDER_DOCUMENTS = [
+  'Hợp đồng',
+  'Phụ lục',
+  'Hóa đơn',
+  'Packing list',
+  'Vận đơn (B/L)',
+  'C/O',
+  'Chứng thư kiểm nghiệm',
+  'Khác',
+]
+
+/** How centrifuged latex is packed. */
+export const latexPackaging: Record<string, string> = {
+  phuy: 'Phuy 205 kg',
+  flexitank: 'Flexitank',
+  ibc: 'Bồn IBC 1.000 L',
+  bon: 'Xe bồn',
+}
+
+export interface Order extends Stamped {
+  orderCode?: string
+  /** Missing: `eudr`. */
+  channel?: string
+  buyerName?: string
+  buyerCountry?: string
+  buyerEori?: string
+  product?: string
+  hsCode?: string
+  baleTypeId?: string
+  baleTypeName?: string
+  tons?: number
+  deliveryDate?: string
+  contractDate?: string
+  status?: OrderStatus
+  origin?: 'company' | 'toll'
+  tollPartnerId?: string
+  documents?: { type: string; url: string }[]
+  /** Kept by the container book. */
+  containerIds?: string[]
+  compliance?: { ok: boolean; badCount: number; empty?: boolean }
+  /** The contract's due-diligence statement: while there is one, what it declares stays as it is. */
+  ddsId?: string
+  ddsCode?: string
+}
+
+export const INSTRUCTIONS = 'eudrDeliveryInstructions'
+
+export const instructionStatus = {
+  new: { label: 'Mới', look: 'k-st' },
+  packing: { label: 'Đang đóng hàng', look: 'k-st info' },
+  delivered: { label: 'Đã giao', look: 'k-st ok' },
+  cancelled: { label: 'Đã hủy', look: 'k-st bad' },
+}
+export type InstructionStatus = keyof typeof instructionStatus
+
+export interface Instruction extends Stamped {
+  diCode?: string
+  orderId?: string
+  orderCode?: string
+  buyerName?: string
+  factory?: string
+  product?: string
+  tons?: number
+  /** Kilograms. */
+  quantity?: number
+  /** Kilograms of a bale; 1 for latex, whose units are kilograms. */
+  baleWeight?: number
+  /** Units to deliver. */
+  bales?: number
+  baleTypeId?: string
+  baleTypeName?: string
+  contTons?: number
+  balesPerCont?: number
+  soCont?: number
+  deliveryDate?: string
+  contractDate?: string
+  vessel?: string
+  port?: string
+  approvedBy?: string
+  status?: InstructionStatus
+  notes?: string
+  origin?: 'company' | 'toll'
+  tollPartnerId?: string
+  channel?: string
+}
+
+/** Tonnes that a container takes when nobody says otherwise. */
+export const CONT_TONS_MAC_DINH = 20
