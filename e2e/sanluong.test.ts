@@ -38,6 +38,24 @@ test('the map: a lot opens its popup, and the lots in a drawn area are chosen', 
   expect(await page.locator('.sl-popup').count()).toBe(0)
 })
 
+test('a lot is found by typing, and its popup tells the weather that its point declared', async () => {
+  const page = await suite.open('/app-sanluong?tab=map', { as: 'doitruong' })
+  await page.locator('#slMapLegend').getByText('Kinh doanh (đang cạo)').waitFor()
+  await page.locator('#mlThoiTiet').click()
+  await page.locator('#slWxPanel').getByText('điểm SX đã khai báo').waitFor()
+  await page.locator('#slMapSearch').pressSequentially('va-1_1')
+  await page.locator('#slSearchList').getByText('lô 1.1').waitFor()
+  await page.keyboard.press('Enter')
+  const popup = page.locator('.sl-popup')
+  await popup.getByText('Lô 1.1', { exact: true }).waitFor()
+  await popup
+    .getByText(/khai báo/)
+    .first()
+    .waitFor()
+  await page.locator('#mlStatus').click()
+  await expect.poll(() => popup.getByText(/khai báo/).count()).toBe(0)
+})
+
 test('a link leads into a tab and leaves the address clean; the live page shows inside', async () => {
   const page = await suite.open('/app-sanluong?tab=dienbien', { as: 'doitruong', phone: true })
   await page.frameLocator('#dienBienFrame').getByText('Công nhân đã cân').waitFor()

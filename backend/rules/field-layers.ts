@@ -1,18 +1,20 @@
-// Places on the garden map: reception points, cameras; and what satellites see of the lots.
+// What lies on the garden map: reception points, cameras; what satellites see of the lots; the weather that points declare.
 import { CAMERAS } from '#records/cameras'
 import { RECEPTION_PLACES } from '#records/reception-places'
 import { CANOPY_STATE, LOT_CANOPY } from '#records/satellite'
+import { WEATHER } from '#records/weather'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import type { Ask, Rules } from './index'
 import { isAdmin, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask)
-/** The server's daily job writes them, past these rules. */
-const byServer = { read, write: () => false }
+/** Written by the server's daily job, or by the weighing application: past these rules. */
+const outside = { read, write: () => false }
 
 export const rules: Rules = {
   [RECEPTION_PLACES]: { read, write: (ask) => mayEditCatalogs(staff(ask)) },
   [CAMERAS]: { read, write: isAdmin },
-  [LOT_CANOPY]: byServer,
-  [CANOPY_STATE.split('/')[0]!]: byServer,
+  [LOT_CANOPY]: outside,
+  [CANOPY_STATE.split('/')[0]!]: outside,
+  [WEATHER]: outside,
 }

@@ -17,7 +17,7 @@ import { dinhVi } from './map/position'
 import { setRanhDuAn } from './map/projects'
 
 export { following } from './map/position'
-export { teamsOutlined } from './map/outlines'
+export { clustersOutlined, teamsOutlined } from './map/outlines'
 export const mapTrouble = () => lots.trouble
 export const baseShown = () => lots.theMap()?.base ?? 'satellite'
 

@@ -1,8 +1,10 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LineRecord } from '#records/line-records'
+import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
 import type { StageEntry } from '#records/production-stages'
 import type { LineSchedules } from '#records/shift-schedules'
+import type { Ring } from './geo'
 import type {} from './modules'
 
 declare module './modules' {
@@ -103,7 +105,14 @@ declare module './modules' {
     SanluongCondition: { init: (context: object) => unknown; clearCache?: () => void }
     SanluongMonitoring: { init: (context: object) => unknown }
     SanluongLoDocs: { init: (context: object) => unknown }
-    SanluongSoDat: { init: (context: object) => unknown; loaiList: () => { k: string; i: string; n: string }[] }
+    SanluongSoDat: {
+      init: (context: object) => unknown
+      loaiList: () => { k: string; i: string; n: string }[]
+      /** The land-title books; read once. */
+      load: (force?: boolean) => Promise<unknown>
+      /** The lots of each book, for the map. */
+      clusters: () => { id: string; label: string; loai?: string; keys: string[]; ring?: Ring | null }[]
+    }
     SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
     SanluongTraCuu: { init: (context: object) => unknown; open: () => unknown }
     SanluongDashDatDai: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
@@ -119,6 +128,9 @@ declare module './modules' {
       open: () => unknown
       render: () => unknown
       load: (force?: boolean) => Promise<unknown>
+      /** False after a failed load. */
+      isLoaded: () => boolean
+      getLinks: () => PlanningLink[]
     }
     SanluongDuBao: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
     SanluongTheoDoi: {
@@ -128,8 +140,9 @@ declare module './modules' {
       load: (year: number, force?: boolean) => Promise<unknown>
       taiThuc: (year: number) => Promise<unknown>
     }
-    SanluongBonPhan: { init: (context: object) => unknown; open?: () => unknown }
-    SanluongNongVu: { init: (context: object) => unknown; open?: () => unknown }
+    /** `banDo` colours the lots of the map. */
+    SanluongBonPhan: { init: (context: object) => unknown; open?: () => unknown; banDo?: () => unknown }
+    SanluongNongVu: { init: (context: object) => unknown; open?: () => unknown; banDo?: () => unknown }
     SanluongTdImport: {
       init: (context: object) => unknown
       parse: (file: File) => Promise<TrackingWorkbook>
@@ -149,9 +162,6 @@ declare module './modules' {
     /** The workforce's tree of units, and its selects, after a change of units or reception points. */
     buildWkTree: () => unknown
     fillWkDropdowns: () => unknown
-    /** The map's themes, search and alerts. */
-    fillThemeSelect: () => void
-    goLoMap: (code: string) => unknown
   }
 }
 

@@ -25,6 +25,8 @@ let layer: LotLayer<Plot> | undefined
 const byId = new Map<string, Plot>()
 /** Rises with every drawing, for whoever keeps something made from the lots. */
 export let drawing = 0
+const told: (() => void)[] = []
+export const whenDrawn = (tell: () => void) => void told.push(tell)
 
 /** What keeps the map from being whole, in words. */
 export let trouble = ''
@@ -107,6 +109,7 @@ export function setColorMode(wanted: string, answer?: KeyOf) {
   mode = wanted === 'nangsuat' || wanted === 'alert' || wanted === 'theme' ? wanted : 'status'
   if (answer && mode !== 'status') keyOf[mode] = answer
   recolour()
+  refreshPopup()
 }
 
 export function setTheme(title: string, answer: KeyOf, categories: Categories) {
@@ -250,6 +253,7 @@ function drawLots(here: MapHolder) {
   for (const group of above) group.bringToFront()
   drawing++
   countAnew()
+  for (const tell of told) tell()
 }
 
 let stale = false

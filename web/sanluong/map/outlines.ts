@@ -2,6 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html } from 'lit-html'
 import { drawn } from '#components/map'
+import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { Clustering, Parcel } from '#sanluong/map-layers'
@@ -11,7 +12,7 @@ import { JOINER, type Joined, joinerReady, joinOutlines, loadJoiner } from '#uti
 import { notify } from '#utils/notify'
 import { compareText } from '#utils/text'
 import { MauDoi } from '#utils/team-colours'
-import { drawing, drawnLots, putAbove, takeOff, theMap } from './lots'
+import { drawing, drawnLots, putAbove, takeOff, theMap, whenDrawn } from './lots'
 import { markup } from './popup'
 import { type Label, tidy } from './tidy-labels'
 
@@ -19,7 +20,7 @@ import { type Label, tidy } from './tidy-labels'
 function ready() {
   if (joinerReady()) return true
   notify(`Chưa tải thư viện bản đồ (${JOINER})`, 'error')
-  loadJoiner().catch((error: unknown) => console.warn('[map]', error))
+  loadJoiner().then(clustersAgain, (error: unknown) => console.warn('[map]', error))
   return false
 }
 
@@ -106,8 +107,19 @@ interface Cluster {
 let clusters: Leaflet.FeatureGroup | undefined
 let clusterLabels: Cluster[] = []
 let clustersOf = ''
+let asked: Clustering | null = null
+export const clustersOutlined = () => !!clusters
+
+/** They may have been asked for before the lots or the library were there. */
+function clustersAgain() {
+  if (!asked) return
+  setCumOutlines(asked)
+  redraw()
+}
+whenDrawn(clustersAgain)
 
 export function setCumOutlines(clustering: Clustering | null) {
+  asked = clustering
   const wanted = clustering ? `${clustering.kieu}/${drawing}` : ''
   if (clusters && wanted === clustersOf) return true
   if (clustering && (!theMap() || !ready())) return false

@@ -10,7 +10,7 @@ import { context } from './context'
 import { callTab, switchTab } from './frame'
 import { codeOf, plotAlerts } from './plots'
 import { _bpEnsureInit, _nvEnsureInit } from './set-ups'
-import { openAlert, openCatalogLot, openLotPanels, openNewAlert, showOnMap } from './ways'
+import { openAlert, openCatalogLot, openLotPanels, openNewAlert, goLoMap } from './ways'
 
 let ready = false
 
@@ -75,7 +75,7 @@ function yieldOf(code: string, key: string) {
 }
 
 const actions = {
-  goMap: showOnMap,
+  goMap: goLoMap,
   openCatalog: openCatalogLot,
   openPc: openLotPanels,
   openYield: () => switchTab('sanluong'),

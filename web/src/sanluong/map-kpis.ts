@@ -13,7 +13,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { getPlots } from './context'
 import { codeOf, lotsOnMap, slStatusKey, unmatchedPlots } from './plots'
-import { showOnMap } from './ways'
+import { goLoMap } from './ways'
 
 interface Figures {
   lots: number
@@ -97,7 +97,7 @@ export function showUnmatchedLots() {
     title: '⚪ Lô chưa khớp danh mục',
     size: 'lg',
     guard: false,
-    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void showOnMap(code)))}</div>`,
+    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goLoMap(code)))}</div>`,
     buttons: () =>
       html`<button type="button" class="btn btn-outline-secondary" @click=${exportUnmatched}>📥 Xuất Excel</button>`,
   })

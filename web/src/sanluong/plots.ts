@@ -1,6 +1,7 @@
 // What the page knows about a piece of the garden map: its state, its alerts.
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { generation, LOS, PCS, unread } from '#sanluong/page'
+import { generation, LOS, PCS, type Row, unread } from '#sanluong/page'
+import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -9,19 +10,21 @@ import { getPlots } from './context'
 export const codeOf = ({ loCode, code }: Pick<Plot, 'loCode' | 'code'>) => loCode || code
 
 let state = ''
-let known = new Set<string>()
+let known = new Map<string, Row<Lot>>()
 let tapped = new Set<string>()
 
-/** Keys of the lots in the catalog, and of those with a live panel. */
+/** The lots of the catalog by their keys, and the keys of those with a live panel. */
 function lots() {
   const now = `${generation}/${LOS.length}/${PCS.length}`
   if (state !== now) {
     state = now
-    known = new Set(LOS.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo)))
+    known = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
     tapped = new Set(PCS.map((panel) => _loKeyOf(panel.idvc_danhmuc_lo)))
   }
   return { known, tapped }
 }
+
+export const catalogLot = (plot: Plot) => lots().known.get(_loKeyOf(codeOf(plot)))
 
 export type StatusKey = 'active' | 'ktcb' | 'unknown'
 

@@ -64,7 +64,7 @@ export function initTheoDoi() {
   return SanluongTheoDoi.open()
 }
 
-function setUpPlanning() {
+export function setUpPlanning() {
   return once('quyhoach', modules.SanluongQuyHoach, () =>
     modules.SanluongQuyHoach!.init({ ...context('db loKey getCurrentUser getLos getPlots openLo'), doiTenTat }),
   )
@@ -101,7 +101,7 @@ async function loadHienTrang(force?: boolean) {
   return conditions ?? []
 }
 
-const landTitles = () =>
+export const landTitles = () =>
   once('sodat', modules.SanluongSoDat, () => modules.SanluongSoDat!.init(context('db storage loKey getCurrentUser')))
 
 export function initDatDai() {

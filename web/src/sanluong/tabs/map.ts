@@ -3,10 +3,12 @@ import '#components/sites'
 import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { failure, redraw } from '#components/screens'
-import { baseShown, following, mapTrouble, SanluongMap, teamsOutlined } from '#sanluong/lot-map'
+import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from '#sanluong/lot-map'
 import { inBar, mapParts } from '#sanluong/map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
+import { barButton } from '#src/sanluong/map/button'
+import { weatherShown } from '#src/sanluong/map/layers'
 
 const KEPT = 'sl_map_gon'
 
@@ -19,18 +21,6 @@ function slMapGon(on?: unknown) {
   redraw()
   setTimeout(SanluongMap.invalidate, 60)
 }
-
-const button = (id: string, on: boolean, label: unknown, press: () => unknown, title: string | symbol = nothing) =>
-  html`<button
-    type="button"
-    id=${id}
-    class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-    aria-pressed=${on}
-    title=${title}
-    @click=${press}
-  >
-    ${label}
-  </button>`
 
 const base = (layer: 'satellite' | 'osm', label: string, owner: string) =>
   html`<button
@@ -57,7 +47,8 @@ mapParts.base = () =>
   html`<div class="btn-group" role="group" aria-label="Nền bản đồ">
     ${base('osm', '🗺️ Bản đồ', '© OpenStreetMap')} ${base('satellite', '🛰️ Vệ tinh', '© Esri')}
   </div>`
-mapParts.teams = () => button('mlDoiOutline', teamsOutlined(), '▢ Viền đội', toggleDoiOutline)
+mapParts.teams = () =>
+  barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: teamsOutlined(), press: toggleDoiOutline })
 mapParts.sites = () =>
   html`<button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
     <button
@@ -87,7 +78,8 @@ export const view = () =>
     ${mapTrouble() ? failure(mapTrouble(), 'Kiểm tra mạng rồi thử lại.', () => void SanluongMap.render()) : nothing}
     <div class=${classMap({ card: true, 'map-gon': folded })} id="slMapBox">
       <div class="card-header k-bar">
-        ${mapParts.search?.()} ${button('slMapGon', false, folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', () => slMapGon())}
+        ${mapParts.search?.()}
+        ${barButton({ id: 'slMapGon', label: folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', press: () => slMapGon() })}
         <div class="k-bar sl-map-layers">${inBar.map((part) => mapParts[part]?.())}</div>
       </div>
       <div class="sl-map-below">${mapParts.belowBar?.()}</div>
@@ -99,7 +91,7 @@ export const view = () =>
           ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}
           ${onMap('mlToanManHinh', '⛶', 'Toàn màn hình', SanluongMap.toggleFullscreen)}
         </div>
-        <div class="k-over" id="slMapLegend"></div>
+        <div class="k-over" id="slMapLegend" ?hidden=${clustersOutlined() || weatherShown()}></div>
         <div class="k-over" id="slMapCoords"></div>
       </div>
     </div>`

@@ -12,7 +12,7 @@ import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { callTab } from '#src/sanluong/frame'
-import { showOnMap } from '#src/sanluong/ways'
+import { goLoMap } from '#src/sanluong/ways'
 import { exportUnalloc, kindName, teamName } from './files'
 import { leftOver, shownLots, tab } from './state'
 
@@ -112,7 +112,7 @@ function noAreaRow({ code, ten_lo, idphongban, idbophan, qk }: ShownLot) {
         class="btn btn-link"
         title="Xem trên bản đồ"
         aria-label="Xem lô ${ten_lo} trên bản đồ"
-        @click=${() => showOnMap(code)}
+        @click=${() => goLoMap(code)}
       >
         🗺
       </button>
