@@ -17,7 +17,7 @@ const notes: [kind: string, note: string, status: GardenAlert['status']][] = [
 
 export function sample(): SampleRecords {
   const day = today()
-  const { lots } = makeGardens({ ...wholeCompany, workersOfPoint: 1 }, day)
+  const { lots } = makeGardens(wholeCompany, day)
   const records: SampleRecords = {}
   for (const [row, [alertType, note, status]] of notes.entries()) {
     const team = (row % 2 ? 'SV' : 'VA') as TeamPrefix
