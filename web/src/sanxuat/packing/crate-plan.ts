@@ -194,7 +194,7 @@ function trolleyBox(trolley: PackTrolley) {
   const { trolleyNo, carried } = trolley
   const entered = carried && showShortDay(carried.day)
   return html`<label
-    class=${carried ? 'border border-warning rounded px-2 py-1' : 'border rounded px-2 py-1'}
+    class=${carried ? 'd-block border border-warning rounded px-2 py-1' : 'd-block border rounded px-2 py-1'}
     data-trolley=${trolleyNo}
   >
     <input
@@ -218,7 +218,9 @@ function trolleyList() {
     return html`<p class="text-secondary m-0">
       Chưa có <b>thùng sấy</b> ở khâu Sấy của phiếu này. Nhập thùng sấy trước rồi quay lại đóng kiện.
     </p>`
-  return html`<div class="d-flex flex-wrap gap-2" id="crateTrolleyList">${trolleys.map(trolleyBox)}</div>
+  return html`<div class="row row-cols-1 row-cols-sm-2 row-cols-lg-3 g-2" id="crateTrolleyList">
+      ${trolleys.map((trolley) => html`<div class="col">${trolleyBox(trolley)}</div>`)}
+    </div>
     ${
       trolleys.some(({ carried }) => carried)
         ? html`<p class="form-text m-0">
