@@ -12,7 +12,7 @@ import { batches, mes } from '#src/sanxuat/mes/state'
 import { modules } from '#utils/modules'
 import { dayEntries } from '#src/sanxuat/inline/entry-table'
 import { daySheets, sheetsOfBatch } from '#src/sanxuat/inline/sheets'
-import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
+import { coagulationDay, loadWindows, windowsOf } from '#src/sanxuat/inline/windows'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
 export const typed = dayEntries()
@@ -21,6 +21,22 @@ export const PARAMETERS = 'canmu'
 /** The lines that roll field latex. */
 export const rollingLines = (): ProcessingLine[] =>
   SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muNuoc')
+
+let failed = ''
+/** The plan of the day in view could not be read: no time has a shift. */
+export const planUnread = () => !!failed && failed === coagulationDay()
+
+/** The shifts of all lines. */
+export async function loadPlans() {
+  const day = coagulationDay()
+  try {
+    await Promise.all(rollingLines().map(({ id }) => loadWindows(id, day)))
+    failed = ''
+  } catch (error) {
+    console.warn('[rolling shifts]', error)
+    failed = day
+  }
+}
 
 export interface Row {
   key: string

@@ -21,7 +21,18 @@ import { whenSaved } from '#utils/when-saved'
 import type { EntrySheet } from '#src/sanxuat/inline/entry-table'
 import { daySheets, sheetsRead, takeOthers } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
-import { PARAMETERS, rolledToday, type Row, rowKey, rollingLines, rollingRows, storedParameters, typed } from './rows'
+import {
+  PARAMETERS,
+  rolledToday,
+  type Row,
+  rowKey,
+  rollingLines,
+  rollingRows,
+  storedParameters,
+  typed,
+  loadPlans,
+  planUnread,
+} from './rows'
 
 type Parameters = Record<string, number | null>
 
@@ -126,6 +137,7 @@ export async function saveRolling(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'canmu')) return
   if (!sheetsRead() || !lists.batches?.loaded)
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
+  if (planUnread()) await loadPlans()
   takeOthers()
   const sheet = typed()
   const sent = sheet.changes()

@@ -15,8 +15,18 @@ import { showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
-import { coagulationDay, loadWindows, windowsOf } from '#src/sanxuat/inline/windows'
-import { machineFields, PARAMETERS, type Row, rollingLines, rollingRows, storedParameters, typed } from './rows'
+import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
+import {
+  loadPlans,
+  machineFields,
+  planUnread,
+  PARAMETERS,
+  type Row,
+  rollingLines,
+  rollingRows,
+  storedParameters,
+  typed,
+} from './rows'
 import { OLDER, olderBatch, sheetTables } from './by-sheet'
 import { saveRolling, troubles } from './save'
 
@@ -147,13 +157,9 @@ function saveBar() {
     ${count ? html`<span class="k-st info">${count} ô chưa lưu</span>` : nothing}
     ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
     ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu cán…</span>`}
-    ${
-      mayWrite()
-        ? html`<span data-write data-action="saveCanmuInlineAll"
-            >${busyButton('💾 Lưu & tách phiếu theo ca', saveRolling, { disabled: !sheetsRead() })}</span
-          >`
-        : nothing
-    }
+    <span data-write data-action="saveCanmuInlineAll"
+      >${busyButton('💾 Lưu & tách phiếu theo ca', saveRolling, { disabled: !sheetsRead() })}</span
+    >
   </div>`
 }
 
@@ -212,6 +218,11 @@ export function view() {
   return html`<div class="d-grid gap-3">
     <div id="canmuSimCard"></div>
     ${sheetsProblem() ? unread() : nothing}
+    ${
+      planUnread()
+        ? failure('Chưa đọc được lịch ca.', 'Giờ cán chưa có ca thì chưa lưu được.', () => void open())
+        : nothing
+    }
     ${without.length ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
     ${
       any
@@ -223,7 +234,7 @@ export function view() {
                   ${lines.map((line) => html`<div class="col-12 col-xl">${lineBlock(line, rows.get(line.id) ?? [])}</div>`)}
                 </div>`
           }
-          ${saveBar()}`
+          ${mayWrite() ? saveBar() : nothing}`
         : empty(
             `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
             html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
@@ -234,12 +245,8 @@ export function view() {
 
 /** Reads the shift plans and the sheets; the table can be seen meanwhile. */
 export async function open() {
-  const day = coagulationDay()
-  if (!day) return
-  const plans = rollingLines().map(({ id }) =>
-    loadWindows(id, day).catch((error: Error) => console.warn('[rolling shifts]', error.message)),
-  )
-  await Promise.all([openSheets(), ...plans])
+  if (!coagulationDay()) return
+  await Promise.all([openSheets(), loadPlans()])
   redraw()
   void Promise.resolve()
     .then(() => modules.CanmuSimulator?.render('canmuSimCard'))
