@@ -121,9 +121,7 @@ async function readAll(mine: Dialog) {
 
 const title = () => {
   const step = `Bước ${LINE_STAGES.indexOf(stage() as LineStage) + 3}: ${labelOf(stage())}`
-  return sheet.record
-    ? `${sheet.record.recordCode || sheet.record.recordNo || 'Phiếu'} — ${step}`
-    : 'Tạo phiếu dây chuyền'
+  return `${sheet.record ? sheet.record.recordCode || sheet.record.recordNo || 'Phiếu' : 'Tạo phiếu dây chuyền'} — ${step}`
 }
 
 async function fillStage() {
@@ -134,9 +132,8 @@ async function fillStage() {
   if (others.includes('baogoi')) _autofillPhanHang(_recordPredictedGrade(record))
   loadShiftData(entryOf(record, at), at)
   for (const one of [at, ...others]) for (const rows of stageRows[one] ?? []) await rows.load(entryOf(record, one))
-  form.review = LINE_STAGES.filter(
-    (one) => one !== at && !others.includes(one) && Object.keys(entryOf(record, one)?.params ?? {}).length,
-  )
+  const entered = (one: string) => fieldsOf(one).some((id) => entryOf(record, one)?.params?.[id] !== undefined)
+  form.review = LINE_STAGES.filter((one) => one !== at && !others.includes(one) && entered(one))
   toggleStageParams()
 }
 
@@ -265,7 +262,6 @@ function body() {
     ${
       reading === 'ready'
         ? html`<div class="d-grid gap-3 mt-3">
-            <h3 class="h6 m-0">${labelOf(stage())}</h3>
             ${shiftSelector(stage())}
             ${stageGroups((one) => entryOf(sheet.record, one)?.params, sheet.record ? turnTo : undefined)}
           </div>`

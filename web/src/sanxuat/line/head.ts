@@ -21,7 +21,6 @@ import {
   batchInfo,
   batchOf,
   linkedBatches,
-  offeredTroughs,
   onTroughs,
   troughList,
   troughProblem,
@@ -156,13 +155,15 @@ const ORIGIN = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
 
 export async function headProblem(): Promise<string> {
   if (!text('lineRecordDCLine')) return '✕ Chọn dây chuyền.'
-  if (!text('lineRecordShift') && !sheet.record) return '✕ Chọn ca.'
+  if (!text('lineRecordShift') && (!sheet.record || sheet.record.shift)) return '✕ Chọn ca.'
   if (!text('lineRecordProductionDate')) return '✕ Chọn ngày sản xuất.'
   if (takesCompartment()) {
     if (!text('lineRecordStorageBin')) return '✕ Chọn ngăn lưu trữ.'
   } else {
     if (!text('lineRecordTaodongDate')) return '✕ Chọn ngày tạo đông.'
-    if (!sheet.record && offeredTroughs().length && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
+    // Later stages may begin with trolleys of other sheets, and the centrifuge has no troughs at all.
+    const rolls = ['canmu', 'taohat'].includes(text('batchStage')) && headNow().lineGroup === 'muNuoc'
+    if (!sheet.record && rolls && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
   }
   const changed = changedHead()
   if (sheet.record && ORIGIN.some((key) => key in changed)) {

@@ -99,8 +99,9 @@ export async function _populateLineRecordShifts(code: string | null = null) {
 export function onLineRecordShiftChange() {
   const shift = chosenShift()
   if (!shift) return
-  const { startDate, endDate } = shift
+  const { startDate, endDate, code } = shift
   put('lineRecordShiftStartDate', startDate)
+  if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
   if (text('lineRecordProductionDate') !== endDate) {
     put('lineRecordProductionDate', endDate)
     void modules._applyMuTapDateUI?.()

@@ -141,7 +141,10 @@ function choice(muong: number, locked: boolean) {
     const others = tickedTroughs().filter((one) => one !== muong)
     tick((target as HTMLInputElement).checked ? [...others, muong] : others)
   }
-  return html`<label class=${on ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
+  // The day stands in the head already.
+  const [batch] = (trough?.batchNo ?? link?.batchNo ?? '').split('_')
+  return html`<label
+    class=${on ? 'btn btn-sm btn-outline-secondary border-primary' : 'btn btn-sm btn-outline-secondary'}
     ><input
       type="checkbox"
       class="form-check-input me-1"
@@ -150,7 +153,7 @@ function choice(muong: number, locked: boolean) {
       ?disabled=${locked}
       @change=${change}
     />
-    <b>M${muong}</b> <small>${trough?.batchNo ?? link?.batchNo ?? ''}</small></label
+    <b>M${muong}</b> <small class="fw-normal text-secondary">${batch}</small></label
   >`
 }
 
