@@ -7,6 +7,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { harvestDays } from '#sanluong/core/harvest-days'
 import { isGardenAdmin } from '#sanluong/core/rights'
+import { sumPairs } from '#sanluong/core/worker-lines'
 import type { ReturnedRow } from '#sanluong/yield-server'
 import { isDay, lastDay } from '#utils/dates'
 import { adminsOnly, callable, FunctionError, plain, staffOnly, text, type Call } from './registry'
@@ -41,19 +42,8 @@ callable('sanluongQuiTraCN', (call) => {
   staffOnly(call)
   const { from, to } = period(call.data.from, call.data.to)
   const found = call.backend.documents.list<WorkerDay>(WORKER_DAYS, { where: between('ngay', from, to) })
-  const pairs = new Map<string, WorkerDay>()
-  for (const { data } of found) {
-    const key = `${data.idnhanvien}~~${data.phanCaoId}`
-    const sums = pairs.get(key)
-    if (!sums) {
-      pairs.set(key, { ...data })
-      continue
-    }
-    for (const name of ['n', 'qk', 'qkNuoc', 'qkChen', 'qkDong', 'qkDay'] as const) sums[name] += data[name]
-    Object.assign(sums, { doiId: data.doiId, toId: data.toId }) // days come in their order
-  }
   return {
-    rows: [...pairs.values()].map(
+    rows: sumPairs(found.map(({ data }) => data)).map(
       ({ idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk }): ReturnedRow => [
         idnhanvien,
         phanCaoId,

@@ -16,6 +16,13 @@ test('gives the same as the SDK, and the same refusal', async () => {
   const found = await readWhole(collection(db, 'cansanluong_lo'))
   expect(JSON.stringify(found)).toBe(JSON.stringify(known.docs.map((one) => ({ id: one.id, data: one.data() }))))
   expect(await readWhole(collection(db, 'cansanluong_to'))).toEqual([])
+  const lots = collection(db, 'cansanluong_lo')
+  const between = (to: string) =>
+    readWhole(lots, [
+      ['text', '>=', 'Lô 1'],
+      ['text', '<=', to],
+    ])
+  expect([(await between('Lô 2')).map(({ id }) => id), await between('Lô')]).toEqual([['VA1.12020'], []])
   await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
   await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
 })

@@ -1,5 +1,6 @@
-// A whole collection straight from the server. The SDK would store each document on the device first, which takes a
-// browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their own anyway.
+// A whole collection, or many of its documents, straight from the server. The SDK would store each one on the device
+// first, which takes a browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their
+// own anyway.
 import { app, auth, whenEmbedded } from './backend'
 import { Bytes, type CollectionReference, doc, type Firestore, GeoPoint, reading, Timestamp } from './db'
 
@@ -31,7 +32,19 @@ function valueOf(store: Firestore, sent: Fields): unknown {
 const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
 
-async function ask({ id, firestore }: CollectionReference) {
+/** All of them hold. */
+export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string])[]
+const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL' }
+const filterOf = (where: Where) => ({
+  compositeFilter: {
+    op: 'AND',
+    filters: where.map(([fieldPath, operator, stringValue]) => ({
+      fieldFilter: { field: { fieldPath }, op: operators[operator], value: { stringValue } },
+    })),
+  },
+})
+
+async function ask({ id, firestore }: CollectionReference, where: Where = []) {
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
@@ -41,7 +54,9 @@ async function ask({ id, firestore }: CollectionReference) {
       method: 'POST',
       signal: control.signal,
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
-      body: JSON.stringify({ structuredQuery: { from: [{ collectionId: id }] } }),
+      body: JSON.stringify({
+        structuredQuery: { from: [{ collectionId: id }], ...(where.length && { where: filterOf(where) }) },
+      }),
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     return ((await response.json()) as Sent[]).flatMap(({ document }) =>

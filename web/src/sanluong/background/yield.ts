@@ -3,6 +3,8 @@ import '#sanluong/assign'
 import '#sanluong/cycle-start'
 import '#sanluong/lot-yield'
 import '#sanluong/yield'
+import { _wgNguon, NGUON_LABEL } from '#sanluong/core/latex-sources'
 import { later, publish } from '#utils/modules'
 
 publish(later(() => import('#sanluong/plans'), 'initKhSl', 'initKhTm', 'initQuiTra'))
+publish({ _wgNguon, NGUON_LABEL })

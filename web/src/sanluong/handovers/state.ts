@@ -3,14 +3,14 @@ import { reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { handoverRows, type HandoverRow } from '#sanluong/core/handover-day'
-import { _canViewScope, scopeTest } from '#sanluong/rights'
+import { scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
+import { openScoped } from '#src/sanluong/scoped'
 
 export const tab = {
   day: '',
@@ -58,10 +58,9 @@ export async function loadDay(day = tab.day) {
 }
 
 /** Each opening reads the day again: hand-overs and answers come in all morning. */
-export async function initGiaoxe() {
-  // What is known of the people in charge serves where it cannot be read.
-  await Promise.all([loadDoiManagers(), loadToManagers()]).catch((error: unknown) => console.warn('[managers]', error))
-  if (_canViewScope()) await loadDay(tab.day || today())
+export function initGiaoxe() {
+  tab.day ||= today()
+  return openScoped(() => loadDay())
 }
 
 /** The rows within the person's scope, the chosen units and the search. */

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { narrow } from '#components/narrow'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOAI, latexNames, shortLatexNames } from '#records/weighings'
 import type { HandoverRow } from '#sanluong/core/handover-day'
@@ -11,11 +12,9 @@ import { _canViewScope } from '#sanluong/rights'
 import { answerCounts, shownAnswer, type Shown } from '#src/sanluong/handovers/answers'
 import { giaoxeExport } from '#src/sanluong/handovers/file'
 import { initGiaoxe, loadDay, shownRows, tab, units } from '#src/sanluong/handovers/state'
+import { updating } from '#src/sanluong/scoped'
 import { safeUrl } from '#utils/html'
 import { round, showNumber } from '#utils/numbers'
-
-const narrow = matchMedia('(max-width: 767.98px)')
-narrow.addEventListener('change', redraw)
 
 const kg = (value: number) => showNumber(round(value, 2) || null)
 const teamName = (row: HandoverRow) => (doiName(row.idphongban) || row.idphongban).replace(/^Đội sản xuất /, '')
@@ -196,8 +195,9 @@ const bar = (rows: readonly HandoverRow[]) =>
 function list(rows: readonly HandoverRow[]) {
   const { problem, loading, rows: read } = tab
   if (problem && !read) return failure(problem, '', () => void loadDay())
-  if (!read) return loading ? html`<div class="card">${skeleton()}</div>` : nothing
+  if (!read) return html`<div class="card">${skeleton()}</div>`
   return html`${problem ? failure(problem, 'Số liệu bên dưới là của lần tải trước.', () => void loadDay()) : nothing}
+  ${loading ? updating : nothing}
   ${rows.length ? (narrow.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
 }
 

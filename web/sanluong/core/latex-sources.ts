@@ -1,0 +1,12 @@
+// Where the latex of a weighing comes from, by the station's `nguon`.
+import type { Weighing } from '#records/weighings'
+
+/** Ordinary latex is "thuong". */
+export const _wgNguon = ({ nguon }: Pick<Weighing, 'nguon'>) => nguon || 'thuong'
+
+/** A source without a label is shown by its key. */
+export const NGUON_LABEL: Record<string, string> = {
+  thuong: 'Thường',
+  trangthung: 'Tráng thùng',
+  vuonngoai: 'Vườn ngoài',
+}
