@@ -26,6 +26,10 @@ export const isLocal = (id: string) => id.startsWith('local_')
 export const localId = () => `local_${newCode(`${Date.now()}_`)}`
 const documentOf = (id: string) => id.slice('local_'.length)
 
+/** The id under which a record is known now: another tab may have sent it. */
+export const idNow = (name: string, id: string, lists = small) =>
+  isLocal(id) && !keptList(name, lists).some((row) => row.id === id) ? documentOf(id) : id
+
 /** The list kept under its collection's name; empty when there is none. */
 export function keptList<Kept extends Row>(name: string, store = small): Kept[] {
   const rows = store.read(name)
@@ -43,17 +47,22 @@ export function keepList<Kept extends Row>(name: string, fromServer: Kept[], sto
   return rows
 }
 
-/** Makes the document of a record that waits. Sent twice it is stored once. */
-function send(name: string, { id, unsent, ...record }: Waiting) {
-  const ref = doc(collection(db, name), documentOf(id))
+/** Makes the documents of records that wait, all or none. Sent twice each is stored once. */
+function send(name: string, rows: readonly Waiting[], late = true) {
   const now = serverTimestamp()
+  const stamps = { createdAt: now, updatedAt: now, ...(late && { syncedFrom: 'offline' }) }
   return runTransaction(db, async (transaction) => {
-    // It may have arrived at an earlier try and been edited since: then only what was changed here goes on top.
-    const arrived = (await transaction.get(ref)).exists()
-    if (!arrived) transaction.set(ref, { ...record, createdAt: now, updatedAt: now, syncedFrom: 'offline' })
-    else if (unsent?.length) {
-      const fields = record as Record<string, unknown>
-      transaction.update(ref, { ...Object.fromEntries(unsent.map((field) => [field, fields[field]])), updatedAt: now })
+    const refs = rows.map(({ id }) => doc(collection(db, name), documentOf(id)))
+    const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
+    for (const [at, row] of rows.entries()) {
+      const { id: _, unsent = [], ...record } = row
+      if (!there[at]!.exists()) transaction.set(refs[at]!, { ...record, ...stamps })
+      else if (unsent.length) {
+        // It arrived at an earlier try and may have been edited since: only what was changed here goes on top.
+        const fields = record as Record<string, unknown>
+        const changes = Object.fromEntries(unsent.map((field) => [field, fields[field]]))
+        transaction.update(refs[at]!, { ...changes, updatedAt: now })
+      }
     }
   })
 }
@@ -81,29 +90,32 @@ export const sendList = (name: string, sent?: Sent, lists = small) =>
       all: async () => keptList<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
       remove: async (row) => arrived(name, row, lists, sent),
     },
-    (row) => send(name, row),
+    (row) => send(name, [row]),
   )
 
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
 
 /**
- * Saves a record that the server does not have yet, new or waiting under `id`. It lies on the device first, so that
- * nothing is lost. Answers its id, which stays local while the network is missing. A refusal is thrown.
+ * Saves records that the server does not have yet, new or waiting under their `id`. They lie on the device first, so that
+ * nothing is lost. Answers their ids, which stay local while the network is missing. A refusal is thrown.
  */
-export async function saveWaiting(name: string, record: object, id = localId(), sent?: Sent, lists = small) {
-  const held = () => keptList<Waiting>(name, lists).find((row) => row.id === id)
-  const hold = (row?: Waiting) => {
-    const others = keptList<Waiting>(name, lists).filter((other) => other.id !== id)
-    return lists.write(name, row ? [...others, row] : others)
-  }
-  const before = held()
-  const unsent = before && [...new Set([...(before.unsent ?? []), ...Object.keys(record)])]
-  if (hold({ ...before, ...record, id, unsent }) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
-  const row = held()! // as it will be read later
-  let now = id
-  const sending = send(name, row).then(
+export async function saveWaiting(name: string, records: readonly Partial<Row>[], sent?: Sent, lists = small) {
+  const all = () => keptList<Waiting>(name, lists)
+  const ids = records.map(({ id }) => id ?? localId())
+  const hold = (rows: Waiting[]) => lists.write(name, [...all().filter(({ id }) => !ids.includes(id)), ...rows])
+  const before = all().filter(({ id }) => ids.includes(id))
+  const next = records.map((record, at) => {
+    const old = before.find(({ id }) => id === ids[at])
+    const unsent =
+      old && [...new Set([...(old.unsent ?? []), ...Object.keys(record)])].filter((field) => field !== 'id')
+    return { ...old, ...record, id: ids[at]!, unsent }
+  })
+  if (hold(next) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
+  const rows = ids.map((id) => all().find((row) => row.id === id)!) // as they will be read later
+  let now = ids
+  const sending = send(name, rows, before.length > 0).then(
     () => {
-      now = arrived(name, row, lists, sent)
+      now = rows.map((row) => arrived(name, row, lists, sent))
     },
     (error: FirestoreError) => {
       if (!noNetwork.has(error.code)) throw error

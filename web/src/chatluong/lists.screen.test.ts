@@ -58,3 +58,25 @@ test('what is saved without a network stands in the list, survives the page and 
   expect(next.rows.some((row) => isLocal(row.id))).toBe(false)
   expect(stored().filter(({ code }) => code === 'LATEX HA')).toHaveLength(1)
 })
+
+test('a refusal keeps nothing, and a record that another tab has sent is changed where it is now', async () => {
+  const backend = await withBackend()
+  const list = labList<Product>(PRODUCTS, { order: 'group' })
+  await list.load()
+  cutNetwork()
+  const id = await list.save({ code: 'SVR20', group: 'SVR' })
+  vi.unstubAllGlobals()
+  const other = labList<Product>(PRODUCTS)
+  await syncLocalToFirestore() // as the other tab does: this list does not hear of it
+  expect(list.rows[0]!.id).toBe(id)
+  await list.save({ code: 'SVR 20' }, id)
+  expect(other.rows).toEqual([])
+  expect(backend.documents.list(PRODUCTS).map(({ data }) => data)).toEqual([
+    expect.objectContaining({ code: 'SVR 20', group: 'SVR' }),
+  ])
+
+  await withBackend({}, { as: { uid: 'guest', role: 'auditor' } })
+  await expect(list.save({ code: 'X', group: 'SVR' })).rejects.toThrow()
+  expect(localStorage.getItem(`${PRODUCTS}__local`)).toBeNull()
+  expect(codes(list.rows)).toEqual(['SVR 20'])
+})

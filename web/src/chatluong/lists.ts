@@ -30,7 +30,7 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
@@ -67,6 +67,8 @@ export interface LabList<Row extends LabRow> {
   load: () => Promise<boolean>
   /** Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". */
   save: (record: object, id?: string, said?: string) => Promise<string>
+  /** Saves new records that belong together: all are stored, or all wait. At most 500. */
+  add: (records: readonly object[], said?: string) => Promise<string[]>
   /** Into the trash. */
   remove: (id: string, label?: string, said?: string) => Promise<void>
   /** Keeps the rows on the device, after a change of them outside `save`. */
@@ -81,6 +83,11 @@ const waiting: ListStore = {
     const unsent = (rows as LabRow[]).filter(({ id }) => isLocal(id))
     return keepOnDevice(place(name), unsent.length ? unsent : undefined)
   },
+}
+
+function tell(offline: boolean, said?: string) {
+  if (offline) showToast('Đã lưu offline!', 'warning')
+  else if (said) showToast(said)
 }
 
 const lists = new Map<string, LabList<any>>()
@@ -115,6 +122,14 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       .map((row) => ({ ...row, unsent: undefined }) as Row)
       .reverse()
   const kept = () => rows.filter(({ id }) => !isLocal(id))
+
+  function known(id: string) {
+    const now = idNow(name, id, waiting)
+    if (now !== id) renamed(list, id, now)
+    return now
+  }
+
+  const sent = (from: string, to: string) => renamed(list, from, to)
 
   function put(id: string, record: object) {
     const row = list.byId(id)
@@ -159,7 +174,8 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       list.showCopy()
       return (loading ??= read().finally(() => (loading = undefined)))
     },
-    async save(record, id, said) {
+    async save(record, given, said) {
+      const id = given && known(given)
       let saved = id ?? ''
       let offline = false
       if (id && !isLocal(id)) {
@@ -167,15 +183,22 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
         put(id, record)
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
-        saved = await saveWaiting(name, whole, id, (from, to) => renamed(name, from, to), waiting)
+        saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting))[0]!
         offline = isLocal(saved)
         put(saved, whole)
       }
-      if (offline) showToast('Đã lưu offline!', 'warning')
-      else if (said) showToast(said)
+      tell(offline, said)
       return saved
     },
-    async remove(id, label, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
+    async add(records, said) {
+      const whole = records.map((record) => settled({ createdAt: serverTimestamp(), ...record }))
+      const ids = await saveWaiting(name, whole, sent, waiting)
+      ids.forEach((id, at) => put(id, whole[at]!))
+      tell(ids.some(isLocal), said)
+      return ids
+    },
+    async remove(given, label, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
+      const id = known(given)
       if (isLocal(id))
         waiting.write(
           name,
@@ -199,8 +222,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
 }
 
 /** An unsent record has become a document. */
-function renamed(name: string, from: string, to: string) {
-  const list = lists.get(name)
+function renamed(list: LabList<any> | undefined, from: string, to: string) {
   const row = list?.byId(from)
   if (!list || !row) return
   row.id = to
@@ -208,7 +230,7 @@ function renamed(name: string, from: string, to: string) {
   redraw()
 }
 
-const send = (name: string) => sendList(name, (from, to) => renamed(name, from, to), waiting)
+const send = (name: string) => sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting)
 
 const sentAtStart = [
   RECEIVE_LOG,

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import { lastTold } from './change-stamps'
+import { addDoc, collection, db, deleteDoc, doc, runTransaction, setDoc, updateDoc, writeBatch } from './db'
+
+test('every way of writing stamps the large lists, and every way of deleting tells the other devices', async () => {
+  const ids = ['set', 'merged', 'pairs', 'batch', 'chained', 'transaction']
+  const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { n: 0 }])))
+  const at = (id: string) => doc(db, SAMPLES, id)
+  const record = { n: 1 }
+  await setDoc(at('set'), record)
+  await setDoc(at('merged'), record, { mergeFields: ['n'] })
+  await updateDoc(at('pairs'), 'n', 1)
+  await writeBatch(db).update(at('batch'), record).set(at('chained'), record).commit()
+  await runTransaction(db, async (transaction) => transaction.update(at('transaction'), record))
+  await addDoc(collection(db, SAMPLES), record)
+  await addDoc(collection(db, 'qualityReceiveLog'), record)
+  expect(record).toEqual({ n: 1 })
+  const samples = backend.documents.list(SAMPLES).map(({ data }) => data)
+  expect(samples).toHaveLength(7)
+  for (const sample of samples) expect(sample).toEqual({ n: 1, _syncAt: expect.any(Date) })
+  expect(backend.documents.list('qualityReceiveLog')[0]!.data).toEqual({ n: 1 })
+
+  const epoch = () => backend.documents.get(SYNC_EPOCH) as { n: number; why: string } | null
+  expect(epoch()).toBeNull()
+  await Promise.all(['set', 'merged', 'pairs'].map((id) => deleteDoc(at(id))))
+  for (let last; last !== lastTold();) await (last = lastTold())
+  expect(epoch()).toMatchObject({ n: 2 }) // one word on its way, one for all that came meanwhile
+  await writeBatch(db).delete(at('batch')).commit()
+  await lastTold()
+  await runTransaction(db, async (transaction) => transaction.delete(at('transaction')))
+  await lastTold()
+  expect(epoch()).toMatchObject({ n: 4, why: `xoá trong giao dịch ${SAMPLES}/transaction` })
+})
