@@ -1,4 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
+import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -87,6 +88,16 @@ declare module './modules' {
     _applyAllSampleFilters: () => unknown
     _autoRepairOnLoad: () => Promise<unknown>
     updateTrashBadge: () => Promise<unknown>
+
+    // ---- traceability
+    /** Due-diligence statements. `daNap`: have they been loaded? */
+    EudrDDS: {
+      ensureLoaded: () => Promise<unknown>
+      getItems: () => readonly { id: string; ddsCode?: string; status?: string; orderId?: string }[]
+      daNap: () => boolean
+    }
+    /** Storage tanks of centrifuged latex: finished lots with `latexStorage`. */
+    EudrLatexStorage: { ensureLoaded: () => Promise<unknown>; getItems: () => readonly FinishedLot[] }
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -1,0 +1,80 @@
+// Contracts and the catalog of buyers, shared by the whole page.
+import { redraw } from '#components/screens'
+import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
+import { keptList } from '#eudr/kept-list'
+import type {} from '#eudr/containers'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
+
+const newest = (one: Order, other: Order) =>
+  (one.contractDate ?? '') < (other.contractDate ?? '')
+    ? 1
+    : (one.contractDate ?? '') > (other.contractDate ?? '')
+      ? -1
+      : 0
+export const book = keptList<Order>(ORDERS, { name: 'orders', sort: newest })
+
+// ---- buyers
+
+const KEEP = 300_000
+export const buyers: Buyer[] = []
+let buyersRead = 0
+
+export async function loadBuyers(anew = false): Promise<readonly Buyer[]> {
+  if (!anew && buyers.length && Date.now() - buyersRead < KEEP) return buyers
+  const found = (await FirestoreService.getDocs(BUYERS)) as unknown as Buyer[]
+  const own = modules.eudrIsPartner ? modules.eudrPartnerId : ''
+  buyers.splice(
+    0,
+    buyers.length,
+    ...found.filter(({ tollPartnerId = '' }) => tollPartnerId === own).sort(byText(({ name }) => name)),
+  )
+  buyersRead = Date.now()
+  redraw()
+  return buyers
+}
+
+/** Names of buyers that were typed into a contract reach the catalog; what a contract leaves out stays there. */
+export async function upsertBuyer(name: string, country: string, eori: string) {
+  if (!name) return
+  try {
+    const known = (await loadBuyers()).find((buyer) => buyer.name === name)
+    if (known) {
+      const data = { country: country || known.country || '', eori: eori || known.eori || '' }
+      if (data.country === (known.country ?? '') && data.eori === (known.eori ?? '')) return
+      await FirestoreService.updateDoc(BUYERS, known.id, data)
+    } else {
+      const tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : ''
+      await FirestoreService.createDoc(BUYERS, { name, country, eori, tollPartnerId })
+    }
+    await loadBuyers(true)
+  } catch (error) {
+    console.warn('[EUDR] khách hàng:', (error as Error).message)
+  }
+}
+
+// ---- what containers tell their contract
+
+export function orderCompliance(ids: readonly string[]) {
+  let badCount = 0
+  for (const id of ids) {
+    const compliance = modules.EudrContainers?.getById(id)?.compliance
+    if (compliance?.ok === false) badCount += compliance.badCount || 1
+  }
+  return ids.length ? { ok: !badCount, badCount } : { ok: false, empty: true, badCount: 0 }
+}
+
+/** After a container of the contract was saved or deleted. */
+export async function syncOrderContainers(orderId: string) {
+  if (!orderId) return
+  try {
+    const containerIds = (modules.EudrContainers?.getItems() ?? [])
+      .filter((container) => container.orderId === orderId)
+      .map(({ id }) => id)
+    await FirestoreService.updateDoc(ORDERS, orderId, { containerIds, compliance: orderCompliance(containerIds) })
+    await book.refresh()
+  } catch (error) {
+    console.warn('[EUDR] hợp đồng:', (error as Error).message)
+  }
+}
