@@ -135,7 +135,7 @@ function card(batch: ProductionBatch, stage: BatchStage) {
   const treated = { params: stageData?.xulymu?.params, inputWeight }
   const fields = SanxuatStages.getFieldsForStage(stage, product)
   return html`<article class="card step-batch-card" data-batch=${batch.id}>
-    <div class="card-body d-grid gap-2">
+    <div class="card-body vstack gap-2">
       <div class="k-bar align-items-center">
         <h3 class="h6 m-0">${batch.batchNo}</h3>
         <span class="text-secondary"

@@ -19,7 +19,8 @@ import { getFilteredBatchesForStep, lists, TabMES } from '#src/sanxuat/mes/tab'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { batchCards, batchesAt, tanksWithoutBatch, waitingCards } from './batch-cards'
-import { recordCards, stagesAsOne } from './record-cards'
+import { mayAt } from './items'
+import { recordCards } from './record-cards'
 import { renderStepTankCards } from './tank-cards'
 
 const BOX = 'stepDashboard'
@@ -117,7 +118,7 @@ function batchDashboard(stage: BatchStage) {
   return html`<nav class="nav nav-tabs" aria-label="Công đoạn">
       ${pane('lo', `🧪 Lô của ngày (${here.length + waiting})`)} ${pane('ho', '🛢 Hồ phối liệu')}
     </nav>
-    <section class="step-subpane d-grid gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
+    <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
       ${limits(stage)} ${waiting ? waitingCards(stage) : nothing} ${batchCards(here, stage)}
       ${here.length || waiting ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có lô nào ở bước này.`)}
     </section>
@@ -168,7 +169,7 @@ function recordDashboard(stage: LineStage) {
           : nothing
       }
       ${
-        modules.openLineRecordModal
+        modules.openLineRecordModal && mayAt(stage)('create')
           ? html`<button
               type="button"
               class="btn btn-outline-secondary k-push"
@@ -185,7 +186,7 @@ function recordDashboard(stage: LineStage) {
       groups,
       ({ id }) => id,
       ({ id, of }) =>
-        html`<section class="d-grid gap-3" data-line-group=${id} ?hidden=${!!chosen && chosen !== id}>
+        html`<section class="vstack gap-3" data-line-group=${id} ?hidden=${!!chosen && chosen !== id}>
           ${groups.length > 1 ? html`<h4 class="h6 text-secondary m-0">${nameOf(id)}</h4>` : nothing}
           ${recordCards(of, stage)}
         </section>`,
@@ -195,7 +196,7 @@ function recordDashboard(stage: LineStage) {
 
 /** The tables stay in the page when another stage is shown: what is typed there is not lost. */
 const view = () =>
-  html`<div class="d-grid gap-3">
+  html`<div class="vstack gap-3">
     ${dryingBar()} ${tables.map(([, place]) => html`<div id=${place.box} ?hidden=${!inFront(place)}></div>`)}
     ${isBatchStage(mes.stage) ? batchDashboard(mes.stage) : nothing}
     ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
@@ -214,7 +215,6 @@ publish({
   renderStepTankCards,
   _sayTab,
   _sayActiveTab: dryingTab,
-  stagesAsOne,
 })
 declare module '#utils/modules' {
   interface Modules {

@@ -9,7 +9,7 @@ import { shownValue } from '#src/sanxuat/form/fields'
 import { modules } from '#utils/modules'
 
 /** Auditors may do all and change nothing. */
-export const mayAt = (stage: string) => (action: 'edit' | 'delete') =>
+export const mayAt = (stage: string) => (action: 'create' | 'edit' | 'delete') =>
   SxPerm.can('mes', action, stage) && !modules.__RO_ACTIVE__
 
 export interface ParameterItem {

@@ -146,7 +146,7 @@ function card(record: LineRecord, stage: LineStage) {
     muongNumbers.length ? `Mương ${muongNumbers.join(', ')}` : '',
   ]
   return html`<article class="card step-record-card" data-record=${id}>
-    <div class="card-body d-grid gap-2">
+    <div class="card-body vstack gap-2">
       <div class="k-bar align-items-center">
         <h3 class="h6 m-0">${recordCode || recordNo || id}</h3>
         <span class="text-secondary">${facts.filter(Boolean).join(' · ')}</span>

@@ -4,6 +4,7 @@ import type { TankView } from '#sanxuat/batch-processor'
 import { mesTankData } from '#src/sanxuat/mes/state'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { mayAt } from './items'
 
 export const tankStatus: Record<string, [text: string, look: string]> = {
   empty: ['Trống', 'k-st'],
@@ -32,19 +33,20 @@ export function tanksByNumber(tanks: readonly TankView[]) {
 function card(number: number, tank?: TankView) {
   const status = tank?.status ?? 'empty'
   const [text, look] = tankStatus[status] ?? [status, 'k-st']
+  const may = mayAt('xulymu')
   return html`<article class="k-kpi ${status}" data-tank=${tank?.id ?? nothing}>
     Hồ ${number} <span class=${look}>${text}</span>
-    <b>${showNumber(tank?.totalWeight ?? 0)} <small>kg</small></b>
+    <b>${showNumber(tank?.totalWeight ?? 0, 0)} <small>kg</small></b>
     ${
       tank
         ? html`<div>
               ${tank.product ? `${tank.product} · ` : ''}DRC ${showNumber(tank.avgDRC, 1)}% · Q.Khô
-              ${showNumber(tank.totalDryWeight)} kg
+              ${showNumber(tank.totalDryWeight, 0)} kg
             </div>
             ${tank.batchCode ? html`<div class="text-secondary">${tank.batchCode}</div>` : nothing}
             <div class="k-bar mt-2" data-write>
               ${
-                modules.EudrBlending
+                modules.EudrBlending && may('edit')
                   ? html`<button
                       type="button"
                       class="btn btn-sm btn-outline-secondary"
@@ -55,7 +57,7 @@ function card(number: number, tank?: TankView) {
                   : nothing
               }
               ${
-                status === 'full'
+                status === 'full' && may('create')
                   ? html`<button
                       type="button"
                       class="btn btn-sm btn-primary"

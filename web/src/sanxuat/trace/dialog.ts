@@ -223,7 +223,7 @@ const colours = { completed: 'text-success', active: 'fw-semibold', pending: 'te
 const card = (title: unknown, content: unknown) =>
   html`<section class="card">
     <h3 class="card-header h6 m-0">${title}</h3>
-    <div class="card-body d-grid gap-2">${content}</div>
+    <div class="card-body vstack gap-2">${content}</div>
   </section>`
 
 /** Some trucks bring latex of a hundred lots. */
@@ -383,7 +383,7 @@ function body(again: () => void) {
     <nav class="nav nav-tabs mb-3" id="traceTabBar">
       ${button('stages', '🧭 Công đoạn')} ${button('audit', '🕘 Nhật ký')}
     </nav>
-    <div class="d-grid gap-3" id="traceModalBody" ?hidden=${tab !== 'stages'}>${stagesView()}</div>
+    <div class="vstack gap-3" id="traceModalBody" ?hidden=${tab !== 'stages'}>${stagesView()}</div>
     <div id="traceAuditBody" ?hidden=${tab !== 'audit'}>${renderAuditLog(shown.subject)}</div>`
 }
 
