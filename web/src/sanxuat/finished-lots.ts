@@ -4,6 +4,9 @@ import { notify } from '#utils/notify'
 
 const load = import.meta.glob('./tabs/donggoi.ts')['./tabs/donggoi.ts']
 
+/** Has the page a book of lots at all? */
+export const hasLotBook = () => !!load || !!modules.TabFinishedLots
+
 /** The book is loaded by its tab; somebody may need it before that was ever opened. */
 async function lotBook() {
   if (!modules.TabFinishedLots) await load?.().catch((error: unknown) => console.error('[donggoi]', error))

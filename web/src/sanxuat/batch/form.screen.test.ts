@@ -157,3 +157,33 @@ test('who edits a batch that line records rest on is warned, and may leave', asy
   expect(dialog()).toBeNull()
   publish({ showConfirm })
 })
+
+test('an older batch that was rolled itself gets its times back, and keeps them', async () => {
+  const old = {
+    batchNo: 'H01/01',
+    date: day,
+    factory: 'A1',
+    product: 'SVR3L',
+    processStage: 'say',
+    stageData: { taodong: { params: { channels: [{ muong: 7 }, { muong: 8 }] } } },
+    techParams: { canmuChannels: [{ idx: 0, muong: 7, tgBatDau: '06:00', tgKetThuc: null }] },
+  }
+  const { documents } = await withBackend({ 'productionBatches/b': old })
+  batches.push({ ...old, id: 'b' } as unknown as ProductionBatch)
+  await editBatchAtStage('b', 'canmu')
+  expect(text('canBD_0')).toBe('06:00')
+  fill({ canBD_1: '06:40' })
+  await saveBatch()
+  expect(documents.get('productionBatches/b')).toMatchObject({
+    stageData: {
+      canmu: {
+        params: {
+          canmuChannels: [
+            { muong: 7, tgKetThuc: '06:40' },
+            { muong: 8, tgBatDau: '06:40' },
+          ],
+        },
+      },
+    },
+  })
+})

@@ -124,7 +124,8 @@ function fillStage() {
     prefillKLPhaLoang(batch.id)
     showXulymuEndTime(batch.id)
   }
-  if (batch) for (const rows of tables()) void rows.load({ ...entry, params: opened } as Entry)
+  if (batch)
+    for (const rows of tables()) void rows.load({ ...entry, params: { ...batch.techParams, ...opened } } as Entry)
 }
 
 /** Rows of a line stage, through which only older batches went themselves. */

@@ -6,11 +6,13 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#src/sanxuat/form/fields'
+import { createFinishedLotFromBaogoi, hasLotBook } from '#src/sanxuat/finished-lots'
 import { type Entry, sheet, stageRows } from '#src/sanxuat/form/rows'
 import { collectShiftData, loadShiftData, shiftSelector } from '#src/sanxuat/form/stage-shift'
 import { clearForm, form, misread, put, text } from '#src/sanxuat/form/state'
 import {
   _autofillPhanHang,
+  _recordMaterialSource,
   _recordPredictedGrade,
   collectStageParamsFor,
   fieldsOf,
@@ -225,6 +227,13 @@ function moreButtons() {
     if (!lineRecords.some((one) => one.id === id)) dialog?.close()
   }
   return html`${
+    hasLotBook() && stagesTogether().includes('baogoi')
+      ? html`<span data-write
+          >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
+        >`
+      : nothing
+  }
+  ${
     modules.openLineRecordTrace
       ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLineRecordTrace!(id)}>
           🔍 Truy xuất
@@ -245,6 +254,7 @@ function body() {
   return html`<input type="hidden" id="lineRecordId" .value=${text('lineRecordId')} />
     <input type="hidden" id="batchStage" .value=${stage()} />
     <input type="hidden" id="batchProduct" .value=${text('batchProduct')} />
+    <input type="hidden" id="batchMaterialSource" .value=${_recordMaterialSource(sheet.record)} />
     <input type="hidden" id="lineRecordShiftStartDate" .value=${text('lineRecordShiftStartDate')} />
     <details class="card" ?open=${!sheet.record || stage() === 'canmu'}>
       <summary class="card-header py-2" id="lineRecordHdrRecap">
