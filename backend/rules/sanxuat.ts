@@ -3,6 +3,7 @@ import { CENTRIFUGE_DAYS } from '#records/blending'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { LOT_COUNTERS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
+import { OVEN_DAYS } from '#records/oven-days'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
@@ -26,5 +27,6 @@ export const rules: Rules = {
   [COAGULUM_STORAGE]: kept,
   [SHIFT_SCHEDULES]: kept,
   [CENTRIFUGE_DAYS]: kept,
+  [OVEN_DAYS]: kept,
   [LOT_COUNTERS]: kept,
 }

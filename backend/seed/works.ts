@@ -3,7 +3,7 @@
 import type { Backend } from '#backend/services'
 import { BLENDING, type Tank } from '#records/blending'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
-import { factories, type FactoryCode, lineGroups } from '#records/factories'
+import { factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type LineStageData } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import { type BaleCounts, LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
@@ -330,7 +330,7 @@ export function sample({ documents }: Backend): SampleRecords {
         ...(reached('say') && {
           say: {
             ...saved(next, shift[2]),
-            ...oven(at % 2 ? 'LO2' : 'LO1', shift[2], heat),
+            ...oven(ovens[factory][at % 2]!.id, shift[2], heat),
             shiftIn: shiftName,
             params: {
               paramNhienLieu: 'biomass',
@@ -431,7 +431,7 @@ export function sample({ documents }: Backend): SampleRecords {
     stageData: {
       say: {
         ...saved(opened, '18:00'),
-        ...oven('LO1', '06:00', 115),
+        ...oven(ovens.A4[0]!.id, '06:00', 115),
         params: { paramNhienLieu: 'biomass', paramNhietDoSay: 115, paramThoiGianSay: DRYING },
         trolleyDrying: trolleys,
       },

@@ -98,26 +98,25 @@ export const lineGroups: Record<FactoryCode, readonly LineGroup[]> = {
   A4: [groups.muTap],
 }
 
-const twoLines: readonly ProcessingLine[] = [
-  { id: 'MN1', name: 'Dây chuyền 1', lineGroup: 'muNuoc', ovenId: 'LO1' },
-  { id: 'MN2', name: 'Dây chuyền 2', lineGroup: 'muNuoc', ovenId: 'LO2' },
+/** Each line with an oven of its own. */
+const twoLines = (...ovenIds: [string, string]): readonly ProcessingLine[] => [
+  { id: 'MN1', name: 'Dây chuyền 1', lineGroup: 'muNuoc', ovenId: ovenIds[0] },
+  { id: 'MN2', name: 'Dây chuyền 2', lineGroup: 'muNuoc', ovenId: ovenIds[1] },
 ]
 export const processingLines: Record<FactoryCode, readonly ProcessingLine[]> = {
-  A1: twoLines,
+  A1: twoLines('LO1', 'LO2'),
   A2: [{ id: 'LT1', name: 'Dây chuyền ly tâm', lineGroup: 'lyTam' }],
-  A3: twoLines,
-  A4: [{ id: 'MT1', name: 'Dây chuyền mủ tạp', lineGroup: 'muTap', ovenId: 'LO1' }],
+  A3: twoLines('LO3', 'LO4'),
+  A4: [{ id: 'MT1', name: 'Dây chuyền mủ tạp', lineGroup: 'muTap', ovenId: 'LO5' }],
 }
 
-const twoOvens: readonly Oven[] = [
-  { id: 'LO1', name: 'Lò 1', line: 'Dây chuyền 1', capacity: 24, waitingSlots: 4 },
-  { id: 'LO2', name: 'Lò 2', line: 'Dây chuyền 2', capacity: 24, waitingSlots: 4 },
-]
+const oven = (id: string, name: string, line: string): Oven => ({ id, name, line, capacity: 24, waitingSlots: 4 })
+/** No two ovens of the company share an id: their days are stored by it. */
 export const ovens: Record<FactoryCode, readonly Oven[]> = {
-  A1: twoOvens,
+  A1: [oven('LO1', 'Lò 1', 'Dây chuyền 1'), oven('LO2', 'Lò 2', 'Dây chuyền 2')],
   A2: [],
-  A3: twoOvens,
-  A4: [{ id: 'LO1', name: 'Lò 1', line: 'Dây chuyền mủ tạp', capacity: 24, waitingSlots: 4 }],
+  A3: [oven('LO3', 'Lò 1', 'Dây chuyền 1'), oven('LO4', 'Lò 2', 'Dây chuyền 2')],
+  A4: [oven('LO5', 'Lò 1', 'Dây chuyền mủ tạp')],
 }
 
 /** A drying trolley has so many boxes ("hộc"), numbered from 1. */

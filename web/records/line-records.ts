@@ -34,6 +34,12 @@ export interface FilledTrolley {
   boxMappings?: { fromBox?: number; toBox?: number; muongNo?: number | string }[]
 }
 
+/** Found by the time, or chosen by hand; `fromNextDay`: by the plan of the day after the sheet's. */
+export interface TrolleyShift extends ShiftName {
+  resolved?: boolean
+  fromNextDay?: boolean
+}
+
 /** A trolley's way through the oven. */
 export interface DryingTrolley {
   /** Begins again at 1 each production day. */
@@ -56,8 +62,8 @@ export interface DryingTrolley {
   exitConfirmed?: boolean
   /** The shift that ended with this trolley out of the oven. */
   exitedByShift?: string
-  shiftIn?: string | ShiftName | null
-  shiftOut?: string | ShiftName | null
+  shiftIn?: string | TrolleyShift | null
+  shiftOut?: string | TrolleyShift | null
   overnight?: boolean
   /** Taken over from another line. */
   transferred?: boolean

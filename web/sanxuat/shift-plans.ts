@@ -210,21 +210,16 @@ export function crewOptions(selected?: string | null) {
 
 let person: { id: string; code: string | null } | undefined
 
-/** The production shift that the signed-in person belongs to; null for everybody else. */
+/** The production shift of the signed-in person; null for everybody else, who may act for any. Rejects when it is unread. */
 export async function userShift(): Promise<string | null> {
   const user = modules.currentUser
   if (!user) return null
   if (person?.id === user.id) return person.code
-  let code: string | null = null
-  try {
-    const department = user.department
-      ? ((await getDoc(doc(db, DEPARTMENTS, user.department))).data() as Department | undefined)
-      : undefined
-    if (department?.type === SHIFT_TYPE) code = department.code || null
-    person = { id: user.id, code }
-  } catch (error) {
-    console.warn('[ShiftAuth] Error:', error)
-  }
+  const department = user.department
+    ? ((await getDoc(doc(db, DEPARTMENTS, user.department))).data() as Department | undefined)
+    : undefined
+  const code = department?.type === SHIFT_TYPE ? department.code || null : null
+  person = { id: user.id, code }
   return code
 }
 

@@ -3,8 +3,6 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
-import type { StageEntry } from '#records/production-stages'
-import type { LineSchedules } from '#records/shift-schedules'
 import type { Ring } from './geo'
 import type {} from './modules'
 
@@ -26,13 +24,6 @@ declare module './modules' {
       /** Departments of the chosen factory. */
       getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
     }
-    /** The drying form: its summary of times; the shifts of the first trolley in and the last one out. */
-    updateOvenSummary: () => unknown
-    _deriveSayShiftFromTrolleys: () => Partial<Pick<StageEntry, 'shiftIn' | 'shiftOut'>>
-    /** The shifts of each line group on the production day of the form; read once, and again when the day changes. */
-    _cachedLineSchedules: LineSchedules | null
-    _ensureScheduleThenResolveTrolleys: () => unknown
-    onLineRecordDateChange: () => unknown
 
     /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
     onEudrBinsRendered: () => unknown

@@ -59,7 +59,7 @@ export interface TemperatureProblem {
 }
 
 /** Rows without length, and rows that overlap. Those without a time are no part of it. */
-export function temperatureProblem(log: readonly TemperatureRow[]): TemperatureProblem {
+export function temperatureProblem(log: readonly Pick<TemperatureRow, 'from' | 'to'>[]): TemperatureProblem {
   const found: TemperatureProblem = { message: '', rows: new Set() }
   const report = (message: string, ...rows: number[]) => {
     found.message ||= message
@@ -182,12 +182,16 @@ export const showTemperatures = ({ b1, b2 }: TrolleyTemperatures) =>
 /** Confirmed rows keep their times, and so do those of the day before: they did not enter at this day's interval. */
 const isFixed = ({ exitConfirmed, overnight }: OvenTrolley) => !!exitConfirmed || !!overnight
 
-/** The entries that follow from the first one, by row. `interval` in minutes, also with a fraction. */
-export function entryTimes(rows: readonly OvenTrolley[], interval: number): Map<number, string> {
-  const base = rows.findIndex(({ timeIn, overnight }) => !overnight && minutesOf(timeIn) !== null)
+/** By row, the entries that follow from that of `base`, else from the first one. `interval` in minutes, also fractions. */
+export function entryTimes(
+  rows: readonly OvenTrolley[],
+  interval: number,
+  base = rows.findIndex(({ timeIn, overnight }) => !overnight && minutesOf(timeIn) !== null),
+): Map<number, string> {
   const times = new Map<number, string>()
-  if (base < 0 || !(interval > 0)) return times
-  const first = minutesOf(rows[base]!.timeIn)!
+  const { timeIn, overnight } = rows[base] ?? {}
+  if (overnight || minutesOf(timeIn) === null || !(interval > 0)) return times
+  const first = minutesOf(timeIn)!
   rows.forEach((row, at) => {
     if (at > base && !isFixed(row)) times.set(at, showMinutes(first + interval * (at - base)))
   })

@@ -31,7 +31,7 @@ const holdersAmong = (records: readonly LineRecord[]) =>
   )
 
 /** Records of any production day that take latex of this day. */
-async function recordsOfLatex(day: string, ask: typeof getDocs) {
+export async function recordsOfLatex(day: string, ask: typeof getDocs) {
   const ofDay = [where('factory', '==', modules.currentFactory ?? ''), where('taodongDate', '==', day)]
   const { docs } = await ask(query(collection(db, LINE_RECORDS), ...ofDay))
   return docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord)

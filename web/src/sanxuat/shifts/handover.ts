@@ -42,6 +42,8 @@ interface SheetForm {
 
 const choice = { shift: '' }
 let state: HandoverState = handoverState([], null)
+/** Whose shift it is cannot be told: nobody ends or takes over one, and finished trolleys stay as they are. */
+let unread = false
 
 async function readState(): Promise<HandoverState> {
   return handoverState(dryingSheet.handovers, await userShift())
@@ -51,9 +53,21 @@ async function readState(): Promise<HandoverState> {
 export async function refreshHandover() {
   await shiftDefinitions()
   await filterTrolleys()
-  state = await readState()
+  if (!unread) state = await readState()
   redraw()
 }
+
+/** Tells whose shift it is; undefined, with a word to the person, when that cannot be read. */
+async function shiftAtWork() {
+  try {
+    return (await userShift()) ?? choice.shift
+  } catch (error) {
+    console.warn('[ca]', error)
+    notify(UNREAD, 'error')
+    return undefined
+  }
+}
+const UNREAD = 'Chưa đọc được ca của bạn. Kiểm tra mạng rồi thử lại.'
 
 const trolleyRows = () => dryingSheet.rows.filter(({ trolleyNo }) => Number.parseInt(String(trolleyNo ?? ''), 10) > 0)
 const numbersOf = (rows: readonly SheetRow[]) => rows.map(({ trolleyNo }) => Number.parseInt(String(trolleyNo), 10))
@@ -71,16 +85,16 @@ const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHando
 
 /** Stores the sheet with the new entry; when that fails, the entry is taken back. */
 async function save(entry: ShiftHandover) {
-  const sheet = dryingSheet.handovers
-  sheet.push(entry)
+  const entries = dryingSheet.handovers
+  entries.push(entry)
   publish({ _shiftHandoverSaving: true })
   try {
     const form = modules.TabMES as SheetForm | undefined
     if (!form?.saveLineRecord) throw new Error('The form of the line record is not loaded.')
     await form.saveLineRecord()
   } catch (error) {
-    const place = sheet.indexOf(entry)
-    if (place >= 0) sheet.splice(place, 1)
+    const place = entries.indexOf(entry)
+    if (place >= 0) entries.splice(place, 1)
     throw error
   } finally {
     publish({ _shiftHandoverSaving: false })
@@ -89,7 +103,8 @@ async function save(entry: ShiftHandover) {
 
 export async function endShift() {
   if (modules._shiftHandoverSaving) return
-  const shift = (await userShift()) ?? choice.shift
+  const shift = await shiftAtWork()
+  if (shift === undefined) return
   if (!shift) return notify('Vui lòng chọn ca sản xuất cần kết thúc', 'warning')
   const name = shiftName(shift)
   const text = 'Các thùng đã ra lò sẽ bị khóa.\nCa tiếp theo sẽ thấy các thùng còn trong lò.'
@@ -118,7 +133,8 @@ export async function endShift() {
 
 export async function acceptShift() {
   if (modules._shiftHandoverSaving) return
-  const shift = (await userShift()) ?? choice.shift
+  const shift = await shiftAtWork()
+  if (shift === undefined) return
   if (!shift) return notify('Vui lòng chọn ca sản xuất cần tiếp nhận', 'warning')
   if (!(await readState()).needsAcceptance) return notify('Không có ca nào cần tiếp nhận', 'warning')
   const inside = trolleyRows().filter(({ timeOut }) => !timeOut?.trim()).length
@@ -134,12 +150,13 @@ export async function acceptShift() {
 
 /** Everybody sees the trolleys that are nobody's yet; a shift its own finished ones, locked, and none of the others'. */
 async function filterTrolleys() {
-  const mine = await userShift()
+  const mine = await userShift().catch(() => undefined)
+  unread = mine === undefined
   const all = mine === null || !!modules._showAllShifts
   for (const row of dryingSheet.rows) {
     const by = row.exitedByShift
-    row.ofOtherShift = !all && !!by && by !== mine
-    row.locked = !all && by === mine
+    row.ofOtherShift = !all && !unread && !!by && by !== mine
+    row.locked = unread ? !!by : !all && by === mine
     addLabel(row, by && !row.ofOtherShift ? by : '')
   }
   modules.updateOvenSummary?.()
@@ -198,6 +215,11 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
 // ---- the bar
 
 export function handoverBar() {
+  if (unread)
+    return html`<div class="alert alert-warning py-2 m-0" id="shiftHandoverBar">
+      ${UNREAD}
+      <button type="button" class="btn btn-link p-0" @click=${refreshHandover}>↻ Thử lại</button>
+    </div>`
   const { lastEndAction: end, lastAcceptAction: accept, needsAcceptance, isAdmin, isMyShiftEnded } = state
   const told = needsAcceptance ? end : (accept ?? end)
   return html`<div class="k-bar align-items-center" id="shiftHandoverBar">

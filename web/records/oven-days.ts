@@ -1,0 +1,28 @@
+// `ovenDailyOps`: one run of a drying oven. All line records whose trolleys go through it share its times and temperatures.
+import type { TemperatureRow } from './line-records'
+import type { StoredDate } from './values'
+
+export const OVEN_DAYS = 'ovenDailyOps'
+
+/** By oven and production day. Runs of one day for the latex of different days are kept apart by `coagulation`. */
+export const ovenDayId = (oven: string, day: string, coagulation?: string | null) =>
+  `${oven}_${day}${coagulation ? `__${coagulation}` : ''}`
+
+export interface OvenDay {
+  factoryId: string
+  ovenId: string
+  /** Production day. */
+  date: string
+  /** The day on which its latex coagulated. */
+  coagDate: string | null
+  /** `HH:MM`: lit, at its temperature, shut down. */
+  ovenStartTime?: string | null
+  ovenReadyTime?: string | null
+  ovenShutdownTime?: string | null
+  /** Minutes between two trolleys that leave. */
+  exitInterval?: number | null
+  tempLog?: TemperatureRow[]
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+  updatedByName?: string
+}
