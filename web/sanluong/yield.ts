@@ -2,23 +2,17 @@
 // device is not the whole period.
 import { catalogNames, type CatalogName } from '#records/catalogs'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db, doc, getDoc, getDocsFromServer, query, where, type Firestore } from '#utils/db'
+import { collection, db, doc, getDoc, type Firestore } from '#utils/db'
 import { publish } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
+import { readMany } from '#utils/whole-collection'
 import { createYieldEngine, type Condition, type YieldSource } from './core/yield-engine'
 
 const isCatalog = (name: string): name is CatalogName => (catalogNames as readonly string[]).includes(name)
 
 const sourceOf = (store: Firestore): YieldSource => ({
   async list<T>(name: string, conditions: Condition[] = []) {
-    const all = collection(store, name)
-    const { docs } =
-      isCatalog(name) && !conditions.length
-        ? await CatalogCache.get<T>(store, name)
-        : await readWhole(all, conditions).then(
-            (found) => ({ docs: found.map(({ id, data }) => ({ id, data: () => data })) }),
-            () => getDocsFromServer(query(all, ...conditions.map((one) => where(...one)))),
-          )
+    if (!isCatalog(name) || conditions.length) return readMany<T>(collection(store, name), conditions)
+    const { docs } = await CatalogCache.get<T>(store, name)
     return docs.map((found) => ({ id: found.id, data: found.data() as T }))
   },
   get: async <T>(path: string) => (await getDoc(doc(store, path))).data() as T | undefined,

@@ -2,7 +2,18 @@
 // first, which takes a browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their
 // own anyway.
 import { app, auth, whenEmbedded } from './backend'
-import { Bytes, type CollectionReference, doc, type Firestore, GeoPoint, reading, Timestamp } from './db'
+import {
+  Bytes,
+  type CollectionReference,
+  doc,
+  type Firestore,
+  GeoPoint,
+  getDocsFromServer,
+  query,
+  reading,
+  Timestamp,
+  where,
+} from './db'
 
 let host = 'https://firestore.googleapis.com'
 whenEmbedded(({ origin }) => (host = origin))
@@ -35,16 +46,16 @@ const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields
 /** All of them hold. */
 export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string])[]
 const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL' }
-const filterOf = (where: Where) => ({
+const filterOf = (conditions: Where) => ({
   compositeFilter: {
     op: 'AND',
-    filters: where.map(([fieldPath, operator, stringValue]) => ({
+    filters: conditions.map(([fieldPath, operator, stringValue]) => ({
       fieldFilter: { field: { fieldPath }, op: operators[operator], value: { stringValue } },
     })),
   },
 })
 
-async function ask({ id, firestore }: CollectionReference, where: Where = []) {
+async function ask({ id, firestore }: CollectionReference, conditions: Where = []) {
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
@@ -55,7 +66,7 @@ async function ask({ id, firestore }: CollectionReference, where: Where = []) {
       signal: control.signal,
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
       body: JSON.stringify({
-        structuredQuery: { from: [{ collectionId: id }], ...(where.length && { where: filterOf(where) }) },
+        structuredQuery: { from: [{ collectionId: id }], ...(conditions.length && { where: filterOf(conditions) }) },
       }),
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
@@ -71,3 +82,13 @@ async function ask({ id, firestore }: CollectionReference, where: Where = []) {
 
 /** Of a top-level collection. Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)
+
+/** Many documents quickly; where that fails, as the SDK reads them from the server, with its reasons for a refusal. */
+export async function readMany<Data>(all: CollectionReference, conditions: Where = []) {
+  try {
+    return (await readWhole(all, conditions)) as { id: string; data: Data }[]
+  } catch {
+    const { docs } = await getDocsFromServer(query(all, ...conditions.map((one) => where(...one))))
+    return docs.map((one) => ({ id: one.id, data: one.data() as Data }))
+  }
+}

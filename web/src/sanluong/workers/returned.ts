@@ -12,11 +12,12 @@ import { _canViewScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { returnedByWorker } from '#sanluong/yield-server'
 import { addDays, showDayTime, today } from '#utils/dates'
-import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { byText, matches } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import { frame } from '#src/sanluong/frame'
 import { openScoped } from '#src/sanluong/scoped'
 import { panelPlace, pointName, teamName } from './parts'
@@ -82,8 +83,11 @@ async function fromServer(from: string, to: string) {
 
 const fromDays = (from: string, to: string) =>
   _slMemo(`wpd|${from}|${to}`, MINUTES_5, async () => {
-    const days = query(collection(db, WORKER_DAYS), where('ngay', '>=', from), where('ngay', '<=', to))
-    return sumPairs((await getDocsFromServer(days)).docs.map((one) => one.data() as WorkerDay))
+    const days = await readMany<WorkerDay>(collection(db, WORKER_DAYS), [
+      ['ngay', '>=', from],
+      ['ngay', '<=', to],
+    ])
+    return sumPairs(days.map(({ data }) => data))
   })
 
 let reading = 0
@@ -122,13 +126,11 @@ export async function loadQttraFromBase() {
   try {
     const [meta, rows] = await Promise.all([
       _wpMeta().catch(() => ({}) as Awaited<ReturnType<typeof _wpMeta>>),
-      _slMemo(`wpy|${year}`, MINUTES_5, async () =>
-        (await getDocsFromServer(collection(db, WORKER_YIELD))).docs.map((one) => one.data() as WorkerYear),
-      ),
+      _slMemo(`wpy|${year}`, MINUTES_5, () => readMany<WorkerYear>(collection(db, WORKER_YIELD))),
     ])
     const settled = closingDay(meta.wpAsOf || meta.asOf, meta.computedAt)
     const days = { from: meta.from || tab.from, to: settled || tab.to }
-    const ofYear = rows.filter((row) => !row.year || row.year === year)
+    const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)
     const base = { chayLuc: showDayTime(meta.computedAt) }
     end(mine, { lines: linesOf(ofYear), days, ...days, settled, base })
   } catch (error) {
