@@ -1,4 +1,5 @@
-// Where the latex of the last days went: blending tanks of the two latex factories, compartments of the coagulum factory.
+// Where the latex went: blending tanks of the latex factories since the beginning of last month, compartments of the
+// coagulum factory in the last days.
 // They are filled from the season's trucks, which are stored before this file is read.
 import { EudrCompliance } from '#eudr/compliance'
 import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/core/allocations'
@@ -26,6 +27,7 @@ import { round } from '#utils/numbers'
 import type { SampleRecords } from './index'
 
 const DAYS = 14
+const TANK_DAYS = 45
 const TANK = 15_000 // kg
 
 export function sample({ documents }: Backend): SampleRecords {
@@ -37,7 +39,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const cocOf = (lots: string[]) => EudrCompliance.deriveCoc(lots.map((lot) => certificates.get(lot)))
   const bins = new Map<string, Fill[]>()
 
-  for (let ago = DAYS; ago > 0; ago--) {
+  for (let ago = TANK_DAYS; ago > 0; ago--) {
     const day = addDays(today(), -ago)
     const harvest = list<HarvestRecord>(HARVEST, ['importDate', day])
     const { rows } = truckList({ harvest, handovers: list<Handover>(HANDOVERS, ['ngay', day]) }, teams)
@@ -55,8 +57,10 @@ export function sample({ documents }: Backend): SampleRecords {
           fitsFactory(truck, { coagulum: factories[factory].line === 'coagulum', area: factories[factory].area }),
       )
 
-    for (const factory of ['A1', 'A3'] as const) {
-      const trucks = trucksFor(factory)
+    for (const factory of ['A1', 'A2', 'A3'] as const) {
+      const centrifuged = factories[factory].line === 'centrifuge'
+      // The centrifuge gets every third truck of its area.
+      const trucks = trucksFor(factory).filter((_, at) => factory === 'A3' || (at % 3 === 2) === centrifuged)
       if (ago === 1) trucks.pop() // it has just arrived
       for (const [at, lines] of pour(trucks).entries()) {
         const status: TankStatus = ago > 2 ? 'done' : ago === 2 ? 'processing' : at ? 'filling' : 'full'
@@ -70,13 +74,13 @@ export function sample({ documents }: Backend): SampleRecords {
         records[`${BLENDING}/ho-${factory}-${day}-${at + 1}`] = {
           ...stamps(day),
           materialType: 'latex',
-          code: tankCode('H', at + 1, 1, day),
+          code: tankCode(centrifuged ? 'BN' : 'H', at + 1, 1, day),
           date: day,
           factory,
           status,
           tankNo: at + 1,
           dailySeq: 1,
-          grade: at ? 'SVRCV60' : 'SVR3L',
+          grade: centrifuged ? 'LatexHA' : at ? 'SVRCV60' : 'SVR3L',
           sourceType: 'congty',
           origin: 'company',
           tollPartnerId: '',
@@ -97,6 +101,7 @@ export function sample({ documents }: Backend): SampleRecords {
       }
     }
 
+    if (ago > DAYS) continue
     for (const [subtype, wet, dry] of [
       ['chen', 'muChen', 'qkMuChen'],
       ['day', 'muDay', 'qkMuDay'],

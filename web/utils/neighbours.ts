@@ -94,7 +94,6 @@ declare module './modules' {
 
     /** `render` draws the register of outside gardens into `vnBang`. */
     SanluongVuonNgoai: { init: (context: object) => unknown; render: () => unknown }
-    SanluongVanChuyen: { init: (context: object) => unknown }
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 

@@ -15,3 +15,6 @@ export const ruleDates = {
   /** A truck with latex of a point that has not measured its TSC waits. */
   waitForTsc: '2026-01-01',
 }
+
+/** First day on which the centrifuged-latex factory takes in nothing any more; '' while it works. */
+export const LT_DONG = ''
