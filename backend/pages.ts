@@ -67,7 +67,9 @@ export function servePages(folder: string): Service {
     async handle(request, response, url) {
       if (request.method !== 'GET' && request.method !== 'HEAD') return false
       const path = decodeURIComponent(url.pathname)
-      const page = await find(path)
+      const found = await find(path)
+      // Who typed a wrong address gets a page that leads on, as at the hosting service.
+      const page = found ?? (request.headers.accept?.includes('text/html') ? await find('/404') : null)
       if (!page) return false
       const { type, etag, packed } = page
       response.setHeader('content-type', type)
@@ -78,7 +80,7 @@ export function servePages(folder: string): Service {
         path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
       )
       response.setHeader('vary', 'accept-encoding, origin')
-      if (request.headers['if-none-match'] === etag) {
+      if (found && request.headers['if-none-match'] === etag) {
         response.writeHead(304).end()
         return true
       }
@@ -89,7 +91,7 @@ export function servePages(folder: string): Service {
         bytes = await (packed[way] ??= squeeze[way](bytes))
         response.setHeader('content-encoding', way)
       }
-      response.writeHead(200, { 'content-length': bytes.length })
+      response.writeHead(found ? 200 : 404, { 'content-length': bytes.length })
       response.end(request.method === 'HEAD' ? undefined : bytes)
       return true
     },

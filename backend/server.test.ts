@@ -22,6 +22,7 @@ test('pages: names without ending, compression, caching, and nothing outside the
   writeFileSync(join(root, 'dist/index.html'), 'portal')
   writeFileSync(join(root, 'dist/app-x.html'), 'Xin chào '.repeat(500))
   writeFileSync(join(root, 'dist/assets/a-1.mjs'), 'export {}')
+  writeFileSync(join(root, 'dist/404.html'), 'no such page')
   const backend = await startBackend({ pages: join(root, 'dist') })
   onTestFinished(() => backend.close())
 
@@ -45,6 +46,7 @@ test('pages: names without ending, compression, caching, and nothing outside the
   })
   for (const path of ['/../secret.html', '/%2e%2e/secret', '/..%2fsecret.html', '/assets/..%2f..%2fsecret', '/x'])
     expect([path, (await get(path)).status]).toEqual([path, 404])
+  expect(await get('/x', { accept: 'text/html' })).toMatchObject({ status: 404, type: page.type, size: 12 })
 })
 
 test('what follows a write, and timed work by hand', async () => {

@@ -32,4 +32,10 @@ test('what the factory puts into a compartment shows at once on the phone that s
   expect(suite.backend.documents.get('eudrBlending/ngan-A4-9')).toMatchObject({
     fills: expect.arrayContaining([expect.objectContaining({ entryMode: 'manual', freshKg: 1234, dryKg: 740.4 })]),
   })
+
+  await door.reload() // by now the device keeps what it opens
+  await door.getByText('1.234 kg').waitFor()
+  await door.context().setOffline(true)
+  await door.reload()
+  await door.getByText('1.234 kg').waitFor()
 })

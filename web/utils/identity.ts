@@ -1,9 +1,9 @@
-// Who is signed in on this device: the account of a user name, the device's copies, one device at a time.
+// Who is signed in on this device: the account of a user name, the device's copies, the note of each sign-in.
 // The portal loads this before any document is read, so documents are reached only when they are needed.
 import { SESSIONS, type Session } from '#records/sessions'
 import { newCode } from './codes'
 import type { CurrentUser } from './current-user'
-import { deviceText, deviceValue, keepOnDevice } from './device-store'
+import { deviceValue, keepOnDevice } from './device-store'
 import { settings } from './settings'
 
 /** The sign-in e-mail of a user name. */
@@ -74,41 +74,4 @@ export async function takeAccountOver(uid: string) {
   const sessionToken = newCode()
   await saveSession(uid, { sessionToken })
   keepOnDevice('sessionToken', sessionToken)
-}
-
-let stopWatching = () => {}
-
-/** Sends this device to the portal when another one takes the account over. Devices without a token stay. */
-export async function watchOtherDevices(
-  uid: string,
-  { enabled = settings.oneDeviceSignIn as boolean, leave = toPortal } = {},
-) {
-  stopWatching()
-  if (!enabled || !deviceText('sessionToken')) return
-  const { db, doc, onSnapshot } = await import('./db')
-  stopWatching()
-  stopWatching = onSnapshot(
-    doc(db, SESSIONS, uid),
-    (snapshot) => {
-      const { sessionToken } = (snapshot.data() ?? {}) as Session
-      // Another tab may have signed in anew on this device: its token counts.
-      if (!sessionToken || sessionToken === deviceText('sessionToken')) return
-      stopWatching()
-      forgetIdentity()
-      void leave()
-    },
-    (error) => console.warn('[identity]', error),
-  )
-}
-
-async function toPortal() {
-  // Signed in, but without a token, the device would be let back in by the portal.
-  try {
-    const { signOutHere } = await import('./sign-out')
-    await signOutHere()
-  } catch (error) {
-    console.warn('[identity]', error)
-  }
-  alert('Tài khoản đã đăng nhập từ thiết bị khác')
-  location.href = 'index.html'
 }

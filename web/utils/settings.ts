@@ -22,8 +22,6 @@ export const settings = {
   pushKey: '',
   /** Where the Android application's releases are: its feed `latest.json`, and the packages that it names. */
   releaseSite: 'https://app.dorvan.example',
-  /** What the newest build of the Android application is; its files lie on the same host. */
-  androidFeed: 'https://tai-app.dorvan.example/latest.json',
   /** Regions of the server functions: most plain ones, and the newer callable ones. */
   plainRegion: 'us-central1',
   callableRegion: 'asia-southeast1',

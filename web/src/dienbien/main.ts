@@ -7,7 +7,7 @@ import { empty, failure, redraw, show, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { loadMaster } from '#sanluong/catalogs'
 import { progress, type TeamProgress } from '#sanluong/core/team-progress'
-import { DOIS, TOS } from '#sanluong/page'
+import { DOIS, TOS, unread } from '#sanluong/page'
 import { COL } from '#records/garden'
 import type { Weighing } from '#records/weighings'
 import { showDay, timeNow, today } from '#utils/dates'
@@ -26,7 +26,8 @@ async function refresh() {
   try {
     const now = today()
     const weighed = await getDocsFromServer(query(collection(db, COL.weighings), where('ngay', '==', now)))
-    if (!DOIS.length) await loadMaster()
+    if (unread.has('doi') || unread.has('to')) await loadMaster()
+    if (unread.has('doi') || unread.has('to')) throw new Error('Units unread')
     day = now
     rows = progress(
       weighed.docs.map((one) => one.data() as Weighing),

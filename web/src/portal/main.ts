@@ -6,7 +6,7 @@ import { auth } from '#utils/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
-import { modules } from '#utils/modules'
+import { modules, type Modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
 import { signOutHere } from '#utils/sign-out'
@@ -70,15 +70,17 @@ function goOn() {
   return !!page
 }
 
-async function forgotPassword(event: Event) {
+/** The recovery's dialogs come with the first press. */
+const recovery = (open: (module: Modules['KhoiPhuc']) => void) => async (event: Event) => {
   event.preventDefault()
   try {
-    const { KhoiPhuc } = await import('#profile/account-recovery')
-    KhoiPhuc.moQuenMatKhau(typed('u'))
+    open((await import('#profile/account-recovery')).KhoiPhuc)
   } catch {
     alert(`Cần có mạng. Hoặc liên hệ Bộ phận CNTT: ${phone}`)
   }
 }
+const forgotPassword = recovery(({ moQuenMatKhau }) => moQuenMatKhau(typed('u')))
+const recoveryAddress = recovery(({ moCaiDat }) => moCaiDat())
 
 const loginPane = () =>
   html`<form class="k-narrow p-3 d-grid gap-3" novalidate @submit=${submit}>
@@ -196,6 +198,9 @@ function displayName({ email }: User) {
   return hoTen || name || email?.split('@')[0]
 }
 
+/** Nobody's own address may open an account that several people use. */
+const isShared = ({ email }: User) => settings.sharedAccounts.test(email ?? '')
+
 const menuPane = (account: User) =>
   html`<header class="k-top">
       <h1 class="k-title">
@@ -204,18 +209,23 @@ const menuPane = (account: User) =>
       <button type="button" class="btn" id="out" @click=${leave}>Đăng xuất</button>
     </header>
     <main class="p-3 flex-fill">${menuBody()}</main>
-    <footer class="p-3 text-center text-secondary" ?hidden=${!modules.ApkUpdater}>
-      <span id="appVer">${version}</span>
-      <a
-        class="btn btn-link"
-        id="chkUpd"
-        href="#"
-        @click=${(event: Event) => {
-          event.preventDefault()
-          void modules.ApkUpdater?.check()
-        }}
-        >Kiểm tra cập nhật</a
+    <footer class="p-3 text-center text-secondary">
+      <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}
+        >Email khôi phục tài khoản</a
       >
+      <div ?hidden=${!modules.ApkUpdater}>
+        <span id="appVer">${version}</span>
+        <a
+          class="btn btn-link"
+          id="chkUpd"
+          href="#"
+          @click=${(event: Event) => {
+            event.preventDefault()
+            void modules.ApkUpdater?.check()
+          }}
+          >Kiểm tra cập nhật</a
+        >
+      </div>
     </footer>`
 
 // The page
