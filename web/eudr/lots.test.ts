@@ -106,8 +106,8 @@ async function make(bales: number, tanks: string[]) {
 test('a lot carries the gardens of its tanks; another person’s top-up is planned anew', async () => {
   const backend = await withBackend(stored)
   await Promise.all([
-    EudrLots.ensureLoaded(),
-    EudrBlending.ensureLoaded(),
+    EudrLots.load(),
+    EudrBlending.load(), // earlier files may have left theirs
     EudrLots.loadBaleTypes(),
     EudrLots.loadMatSources(),
   ])
