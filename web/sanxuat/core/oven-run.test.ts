@@ -48,6 +48,8 @@ test('heat of a trolley: warm-up, shutdown, midnight, and a night in the cold ov
     [{ timeIn: '20:00', timeOut: '08:00', overnight: true }, oven('06:00', '', '22:00'), [240, 'normal', 'Qua đêm']],
     // Still inside: it got nothing since the burners went off.
     [{ timeIn: '20:00', overnight: true }, oven('06:00', '', '22:00'), [120, 'shutdown', 'Nằm lại lò', 'Qua đêm']],
+    // Lit again at a time that nobody has entered yet.
+    [{ timeIn: '07:40', timeOut: '08:00', overnight: true }, oven('', '', '11:00'), [null, 'normal']],
     // In the next day's sheet, whose burners go off earlier than those of the day before.
     [
       { timeIn: '20:00', timeOut: '08:00', overnight: true },

@@ -118,7 +118,7 @@ export function heatOf(trolley: OvenTrolley, oven: OvenTimes): Heat {
     const until = exit ?? (oven.shutdownBefore ? off : null)
     heat.minutes = forward(night - entry) + Math.max(0, until === null || start === null ? 0 : until - start)
     heat.badges.push('Qua đêm')
-  } else if (from !== null && to !== null) heat.minutes = forward(to - from)
+  } else if (from !== null && to !== null && !trolley.overnight) heat.minutes = forward(to - from)
   return heat
 }
 

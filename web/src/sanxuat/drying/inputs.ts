@@ -30,6 +30,7 @@ function cell<Row extends object>(row: Row, field: Texts<Row>, options: CellOpti
       time && isWrongTime(value) ? 'is-invalid' : ''
     } ${options.look ?? ''}"
     id=${options.id ?? nothing}
+    style="min-width:4.2rem"
     inputmode=${time ? 'numeric' : 'decimal'}
     maxlength=${time ? 5 : 6}
     autocomplete="off"

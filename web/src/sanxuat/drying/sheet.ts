@@ -114,7 +114,7 @@ export const crumbedHere = () => {
 
 /** Crumbing knows best; trolleys of other records, and of the day before, bring theirs along. */
 export function loadOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad> = crumbedHere()): TrolleyLoad {
-  const own = row.from || row.overnight ? undefined : crumbed.get(row.trolleyNo)
+  const own = row.from || (row.overnight && isCarried()) ? undefined : crumbed.get(row.trolleyNo)
   return {
     troughs: own?.troughs.length ? own.troughs : row.load.troughs,
     filledAt: own?.filledAt || row.load.filledAt,

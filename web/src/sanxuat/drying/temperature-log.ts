@@ -26,6 +26,7 @@ export function temperatureLog() {
       <td>
         <button
           type="button"
+          data-write
           class="btn btn-sm btn-link"
           title="Bỏ dòng này"
           aria-label="Bỏ dòng nhiệt độ ${name}"

@@ -143,6 +143,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
         ${exit}
         <button
           type="button"
+          data-write
           class=${exitConfirmed ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
           title="Xác nhận đã ra lò"
           aria-label="Xác nhận đã ra lò, thùng ${trolleyNo}"
@@ -158,6 +159,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
     <td class="text-nowrap">
       <button
         type="button"
+        data-write
         class=${row.overnight ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
         title="Thùng nằm lại trong lò qua ngày"
         aria-label="Nằm lại qua ngày, thùng ${trolleyNo}"
@@ -169,6 +171,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
       </button>
       <button
         type="button"
+        data-write
         class="btn btn-sm btn-link"
         title="Bỏ thùng khỏi bảng"
         aria-label="Bỏ thùng ${trolleyNo} khỏi bảng"
