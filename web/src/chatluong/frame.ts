@@ -15,7 +15,10 @@ export function startFrame() {
     files,
     user: accountChip,
     readOnly: () => !!modules.__RO_ACTIVE__,
-    onTab: (key) => modules.PT?.mark(`tab ${key}`, '', true),
+    onTab(key) {
+      modules.PT?.mark(`tab ${key}`, '', true)
+      document.querySelector('.k-tabs .active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
+    },
   })
 }
 

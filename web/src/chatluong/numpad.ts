@@ -142,7 +142,12 @@ function mark() {
 export function startNumpad() {
   document.body.classList.add('touch-device')
   render(
-    keys.map((key) => html`<button type="button" class="btn" @click=${() => press(key)}>${key}</button>`),
+    keys.map(
+      (key) =>
+        html`<button type="button" class=${key.length > 1 ? 'btn fs-6' : 'btn'} @click=${() => press(key)}>
+          ${key}
+        </button>`,
+    ),
     pad,
   )
   pad.addEventListener('pointerdown', (event) => event.preventDefault()) // the field keeps the focus

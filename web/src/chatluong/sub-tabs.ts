@@ -6,7 +6,6 @@ import { files, isOffered, type LabTab } from './tabs'
 
 /** `box` begins the element ids of the sections: `ktSub` gives `ktSub0`, `ktSub1` … */
 export function subTabs(parts: readonly LabTab[], box: string, label: string) {
-  const opened = new Set<LabTab>()
   let chosen: LabTab | undefined
 
   const offered = () => parts.filter(isOffered)
@@ -23,7 +22,6 @@ export function subTabs(parts: readonly LabTab[], box: string, label: string) {
       const part = inFront()
       if (!part) return
       chosen = part
-      opened.add(part)
       drawNow()
       await openTab(files, part.key, `${box}${parts.indexOf(part)}`)
     },
@@ -35,10 +33,7 @@ export function subTabs(parts: readonly LabTab[], box: string, label: string) {
         label,
       )}
       ${offered().length ? '' : empty('Chưa có phần nào mở cho tài khoản này.')}
-      ${parts.map(
-        (part, number) =>
-          html`<section id="${box}${number}" ?hidden=${part !== inFront()} ?data-open=${opened.has(part)}></section>`,
-      )}`,
+      ${parts.map((part, number) => html`<section id="${box}${number}" ?hidden=${part !== inFront()}></section>`)}`,
   }
   return subs
 }

@@ -25,7 +25,7 @@ function lock(own: string, oldest: string) {
   document.body.replaceChildren()
   document.body.className = 'bg-warning-subtle'
   render(
-    html`<main class="k-state" style="min-height:100vh">
+    html`<main class="k-state" style="min-height:100vh;align-content:center">
       <span class="k-icon" aria-hidden="true">⚠️</span>
       <h1 class="h3">App phiên bản cũ</h1>
       <p class="m-0">

@@ -119,7 +119,10 @@ async function changes(name: string, field: string, copy: Copy) {
   const sure = read.filter((one) => one.sure).map(({ row }) => row)
   const before = new Map(rows)
   for (const row of sure) rows.set(row.id, row)
-  const news = sure.filter((row) => _soGiaTri(before.get(row.id)?._syncAt, row._syncAt) !== 0)
+  const news = sure.filter((row) => {
+    const old = before.get(row.id)
+    return old ? _soGiaTri(old._syncAt, row._syncAt) !== 0 : !field || row[field] != null
+  })
   if (news.length) {
     const arr = ordered([...rows.values()], field)
     await keepCopy(name, { ...copy, data: JSON.stringify(arr), t: highest(sure, copy.t), n: arr.length })

@@ -1,0 +1,105 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+const commit = (writes: { set?: string; delete?: string; data?: object }[]) =>
+  suite.backend.documents.commit(writes as never)
+const ready = (page: Page) => page.locator('#tab0').waitFor()
+
+test('a device reads a large list once, then only what others changed, and forgets what they deleted', async () => {
+  const sample = (n: number, day = n) => ({
+    n,
+    createdAt: new Date(Date.UTC(2026, 0, day)),
+    _syncAt: new Date(2026, 0, 9),
+  })
+  commit([1, 2, 3].map((n) => ({ set: `qualitySamples/s${n}`, data: sample(n) })))
+  const page = await suite.open('/app-chatluong', { as: 'kiemnghiem' })
+  const load = async () => {
+    await page.reload() // each visit asks anew
+    await ready(page)
+    return page.evaluate(async () => {
+      const read = (globalThis as any)._taiBangLon
+      const { arr, kieu, soDoi } = await read('qualitySamples', 'createdAt')
+      return [kieu, soDoi, arr.map(({ n, createdAt }: any) => `${n} ${createdAt.toDate().getUTCDate()}`).join()]
+    })
+  }
+  expect(await load()).toEqual(['full', 3, '3 3,2 2,1 1'])
+  expect(await load()).toEqual(['delta', 0, '3 3,2 2,1 1'])
+
+  const now = new Date()
+  commit([
+    { set: 'qualitySamples/s1', data: { ...sample(1, 8), _syncAt: now } },
+    { set: 'qualitySamples/s2', data: { n: 2, _syncAt: now } }, // no longer in the ordered list
+    { set: 'qualitySamples/s4', data: { ...sample(4), _syncAt: now } },
+  ])
+  expect(await load()).toEqual(['delta', 3, '1 8,4 4,3 3'])
+  expect(await load()).toEqual(['delta', 0, '1 8,4 4,3 3'])
+
+  commit([{ delete: 'qualitySamples/s4' }, { set: 'qualitySyncMeta/epoch', data: { n: 1 } }])
+  expect(await load()).toEqual(['full', 2, '1 8,3 3'])
+})
+
+test('readings are typed with the pad, from field to field', async () => {
+  const page = await suite.open('/app-chatluong', { as: 'kiemnghiem', phone: true })
+  await ready(page)
+  await page.evaluate(() => {
+    const cell = (id: string, more = '') =>
+      `<td><input id="${id}" class="spreadsheet-input" style="width:90px" type="number" step="any" ${more}></td>`
+    const sheet = document.createElement('table')
+    sheet.innerHTML = `<tbody id="sheet"><tr>${cell('a1')}${cell('b1')}</tr><tr>${cell('a2', 'readonly')}${cell('b2')}</tr><tr>${cell('a3')}${cell('b3')}</tr></tbody>`
+    // A sheet that draws the row anew when it takes a value.
+    sheet.addEventListener('change', ({ target }) => {
+      const input = target as HTMLInputElement
+      const fresh = input.cloneNode() as HTMLInputElement
+      fresh.setAttribute('value', input.value)
+      input.replaceWith(fresh)
+    })
+    document.getElementById('tab0')!.before(sheet)
+  })
+  const field = (id: string) => page.locator(`#${id}`)
+  const press = async (keys: string) => {
+    for (const key of keys.split(' ')) await page.locator('.numpad-overlay button', { hasText: key }).first().tap()
+  }
+  const pad = page.locator('.numpad-overlay')
+  await page.locator('#a1[data-np-ready]').waitFor()
+  await field('a1').tap()
+  await press('1 . . 5 7 ⌫')
+  await press('Enter')
+  await expect.poll(() => field('a3').getAttribute('class')).toContain('numpad-field') // a2 cannot be filled
+  expect(await field('a1').inputValue()).toBe('1.5')
+  await press('2 Tab')
+  await expect.poll(() => field('b3').getAttribute('class')).toContain('numpad-field')
+  await field('b1').tap()
+  await expect.poll(() => field('b1').getAttribute('class')).toContain('numpad-field')
+  await press('4 2')
+  await page.locator('.k-title').tap()
+  await pad.waitFor({ state: 'hidden' })
+  expect(await field('b1').inputValue()).toBe('42')
+  expect(await field('a3').inputValue()).toBe('2')
+  await field('b3').tap()
+  await press('Tab')
+  await pad.waitFor({ state: 'hidden' })
+  expect(await page.evaluate(() => document.body.style.paddingBottom)).toBe('')
+})
+
+test('a report is shown without its own button and its scripts; an old page is locked', async () => {
+  const page = await suite.open('/app-chatluong', { as: 'kiemnghiem' })
+  await ready(page)
+  const button =
+    '<div style="text-align:center;padding:10px"><button onclick="window.print()">In</button></div><style>@media print{button{display:none}}</style>'
+  await page.evaluate(
+    (markup) => (globalThis as any)._showReportPreview(markup),
+    `<!doctype html><title>x</title><h1>PHIẾU</h1><img src=x onerror="parent.hacked=1">${button}<p>Hết</p>`,
+  )
+  const frame = page.frameLocator('#reportPreview iframe')
+  await frame.getByText('Hết').waitFor()
+  expect(await frame.locator('button').count()).toBe(0)
+  expect(await page.evaluate(() => 'hacked' in globalThis)).toBe(false)
+  await page.getByText('✕ Đóng').click()
+  await page.locator('#reportPreview').waitFor({ state: 'detached' })
+
+  commit([{ set: 'appConfig/qlclVersionGate', data: { minVersion: '99991231' } }])
+  await page.reload()
+  await page.getByText('🔄 Tải lại ngay').waitFor()
+})
