@@ -77,7 +77,7 @@ beforeEach(async () => {
 
 test('a lot carries the gardens of its tanks; what is added later is added to them', async () => {
   await withBackend(tanks)
-  await Promise.all([loadLots(), loadPackaging()])
+  await Promise.all([loadLots(), loadPackaging(), modules.EudrBlending?.load()]) // another file may have left its tanks
   const [first] = await run(100)
   expect(first).toMatchObject({
     code: '1K',
