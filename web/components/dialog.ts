@@ -8,6 +8,7 @@ import { drawNow, forget, redraw, show } from './screens'
 import { showToast } from './toast'
 
 export interface DialogOptions {
+  /** A getter may follow what the dialog shows. */
   title: unknown
   /** Drawn at every redraw, like any view. */
   body: (dialog: Dialog) => unknown
@@ -85,7 +86,7 @@ function begin(closed?: () => void): Open {
 const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
 
 export function openDialog(options: DialogOptions): Dialog {
-  const { title, save, size = 'md', guard = true } = options
+  const { save, size = 'md', guard = true } = options
   const dialog = begin(options.closed)
   const { id: name } = dialog.element
   dialog.leave = async () => {
@@ -130,7 +131,7 @@ export function openDialog(options: DialogOptions): Dialog {
         <form class="${sizes[size]} modal-dialog-scrollable" novalidate @submit=${submit}>
           <div class="modal-content">
             <div class="modal-header">
-              <h2 class="modal-title h5" id="${name}-title">${title}</h2>
+              <h2 class="modal-title h5" id="${name}-title">${options.title}</h2>
               ${
                 options.firm
                   ? nothing

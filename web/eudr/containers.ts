@@ -1,10 +1,26 @@
 // The container book: what left the company, in which container, and with it the stock of every finished lot.
 import { publish } from '#utils/modules'
+import { lotCompliance } from './containers/compliance'
+import { packing } from './containers/form'
 import { containerStore, shippedStock } from './containers/store'
+import { containerList } from './containers/table'
+
+const form = () => import('./containers/form-view')
 
 export const EudrContainers = {
   ...containerStore,
   ...shippedStock,
+  ...containerList,
+  /** Whether the garden plots of a lot are all located and compliant. */
+  lotCompliance,
+  openModal: async (id?: string) => (await form()).openModal(id),
+  closeModal: async () => (await form()).closeModal(),
+  huyModal: async () => (await form()).huyModal(),
+  _goLot: async (id: string) => (await form())._goLot(id),
+  onDiChange: (id: string) => packing.onDiChange(id),
+  filterLots: () => packing.set({}),
+  save: () => document.querySelector<HTMLFormElement>('#containerModal form')?.requestSubmit(),
+  printQR: async (id: string) => (await import('./containers/label')).printQR(id),
 }
 
 publish({ EudrContainers })

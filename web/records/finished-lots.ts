@@ -115,6 +115,8 @@ export interface FinishedLot {
   eudrShippedBales?: number
   eudrShippedWeight?: number
   shipments?: Shipment[]
+  /** Goes up with every change of the containers that hold the lot. */
+  packVersion?: number
 
   /** A storage tank of centrifuged latex. */
   latexStorage?: boolean

@@ -3,20 +3,11 @@ import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import {
-  handShipping,
-  linesOf,
-  shipmentFields,
-  shippedOf,
-  unitsByHand,
-  unitsInContainers,
-  unitsOf,
-} from '#eudr/core/shipped'
-import { EudrChannels } from '#eudr/channels'
+import type { FinishedLot } from '#records/finished-lots'
+import { handShipping, linesOf, shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/core/shipped'
 import { keptList } from '#eudr/kept-list'
-import { FirestoreService } from '#utils/firestore-service'
 import { lots, lotById } from '#eudr/lots/store'
+import { writeShipments } from './write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
 export const book = keptList<Container>(CONTAINERS, { name: 'containers', sort: newest })
@@ -25,7 +16,7 @@ export const containers = book.items
 let index: { key: string; units: Map<string, number> } | undefined
 function unitsIn(except: string) {
   const key = [except, book.version(), lots.length].join('|')
-  if (index?.key !== key) index = { key, units: unitsInContainers(containers, lotById, except) }
+  if (index?.key !== key) index = { key, units: unitsInContainers(containers, lotById, except || undefined) }
   return index.units
 }
 
@@ -52,27 +43,11 @@ export const shippedStock = {
   lotRemainingBales: (lot: FinishedLot) => Math.max(0, unitsOf(lot) - shippedStock.lotShippedOut(lot)),
   warehouseShipped: handShipping,
 
-  /**
-   * Writes what the containers hold into their lots, for the factory's warehouse. Answers how many lots were written.
-   * Each lot in a transaction of its own: what is shipped by hand meanwhile stays.
-   */
+  /** Brings the lots' shipment fields up to what their containers hold. Answers how many lots were written. */
   async syncWarehouse(lotIds: readonly string[]): Promise<number> {
-    if (!EudrChannels.shipsWarehouse()) return 0
-    let written = 0
-    for (const id of new Set(lotIds)) {
-      const now = await FirestoreService.changeDoc(FINISHED_LOTS, id, (stored) => {
-        const fields = shipmentFields(stored as unknown as FinishedLot, containers)
-        const same = Object.entries(fields).every(
-          ([name, value]) => JSON.stringify(stored[name] ?? (Array.isArray(value) ? [] : 0)) === JSON.stringify(value),
-        )
-        return same ? null : fields
-      })
-      const lot = lotById(id)
-      if (!now) continue
-      if (lot) Object.assign(lot, now)
-      written++
-    }
-    return written
+    const written = await writeShipments(lotIds)
+    for (const now of written) Object.assign(lotById(now.id) ?? {}, now)
+    return written.length
   },
 
   /** Mends lots whose figures were written wrong before. */

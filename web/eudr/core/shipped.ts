@@ -67,7 +67,7 @@ export function shippedOf(lot: ShippedLot | undefined, containers: readonly Cont
 }
 
 /** Units of each lot in containers. */
-export function unitsInContainers(containers: readonly Container[], lotById: FindLot, except = '') {
+export function unitsInContainers(containers: readonly Container[], lotById: FindLot, except?: string) {
   const sums = new Map<string, number>()
   for (const container of containers)
     if (container.id !== except)

@@ -2,7 +2,6 @@
 import { redraw } from '#components/screens'
 import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
 import { keptList } from '#eudr/kept-list'
-import type {} from '#eudr/containers'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
