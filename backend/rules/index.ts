@@ -19,6 +19,8 @@ export interface Ask {
   next: Data | null
   /** A document of the store, by its path. */
   get: (path: string) => Data | null
+  /** The same as it will be after the whole commit. */
+  after: (path: string) => Data | null
 }
 
 export interface QueryAsk extends Pick<Ask, 'caller' | 'get'> {
@@ -101,6 +103,8 @@ export class Judge {
   readonly known = new Map<string, Data | null>()
   /** Whether a rule looked at more than who asks. */
   private looked = false
+  /** What the commit makes of each document that it writes. */
+  private readonly written = new Map<string, StoredDocument | null>()
 
   constructor(
     private readonly entries: Map<string, Entry>,
@@ -122,8 +126,13 @@ export class Judge {
     return data
   }
 
+  private readonly after = (path: string): Data | null => {
+    const document = this.written.get(path)
+    return document === undefined ? this.get(path) : document && fromFields(document.fields)
+  }
+
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
-    const { caller, get } = this
+    const { caller, get, after: getAfter } = this
     const parts = path.split('/')
     const id = parts.pop()!
     const entry = this.find(parts.join('/'))
@@ -139,6 +148,7 @@ export class Judge {
       return !!rule[way]({
         caller,
         get,
+        after: getAfter,
         get id() {
           look()
           return id
@@ -211,6 +221,7 @@ export class Judge {
   }
 
   checkWrites(changes: Change[]) {
+    for (const { path, after } of changes) this.written.set(path, after)
     for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
   }
 }

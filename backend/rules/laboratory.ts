@@ -1,4 +1,6 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
+import { isDeepStrictEqual } from 'node:util'
+import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
@@ -19,7 +21,30 @@ export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
+const inLab = (ask: Ask) => opens(ask, 'chatluong')
+
+/** An entry of the trash holds a record as it is now: nobody can lay a made-up one there for others to restore. */
+function isCopy({ next, get }: Ask) {
+  const { originalCollection, originalId, originalData } = next ?? {}
+  const record = get(`${String(originalCollection)}/${String(originalId)}`)
+  return !!record && isDeepStrictEqual(record, originalData)
+}
+const isBack = ({ doc, after }: Ask) => !!after(`${String(doc?.originalCollection)}/${String(doc?.originalId)}`)
+
+const trash: Rule = {
+  read: inLab,
+  // Restoring is for everybody who may write the record, ending it for administrators.
+  write: (ask) => worksInLab(ask) && (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask)),
+}
+
+const actionLog: Rule = {
+  read: inLab,
+  write: (ask) => worksInLab(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
+}
+
 export const rules: Rules = {
+  [TRASH_COLLECTION]: trash,
+  [AUDIT_LOG_COLLECTION]: actionLog,
   [SAMPLES]: record,
   [RECEIVE_LOG]: record,
   [LATEX_SAMPLES]: record,

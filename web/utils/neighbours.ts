@@ -10,8 +10,6 @@ declare module './modules' {
   interface Modules {
     /** A line record among those that the tank lot cards hold. */
     _hoLotFindRec: (id: string) => LineRecord | undefined
-    /** Moves a document into the trash, where the page has one. */
-    softDelete: (collection: string, id: string, options?: { label?: string }) => Promise<unknown>
     /** The factory page's tabs: each is there once its file is loaded. */
     TabFinishedLots: {
       openLotModal: (id?: string) => unknown

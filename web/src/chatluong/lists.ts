@@ -32,9 +32,10 @@ import {
 } from '#utils/db'
 import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
+import { softDelete } from './trash'
 import { _taiBangLon } from './whole-lists'
 
 export interface LabRow {
@@ -204,8 +205,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
           name,
           keptList<Row>(name, waiting).filter((row) => row.id !== id),
         )
-      else if (modules.softDelete) await modules.softDelete(name, id, { label })
-      else throw new Error('Thùng rác chưa sẵn sàng.')
+      else await softDelete(name, id, { label })
       show(rows.filter((row) => row.id !== id))
       _lsSet(name, kept(), true)
       showToast(said, 'info')
