@@ -238,6 +238,11 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       edits.clear()
       redraw()
     },
+    /** The same for a row that is no longer there. */
+    dropRow: (row: string) => {
+      edits.delete(row)
+      redraw()
+    },
 
     /** Cells that are not saved yet. */
     get count() {

@@ -5,9 +5,11 @@
 //
 // A day's plan holds the shifts of several batches. What is worked on the day in view goes by `coagulationDay()`, also
 // for troughs that coagulated earlier and had to wait.
+import type { ProcessingLine } from '#records/factories'
 import { type RollingWindow, rollingWindows, shiftColours } from '#sanxuat/core/rolling-windows'
 import type { ShiftChip } from '#sanxuat/labels'
 import { shiftName, shiftsOfLine } from '#sanxuat/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
 import { mes } from '#src/sanxuat/mes/state'
 import { addDays } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -32,6 +34,26 @@ export async function loadWindows(line: string, day: string): Promise<readonly R
   const windows = rollingWindows(day, { own, next })
   kept.set(place, windows)
   return windows
+}
+
+/** The lines that roll field latex. */
+export const rollingLines = (): ProcessingLine[] =>
+  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muNuoc')
+
+let failed = ''
+/** The plan of the day in view could not be read: no time has a shift. */
+export const planUnread = () => !!failed && failed === coagulationDay()
+
+/** The shifts of all lines; see `planUnread`. */
+export async function loadPlans() {
+  const day = coagulationDay()
+  try {
+    await Promise.all(rollingLines().map(({ id }) => loadWindows(id, day)))
+    failed = ''
+  } catch (error) {
+    console.warn('[shift plans]', error)
+    failed = day
+  }
 }
 
 /** How a shift is shown: its name in the factory, its colours and its number. */

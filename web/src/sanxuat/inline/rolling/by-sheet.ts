@@ -8,19 +8,12 @@ import { byExpectedTime, troughPool } from '#sanxuat/core/rolling-order'
 import { recordTroughs } from '#sanxuat/core/troughs'
 import { recordHead } from '#sanxuat/labels'
 import { SxPerm } from '#sanxuat/perm'
+import { olderBatch } from '#src/sanxuat/inline/batch-marks'
 import { entryTable } from '#src/sanxuat/inline/entry-table'
 import { daySheets } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, shiftInfo } from '#src/sanxuat/inline/windows'
 import { batches, mes } from '#src/sanxuat/mes/state'
-import { showShortDay } from '#utils/dates'
 import { type Row, rowKey, typed } from './rows'
-
-/** The chip with the day of an older batch. */
-export const OLDER = 'badge bg-warning-subtle text-warning-emphasis'
-export const olderBatch = (coagulated: string) =>
-  html`<span class=${OLDER} title="Mương của mẻ cũ, tạo đông ngày ${showShortDay(coagulated)}"
-    >⚠ ${showShortDay(coagulated)}</span
-  >`
 
 /** The troughs of a sheet in the order in which they are expected. */
 function troughsOfSheet(record: LineRecord) {

@@ -1,42 +1,18 @@
 // The rows of the rolling table: stored times with what is typed over them, the shift behind each time, and the rule that
 // a trough is rolled on one line only.
 import type { LineRecord } from '#records/line-records'
-import type { ProcessingLine } from '#records/factories'
-import { leadingNumber } from '#sanxuat/core/limits'
 import { productionDay } from '#sanxuat/core/line-days'
 import { rolledTroughs, type RollingState, rollingStates, troughPool } from '#sanxuat/core/rolling-order'
 import { lookBackDays, type RollingWindow, windowOf } from '#sanxuat/core/rolling-windows'
 import type { AvailableTrough } from '#sanxuat/core/troughs'
-import { SanxuatStages } from '#sanxuat/stages'
 import { batches, mes } from '#src/sanxuat/mes/state'
-import { modules } from '#utils/modules'
 import { dayEntries } from '#src/sanxuat/inline/entry-table'
+import { type SharedParameter, storedParameters } from '#src/sanxuat/inline/parameters'
 import { daySheets, sheetsOfBatch } from '#src/sanxuat/inline/sheets'
-import { coagulationDay, loadWindows, windowsOf } from '#src/sanxuat/inline/windows'
+import { coagulationDay, rollingLines, windowsOf } from '#src/sanxuat/inline/windows'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
 export const typed = dayEntries()
-export const PARAMETERS = 'canmu'
-
-/** The lines that roll field latex. */
-export const rollingLines = (): ProcessingLine[] =>
-  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muNuoc')
-
-let failed = ''
-/** The plan of the day in view could not be read: no time has a shift. */
-export const planUnread = () => !!failed && failed === coagulationDay()
-
-/** The shifts of all lines. */
-export async function loadPlans() {
-  const day = coagulationDay()
-  try {
-    await Promise.all(rollingLines().map(({ id }) => loadWindows(id, day)))
-    failed = ''
-  } catch (error) {
-    console.warn('[rolling shifts]', error)
-    failed = day
-  }
-}
 
 export interface Row {
   key: string
@@ -138,14 +114,14 @@ export function rollingRows(): Map<string, Row[]> {
 
 // ---- the machines
 
-/** The gaps of the rolls, the same on every line: parameter, field, label, target. */
-export const machineFields = [
-  ['paramDayCanKeo', 'cmp_dayCanKeo', 'Dày sau cán kéo (mm)', '50 - 70 mm'],
-  ['paramKheCan1', 'cmp_kheCan1', 'Khe hở cán 1 (mm)', '5.0 ± 1 mm'],
-  ['paramKheCan2', 'cmp_kheCan2', 'Khe hở cán 2 (mm)', '2.0 ± 1 mm'],
-  ['paramKheCan3', 'cmp_kheCan3', 'Khe hở cán 3 (mm)', '0.5 ± 0.1 mm'],
-  ['paramDayTruocBam', 'cmp_dayTruocBam', 'Dày tờ mủ trước bằm (mm)', '≤ 8.0 mm'],
-] as const
+/** The gaps of the rolls, the same on every line. */
+export const machineFields: readonly SharedParameter[] = [
+  { key: 'paramDayCanKeo', id: 'cmp_dayCanKeo', label: 'Dày sau cán kéo (mm)', target: '50 - 70 mm' },
+  { key: 'paramKheCan1', id: 'cmp_kheCan1', label: 'Khe hở cán 1 (mm)', target: '5.0 ± 1 mm' },
+  { key: 'paramKheCan2', id: 'cmp_kheCan2', label: 'Khe hở cán 2 (mm)', target: '2.0 ± 1 mm' },
+  { key: 'paramKheCan3', id: 'cmp_kheCan3', label: 'Khe hở cán 3 (mm)', target: '0.5 ± 0.1 mm' },
+  { key: 'paramDayTruocBam', id: 'cmp_dayTruocBam', label: 'Dày tờ mủ trước bằm (mm)', target: '≤ 8.0 mm' },
+]
 
 /** The sheets that are rolled on the day in view. */
 export function rolledToday(): LineRecord[] {
@@ -156,14 +132,4 @@ export function rolledToday(): LineRecord[] {
   )
 }
 
-export function storedParameters(): Record<string, number> {
-  const params = rolledToday()
-    .map(({ stageData }) => stageData?.canmu?.params)
-    .find((one) => one?.paramDayCanKeo || one?.paramKheCan1)
-  return Object.fromEntries(
-    machineFields.flatMap(([key]) => {
-      const value = leadingNumber(params?.[key])
-      return value === null ? [] : [[key, value]]
-    }),
-  )
-}
+export const machineParameters = () => storedParameters(rolledToday(), 'canmu', machineFields)

@@ -1,8 +1,7 @@
 // Saves what was typed in the rolling table: all sheets of one press in one batch, so that a trough that moves from one
 // sheet to another is never on both, nor on none.
-import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
-import { LINE_STAGES, type StageParams } from '#records/production-stages'
+import { LINE_STAGES } from '#records/production-stages'
 import { rolledTroughs } from '#sanxuat/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/core/rolling-plan'
 import { spillDays } from '#sanxuat/core/rolling-windows'
@@ -12,33 +11,20 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
-import { userName } from '#utils/current-user'
 import { addDays, completeTime, daysBetween, isDay } from '#utils/dates'
 import { arrayUnion, collection, db, doc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
-import { type MessageType, notify } from '#utils/notify'
+import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
-import type { EntrySheet } from '#src/sanxuat/inline/entry-table'
+import { PARAMETERS } from '#src/sanxuat/inline/parameters'
+import { saveReport, stageWith } from '#src/sanxuat/inline/saving'
 import { daySheets, sheetsRead, takeOthers } from '#src/sanxuat/inline/sheets'
-import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
-import {
-  PARAMETERS,
-  rolledToday,
-  type Row,
-  rowKey,
-  rollingLines,
-  rollingRows,
-  storedParameters,
-  typed,
-  loadPlans,
-  planUnread,
-} from './rows'
+import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#src/sanxuat/inline/windows'
+import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rows'
 
 type Parameters = Record<string, number | null>
 
-/** What the last save of a day left undone. */
-const left = new WeakMap<EntrySheet, string[]>()
-export const troubles = (): readonly string[] => left.get(typed()) ?? []
+export const { troubles, leave, say } = saveReport(typed)
 
 const name = ({ muong, coagulated }: { muong: number; coagulated: string }) =>
   coagulated === coagulationDay() ? `${muong}` : `${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
@@ -73,16 +59,9 @@ function linksOf({ record, coagulated, muongNumbers }: SheetPlan): TroughLink[] 
   return [...links, ...stored.filter(({ muongs }) => muongs.length)]
 }
 
-/** The stage as it is to be stored; the parameters of the machines hold for all sheets of a day. */
-function stageOf(record: LineRecord | undefined, rolled: readonly RolledTrough[], parameters: Parameters) {
-  const stored = record?.stageData?.canmu
-  const params: StageParams = { ...stored?.params, canmuChannels: rolled }
-  for (const [key, value] of Object.entries(parameters))
-    if (value === null) delete params[key]
-    else params[key] = value
-  const updatedAt = new Date().toISOString()
-  return { ...stored, params, updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
-}
+/** The parameters of the machines hold for all sheets of a day. */
+const stageOf = (record: LineRecord | undefined, canmuChannels: readonly RolledTrough[], parameters: Parameters) =>
+  stageWith(record, 'canmu', { ...parameters, canmuChannels })
 
 function dataOf(sheet: SheetPlan, parameters: Parameters) {
   const { record, line, coagulated, day, shift, crew, startDate, rolled, muongNumbers } = sheet
@@ -155,13 +134,13 @@ export async function saveRolling(): Promise<void> {
   // A rolling that later steps build on comes back into its cell.
   const back = new Set(refused.filter(({ typed: one }) => !one.time).map(({ typed: one }) => rowKey(one)))
   sheet.saved(new Map([...sent].filter(([key]) => back.has(key))))
-  left.set(sheet, [
+  leave([
     ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
     ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
     ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
   ])
 
-  const parameters: Parameters = { ...storedParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
+  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
   const others = sent.has(PARAMETERS) ? othersOfDay(sheets) : []
   const count = sheets.length + others.length
   if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
@@ -183,10 +162,4 @@ export async function saveRolling(): Promise<void> {
   if (done) say(`Đã lưu ${count} phiếu cán.`, 'success')
   else say(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
   void modules.CanmuSimulator?.render('canmuSimCard')
-}
-
-/** The page shows one message at a time; what could not be done also stays beside the button. */
-function say(message: string, type: MessageType) {
-  notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? 'error' : type)
-  redraw()
 }

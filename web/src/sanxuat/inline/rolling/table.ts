@@ -4,73 +4,24 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { isWithin, leadingNumber } from '#sanxuat/core/limits'
 import { LOOK_BACK_DAYS } from '#sanxuat/core/rolling-windows'
 import { SxPerm } from '#sanxuat/perm'
-import { TCCSSpecs } from '#sanxuat/standards'
 import { otherDayText } from '#sanxuat/troughs'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists, TabMES } from '#src/sanxuat/mes/tab'
 import { showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { OLDER, olderBatch, tankName } from '#src/sanxuat/inline/batch-marks'
 import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
+import { parameterCard } from '#src/sanxuat/inline/parameters'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
-import { coagulationDay, windowsOf } from '#src/sanxuat/inline/windows'
-import {
-  loadPlans,
-  machineFields,
-  planUnread,
-  PARAMETERS,
-  type Row,
-  rollingLines,
-  rollingRows,
-  storedParameters,
-  typed,
-} from './rows'
-import { OLDER, olderBatch, sheetTables } from './by-sheet'
+import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#src/sanxuat/inline/windows'
+import { machineFields, machineParameters, type Row, rollingRows, typed } from './rows'
+import { sheetTables } from './by-sheet'
 import { saveRolling, troubles } from './save'
 
 const short = (day: string) => showShortDay(day) || '—'
 const mayWrite = () => SxPerm.can('mes', 'edit', 'canmu')
-
-// ---- machines
-
-function machines(lines: number) {
-  const stored = storedParameters()
-  const limits = TCCSSpecs.getForProduct(mes.product).canmu ?? {}
-  const cells = machineFields.map(([key, id, label]) => {
-    const value = leadingNumber(typed().value(PARAMETERS, key, stored[key]))
-    const limit = limits[key]
-    const mark =
-      value === null || !limit
-        ? undefined
-        : isWithin(value, limit)
-          ? 'ok'
-          : value > (limit.max ?? Infinity)
-            ? 'high'
-            : 'low'
-    return typed().cell(PARAMETERS, key, stored[key], { kind: 'number', label, id, mark, readonly: !mayWrite() })
-  })
-  return html`<section class="card">
-    <div class="card-header k-bar align-items-center">
-      <b>Thông Số Cán Kéo / Cán Mủ</b> <span class="badge text-bg-secondary">Mục 6.5</span>
-      <small class="text-secondary">
-        ${lines > 1 ? `Nhập một lần, áp cho cả ${lines} dây chuyền.` : 'Áp cho mọi phiếu cán trong ngày.'}
-      </small>
-    </div>
-    ${entryTable({
-      label: 'Thông Số Cán Kéo / Cán Mủ',
-      columns: [
-        'Dây chuyền',
-        ...machineFields.map(([, , label, target]) => html`${label}<br /><small>${target}</small>`),
-      ],
-      rows: html`<tr>
-        <th scope="row" class="k-fix">Tất cả</th>
-        ${cells}
-      </tr>`,
-    })}
-  </section>`
-}
 
 // ---- troughs
 
@@ -96,7 +47,7 @@ function troughRow(row: Row, at: number) {
   const other = !!day && day !== mes.date
   return html`<tr ?hidden=${row.hidden}>
     <th scope="row" class="k-fix text-start">${muong} ${coagulated === main ? nothing : olderBatch(coagulated)}</th>
-    <td>${row.batchNo.replace(/[_\s-]+\d{1,2}\/\d{1,2}\/\d{2,4}.*$/, '')}</td>
+    <td>${tankName(row.batchNo)}</td>
     <td class="text-center">${row.expected || '—'}</td>
     ${typed().cell(key, 'time', saved?.tgBatDau, {
       kind: 'time',
@@ -226,7 +177,16 @@ export function view() {
     ${without.length ? noPlan(without.map(({ id, name }) => name ?? id)) : nothing}
     ${
       any
-        ? html`${machines(lines.length)} ${layouts()}
+        ? html`${parameterCard({
+            title: 'Thông Số Cán Kéo / Cán Mủ',
+            badge: 'Mục 6.5',
+            stage: 'canmu',
+            fields: machineFields,
+            typed: typed(),
+            stored: machineParameters(),
+            lines: lines.length,
+          })}
+          ${layouts()}
           ${
             layout === 'sheet'
               ? sheetTables(rows)
