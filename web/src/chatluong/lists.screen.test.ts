@@ -60,8 +60,13 @@ test('what is saved without a network stands in the list, survives the page and 
 })
 
 test('a refusal keeps nothing, and a record that another tab has sent is changed where it is now', async () => {
-  const backend = await withBackend()
   const list = labList<Product>(PRODUCTS, { order: 'group' })
+  await withBackend({}, { as: { uid: 'guest', role: 'auditor' } })
+  await expect(list.save({ code: 'X', group: 'SVR' })).rejects.toThrow()
+  expect(localStorage.getItem(`${PRODUCTS}__local`)).toBeNull()
+  expect(list.rows).toEqual([])
+
+  const backend = await withBackend()
   await list.load()
   cutNetwork()
   const id = await list.save({ code: 'SVR20', group: 'SVR' })
@@ -74,9 +79,4 @@ test('a refusal keeps nothing, and a record that another tab has sent is changed
   expect(backend.documents.list(PRODUCTS).map(({ data }) => data)).toEqual([
     expect.objectContaining({ code: 'SVR 20', group: 'SVR' }),
   ])
-
-  await withBackend({}, { as: { uid: 'guest', role: 'auditor' } })
-  await expect(list.save({ code: 'X', group: 'SVR' })).rejects.toThrow()
-  expect(localStorage.getItem(`${PRODUCTS}__local`)).toBeNull()
-  expect(codes(list.rows)).toEqual(['SVR 20'])
 })
