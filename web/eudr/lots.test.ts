@@ -6,6 +6,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
 import { emptyFilter, filterLots, lotsAsCsv } from './core/lot-filter'
 import { nextNumber, planLots, suggestedNumber } from './core/lot-plan'
+import { nextCycle, sumFills, tooEarly } from './core/storage-tanks'
 import { shipmentFields, shippedOf, unitsByHand, unitsInContainers } from './core/shipped'
 import { EudrBlending } from './blending'
 import { EudrLots } from './lots'
@@ -128,4 +129,21 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   expect(Object.fromEntries(lots.map(({ code, totalBales }) => [code, totalBales]))).toEqual({ '1K': 144, '2K': 6 })
   expect(lots.find(({ code }) => code === '1K')!.declaredSource!.plotCodes).toEqual(['P1', 'P2', 'P3'])
+})
+
+test('a storage tank takes the next cycle and the gardens of all its feeders, also of those that are used up', () => {
+  const tanks = [1, 2].map((cycle) => lot(3, 0, { tankNo: 3, cycle, binYear: cycle === 1 ? 2026 : '2026' }))
+  expect([nextCycle(tanks, '3', 2026), nextCycle(tanks, 4, 2026), nextCycle(tanks, 3, 2027)]).toEqual([3, 1, 1])
+  const feeder = (plotCodes: string[]) => ({ id: 'f', date: '2026-05-10', status: 'done' as const, plotCodes })
+  const fills = [
+    { date: '2026-05-12', feedingId: 'a', kg: 1200.46 },
+    { date: '2026-05-11', feedingId: 'b', kg: 800.5 },
+  ]
+  expect(sumFills(fills, (id) => feeder(id === 'a' ? ['P1', 'P2'] : ['P2', 'P3']))).toEqual({
+    totalKg: 2000.96,
+    plotCodes: ['P1', 'P2', 'P3'],
+    first: '2026-05-11',
+    last: '2026-05-12',
+  })
+  expect(tooEarly('2026-05-09', feeder([]))).toBe(true)
 })

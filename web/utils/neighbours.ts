@@ -1,5 +1,4 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -85,8 +84,6 @@ declare module './modules' {
       getItems: () => readonly { id: string; ddsCode?: string; status?: string; orderId?: string }[]
       daNap: () => boolean
     }
-    /** Storage tanks of centrifuged latex: finished lots with `latexStorage`. */
-    EudrLatexStorage: { ensureLoaded: () => Promise<unknown>; getItems: () => readonly FinishedLot[] }
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -1,4 +1,5 @@
 // The container book, a tab of the traceability page.
+import '#eudr/latex-storage'
 import '#eudr/delivery'
 import '#eudr/lots'
 import '#eudr/orders'

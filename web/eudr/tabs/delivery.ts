@@ -1,4 +1,5 @@
 // Delivery instructions, a tab of the traceability page.
+import '#eudr/latex-storage'
 import '#eudr/containers'
 import '#eudr/lots'
 import '#eudr/orders'

@@ -33,7 +33,6 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
     tabs: [
       { key: 'hotron', number: 4, label: '🛢 Hồ trộn', toll: 'too' },
       { key: 'lo', number: 5, label: '📦 Lô & kiện', toll: 'too' },
-      { key: 'bon', number: 10, label: '🧴 Bồn chứa latex' },
     ],
   },
   {
