@@ -87,8 +87,6 @@ declare module './modules' {
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
-    /** `render` draws the register of outside gardens into `vnBang`. */
-    SanluongVuonNgoai: { init: (context: object) => unknown; render: () => unknown }
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 

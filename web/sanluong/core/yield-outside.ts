@@ -5,6 +5,7 @@ import type { OutsideGarden } from '#records/outside-gardens'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { normCode } from '#utils/text'
 import { acceptedOf, UNEXPLAINED, unexplainedOf } from './accepted'
+import { inRegisterOrder } from './outside-register'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
 import { NOT_GARDENS, vehicleOf } from './wex-vehicle'
 
@@ -21,7 +22,8 @@ export type GardenLookup = ReadonlyMap<string, KnownGarden>
 /** Stopped gardens stay: what was tapped there still belongs to their lots. */
 export function gardenLookup(gardens: { id: string; data: Partial<OutsideGarden> }[]): GardenLookup {
   const lookup = new Map<string, KnownGarden>()
-  for (const { id, data } of gardens) {
+  const register = gardens.map(({ id, data }) => ({ id, data, ma: data.ma || id, active: data.active }))
+  for (const { id, data } of register.sort(inRegisterOrder)) {
     const code = (data.ma || id).trim()
     const garden = { key: normCode(code), code, lots: [...(data.lo ?? [])], team: data.idphongban ?? '' }
     if (!garden.key || NOT_GARDENS.has(garden.key)) continue

@@ -4,8 +4,8 @@ import type { SiteLayer } from '#components/sites'
 import { showToast } from '#components/toast'
 import type { Alert } from '#sanluong/alerts'
 import { doiName } from '#sanluong/core/names'
-import { DOIS, LOS, TOS } from '#sanluong/page'
-import { _isAdminRole, _myDois } from '#sanluong/rights'
+import { TOS } from '#sanluong/page'
+import { _isAdminRole } from '#sanluong/rights'
 import type {} from '#sanluong/map-layers'
 import type { Plot } from '#records/plots'
 import { db } from '#utils/db'
@@ -55,7 +55,6 @@ function openMap() {
   setTimeout(() => modules.SanluongMap?.invalidate(), 120) // its box has just become visible
   void modules.SanluongCameras?.init({ canEdit: _isAdminRole, user })
   void modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
-  modules.SanluongVuonNgoai?.init({ canEdit, myDois: _myDois, user, dois: () => DOIS, tos, los: () => LOS, doiName })
   modules.SanluongLoTrinhXe?.init({ canView: () => !!modules._coQuyenLoTrinhXe?.() })
   if (modules.TruSo && !modules.__slTruSo)
     publish({

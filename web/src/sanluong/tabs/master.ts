@@ -1,24 +1,12 @@
 // The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
 import { html } from 'lit-html'
-import { drawNow, empty, openTab, type TabFile } from '#components/screens'
-import { modules, publish } from '#utils/modules'
-
-/** Outside gardens draw themselves into their element. */
-const outsideGardens: TabFile = {
-  view: () =>
-    modules.SanluongVuonNgoai
-      ? html`<div id="vnBang"></div>`
-      : empty('Chưa tải xong mô-đun của phần này.', 'Tải lại trang rồi thử lại.', '🧩'),
-  open() {
-    drawNow()
-    return modules.SanluongVuonNgoai?.render()
-  },
-}
+import { drawNow, openTab } from '#components/screens'
+import { publish } from '#utils/modules'
 
 const screens = {
   counts: { label: '📊 Tổng quan', load: () => import('#src/sanluong/master/counts') },
   donvi: { label: '🏭 Đơn vị & điểm tiếp nhận', load: () => import('#src/sanluong/master/units') },
-  vuonngoai: { label: '🌱 Vườn ngoài', load: async () => outsideGardens },
+  vuonngoai: { label: '🌱 Vườn ngoài', load: () => import('#src/sanluong/master/outside-gardens') },
   prefix: { label: '🔤 Tiền tố mã lô', load: () => import('#src/sanluong/master/prefixes') },
   heso: { label: '🧪 Hệ số & thùng', load: () => import('#src/sanluong/master/coefficients') },
   taikhoan: { label: '👤 Tài khoản trạm cân', load: () => import('#src/sanluong/master/weighing-accounts') },
