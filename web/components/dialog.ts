@@ -367,6 +367,9 @@ const backdrop = ({ level }: Open) =>
 function open(dialog: Open, view: () => unknown) {
   document.addEventListener('keydown', escape)
   document.addEventListener('focusin', hold)
+  // The page under them was replaced: nobody can close those any more.
+  for (const gone of stack.filter(({ element }) => !element.isConnected)) stack.splice(stack.indexOf(gone), 1)
+  dialog.level = stack.length
   placeBeside('dialogs').append(dialog.element)
   stack.push(dialog)
   show(dialog.element.id, view)
