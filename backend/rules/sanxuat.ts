@@ -1,7 +1,7 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
 import { CENTRIFUGE_DAYS } from '#records/blending'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
-import { LOT_COUNTERS } from '#records/finished-lots'
+import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import { OVEN_DAYS } from '#records/oven-days'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
@@ -29,4 +29,5 @@ export const rules: Rules = {
   [CENTRIFUGE_DAYS]: kept,
   [OVEN_DAYS]: kept,
   [LOT_COUNTERS]: kept,
+  [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },
 }

@@ -1,7 +1,10 @@
 // Finished lots of the last months, those of the last days made of the tanks and compartments that were used up.
 import { EudrCompliance } from '#eudr/compliance'
+import { shipmentFields } from '#eudr/core/shipped'
 import { union } from '#eudr/core/tanks'
 import { BLENDING, type Tank } from '#records/blending'
+import { type Container, CONTAINERS } from '#records/containers'
+import { products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -63,6 +66,7 @@ export function sample({ documents }: Backend): SampleRecords {
           lotCode: String(number),
           year: Number(day.slice(0, 4)),
           product,
+          grade: products[product].name,
           hsCode: '4001.22',
           materialSource: 'congty',
           materialSuffix: '',
@@ -92,5 +96,80 @@ export function sample({ documents }: Backend): SampleRecords {
       }
     }
   }
-  return records
+  return { ...records, ...shipped(records), ...others() }
+}
+
+/** The oldest lots have left: two containers, the second still being filled. */
+function shipped(records: SampleRecords): SampleRecords {
+  const first = Object.entries(records as Record<string, FinishedLot>).filter(
+    ([, { factory, product }]) => factory === 'A1' && product === 'SVR3L',
+  )
+  const containers = (['shipped', 'packing'] as const).map((status, at): Container => {
+    const lotEntries = first.slice(at * 4, at * 4 + 4).map(([path, { totalBales = 0, totalWeight = 0 }]) => {
+      return { lotId: path.slice(FINISHED_LOTS.length + 1), bales: totalBales, weight: totalWeight }
+    })
+    return {
+      id: `cont-${at + 1}`,
+      containerCode: `CONT-00${at + 1}`,
+      containerNo: `TCLU${4401237 + at * 811}`,
+      destination: 'Hamburg',
+      status,
+      lotEntries,
+      totalBales: lotEntries.reduce((sum, { bales }) => sum + bales, 0),
+      totalWeight: round(
+        lotEntries.reduce((sum, { weight }) => sum + weight, 0),
+        2,
+      ),
+      origin: 'company',
+      date: addDays(today(), at - 60),
+    }
+  })
+  const lots = first.slice(0, 8).map(([path, lot]) => {
+    const id = path.slice(FINISHED_LOTS.length + 1)
+    return [path, { ...lot, ...shipmentFields({ ...lot, id }, containers) }] as const
+  })
+  return {
+    ...Object.fromEntries(lots),
+    ...Object.fromEntries(containers.map(({ id, ...container }) => [`${CONTAINERS}/${id}`, container])),
+  }
+}
+
+/** Bought in as a run, left over from before the system was used, and one in the bin. */
+function others(): SampleRecords {
+  const day = addDays(today(), -20)
+  const lot = (number: string, bales: number, more: Partial<FinishedLot>): Omit<FinishedLot, 'id'> => ({
+    factory: 'A1',
+    batchNM: number,
+    code: number,
+    lotCode: number,
+    year: Number(day.slice(0, 4)),
+    product: 'SVR5',
+    grade: 'SVR 5',
+    materialSource: 'congty',
+    materialSuffix: '',
+    productionDate: day,
+    packDate: day,
+    baleTypeId: 'b35',
+    baleTypeName: 'Bành 35 kg',
+    baleWeight: 35,
+    balesPerPackage: 36,
+    packagesPerLot: 4,
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: bales * 35,
+    weightKg: bales * 35,
+    viTriKho: 'Kho thành phẩm 1',
+    status: 'packed',
+    source: 'sanxuat',
+    createdAt: new Date(`${day}T09:00:00Z`),
+    updatedAt: new Date(`${day}T09:00:00Z`),
+    ...more,
+  })
+  const from = { materialSource: 'thumua', materialSuffix: 'TM', origin: 'external', source: 'nhap_ngoai' } as const
+  const run = { fromBatchNM: '20', toBatchNM: '23', isRange: true, code: '20–23TM', lotCode: '20–23TM' }
+  return {
+    [`${FINISHED_LOTS}/lo-ngoai`]: lot('20', 576, { ...run, ...from, balesPerPackage: 0, packagesPerLot: 0 }),
+    [`${FINISHED_LOTS}/lo-dau-ky`]: lot('61', 60, { origin: 'opening', openingSeed: true }),
+    [`${FINISHED_LOTS}/lo-da-xoa`]: lot('62', 144, { deletedAt: new Date(`${day}T10:00:00Z`), deletedBy: 'sanxuat' }),
+  }
 }

@@ -79,7 +79,9 @@ export interface FormConfig<Saved extends object = Data> {
   saveLabel?: string
   /** Said in a toast as well when something required is missing. */
   missing?: string
-  /** The dialog closes when this is done, and stays with all that was typed when it fails. */
+  /** Before the reason when saving fails. */
+  failed?: string
+  /** The dialog closes when this is done, and stays with all that was typed when it answers false or fails. */
   onSave?: (data: Data, id: string | undefined, record: Saved | undefined) => unknown
   onOpen?: (record: Saved | undefined, id: string | undefined, form: Form) => void
   onClose?: () => void
@@ -89,6 +91,8 @@ export interface FormConfig<Saved extends object = Data> {
 export interface Form<Saved extends object = any> {
   open: (record?: Saved) => void
   close: () => void
+  /** What its main button does. */
+  save: () => Promise<void>
   setFieldOptions: (key: string, options: readonly Choice[]) => void
   setFieldError: (key: string, message: string) => void
   /** What the open form holds. */
@@ -273,10 +277,10 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
             const all = check()
             if (!all) return false
             try {
-              await config.onSave?.(all, id, record)
+              if ((await config.onSave?.(all, id, record)) === false) return false
             } catch (error) {
               console.error('ModalForm save error:', error)
-              notify(`Lỗi lưu dữ liệu: ${(error as Error).message}`, 'error')
+              notify(`${config.failed ?? 'Lỗi lưu dữ liệu:'} ${(error as Error).message}`, 'error')
               return false
             }
           },
@@ -292,6 +296,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       config.onOpen?.(record, id, form)
     },
     close: () => dialog?.close(),
+    save: async () => dialog?.save(),
     setFieldOptions(key, list) {
       options.set(key, list)
       redraw()

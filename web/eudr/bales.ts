@@ -103,7 +103,7 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
         </dl>
       </section>`,
   )
-  openPrintSheet({ sheets, label: `🖨 In ${sheets.length} tem`, size: 'A6' })
+  openPrintSheet({ sheets, label: `In ${sheets.length} tem`, size: 'A6' })
 }
 
 export const EudrBales = {

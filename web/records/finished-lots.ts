@@ -4,6 +4,8 @@
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'
+/** The factory's older lot book: read once, to bring its lots over. */
+export const OLD_LOTS = 'productionFinishedLots'
 /** One document for each series of lot numbers: factory, grade, material source and year. */
 export const LOT_COUNTERS = 'sanxuat_lot_counters'
 

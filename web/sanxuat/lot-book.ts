@@ -2,6 +2,9 @@
 import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '#records/finished-lots'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
+import { type Warehouse, WAREHOUSES } from '#records/warehouses'
+import { auth } from '#utils/backend'
+import { claimCopies, readCopy, writeCopy } from '#utils/catalog-store'
 import {
   collection,
   db,
@@ -17,12 +20,16 @@ import {
   where,
 } from '#utils/db'
 import { instantOf, today } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
+import { QCache } from '#utils/qcache'
+import { parseStored } from '#utils/stored-json'
+import { byText } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import { wholeNumber } from './core/bales'
 import { counterId, highestNumber, type Series } from './core/finished-lots'
 
-/** All lots of all factories, deleted ones included. Refilled, never replaced. */
+/** All lots of all factories, deleted ones included, newest first. Refilled, never replaced. */
 export const lots: FinishedLot[] = []
 export const catalogs = {
   baleTypes: [] as BaleType[],
@@ -30,42 +37,111 @@ export const catalogs = {
   palletTypes: [] as PackingType[],
   sources: [] as MaterialSource[],
 }
-/** False until the lots were read: nothing may be numbered or planned from an empty book. */
+/** False until the server's lots were read: nothing may be numbered or planned from an empty or an old book. */
 export let bookRead = false
 
+/** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
+const hold = (found: FinishedLot[]) => lots.splice(0, lots.length, ...found.sort(byDay))
+const byDay = (one: FinishedLot, other: FinishedLot) => {
+  const [day, next] = [one.productionDate ?? '', other.productionDate ?? '']
+  return day < next ? 1 : day > next ? -1 : 0
+}
+
+let begun = 0
+let shown = 0
+/** From the server. Fails without an answer: then the lots that are there stay. */
 export async function loadLots(): Promise<FinishedLot[]> {
-  const place = collection(db, FINISHED_LOTS)
-  const found = await readWhole(place).catch(async () =>
-    (await getDocs(place)).docs.map((one) => ({ id: one.id, data: one.data() })),
-  )
-  lots.splice(0, lots.length, ...found.map(({ id, data }) => ({ ...(data as object), id })))
+  const turn = ++begun
+  const found = await readMany<FinishedLot>(collection(db, FINISHED_LOTS))
+  if (turn < shown) return lots // a later read was faster
+  shown = turn
+  hold(found.map(({ id, data }) => ({ ...data, id })))
   bookRead = true
+  void keepLots()
   return lots
 }
 
-let packaging: Promise<void> | undefined
-/** Bale, wrapping and pallet types and material sources; read again by the next call after a failure. */
-export function loadPackaging(): Promise<void> {
-  packaging ??= Promise.all([
-    ...([BALE_TYPES, WRAP_TYPES, PALLET_TYPES] as const).map(async (name) => {
-      const found = await getDocs(collection(db, name))
-      catalogs[name] = found.docs.map((one) => ({ ...one.data(), id: one.id }))
-    }),
-    getDoc(doc(db, MATERIAL_SOURCES, 'default')).then((found) => {
-      catalogs.sources = (found.get('sources') as MaterialSource[] | undefined) ?? []
-    }),
-  ]).then(
-    () => {},
-    (error: unknown) => {
-      packaging = undefined
-      throw error
-    },
-  )
-  return packaging
+const account = () => auth.currentUser?.uid ?? ''
+
+async function keepLots() {
+  const text = JSON.stringify({ t: Date.now(), d: lots })
+  await claimCopies(account())
+  await writeCopy(FINISHED_LOTS, text)
+}
+
+/** The lots as this device last saw them, to look at until the server answers. False: there are none. */
+export async function loadKeptLots(): Promise<boolean> {
+  try {
+    await claimCopies(account())
+    const text = await readCopy(FINISHED_LOTS)
+    const { d: found } = text ? parseStored<{ d: FinishedLot[] }>(db, text) : { d: [] }
+    if (!found.length || bookRead) return bookRead
+    hold(found)
+    return true
+  } catch (error) {
+    console.warn('[lots]', error)
+    return false
+  }
+}
+
+// ---- catalogs
+
+const FRESH = 5 * 60_000
+
+async function all<Row extends { id: string }>(name: string): Promise<Row[]> {
+  const found = await getDocs(collection(db, name))
+  if (found.empty && found.metadata.fromCache) throw new Error('Máy chủ không trả lời')
+  return found.docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
+}
+
+const byCode = byText((one: { code?: string; name?: string }) => one.code || one.name)
+type TypeList = typeof BALE_TYPES | typeof WRAP_TYPES | typeof PALLET_TYPES
+
+/** What the device knows is there at once. Fails only when that is nothing. */
+export async function loadTypes<Name extends TypeList>(name: Name): Promise<(typeof catalogs)[Name]> {
+  if (!catalogs[name].length) catalogs[name] = deviceValue<BaleType[]>(name) ?? []
+  try {
+    catalogs[name] = [...(await QCache.get(`sx:${name}`, FRESH, () => all<BaleType>(name)))].sort(byCode)
+    keepOnDevice(name, catalogs[name])
+  } catch (error) {
+    if (!catalogs[name].length) throw error
+    console.warn(`[${name}]`, error)
+  }
+  return catalogs[name]
+}
+
+/** The list that laboratory, factory and traceability share; where there is none, the factory's own. */
+export async function loadSources(): Promise<MaterialSource[]> {
+  const own = () => modules.TabMES?.getMaterialSources() ?? deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
+  try {
+    const stored = await QCache.get('sx:matSources', FRESH, async () =>
+      (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
+    )
+    const list = (stored as { sources?: MaterialSource[] } | undefined)?.sources
+    if (list?.length) catalogs.sources = list
+  } catch (error) {
+    if (!catalogs.sources.length && !own().length) throw error
+    console.warn('[material sources]', error)
+  }
+  if (!catalogs.sources.length) catalogs.sources = [...own()]
+  return catalogs.sources
+}
+
+/** Bale, wrapping and pallet types and material sources. */
+export async function loadPackaging(): Promise<void> {
+  await Promise.all([loadSources(), ...([BALE_TYPES, WRAP_TYPES, PALLET_TYPES] as const).map(loadTypes)])
+}
+
+/** Those of the chosen factory and of all. */
+export async function loadWarehouses(): Promise<Warehouse[]> {
+  const stored = await QCache.get('sx:warehouses', FRESH, () => all<Warehouse>(WAREHOUSES))
+  const here = modules.currentFactory
+  return stored.filter(({ deletedAt, factory }) => !deletedAt && (!factory || factory === here)).sort(byCode)
 }
 
 export const baleTypeOf = (id: string | undefined) => catalogs.baleTypes.find((type) => type.id === id)
-export const suffixOf = (source: string | undefined) => catalogs.sources.find(({ id }) => id === source)?.suffix ?? ''
+export const sourceOf = (id: string | undefined) => catalogs.sources.find((source) => source.id === id)
+export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix ?? ''
 
 // ---- numbers
 

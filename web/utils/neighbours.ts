@@ -9,12 +9,11 @@ declare module './modules' {
   interface Modules {
     /** A line record among those that the tank lot cards hold. */
     _hoLotFindRec: (id: string) => LineRecord | undefined
-    /** The factory page's tabs: each is there once its file is loaded. */
-    TabFinishedLots: {
-      openLotModal: (id?: string) => unknown
-      setSourceRecords: (lineRecords: string[]) => unknown
-      updateLotCodePreview: () => unknown
-    }
+    /** The lot cards of the step in front, and those of the compartments; drawn anew when the lot book has changed. */
+    _renderLotPanel: () => unknown
+    renderNganLotCards: () => unknown
+    /** The factory's stock, read again. */
+    TabWarehouse: { loadWarehouse: () => unknown }
     /** The factories that the administration gives to an account; answered from memory. */
     TabAdmin: {
       getUserFactories: (uid: string) => string[]

@@ -1,6 +1,7 @@
 // Reading a finished lot, whose fields have two names, and the series in which lots are numbered.
 import type { FinishedLot } from '#records/finished-lots'
 import type { BaleType } from '#records/packaging'
+import { compareText } from '#utils/text'
 import { wholeNumber } from './bales'
 
 type Read<Field extends keyof FinishedLot> = Partial<Pick<FinishedLot, Field>>
@@ -29,6 +30,50 @@ export function capacityOf(type: BaleType | undefined) {
   const packages = wholeNumber(type?.packagesPerLot)
   return { perPackage, packages, lot: perPackage * packages, baleWeight: Number(type?.baleWeight) || 0 }
 }
+
+export type Fill = 'shipped' | 'full' | 'incomplete' | 'unknown'
+/** `capacity`: bales of a lot by its bale type as the catalog has it now; `gone`: all of it has left. */
+export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill {
+  const bales = lotBales(lot)
+  if (gone) return 'shipped'
+  if (!capacity || bales === undefined) return 'unknown'
+  return bales < capacity ? 'incomplete' : 'full'
+}
+
+/** May more bales go into it? `shippedBales` is what containers and hand shipments left in the record. */
+export const mayGrow = (lot: FinishedLot, capacity: number) => {
+  const bales = lotBales(lot) ?? 0
+  const gone = lot.status === 'shipped' || (bales > 0 && (lot.shippedBales ?? 0) >= bales)
+  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && bales < capacity
+}
+
+/** Grades are written with and without blanks. */
+export const gradeKey = (grade: unknown) =>
+  String(grade ?? '')
+    .replace(/\s+/g, '')
+    .toUpperCase()
+
+/** By year, number and code, as the paper book goes. */
+export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
+  (lotYear(one) ?? 0) - (lotYear(other) ?? 0) ||
+  lotNumber(one) - lotNumber(other) ||
+  compareText(lotCode(one), lotCode(other))
+
+export interface LotName {
+  id?: string
+  code: string
+  year: number
+  factory: string
+  product?: string
+}
+/** People could take it for the named one: same code, year, store and grade; what the lot does not say may be the same. */
+export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
+  lot.id !== id &&
+  !lot.deletedAt &&
+  lotCode(lot) === code &&
+  storeOf(lot.factory || factory) === storeOf(factory) &&
+  (!lot.product || !product || gradeKey(lot.product) === gradeKey(product)) &&
+  (lotYear(lot) ?? year) === year
 
 // ---- series
 

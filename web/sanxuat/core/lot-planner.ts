@@ -6,7 +6,7 @@ import type { BaleType } from '#records/packaging'
 import type { ProductionBatch } from '#records/production-batches'
 import { round } from '#utils/numbers'
 import { PACKAGE_LETTERS, wholeNumber } from './bales'
-import { capacityOf, lotBales, lotCode, lotNumber, storeOf } from './finished-lots'
+import { capacityOf, lotBales, lotCode, lotNumber, mayGrow, storeOf } from './finished-lots'
 import { dryingTrolleys } from './line-days'
 import { troughsOf } from './troughs'
 
@@ -62,16 +62,11 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
   const unfinished = lots
     .filter(
       (lot) =>
-        cap > 0 &&
-        !lot.deletedAt &&
-        !lot.latexStorage &&
-        lot.status !== 'shipped' &&
-        !lot.isRange &&
+        mayGrow(lot, cap) &&
         storeOf(lot.factory || factory) === storeOf(factory) &&
         lot.baleTypeId === baleType?.id &&
         (!product || lot.product === product) &&
-        (!materialSource || lot.materialSource === materialSource) &&
-        (lotBales(lot) ?? 0) < cap,
+        (!materialSource || lot.materialSource === materialSource),
     )
     .sort((one, other) => lotNumber(one) - lotNumber(other))
   plan.incompletesAll = unfinished.map((lot) => ({

@@ -1,9 +1,11 @@
 // An unfinished lot takes more bales, and with them the origin of what they were made of.
-import type { FinishedLot, TopUp } from '#records/finished-lots'
+import type { FinishedLot, PackedTrolley, TopUp } from '#records/finished-lots'
+import { instantOf } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { wholeNumber } from './bales'
 import { lotBales, lotDay, lotPlots, lotWeight } from './finished-lots'
 
-/** What an undone top-up gives back. */
+/** What an undone top-up gives back. Counts, weight and trolleys are always there. */
 const undone = [
   'totalBales',
   'totalWeight',
@@ -43,7 +45,12 @@ export function filledUp(lot: FinishedLot, added: Added) {
   const last = lotDay(lot) > day ? lotDay(lot) : day
   const [old = '', fresh = ''] = [lot.receptionDate, added.receptionDate]
   const received = old && fresh ? (old < fresh ? old : fresh) : old || fresh
-  const prev = Object.fromEntries(undone.flatMap((name) => (lot[name] === undefined ? [] : [[name, lot[name]]])))
+  const prev = {
+    ...Object.fromEntries(undone.flatMap((name) => (lot[name] === undefined ? [] : [[name, lot[name]]]))),
+    totalBales: lotBales(lot) ?? 0,
+    totalWeight: lotWeight(lot),
+    packedTrolleys: lot.packedTrolleys ?? [],
+  }
   const topUp: TopUp = { addBales: bales, prev, at: new Date().toISOString(), by }
   return {
     totalBales: total,
@@ -60,4 +67,73 @@ export function filledUp(lot: FinishedLot, added: Added) {
     topUps: [...(lot.topUps ?? []), topUp],
     updatedBy: by,
   }
+}
+
+/** The same entry, as far as a record tells: nobody has filled up or undone the lot meanwhile. */
+export const sameTopUps = (one: readonly TopUp[] = [], other: readonly TopUp[] = []) => {
+  const [last, next] = [one.at(-1), other.at(-1)]
+  return (
+    one.length === other.length &&
+    last?.at === next?.at &&
+    last?.addBales === next?.addBales &&
+    last?.prev?.totalBales === next?.prev?.totalBales
+  )
+}
+
+/** The lot as it was before its last top-up. */
+export function takenBack(lot: FinishedLot) {
+  const prev: Partial<FinishedLot> = lot.topUps?.at(-1)?.prev ?? {}
+  const bales = wholeNumber(prev.totalBales)
+  const weight = Number(prev.totalWeight) || 0
+  return {
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: weight,
+    weightKg: weight,
+    hoBanh: prev.hoBanh ?? {},
+    sourceLineRecordIds: prev.sourceLineRecordIds ?? [],
+    // Else the trolleys would count as packed for ever; older entries do not know them.
+    ...(prev.packedTrolleys && { packedTrolleys: prev.packedTrolleys }),
+    declaredSource: prev.declaredSource ?? {},
+    blendingRefs: prev.blendingRefs ?? [],
+    coc: prev.coc || null,
+    receptionDate: prev.receptionDate ?? '',
+    materialType: prev.materialType ?? '',
+    productionDate: prev.productionDate || lot.productionDate || '',
+    packDate: prev.packDate || lot.packDate || '',
+    topUps: lot.topUps?.slice(0, -1) ?? [],
+  }
+}
+
+// ---- lots that come back from the bin
+
+const trolleyKey = ({ recId, trolleyNo, date = '' }: PackedTrolley) => [recId, trolleyNo, date].join('|')
+
+/** The trolleys that a lot has taken since then. */
+function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
+  const all = lot.packedTrolleys ?? []
+  if ((instantOf(lot.createdAt)?.getTime() ?? 0) > since) return all
+  const first = lot.topUps?.find(({ at }) => Date.parse(at ?? '') > since)
+  return first ? all.slice(first.prev?.packedTrolleys?.length ?? 0) : []
+}
+
+/**
+ * Live lots that hold what a deleted one had: its trolleys were packed again, or a tank would have given more bales than it
+ * has. `balesOfTank`: all that a tank gave; a tank without a count says nothing.
+ */
+export function takenBy(
+  lot: FinishedLot,
+  lots: readonly FinishedLot[],
+  balesOfTank: Record<string, number | undefined>,
+): FinishedLot[] {
+  const live = lots.filter((one) => !one.deletedAt && one.id !== lot.id)
+  const since = instantOf(lot.deletedAt)?.getTime() ?? Infinity
+  const own = new Set(lot.packedTrolleys?.map(trolleyKey))
+  const found = live.filter((one) => trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))))
+  for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
+    const others = live.filter((one) => one.hoBanh?.[tank])
+    const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
+    if (balesOfTank[tank] && packed + mine > balesOfTank[tank]) found.push(...others)
+  }
+  return together(found)
 }

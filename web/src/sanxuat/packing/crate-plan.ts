@@ -3,13 +3,13 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import type { LineRecord, PackingStage } from '#records/line-records'
-import { type Warehouse, WAREHOUSES } from '#records/warehouses'
+import type { Warehouse } from '#records/warehouses'
 import { balesByTrolley } from '#sanxuat/core/bales'
 import { carriedTrolleys, expectedBales, ownTrolleys, type PackTrolley, proposedTrolleys } from '#sanxuat/core/crates'
 import { packageCells, packInOrder } from '#sanxuat/core/lot-planner'
 import { mergedStages } from '#sanxuat/core/stages'
 import { recordsBefore } from '#sanxuat/earlier-records'
-import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging } from '#sanxuat/lot-book'
+import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging, loadWarehouses } from '#sanxuat/lot-book'
 import { type CatalogEntry, catalogOptions, lotPlanTable } from '#sanxuat/lot-plan'
 import { planAutoLots, trolleyDryWeights } from '#sanxuat/lots'
 import { textInput } from '#src/sanxuat/form/fields'
@@ -17,11 +17,9 @@ import { type Entry, plugRows, sheet } from '#src/sanxuat/form/rows'
 import { _recordMaterialSource, _recordPredictedGrade } from '#src/sanxuat/form/stages'
 import { follow, form, number, put, putList, settle, text, type } from '#src/sanxuat/form/state'
 import { mes } from '#src/sanxuat/mes/state'
-import { collection, db, getDocs } from '#utils/db'
 import { showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { QCache } from '#utils/qcache'
 
 type CratePack = NonNullable<PackingStage['cratePack']>
 
@@ -55,12 +53,7 @@ export async function _crateCarryTrolleys(record: LineRecord): Promise<PackTroll
 
 async function readCatalogs() {
   try {
-    const stored = await QCache.get('sx:warehouses', 5 * 60_000, async () => {
-      const { docs } = await getDocs(collection(db, WAREHOUSES))
-      return docs.map((one) => ({ ...one.data(), id: one.id }) as Warehouse)
-    })
-    const here = modules.currentFactory
-    warehouses = stored.filter(({ deletedAt, factory }) => !deletedAt && (!factory || factory === here))
+    warehouses = await loadWarehouses()
     await loadPackaging()
     unread.catalogs = false
   } catch (error) {

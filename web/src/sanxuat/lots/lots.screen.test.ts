@@ -1,0 +1,165 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import '#eudr/bales'
+import { CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { PACKAGES } from '#records/packages'
+import { loadPackaging } from '#sanxuat/lot-book'
+import '#sanxuat/page'
+import { modules, publish } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import { TabFinishedLots as book } from './module'
+
+const before = {
+  currentFactory: modules.currentFactory,
+  currentUser: modules.currentUser,
+  showToast: modules.showToast,
+}
+const toasts: string[] = []
+const TANK = 60
+const CAPACITY = 12
+const base = {
+  'baleTypes/b': { code: 'B', name: 'Bành', baleWeight: 35, balesPerPackage: 6, packagesPerLot: 2 },
+  [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
+  'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: TANK },
+}
+
+beforeAll(() => {
+  publish({
+    currentFactory: 'A1',
+    currentUser: { id: 'tester', role: 'admin' },
+    showToast: (text: string) => toasts.push(text),
+  })
+})
+beforeEach(() => {
+  toasts.length = 0
+  QCache.drop()
+})
+afterAll(() => {
+  QCache.drop()
+  publish(before)
+})
+
+/** Says yes to every question until the work is done. */
+async function agreed<Result>(work: Promise<Result>): Promise<Result> {
+  const timer = setInterval(() => document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')?.click(), 1)
+  return work.finally(() => clearInterval(timer))
+}
+
+test('no bale is lost or counted twice, whatever is packed, filled up, undone, deleted and brought back', async () => {
+  const { documents } = await withBackend(base)
+  await Promise.all([book.loadFinishedLots(), loadPackaging()])
+  const stored = () => documents.list<FinishedLot>(FINISHED_LOTS).map(({ id, data }) => ({ ...data, id }))
+  const packed = () => stored().flatMap(({ deletedAt, hoBanh }) => (deletedAt ? [] : (hoBanh?.ho ?? 0)))
+  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+  let seed = 7
+  const dice = (sides: number) => (seed = (seed * 48271) % 2147483647) % sides
+  const any = <Item>(items: readonly Item[]) => items[dice(items.length)]
+  const done = { pack: 0, undo: 0, delete: 0, restore: 0 }
+
+  for (let step = 0; step < 40; step++) {
+    const bales = Math.min(1 + dice(20), TANK - sum(packed()))
+    const lot = any(stored().filter(({ deletedAt }) => !deletedAt))
+    const filled = any(stored().filter(({ deletedAt, topUps }) => !deletedAt && topUps?.length))
+    const gone = any(stored().filter(({ deletedAt }) => deletedAt))
+    const way = dice(5)
+    if (way < 2 && bales) {
+      const trolleys = [{ trolleyNo: step, bales }]
+      const options = { baleTypeId: 'b', soBanh: bales, product: 'SVR3L', materialSource: 'cty', trolleys }
+      await book.createAutoLots({ ...options, sourceLineRecordIds: [], hoBanh: { ho: bales } })
+      done.pack++
+    } else if (way === 2 && filled) {
+      await agreed(book.undoLastTopUp(filled.id))
+      done.undo++
+    } else if (way === 3 && lot) {
+      await agreed(book.deleteLot(lot.id))
+      done.delete++
+    } else if (way === 4 && gone) {
+      await agreed(book.restoreLot(gone.id))
+      done.restore++
+    }
+    for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
+      expect(totalBales).toBe(hoBanh!.ho)
+      expect(totalBales).toBeLessThanOrEqual(CAPACITY)
+      if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
+    }
+    expect(sum(packed())).toBeLessThanOrEqual(TANK)
+  }
+  expect(Math.min(...Object.values(done))).toBeGreaterThan(1)
+  expect(toasts.filter((text) => text.startsWith('Lỗi'))).toEqual([])
+  const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
+  expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(sum(packed()))
+})
+
+test('what stands in a container stays; trolleys that were packed again do not come back', async () => {
+  const trolley = { recId: 'r', trolleyNo: '4', date: '2026-03-02' }
+  const lot = { factory: 'A1', product: 'SVR3L', year: 2026, totalBales: 12, packedTrolleys: [trolley] }
+  const { documents } = await withBackend({
+    ...base,
+    [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K' },
+    [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
+    [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
+    [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
+    [`${CONTAINERS}/c`]: {
+      containerCode: 'C-7',
+      status: 'packing',
+      lotEntries: [{ lotId: 'in', bales: 5, weight: 175 }],
+    },
+  })
+  await book.loadFinishedLots()
+  await agreed(book.deleteLot('in'))
+  expect(toasts.at(-1)).toContain('C-7 (đang gom)')
+  expect(documents.get(`${FINISHED_LOTS}/in`)).not.toHaveProperty('deletedAt')
+  await agreed(book.restoreLot('old'))
+  expect(toasts.at(-1)).toMatch(/xếp vào lô 3K\./)
+  await agreed(book.deleteLot('again'))
+  await agreed(book.restoreLot('old'))
+  expect(documents.get(`${FINISHED_LOTS}/old`)).not.toHaveProperty('deletedAt')
+})
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function fill(values: Record<string, string>) {
+  for (const [id, value] of Object.entries(values)) {
+    field(id).value = value
+    for (const event of ['input', 'change']) field(id).dispatchEvent(new Event(event, { bubbles: true }))
+  }
+}
+
+test('a lot made by hand is numbered once; a change of it leaves what others wrote', async () => {
+  const { documents } = await withBackend(base)
+  await book.loadFinishedLots()
+  const make = async (number: string) => {
+    await book.openLotModal()
+    book.setSourceRecords(['phieu'])
+    fill({ flPackDate: '2026-03-02', flBatchNM: number, flBaleType: 'b', flSoBanh: '10', flWeight: '350,5' })
+    await book.saveLot()
+  }
+  await make('055')
+  const { id, data } = documents.list<FinishedLot>(FINISHED_LOTS)[0]!
+  expect(data).toMatchObject({ code: '55K', totalWeight: 350.5, packagesPerLot: 2, sourceLineRecordIds: ['phieu'] })
+  await make('55')
+  expect(toasts.at(-1)).toBe('Lô "55K" đã tồn tại trong năm 2026')
+  book.closeLotModal()
+
+  await book.loadFinishedLots()
+  await book.openLotModal(id)
+  documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
+  fill({ flNotes: 'Kho 2' })
+  await book.saveLot()
+  expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject({ notes: 'Kho 2', totalBales: 12 })
+  await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
+})
+
+test('lots of the older book come over once', async () => {
+  const old = { factory: 'A1', batchNM: '7', materialSuffix: 'K', packDate: '2024-05-02', soBanh: 144 }
+  const { documents } = await withBackend({
+    [`${OLD_LOTS}/a`]: old,
+    [`${OLD_LOTS}/b`]: { ...old, code: '7K' },
+    [`${OLD_LOTS}/c`]: { ...old, batchNM: '8', deletedAt: new Date() },
+  })
+  expect(await book.migrateOldLots(true)).toEqual({ migrate: 1, skipped: 2 })
+  expect(await book.migrateOldLots()).toEqual({ migrated: 1, skipped: 2 })
+  expect(await book.migrateOldLots()).toEqual({ migrate: 0, skipped: 3 })
+  expect(documents.list(FINISHED_LOTS)).toHaveLength(1)
+})
