@@ -2,14 +2,9 @@
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 
-const load = import.meta.glob('./tabs/donggoi.ts')['./tabs/donggoi.ts']
-
-/** Has the page a book of lots at all? */
-export const hasLotBook = () => !!load || !!modules.TabFinishedLots
-
-/** The book is loaded by its tab; somebody may need it before that was ever opened. */
+/** The book is loaded after the first tab; somebody may need it before. */
 async function lotBook() {
-  if (!modules.TabFinishedLots) await load?.().catch((error: unknown) => console.error('[donggoi]', error))
+  if (!modules.TabFinishedLots) await import('./lots/module').catch((error: unknown) => console.error('[lots]', error))
   const book = modules.TabFinishedLots
   if (book?.openLotModal) return book
   notify('Chưa tải module Lô Thành Phẩm', 'error')

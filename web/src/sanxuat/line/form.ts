@@ -6,7 +6,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#src/sanxuat/form/fields'
-import { createFinishedLotFromBaogoi, hasLotBook } from '#src/sanxuat/finished-lots'
+import { createFinishedLotFromBaogoi } from '#src/sanxuat/finished-lots'
 import { type Entry, sheet, stageRows } from '#src/sanxuat/form/rows'
 import { collectShiftData, loadShiftData, shiftSelector } from '#src/sanxuat/form/stage-shift'
 import { clearForm, form, misread, put, text } from '#src/sanxuat/form/state'
@@ -227,7 +227,7 @@ function moreButtons() {
     if (!lineRecords.some((one) => one.id === id)) dialog?.close()
   }
   return html`${
-    hasLotBook() && stagesTogether().includes('baogoi')
+    stagesTogether().includes('baogoi')
       ? html`<span data-write
           >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
         >`

@@ -242,6 +242,7 @@ export async function openLotModal(id?: string) {
   modal.setFieldOptions('baleTypeId', baleTypeChoices(lot?.baleTypeId))
   modal.setFieldOptions('wrapTypeId', wrapChoices(lot?.wrapTypeId))
   modal.setFieldOptions('palletTypeId', palletChoices(lot?.palletTypeId))
+  pending = [] // of a form that never came
   modal.open({
     id: lot?.id,
     day: lot ? lotDay(lot) : today(),

@@ -228,8 +228,8 @@ function table(all: readonly FinishedLot[]) {
   </div>`
 }
 
-const button = (label: unknown, run: () => unknown, look = 'btn btn-outline-secondary') =>
-  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+const button = (label: unknown, run: () => unknown) =>
+  html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
 
 function bar(all: readonly FinishedLot[]) {
   const bin = deletedLots().length
@@ -261,8 +261,17 @@ function bar(all: readonly FinishedLot[]) {
       ${button('🧩 Lô dở', TabFinishedLots.openIncompleteLotsModal)}
       ${
         may('create')
-          ? html`${button('📥 Nhập lô ngoài', TabFinishedLots.openExtLotModal)}
-            ${button('+ Tạo lô', () => TabFinishedLots.openLotModal(), 'btn btn-primary')}`
+          ? html`<button
+                type="button"
+                class="btn btn-outline-secondary"
+                data-write
+                @click=${() => TabFinishedLots.openExtLotModal()}
+              >
+                📥 Nhập lô ngoài
+              </button>
+              <button type="button" class="btn btn-primary" data-write @click=${() => TabFinishedLots.openLotModal()}>
+                + Tạo lô
+              </button>`
           : nothing
       }
     </span>
