@@ -5,7 +5,7 @@ import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
-import { loadPackaging } from '#sanxuat/lot-book'
+import { loadPackaging, lots } from '#sanxuat/lot-book'
 import '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
@@ -38,6 +38,7 @@ beforeEach(() => {
 })
 afterAll(() => {
   QCache.drop()
+  lots.length = 0
   publish(before)
 })
 
