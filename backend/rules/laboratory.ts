@@ -21,6 +21,17 @@ export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
+const rowsOf = (sheet: Ask['doc']) => (Array.isArray(sheet?.rows) ? sheet.rows.length : 0)
+/** Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew. */
+const sheet: Rule = {
+  read: record.read,
+  write: (ask) =>
+    worksInLab(ask) &&
+    (!ask.next ||
+      rowsOf(ask.next) >= rowsOf(ask.doc) ||
+      (!!ask.next.trimReason && ask.next.trimReason !== ask.doc?.trimReason)),
+}
+
 const inLab = (ask: Ask) => opens(ask, 'chatluong')
 
 /** An entry of the trash holds a record as it is now: nobody can lay a made-up one there for others to restore. */
@@ -49,8 +60,8 @@ export const rules: Rules = {
   [RECEIVE_LOG]: record,
   [LATEX_SAMPLES]: record,
   [LATEX_RECEIVE_LOG]: record,
-  [TESTS_SVR]: record,
-  [TESTS_LATEX]: record,
+  [TESTS_SVR]: sheet,
+  [TESTS_LATEX]: sheet,
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
   [PRODUCTS]: record,

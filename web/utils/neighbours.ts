@@ -1,4 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
+import type { SvrFlag } from '#records/laboratory-samples'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -59,13 +60,35 @@ declare module './modules' {
     loadPalletTypes: () => Promise<unknown>
     loadQualityApprovalConfig: () => Promise<unknown>
     /** Samples, test sheets and books: from the device at once, then from the server. */
-    loadSamples: () => Promise<unknown>
-    loadLatexSamples: () => Promise<unknown>
-    loadTestsSVR: () => Promise<unknown>
     loadSampTracking: () => Promise<unknown>
     loadSampTrackingFromStorage: () => unknown
     loadReceiveLog: () => Promise<unknown>
     loadLatexReceiveLog: () => Promise<unknown>
+    /** After the sample book was loaded: SVR 10 gets its Mooney test, sheets the book's grades, cards and calendars the rest. */
+    _normalizeSvr10ML: () => unknown
+    _dongBoHangTestsSVR: () => unknown
+    updateSVRStats: () => unknown
+    updateLatexStats: () => unknown
+    initPrepDatePicker: () => unknown
+    initSVRTestDatePicker: () => unknown
+    /** The sheets of a day have changed outside their screen. */
+    _invalidateSVRCache: (day: string) => unknown
+    _invalidateLatexCache: (day: string) => unknown
+    /** Samples that the lot needs for an indicator; `day` is its production day, whose year its number belongs to. */
+    getAutoSampleQty: (
+      factory: string | undefined,
+      grade: string | undefined,
+      indicator: SvrFlag,
+      source: string | undefined,
+      day: string | undefined,
+      batchPKN?: string | null,
+      batchNM?: string | null,
+    ) => number
+    /** The grade's usual number; 0: lots of the grade are not tested for it. */
+    getSampleQty: (grade: string | undefined, indicator: SvrFlag) => number
+    /** The limits of a grade by the active standard, and those of latex; empty for an unknown grade. */
+    getActiveSpecs: (grade: string | undefined) => Partial<Record<string, number | null>>
+    getLatexSpecs: (grade: string) => Partial<Record<string, number | null>>
     /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
     paintKpiFromPrecompute: () => Promise<unknown>
     updateSampleStats: () => unknown

@@ -51,6 +51,8 @@ export interface LabListOptions<Row> {
   ascending?: boolean
   /** The rows are others now: what was made of them is old. */
   renewed?: () => void
+  /** Leaves out the others. */
+  only?: (row: Row) => boolean
 }
 
 export interface LabList<Row extends LabRow> {
@@ -72,6 +74,8 @@ export interface LabList<Row extends LabRow> {
   add: (records: readonly object[], said?: string) => Promise<string[]>
   /** Into the trash. */
   remove: (id: string, label?: string, said?: string) => Promise<void>
+  /** Shows what was written outside `save`, by a transaction. */
+  put: (id: string, record: object) => void
   /** Keeps the rows on the device, after a change of them outside `save`. */
   keep: () => void
 }
@@ -103,14 +107,14 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows = [], order = 'createdAt', ascending = false, renewed } = options
+  const { rows = [], order = 'createdAt', ascending = false, renewed, only = () => true } = options
   let copied = false
   let keeping: ReturnType<typeof setTimeout> | undefined
   let loading: Promise<boolean> | undefined
 
   function show(next: Row[]) {
     rows.length = 0
-    for (const row of next) rows.push(row)
+    for (const row of next) if (only(row)) rows.push(row)
     changed()
   }
   function changed() {
@@ -136,6 +140,8 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
     const row = list.byId(id)
     if (row) Object.assign(row, settled(record))
     else rows.unshift({ ...settled(record), id } as unknown as Row)
+    const at = rows.findIndex((one) => one.id === id && !only(one))
+    if (at >= 0) rows.splice(at, 1)
     list.keep()
     changed()
   }
@@ -198,6 +204,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       tell(ids.some(isLocal), said)
       return ids
     },
+    put,
     async remove(given, label, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
       const id = known(given)
       if (isLocal(id))

@@ -1,0 +1,298 @@
+// What the laboratory tests: for each indicator its names, the columns of its test sheet, how the result follows from
+// the readings, and the limit that judges it. Every loop over the indicators follows the order of these tables.
+import type { LatexFlag, SvrFlag, SvrIndicator, SvrQuantity } from '#records/laboratory-samples'
+import type { TestRow } from '#records/laboratory-sheets'
+
+export type SheetKind = 'SVR' | 'LATEX'
+export type LatexIndicator = 'TSC' | 'DRC' | 'NH3_PH' | 'VFA' | 'KOH' | 'MST' | 'VISCOSITY'
+
+export interface SheetColumn {
+  /** A field of the row. */
+  field: string
+  label: string
+  type: 'number' | 'result' | 'text' | 'choice'
+  step?: number
+  decimals?: number
+  defaultVal?: number | string
+  /** One value for the whole sheet, typed above the table. */
+  webHide?: boolean
+  autoSeq?: boolean
+  /** The result is typed, not computed. */
+  isDirectResult?: boolean
+}
+
+export type LimitKind = 'max' | 'min' | 'range'
+
+export interface IndicatorDefinition {
+  label: string
+  testMethod: string
+  appendix: string
+  columns: readonly SheetColumn[]
+  /** The result, not rounded yet; null while readings are missing. */
+  calculate?: (row: TestRow) => number | null
+  /** Derived readings that are kept and shown beside the result. */
+  calcExtra?: (row: TestRow) => Record<string, number | null>
+  /** The field of the grade's limits. */
+  specField?: string
+  specType?: LimitKind
+  extraSpec?: readonly { field: string; specField: string; specType: LimitKind }[]
+}
+
+// ---- readings
+
+const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+/** Null and '' are no result; 0 is one. */
+export const hasValue = (value: unknown) => value !== null && value !== undefined && value !== ''
+
+/** Computed results are kept with four decimals. */
+export const keptResult = (value: number | null) =>
+  value === null || !Number.isFinite(value) ? null : Math.round(value * 10_000) / 10_000
+
+/** Calls the formula once all the readings are there. */
+const of =
+  (fields: readonly string[], formula: (...readings: number[]) => number) =>
+  (row: TestRow): number | null => {
+    const readings = fields.map((field) => row[field])
+    return readings.every(isNumber) ? formula(...readings) : null
+  }
+
+const medianOf = (...fields: string[]) => of(fields, (...values) => values.sort((a, b) => a - b)[1]!)
+const po = medianOf('Po1', 'Po2', 'Po3')
+const p30 = medianOf('P30_1', 'P30_2', 'P30_3')
+
+/** Computes what the definition computes, into the row. */
+export function computeRow({ calculate, calcExtra }: IndicatorDefinition, row: TestRow) {
+  if (calcExtra) Object.assign(row, calcExtra(row))
+  if (calculate) row.result = keptResult(calculate(row))
+}
+
+// ---- columns
+
+const number = (field: string, label: string, decimals: number, more: Partial<SheetColumn> = {}): SheetColumn => ({
+  field,
+  label,
+  type: 'number',
+  decimals,
+  step: 10 ** -decimals,
+  ...more,
+})
+const result = (label: string, decimals: number, more: Partial<SheetColumn> = {}): SheetColumn => ({
+  field: 'result',
+  label,
+  type: 'result',
+  decimals,
+  ...more,
+})
+const typed = (label: string, decimals: number): SheetColumn =>
+  result(label, decimals, { isDirectResult: true, step: 10 ** -decimals })
+
+const lot: SheetColumn = { field: 'lot', label: 'Lô P.KN', type: 'text' }
+const sampleNo = number('sampleNo', 'Mẫu', 0)
+const grade: SheetColumn = { field: 'grade', label: 'Hạng', type: 'choice' }
+const note: SheetColumn = { field: 'note', label: 'Ghi chú', type: 'text' }
+const around = (...columns: SheetColumn[]) => [lot, sampleNo, grade, ...columns, note]
+
+/** What names a sample or its vessel: a row with nothing else holds no data. */
+export const namingFields: readonly string[] = ['lot', 'sampleNo', 'grade', 'note', 'chenSo', 'soBinh', 'N']
+
+// ---- the tables
+
+export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
+  CB: {
+    label: 'Tạp chất',
+    testMethod: 'TCVN 6089',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      number('m0', 'm₀ mẫu (g)', 4),
+      number('m1', 'm₁ rây (g)', 4),
+      number('m2', 'm₂ rây + tạp chất (g)', 4),
+      result('Tạp chất (%)', 3),
+    ),
+    calculate: of(['m0', 'm1', 'm2'], (m0, m1, m2) => ((m2! - m1!) / m0!) * 100),
+    specField: 'dirtMax',
+    specType: 'max',
+  },
+  TRO: {
+    label: 'Tro',
+    testMethod: 'TCVN 6087',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      { field: 'chenSo', label: 'Chén số', type: 'text' },
+      number('m0', 'm₀ mẫu (g)', 4),
+      number('m1', 'm₁ chén (g)', 4),
+      number('m2', 'm₂ chén + tro (g)', 4),
+      result('Tro (%)', 3),
+    ),
+    calculate: of(['m0', 'm1', 'm2'], (m0, m1, m2) => ((m2! - m1!) / m0!) * 100),
+    specField: 'ashMax',
+    specType: 'max',
+  },
+  NITO: {
+    label: 'Nitơ',
+    testMethod: 'TCVN 6091',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      number('N', 'Nồng độ axit N (mol/l)', 4, { defaultVal: 0.01, webHide: true }),
+      { field: 'soBinh', label: 'Bình số', type: 'text' },
+      number('m', 'm mẫu (g)', 4),
+      number('Vmt', 'V mẫu thử (ml)', 2),
+      number('Vmtr', 'V mẫu trắng (ml)', 2),
+      result('Nitơ (%)', 2),
+    ),
+    // 14 g of nitrogen for each mole of acid; ml and g, as percent.
+    calculate: of(['N', 'm', 'Vmt', 'Vmtr'], (N, m, Vmt, Vmtr) => (1.4 * N! * (Vmt! - Vmtr!)) / m!),
+    specField: 'nitrogenMax',
+    specType: 'max',
+  },
+  BH: {
+    label: 'Bay hơi',
+    testMethod: 'TCVN 6088',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      number('m7', 'm₇ trước cán (g)', 2),
+      number('m8', 'm₈ sau cán (g)', 2),
+      number('m9', 'm₉ trước sấy (g)', 4),
+      number('m10', 'm₁₀ sau sấy (g)', 4),
+      result('Bay hơi (%)', 2),
+    ),
+    calculate: of(['m7', 'm8', 'm9', 'm10'], (m7, m8, m9, m10) => (1 - (m10! * m8!) / (m9! * m7!)) * 100),
+    specField: 'volatileMax',
+    specType: 'max',
+  },
+  PRI: {
+    label: 'Po & PRI',
+    testMethod: 'TCVN 8493, TCVN 8494',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      number('Po1', 'P₀ 1', 1),
+      number('Po2', 'P₀ 2', 1),
+      number('Po3', 'P₀ 3', 1),
+      { field: 'Po', label: 'P₀', type: 'result', decimals: 1 },
+      number('P30_1', 'P₃₀ 1', 1),
+      number('P30_2', 'P₃₀ 2', 1),
+      number('P30_3', 'P₃₀ 3', 1),
+      { field: 'P30', label: 'P₃₀', type: 'result', decimals: 1 },
+      result('PRI', 1),
+    ),
+    calcExtra: (row) => ({ Po: po(row), P30: p30(row) }),
+    calculate(row) {
+      const [before, after] = [po(row), p30(row)]
+      Object.assign(row, { Po: before, P30: after })
+      return before !== null && before > 0 && after !== null ? (after / before) * 100 : null
+    },
+    specField: 'priMin',
+    specType: 'min',
+    extraSpec: [{ field: 'Po', specField: 'poMin', specType: 'min' }],
+  },
+  MAU: {
+    label: 'Màu Lovibond',
+    testMethod: 'TCVN 6093',
+    appendix: 'Phụ lục 3',
+    columns: around(
+      number('Lov1', 'Lovibond 1', 1, { step: 0.5 }),
+      number('Lov2', 'Lovibond 2', 1, { step: 0.5 }),
+      result('Màu', 1),
+    ),
+    calculate: of(['Lov1', 'Lov2'], (first, second) => (first! + second!) / 2),
+    specField: 'lovibondMax',
+    specType: 'max',
+  },
+  ML: {
+    label: 'Mooney',
+    testMethod: 'TCVN 6090-1',
+    appendix: 'Phụ lục 3',
+    columns: around(typed("ML(1'+4') 100 °C", 1)),
+    specField: 'mooneyTarget',
+    specType: 'range',
+  },
+}
+
+export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition> = {
+  TSC: {
+    label: 'TSC',
+    testMethod: 'TCVN 6315',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('TSC (%)', 2)),
+    specField: 'tscMin',
+    specType: 'min',
+  },
+  DRC: {
+    label: 'DRC',
+    testMethod: 'TCVN 4858',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('DRC (%)', 2)),
+    specField: 'drcMin',
+    specType: 'min',
+  },
+  NH3_PH: {
+    label: 'NH₃ & pH',
+    testMethod: 'TCVN 4857',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('NH₃ (%)', 2), number('pH', 'pH', 2)),
+    specField: 'alkalinityMin',
+    specType: 'min',
+  },
+  VFA: { label: 'VFA', testMethod: 'TCVN 6321', appendix: 'Phụ lục 7', columns: around(typed('VFA', 3)) },
+  KOH: {
+    label: 'KOH',
+    testMethod: 'TCVN 5598',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('KOH', 2)),
+    specField: 'kohMax',
+    specType: 'max',
+  },
+  MST: {
+    label: 'MST',
+    testMethod: 'TCVN 6316',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('MST (giây)', 0)),
+    specField: 'mstMin',
+    specType: 'min',
+  },
+  VISCOSITY: {
+    label: 'Độ nhớt',
+    testMethod: 'TCVN 4859',
+    appendix: 'Phụ lục 7',
+    columns: around(typed('Độ nhớt (mPa·s)', 0)),
+  },
+}
+
+const tables: Record<SheetKind, Partial<Record<string, IndicatorDefinition>>> = {
+  SVR: SVR_INDICATORS,
+  LATEX: LATEX_INDICATORS_CONFIG,
+}
+/** Undefined for what is no indicator of that kind, such as the summary tab. */
+export const definitionOf = (kind: SheetKind, indicator: string) =>
+  Object.hasOwn(tables[kind], indicator) ? tables[kind][indicator] : undefined
+export const indicatorsOf = (kind: SheetKind) => Object.keys(tables[kind])
+
+// ---- on the samples
+
+export const svrIndicators = Object.keys(SVR_INDICATORS) as SvrIndicator[]
+export const flagOf = (indicator: SvrIndicator): SvrFlag => `chk${indicator}`
+export const indicatorOf = (flag: SvrFlag) => flag.slice(3) as SvrIndicator
+export const quantityOf = (flag: SvrFlag): SvrQuantity => `qty${indicatorOf(flag)}`
+
+/** The flags in the order in which books and forms show them. */
+export const INDICATOR_KEYS: readonly SvrFlag[] = ['chkCB', 'chkTRO', 'chkBH', 'chkNITO', 'chkPRI', 'chkMAU', 'chkML']
+export const INDICATOR_LABELS: Record<SvrFlag, string> = {
+  chkCB: 'Tạp chất',
+  chkTRO: 'Tro',
+  chkBH: 'Bay hơi',
+  chkNITO: 'Nitơ',
+  chkPRI: 'P₀ & PRI',
+  chkMAU: 'Màu',
+  chkML: 'Mooney',
+}
+
+/** The flags of a latex sample that ask for an indicator's sheet. */
+export const latexFlags: Record<LatexIndicator, readonly LatexFlag[]> = {
+  TSC: ['chkTSC'],
+  DRC: ['chkDRC'],
+  NH3_PH: ['chkNH3', 'chkPH'],
+  VFA: ['chkVFA'],
+  KOH: ['chkKOH'],
+  MST: ['chkMST'],
+  VISCOSITY: ['chkViscosity'],
+}

@@ -1,0 +1,74 @@
+// Whose results are these? The laboratory numbers its lots from 1 again each production year, so a lot is its number
+// with that year: "2026/57". A row of a test sheet has only the number; the day of its sheet tells the year.
+import type { LabSample } from '#records/laboratory-samples'
+
+type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 'deletedAt'>
+
+/** "2026/57" */
+export type LotKey = string
+
+/** The year whose numbers the lot belongs to: that of its production. */
+export const productionYear = ({ sampleDate, prepDate }: Numbered) => (sampleDate || prepDate || '').slice(0, 4)
+export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
+/** The number as people read it. */
+export const numberOf = (key: LotKey) => key.slice(key.indexOf('/') + 1)
+
+/** Lots with the same number are a year apart; a sheet lies days from its lot. */
+const FARTHEST = 183 * 86_400_000
+
+function distance(sample: Numbered, day: string) {
+  if (!day) return Infinity
+  if (sample.prepDate === day) return 0
+  if (sample.sampleDate === day) return 1
+  const apart = Math.abs(Date.parse(sample.prepDate || sample.sampleDate || '') - Date.parse(day))
+  return apart <= FARTHEST ? apart : Infinity
+}
+
+export class LotBook<Sample extends Numbered> {
+  private readonly byNumber = new Map<string, Sample[]>()
+
+  /** Hidden samples belong to it: their rows are still theirs. */
+  constructor(samples: Iterable<Sample>) {
+    for (const sample of samples) {
+      const number = String(sample.batchPKN ?? '')
+      if (!number) continue
+      const same = this.byNumber.get(number)
+      if (same) same.push(sample)
+      else this.byNumber.set(number, [sample])
+    }
+    for (const same of this.byNumber.values())
+      if (same.length > 1) same.sort((a, b) => Number(!!a.deletedAt) - Number(!!b.deletedAt)) // living ones first
+  }
+
+  /** All samples of a lot: older books hold some twice. The living ones come first. */
+  all(key: LotKey): Sample[] {
+    return (this.byNumber.get(numberOf(key)) ?? []).filter((sample) => lotKey(sample) === key)
+  }
+  get = (key: LotKey): Sample | undefined => this.all(key)[0]
+
+  /** The lot to which a row belongs that names this number on the sheet of this day. */
+  ofRow(testDate: string, lot: unknown): Sample | undefined {
+    let nearest: Sample | undefined
+    let least = Infinity
+    for (const sample of this.byNumber.get(String(lot ?? '')) ?? []) {
+      const apart = distance(sample, testDate)
+      if (apart < least) [nearest, least] = [sample, apart]
+    }
+    return nearest
+  }
+
+  /** The same as a key. Rows whose sample is gone count in the year of their sheet. */
+  keyOfRow(testDate: string, lot: unknown): LotKey {
+    const sample = this.ofRow(testDate, lot)
+    return sample ? lotKey(sample) : `${(testDate || '').slice(0, 4)}/${String(lot ?? '')}`
+  }
+
+  /** For a number that comes without a year: its latest lot. */
+  latest(number: unknown): Sample | undefined {
+    const living = (this.byNumber.get(String(number ?? '')) ?? []).filter(({ deletedAt }) => !deletedAt)
+    return living.reduce<Sample | undefined>(
+      (latest, one) => (latest && productionYear(latest) >= productionYear(one) ? latest : one),
+      undefined,
+    )
+  }
+}

@@ -1,0 +1,49 @@
+// The sample books of the page: lots of block rubber and samples of centrifuged latex, hidden ones too.
+import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
+import { modules, publish } from '#utils/modules'
+import { LotBook } from './core/lot-identity'
+import { labList } from './lists'
+
+let book: LotBook<SvrSample> | undefined
+
+export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
+export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES)
+/** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
+export const samples = sampleList.rows
+export const latexSamples = latexSampleList.rows
+
+/** Finds the lot of a number, a key or a row of a test sheet. */
+export const lots = () => (book ??= new LotBook(samples))
+
+/** The grade of the lot to which a row belongs; undefined when the book names none, or two. */
+export function bookGrade(testDate: string, lot: unknown) {
+  const living = lots()
+    .all(lots().keyOfRow(testDate, lot))
+    .filter(({ deletedAt }) => !deletedAt)
+  const grades = new Set(living.map(({ grade }) => grade).filter(Boolean))
+  return grades.size === 1 ? [...grades][0] : undefined
+}
+
+export function _invalidateSampleByPknIdx() {
+  book = undefined
+  modules._invalidateQualifiesLiveCache?.()
+}
+
+export async function loadSamples() {
+  await sampleList.load()
+  // Each is there once its module is: the Mooney rule, grades on the sheets, verdicts, calendars.
+  modules._normalizeSvr10ML?.()
+  modules._dongBoHangTestsSVR?.()
+  modules.updateSVRStats?.()
+  modules.initPrepDatePicker?.()
+  modules.initSVRTestDatePicker?.()
+}
+export const loadLatexSamples = () => latexSampleList.load()
+
+const names = { samples, latexSamples, loadSamples, loadLatexSamples, _invalidateSampleByPknIdx }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
