@@ -1,9 +1,14 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
+  LAB_RIGHTS,
+  type LabAssignment,
+  type LabPermission,
+  type LabRights,
   LATEX_RECEIVE_LOG,
   LATEX_SAMPLES,
   PRODUCTS,
@@ -14,10 +19,37 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { holdsOn } from '#src/chatluong/core/assignments'
+import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
-import { isAdmin, mayWrite, opens, staff } from './people'
+import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 
 export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
+
+/**
+ * Does an assignment that holds today give this right? Administrators have all. The same is asked on pages by
+ * `mayInLab`.
+ */
+export function mayInLaboratory(ask: Asker, right: LabPermission) {
+  const { uid = '' } = ask.caller ?? {}
+  if (!mayWrite(ask)) return false
+  if (isAdmin(ask)) return true
+  const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
+  return assignments.some((id) => {
+    const one = ask.get(`${LAB_ASSIGNMENTS}/${id}`) as LabAssignment | null
+    const theirs = !!one?.userId && [uid, staff(ask)?.email].includes(one.userId)
+    return theirs && holdsOn(today(), one) && one.permissions?.[right] === true
+  })
+}
+
+/** Who manages the assignments changes those of others: nobody gives rights to himself. */
+function assigns(ask: Ask) {
+  const { uid } = ask.caller ?? {}
+  const { email } = staff(ask) ?? {}
+  const own = [uid, email, email?.split('@')[0]]
+  const isOwn = (one: Data | null) => own.includes(one?.userId as string | undefined)
+  return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
+}
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
@@ -66,6 +98,6 @@ export const rules: Rules = {
   [LAB_EQUIPMENT]: record,
   [PRODUCTS]: record,
   [SYNC_EPOCH.split('/')[0]!]: record,
-  // Rights rest on these.
-  [LAB_ASSIGNMENTS]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [LAB_ASSIGNMENTS]: { read: (ask) => !!staff(ask), write: assigns },
+  [LAB_RIGHTS]: { read: (ask) => !!staff(ask), write: () => false },
 }

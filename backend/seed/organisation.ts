@@ -26,7 +26,7 @@ export const teamPlaces = {
 const departments: Record<string, string> = {
   'ky-thuat': 'Phòng Kỹ thuật',
   'chat-luong': 'Phòng Quản lý chất lượng',
-  'nha-may': 'Nhà máy chế biến',
+  'nha-may': 'Khối chế biến',
   'ke-hoach': 'Phòng Kế hoạch',
   'ke-toan': 'Phòng Tài chính Kế toán',
   'hanh-chinh': 'Phòng Hành chính',
@@ -57,6 +57,9 @@ export function sample(): SampleRecords {
   const department = { factory: '', description: '', ...stamps }
   for (const [order, [code, name]] of Object.entries(departments).entries())
     records[`categoryDepartments/${code}`] = { ...department, name, code: '', order: order + 1 }
+  // Factories are departments as well: so the laboratory names them.
+  for (const [order, [code, { name }]] of Object.entries(factories).entries())
+    records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, order: order + 10 }
   for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
     const [north, east] = teamPlaces[prefix]
     const id = ofTeam(teams[prefix])

@@ -18,6 +18,13 @@ export const factories = {
 
 export type FactoryCode = keyof typeof factories
 
+/** Older records of the laboratory name a site, with both of its factories. */
+const sites: Record<string, readonly FactoryCode[]> = { NM1: ['A1', 'A2'], NMVALT: ['A1', 'A2'], NMMO: ['A3', 'A4'] }
+
+/** The factories that a stored code means: "A3" is one, "NMMO" two. Empty for a code that is none of ours. */
+export const factoriesOf = (code: string | undefined = ''): readonly FactoryCode[] =>
+  Object.hasOwn(factories, code) ? [code as FactoryCode] : (Object.hasOwn(sites, code) && sites[code]) || []
+
 // ---- products
 
 export const products = {
@@ -36,6 +43,9 @@ export const products = {
 } as const satisfies Record<string, { name: string; tccs: string }>
 
 export type ProductCode = keyof typeof products
+
+/** The key under which grades compare: the laboratory writes "SVR 10", the factories "SVR10". */
+export const gradeKey = (grade: string | undefined) => (grade ?? '').replace(/\s/g, '').toUpperCase()
 
 const BY_LINE: Record<Factory['line'], readonly ProductCode[]> = {
   'field-latex': ['SVR3L', 'SVR5', 'SVRL', 'SVRCV40', 'SVRCV50', 'SVRCV60'],

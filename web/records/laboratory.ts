@@ -54,6 +54,18 @@ export interface LabAssignment {
   updatedBy?: string | null
 }
 
+/** What an account may do by its assignments; the document's id is the account's. Written by the server alone. */
+export const LAB_RIGHTS = 'qualityPermIndex'
+export interface LabRights {
+  canManageHR: boolean
+  canApprove: boolean
+  assigned: boolean
+  /** Ids of the assignments behind it. */
+  assignments: string[]
+  updatedAt?: StoredDate
+  updatedBy?: string
+}
+
 /** A factory as the laboratory names it: a department, by its code. */
 export interface LabFactory {
   id: string

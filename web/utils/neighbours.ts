@@ -1,4 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
+import type { LabAssignment } from '#records/laboratory'
 import type { SvrFlag } from '#records/laboratory-samples'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
@@ -30,14 +31,18 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** Personnel, assignments, factories and devices into the lists of the page's `page.ts`; failures stay inside. */
-    loadPersonnel: () => Promise<unknown>
-    loadStaff: () => Promise<unknown>
-    loadFactories: () => Promise<unknown>
+    /** Devices into the list of the page's `page.ts`; failures stay inside. */
     loadEquipment: () => Promise<unknown>
-    /** Draws the table of assignments. */
-    renderStaff: () => unknown
-    QlclHR: { loadAll: () => Promise<unknown>; init: () => unknown }
+    /** People and competence. `init` draws its tabs into `adminSubTab1`, with `<div id="staffPane"></div>` in one of them. */
+    QlclHR: { loadAll: () => Promise<unknown>; init: () => unknown; openProfile: (userId: string) => unknown }
+    /** The table of jobs as an issued form; tests, jobs and levels stand in `src/chatluong/core/levels`. */
+    QlclPC: {
+      /** Above the table of assignments: what it lacks, its issued versions, the choice between tests and jobs. */
+      canhBao: () => unknown
+      /** "congviec": its own table stands in place of that of the tests. */
+      mode: () => string
+      renderCongViec: (assignments: readonly LabAssignment[]) => unknown
+    }
     QlclAssurance: {
       loadAll: () => Promise<unknown>
       /** Plan, evaluations, proficiency tests and validations, into `adminSubTab9`. */

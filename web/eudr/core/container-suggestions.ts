@@ -1,5 +1,6 @@
 // Which delivery instruction a container without one was probably packed for.
 import type { Container } from '#records/containers'
+import { gradeKey } from '#records/factories'
 import type { Instruction } from '#records/orders'
 import { daysBetween } from '#utils/dates'
 import { containerPlan, slotQuota } from './container-plan'
@@ -22,8 +23,6 @@ export interface SuggestionContext {
   unit: string
 }
 
-/** "SVR 3L" and "SVR3L" are one grade. */
-const plain = (grade: string) => grade.replace(/\s/g, '').toUpperCase()
 const LEAST = 20
 
 export function suggestions(
@@ -32,13 +31,13 @@ export function suggestions(
   containers: readonly Container[],
   context: SuggestionContext,
 ): Suggestion[] {
-  const grades = new Set(context.grades.map(plain))
+  const grades = new Set(context.grades.map(gradeKey))
   const found = instructions.flatMap((instruction): Suggestion[] => {
     const { product = '', orderId, deliveryDate } = instruction
     const home = context.factoryOf(instruction)
     if (home && context.factory && home !== context.factory) return []
     if (context.channel && context.channelOf(instruction) !== context.channel) return []
-    if (grades.size && product && !grades.has(plain(product))) return []
+    if (grades.size && product && !grades.has(gradeKey(product))) return []
     const plan = containerPlan(instruction, containers)
     if (plan.soCont - plan.co <= 0 || plan.conLai <= 0) return []
 

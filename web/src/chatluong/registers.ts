@@ -47,8 +47,8 @@ let peopleLoaded = false
 
 /** People and competence: the personnel module around the table of assignments. */
 export const peopleTab = {
-  view: () => html`<div id="adminSubTab1"></div>`,
-  async open() {
+  view: () => (modules.QlclHR ? html`<div id="adminSubTab1"></div>` : html`<div id="staffPane"></div>`),
+  open: async () => {
     if (!peopleLoaded) {
       await _capState()
       await modules.QlclHR?.loadAll().catch((error: unknown) => console.warn('[QlclHR]', error))

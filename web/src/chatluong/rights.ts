@@ -22,7 +22,31 @@ export function ownAssignment({ byUserName = false } = {}) {
 /** Administrators may everything. */
 export const mayInLab = (right: LabPermission) => _isAdminUser() || ownAssignment()?.permissions?.[right] === true
 
-const names = { _isAdminUser, _pcTim }
+export const _canManageStaffAssignments = () => mayInLab('canManageHR')
+
+const behind: Record<string, readonly string[]> = {
+  NH3_PH: ['NH3', 'PH', 'pH'],
+  VISCOSITY: ['Viscosity'],
+  DONHOT: ['Viscosity'],
+}
+
+/**
+ * Is this tab of the test sheets the person's? Who has an assignment sees the indicators in it; administrators, and
+ * people without one, see all. The summary is everybody's.
+ */
+export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
+  const own = modules.currentUser?.role === 'admin' ? undefined : ownAssignment({ byUserName: true })
+  const given = kind === 'svr' ? own?.svrIndicators : own?.latexIndicators
+  return !own || tab === 'TONGHOP' || (behind[tab] ?? [tab]).some((key) => !!given?.[key])
+}
+
+/** Assisted filling of test sheets. Here an assignment also decides for administrators. */
+export function mayFillAssisted() {
+  const own = ownAssignment({ byUserName: true })
+  return own ? own.permissions?.canAIFill === true : _isAdminUser()
+}
+
+const names = { _isAdminUser, _pcTim, _canManageStaffAssignments }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

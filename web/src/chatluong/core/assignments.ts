@@ -27,20 +27,16 @@ export interface MergedAssignment extends LabAssignment {
   _gop?: string[]
 }
 
+export const holdsOn = (day: string, { deleted, validFrom, validTo }: LabAssignment) =>
+  !deleted && (!validFrom || validFrom <= day) && (!validTo || validTo >= day)
+
 /** The assignment that holds on this day among those that pass the test; several become one. */
 export function assignmentOn(
   day: string,
   list: readonly LabAssignment[],
   test: (assignment: LabAssignment) => boolean,
 ): MergedAssignment | undefined {
-  const live = list.filter(
-    (one) =>
-      one &&
-      !one.deleted &&
-      test(one) &&
-      (!one.validFrom || one.validFrom <= day) &&
-      (!one.validTo || one.validTo >= day),
-  )
+  const live = list.filter((one) => one && holdsOn(day, one) && test(one))
   if (live.length < 2) return live[0]
   const from = live.map(({ validFrom }) => validFrom || '').sort()
   const to = live.map(({ validTo }) => validTo || '').sort()

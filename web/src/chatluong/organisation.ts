@@ -1,0 +1,75 @@
+// The laboratory's people and the factories, as the organisation catalogs have them. Nobody changes those here.
+import { redraw } from '#components/screens'
+import type { Choice } from '#components/choices'
+import type { LabFactory } from '#records/laboratory'
+import { factories as known, factoriesOf } from '#records/factories'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { collection, db } from '#utils/db'
+import { publish } from '#utils/modules'
+import { fold } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
+import { _lsSet, keptRows } from './device'
+import { factories, personnelList, refill } from './page'
+
+type Department = LabFactory
+type Person = (typeof personnelList)[number]
+
+export const isLaboratory = ({ code = '', name = '' }: Department) =>
+  code.toUpperCase() === 'QLCL' || /chất lượng|kiểm nghiệm/.test(name.normalize('NFC').toLowerCase())
+export const isFactory = ({ code = '', name = '' }: Department) => /^NM/i.test(code) || fold(name).includes('nha may')
+
+/** Both lists stand on the same catalog: it is read once for the two. */
+const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categoryDepartments')
+
+/** Shows the device's copy, then what `read` brings; when that fails, the copy stays. */
+async function load<Row>(list: Row[], key: string, what: string, read: () => Promise<readonly Row[]>) {
+  if (!list.length) refill(list, keptRows<Row>(key))
+  redraw()
+  try {
+    refill(list, await read())
+    _lsSet(key, list)
+  } catch (error) {
+    console.warn(`Load ${what} error:`, (error as Error).message)
+  }
+  redraw()
+}
+
+export const loadPersonnel = () =>
+  load(personnelList, 'categoryPersonnel_qlcl', 'personnel', async (): Promise<Person[]> => {
+    const laboratory = (await departments()).find(isLaboratory)
+    if (!laboratory) return CatalogCache.list<Personnel>(db, PERSONNEL)
+    const found = await readMany<Personnel>(collection(db, PERSONNEL), [['department', '==', laboratory.id]])
+    return found.map(({ id, data }) => ({ ...data, id }))
+  })
+
+export const loadFactories = () =>
+  load(factories, 'qualityFactories', 'factories', async () =>
+    (await departments()).filter(isFactory).map((one) => ({ ...one, code: one.code || one.id })),
+  )
+
+/** For selects: `choices(factoryChoices(), sample.factory, '-- Chọn --')`. Those that no longer work are not offered. */
+export const factoryChoices = (): Choice[] =>
+  factories.filter(({ active }) => active !== false).map(({ code, name }) => ({ value: code!, label: name || code! }))
+
+/** The factory's full name; older records hold the code of a site. */
+export const _getFactoryFullName = (code = '') =>
+  factories.find((one) => one.code === code)?.name ||
+  factoriesOf(code)
+    .map((one) => known[one].name)
+    .join(', ') ||
+  code
+
+/** Colleagues who work here now, for a choice of people. */
+export const presentPeople = () =>
+  personnelList.filter((person) => {
+    const { trangThai, status } = person as Person & { trangThai?: string }
+    return !['inactive', 'nghỉ việc'].includes(trangThai ?? '') && status !== 'inactive'
+  })
+
+const names = { loadPersonnel, loadFactories, _getFactoryFullName }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,4 @@
+// People and competence.
+import { peopleTab } from '#src/chatluong/registers'
+
+export const { view, open } = peopleTab
