@@ -108,8 +108,10 @@ export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLEle
 
 // ---- cells
 
-export interface CellOptions extends NumberForm {
+interface CellForm extends NumberForm {
   kind?: 'text' | 'number' | 'time' | 'date'
+}
+export interface CellOptions extends CellForm {
   /** What the cell is, for people who hear the page: "Độ ẩm, thùng 01". */
   label: string
   /** Within its limits, above, below, or far outside; other than usual. The reason goes in `hint`. */
@@ -205,6 +207,12 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       >
         ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}
       </td>`
+    },
+
+    /** Types for somebody what a button has reckoned; a cell that cannot be changed is the caller's question. */
+    put(row: string, column: string, value: string | number | null, stored: unknown, form: CellForm = {}) {
+      const options = { ...form, label: '' }
+      keep(row, column, { ...options, text: shownText(value, options) }, shownText(stored, options))
     },
 
     /** What a cell holds now, typed or stored: for sums and limits that follow the typing. */

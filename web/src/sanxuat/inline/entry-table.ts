@@ -33,15 +33,27 @@ export function dayEntries(options: SheetOptions = { typed: () => redraw() }) {
   }
 }
 
+/** What belongs to the typing of a day but is no cell: rows that were added or taken out. */
+export function besideEntries<State>(typed: () => EntrySheet, make: () => State) {
+  const states = new WeakMap<EntrySheet, State>()
+  return (sheet = typed()): State => {
+    let state = states.get(sheet)
+    if (!state) states.set(sheet, (state = make()))
+    return state
+  }
+}
+
 export interface EntryTable {
   /** For people who hear the page. */
   label: string
   /** Heads of the columns; the first one stays in sight. */
   columns: readonly unknown[]
   rows: unknown
+  /** Element id of its rows, where other modules look for them. */
+  body?: string
 }
 
-export const entryTable = ({ label, columns, rows }: EntryTable) =>
+export const entryTable = ({ label, columns, rows, body }: EntryTable) =>
   html`<div class="k-scroll">
     <table class="k-sheet w-100" aria-label=${label} @keydown=${sheetKeys}>
       <thead>
@@ -49,7 +61,7 @@ export const entryTable = ({ label, columns, rows }: EntryTable) =>
           ${columns.map((column, at) => html`<th scope="col" class=${at ? nothing : 'k-fix'}>${column}</th>`)}
         </tr>
       </thead>
-      <tbody>
+      <tbody id=${body ?? nothing}>
         ${rows}
       </tbody>
     </table>

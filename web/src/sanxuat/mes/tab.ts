@@ -29,7 +29,7 @@ import { batches, lineRecords, mes, mesTankData, publishState, workspace, worksp
 
 const MOST_BATCHES = 800
 /** Their dashboards are tables in which several records are typed at once. */
-const TYPING_STAGES: readonly string[] = ['canmu', 'taohat']
+const TYPING_STAGES: readonly string[] = ['canmu', 'taohat', 'say']
 
 const factory = () => modules.currentFactory ?? ''
 const isBatchStage = (stage: string) => (BATCH_STAGES as readonly string[]).includes(stage)

@@ -7,7 +7,7 @@ import { goTo } from '#components/entry-sheet'
 import { BOXES } from '#records/factories'
 import type { WantedTrolley } from '#sanxuat/core/crumbing-plan'
 import { SxPerm } from '#sanxuat/perm'
-import { type EntrySheet, entryTable } from '#src/sanxuat/inline/entry-table'
+import { besideEntries, type EntrySheet, entryTable } from '#src/sanxuat/inline/entry-table'
 import { completeTime } from '#utils/dates'
 import { type Row, typed } from './rows'
 import { rowChip } from './chip'
@@ -28,17 +28,11 @@ export interface TrolleyRow {
   changed: boolean
 }
 
-interface Draft {
-  added: { place: string; line: string }[]
-  removed: Set<string>
-}
-const drafts = new WeakMap<EntrySheet, Draft>()
+const draft = besideEntries(typed, () => ({
+  added: [] as { place: string; line: string }[],
+  removed: new Set<string>(),
+}))
 let places = 0
-function draft(): Draft {
-  let mine = drafts.get(typed())
-  if (!mine) drafts.set(typed(), (mine = { added: [], removed: new Set() }))
-  return mine
-}
 
 const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
 
@@ -130,8 +124,7 @@ export function wantedTrolleys(line: string, troughs: readonly Row[]) {
 
 /** After a save: rows that are stored now are no longer new, nor gone. */
 export function settleTrolleys(sheet: EntrySheet, line: string, left: ReadonlySet<string>) {
-  const mine = drafts.get(sheet)
-  if (!mine) return
+  const mine = draft(sheet)
   mine.added = mine.added.filter((one) => one.line !== line || left.has(one.place))
   for (const place of mine.removed) if (place.startsWith(`${line}|`)) mine.removed.delete(place)
 }
@@ -222,6 +215,7 @@ export function trolleyTable(line: string, label: string, troughs: readonly Row[
     label: `Thùng, ${label}`,
     columns: ['Thùng', 'Mương', 'Từ hộc', 'Đến hộc', 'Giờ xếp', 'Ca', ''],
     rows: repeat(rows, ({ place }) => place, row),
+    body: `thbody_${line}`,
   })}
   ${
     readonly || !troughs.length
