@@ -205,6 +205,7 @@ publish({
   getTollPartner: () => partner,
   setEudrFactory,
   _populatePartnerSelect,
+  showTab: (number: number) => goTo(groups.flatMap(({ tabs }) => tabs).find((tab) => tab.number === number)?.key ?? ''),
 })
 
 whenSignedIn(signedIn)

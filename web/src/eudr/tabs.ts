@@ -45,6 +45,10 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
     ],
   },
   {
+    label: '🔍 Truy xuất',
+    tabs: [{ key: 'truyxuat', number: 11, label: '🔍 Truy xuất', toll: 'too' }],
+  },
+  {
     label: '⚙ Thiết lập',
     tabs: [
       { key: 'settings', number: 17, label: '⚙ Cài đặt' },

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { trace } from './trace'
+
+const square = (at: number) => [
+  [
+    [at, 11],
+    [at + 0.01, 11],
+    [at + 0.01, 11.01],
+    [at, 11],
+  ],
+]
+const map = {
+  features: ['VA-1', 'VA-2'].map((Malo, at) => ({
+    type: 'Feature',
+    properties: { Malo, Namtrong: 2010, DOI: 'VA' },
+    geometry: { type: 'Polygon', coordinates: square(106 + at) },
+  })),
+}
+const lot = (code: string, plot: string, more: object = {}) => ({
+  code,
+  factory: 'A1',
+  product: 'SVR3L',
+  totalBales: 144,
+  balesPerPackage: 36,
+  packagesPerLot: 4,
+  baleWeight: 35,
+  declaredSource: { plotCodes: [plot] },
+  ...more,
+})
+const stored = {
+  'app_settings/gardenGeoJson': { data: JSON.stringify(map) },
+  'eudrFinishedLots/a': lot('7K', 'VA-1', { blendingRefs: ['h'] }),
+  'eudrFinishedLots/b': lot('8', 'VA-2'),
+  'eudrFinishedLots/c': lot('8', 'VA-2', { factory: 'A3' }),
+  'eudrFinishedLots/gone': lot('7K', 'VA-1', { deletedAt: new Date() }),
+  'eudrBlending/h': {
+    date: '2026-08-01',
+    code: 'H1',
+    allocations: [{ ngay: '2026-08-01', soXe: '51c-123', doi: 'VA' }],
+  },
+  'eudrContainers/open': {
+    containerCode: 'C-1',
+    lotEntries: [{ lotId: 'a', bales: 20, weight: 700 }],
+    lotIds: ['a'],
+    orderId: 'o',
+  },
+  'eudrOrders/o': { orderCode: 'HD 1', buyerName: 'X', documents: [{ type: 'Hóa đơn', url: 'https://x.vn' }] },
+}
+const hidden = { containerCode: 'C-2', lotIds: ['a'], publicTraceGeo: false }
+const ask = (code: string, more: object = {}) => ({ code, lot: '', pkg: '', own: false, ...more })
+
+test('strangers get no plot that any container of the lot withholds, by whatever code they ask', async () => {
+  const { documents } = await withBackend(stored)
+  const open = trace(documents, ask('c-1'))
+  expect(open).toMatchObject({ kind: 'found', order: { orderCode: 'HD 1' }, documents: [] })
+  expect(open.plots).toMatchObject([{ code: 'VA-1', geometry: { type: 'Polygon' } }])
+  expect(open.tanks).toMatchObject([{ kind: 'tank', code: 'H1', vehicles: [{ xe: '51c-123' }] }])
+
+  documents.set('eudrContainers/hidden', hidden)
+  for (const asked of [ask('C-1'), ask('C-2'), ask('HD 1'), ask('7K'), ask('', { lot: 'a', pkg: 'B' }), ask('VA-1')]) {
+    expect(JSON.stringify(trace(documents, asked))).not.toContain('coordinates')
+    expect(JSON.stringify(trace(documents, { ...asked, own: true }))).toContain('coordinates')
+  }
+  expect(trace(documents, ask('VA-2'))).toMatchObject({ kind: 'found', plots: [{ code: 'VA-2' }] })
+})
+
+test('a lot number that several lots carry is a question; an id with a package is an answer', async () => {
+  const { documents } = await withBackend(stored)
+  expect(trace(documents, ask('8'))).toMatchObject({ kind: 'choose', choices: [{ id: 'b' }, { id: 'c' }] })
+  expect(trace(documents, ask('', { lot: 'c', pkg: 'D' }))).toMatchObject({
+    code: '8',
+    lot: { package: 'D', factory: 'A3' },
+  })
+  expect(trace(documents, ask('nothing')).kind).toBe('none')
+  expect(trace(documents, ask('', { lot: 'gone' })).kind).toBe('none')
+})

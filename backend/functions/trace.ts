@@ -1,0 +1,447 @@
+// From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
+import { staff } from '#backend/rules/people'
+import type { Backend } from '#backend/services'
+import { splitLot } from '#eudr/core/packages'
+import { plotsOf } from '#eudr/core/partner-plots'
+import { linesOf } from '#eudr/core/shipped'
+import { isCompartment } from '#eudr/core/tanks'
+import {
+  _lotDeliveryRange,
+  _lotReceptionDate,
+  type TraceAnswer,
+  type TracedContainer,
+  type TracedLot,
+  type TracedPlot,
+  type TracedPoint,
+  type TracedTank,
+  type TracedTrip,
+  type Trip,
+  tripsOf,
+} from '#eudr/core/trace'
+import { teamCatalog, truckList } from '#eudr/core/trucks'
+import type { CatalogLot, CatalogUnit } from '#eudr/lot-matching'
+import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plot-records'
+import { BLENDING, type Tank } from '#records/blending'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { COL } from '#records/garden'
+import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { type Order, ORDERS } from '#records/orders'
+import { type Package, PACKAGES } from '#records/packages'
+import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
+import {
+  type PartnerPlotsDocument,
+  TOLL_PARTNERS,
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  type TollPartner,
+  type TollReceipt,
+  type TollShipment,
+} from '#records/toll'
+import type { ReceptionPoint, Unit } from '#records/units'
+import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
+import { readNumber } from '#utils/numbers'
+import { isDocumentId, normCode } from '#utils/text'
+import { plain, text } from './registry'
+
+type Documents = Backend['documents']
+type Where = Parameters<Documents['list']>[1]
+
+const STATEMENTS = 'eudrDDS'
+const COMPANY = 'NORTANE Dorvan'
+
+const all = <Data extends object>(documents: Documents, name: string, where?: Where) =>
+  documents.list<Data>(name, where).map(({ id, data }) => ({ ...data, id }))
+const one = <Data extends object>(documents: Documents, name: string, id: string | undefined) => {
+  const data = id && isDocumentId(id) ? documents.get<Data>(`${name}/${id}`) : null
+  return data ? { ...data, id: id! } : undefined
+}
+const same = (code: unknown, asked: string) =>
+  String(code ?? '')
+    .trim()
+    .toUpperCase() === asked.toUpperCase()
+const isLive = ({ deletedAt }: { deletedAt?: unknown }) => !deletedAt
+const sourcePlots = ({ declaredSource }: FinishedLot) => declaredSource?.plotCodes ?? []
+
+// ---- plots: the garden is put together at most once a minute
+
+const KEEP = 60_000
+let garden: { of: Documents; until: number; plots: Map<string, Plot>; overrides: Overrides } | undefined
+
+function companyPlots(documents: Documents) {
+  if (garden && garden.of === documents && garden.until > Date.now()) return garden
+  const stored = documents.get<GardenMapDocument>(`${APP_SETTINGS}/${GARDEN_MAP}`)
+  const overrides = Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own]))
+  const found = gardenPlots({
+    map: JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap,
+    lots: all<CatalogLot>(documents, COL.lo),
+    units: all<CatalogUnit>(documents, COL.doi),
+    points: all<ReceptionPoint>(documents, COL.to),
+    overrides,
+    verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
+  })
+  const plots = new Map<string, Plot>()
+  for (const plot of found)
+    for (const code of [plot.loCode, plot.code]) if (code && !plots.has(normCode(code))) plots.set(normCode(code), plot)
+  garden = { of: documents, until: Date.now() + KEEP, plots, overrides }
+  return garden
+}
+
+function plotsOfPartner(documents: Documents, id: string, overrides: Overrides): Plot[] {
+  const stored = one<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
+  const partner = one<TollPartner>(documents, TOLL_PARTNERS, id)
+  if (!stored || !partner) return []
+  const features = (stored.geojson ? JSON.parse(stored.geojson) : (stored.features ?? [])) as Parameters<
+    typeof plotsOf
+  >[0]
+  const verdicts = one<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
+  return partnerPlots(plotsOf(features, partner, verdicts), id, overrides).map((plot) => ({
+    ...plot,
+    team: plot.team || `🤝 ${partner.name}`,
+  }))
+}
+
+function tracedPlots(documents: Documents, codes: readonly string[], partners: readonly string[]): TracedPlot[] {
+  const { plots, overrides } = companyPlots(documents)
+  const others = new Map(
+    partners.flatMap((id) => plotsOfPartner(documents, id, overrides)).map((plot) => [normCode(plot.code), plot]),
+  )
+  return codes.map((code) => {
+    const plot = plots.get(normCode(code)) ?? others.get(normCode(code))
+    if (!plot) return { code, team: '', area: 0, year: null, status: 'pending', unknown: true }
+    const { team, area, year, certificate, geometry, status = 'pending' } = plot
+    return { code: plot.loCode || plot.code || code, team, area, year, certificate, geometry, status }
+  })
+}
+
+// ---- the chain
+
+interface Source {
+  documents: Documents
+  containers: Container[]
+  lotById: (id: string) => FinishedLot | undefined
+  tankById: (id: string) => Tank | undefined
+}
+
+function sourceOf(documents: Documents): Source {
+  const lots = new Map<string, FinishedLot | undefined>()
+  const tanks = new Map<string, Tank | undefined>()
+  const kept = <Value>(held: Map<string, Value>, id: string, read: () => Value) => {
+    if (!held.has(id)) held.set(id, read())
+    return held.get(id)
+  }
+  return {
+    documents,
+    containers: all<Container>(documents, CONTAINERS),
+    lotById: (id) =>
+      kept(lots, id, () => {
+        const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+        return lot && isLive(lot) ? lot : undefined
+      }),
+    tankById: (id) => kept(tanks, id, () => one<Omit<Tank, 'id'>>(documents, BLENDING, id)),
+  }
+}
+
+const holds = (container: Container, lot: string) =>
+  linesOf(container, () => undefined).some(({ lotId }) => lotId === lot)
+
+/** Plots of a lot stay with the company as soon as any container that holds it withholds them. */
+const isWithheld = ({ containers }: Source, lot: FinishedLot) =>
+  containers.some((container) => container.publicTraceGeo === false && holds(container, lot.id))
+
+const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
+  id: lot.id,
+  code: lot.code || String(lot.batchNM ?? ''),
+  factory: lot.factory ?? '',
+  product: lot.product ?? '',
+  productionDate: lot.productionDate ?? '',
+  receptionDate: _lotReceptionDate(lot, tankById),
+  totalBales: Number(lot.totalBales) || 0,
+  totalWeight: Number(lot.totalWeight) || 0,
+  latex: !!lot.latexStorage,
+})
+
+function containerOf(container: Container, source: Source): TracedContainer {
+  const { documents, lotById } = source
+  const operator = one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)
+  const lines = linesOf(container, lotById)
+  const found = lines.flatMap((line) => {
+    const lot = lotById(line.lotId)
+    return lot ? [{ ...lotOf(lot, source), bales: line.bales, weight: line.weight, partial: !!line.partial }] : []
+  })
+  const partner =
+    container.origin === 'toll' ? one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId) : undefined
+  return {
+    containerCode: container.containerCode,
+    company: operator?.operatorName || COMPANY,
+    partner: partner?.name ?? '',
+    billNo: container.billNo ?? '',
+    containerNo: container.containerNo ?? '',
+    sealCode: container.sealCode ?? '',
+    destination: container.destination ?? '',
+    totalBales: container.totalBales ?? 0,
+    totalWeight: container.totalWeight ?? 0,
+    latex: found.some(({ latex }) => latex),
+    count: lines.length,
+    lots: found,
+  }
+}
+
+function statementOf(documents: Documents, order: Order): TraceAnswer['statement'] {
+  const stored =
+    one<Record<string, any>>(documents, STATEMENTS, order.ddsId) ??
+    all<Record<string, any>>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }).find(
+      ({ deletedAt }) => !deletedAt,
+    )
+  if (!stored || stored.deletedAt) return undefined
+  const of = (...names: string[]) => String(names.map((name) => stored[name]).find(Boolean) ?? '')
+  return {
+    code: of('code', 'ddsCode'),
+    status: of('status'),
+    euReferenceNumber: of('euReferenceNumber'),
+    euVerificationNumber: of('euVerificationNumber'),
+    riskLevel: of('riskLevel'),
+    operatorName: of('operatorName'),
+    eori: of('eori'),
+    country: of('prodCountry', 'country'),
+    commodity: of('commodity'),
+    hsCode: of('hsCode'),
+    netMassKg: Number(stored.netMassKg) || 0,
+  }
+}
+
+const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
+
+function tanksOf(lots: readonly FinishedLot[], { tankById }: Source): TracedTank[] {
+  const storage = lots.flatMap((lot): TracedTank[] => {
+    if (lot.blendingRefs?.length || !lot.vehicleRefs?.length) return []
+    return [
+      {
+        kind: 'latex',
+        code: lot.code ?? '',
+        date: lot.date ?? '',
+        lastDate: lot.lastFillDate ?? '',
+        category: '',
+        tankNo: String(lot.tankNo ?? ''),
+        plots: (lot.declaredSource?.plotCodes ?? lot.plotCodes ?? []).length,
+        vehicles: lot.vehicleRefs.map(({ ngay = '', soXe = '' }) => ({ ngay, xe: soXe })),
+      },
+    ]
+  })
+  const ids = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))]
+  const tanks = ids.flatMap((id): TracedTank[] => {
+    const tank = tankById(id)
+    if (!tank) return []
+    const bin = isCompartment(tank)
+    return [
+      {
+        kind: bin ? 'bin' : 'tank',
+        code: bin ? `${tank.binNumber ?? '?'}/${tank.binCycle ?? 1}` : tank.code || tank.id,
+        date: tank.date,
+        lastDate: '',
+        category: tank.binCategory ?? '',
+        tankNo: String(tank.tankNo ?? ''),
+        plots: tank.plotCodes?.length ?? 0,
+        vehicles: vehicles(tripsOf([tank]).values()),
+      },
+    ]
+  })
+  return [...storage, ...tanks]
+}
+
+const kgOf = (record: Partial<Record<(typeof LOAI)[number], unknown>>) =>
+  LOAI.reduce((sum, kind) => sum + (readNumber(record[kind]) ?? 0), 0)
+
+/** What the reception points handed to the trucks that went into the lots' tanks, and how often they weighed. */
+function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
+  const { documents, tankById } = source
+  const tanks = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))].flatMap((id) => tankById(id) ?? [])
+  const stored = lots.flatMap(({ vehicleRefs = [] }) =>
+    vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
+      date: ngay ?? '',
+      allocations: [],
+      vehicleRefs: [{ ngay, vehicleNo: soXe, deliveryId }],
+    })),
+  )
+  const trips = tripsOf([...tanks, ...stored])
+  const units = all<Unit>(documents, COL.doi)
+  const catalog = teamCatalog(units as never)
+  const points = new Map(
+    all<ReceptionPoint>(documents, COL.to).map((point) => [point.idbophan || point.id, point.ten_to]),
+  )
+  const nameOf = (team = '') => catalog.nameOf(team) ?? team
+  const ofDay = <Data extends object>(name: string, field: string, day: string) =>
+    all<Data>(documents, name, { where: [[field, '==', day]] })
+
+  const answer = (ngay: string, xe: string, team: string, at: Iterable<string>, weighings: readonly Weighing[]) => ({
+    ngay,
+    xe,
+    team: nameOf(team),
+    points: [...at].flatMap((point) => points.get(point) ?? []),
+    weighings: weighings.length,
+    kg: weighings.reduce((sum, one) => sum + kgOf(one), 0),
+  })
+
+  if (!trips.size) {
+    const range = _lotDeliveryRange(lots.map((lot) => _lotReceptionDate(lot, tankById)))
+    if (!range || !teams.size) return []
+    const handovers = all<Handover>(documents, HANDOVERS, {
+      where: [
+        ['ngay', '>=', range.from],
+        ['ngay', '<=', range.to],
+      ],
+    })
+    return handovers
+      .filter(({ deleted, idphongban = '' }) => !deleted && teams.has(idphongban))
+      .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? ''], []))
+  }
+  const days = new Map<string, Trip[]>()
+  for (const trip of trips.values()) days.set(trip.ngay, [...(days.get(trip.ngay) ?? []), trip])
+  return [...days]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .flatMap(([day, ofThisDay]) => {
+      const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day).filter(({ deleted }) => !deleted)
+      const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
+      const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
+      return ofThisDay.map(({ id, xe, doi }) => {
+        const truck = rows.find((row) => row.id === id)
+        const code = truck?._doiCode ?? ''
+        const at = new Set(truck?._points ?? [])
+        const weighed = code
+          ? weighings.filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan))
+          : []
+        return answer(day, xe, code || doi, at, weighed)
+      })
+    })
+}
+
+function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: Source): TracedPoint[] {
+  const shipments = new Set(
+    lots.flatMap(({ blendingRefs = [] }) =>
+      blendingRefs.flatMap((id) => (tankById(id)?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)),
+    ),
+  )
+  const receipts = new Set(
+    [...shipments].flatMap((id) => one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, id)?.receiptRefs ?? []),
+  )
+  const groups = new Map<string, TracedPoint>()
+  for (const id of receipts) {
+    const receipt = one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
+    if (!receipt) continue
+    const name = receipt.receptionPointName || ''
+    const group = groups.get(name) ?? { name, receipts: [] }
+    const { ngay, vehicleNo = '', subtype, freshKg } = receipt
+    group.receipts.push({ ngay, vehicleNo, subtype, freshKg })
+    groups.set(name, group)
+  }
+  return [...groups.values()]
+}
+
+const unionOf = (lists: Iterable<readonly string[]>) => [...new Set([...lists].flat())].filter(Boolean)
+const nothing = (code: string): TraceAnswer => ({
+  kind: 'none',
+  code,
+  containers: [],
+  tanks: [],
+  trips: [],
+  points: [],
+  documents: [],
+})
+
+interface Asked {
+  code: string
+  lot: string
+  pkg: string
+  /** People of the company see all plots. */
+  own: boolean
+}
+
+export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Asked): TraceAnswer {
+  const source = sourceOf(documents)
+  const answer = nothing(code)
+  let lots: FinishedLot[] = []
+
+  const order = lotId ? undefined : all<Order>(documents, ORDERS).find(({ orderCode }) => same(orderCode, code))
+  const found = order
+    ? source.containers.filter(({ id, orderId }) => orderId === order.id || order.containerIds?.includes(id))
+    : lotId
+      ? []
+      : source.containers.filter(({ containerCode }) => same(containerCode, code)).slice(0, 1)
+  if (order || found.length) {
+    const contract = order ?? one<Omit<Order, 'id'>>(documents, ORDERS, found[0]!.orderId)
+    if (contract) {
+      const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
+      answer.order = { orderCode, buyerName, buyerCountry }
+      answer.statement = statementOf(documents, contract)
+      if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
+    }
+    answer.containers = found.map((container) => containerOf(container, source))
+    lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
+      (id) => source.lotById(id) ?? [],
+    )
+  } else {
+    const named = lotId
+      ? [source.lotById(lotId)].filter((lot) => !!lot)
+      : all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).filter((lot) => isLive(lot) && same(lot.code, code))
+    if (named.length > 1) {
+      const choices = named
+        .map((lot) => lotOf(lot, source))
+        .sort((one, other) => one.factory.localeCompare(other.factory) || one.product.localeCompare(other.product))
+      return { ...answer, kind: 'choose', choices }
+    }
+    const [lot] = named
+    if (lot) {
+      lots = [lot]
+      const packages = splitLot(lot)
+      const letter = packages.some((one) => one.letter === pkg) ? pkg : undefined
+      const stored = letter && one<Omit<Package, 'id'>>(documents, PACKAGES, `${lot.id}-${letter}`)
+      answer.code = lot.code || lot.id
+      answer.lot = {
+        ...lotOf(lot, source),
+        packages,
+        ...(letter && { package: letter }),
+        ...(stored && { trolleys: stored.trolleyAllocations }),
+      }
+    } else return lotId ? answer : plotAlone(source, answer, own)
+  }
+
+  answer.kind = 'found'
+  answer.tanks = tanksOf(lots, source)
+  answer.points = pointsOf(lots, source)
+  const shown = own ? lots : lots.filter((lot) => !isWithheld(source, lot))
+  const partners = unionOf([lots.map(({ tollPartnerId = '' }) => tollPartnerId)])
+  if (shown.length || !lots.length) answer.plots = tracedPlots(documents, unionOf(shown.map(sourcePlots)), partners)
+  const { plots } = companyPlots(documents)
+  const teams = new Set(unionOf(lots.map(sourcePlots)).flatMap((one) => plots.get(normCode(one))?.idphongban || []))
+  answer.trips = tripsOfLots(lots, teams, source)
+  return answer
+}
+
+/** Strangers see a plot by its code only where a lot that they may follow names it. */
+function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnswer {
+  const { documents } = source
+  const key = normCode(answer.code)
+  const published = () =>
+    all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).some(
+      (lot) => isLive(lot) && sourcePlots(lot).some((one) => normCode(one) === key) && !isWithheld(source, lot),
+    )
+  const [plot] = key ? tracedPlots(documents, [answer.code], []) : []
+  if (!plot || plot.unknown || !(own || published())) return answer
+  return { ...answer, kind: 'found', plots: [plot] }
+}
+
+plain(
+  'truyXuatEudr',
+  (call) => {
+    const { url, caller, backend } = call
+    const of = (name: string) => text(url.searchParams.get(name), 200)
+    const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
+    const asked = { code: of('code'), lot: of('lot'), pkg: of('pkg'), own }
+    return asked.code || asked.lot ? trace(backend.documents, asked) : nothing('')
+  },
+  { open: true },
+)

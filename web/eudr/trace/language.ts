@@ -1,0 +1,36 @@
+// The trace speaks English to buyers and inspectors and Vietnamese to the company, whatever the page around it does.
+import { redraw } from '#components/screens'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+
+const KEY = 'traceLang'
+export let language: 'en' | 'vi' = deviceText(KEY) === 'vi' ? 'vi' : 'en'
+
+export function setLanguage(next: typeof language) {
+  language = next
+  keepOnDevice(KEY, next)
+  redraw()
+}
+
+export const _t = (vi: string, en: string) => (language === 'en' ? en : vi)
+
+/** Kinds of organisation in a name without accents, and how they are called in English. */
+const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
+  [/\b(cong ty|cty) tnhh( mtv| mot thanh vien)?\b/i, 'Co., Ltd.'],
+  [/\b(cong ty co phan|ctcp)\b/i, 'JSC'],
+  [/\b(cong ty|cty)\b/i, 'Company'],
+  [/\bhop tac xa\b/i, 'Cooperative'],
+  [/\bnong truong\b/i, 'Farm'],
+  [/\bnha may\b/i, 'Factory'],
+  [/\bdoi( san xuat)?\b/i, 'Production Team'],
+]
+
+export function _enName(name = '') {
+  if (language === 'vi' || !name.trim()) return name
+  const plain = name.trim().normalize('NFD').replace(/\p{M}/gu, '').replace(/đ/g, 'd').replace(/Đ/g, 'D')
+  for (const [pattern, label] of _ORG_RULES) {
+    if (!pattern.test(plain)) continue
+    const rest = plain.replace(pattern, '').replace(/\s+/g, ' ').trim()
+    return rest ? `${rest} ${label}` : label
+  }
+  return plain
+}

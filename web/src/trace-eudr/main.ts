@@ -1,0 +1,30 @@
+// What a buyer or inspector sees who scans a label: no sign-in, and only what the scanned code leads to.
+import '#utils/console-gate'
+import { html } from 'lit-html'
+import { topBar } from '#components/frame'
+import { empty, show } from '#components/screens'
+import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace'
+
+show('page', () => {
+  document.documentElement.lang = traceLanguage()
+  return html`${topBar({
+      title: _t('🌿 Truy xuất nguồn gốc', '🌿 Traceability'),
+      subtitle: 'NORTANE Dorvan',
+      home: null,
+      user: languageButton('pubLangBtn'),
+    })}
+    <main class="container-xl py-3">
+      ${
+        hasAsked()
+          ? traceView()
+          : empty(
+              _t('Quét mã QR trên kiện hàng hoặc container.', 'Scan the QR code on a package or container.'),
+              html`<button type="button" class="btn btn-primary" @click=${() => EudrTrace.startScan()}>
+                ${_t('📷 Quét QR', '📷 Scan QR')}
+              </button>`,
+              '🌿',
+            )
+      }
+    </main>`
+})
+void EudrTrace.init()
