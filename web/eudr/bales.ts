@@ -82,7 +82,8 @@ const row = (name: string, value: unknown) =>
     : ''
 
 async function printForLot(lotId: string, { lot, crateAllocations }: PackageOptions & { lot: FinishedLot }) {
-  await generateForLot({ ...lot, id: lotId }, { crateAllocations })
+  // Who may only look still prints what there is.
+  if (!modules.__RO_ACTIVE__) await generateForLot({ ...lot, id: lotId }, { crateAllocations })
   const { toDataURL } = await import('qrcode')
   const labels = await Promise.all(
     splitLot(lot).map(async (one) => ({

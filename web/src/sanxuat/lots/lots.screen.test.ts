@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import '#eudr/bales'
+import { XuatKho } from '#eudr/xuat-kho'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { MATERIAL_SOURCES } from '#records/material-sources'
@@ -36,7 +37,8 @@ beforeEach(() => {
   toasts.length = 0
   QCache.drop()
 })
-afterAll(() => {
+afterAll(async () => {
+  await Promise.all([XuatKho.nap(true), loadPackaging()]) // what the book reads beside its lots
   QCache.drop()
   lots.length = 0
   publish(before)
