@@ -31,8 +31,11 @@ async function main() {
   )
 
   if (!process.env.MAIL_SERVER) {
-    console.log('  E-mails and push messages are not sent: they appear here and in the collection "outbox".\n')
-    if (process.stdout.isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))
+    // Codes for new passwords are among them: they are for the person at this terminal, not for a log file.
+    const { isTTY } = process.stdout
+    const place = isTTY ? 'they appear here and in' : 'administrators find them in'
+    console.log(`  E-mails and push messages are not sent: ${place} the collection "outbox".\n`)
+    if (isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))
   }
 
   let closing = false

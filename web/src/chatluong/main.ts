@@ -3,7 +3,7 @@ import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import '#utils/change-stamps'
-import { onAuthStateChanged, type User } from 'firebase/auth'
+import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { UserProfile } from '#profile/user-profile'
@@ -16,6 +16,7 @@ import { deviceValue } from '#utils/device-store'
 import { later, modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { syncLocalToFirestore } from './lists'
 import './libraries'
@@ -70,7 +71,4 @@ startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
 addEventListener('online', () => void start('offline', syncLocalToFirestore))
 if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./numpad')).startNumpad())
-onAuthStateChanged(auth, (account) => {
-  if (account) void signedIn(account)
-  else location.assign('/')
-})
+whenSignedIn(signedIn)
