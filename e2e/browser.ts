@@ -1,5 +1,9 @@
-// Before the journeys: builds the pages and starts the one browser to which every test file connects.
-import { execFileSync, spawnSync } from 'node:child_process'
+// Before the journeys: builds the pages, makes the sample company and starts the one browser to which every file connects.
+import { execFile, spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
 
@@ -8,8 +12,13 @@ const installed = () =>
     .map((name) => spawnSync('which', [name], { encoding: 'utf8' }).stdout.trim())
     .find(Boolean)
 
+/** Of all sample accounts. */
+export const PASSWORD = 'journey password'
+
+const run = (script: string[], env = {}) =>
+  promisify(execFile)(process.execPath, script, { env: { ...process.env, ...env } })
+
 export default async function setup({ provide }: TestProject) {
-  execFileSync(process.execPath, ['tools/build.js'], { stdio: 'inherit' })
   const executablePath = process.env.CHROMIUM || installed()
   if (!executablePath) throw new Error('No Chromium found: install one, or name it in CHROMIUM')
   const quiet = '--disable-background-networking --disable-component-update --disable-sync --no-first-run'
@@ -22,12 +31,29 @@ export default async function setup({ provide }: TestProject) {
       '--use-fake-ui-for-media-stream',
     ],
   })
+  const company = mkdtempSync(join(tmpdir(), 'company-'))
+  const end = async () => {
+    await browser.close()
+    rmSync(company, { recursive: true, force: true })
+  }
+  try {
+    await Promise.all([
+      run(['tools/build.js']),
+      run(['--import', 'tsx', 'e2e/company.ts', company], { SAMPLE_PASSWORD: PASSWORD }),
+    ])
+  } catch (error) {
+    await end()
+    throw error
+  }
   provide('browser', browser.wsEndpoint())
-  return () => browser.close()
+  provide('company', company)
+  return end
 }
 
 declare module 'vitest' {
   interface ProvidedContext {
     browser: string
+    /** The folder with the data of the sample company. */
+    company: string
   }
 }

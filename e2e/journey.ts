@@ -1,22 +1,21 @@
 // What a journey stands on: a back end of its own with the built pages and the sample company, and signed-in windows.
-import { mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, inject, onTestFailed } from 'vitest'
-import { seed } from '#backend/seed/index'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
 import { settings } from '#utils/settings'
+import { PASSWORD } from './browser'
+
+export { PASSWORD }
 
 export interface WindowOptions {
   /** A sample account; null opens the page as a stranger. */
   as?: string | null
   phone?: boolean
 }
-
-/** Of all sample accounts. */
-export const PASSWORD = 'journey password'
 
 /**
  * Say it once at the top of a test file:
@@ -28,16 +27,17 @@ export function useSuite() {
   let browser: Browser
   let backend: Backend
   let contexts: BrowserContext[] = []
+  const dataDir = mkdtempSync(join(tmpdir(), 'journey-'))
 
   beforeAll(async () => {
-    process.env.SAMPLE_PASSWORD = PASSWORD
-    backend = await startBackend({ pages: 'dist', identity: { cheapHash: true } })
-    await seed(backend)
+    cpSync(inject('company'), dataDir, { recursive: true })
+    backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
     browser = await chromium.connect(inject('browser'))
   })
   afterAll(async () => {
     await browser?.close()
     await backend?.close()
+    rmSync(dataDir, { recursive: true, force: true })
   })
 
   beforeEach(({ task }) => {

@@ -1,14 +1,14 @@
 // The back end as a process that somebody pulls the plug of.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { initializeApp } from 'firebase/app'
 import { connectAuthEmulator, initializeAuth, inMemoryPersistence, signInWithEmailAndPassword } from 'firebase/auth'
 import { connectFirestoreEmulator, doc, initializeFirestore, terminate, writeBatch } from 'firebase/firestore'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import { openStore } from '#backend/documents/store'
 import { settings } from '#utils/settings'
 
@@ -21,6 +21,7 @@ test(
       child.kill('SIGKILL')
       rmSync(dataDir, { recursive: true, force: true })
     })
+    cpSync(inject('company'), dataDir, { recursive: true })
     const probe = createServer().listen(0, '127.0.0.1')
     await once(probe, 'listening')
     const { port } = probe.address() as AddressInfo
