@@ -102,7 +102,6 @@ declare module './modules' {
     renderSampTracking: () => unknown
     _applyAllSampleFilters: () => unknown
     _autoRepairOnLoad: () => Promise<unknown>
-    updateTrashBadge: () => Promise<unknown>
 
     // ---- traceability
     /** Due-diligence statements. `daNap`: have they been loaded? */

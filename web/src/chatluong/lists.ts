@@ -97,6 +97,9 @@ function tell(offline: boolean, said?: string) {
 
 const lists = new Map<string, LabList<any>>()
 
+/** Reads the page's list of this collection again, if it has one. */
+export const reloadList = async (name: string) => lists.get(name)?.load()
+
 /** A row as people see it until it is read again: the server's own values are not known yet. */
 function settled(record: object) {
   const now = Timestamp.now()

@@ -27,7 +27,7 @@ export function subTabs(parts: readonly LabTab[], box: string, label: string) {
     },
     view: () =>
       html`${tabBar(
-        offered().map(({ key, icon, label: name }) => ({ key, label: `${icon} ${name}` })),
+        offered().map(({ key, icon, label: name, badge }) => ({ key, label: [`${icon} ${name}`, badge?.()] })),
         inFront()?.key,
         (key) => void subs.open(parts.findIndex((part) => part.key === key)),
         label,

@@ -1,6 +1,7 @@
-// The tabs of the laboratory page, in the order of the numbers by which links name them, and the parts of two of them.
+// The tabs of the laboratory page, in the order of the numbers by which links name them, and the parts of three of them.
 // Each is a file `tabs/KEY.ts`; one without a file is not offered.
 import type { TabFiles } from '#components/screens'
+import { trashBadge } from './trash-badge'
 
 export interface LabTab {
   key: string
@@ -8,6 +9,8 @@ export interface LabTab {
   label: string
   /** Only for some people; asked at every drawing. Else for everybody who opens the page. */
   may?: () => boolean
+  /** Behind the label of a part: a count. */
+  badge?: () => unknown
 }
 
 export const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
@@ -19,7 +22,7 @@ export const tabs: readonly LabTab[] = [
   { key: 'xuathang', icon: '🚚', label: 'Xuất hàng & chứng chỉ' },
   { key: 'thongke', icon: '📊', label: 'Thống kê' },
   { key: 'kythuat', icon: '🔧', label: 'Hồ sơ kỹ thuật', may: () => technical.some(isOffered) },
-  { key: 'quantri', icon: '⚙️', label: 'Quản trị' },
+  { key: 'quantri', icon: '⚙️', label: 'Quản trị', may: () => administration.some(isOffered) },
   { key: 'baocao', icon: '📄', label: 'Báo cáo chất lượng' },
   { key: 'hethong', icon: '📚', label: 'Hồ sơ hệ thống', may: () => system.some(isOffered) },
 ]
@@ -43,6 +46,19 @@ export const system: readonly LabTab[] = [
   { key: 'ht-xemxet', icon: '🧭', label: 'Xem xét của lãnh đạo' },
   { key: 'ht-danhgia', icon: '🔍', label: 'Đánh giá nội bộ' },
   { key: 'ht-khacphuc', icon: '🛠️', label: 'Hành động khắc phục' },
+]
+
+/** Catalogs and settings. A part that only some people may open says so in `may`. */
+export const administration: readonly LabTab[] = [
+  { key: 'qt-nhamay', icon: '🏭', label: 'Nhà máy' },
+  { key: 'qt-sanpham', icon: '📦', label: 'Sản phẩm & đóng gói' },
+  { key: 'qt-laymau', icon: '🎯', label: 'Kế hoạch lấy mẫu' },
+  { key: 'qt-bieumau', icon: '📋', label: 'Biểu mẫu' },
+  { key: 'qt-tieuchuan', icon: '📏', label: 'Tiêu chuẩn & quy tắc' },
+  { key: 'qt-nhatky', icon: '📜', label: 'Nhật ký thay đổi' },
+  { key: 'qt-cpk', icon: '📊', label: 'Năng lực quá trình' },
+  { key: 'qt-pheduyet', icon: '✅', label: 'Phê duyệt' },
+  { key: 'qt-thungrac', icon: '🗑️', label: 'Thùng rác', badge: trashBadge },
 ]
 
 export function isOffered({ key, may }: LabTab): boolean {

@@ -1,0 +1,7 @@
+// What the whole laboratory works with: its catalogs, forms and settings, and the trash.
+import { subTabs } from '#src/chatluong/sub-tabs'
+import { administration } from '#src/chatluong/tabs'
+
+const parts = subTabs(administration, 'qtSub', 'Quản trị')
+export const { view } = parts
+export const open = (part?: number) => parts.open(part)
