@@ -83,6 +83,43 @@ test('readings are typed with the pad, from field to field', async () => {
   expect(await page.evaluate(() => document.body.style.paddingBottom)).toBe('')
 })
 
+test('an assignment gives its rights, goes into the trash and comes back with what was deleted beside it', async () => {
+  const page = await suite.open('/app-chatluong?tab=5&kt=0', { as: 'admin' })
+  const rows = page.locator('#staffTableBody tr')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await rows.nth(2).waitFor()
+  await press('+ Phân công')
+  await page.locator('#staffUser').selectOption({ label: 'Võ Thị Nghiệm' })
+  await press('Lưu phân công')
+  await page.locator('#staffModal [role=alert]').waitFor()
+  await page.locator('#staffPosition').selectOption('toTruong')
+  await page.getByLabel('Duyệt, ký').check()
+  await press('Lưu phân công')
+  const added = rows.filter({ hasText: 'Tổ trưởng' })
+  await added.waitFor()
+  const approves = () => suite.backend.documents.get('qualityPermIndex/kiemnghiem')?.canApprove
+  await expect.poll(approves).toBe(true)
+  for (const row of [added, rows.filter({ hasText: 'Trưởng phòng' }), rows.filter({ hasText: 'Latex' })]) {
+    await row.getByText('Xóa').click()
+    await press('Xóa phân công')
+    await row.waitFor({ state: 'detached' })
+  }
+  expect(approves()).toBe(false)
+
+  await page.locator('button[data-tab=quantri]').click()
+  await page.locator('[data-tab=qt-thungrac]').click()
+  await page.getByLabel('Chọn tất cả').check()
+  const [gone] = suite.backend.documents.list('_trash', { where: [['originalId', '==', 'nv0018-1']] })
+  suite.backend.documents.delete(gone!.path) // by somebody else, meanwhile
+  await press('↩ Khôi phục đã chọn (3)')
+  await press('Khôi phục')
+  await page.getByText('Khôi phục 2 mục, 1 lỗi').waitFor()
+  await page.getByText('Thùng rác trống').waitFor()
+  await page.locator('button[data-tab=kythuat]').click()
+  await expect.poll(() => rows.count()).toBe(3)
+  expect(approves()).toBe(true)
+})
+
 test('a report is shown without its own button and its scripts; an old page is locked', async () => {
   const page = await suite.open('/app-chatluong', { as: 'kiemnghiem' })
   await ready(page)

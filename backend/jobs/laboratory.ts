@@ -37,6 +37,6 @@ async function soon(backend: Backend) {
 
 onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
 onWrite(PERSONNEL, ({ backend, before, after }) => {
-  if (before && before.email !== after?.email) return soon(backend)
+  if (!before || !after || before.email !== after.email) return soon(backend)
 })
 daily('laboratory rights', '00:01', update)

@@ -1,4 +1,4 @@
-// Who does what in the laboratory of the sample company.
+// Who does what in the laboratory of the sample company. Its people come before it.
 import { LAB_ASSIGNMENTS, type LabAssignment, type LabLevel, type LabPermission } from '#records/laboratory'
 import type { SampleRecords } from './index'
 
