@@ -19,6 +19,7 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { LAB_SETTINGS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -97,6 +98,9 @@ export const rules: Rules = {
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
   [PRODUCTS]: record,
+  // Standards and the rules of judgement decide every verdict.
+  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [SYNC_EPOCH.split('/')[0]!]: record,
   [LAB_ASSIGNMENTS]: { read: (ask) => !!staff(ask), write: assigns },
   [LAB_RIGHTS]: { read: (ask) => !!staff(ask), write: () => false },

@@ -56,10 +56,6 @@ declare module './modules' {
     loadSampleQtySettings: () => Promise<unknown>
     loadSampleQtyRules: () => Promise<unknown>
     loadMaterialSources: () => Promise<unknown>
-    loadUncertaintySettings: () => Promise<unknown>
-    loadDecisionRules: () => Promise<unknown>
-    loadActiveStandard: () => Promise<unknown>
-    loadStandardSpecs: () => Promise<unknown>
     loadBaleTypes: () => Promise<unknown>
     loadWrapTypes: () => Promise<unknown>
     loadPalletTypes: () => Promise<unknown>
@@ -91,9 +87,6 @@ declare module './modules' {
     ) => number
     /** The grade's usual number; 0: lots of the grade are not tested for it. */
     getSampleQty: (grade: string | undefined, indicator: SvrFlag) => number
-    /** The limits of a grade by the active standard, and those of latex; empty for an unknown grade. */
-    getActiveSpecs: (grade: string | undefined) => Partial<Record<string, number | null>>
-    getLatexSpecs: (grade: string) => Partial<Record<string, number | null>>
     /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
     paintKpiFromPrecompute: () => Promise<unknown>
     updateSampleStats: () => unknown

@@ -1,0 +1,17 @@
+// Standards and the rules by which lots are judged. Everybody reads them, administrators change them.
+import { html, nothing } from 'lit-html'
+import { loadDecisionRules, loadUncertaintySettings } from '#src/chatluong/decision-rules'
+import { decisionsView, openDecisions, uncertaintyView } from '#src/chatluong/grading/decisions'
+import { editableTable, openTables, standardInfo, standards } from '#src/chatluong/grading/tables'
+import { _isAdminUser } from '#src/chatluong/rights'
+import { loadActiveStandard, loadStandardSpecs } from '#src/chatluong/standards'
+
+export async function open() {
+  await Promise.all([loadActiveStandard(), loadStandardSpecs(), loadDecisionRules(), loadUncertaintySettings()])
+  openTables()
+  openDecisions()
+}
+
+export const view = () =>
+  html`<section class="card card-body mb-2">${standardInfo()}</section>
+    ${_isAdminUser() ? html`${standards.map(editableTable)} ${decisionsView()} ${uncertaintyView()}` : nothing}`
