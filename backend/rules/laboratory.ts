@@ -19,7 +19,7 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
-import { LAB_SETTINGS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
+import { LAB_SETTINGS, QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -98,6 +98,9 @@ export const rules: Rules = {
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
   [PRODUCTS]: record,
+  [QTY_RULES]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
+  [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: isAdmin },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },

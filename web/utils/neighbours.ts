@@ -1,6 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
-import type { SvrFlag } from '#records/laboratory-samples'
 import type { LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -53,16 +52,12 @@ declare module './modules' {
       renderCARTab: () => unknown
     }
     /** Settings: each takes the device's copy, then the server's, and keeps its failures to itself. */
-    loadSampleQtySettings: () => Promise<unknown>
-    loadSampleQtyRules: () => Promise<unknown>
     loadMaterialSources: () => Promise<unknown>
     loadBaleTypes: () => Promise<unknown>
     loadWrapTypes: () => Promise<unknown>
     loadPalletTypes: () => Promise<unknown>
     loadQualityApprovalConfig: () => Promise<unknown>
     /** Samples, test sheets and books: from the device at once, then from the server. */
-    loadSampTracking: () => Promise<unknown>
-    loadSampTrackingFromStorage: () => unknown
     loadReceiveLog: () => Promise<unknown>
     loadLatexReceiveLog: () => Promise<unknown>
     /** After the sample book was loaded: SVR 10 gets its Mooney test, sheets the book's grades, cards and calendars the rest. */
@@ -75,22 +70,9 @@ declare module './modules' {
     /** The sheets of a day have changed outside their screen. */
     _invalidateSVRCache: (day: string) => unknown
     _invalidateLatexCache: (day: string) => unknown
-    /** Samples that the lot needs for an indicator; `day` is its production day, whose year its number belongs to. */
-    getAutoSampleQty: (
-      factory: string | undefined,
-      grade: string | undefined,
-      indicator: SvrFlag,
-      source: string | undefined,
-      day: string | undefined,
-      batchPKN?: string | null,
-      batchNM?: string | null,
-    ) => number
-    /** The grade's usual number; 0: lots of the grade are not tested for it. */
-    getSampleQty: (grade: string | undefined, indicator: SvrFlag) => number
     /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
     paintKpiFromPrecompute: () => Promise<unknown>
     updateSampleStats: () => unknown
-    _invalidateQualifiesLiveCache: () => unknown
     renderSampDashboard: () => unknown
     renderSampTracking: () => unknown
     _applyAllSampleFilters: () => unknown

@@ -3,8 +3,9 @@ import { getGradeIndicatorsAt, isInternalGrade } from './core/constants'
 import { type Check, evaluate, resultsOf, type SvrLot, type Verdict } from './core/evaluate'
 import { flagOf, quantityOf, svrIndicators } from './core/indicators'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
+import { getAutoSampleQty } from './sampling/quantities'
 import { lots } from './samples'
 import { getActiveSpecs } from './standards'
 
@@ -21,9 +22,9 @@ export const _evalLotChecks = (lot: SvrLot, grade = lot.grade): Verdict =>
 /** Samples that a lot needs of an indicator; 0: none, or not known. */
 export function neededResults(sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) {
   const flag = flagOf(indicator)
-  const { factory, materialSource, sampleDate, batchPKN, batchNM } = sample
+  const { factory, materialSource, sampleDate, batchPKN } = sample
   return (
-    modules.getAutoSampleQty?.(factory, sample.grade || grade, flag, materialSource, sampleDate, batchPKN, batchNM) ||
+    getAutoSampleQty(factory, sample.grade || grade, flag, materialSource, sampleDate, batchPKN) ||
     Number(sample[quantityOf(flag)]) ||
     0
   )

@@ -1,0 +1,3 @@
+// The sampling plan and the quantities of samples: books, sheets and verdicts ask for them.
+import '#src/chatluong/sampling/plan'
+import '#src/chatluong/sampling/quantities'

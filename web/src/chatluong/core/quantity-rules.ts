@@ -1,0 +1,58 @@
+// Which version of the quantity table covers a lot. A version holds from a production number of its year on, or from a
+// production day; the latest one that covers the lot is in force.
+import type { SvrFlag } from '#records/laboratory-samples'
+import type { QtyRule } from '#records/laboratory-plan'
+
+/** For questions about today: every numbered version of the year has begun. */
+export const ANY_NUMBER = Number.MAX_SAFE_INTEGER
+
+/** "12A" is 12; what does not begin with digits is 0. */
+export const productionNumber = (batchNM: unknown) => Number.parseInt(String(batchNM ?? ''), 10) || 0
+
+export interface RuledLot {
+  /** Production day; '' when it is not known. */
+  day: string
+  number: number
+}
+
+export function _qtyRuleApplies(
+  { fromBatchNM, fromDate }: Pick<QtyRule, 'fromBatchNM' | 'fromDate'>,
+  { day, number }: RuledLot,
+) {
+  const from = Math.trunc(Number(fromBatchNM)) || 0
+  if (!day) return false
+  if (from <= 0) return day >= fromDate
+  const [year, first] = [day.slice(0, 4), fromDate.slice(0, 4)]
+  return year > first || (year === first && number >= from)
+}
+
+const keyOf = (factory = '', grade = '', source = '', indicator = '') => [factory, grade, source, indicator].join('|')
+
+export class RuleBook {
+  private readonly versions = new Map<string, QtyRule[]>()
+
+  constructor(rules: Iterable<QtyRule>) {
+    for (const rule of rules) {
+      if (rule.archivedAt) continue
+      const key = keyOf(rule.factory, rule.grade, rule.materialSource, rule.indicator)
+      this.versions.set(key, [...(this.versions.get(key) ?? []), rule])
+    }
+    const order = ({ fromDate, createdAt }: QtyRule) => `${fromDate}|${createdAt}`
+    for (const list of this.versions.values()) list.sort((one, other) => (order(one) < order(other) ? -1 : 1))
+  }
+
+  /** Live versions of a combination, the oldest first. */
+  of(factory = '', grade = '', source = '', indicator: SvrFlag | '' = ''): readonly QtyRule[] {
+    return this.versions.get(keyOf(factory, grade, source, indicator)) ?? []
+  }
+
+  inForce(
+    factory: string | undefined,
+    grade: string | undefined,
+    source: string | undefined,
+    indicator: SvrFlag,
+    lot: RuledLot,
+  ): QtyRule | undefined {
+    return [...this.of(factory, grade, source, indicator)].reverse().find((rule) => _qtyRuleApplies(rule, lot))
+  }
+}

@@ -1,0 +1,134 @@
+// The sampling plan of each combination as it stands: its seasons, its history, its phase and its inspection mode.
+import { SAMPLING_TRACKING } from '#records/laboratory'
+import { type InspectionMode, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from '#records/laboratory-plan'
+import type { MaterialSource } from '#records/material-sources'
+import { getGradeIndicatorsAt, isInternalGrade, SVR10_ML_FROM_DATE } from '#src/chatluong/core/constants'
+import { flagOf, svrIndicators } from '#src/chatluong/core/indicators'
+import { type LotKey, lotKey } from '#src/chatluong/core/lot-identity'
+import { chainOf, type ChainEntry, dedupe, modeOf, phaseOf, seasonStart } from '#src/chatluong/core/sampling-chain'
+import { labList } from '#src/chatluong/lists'
+import { lots, samples } from '#src/chatluong/samples'
+import { countFilledSamples } from '#src/chatluong/sheets'
+import { addDays, today } from '#utils/dates'
+import { deviceValue } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+
+export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date' })
+export const sampTrackingData = trackingList.rows
+export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate' })
+export const samplingSeasons = seasonList.rows
+
+// ---- answers are remembered until the work at hand is done: bulk work asks the same thing thousands of times
+
+let memo = new Map<string, unknown>()
+let planned = false
+export const _invalidateQualifiesLiveCache = () => void (memo = new Map())
+
+function once<Value>(key: string, make: () => Value): Value {
+  if (!planned) {
+    planned = true
+    queueMicrotask(() => {
+      planned = false
+      _invalidateQualifiesLiveCache()
+    })
+  }
+  if (!memo.has(key)) memo.set(key, make())
+  return memo.get(key) as Value
+}
+
+// ---- seasons and sources
+
+export const getActiveSeasonStart = (factory: string, day?: string) =>
+  seasonStart(samplingSeasons, factory, (day || today()).slice(0, 10))
+
+const sources = () => once('sources', () => deviceValue<MaterialSource[]>('materialSourceSettings') ?? [])
+/** Lots of such a source begin with reduced inspection. */
+export const _isStraightReducedSource = (source = '') => !!sources().find(({ id }) => id === source)?.straightReduced
+
+// ---- the history
+
+/** So many results of each indicator earn a lot its place in the run. */
+const FULL = 13
+
+function isFullyTested(key: LotKey): boolean {
+  const sample = lots().get(key)
+  if (!sample || sample.deletedAt) return false
+  if (isInternalGrade(sample.grade)) return true
+  const set = getGradeIndicatorsAt(sample.grade, sample.sampleDate)
+  return svrIndicators.every((indicator) => {
+    const flag = flagOf(indicator)
+    if (!sample[flag] || (set && !set[flag])) return true
+    // Its viscosity has a number of samples of its own.
+    if (flag === 'chkML' && sample.grade === 'SVR 10' && (sample.sampleDate ?? '') >= SVR10_ML_FROM_DATE) return true
+    return countFilledSamples(lotKey(sample), indicator).filled >= FULL
+  })
+}
+export const _isLotFullyEvaluatedAtN13 = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
+
+export const _getDedupedSampTrackingData = () => once('records', () => dedupe(sampTrackingData))
+
+/** Without a day the whole season counts; `before`: only what lies before this lot. */
+export function chain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
+  const from = getActiveSeasonStart(factory, day)
+  const to = day || addDays(`${today().slice(0, 4)}-12-31`, 1)
+  return once(['chain', factory, grade, source, from, to, before].join('|'), () =>
+    chainOf(
+      { factory, grade, source },
+      { from, to, before },
+      {
+        records: _getDedupedSampTrackingData(),
+        samples,
+        isInternal: isInternalGrade,
+        isFullyTested: _isLotFullyEvaluatedAtN13,
+      },
+    ),
+  )
+}
+
+const isStraight = (grade = '', source = '') => !isInternalGrade(grade) && _isStraightReducedSource(source)
+
+export function getPhaseForFactoryGrade(factory = '', grade = '', source = '', day = '', before?: LotKey): 1 | 2 {
+  if (isStraight(grade, source)) return 2
+  return phaseOf(chain(factory, grade, source, day, before))
+}
+
+export function getCurrentInspectionMode(
+  factory = '',
+  grade = '',
+  source = '',
+  day = '',
+  before?: LotKey,
+): InspectionMode {
+  if (isStraight(grade, source)) return 'reduced'
+  return modeOf(chain(factory, grade, source, day, before))
+}
+
+export async function loadSampTracking() {
+  trackingList.showCopy()
+  await trackingList.load()
+  _invalidateQualifiesLiveCache()
+  modules.renderSampTracking?.()
+  modules.renderSampDashboard?.()
+}
+export const loadSampTrackingFromStorage = () => trackingList.showCopy()
+export const loadSamplingSeasons = () => seasonList.load()
+
+const names = {
+  sampTrackingData,
+  samplingSeasons,
+  loadSampTracking,
+  loadSampTrackingFromStorage,
+  loadSamplingSeasons,
+  getActiveSeasonStart,
+  getPhaseForFactoryGrade,
+  getCurrentInspectionMode,
+  _isStraightReducedSource,
+  _isLotFullyEvaluatedAtN13,
+  _getDedupedSampTrackingData,
+  _invalidateQualifiesLiveCache,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
