@@ -16,6 +16,8 @@ export interface MenuLook {
   head?: unknown
   /** Pixels; such a menu hangs under the right end of its button. */
   width?: number
+  /** Opens here instead of at the button: where a picture was pressed. */
+  at?: { x: number; y: number }
 }
 
 let close: (() => void) | undefined
@@ -23,7 +25,7 @@ let close: (() => void) | undefined
 export function openMenu(
   event: Event,
   items: readonly (MenuItem | null | false | undefined)[],
-  { id, head, width }: MenuLook = {},
+  { id, head, width, at: place }: MenuLook = {},
 ) {
   const button = event.currentTarget as HTMLElement
   const again = button.getAttribute('aria-expanded') === 'true'
@@ -93,6 +95,10 @@ export function openMenu(
   const left = width ? Math.max(edge, at.right - width) : at.left
   menu.style.top = `${Math.max(4, below ? at.bottom + gap : at.top - menu.offsetHeight - gap)}px`
   menu.style.left = `${Math.max(4, Math.min(left, innerWidth - menu.offsetWidth - edge))}px`
+  if (place) {
+    menu.style.left = `${Math.max(8, Math.min(place.x, innerWidth - Math.max(224, menu.offsetWidth + 8)))}px`
+    menu.style.top = `${Math.max(8, Math.min(place.y, innerHeight - Math.max(120, menu.offsetHeight + 8)))}px`
+  }
   button.setAttribute('aria-expanded', 'true')
   document.addEventListener('pointerdown', beside, true)
   addEventListener('resize', shut)

@@ -25,9 +25,6 @@ declare module './modules' {
     /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
     onEudrBinsRendered: () => unknown
 
-    /** The troughs as they lie in the factory, drawn from the rolling table into an empty card. */
-    CanmuSimulator: { render: (box: string) => Promise<unknown> }
-
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
     /** Devices into the list of the page's `page.ts`; failures stay inside. */

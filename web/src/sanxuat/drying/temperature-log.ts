@@ -2,10 +2,19 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { sheetKeys } from '#components/entry-sheet'
+import { later, modules, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { changes, textCell, timeCell } from './inputs'
 import { log, type LogRow } from './sheet'
 import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTempRows } from './times'
+
+publish(later(() => import('./charts'), 'openOvenTempChart'))
+declare module '#utils/modules' {
+  interface Modules {
+    openOvenTempChart: () => unknown
+  }
+}
+
 export function temperatureLog() {
   const { message, rows: wrong } = wrongTempRows()
   const line = (row: LogRow, at: number) => {
@@ -78,6 +87,14 @@ export function temperatureLog() {
         @click=${changes(() => addTempRow(log.rows.at(-1)?.to))}
       >
         + Khung nhiệt
+      </button>
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        id="btnOvenChart"
+        @click=${() => modules.openOvenTempChart?.()}
+      >
+        🌡 Biểu đồ nhiệt
       </button>
     </div>
   </section>`

@@ -1,4 +1,5 @@
 // Above the records of the rolling stage: the table in which their times are entered.
+import '#src/sanxuat/simulators/rolling'
 import { publish } from '#utils/modules'
 import { saveRolling } from './rolling/save'
 import { open, view } from './rolling/table'
