@@ -2,7 +2,16 @@ import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { absoluteMinutes, fromAbsoluteMinutes } from '#utils/dates'
-import { carriedExits, crossOffers, dryingDay, missingEntries, tableTrolleys, trolleyMinutes } from './drying-table'
+import {
+  carriedExits,
+  crossOffers,
+  dividedDays,
+  dryingDay,
+  strayTrolleys,
+  missingEntries,
+  tableTrolleys,
+  trolleyMinutes,
+} from './drying-table'
 import { dryingWindows, shiftOfClock } from './drying-windows'
 
 const sheet = (
@@ -143,4 +152,24 @@ test('a time belongs to the shift that covers it, first to one with a crew', () 
     coagulum: true,
   })
   expect(fromAbsoluteMinutes(campaign!.startAbs)).toEqual({ day: '2026-03-08', time: '18:00' })
+})
+
+test('trolleys of another day are found, and a batch is divided between its two days', () => {
+  const trolleys = [
+    inside(1, { dateIn: '2026-03-16' }),
+    inside(2, { dateIn: '2026-03-17' }),
+    inside(3, { dateIn: '2026-03-01' }),
+    inside(4),
+  ]
+  const record = { ...sheet('a', '2026-03-08', {}, trolleys), date: '2026-03-09' }
+  expect(strayTrolleys(record).map(({ trolleyNo }) => trolleyNo)).toEqual([2, 3])
+  expect(strayTrolleys({ ...record, date: undefined })).toEqual([])
+
+  const left = [5, 1, 3, 2].map((trolleyNo) => inside(trolleyNo, { timeOut: '12:00' }))
+  expect([...dividedDays([...left, inside(9)], 3, 'first', 'second')]).toEqual([
+    [1, 'first'],
+    [2, 'second'],
+    [3, 'second'],
+    [5, 'second'],
+  ])
 })

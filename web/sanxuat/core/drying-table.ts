@@ -5,7 +5,7 @@ import { absoluteMinutes, addDays, minutesOf, showMinutes } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from './clock'
 import { recordLoads, type TrolleyLoad } from './filled-trolleys'
 import { dryingTrolleys, productionDay } from './line-days'
-import type { RollingWindow } from './rolling-windows'
+import { type RollingWindow, STRAY_DAYS } from './rolling-windows'
 
 /** The day whose table shows a sheet: the day after coagulation, or the later one on which it was rolled. */
 export function dryingDay(record: Partial<LineRecord>): string {
@@ -123,6 +123,12 @@ export function tableTrolleys(
   return [...carried, ...own.filter((one) => !gone.has(one))]
 }
 
+/** Entries that lie too far from the day of their sheet. */
+export const strayTrolleys = (record: LineRecord): DryingTrolley[] =>
+  dryingTrolleys(record).filter(
+    ({ dateIn }) => Math.abs(dayNumber(dateIn) - dayNumber(record.date)) > STRAY_DAYS, // no day, no distance
+  )
+
 export interface CrossOffer {
   line: string
   muong: number
@@ -209,6 +215,12 @@ export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start
     // Without a plan: what entered in the afternoon did so on the evening before.
     return dayNumber(day) * DAY_MINUTES + minute - (minute >= DAY_MINUTES / 2 ? DAY_MINUTES : 0)
   }
+}
+
+/** By number: the last load of the oven stayed over night and left on the second day, all before it on the first. */
+export function dividedDays(trolleys: readonly DryingTrolley[], capacity: number, first: string, second: string) {
+  const left = trolleys.filter(({ timeOut }) => timeOut).sort((a, b) => a.trolleyNo - b.trolleyNo)
+  return new Map(left.map(({ trolleyNo }, at) => [trolleyNo, at < left.length - capacity ? first : second]))
 }
 
 /** An exit that was entered in the table of another day is only shown in this one. */

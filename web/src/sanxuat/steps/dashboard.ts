@@ -9,10 +9,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, openTab, redraw, show, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { BATCH_STAGES, type BatchStage, type LineStage } from '#records/production-stages'
+import { productionDay } from '#sanxuat/core/line-days'
 import { limitsPanel } from '#sanxuat/labels'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from '#src/sanxuat/form/stages'
+import { daySheets, openSheets } from '#src/sanxuat/inline/sheets'
 import { lineRecords, mes, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { panes, switchStepSubtab } from '#src/sanxuat/mes/subtabs'
 import { getFilteredBatchesForStep, lists, TabMES } from '#src/sanxuat/mes/tab'
@@ -128,7 +130,9 @@ function batchDashboard(stage: BatchStage) {
 /** Those of the workspace and product at work. */
 function recordsHere(): LineRecord[] {
   const group = workspacesHere().length > 1 ? workspace()?.lineGroup : ''
-  return lineRecords.filter((record) => {
+  // A batch that had to wait is rolled, and goes on, on a later day than that of its records.
+  const late = daySheets().filter((record) => !lineRecords.includes(record) && productionDay(record) === mes.date)
+  return [...lineRecords, ...late].filter((record) => {
     const product = record.product || _recordPredictedGrade(record)
     return (
       (!group || !record.lineGroup || record.lineGroup === group) &&
@@ -207,6 +211,7 @@ function renderStepDashboard(stage: string = mes.stage) {
   if (stage !== mes.stage) return TabMES.renderStepDashboard(stage)
   show(BOX, view)
   openTables()
+  if (!isBatchStage(stage)) void openSheets()
 }
 
 publish({

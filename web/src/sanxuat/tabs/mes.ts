@@ -35,6 +35,20 @@ publish(
   ),
 )
 publish(later(() => import('#src/sanxuat/trace/dialog'), 'openLineRecordTrace', 'openTraceabilityTimeline'))
+// Only administrators call these, in the browser's console.
+publish(
+  later(
+    () => import('#src/sanxuat/inline/tools'),
+    '_diagHoBanh',
+    '_diagCarry',
+    '_diagSayStore',
+    '_diagHoNsx',
+    '_diagCanmu',
+    '_diagCan',
+    '_recoverMovedPhieu',
+    '_fixMeNgaySanXuat',
+  ),
+)
 publish(later(() => import('#src/sanxuat/line/form'), 'editLineRecordAtStage', 'openLineRecordModal'))
 
 export function open() {

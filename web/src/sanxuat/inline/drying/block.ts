@@ -111,10 +111,17 @@ export function blockRows(line: string): Row[] {
 export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
 export const anchor = anchorOf
 
-/** Of the day's own sheets: how many trolleys crumbing filled, and from how many troughs. */
+/** What crumbing filled for the day's own sheets, and how many of it the table would take in. */
 export function crumbedFor(line: string) {
-  const loads = sheetsOfTable(daySheets(), line, mes.date).flatMap((record) => [...recordLoads(record).values()])
-  return { trolleys: loads.length, troughs: new Set(loads.flatMap(({ troughs }) => troughs)).size }
+  const records = daySheets()
+  const { filled, removed } = draft()
+  const loads = sheetsOfTable(records, line, mes.date).flatMap((record) => [...recordLoads(record).values()])
+  const shown = (all: boolean) => tableTrolleys(records, line, mes.date, { filled: all, removed }).length
+  return {
+    trolleys: loads.length,
+    troughs: new Set(loads.flatMap(({ troughs }) => troughs)).size,
+    more: shown(true) - shown(filled.has(line)),
+  }
 }
 
 // ---- the oven

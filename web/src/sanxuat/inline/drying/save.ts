@@ -41,6 +41,8 @@ export const { troubles, leave, say } = saveReport(typed)
 interface Job {
   record: LineRecord
   trolleys?: DryingTrolley[]
+  /** Numbers that the table shows. */
+  shown?: ReadonlySet<number>
   oven?: Partial<DryingStage>
   log?: { before: readonly TemperatureRow[]; now: readonly TemperatureRow[] }
 }
@@ -177,7 +179,8 @@ async function planBlock(block: Block) {
       entries.set(row.trolleyNo, entry)
       changed.push(entry)
     }
-    jobs.set(record.id, { record, trolleys: [...entries.values()].sort((a, b) => a.trolleyNo - b.trolleyNo) })
+    const trolleys = [...entries.values()].sort((a, b) => a.trolleyNo - b.trolleyNo)
+    jobs.set(record.id, { record, trolleys, shown: new Set(here.map(({ trolleyNo }) => trolleyNo)) })
   }
   await stamp(line, changed)
 
@@ -204,10 +207,15 @@ const numberOf = ({ trolleyNo }: DryingTrolley) => Number(trolleyNo)
 const startOf = ({ from, time }: TemperatureRow) => from ?? time
 
 /** `stored`: the sheet as it is at this moment. */
-function dataOf({ record, trolleys, oven, log }: Job, stored: LineRecord, updatedAt: string) {
+function dataOf({ record, trolleys, shown: here, oven, log }: Job, stored: LineRecord, updatedAt: string) {
   const stage: Record<string, unknown> = { ...oven }
   if (trolleys) {
     const merged = mergeRows(dryingTrolleys(record), trolleys, dryingTrolleys(stored), numberOf) as DryingTrolley[]
+    const kept = merged.map(numberOf).filter((number) => !here?.has(number))
+    if (kept.length)
+      console.warn(
+        `[saveSayInline] giữ lại ${kept.length} thùng không có trên bảng · phiếu ${record.id}: ${kept.join(', ')}`,
+      )
     stage.trolleyDrying = [...merged].sort((a, b) => numberOf(a) - numberOf(b))
     if (stored.stageData?.say?.params?.trolleyDrying) stage['params.trolleyDrying'] = null
   }

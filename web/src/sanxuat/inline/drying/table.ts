@@ -30,6 +30,7 @@ import {
 import { lineName, openCrossPicker } from './cross'
 import { saveDrying, troubles } from './save'
 import { loadDryingWindows, loadMyShift, lockText, shiftUnread, timeChip } from './shifts'
+import { purgeStrays, straysOf } from './strays'
 import { addTemperature, autoAll, calculate, fillFromCrumbing, refill, removeTemperature, removeTrolley } from './steps'
 
 const mayWrite = () => SxPerm.can('mes', 'edit', 'say')
@@ -211,8 +212,7 @@ function lineBlock(block: Block) {
   const { line, rows, sheets } = block
   const left = rows.filter(({ carried, elsewhere }) => carried && elsewhere)
   const { id } = line
-  const { trolleys, troughs } = crumbedFor(id)
-  const own = rows.filter(({ carried, from }) => !carried && !from).length
+  const { trolleys, troughs, more } = crumbedFor(id)
   const out = rows.filter(({ timeOut }) => timeOut).length
   return html`<section
     class="card sy-block"
@@ -231,17 +231,18 @@ function lineBlock(block: Block) {
             ${tool('_syCalcExit', 'Tính giờ còn thiếu', () => calculate(id))}
             ${tool('_syRePopulateB5', '↺ Cấp lại', () => refill(id), 'Gỡ thùng chưa có giờ và lấy lại từ Băm tinh')}
             ${tool('_syOpenCrossPicker', '⇄ Lấy mương DC khác', () => openCrossPicker(id))}
+            ${straysOf(sheets).length ? tool('_syPurgeStray', '🧹 Xóa thùng lạc ngày', () => purgeStrays(id)) : nothing}
           </div>`
         : nothing
     }
     ${
-      own < trolleys && mayWrite()
+      more > 0 && mayWrite()
         ? html`<div
             class="card-body py-2 k-bar align-items-center bg-warning-subtle text-warning-emphasis"
             role="status"
           >
-            Băm tinh có ${trolleys} thùng / ${troughs} mương, bảng này có ${own}.
-            ${tool('_syPopulateB5', `Lấy thêm ${trolleys - own} thùng`, () => fillFromCrumbing(id))}
+            Băm tinh có ${trolleys} thùng / ${troughs} mương, bảng này còn thiếu ${more}.
+            ${tool('_syPopulateB5', `Lấy thêm ${more} thùng`, () => fillFromCrumbing(id))}
           </div>`
         : nothing
     }
