@@ -13,6 +13,8 @@ test('a device reads a large list once, then only what others changed, and forge
     createdAt: new Date(Date.UTC(2026, 0, day)),
     _syncAt: new Date(2026, 0, 9),
   })
+  const { documents } = suite.backend
+  commit(documents.list('qualitySamples').map(({ id }) => ({ delete: `qualitySamples/${id}` })))
   commit([1, 2, 3].map((n) => ({ set: `qualitySamples/s${n}`, data: sample(n) })))
   const page = await suite.open('/app-chatluong', { as: 'kiemnghiem' })
   const load = async () => {

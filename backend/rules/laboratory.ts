@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
@@ -97,6 +98,7 @@ export const rules: Rules = {
   [TESTS_LATEX]: sheet,
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
+  [CALIBRATION_LIST]: record,
   [PRODUCTS]: record,
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },

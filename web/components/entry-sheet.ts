@@ -38,7 +38,8 @@ export function fieldBeside(field: Element, way: Way): Field | undefined {
   const step = way === 'down' || way === 'right' ? 1 : -1
   if (way === 'left' || way === 'right') {
     for (; row; row = rowBeside(row, step) ?? null) {
-      const fields = editable(row)
+      // What is seldom changed has tabindex -1: a press of the mouse still leads there.
+      const fields = editable(row).filter((one) => one === field || one.getAttribute('tabindex') !== '-1')
       const from = fields.indexOf(field as Field)
       const next = row.contains(field) ? fields[from + step] : fields.at(step > 0 ? 0 : -1)
       if (next && (from >= 0 || !row.contains(field))) return next

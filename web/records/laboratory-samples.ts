@@ -32,7 +32,7 @@ export interface LabSample {
 
 /** A finished lot of block rubber in the sample book. */
 export interface SvrSample extends LabSample, Partial<Record<SvrFlag, boolean>>, Partial<Record<SvrQuantity, number>> {
-  /** Code of the laboratory's factory, "NMVALT". */
+  /** "A1"; older samples name the site, "NMVALT": see `factoriesOf`. */
   factory?: string
   factoryName?: string
   /** Id of the material source; empty: none. */

@@ -1,5 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
+import type { TestRow } from '#records/laboratory-sheets'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -87,8 +88,27 @@ declare module './modules' {
     updateLatexStats: () => unknown
     initPrepDatePicker: () => unknown
     initSVRTestDatePicker: () => unknown
-    /** The sheets of a day have changed outside their screen. */
-    _invalidateSVRCache: (day: string) => unknown
+    /** May the person see, and fill in, an indicator's sheet? Answered from memory. */
+    _qcCanSeeIndicator: (indicator: string) => boolean
+    _qcCanEditIndicator: (indicator: string, lot: string) => boolean
+    /** Draws into `svrPermissionBanner`. */
+    _qcUpdateSheetPermissionUI: () => unknown
+    /** Locks the rows of published lots in `svrSheetBody`. */
+    _qcLockPublishedRows: () => unknown
+    _syncSVRSampleStatuses: () => unknown
+    /** Draws the summary of the open day into `svrSummary`. */
+    renderSVRSummary: () => unknown
+    /** Asks for the reasons of changed results before a sheet is saved; false: the save is abandoned. */
+    _runAuditFlow: (
+      collection: string,
+      id: string,
+      indicator: string,
+      testDate: string,
+      rows: readonly TestRow[],
+    ) => Promise<boolean>
+    /** After the save: writes what the calls of `_runAuditFlow` before it have prepared. */
+    _writePendingAudit: () => Promise<unknown>
+    /** The latex sheets of a day have changed outside their screen. */
     _invalidateLatexCache: (day: string) => unknown
     /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
     paintKpiFromPrecompute: () => Promise<unknown>

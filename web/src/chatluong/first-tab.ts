@@ -35,6 +35,11 @@ const settings = [
   'loadQualityApprovalConfig',
 ] as const
 
+let settled: Promise<unknown> | undefined
+const loadSettings = () => (settled = Promise.all([_cacheHydrate(), ...settings.map(run)]))
+/** Standards, rules and quantities: whatever tab is opened first, they are there before its figures. */
+export const settingsLoaded = () => settled ?? loadSettings()
+
 function paint(tracking = true) {
   modules._invalidateQualifiesLiveCache?.()
   modules.updateSampleStats?.()
@@ -56,7 +61,7 @@ export async function loadTab0(force = false) {
   void run('paintKpiFromPrecompute')
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
-  await Promise.all([_enforceAppVersion(), _cacheHydrate(), ...settings.map(run)])
+  await Promise.all([_enforceAppVersion(), loadSettings()])
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
 
   modules.loadSampTrackingFromStorage?.()

@@ -14,13 +14,15 @@ interface Place {
 }
 
 let field: HTMLInputElement | undefined
+let kind = 'number'
 const pad = document.createElement('div')
 pad.className = 'numpad-overlay'
 pad.setAttribute('role', 'group')
 pad.setAttribute('aria-label', 'Bàn phím số')
 
 const editable = (input: HTMLInputElement) => !input.readOnly && !input.disabled
-const isNumber = (input: HTMLInputElement) => input.type === 'number' || input.inputMode === 'none'
+const isNumber = (input: HTMLInputElement) =>
+  (input.type === 'number' || input.inputMode === 'none') && input.getAttribute('tabindex') !== '-1'
 
 function placeOf(input: HTMLInputElement): Place {
   const cell = input.closest<HTMLTableCellElement>('td, th')
@@ -51,6 +53,7 @@ function belowPlace(place: Place) {
 function activate(input: HTMLInputElement) {
   field = input
   const { value } = input
+  kind = input.type
   input.type = 'text'
   input.inputMode = 'none'
   input.value = value
@@ -73,8 +76,9 @@ function commit() {
   if (!left) return
   const { value } = left
   left.classList.remove('numpad-field')
-  left.type = 'number'
-  left.value = value
+  left.type = kind
+  // From a real keyboard: such a field would take "12,5" for nothing.
+  left.value = kind === 'number' ? value.replace(',', '.') : value
   left.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
@@ -115,7 +119,7 @@ function press(key: string) {
     const place = placeOf(field)
     return goOn(() => (key === '⇥ Tab' ? afterPlace : belowPlace)(place), 120)
   }
-  if (key === '.' && value.includes('.')) return
+  if (key === '.' && /[.,]/.test(value)) return
   field.value = key === 'C' ? '' : key === '⌫' ? value.slice(0, -1) : value + key
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
@@ -131,7 +135,7 @@ let planned = 0
 function mark() {
   planned = 0
   for (const input of document.querySelectorAll<HTMLInputElement>(
-    'input.spreadsheet-input[type=number]:not([data-np-ready])',
+    'input.spreadsheet-input:is([type=number], [inputmode=decimal]):not([data-np-ready])',
   )) {
     input.inputMode = 'none'
     input.dataset.npReady = '1'

@@ -1,12 +1,13 @@
 // The test sheets of the page: all of them in memory, those of a day as the server has them, and how many results each
 // lot has. Writing is in `sheet-changes`.
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import type { LabSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { type DateKind, daysToRead, emptyGathering, gather, parseSheets } from './core/gathering'
+import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
 import { hasValue, type SheetKind } from './core/indicators'
 import { type LotKey, lotKey } from './core/lot-identity'
 import { labList, type LabList } from './lists'
@@ -19,7 +20,7 @@ export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
 }
 export const testsSVR = sheetLists.SVR.rows
 export const testsLatex = sheetLists.LATEX.rows
-export const samplesFor = (kind: SheetKind) => (kind === 'SVR' ? samples : latexSamples)
+export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? samples : latexSamples)
 
 /** Whatever stands in the id must do in an address. */
 const named = (kind: SheetKind, indicator: string, testDate: string) =>
@@ -88,17 +89,21 @@ async function readDay(kind: SheetKind, day: string): Promise<TestSheet[]> {
 }
 
 /** The sheets that concern the samples prepared, or produced, on a day. Fails when they cannot be read. */
-export async function fetchDay(kind: SheetKind, by: DateKind, day: string) {
-  const book = samplesFor(kind)
-  const days = daysToRead(kind, book, by, day)
-  if (!days.length) return emptyGathering(kind)
-  const sheets = (await Promise.all(days.map((one) => readDay(kind, one)))).flat()
-  const gathering = gather(kind, sheets, book, by, day)
+export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
+  const days = daysToRead(kind, samplesFor(kind), by, day)
+  return (await Promise.all(days.map((one) => readDay(kind, one)))).flat()
+}
+
+/** They as one sheet for each indicator, with the grades of the sample book. */
+export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: readonly TestSheet[]) {
+  const gathering = gather(kind, sheets, samplesFor(kind), by, day)
   if (kind === 'SVR')
     for (const { rows } of Object.values(gathering))
       for (const row of rows) row.grade = bookGrade(day, row.lot) ?? row.grade
   return gathering
 }
+export const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
+  gatherDay(kind, by, day, await readSheets(kind, by, day))
 
 export const _fetchSVRByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
 export const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)

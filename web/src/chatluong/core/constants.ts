@@ -1,5 +1,4 @@
 // Values of the laboratory that its head may want to correct. Grades are written as the standards write them: "SVR 3L".
-import { factories } from '#records/factories'
 import type { SvrFlag } from '#records/laboratory-samples'
 
 /** The laboratory's own grades, outside both standards: no limits, no sampling plan, four samples for each indicator. */
@@ -24,19 +23,6 @@ export const SAMPLE_GRADE_OPTIONS: readonly string[] = [
 
 /** "SVR3L", as factories write a product, is the grade "SVR 3L". */
 export const gradeOfProduct = (product = '') => product.trim().replace(/^SVR\s*/i, 'SVR ')
-
-/** The laboratory knows a site by one code, whatever its lines: the factory's own codes and what its lots are filed under. */
-export const labFactoryCodes: Record<keyof typeof factories, string> = {
-  A1: 'NMVALT',
-  A2: 'NMVALT',
-  A3: 'NMMO',
-  A4: 'NMMO',
-}
-/** The factories whose lots belong to a code of the laboratory; a code that no line has stands for itself. */
-export function linesOfLabFactory(code: string): string[] {
-  const lines = Object.entries(labFactoryCodes).flatMap(([line, lab]) => (lab === code ? [line] : []))
-  return lines.length ? lines : [code]
-}
 
 /** From this production day on SVR 10 is tested for its Mooney viscosity, with so many samples. */
 export const SVR10_ML_FROM_DATE = '2025-01-01'

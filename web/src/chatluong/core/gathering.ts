@@ -18,6 +18,10 @@ export interface SheetState {
   testDate?: string
   /** Every sheet that was read, by its day: that is where a row of that day is saved. */
   docIds?: Record<string, string>
+  /** The days of the sheets that hold a row, by `rowKey`: older ones lie under the production day. */
+  daysOf?: Record<string, string[]>
+  /** The runs as they are stored, before older forms were turned into them. */
+  storedRuns?: EquipmentRun[]
 }
 export type Gathering = Record<string, SheetState>
 
@@ -64,11 +68,14 @@ export function gather(
       if ((kind === 'SVR' && row.archived) || !chosen.has(String(row.lot)) || !isOfDay(sheet.testDate, row.lot))
         continue
       const key = `${sheet.indicator}|${rowKey(row)}`
+      state.daysOf ??= {}
+      ;(state.daysOf[rowKey(row)] ??= []).push(sheet.testDate)
       const at = found.get(key)
       if (at === undefined) found.set(key, state.rows.push({ ...row }) - 1)
       else if (hasValue(row.result) && !hasValue(state.rows[at]!.result)) state.rows[at] = { ...row }
     }
-    state.equipAssignments!.push(...(sheet.equipAssignments ?? []))
+    ;(state.storedRuns ??= []).push(...(sheet.equipAssignments ?? []))
+    state.equipAssignments!.push(...(runsOf(sheet) ?? []))
     if (sheet.tester) state.tester = sheet.tester
     state.docIds ??= {}
     state.docIds[sheet.testDate] ??= sheet.id
@@ -92,7 +99,8 @@ const isFilled = (row: TestRow) =>
 const seconds = (time: unknown) => (time as { seconds?: number } | null)?.seconds ?? 0
 
 /** The old ash sheets kept the times of the furnace beside the runs. */
-function withFurnaceTimes({ equipAssignments, nungSessions }: TestSheet): EquipmentRun[] | undefined {
+function runsOf({ indicator, equipAssignments, nungSessions }: TestSheet): EquipmentRun[] | undefined {
+  if (indicator !== 'TRO') return equipAssignments
   const slot = ({ startTime = '', endTime = '' }: { startTime?: string; endTime?: string }) => ({
     nung: { start: startTime, end: endTime },
   })
@@ -123,7 +131,7 @@ export function parseSheets(kind: SheetKind, sheets: readonly TestSheet[], day: 
     const sheet = kind === 'SVR' ? all[0] : all.at(-1)
     if (!sheet) continue
     if (all.length > 1) console.warn(`[phiếu] ${indicator} ${day}: dùng ${sheet.id} trong ${all.length} phiếu trùng`)
-    const runs = indicator === 'TRO' ? withFurnaceTimes(sheet) : sheet.equipAssignments
+    const runs = runsOf(sheet)
     gathering[indicator] = {
       rows: sheet.rows ?? [],
       docId: sheet.id,

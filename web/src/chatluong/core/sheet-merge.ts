@@ -27,13 +27,18 @@ export interface Conflict extends RowName {
 export const rowKey = ({ lot, sampleNo }: RowName) => `${String(lot ?? '')}|${String(sampleNo ?? '')}`
 
 /** An empty cell is null, '' or missing. */
-const same = (a: unknown, b: unknown) => (!hasValue(a) && !hasValue(b)) || JSON.stringify(a) === JSON.stringify(b)
+const same = (a: unknown, b: unknown) =>
+  a === b || (!hasValue(a) && !hasValue(b)) || (typeof a === 'object' && JSON.stringify(a) === JSON.stringify(b))
 
 /** What follows from the readings is not sent: the merged readings give it. */
 function isComputed(definition: IndicatorDefinition, field: string) {
   const column = definition.columns.find((one) => one.field === field)
   return column?.type === 'result' && !column.isDirectResult && !!(definition.calculate ?? definition.calcExtra)
 }
+
+/** It came by itself, nobody typed it. */
+const isDefault = (definition: IndicatorDefinition, field: string, value: unknown) =>
+  hasValue(value) && definition.columns.some((one) => one.field === field && one.defaultVal === value)
 
 /** What was typed into a row. `stored` is the row as it was read; undefined for a new one. Undefined: nothing. */
 export function changeOf(definition: IndicatorDefinition, stored: TestRow | undefined, row: TestRow) {
@@ -78,6 +83,7 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
     let typed = false
     for (const [field, { was, now }] of Object.entries(change.cells)) {
       const there = row[field]
+      if (hasValue(there) && !same(there, now) && isDefault(definition, field, now)) continue
       // The grade comes from the sample book, not from a tester.
       const free = field === 'grade' || same(there, now) || was.some((value) => same(value, there))
       if (!free) conflicts.push({ lot, sampleNo, field, mine: now, theirs: there })

@@ -1,0 +1,180 @@
+// What the laboratory made of the finished lots: their samples, the test sheets of every day, and its instruments. The
+// lots of the last day wait for their tests; those of the day before are half done.
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
+import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
+import type { TestRow, TestSheet } from '#records/laboratory-sheets'
+import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
+import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
+import type { Backend } from '#backend/services'
+import { addDays, addMonths, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { dice } from './dice'
+import type { SampleRecords } from './index'
+
+/** A sample takes two days from the factory to the bench. */
+const ON_THE_WAY = 2
+const SAMPLES_EACH = 4
+const people = ['Võ Thị Nghiệm', 'Mai Xuân Lộc']
+
+type Lot = Pick<FinishedLot, 'factory' | 'product' | 'batchNM' | 'productionDate' | 'materialSource' | 'materialSuffix'>
+type Stored<Record> = Omit<Record, 'id'>
+
+/** Usual values by grade; a lot in forty has too much dirt, or too little plasticity. */
+const usual: Record<string, { dirt: number; ash: number; po: number; pri: number; mooney?: number }> = {
+  'SVR 3L': { dirt: 0.016, ash: 0.3, po: 41, pri: 82 },
+  'SVR CV50': { dirt: 0.018, ash: 0.3, po: 30, pri: 76, mooney: 50 },
+  'SVR CV60': { dirt: 0.018, ash: 0.3, po: 34, pri: 77, mooney: 60 },
+  'SVR 10': { dirt: 0.05, ash: 0.45, po: 38, pri: 62, mooney: 82 },
+}
+
+function reader(random: () => number) {
+  const near = (middle: number, width: number) => middle + (random() + random() + random() - 1.5) * width
+  /** What the instruments showed for one sample of a lot. */
+  return (indicator: SvrIndicator, grade: string, poor: boolean): Record<string, number | string> => {
+    const { dirt, ash, po, pri, mooney = 60 } = usual[grade] ?? usual['SVR 3L']!
+    const weigh = (first: number, vessel: number, percent: number) => {
+      const [m0, m1] = [round(near(first, 0.04), 4), round(vessel, 4)]
+      return { m0, m1, m2: round(m1 + (m0 * percent) / 100, 4) }
+    }
+    if (indicator === 'CB') return weigh(10, near(22, 4), Math.max(0.003, near(poor ? dirt * 2.4 : dirt, dirt / 4)))
+    if (indicator === 'TRO')
+      return { chenSo: String(1 + Math.floor(random() * 24)), ...weigh(5.01, near(30, 3), near(ash, 0.05)) }
+    if (indicator === 'NITO')
+      return {
+        N: 0.01,
+        soBinh: String(1 + Math.floor(random() * 12)),
+        m: round(near(0.101, 0.001), 4),
+        Vmt: round(near(2.7, 0.3), 2),
+        Vmtr: 0.1,
+      }
+    if (indicator === 'BH') {
+      const [m7, m9] = [round(near(250, 1), 2), round(near(10, 0.1), 4)]
+      const m8 = round(m7 - near(0.3, 0.1), 2)
+      return { m7, m8, m9, m10: round((m9 * m7 * (1 - near(0.32, 0.08) / 100)) / m8, 4) }
+    }
+    if (indicator === 'PRI') {
+      const before = near(po, 2)
+      const after = (before * near(poor ? pri * 0.7 : pri, 4)) / 100
+      const three = (name: string, value: number) =>
+        Object.fromEntries([1, 2, 3].map((nth) => [`${name}${nth}`, round(near(value, 0.6) * 2) / 2]))
+      return { ...three('Po', before), ...three('P30_', after) }
+    }
+    if (indicator === 'MAU') return { Lov1: round(near(3, 1) * 2) / 2, Lov2: round(near(3, 1) * 2) / 2 }
+    return { result: round(near(mooney, 2), 1) }
+  }
+}
+
+/** The laboratory's records of these lots, oldest first, as they stand on the day `now`. */
+export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
+  const random = dice(57)
+  const read = reader(random)
+  const records: SampleRecords = {}
+  const numbers = new Map<string, number>()
+  const sheets = new Map<string, Stored<TestSheet>>()
+  for (const lot of lots) {
+    const { factory, product, batchNM, productionDate: sampleDate = '', materialSource = '', materialSuffix = '' } = lot
+    const year = sampleDate.slice(0, 4)
+    const number = (numbers.get(year) ?? 0) + 1
+    numbers.set(year, number)
+    const grade = gradeOfProduct(product)
+    const prepDate = addDays(sampleDate, ON_THE_WAY)
+    if (prepDate > now) continue
+    const asked = getGradeIndicatorsAt(grade, sampleDate)
+    const at = (days: number) => new Date(`${addDays(prepDate, days)}T02:00:00Z`)
+    const sample: Stored<SvrSample> = {
+      factory,
+      grade,
+      materialSource,
+      materialSuffix,
+      batchNM: String(batchNM),
+      batchPKN: String(number),
+      sampleDate,
+      prepDate,
+      [grade.includes('CV') ? 'liquidDate9' : 'liquidDate6']: addMonths(sampleDate, grade.includes('CV') ? 9 : 6),
+      preparer: people[number % 2],
+      status: prepDate === now ? 'pending' : prepDate === addDays(now, -1) ? 'testing' : 'completed',
+      type: 'SVR',
+      createdAt: at(0),
+      updatedAt: at(0),
+    }
+    const poor = random() < 1 / 40
+    for (const indicator of svrIndicators) {
+      const flag = flagOf(indicator)
+      const tested = !!asked?.[flag]
+      const quantity = !tested ? 0 : grade === 'SVR 10' && indicator === 'ML' ? SVR10_ML_FIXED_QTY : SAMPLES_EACH
+      sample[flag] = tested
+      sample[quantityOf(flag)] = quantity
+      const done = prepDate < addDays(now, -1) || (prepDate < now && ['CB', 'PRI', 'MAU'].includes(indicator))
+      if (!quantity || !done) continue
+      const path = `${TESTS_SVR}/svr_${indicator}_${prepDate.replaceAll('-', '')}`
+      const sheet = sheets.get(path) ?? {
+        indicator,
+        testDate: prepDate,
+        rows: [],
+        tester: people[svrIndicators.indexOf(indicator) % 2],
+        equipAssignments: [],
+        createdAt: at(0),
+        updatedAt: at(1),
+      }
+      sheets.set(path, sheet)
+      for (let sampleNo = 1; sampleNo <= quantity; sampleNo++) {
+        const row: TestRow = { lot: String(number), sampleNo, grade, note: '', ...read(indicator, grade, poor) }
+        computeRow(SVR_INDICATORS[indicator], row)
+        sheet.rows!.push(row)
+      }
+    }
+    records[`${SAMPLES}/mau-${year}-${number}`] = sample
+  }
+  return Object.assign(records, Object.fromEntries(sheets))
+}
+
+const instruments: [name: string, ...indicators: string[]][] = [
+  ['Cân phân tích 01', 'CB', 'TRO', 'NITO', 'BH', 'TSC', 'DRC'],
+  ['Cân phân tích 02', 'CB', 'TRO', 'BH', 'KOH', 'VFA'],
+  ['Lò nung 01', 'TRO'],
+  ['Bếp hồng ngoại 01', 'CB'],
+  ['Tủ sấy 01', 'CB', 'BH', 'TSC', 'DRC'],
+  ['Tủ sấy Wallace 01', 'PRI'],
+  ['Máy Wallace 01', 'PRI'],
+  ['Bộ phân giải 01', 'NITO'],
+  ['Bộ chưng cất 01', 'NITO', 'VFA'],
+  ['Máy đo màu Lovibond 01', 'MAU'],
+  ['Máy Mooney 01', 'ML'],
+  ['Máy đo pH 01', 'NH3_PH', 'KOH'],
+  ['Máy đo độ ổn định cơ học 01', 'MST'],
+  ['Nhớt kế 01', 'VISCOSITY'],
+]
+
+function instrumentRecords(now: string): SampleRecords {
+  const records: SampleRecords = {}
+  const year = Number(now.slice(0, 4))
+  for (const [at, [name, ...chiTieuSD]] of instruments.entries()) {
+    const code = `TB-${String(at + 1).padStart(2, '0')}`
+    records[`${LAB_EQUIPMENT}/${code}`] = {
+      code,
+      name,
+      status: 'active',
+      nextCalibDate: addDays(now, 20 + at * 17),
+      createdAt: new Date(),
+    }
+    records[`${CALIBRATION_LIST}/${year}-${code}`] = {
+      year,
+      stt: at + 1,
+      tenThietBi: name,
+      chiTieuSD,
+      ketLuan: 'PH',
+    } satisfies Stored<CalibrationItem>
+  }
+  return records
+}
+
+export function sample({ documents }: Backend): SampleRecords {
+  const lots = documents
+    .list<FinishedLot>(FINISHED_LOTS)
+    .map(({ data }) => data)
+    .filter(({ product, productionDate }) => product?.startsWith('SVR') && productionDate)
+    .sort((a, b) => a.productionDate!.localeCompare(b.productionDate!))
+  return { ...laboratoryOf(lots, today()), ...instrumentRecords(today()) }
+}

@@ -1,0 +1,123 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { addDays, today } from '#utils/dates'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+const sheet = () =>
+  suite.backend.documents.get(`${TESTS_SVR}/svr_CB_${today().replaceAll('-', '')}`) as TestSheet | undefined
+const body = (page: Page) => page.locator('#svrSheetBody')
+/** A cell by the name of its column. */
+const cell = (page: Page, row: number, name: string) =>
+  body(page).locator(`tr:nth-child(${row}) td[data-col=${name}] input`)
+async function open(more: { phone?: boolean } = {}) {
+  const page = await suite.open('/app-chatluong?tab=1', more)
+  await cell(page, 1, 'm0').waitFor()
+  return page
+}
+const save = (page: Page) => page.getByRole('button', { name: 'Lưu phiếu' }).click()
+
+test('four testers fill one sheet at the same moment: every reading is there afterwards', async () => {
+  const testers = await Promise.all([1, 2, 3, 4].map(() => open()))
+  await Promise.all(
+    testers.map(async (page, nth) => {
+      await cell(page, 1 + nth * 4, 'm0').click()
+      for (const reading of ['10,01', '10.02', '10', '10,04']) {
+        await page.keyboard.type(reading)
+        await page.keyboard.press('Enter')
+      }
+    }),
+  )
+  await Promise.all(testers.map(save))
+  const filled = () => sheet()?.rows?.filter(({ m0 }) => m0 !== null && m0 !== undefined).length
+  await expect.poll(filled).toBe(16)
+  await Promise.all(testers.map((page) => page.getByText('Đã lưu phiếu Tạp chất!').waitFor()))
+
+  // Two fill the rest of one row; then both correct one cell.
+  const [first, second] = testers as [Page, Page]
+  await first.reload()
+  await cell(first, 1, 'm1').fill('20')
+  await cell(second, 1, 'm2').fill('20,002')
+  await Promise.all([save(first), save(second)])
+  await expect.poll(() => sheet()?.rows?.[0]?.result).toBe(0.02)
+  await first.reload()
+  await second.reload()
+  await cell(first, 2, 'm0').fill('11')
+  await save(first)
+  await expect.poll(() => sheet()?.rows?.[1]?.m0).toBe(11)
+  await cell(second, 2, 'm0').fill('12')
+  await save(second)
+  await second.getByText('người khác nhập số khác').waitFor()
+  expect(sheet()?.rows?.[1]?.m0).toBe(11)
+  expect(await cell(second, 2, 'm0').inputValue()).toBe('12')
+  await save(second)
+  await expect.poll(() => sheet()?.rows?.[1]?.m0).toBe(12)
+})
+
+test('a sheet of 60 lots follows the typing within a frame; what is typed survives another day', async () => {
+  const sample = (nth: number): Omit<SvrSample, 'id'> => ({
+    factory: 'A1',
+    grade: 'SVR 3L',
+    batchNM: String(9000 + nth),
+    batchPKN: String(9000 + nth),
+    sampleDate: addDays(today(), -1),
+    prepDate: today(),
+    chkCB: true,
+    qtyCB: 4,
+    createdAt: new Date(),
+  })
+  suite.backend.documents.commit(
+    Array.from({ length: 54 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
+  )
+  const page = await open()
+  await expect.poll(() => body(page).locator('tr').count()).toBe(240)
+  const times = await page.evaluate(async () => {
+    const frame = () => new Promise<number>((done) => requestAnimationFrame(() => done(performance.now())))
+    const all: number[] = []
+    for (let row = 100; row < 140; row++) {
+      const input = document.querySelector<HTMLInputElement>(
+        `#svrSheetBody tr:nth-child(${row}) td[data-col=m0] input`,
+      )!
+      const before = frame()
+      input.focus()
+      input.value = `10,${row}`
+      input.dispatchEvent(new Event('change', { bubbles: true }))
+      const after = new Promise<number>((done) =>
+        requestAnimationFrame(() => {
+          document.body.getBoundingClientRect() // with the layout
+          done(performance.now())
+        }),
+      )
+      all.push((await after) - (await before))
+    }
+    return all.sort((a, b) => a - b)
+  })
+  const usual = times[Math.floor(times.length / 2)]!
+  console.info(`one row of 240: ${usual.toFixed(1)} ms`)
+  expect(usual).toBeLessThan(16)
+
+  const date = page.locator('#svrTestDate')
+  await date.fill(addDays(today(), -1))
+  await expect.poll(() => body(page).locator('tr').count()).toBeLessThan(30)
+  expect(await cell(page, 1, 'result').inputValue()).toMatch(/^0,0\d\d$/)
+  await date.fill(today())
+  await expect.poll(() => body(page).locator('tr').count()).toBe(240)
+  expect(await cell(page, 120, 'm0').inputValue()).toBe('10,12')
+})
+
+test('readings are typed with the number pad', async () => {
+  const page = await open({ phone: true })
+  await cell(page, 5, 'm1').and(page.locator('[data-np-ready]')).tap()
+  const press = async (keys: string) => {
+    for (const key of keys.split(' ')) await page.locator('.numpad-overlay button', { hasText: key }).first().tap()
+  }
+  await press('2 1 . 5 Tab')
+  await expect.poll(() => cell(page, 5, 'm2').getAttribute('class')).toContain('numpad-field')
+  expect(await cell(page, 5, 'm1').inputValue()).toBe('21,5')
+  await press('2 1 . 5 0 1 Enter')
+  await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
+  expect(await cell(page, 5, 'result').inputValue()).toBe('0,010')
+})

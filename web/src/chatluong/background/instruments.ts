@@ -1,0 +1,2 @@
+import '#src/chatluong/instruments'
+import '#src/chatluong/analysis-table'

@@ -1,0 +1,323 @@
+// The test sheets of one day on the page, for block rubber or for latex: read, filled in, saved. What somebody typed
+// stays through every reading of the day, and while another day is looked at.
+import { redraw } from '#components/screens'
+import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
+import { modules } from '#utils/modules'
+import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/core/gathering'
+import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/core/indicators'
+import { changeOf, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
+import { saveSheets, type SheetChange, waitingChanges } from '#src/chatluong/sheet-changes'
+import { gatherDay, readSheets, samplesFor, sheetLists } from '#src/chatluong/sheets'
+
+/** What a page has typed into one sheet and not saved. */
+interface Typed {
+  rows: { row: TestRow; stored?: TestRow }[]
+  runs?: { shown: EquipmentRun[]; now: EquipmentRun[] }
+}
+
+export interface DayOptions {
+  /** Adds the rows that the samples ask for. */
+  fill?: (indicator: string) => void
+  /** The sheets are on the page, anew. */
+  taken?: () => void
+  /** Somebody is typing: what changed elsewhere waits. */
+  busy?: () => boolean
+}
+
+export interface SavedDay {
+  /** Nothing was typed. */
+  idle?: boolean
+  offline?: boolean
+  /** Cells where another tester's value stands; the own one waits for another save. */
+  disputed: number
+  /** Lots that the sample book does not have on this day: their rows are not saved. */
+  unknown: string[]
+}
+
+/** The sheets on the page, for whoever prints them. */
+export const openSheets: Partial<Record<SheetKind, Gathering>> = {}
+
+const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: DayOptions = {}) {
+  /** By indicator. The object stays; its sheets are others after each reading. */
+  const sheets: Gathering = (openSheets[kind] = emptyGathering(kind))
+  let by: DateKind = 'prepDate'
+  let date = ''
+  let loading = false
+  let problem = ''
+  /** What the server had, by day. */
+  const known = new Map<string, TestSheet[]>()
+  const parked = new Map<string, Record<string, Typed>>()
+  /** A row as the server has it. */
+  const stored = new WeakMap<TestRow, TestRow>()
+  const shownRuns = new Map<string, EquipmentRun[]>()
+  /** Another tester's value, by sheet, row and field. */
+  const disputes = new Map<string, unknown>()
+
+  const keyNow = () => `${by} ${date}`
+  const placeOf = (indicator: string, row: TestRow, field: string) => `${date} ${indicator} ${rowKey(row)} ${field}`
+
+  /** The cells of a row that somebody filled in; grade and defaults come by themselves. */
+  function typedCells(indicator: string, row: TestRow) {
+    const definition = definitionOf(kind, indicator)!
+    const change = changeOf(definition, stored.get(row), row)
+    if (!change) return []
+    return Object.entries(change.cells).flatMap(([field, { now }]) => {
+      const column = definition.columns.find((one) => one.field === field)
+      return field === 'grade' || (!stored.has(row) && (!hasValue(now) || now === column?.defaultVal)) ? [] : [field]
+    })
+  }
+  const isTyped = (indicator: string, row: TestRow) => {
+    const was = stored.get(row)
+    return (!!was && rowKey(was) !== rowKey(row)) || typedCells(indicator, row).length > 0
+  }
+  const runsChanged = (indicator: string) =>
+    !same(sheets[indicator]?.equipAssignments ?? [], shownRuns.get(indicator) ?? [])
+
+  /** Takes what is typed off the page, to lay it on top of the sheets as they are read next. */
+  function typedNow() {
+    const all: Record<string, Typed> = {}
+    for (const [indicator, state] of Object.entries(sheets)) {
+      const rows = state.rows.filter((row) => isTyped(indicator, row)).map((row) => ({ row, stored: stored.get(row) }))
+      const runs = runsChanged(indicator)
+        ? { shown: shownRuns.get(indicator) ?? [], now: state.equipAssignments ?? [] }
+        : undefined
+      if (rows.length || runs) all[indicator] = { rows, runs }
+    }
+    return all
+  }
+
+  function layOver(indicator: string, { rows, runs }: Typed) {
+    const state = sheets[indicator]!
+    const definition = definitionOf(kind, indicator)!
+    for (const typed of rows) {
+      const change = changeOf(definition, typed.stored, typed.row)
+      if (!change) continue
+      const name = change.before ?? change
+      const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
+      if (!there) state.rows.push({ ...typed.row })
+      else {
+        for (const [field, { now }] of Object.entries(change.cells))
+          if (typed.stored || hasValue(now)) there[field] = now
+        Object.assign(there, { lot: change.lot, sampleNo: change.sampleNo })
+        computeRow(definition, there)
+      }
+    }
+    if (runs) state.equipAssignments = mergeRuns(state.equipAssignments ?? [], runs.shown, runs.now)
+  }
+
+  /** Cells that wait on this device for the network are part of the sheet; those that somebody must decide are typed. */
+  function layWaiting(indicator: string, held: boolean) {
+    const state = sheets[indicator]!
+    const definition = definitionOf(kind, indicator)!
+    const days = new Set(samplesOf(kind, samplesFor(kind), by, date).map((one) => one.prepDate || one.sampleDate))
+    for (const change of waitingChanges(kind)) {
+      if (change.indicator !== indicator || !days.has(change.testDate) || !!change.held !== held) continue
+      for (const { before, lot, sampleNo, cells } of change.rows) {
+        let row = state.rows.find((one) => rowKey(one) === rowKey(before ?? { lot, sampleNo }))
+        if (!row && held) continue
+        if (!row) state.rows.push((row = { lot, sampleNo }))
+        for (const [field, { now }] of Object.entries(cells)) {
+          if (held) disputes.set(placeOf(indicator, row, field), row[field])
+          row[field] = now
+        }
+        computeRow(definition, row)
+      }
+    }
+  }
+
+  function take(read: readonly TestSheet[], typed: Record<string, Typed>) {
+    Object.assign(sheets, gatherDay(kind, by, date, read))
+    for (const [indicator, state] of Object.entries(sheets)) {
+      layWaiting(indicator, false)
+      for (const row of state.rows) stored.set(row, { ...row })
+      shownRuns.set(indicator, copy(state.equipAssignments ?? []))
+      layWaiting(indicator, true)
+      fill?.(indicator)
+      if (typed[indicator]) layOver(indicator, typed[indicator])
+    }
+    taken?.()
+    redraw()
+  }
+
+  /** Rows to save by the day of the sheet to which they belong. */
+  function changesOf(indicator: string, unknown: Set<string>) {
+    const state = sheets[indicator]!
+    const definition = definitionOf(kind, indicator)!
+    const samples = new Map(samplesOf(kind, samplesFor(kind), by, date).map((one) => [String(one.batchPKN), one]))
+    const changes = new Map<string, SheetChange>()
+    const rowsOf = (testDate: string) => {
+      const change = changes.get(testDate) ?? { kind, indicator, testDate, id: state.docIds?.[testDate], rows: [] }
+      changes.set(testDate, change)
+      return change.rows
+    }
+    for (const row of state.rows) {
+      const was = stored.get(row)
+      const change = changeOf(definition, was, row)
+      if (!change) continue
+      const sample = samples.get(String(row.lot))
+      if (!sample) {
+        if (isTyped(indicator, row)) unknown.add(String(row.lot || '(trống)'))
+        continue
+      }
+      const target = sample.prepDate || sample.sampleDate!
+      const days = (was && state.daysOf?.[rowKey(was)]) ?? []
+      rowsOf(target).push(!was || days.includes(target) || !days.length ? change : whole(indicator, row))
+      for (const day of days) if (day !== target) rowsOf(day).push(change) // the older copy must not contradict
+    }
+    if (runsChanged(indicator)) {
+      const runs = state.equipAssignments ?? []
+      const was = state.storedRuns ?? []
+      const days = new Set([...samples.values()].map((one) => one.prepDate || one.sampleDate!))
+      for (const day of days) {
+        const mine = (lot: string) => {
+          const sample = samples.get(String(lot))
+          return !sample || (sample.prepDate || sample.sampleDate) === day
+        }
+        rowsOf(day)
+        const now = runs.filter((run) => was.some((old) => same(old, run)) || !run.lots?.length || run.lots.some(mine))
+        changes.get(day)!.runs = { was, now }
+      }
+    }
+    return [...changes.values()]
+  }
+  const whole = (indicator: string, row: TestRow): RowChange =>
+    changeOf(definitionOf(kind, indicator)!, undefined, row)!
+
+  /** Two rows with one number would become one. */
+  function twice(indicator: string) {
+    const seen = new Set<string>()
+    return sheets[indicator]!.rows.find((row) => {
+      const key = rowKey(row)
+      return !!row.lot && (seen.has(key) || !seen.add(key))
+    })
+  }
+
+  const day = {
+    kind,
+    sheets,
+    get date() {
+      return date
+    },
+    get by() {
+      return by
+    },
+    /** The day is being read for the first time. */
+    get loading() {
+      return loading
+    },
+    /** Why the last reading failed. */
+    get problem() {
+      return problem
+    },
+
+    /** Shows a day: from memory at once where it was seen before, then as the server has it. The latest call counts. */
+    async open(nextBy: DateKind, next: string) {
+      if (`${nextBy} ${next}` !== keyNow()) {
+        const typed = typedNow()
+        if (Object.keys(typed).length) parked.set(keyNow(), typed)
+        by = nextBy
+        date = next
+        Object.assign(sheets, emptyGathering(kind))
+        shownRuns.clear()
+        loading = false
+        if (known.has(keyNow())) take(known.get(keyNow())!, leave())
+      }
+      await day.refresh()
+    },
+
+    /** Reads the day again. Under somebody's hands nothing changes. */
+    async refresh() {
+      if (!date) return
+      const key = keyNow()
+      const first = !known.has(key)
+      if (first) {
+        loading = true
+        redraw()
+      }
+      try {
+        const read = await readSheets(kind, by, date)
+        if (key !== keyNow()) return void known.set(key, read)
+        problem = ''
+        known.set(key, read)
+        loading = false
+        if (first || !busy()) take(read, { ...leave(), ...typedNow() })
+      } catch (error) {
+        if (key !== keyNow()) return
+        console.error(`Load ${kind} sheets error:`, error)
+        problem = (error as Error).message
+        loading = false
+        // What the device knows of the day, and the rows that the samples ask for.
+        if (first) take(sheetLists[kind].rows, { ...leave(), ...typedNow() })
+      }
+      redraw()
+    },
+
+    /** The day was written elsewhere: the next opening reads it first. */
+    forget(changed: string) {
+      for (const [key, read] of known)
+        if (key !== keyNow() && (key.endsWith(changed) || read.some(({ testDate }) => testDate === changed)))
+          known.delete(key)
+    },
+
+    /** Cells that are not saved. */
+    unsaved: (indicator: string) =>
+      (sheets[indicator]?.rows ?? []).reduce((count, row) => count + typedCells(indicator, row).length, 0) +
+      Number(runsChanged(indicator)),
+    typedCells,
+    isStored: (row: TestRow) => stored.has(row),
+    /** Anywhere, also on days that were left. */
+    anyUnsaved: () => parked.size > 0 || Object.keys(typedNow()).length > 0,
+    /** What another tester has typed into the cell; undefined: nothing in between. */
+    disputed: (indicator: string, row: TestRow, field: string) => disputes.get(placeOf(indicator, row, field)),
+
+    /** Throws what people read when it is refused; all that was typed stays. */
+    async save(indicator: string): Promise<SavedDay> {
+      const key = keyNow()
+      const double = twice(indicator)
+      if (double)
+        throw new Error(`Lô ${double.lot} có hai dòng cùng mẫu số ${double.sampleNo ?? '(trống)'}. Sửa số mẫu rồi lưu.`)
+      const unknown = new Set<string>()
+      const typed = typedNow()[indicator]
+      const changes = changesOf(indicator, unknown)
+      if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown] }
+      const name = modules.currentUser?.name ?? ''
+      for (const change of changes) change.tester = sheets[indicator]!.tester || name
+      const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
+      for (const { id, testDate } of changes) {
+        const rows = sheets[indicator]!.rows.filter(({ lot }) => !unknown.has(String(lot)))
+        if (id && (await modules._runAuditFlow?.(sheetLists[kind].name, id, indicator, testDate, rows)) === false)
+          return { idle: true, disputed: 0, unknown: [] }
+      }
+      const { sheets: now, conflicts, offline } = await saveSheets(changes)
+      void modules._writePendingAudit?.()
+      if (key === keyNow())
+        for (const row of typed.rows)
+          for (const f of Object.keys(row.row)) disputes.delete(placeOf(indicator, row.row, f))
+      for (const { lot, sampleNo, field, theirs } of conflicts)
+        disputes.set(placeOf(indicator, { lot, sampleNo }, field), theirs)
+      if (offline) {
+        for (const [row, was] of sent) if (!unknown.has(String(row.lot))) stored.set(row, was)
+        shownRuns.set(indicator, copy(sheets[indicator]!.equipAssignments ?? []))
+      } else {
+        const ids = new Set(now.map(({ id }) => id))
+        const read = [...(known.get(key) ?? []).filter(({ id }) => !ids.has(id)), ...now]
+        known.set(key, read)
+        if (key === keyNow()) take(read, typedNow())
+      }
+      redraw()
+      return { offline, disputed: conflicts.length, unknown: [...unknown] }
+    },
+  }
+
+  /** What was typed on this day before another one was looked at. */
+  function leave() {
+    const typed = parked.get(keyNow()) ?? {}
+    parked.delete(keyNow())
+    return typed
+  }
+  return day
+}
+export type SheetDay = ReturnType<typeof sheetDay>

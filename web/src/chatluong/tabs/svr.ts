@@ -1,0 +1,226 @@
+// Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { empty, failure, skeleton, type View } from '#components/screens'
+import type { SvrIndicator } from '#records/laboratory-samples'
+import { later, publish } from '#utils/modules'
+import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
+import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
+import { keepInView } from '#src/chatluong/sheet/keep-in-view'
+import {
+  addRow,
+  day,
+  debouncedLoadSVR,
+  filterSVRSheetByLot,
+  grid,
+  initSVRSheet,
+  isLocked,
+  loadSVRIndicatorSheet,
+  type LotTag,
+  lotsOf,
+  lotTags,
+  maySee,
+  openIndicator,
+  saveSVRSheet,
+  SUMMARY,
+  svr,
+  switchSVRIndicator,
+} from '#src/chatluong/sheet/svr'
+import { _cacheHydrate } from '#src/chatluong/device'
+import { settingsLoaded } from '#src/chatluong/first-tab'
+import { loadSamples, sampleList } from '#src/chatluong/samples'
+import { loadSampTracking, trackingList } from '#src/chatluong/sampling/plan'
+import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets'
+
+/** Further buttons of a sheet; who builds one adds it here. */
+export const sheetButtons: View[] = []
+
+const tabLabels: Record<string, string> = {
+  ...Object.fromEntries(svrIndicators.map((key) => [key, SVR_INDICATORS[key].label])),
+  [SUMMARY]: 'Tổng hợp',
+}
+
+const indicatorTabs = () =>
+  html`<nav class="k-tabs nav nav-pills" id="svrIndicatorTabs" aria-label="Chỉ tiêu">
+    ${Object.entries(tabLabels)
+      .filter(([key]) => maySee(key))
+      .map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            class=${key === svr.tab ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
+            aria-current=${key === svr.tab ? 'page' : nothing}
+            @click=${() => switchSVRIndicator(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+  </nav>`
+
+const dates = () =>
+  html`<select
+      class="form-select w-auto"
+      id="svrDateType"
+      aria-label="Loại ngày"
+      @change=${({ target }: Event) => {
+        svr.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
+        debouncedLoadSVR()
+      }}
+    >
+      ${choices(
+        [
+          { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
+          { value: 'sampleDate', label: 'Ngày Sản Xuất' },
+        ],
+        svr.by,
+      )}
+    </select>
+    <div style="width:10rem">
+      ${dateField({
+        id: 'svrTestDate',
+        label: svr.by === 'sampleDate' ? 'Ngày Sản Xuất' : 'Ngày Soạn Mẫu',
+        value: svr.date,
+        change(date) {
+          if (!date) return
+          svr.date = date
+          debouncedLoadSVR()
+        },
+      })}
+    </div>`
+
+const shortFactory = (code = '') => code.replace('NMVALT', 'VA').replace('NMMO', 'MO')
+
+function tag({ sample, lot, results, needed, data }: LotTag) {
+  const { factory = '', batchNM = '', materialSuffix = '', grade = '' } = sample
+  const done = results >= needed
+  const look = done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
+  const state = done ? 'Đủ mẫu' : `Còn thiếu ${needed - results} mẫu`
+  return html`<button
+    type="button"
+    class=${svr.lot === lot ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+    aria-pressed=${svr.lot === lot}
+    title="${factory} - Lô NM ${batchNM}${materialSuffix} - ${grade}"
+    @click=${() => filterSVRSheetByLot(lot)}
+  >
+    <b>${lot}</b> ${shortFactory(factory)}${data ? html` <span title="Đã có số liệu">●</span>` : nothing}
+    ${
+      needed > 0
+        ? html`<span class="ms-1 ${look}" title="${state} — có kết quả ${results} / yêu cầu ${needed}"
+            >${results}/${needed}${done ? ' ✓' : ''}</span
+          >`
+        : nothing
+    }
+  </button>`
+}
+
+function lotStrip(key: SvrIndicator) {
+  const tags = lotTags(key)
+  if (!tags.length) return nothing
+  return html`<div
+    class="k-bar gap-1 overflow-auto"
+    id="svrLotTags"
+    style="max-height:7rem"
+    role="group"
+    aria-label="Lô"
+  >
+    <button
+      type="button"
+      class=${svr.lot === null ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+      aria-pressed=${svr.lot === null}
+      title="Hiển thị tất cả"
+      @click=${() => filterSVRSheetByLot(null)}
+    >
+      Tất cả (${tags.length} lô)
+    </button>
+    ${tags.map(tag)}
+  </div>`
+}
+
+function equipment(key: SvrIndicator) {
+  const state = day.sheets[key]!
+  const open = () =>
+    openEquipment({
+      kind: 'SVR',
+      indicator: key,
+      state,
+      date: day.date,
+      lots: lotsOf(key).map(({ batchPKN }) => String(batchPKN)),
+      readOnly: isLocked(),
+    })
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary text-truncate"
+    style="max-width:24rem"
+    id="svrEquipAssignLabel"
+    @click=${open}
+  >
+    ⚙️ ${equipmentLabel(state.equipAssignments)}
+  </button>`
+}
+
+function saveBar(key: SvrIndicator) {
+  const { submittedBy, submittedByName } = day.sheets[key]!
+  const unsaved = day.unsaved(key)
+  const wrong = grid.wrong(key)
+  return html`<div class="k-save">
+    ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa phải là số</span>` : nothing}
+    ${submittedBy ? html`<span class="k-st ok">Đã hoàn tất: ${submittedByName}</span>` : nothing}
+    <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
+    <span class="k-push d-flex gap-2">
+      ${
+        isLocked()
+          ? nothing
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${addRow}>➕ Thêm dòng</button>
+              ${busyButton('💾 Lưu phiếu', saveSVRSheet)}`
+      }
+    </span>
+  </div>`
+}
+
+function sheet(key: SvrIndicator) {
+  const { testMethod, appendix } = SVR_INDICATORS[key]
+  const { rows } = day.sheets[key]!
+  return html`<div class="k-bar align-items-center">
+      ${dates()}
+      <span class="text-secondary" id="svrTestMethod">${testMethod} (${appendix})</span>
+      ${equipment(key)} ${grid.shared(key)}
+      <span class="k-push d-flex gap-2">${sheetButtons.map((button) => button())}</span>
+    </div>
+    <div id="svrPermissionBanner"></div>
+    ${lotStrip(key)}
+    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
+    ${
+      day.loading
+        ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
+        : rows.length
+          ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
+          : html`<div class="card">
+              ${empty('Không có lô nào thử chỉ tiêu này trong ngày đã chọn.', 'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.')}
+            </div>`
+    }`
+}
+
+export const view: View = () => {
+  const key = openIndicator()
+  return html`<div class="d-grid gap-2">
+    ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    <div id="svrSummary" ?hidden=${!!key}></div>
+  </div>`
+}
+
+export async function open() {
+  keepInView()
+  await _cacheHydrate()
+  // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
+  await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
+  if (!sheetLists.SVR.fresh) void loadTestsSVR()
+  await initSVRSheet()
+}
+
+addEventListener('beforeunload', (event) => {
+  if (day.anyUnsaved()) event.preventDefault()
+})
+publish(later(() => import('#src/chatluong/sheet/rounding'), 'previewRoundingChanges'))
