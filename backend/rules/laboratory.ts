@@ -1,6 +1,7 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { FORM_TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import {
@@ -100,6 +101,8 @@ export const rules: Rules = {
   [LAB_EQUIPMENT]: record,
   [CALIBRATION_LIST]: record,
   [PRODUCTS]: record,
+  // What stands on controlled forms is the administrators' to say.
+  [FORM_TEMPLATES]: { read: (ask) => !!staff(ask), write: isAdmin },
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },

@@ -1,11 +1,31 @@
 // Bale, wrapping and pallet types of the sample company, and where it keeps its rubber.
+import { PRODUCTS } from '#records/laboratory'
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import { WAREHOUSES } from '#records/warehouses'
 import type { SampleRecords } from './index'
 
 const stamps = { status: 'active', createdAt: new Date(), updatedAt: new Date() }
 
+const grades: [group: string, tccs: string, names: string[]][] = [
+  ['SVR', 'TCCS112,TCVN3769', ['SVR L', 'SVR 3L', 'SVR 5', 'SVR CV50', 'SVR CV60', 'SVR 10', 'SVR 20']],
+  ['Latex', '', ['Latex HA', 'Latex LA']],
+]
+const tests: Record<string, string[]> = {
+  SVR: ['CB', 'TRO', 'BH', 'NI', 'P0'],
+  Latex: ['TSC', 'DRC', 'NH3', 'MST', 'VFA', 'KOH', 'pH', 'Độ'],
+}
+const products = grades.flatMap(([group, tccs, names]) =>
+  names.map((name) => {
+    const code = name.replaceAll(' ', '')
+    return [
+      `${PRODUCTS}/${code.toLowerCase()}`,
+      { code, group, name, tccs, indicators: tests[group], note: '', ...stamps },
+    ]
+  }),
+)
+
 export const sample = (): SampleRecords => ({
+  ...(Object.fromEntries(products) as SampleRecords),
   [`${BALE_TYPES}/b3333`]: {
     code: 'B33',
     name: 'Bành 33,33 kg',

@@ -74,9 +74,6 @@ declare module './modules' {
     }
     /** Settings: each takes the device's copy, then the server's, and keeps its failures to itself. */
     loadMaterialSources: () => Promise<unknown>
-    loadBaleTypes: () => Promise<unknown>
-    loadWrapTypes: () => Promise<unknown>
-    loadPalletTypes: () => Promise<unknown>
     loadQualityApprovalConfig: () => Promise<unknown>
     /** Samples, test sheets and books: from the device at once, then from the server. */
     loadReceiveLog: () => Promise<unknown>

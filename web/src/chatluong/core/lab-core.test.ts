@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { gather } from './gathering'
 import { computeRow, SVR_INDICATORS } from './indicators'
+import { codeOf, columnsOf, fieldOf } from './form-templates'
 import { lotKey, LotBook } from './lot-identity'
 import { changeOf, joinChanges, mergeRows, mergeRuns } from './sheet-merge'
 
@@ -95,4 +96,15 @@ test('a day is gathered from the sheets of both its dates', () => {
   ])
   expect(PRI).toMatchObject({ docId: 'day', docIds: { '2026-02-10': 'old' } })
   expect(gather('SVR', sheets, samples, 'sampleDate', '2026-02-10').PRI).toMatchObject({ docId: null, rows: [{}, {}] })
+})
+
+test('a form without a code of its own is known by procedure and revision; an emptied label stays empty', () => {
+  expect(codeOf([], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  const own = { id: '1', code: 'KT-NCC', name: 'x', procedure: 'TT-1', revision: 3, status: 'active', fields: {} }
+  expect(codeOf([own], 'KT-NCC')).toBe('TT-1/03')
+  expect(codeOf([{ ...own, fields: { docCode: 'A/1' } }], 'KT-NCC')).toBe('A/1')
+  expect(codeOf([{ ...own, status: 'inactive' }], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  expect(fieldOf([{ ...own, code: 'PL1', fields: { title: '' } }], 'PL1', 'title')).toBe('')
+  columnsOf([], 'new').pop()
+  expect(columnsOf([], 'new')).toHaveLength(7)
 })
