@@ -4,6 +4,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { readNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
 import { LineRecordProcessor } from './line-record-processor'
 
@@ -26,17 +27,27 @@ async function lotsOf(factory: string) {
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).filter(({ deletedAt }) => !deletedAt)
 }
 
-const limits = () =>
-  QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
+/** How much rubber may be lost on the way into bales, percent. */
+const HIGHEST_LOSS = 5
+export async function highestLoss(): Promise<number> {
+  const stored = await QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
     (await getDoc(doc(db, FACTORY_SETTINGS, 'ngan_balance'))).data(),
-  ).catch((error: Error) => console.warn('[compartments]', error.message))
+  )
+  return readNumber(stored?.haoHutMax) ?? HIGHEST_LOSS
+}
+
+const limits = () =>
+  highestLoss().catch((error: Error) => {
+    console.warn('[compartments]', error.message)
+    return HIGHEST_LOSS
+  })
 
 /** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
 export const _loadNganBalanceData = (): Promise<BalanceData> => {
   const fac = modules.currentFactory ?? ''
   return QCache.get(KEY + fac, FRESH, async () => {
-    const [lots, recs, stored] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
-    return { at: Date.now(), fac, lots, recs, cfg: { haoHutMax: 5, ...stored } }
+    const [lots, recs, haoHutMax] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
+    return { at: Date.now(), fac, lots, recs, cfg: { haoHutMax } }
   })
 }
 

@@ -11,6 +11,7 @@ import {
   shiftScheduleId,
 } from '#records/shift-schedules'
 import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
 import { userName } from '#utils/current-user'
 import { addDays } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs, query, runTransaction, serverTimestamp, where } from '#utils/db'
@@ -108,14 +109,53 @@ async function shiftsForProductionDay(line: string, day: string): Promise<ShiftE
   return shiftsOfProductionDay(group, day, { own: own ?? null, other: other ?? null })
 }
 
-let asked = ''
+// ---- at once, for screens
+
+const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
+const asked = new WeakSet<Promise<unknown>>()
+const failed = new Map<string, number>()
+const AGAIN = 10_000
+
+/** The same at once; undefined while the plan is being read: the page is drawn again then. */
+export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
+  const group = groupOfLine(line)
+  if (!day || !group) return []
+  const id = shiftScheduleId(factory(), day)
+  if (Date.now() - (failed.get(id) ?? 0) < AGAIN) return undefined
+  const plan = shiftPlan(id)
+  if (read.has(plan)) return shiftsOfGroup(read.get(plan), group).filter(isPlanned)
+  if (!asked.has(plan)) {
+    asked.add(plan)
+    plan.then(
+      (found) => {
+        read.set(plan, found)
+        failed.delete(id)
+        redraw()
+      },
+      (error: Error) => {
+        console.warn('[shift plans]', error.message)
+        failed.set(id, Date.now())
+        redraw()
+      },
+    )
+  }
+  return undefined
+}
+/** Some plan could not be read: times may have no shift. */
+export const plansFailed = () => failed.size > 0
+export function readPlansAgain() {
+  failed.clear()
+  redraw()
+}
+
+let nextDay = ''
 /** The usable shifts of the day after, by line group, under their page-wide name. */
 async function loadNextDay(day: string) {
   const id = day && shiftScheduleId(factory(), addDays(day, 1))
-  asked = id
+  nextDay = id
   publish({ _cachedNextDaySchedules: {} })
   const plan = id ? await shiftPlan(id).catch(() => null) : null
-  if (asked === id) publish({ _cachedNextDaySchedules: usableShifts(plan, groupIds(factory())) })
+  if (nextDay === id) publish({ _cachedNextDaySchedules: usableShifts(plan, groupIds(factory())) })
 }
 
 // ---- the factory's shifts

@@ -1,7 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
-import type { DryingTrolley, LineRecord } from '#records/line-records'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
 import type { Ring } from './geo'
@@ -9,31 +8,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The drying trolleys of each tank, by the batch's id. */
-    _computeHoThung: (records?: readonly LineRecord[]) => Record<
-      string,
-      {
-        thungs: Record<
-          string,
-          Pick<DryingTrolley, 'trolleyNo' | 'timeIn' | 'timeOut' | 'ngaySanXuat'> & {
-            /** Line of the oven; number of the day from which the minutes count. */
-            dc: string
-            anchorDN: number
-            ovenStartMins: number | null
-            exitMins: number | null
-          }
-        >
-      }
-    >
-    /** Production day of an exit; '' for none, undefined while the shift plans load. */
-    _exitShiftDate: (
-      line: string,
-      anchorDay: number,
-      ovenStart: number | null,
-      exit: number | null,
-    ) => string | undefined
-    /** A line record among those that the tank lot cards hold. */
-    _hoLotFindRec: (id: string) => LineRecord | undefined
     /** The lot cards of the step in front, and those of the compartments; drawn anew when the lot book has changed. */
     _renderLotPanel: () => unknown
     renderNganLotCards: () => unknown

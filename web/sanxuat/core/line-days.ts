@@ -25,9 +25,10 @@ export function packingExitDay(trolley: DryingTrolley, record: Pick<LineRecord, 
 
 /** For the bale counts of a shift: the same by the trolley alone; '' when nothing tells it. */
 export function countingExitDay(trolley: DryingTrolley): string {
-  const { dateIn, timeOut, ngaySanXuat } = trolley
+  const { dateIn, timeOut, dateOut, ngaySanXuat } = trolley
   if (!isDay(dateIn) || minutesOf(timeOut) === null) return ngaySanXuat || ''
-  return addDays(dateIn, crossesMidnight(trolley) ? 1 : 0)
+  const next = addDays(dateIn, crossesMidnight(trolley) ? 1 : 0)
+  return isDay(dateOut) && dateOut > next ? dateOut : next // over a day without work
 }
 
 /** Trolleys that crossed midnight but are stored as if they had left on the day of their entry get the next day. */

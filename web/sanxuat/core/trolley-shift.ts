@@ -20,20 +20,55 @@ export function planDays(absolute: number) {
   return [dayOfNumber(day), dayOfNumber(day - 1)] as const
 }
 
-/** `plans`: the shifts by the day on which they begin. */
-export function exitShift(absolute: number, plans: ReadonlyMap<string, readonly ShiftEntry[]>): ExitShift {
+/** The shifts by the day on which they begin. */
+export type ShiftPlans = ReadonlyMap<string, readonly ShiftEntry[]>
+
+/** The shift that was running, and the production day that it counts for. */
+function running(absolute: number, plans: ShiftPlans): { shift: ShiftEntry; day: string } | undefined {
   const days = planDays(absolute)
   for (const day of days)
-    for (const { code, startTime, endTime, openEnded } of plans.get(day) ?? []) {
+    for (const shift of plans.get(day) ?? []) {
+      const { startTime, endTime, openEnded } = shift
       const start = minutesOf(startTime)
       if (start === null) continue
       const midnight = dayNumber(day) * DAY_MINUTES
       const fixed = openEnded ? null : minutesOf(endTime)
       const end = midnight + (fixed ?? start) + (fixed === null || fixed <= start ? DAY_MINUTES : 0)
       if (absolute < midnight + start || absolute >= end) continue
-      return { date: fixed === null ? days[0] : dayOfNumber((end - 1) / DAY_MINUTES), ca: code || '' }
+      return { shift, day: fixed === null ? days[0] : dayOfNumber((end - 1) / DAY_MINUTES) }
     }
-  return { date: days[0], ca: '' }
+  return undefined
+}
+
+export function exitShift(absolute: number, plans: ShiftPlans): ExitShift {
+  const found = running(absolute, plans)
+  return found ? { date: found.day, ca: found.shift.code || '' } : { date: planDays(absolute)[0], ca: '' }
+}
+
+/** Who presses the bales of a trolley. */
+export interface PressingShift {
+  /** '' when neither day has a plan. */
+  code: string
+  crew: string
+  /** Of the exit, and the production day: that on which the shift ends. */
+  day: string
+  endDay: string
+}
+
+/** The shift that was running; between two shifts the one before works on. */
+export function pressingShift(absolute: number, plans: ShiftPlans): PressingShift {
+  const days = planDays(absolute)
+  let { shift, day: endDay } = running(absolute, plans) ?? { shift: undefined, day: days[0] }
+  let latest = -Infinity
+  if (!shift)
+    for (const day of days)
+      for (const one of plans.get(day) ?? []) {
+        const begun = dayNumber(day) * DAY_MINUTES + (minutesOf(one.startTime) ?? Infinity)
+        if (begun > absolute || begun <= latest) continue
+        latest = begun
+        shift = one
+      }
+  return { code: shift?.code || '', crew: shift?.crew || '', day: days[0], endDay }
 }
 
 /** The day with most votes; of equal ones that which had them first. */
