@@ -26,6 +26,7 @@ import {
   daysFrom,
   fromAbsoluteMinutes,
   showDay,
+  timeNow,
   today,
   weekStart,
 } from '#utils/dates'
@@ -134,6 +135,34 @@ export function sample({ documents }: Backend): SampleRecords {
       burner2: heat - 5 + Math.round(between(-3, 2)),
     })),
   })
+  /** What the sheet of a shift at work says of its oven so far, if it has begun to dry. */
+  function ovenAtWork(ovenId: string, day: string, from: string, heat: number, trolleys: readonly DryingTrolley[]) {
+    const minute = absoluteMinutes(now, timeNow())!
+    const entered = trolleys.filter(({ entryAbs }) => entryAbs! <= minute)
+    if (!entered.length) return
+    const readings = [40, 70, 100, 130, 160].map((since, row) => ({
+      from: timeAfter(from, since),
+      to: timeAfter(from, since + 30),
+      burner1: heat - (row % 3),
+      burner2: heat - 5 + (row % 2),
+    }))
+    return {
+      ovenId,
+      ovenStartTime: from,
+      ovenReadyTime: timeAfter(from, 40),
+      exitInterval: ROLLING / TROLLEYS,
+      tempLog: readings.filter((row) => absoluteMinutes(day, row.to)! <= minute),
+      trolleyDrying: entered.map(({ trolleyNo, muongNos, xhTime, dateIn, timeIn, entryAbs, ...left }) => ({
+        trolleyNo,
+        muongNos,
+        xhTime,
+        dateIn,
+        timeIn,
+        entryAbs,
+        ...(left.exitAbs! <= minute && left),
+      })),
+    }
+  }
   /** Bales by day and shift of the trolleys that they came out of. */
   function balesOf(trolleys: readonly DryingTrolley[], dry: number): BaleCounts {
     const counts: BaleCounts = {}
@@ -297,6 +326,8 @@ export function sample({ documents }: Backend): SampleRecords {
       const shiftName = { code: shift[0], name: shift[1] }
       const rolling = (row: number) => fromAbsoluteMinutes(start + row * ROLLING)
       const heat = grade.startsWith('SVRCV') ? 128 : 118
+      const { id: ovenId } = ovens[factory][at % 2]!
+      const drying = next === now && ovenAtWork(ovenId, next, shift[2], heat, trolleys)
       const stageData: LineStageData = {
         canmu: {
           ...saved(next, shift[2]),
@@ -330,7 +361,7 @@ export function sample({ documents }: Backend): SampleRecords {
         ...(reached('say') && {
           say: {
             ...saved(next, shift[2]),
-            ...oven(ovens[factory][at % 2]!.id, shift[2], heat),
+            ...oven(ovenId, shift[2], heat),
             shiftIn: shiftName,
             params: {
               paramNhienLieu: 'biomass',
@@ -343,6 +374,7 @@ export function sample({ documents }: Backend): SampleRecords {
             trolleyDrying: trolleys,
           },
         }),
+        ...(drying && { say: { ...saved(next, shift[2]), ...drying } }),
         ...(reached('epbanh') && {
           epbanh: { ...saved(next, shift[2]), params: { paramNhietDoNguoi: between(45, 55, 0) } },
         }),

@@ -1,7 +1,7 @@
 // What the charts of an oven's run are drawn from. Minutes count from the midnight before the run was lit, so that a run
 // over midnight goes on to the right, and the run of the day before lies below zero.
 import type { TemperatureRow } from '#records/line-records'
-import { minutesOf } from '#utils/dates'
+import { daysBetween, minutesOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { DAY_MINUTES } from './clock'
 import { burnerStatistics, type TemperaturePoint, temperaturePoints, temperatureSteps } from './oven-log'
@@ -32,12 +32,13 @@ const onRun = (minute: number, start: number | null) =>
   start !== null && minute < start - WAITS_INSIDE ? minute + DAY_MINUTES : minute
 
 /** In the order of the run: where a row ends and another begins, the new reading comes second. */
-function pointsOf(log: readonly TemperatureRow[] | null | undefined, start: number | null): TemperaturePoint[] {
+function pointsOf({ tempLog, day }: Pick<ChartSource, 'tempLog' | 'day'>, start: number | null): TemperaturePoint[] {
   const byTime = (a: TemperaturePoint, b: TemperaturePoint) => a.mins - b.mins
-  const rows = (log ?? []).flatMap((row) => {
+  const rows = (tempLog ?? []).flatMap((row) => {
     const points = temperaturePoints([row])
     if (!points[0]) return []
-    const later = onRun(points[0].mins, start) - points[0].mins
+    const later =
+      day && row.date ? daysBetween(day, row.date) * DAY_MINUTES : onRun(points[0].mins, start) - points[0].mins
     return [points.map((point) => ({ ...point, mins: point.mins + later }))]
   })
   return rows
@@ -51,9 +52,11 @@ export interface ChartSource extends OvenTimes {
   trolleys: readonly (OvenTrolley & { trolleyNo: unknown })[]
   /** Trolleys marked as overnight entered on the day before; else they leave on the day after. */
   carried: boolean
+  /** Of a campaign, whose readings name their days. */
+  day?: string
 }
 
-export function ovenChart({ tempLog, trolleys, carried, ...times }: ChartSource): OvenChart {
+export function ovenChart({ tempLog, trolleys, carried, day, ...times }: ChartSource): OvenChart {
   const ovenStart = minutesOf(times.ovenStartTime)
   const ovenReady = inRun(times.ovenReadyTime, ovenStart)
   const start = ovenStart ?? ovenReady ?? minutesOf(tempLog?.[0]?.from ?? tempLog?.[0]?.time)
@@ -61,7 +64,7 @@ export function ovenChart({ tempLog, trolleys, carried, ...times }: ChartSource)
     ovenStart,
     ovenReady,
     ovenShutdown: inRun(times.ovenShutdownTime, ovenStart),
-    tempLog: pointsOf(tempLog, start),
+    tempLog: pointsOf({ tempLog, day }, start),
     trolleys: trolleys.flatMap((trolley): ChartTrolley[] => {
       const number = Number.parseInt(String(trolley.trolleyNo), 10)
       const [entry, exit] = [minutesOf(trolley.timeIn), minutesOf(trolley.timeOut)]

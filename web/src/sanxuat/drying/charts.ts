@@ -19,7 +19,7 @@ import {
 import type { TemperaturePoint } from '#sanxuat/core/oven-log'
 import { sheet } from '#src/sanxuat/form/rows'
 import { text } from '#src/sanxuat/form/state'
-import { showMinutes, showShortDay } from '#utils/dates'
+import { addDays, showMinutes, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
 import { _loadOvenDailyOps, _loadPrevDayOvenData } from './oven-ops'
@@ -82,17 +82,25 @@ interface Drawing {
   marks: readonly Mark[]
   areas?: readonly object[]
   subtitle?: readonly string[]
+  /** The burners were off after this minute: the lines end here and begin anew. */
+  off?: number
 }
 
-function drawing({ from, to, steps, marks, areas = [], subtitle = [] }: Drawing): ChartConfig {
+function drawing({ from, to, steps, marks, areas = [], subtitle = [], off }: Drawing): ChartConfig {
+  const pause = off === undefined ? [] : [{ mins: off, b1: null, b2: null }]
+  const points = [
+    ...steps.filter(({ mins }) => mins <= (off ?? mins)),
+    ...pause,
+    ...steps.filter(({ mins }) => mins > (off ?? mins)),
+  ]
   const series = (burner: 'b1' | 'b2', label: string) => ({
     label,
-    data: steps.map((point) => ({ x: point.mins, y: point[burner] })),
+    data: points.map((point) => ({ x: point.mins, y: point[burner] })),
     borderColor: colours[burner],
     backgroundColor: `${colours[burner]}1f`,
     fill: true,
     stepped: 'before' as const,
-    spanGaps: true,
+    spanGaps: off === undefined,
     pointRadius: 2,
     borderWidth: 2,
   })
@@ -163,6 +171,7 @@ function trolleyDrawing(curve: TrolleyCurve, { timeIn, timeOut, outMins }: Chart
     to,
     steps,
     subtitle: statistics,
+    off: gap?.from,
     areas: gap ? [band(gap.from, gap.to, 'rgba(65,77,70,.12)', 'Lò tắt qua đêm')] : [],
     marks: [
       { at: from, label: `Vào ${timeIn}`, colour: colours.entry, dash: SHORT },
@@ -282,7 +291,9 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
     // What the sheets of an oven share may be newer than what this one was saved with.
     const shared = day ? null : await _loadOvenDailyOps(stage.ovenId ?? '', worked, record.taodongDate)
     const run = shared?.tempLog?.length ? shared : stage
-    const ofDay = ({ date }: TemperatureRow) => !day || !date || date === day
+    // A trolley of the evening leaves on the next morning.
+    const ofDay = ({ date, from = '' }: TemperatureRow) =>
+      !day || !date || date === day || (date === addDays(day, 1) && from < '12:00')
     openCharts(
       {
         about: `Phiếu ${record.recordCode ?? ''} · ${showShortDay(worked)}`,
@@ -291,6 +302,7 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
           tempLog: run.tempLog?.filter(ofDay),
           trolleys: dryingTrolleys(record).filter(({ date }) => !day || date === day),
           carried: !!stage.overnightFrom,
+          day,
         }),
         previous: () => _loadPrevDayOvenData(stage.ovenId ?? '', worked, stage.overnightFrom),
       },
