@@ -3,9 +3,52 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { read, utils } from '@e965/xlsx'
 import { expect, test } from 'vitest'
+import type { Statement } from '#records/statements'
 import { useSuite } from './journey'
 
 const suite = useSuite()
+
+// Before the next one screens the garden anew.
+test('a delivery is declared, exported, filed and signed, and its contract is locked', async () => {
+  const page = await suite.open('/app-eudr?tab=dds')
+  const { documents, files } = suite.backend
+  documents.set('appConfig/kySoThu', { seconds: 0 })
+  await page.getByRole('button', { name: '+ Lập DDS' }).click()
+  await page.locator('#dds-instruction').selectOption('chi-thi-1')
+  await page.getByText('Thông tin theo Điều 9').waitFor()
+  await page.getByRole('button', { name: 'Lưu DDS' }).click()
+  const row = page.locator('#ddsBody tr', { hasText: 'MAU1' })
+  await row.getByText('Nháp').waitFor()
+  const made = documents.list<Statement>('eudrDDS').find(({ data }) => data.diId === 'chi-thi-1')!
+  const stored = () => documents.get<Statement>(`eudrDDS/${made.id}`)!
+  expect(made.data).toMatchObject({ orderId: 'hop-dong-1', riskLevel: 'low', containerCount: 2, missingPlots: [] })
+
+  const download = page.waitForEvent('download')
+  await row.getByRole('button', { name: 'Xuất GeoJSON' }).click()
+  const file = join(tmpdir(), `${process.pid}.geojson`)
+  await (await download).saveAs(file)
+  const { features } = JSON.parse(readFileSync(file, 'utf8')) as { features: unknown[] }
+  expect(features).toHaveLength(made.data.plotCodes!.length)
+
+  // Somebody else approves it first.
+  documents.update(`eudrDDS/${made.id}`, { status: 'approved' })
+  await row.getByRole('button', { name: 'Nộp' }).click()
+  await page.getByRole('button', { name: 'Đồng ý' }).click()
+  await page.getByText('vừa chuyển sang “Đã duyệt” trên máy khác').waitFor()
+  expect(stored().status).toBe('approved')
+
+  documents.update(`eudrDDS/${made.id}`, { status: 'submitted' })
+  await page.reload()
+  await row.getByRole('button', { name: 'Ký số' }).click()
+  await row.getByRole('link', { name: 'PDF đã ký' }).waitFor({ timeout: 20_000 })
+  expect(stored()).toMatchObject({ status: 'approved', signedPdfTam: false, signedBy: 'Lê Minh Quản' })
+  const signed = await files.get(`eudr_docs/dds/${made.id}/${made.data.code}_signed.pdf`)
+  expect(signed?.bytes.subarray(0, 5).toString()).toBe('%PDF-')
+
+  await page.getByRole('button', { name: 'Khách & hợp đồng' }).click()
+  await page.getByRole('button', { name: `Sửa ${made.data.orderCode}` }).click()
+  await page.locator('#orderDdsLock', { hasText: made.data.code }).waitFor()
+})
 
 test('a plot is corrected, the garden screened, and all of it exported', async () => {
   const page = await suite.open('/app-eudr?tab=vuon')

@@ -115,6 +115,7 @@ function shipped(records: SampleRecords): SampleRecords {
       destination: 'Hamburg',
       status,
       lotEntries,
+      lotIds: lotEntries.map(({ lotId }) => lotId),
       totalBales: lotEntries.reduce((sum, { bales }) => sum + bales, 0),
       totalWeight: round(
         lotEntries.reduce((sum, { weight }) => sum + weight, 0),

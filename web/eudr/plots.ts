@@ -104,6 +104,9 @@ async function loadPartner(partner: string): Promise<Plot[]> {
   return partnerPlots(given, partner, overrides)
 }
 
+/** The company's garden beside a partner's plots, which the page shows now. */
+let garden: Promise<Loaded> | undefined
+
 async function load(partner: string | undefined): Promise<Loaded> {
   if (partner === undefined) return loadGarden()
   const built = await loadPartner(partner)
@@ -169,6 +172,27 @@ export const EudrPlots = {
     const plot = search(key)
     if (plot) found.set(key, plot)
     return plot
+  },
+
+  /**
+   * The company's own plots, whatever the page shows: finds all pieces of the lot behind a code. Fails where the map or the
+   * verdicts of its screening cannot be read.
+   */
+  async gardenFinder(): Promise<(code: unknown) => Plot[]> {
+    let from: Loaded
+    if (sourceNow() === 'company') {
+      await ensureLoaded()
+      from = { plots, search, partial: !heldFor }
+    } else {
+      garden ??= loadGarden()
+      garden.catch(() => (garden = undefined))
+      from = await garden
+      if (from.partial) garden = undefined
+    }
+    if (from.partial) throw new Error('Chưa đọc được kết quả sàng lọc mất rừng. Kiểm tra mạng rồi thử lại.')
+    const lots = new Map<string, Plot[]>()
+    for (const plot of from.plots) lots.set(plot.id, [...(lots.get(plot.id) ?? []), plot])
+    return (code) => lots.get(from.search(code)?.id ?? '') ?? []
   },
 
   getStats(): PlotStats {

@@ -20,3 +20,48 @@ export interface SigningSettings {
 /** The service moved to another region; addresses stored before still name the old one. */
 export const currentEndpoint = (endpoint: string) =>
   endpoint.replace(/^(https?:\/\/[^/]*)us-central1/, '$1asia-southeast1')
+
+/** A handwritten signature, by the account id. Only its owner puts it there. */
+export const USER_SIGNATURES = 'userSignatures'
+
+export interface UserSignature {
+  /** With or without the prefix of a data address; older records have the picture under one of the other names. */
+  signatureImageBase64?: string
+  imageBase64?: string
+  dataUrl?: string
+  image?: string
+  signatureBase64?: string
+  mimeType?: string
+  uid?: string
+  userName?: string
+  signatureImageUrl?: string
+  signaturePath?: string
+  updatedAt?: StoredDate
+}
+
+/** How the signing service knows a person, by the account id; without it the person's own telephone and mail address. */
+export const SIGNER_IDENTITY = 'isoSignerIdentity'
+
+export interface SignerIdentity {
+  phone?: string
+  email?: string
+  updatedAt?: StoredDate
+}
+
+/** Documents of `appConfig` with a stamp of the company, in the order in which they are taken. */
+export const COMPANY_STAMPS = [
+  'companyStamp_hanhchinh',
+  'companyStamp',
+  'companyStamp_dang',
+  'companyStamp_congdoan',
+  'companyStamp_doantn',
+]
+
+export interface CompanyStamp {
+  imageBase64?: string
+  mimeType?: string
+}
+
+/** A stored picture as a data address; '' for none. */
+export const pictureUrl = (picture = '', type = 'image/png') =>
+  !picture || picture.startsWith('data:') ? picture : `data:${type};base64,${picture}`

@@ -89,14 +89,6 @@ declare module './modules' {
     _applyAllSampleFilters: () => unknown
     _autoRepairOnLoad: () => Promise<unknown>
 
-    // ---- traceability
-    /** Due-diligence statements. `daNap`: have they been loaded? */
-    EudrDDS: {
-      ensureLoaded: () => Promise<unknown>
-      getItems: () => readonly { id: string; ddsCode?: string; status?: string; orderId?: string }[]
-      daNap: () => boolean
-    }
-
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** May the person see the routes of the latex vehicles? */

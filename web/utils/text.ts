@@ -21,6 +21,15 @@ export const normCode = (value: unknown) =>
         .replace(/[^A-Z0-9]/g, '')
     : ''
 
+/** Vietnamese letters as plain ones, "Đội" as "Doi"; all else stays. For fonts and readers that know no Vietnamese. */
+export const plainLetters = (value: unknown) =>
+  String(value ?? '')
+    .normalize('NFD')
+    .replace(/([aeiouy])[\u0300-\u0303\u0306\u0309\u031b\u0323]+/gi, '$1')
+    .replace(/đ/g, 'd')
+    .replace(/Đ/g, 'D')
+    .normalize('NFC')
+
 /** Does each word of the query stand somewhere in the texts? An empty query matches everything. */
 export function matches(query: string, ...texts: unknown[]): boolean {
   const words = fold(query)

@@ -293,6 +293,13 @@ async function save(dialog: Dialog) {
   const { stored } = mine
   if (modules.EudrAccess?.guard(stored ? 'orders:edit' : 'orders:create') === false) return false
   const locked = !!ddsOf(stored)
+  if (stored && !locked) {
+    await modules.EudrDDS?.load()
+    if (ddsOf(stored)) {
+      dialog.problem = '✕ Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
+      return false
+    }
+  }
   const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : value)
   const data: Record<string, unknown> = {
     status: mine.status ?? 'pending',

@@ -1,14 +1,10 @@
 // A contract with a due-diligence statement keeps what the statement declares.
 import type { Order } from '#records/orders'
+import type { Statement } from '#records/statements'
+import type {} from '#eudr/dds'
 import { modules } from '#utils/modules'
 
-/** What others need to know of a due-diligence statement (`eudrDDS`). */
-export interface StatementOfOrder {
-  id: string
-  ddsCode?: string
-  status?: string
-  orderId?: string
-}
+export type StatementOfOrder = Pick<Statement, 'id' | 'code' | 'orderId'>
 
 /** While the statements are not loaded yet, the contract's own word counts. */
 export function ddsOf(order: Order | undefined): StatementOfOrder | undefined {
@@ -17,7 +13,7 @@ export function ddsOf(order: Order | undefined): StatementOfOrder | undefined {
   const all = EudrDDS?.getItems() ?? []
   const named = all.find(({ id }) => id === order.ddsId)
   if (named) return named
-  if (order.ddsId && !EudrDDS?.daNap()) return { id: order.ddsId, ddsCode: order.ddsCode ?? '', status: '' }
+  if (order.ddsId && !EudrDDS?.daNap()) return { id: order.ddsId, code: order.ddsCode ?? '' }
   return all.find(({ orderId }) => orderId === order.id)
 }
-export const statementLabel = ({ ddsCode }: StatementOfOrder) => ddsCode || 'DDS'
+export const statementLabel = ({ code }: StatementOfOrder) => code || 'DDS'

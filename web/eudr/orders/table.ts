@@ -32,10 +32,16 @@ export async function initOrders() {
 
 const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`orders:${action}`) ?? true)
 
-/** "🤝 partner" or the company; containers carry the same. */
-export const originBadge = ({ origin, tollPartnerId = '' }: { origin?: string; tollPartnerId?: string }) =>
+interface Origin {
+  origin?: string
+  tollPartnerId?: string
+  tollPartnerName?: string
+}
+
+/** "🤝 partner" or the company; containers and statements carry the same. */
+export const originBadge = ({ origin, tollPartnerId = '', tollPartnerName }: Origin) =>
   html`<span class="badge bg-secondary-subtle text-secondary-emphasis"
-    >${origin === 'toll' ? `🤝 ${EudrToll.nameOf(tollPartnerId) || 'GC'}` : '🏭 Cty'}</span
+    >${origin === 'toll' ? `🤝 ${tollPartnerName || EudrToll.nameOf(tollPartnerId) || 'GC'}` : '🏭 Cty'}</span
   >`
 
 export async function removeOrder(id: string) {

@@ -1,5 +1,6 @@
 // Contracts and buyers, a tab of the traceability page.
 import '#eudr/containers'
+import '#eudr/dds'
 import '#eudr/lots'
 import '#eudr/plots'
 import { EudrOrders } from '#eudr/orders'
