@@ -67,8 +67,6 @@ declare module './modules' {
     /** Locks the rows of published lots in `svrSheetBody`. */
     _qcLockPublishedRows: () => unknown
     _syncSVRSampleStatuses: () => unknown
-    /** Draws the summary of the open day into `svrSummary`. */
-    renderSVRSummary: () => unknown
     /** Asks for the reasons of changed results before a sheet is saved; false: the save is abandoned. */
     _runAuditFlow: (
       collection: string,

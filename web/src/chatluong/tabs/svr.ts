@@ -28,6 +28,7 @@ import {
   svr,
   switchSVRIndicator,
 } from '#src/chatluong/sheet/svr'
+import '#src/chatluong/grading/recommendation'
 import { _cacheHydrate } from '#src/chatluong/device'
 import { settingsLoaded } from '#src/chatluong/first-tab'
 import { loadSamples, sampleList } from '#src/chatluong/samples'
