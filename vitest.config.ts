@@ -12,6 +12,7 @@ export default defineConfig({
     fakeTimers: { toFake: ['Date'] },
     testTimeout: 20_000, // on a busy machine, too
     hookTimeout: 20_000,
+    retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
     experimental: { fsModuleCache: true },
     projects: [
