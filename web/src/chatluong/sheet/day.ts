@@ -47,6 +47,9 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
   let date = ''
   let loading = false
   let problem = ''
+  let saving = false
+  /** How often the rows were given to the page, or what counts as saved has changed. */
+  let turn = 0
   /** What the server had, by day. */
   const known = new Map<string, TestSheet[]>()
   const parked = new Map<string, Record<string, Typed>>()
@@ -138,6 +141,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       fill?.(indicator)
       if (typed[indicator]) layOver(indicator, typed[indicator])
     }
+    turn++
     taken?.()
     redraw()
   }
@@ -204,6 +208,9 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
     get by() {
       return by
     },
+    get turn() {
+      return turn
+    },
     /** The day is being read for the first time. */
     get loading() {
       return loading
@@ -255,11 +262,12 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       redraw()
     },
 
-    /** The day was written elsewhere: the next opening reads it first. */
+    /** A day was written outside its screen: it is read again, at once or at its next opening. */
     forget(changed: string) {
       for (const [key, read] of known)
-        if (key !== keyNow() && (key.endsWith(changed) || read.some(({ testDate }) => testDate === changed)))
-          known.delete(key)
+        if (key.endsWith(changed) || read.some(({ testDate }) => testDate === changed))
+          if (key !== keyNow()) known.delete(key)
+          else if (!saving) void day.refresh()
     },
 
     /** Cells that are not saved. */
@@ -291,7 +299,8 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
         if (id && (await modules._runAuditFlow?.(sheetLists[kind].name, id, indicator, testDate, rows)) === false)
           return { idle: true, disputed: 0, unknown: [] }
       }
-      const { sheets: now, conflicts, offline } = await saveSheets(changes)
+      saving = true
+      const { sheets: now, conflicts, offline } = await saveSheets(changes).finally(() => (saving = false))
       void modules._writePendingAudit?.()
       if (key === keyNow())
         for (const row of typed.rows)
@@ -301,6 +310,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       if (offline) {
         for (const [row, was] of sent) if (!unknown.has(String(row.lot))) stored.set(row, was)
         shownRuns.set(indicator, copy(sheets[indicator]!.equipAssignments ?? []))
+        turn++
       } else {
         const ids = new Set(now.map(({ id }) => id))
         const read = [...(known.get(key) ?? []).filter(({ id }) => !ids.has(id)), ...now]

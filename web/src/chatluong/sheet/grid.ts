@@ -38,6 +38,9 @@ const comma = (text: string) => text.replace('.', ',')
 const decimalsOf = ({ step }: SheetColumn) =>
   step === undefined ? 2 : Math.max(1, (String(Number(step.toFixed(9))).split('.')[1] ?? '').length)
 
+/** The lot stays in sight beside the readings; phones have no room for its grade. */
+const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-md-table-cell' }
+
 export function sheetGrid(options: GridOptions) {
   const { day } = options
   const { kind, sheets } = day
@@ -139,9 +142,9 @@ export function sheetGrid(options: GridOptions) {
     const { field: name, type } = column
     const locked = !!options.readOnly?.()
     if ((name === 'lot' || name === 'grade') && (isKnown(row) || locked))
-      return html`<td data-col=${name} class=${name === 'lot' ? 'fw-bold' : ''}>${row[name]}</td>`
+      return html`<td data-col=${name} class=${looks[name]!}>${row[name]}</td>`
     if (name === 'grade')
-      return html`<td class="k-in" data-col="grade">
+      return html`<td class="k-in d-none d-md-table-cell" data-col="grade">
         <select
           class="spreadsheet-input"
           aria-label="Hạng"
@@ -282,12 +285,13 @@ export function sheetGrid(options: GridOptions) {
         used.add(name)
         names.set(row, name)
       }
-      return html`<div class="k-scroll">
+      // Its head stays in sight, and the save bar below it.
+      return html`<div class="k-scroll" style="max-height:max(20rem, calc(100vh - 19rem))">
         <table class="k-sheet w-100" @keydown=${sheetKeys}>
           <thead>
             <tr>
               <th>#</th>
-              ${columns.map(({ field: name, label }) => html`<th style=${name === 'sampleNo' ? 'width:5rem' : nothing}>${label}</th>`)}
+              ${columns.map(({ field: name, label }) => html`<th class=${looks[name] ?? nothing} style=${name === 'sampleNo' ? 'width:5rem' : nothing}>${label}</th>`)}
             </tr>
           </thead>
           <tbody id=${body}>
@@ -296,7 +300,7 @@ export function sheetGrid(options: GridOptions) {
               (row) => names.get(row),
               (row, at) =>
                 html`<tr data-row=${rows.indexOf(row)} data-lot=${row.lot}>
-                  ${guard([row, versions.get(row), all, limits, at, locked], () => rowView(indicator, definition, columns, row, at))}
+                  ${guard([row, versions.get(row), all, day.turn, limits, at, locked], () => rowView(indicator, definition, columns, row, at))}
                 </tr>`,
             )}
             ${foot}

@@ -165,6 +165,7 @@ function saveBar(key: SvrIndicator) {
   const { submittedBy, submittedByName } = day.sheets[key]!
   const unsaved = day.unsaved(key)
   const wrong = grid.wrong(key)
+  if (isLocked() && !submittedBy) return nothing
   return html`<div class="k-save">
     ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
     ${wrong ? html`<span class="k-st bad">${wrong} ô chưa phải là số</span>` : nothing}
