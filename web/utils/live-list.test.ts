@@ -51,4 +51,9 @@ test('own writes come back at once, others wait until nobody is typing', async (
   list.apply()
   expect(kg()).toEqual([5, 10, 20])
   expect(list.waiting).toBe(false)
+
+  list.stop()
+  rows.length = 0 // another list takes them over
+  list.apply()
+  expect(kg()).toEqual([])
 })

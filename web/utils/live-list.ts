@@ -65,6 +65,7 @@ export function liveList<Row extends { id: string }>(
     fill(next.filter((entry): entry is [string, Row] => !!entry[1]))
   }
 
+  let stopped = false
   let settle = () => {}
   const end = () => {
     list.live = false
@@ -78,10 +79,12 @@ export function liveList<Row extends { id: string }>(
     live: true,
     ready: new Promise((done) => (settle = done)),
     apply() {
+      if (stopped) return // the rows are somebody else's by now
       fillAll()
       changed(true)
     },
     stop() {
+      stopped = true
       unsubscribe()
       end()
     },
