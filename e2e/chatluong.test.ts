@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { SvrSample } from '#records/laboratory-samples'
+import { addDays, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -40,6 +42,36 @@ test('a device reads a large list once, then only what others changed, and forge
 
   commit([{ delete: 'qualitySamples/s4' }, { set: 'qualitySyncMeta/epoch', data: { n: 1 } }])
   expect(await load()).toEqual(['full', 2, '1 8,3 3'])
+})
+
+test('two people enter samples at the same moment: each lot gets a number of its own, and is received', async () => {
+  const pages = await Promise.all([1, 2].map(() => suite.open('/app-chatluong', { as: 'kiemnghiem' })))
+  const enter = async (page: Page, from: string, to: string) => {
+    await page.getByText('➕ Soạn mẫu').click()
+    await page.locator('#sampleFactory').selectOption('A1')
+    await page.locator('#sampleProductionDate').fill(addDays(today(), -1))
+    await page.locator('#sampleGradeRows select').first().selectOption('SVR 3L')
+    await page.getByPlaceholder('Bắt đầu').fill(from)
+    await page.getByPlaceholder('Kết thúc').fill(to)
+  }
+  await Promise.all(pages.map((page, nth) => enter(page, `90${nth}1`, `90${nth}3`)))
+  await Promise.all(pages.map((page) => page.getByText('💾 Lưu 3 mẫu').click()))
+  for (const page of pages) await page.locator('#sampleModal').waitFor({ state: 'detached' })
+  const numbers = suite.backend.documents
+    .list<SvrSample>('qualitySamples', { where: [['prepDate', '==', today()]] })
+    .filter(({ data }) => data.batchNM?.startsWith('90'))
+    .map(({ data }) => data.batchPKN)
+  expect(new Set(numbers).size).toBe(6)
+
+  const [page] = pages as [Page, Page]
+  await page.getByText('9002').waitFor()
+  await enter(page, '9003', '')
+  await page.getByText('💾 Lưu 1 mẫu').click()
+  await page.getByRole('alert').getByText('Lô NM 9003 hạng SVR 3L đã tồn tại').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('Bỏ, không lưu').click()
+  await page.getByText('PL1 ·').click()
+  await page.getByText('9001 - 9003').waitFor()
 })
 
 test('readings are typed with the pad, from field to field', async () => {

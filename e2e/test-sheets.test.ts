@@ -100,10 +100,15 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
   expect(usual).toBeLessThan(16)
 
   const date = page.locator('#svrTestDate')
-  await date.fill(addDays(today(), -1))
+  const show = (day: string) =>
+    date.evaluate((field: HTMLInputElement, value) => {
+      field.value = value
+      field.dispatchEvent(new Event('change'))
+    }, day)
+  await show(addDays(today(), -1))
   await expect.poll(() => body(page).locator('tr').count()).toBeLessThan(30)
   expect(await cell(page, 1, 'result').inputValue()).toMatch(/^0,0\d\d$/)
-  await date.fill(today())
+  await show(today())
   await expect.poll(() => body(page).locator('tr').count()).toBe(240)
   expect(await cell(page, 120, 'm0').inputValue()).toBe('10,12')
 })

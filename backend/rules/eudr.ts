@@ -9,6 +9,7 @@ import { TOLL_PARTNERS, TOLL_POINTS, TOLL_STOCK, TOLL_TRANSSHIPMENTS, type TollO
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import type { Data } from '#backend/services'
 import type { Ask, Rule, Rules } from './index'
+import { mayInLaboratory } from './laboratory'
 import { isAdmin, mayWrite, partnerOf, staff } from './people'
 
 const ofPartner = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
@@ -42,7 +43,8 @@ export const rules: Rules = {
   },
   [TOLL_POINTS]: shared,
   [TOLL_STOCK]: shared,
-  [MATERIAL_SOURCES]: company,
+  // The laboratory keeps them: they decide how many samples a lot needs.
+  [MATERIAL_SOURCES]: { ...company, write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: mayWrite,

@@ -21,7 +21,14 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
-import { LAB_SETTINGS, QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
+import {
+  LAB_SETTINGS,
+  LAB_STATS,
+  QTY_RULES,
+  QTY_SETTINGS,
+  SAMPLING_SEASONS,
+  UNCERTAINTY_SETTINGS,
+} from '#records/laboratory-plan'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -105,6 +112,8 @@ export const rules: Rules = {
   [FORM_TEMPLATES]: { read: (ask) => !!staff(ask), write: isAdmin },
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
+  // The server counts the samples itself; who works here tells which lots wait.
+  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && ask.id !== 'summary' },
   [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: isAdmin },

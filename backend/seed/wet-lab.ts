@@ -3,6 +3,7 @@
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
+import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
@@ -16,6 +17,8 @@ import type { SampleRecords } from './index'
 /** A sample takes two days from the factory to the bench. */
 const ON_THE_WAY = 2
 const SAMPLES_EACH = 4
+const quantityOfGrade = (grade: string, indicator: SvrIndicator) =>
+  grade === 'SVR 10' && indicator === 'ML' ? SVR10_ML_FIXED_QTY : SAMPLES_EACH
 const people = ['Võ Thị Nghiệm', 'Mai Xuân Lộc']
 
 type Lot = Pick<FinishedLot, 'factory' | 'product' | 'batchNM' | 'productionDate' | 'materialSource' | 'materialSuffix'>
@@ -103,7 +106,7 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
     for (const indicator of svrIndicators) {
       const flag = flagOf(indicator)
       const tested = !!asked?.[flag]
-      const quantity = !tested ? 0 : grade === 'SVR 10' && indicator === 'ML' ? SVR10_ML_FIXED_QTY : SAMPLES_EACH
+      const quantity = tested ? quantityOfGrade(grade, indicator) : 0
       sample[flag] = tested
       sample[quantityOf(flag)] = quantity
       const done = prepDate < addDays(now, -1) || (prepDate < now && ['CB', 'PRI', 'MAU'].includes(indicator))
@@ -128,6 +131,33 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
     records[`${SAMPLES}/mau-${year}-${number}`] = sample
   }
   return Object.assign(records, Object.fromEntries(sheets))
+}
+
+/** The quantity table: what was agreed for each factory and grade. */
+function quantityRules(lots: readonly Lot[]): SampleRecords {
+  const records: SampleRecords = {}
+  const [first] = lots
+  for (const { factory = '', product, materialSource = '' } of lots) {
+    const grade = gradeOfProduct(product)
+    const asked = getGradeIndicatorsAt(grade, today())
+    for (const indicator of svrIndicators.filter((one) => asked?.[flagOf(one)])) {
+      const path = [factory, grade.replaceAll(' ', ''), materialSource, indicator].join('-')
+      records[`${QTY_RULES}/${path}`] ??= {
+        factory,
+        grade,
+        materialSource,
+        indicator: flagOf(indicator),
+        qty: quantityOfGrade(grade, indicator),
+        fromBatchNM: 0,
+        fromDate: `${first!.productionDate!.slice(0, 4)}-01-01`,
+        reason: 'Ban hành lần đầu',
+        createdAt: `${first!.productionDate}T01:00:00.000Z`,
+        createdBy: 'nv0017',
+        createdByName: 'Cao Thị Hiền',
+      } satisfies Stored<QtyRule>
+    }
+  }
+  return records
 }
 
 const instruments: [name: string, ...indicators: string[]][] = [
@@ -176,5 +206,5 @@ export function sample({ documents }: Backend): SampleRecords {
     .map(({ data }) => data)
     .filter(({ product, productionDate }) => product?.startsWith('SVR') && productionDate)
     .sort((a, b) => a.productionDate!.localeCompare(b.productionDate!))
-  return { ...laboratoryOf(lots, today()), ...instrumentRecords(today()) }
+  return { ...laboratoryOf(lots, today()), ...quantityRules(lots), ...instrumentRecords(today()) }
 }

@@ -1,4 +1,5 @@
 // The laboratory's books: the samples of finished lots and of centrifuged latex, and what was received for them.
+import type { FinishedLot } from './finished-lots'
 import type { StoredDate } from './values'
 
 /** Dirt, ash, nitrogen, volatile matter, plasticity and its retention, colour, Mooney viscosity. */
@@ -30,8 +31,23 @@ export interface LabSample {
   deletedAt?: StoredDate
 }
 
+/** How the lot is packed, as the catalogs had it when the sample was entered. */
+export type Packing = Pick<
+  FinishedLot,
+  | 'baleTypeId'
+  | 'baleTypeName'
+  | 'baleWeight'
+  | 'balesPerPackage'
+  | 'packagesPerLot'
+  | 'wrapTypeId'
+  | 'wrapTypeName'
+  | 'palletTypeId'
+  | 'palletTypeName'
+>
+
 /** A finished lot of block rubber in the sample book. */
-export interface SvrSample extends LabSample, Partial<Record<SvrFlag, boolean>>, Partial<Record<SvrQuantity, number>> {
+export interface SvrSample
+  extends LabSample, Packing, Partial<Record<SvrFlag, boolean>>, Partial<Record<SvrQuantity, number>> {
   /** "A1"; older samples name the site, "NMVALT": see `factoriesOf`. */
   factory?: string
   factoryName?: string

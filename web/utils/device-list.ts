@@ -1,10 +1,10 @@
 // Lists that a page keeps on the device: shown before the server answers, with the records that only the device has.
 // Those carry an id that begins with `local_`, and are sent when the server can be reached.
 import { newCode } from './codes'
-import { collection, db, doc, type FirestoreError, runTransaction, serverTimestamp } from './db'
+import { collection, db, doc, runTransaction, serverTimestamp } from './db'
 import { deviceValue, keepOnDevice } from './device-store'
 import { sendWaiting } from './upload-queue'
-import { whenSaved } from './when-saved'
+import { isOffline, whenSaved } from './when-saved'
 
 interface Row {
   id: string
@@ -93,8 +93,6 @@ export const sendList = (name: string, sent?: Sent, lists = small) =>
     (row) => send(name, [row]),
   )
 
-const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
-
 /**
  * Saves records that the server does not have yet, new or waiting under their `id`. They lie on the device first, so that
  * nothing is lost. Answers their ids, which stay local while the network is missing. A refusal is thrown.
@@ -117,8 +115,8 @@ export async function saveWaiting(name: string, records: readonly Partial<Row>[]
     () => {
       now = rows.map((row) => arrived(name, row, lists, sent))
     },
-    (error: FirestoreError) => {
-      if (!noNetwork.has(error.code)) throw error
+    (error: unknown) => {
+      if (!isOffline(error)) throw error
     },
   )
   try {

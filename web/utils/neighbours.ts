@@ -46,19 +46,14 @@ declare module './modules' {
       /** Into `carPane`. */
       renderCARTab: () => unknown
     }
-    /** Settings: each takes the device's copy, then the server's, and keeps its failures to itself. */
-    loadMaterialSources: () => Promise<unknown>
+    /** A setting: the device's copy, then the server's; its failures stay inside. */
     loadQualityApprovalConfig: () => Promise<unknown>
-    /** Samples, test sheets and books: from the device at once, then from the server. */
-    loadReceiveLog: () => Promise<unknown>
-    loadLatexReceiveLog: () => Promise<unknown>
-    /** After the sample book was loaded: SVR 10 gets its Mooney test, sheets the book's grades, cards and calendars the rest. */
-    _normalizeSvr10ML: () => unknown
+    /** After a change of the material sources: quantities of lots that begin with reduced inspection. Answers how many combinations. */
+    _recomputeStraightReducedCombos: () => Promise<number>
+    /** After the sample book was loaded: sheets get the book's grades, the year its figures. */
     _dongBoHangTestsSVR: () => unknown
     updateSVRStats: () => unknown
     updateLatexStats: () => unknown
-    initPrepDatePicker: () => unknown
-    initSVRTestDatePicker: () => unknown
     /** May the person see, and fill in, an indicator's sheet? Answered from memory. */
     _qcCanSeeIndicator: (indicator: string) => boolean
     _qcCanEditIndicator: (indicator: string, lot: string) => boolean
@@ -79,12 +74,8 @@ declare module './modules' {
     _writePendingAudit: () => Promise<unknown>
     /** The latex sheets of a day have changed outside their screen. */
     _invalidateLatexCache: (day: string) => unknown
-    /** The figure cards: from the server's summary, until exact figures have been painted from memory. */
-    paintKpiFromPrecompute: () => Promise<unknown>
-    updateSampleStats: () => unknown
     renderSampDashboard: () => unknown
     renderSampTracking: () => unknown
-    _applyAllSampleFilters: () => unknown
     _autoRepairOnLoad: () => Promise<unknown>
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)

@@ -1,5 +1,9 @@
 import { notify } from './notify'
 
+const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
+/** Could the server not be reached? Any other failure is a refusal. */
+export const isOffline = (error: unknown) => noNetwork.has((error as { code?: string } | null)?.code ?? '')
+
 /**
  * Waits for a write, but not for the network: true once the server has it, false while the database client still
  * holds it and will send it later ("saved offline"). A refusal is thrown; one that comes after the wait is reported.

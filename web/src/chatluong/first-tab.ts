@@ -1,7 +1,7 @@
 // What the first tab shows: at once from the device, then from the server. It stands on the modules in `background`.
 import { redraw } from '#components/screens'
-import { today } from '#utils/dates'
 import { type Modules, modules, publish } from '#utils/modules'
+import { startToday } from './book/state'
 import { _cacheHydrate } from './device'
 import { _enforceAppVersion } from './version-gate'
 
@@ -47,14 +47,6 @@ function paint(tracking = true) {
   if (tracking) modules.renderSampTracking?.()
   modules._applyAllSampleFilters?.()
   redraw()
-}
-
-/** An empty date field shows today. */
-function startToday() {
-  for (const id of ['rcvDateFrom', 'rcvDateTo', 'samplePrepDateFilter']) {
-    const field = document.getElementById(id) as HTMLInputElement | null
-    if (field && !field.value) field.value = today()
-  }
 }
 
 export async function loadTab0(force = false) {

@@ -1,6 +1,6 @@
 // The sample books of the page: lots of block rubber and samples of centrifuged latex, hidden ones too.
-import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
-import type { LatexSample, SvrSample } from '#records/laboratory-samples'
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
 import { modules, publish } from '#utils/modules'
 import { LotBook } from './core/lot-identity'
 import { labList } from './lists'
@@ -9,9 +9,11 @@ let book: LotBook<SvrSample> | undefined
 
 export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
 export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES)
+export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, { order: 'receiveDate' })
 /** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
 export const samples = sampleList.rows
 export const latexSamples = latexSampleList.rows
+export const latexReceiveLog = latexReceiptList.rows
 
 /** Finds the lot of a number, a key or a row of a test sheet. */
 export const lots = () => (book ??= new LotBook(samples))
@@ -36,12 +38,19 @@ export async function loadSamples() {
   modules._normalizeSvr10ML?.()
   modules._dongBoHangTestsSVR?.()
   modules.updateSVRStats?.()
-  modules.initPrepDatePicker?.()
-  modules.initSVRTestDatePicker?.()
 }
 export const loadLatexSamples = () => latexSampleList.load()
+export const loadLatexReceiveLog = () => latexReceiptList.load()
 
-const names = { samples, latexSamples, loadSamples, loadLatexSamples, _invalidateSampleByPknIdx }
+const names = {
+  samples,
+  latexSamples,
+  latexReceiveLog,
+  loadSamples,
+  loadLatexSamples,
+  loadLatexReceiveLog,
+  _invalidateSampleByPknIdx,
+}
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

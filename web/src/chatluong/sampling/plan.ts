@@ -1,7 +1,6 @@
 // The sampling plan of each combination as it stands: its seasons, its history, its phase and its inspection mode.
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import { type InspectionMode, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from '#records/laboratory-plan'
-import type { MaterialSource } from '#records/material-sources'
 import { getGradeIndicatorsAt, isInternalGrade, SVR10_ML_FROM_DATE } from '#src/chatluong/core/constants'
 import { flagOf, svrIndicators } from '#src/chatluong/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/core/lot-identity'
@@ -9,8 +8,8 @@ import { chainOf, type ChainEntry, dedupe, modeOf, phaseOf, seasonStart } from '
 import { labList } from '#src/chatluong/lists'
 import { lots, samples } from '#src/chatluong/samples'
 import { countFilledSamples } from '#src/chatluong/sheets'
+import { _isStraightReducedSource } from '#src/chatluong/sources'
 import { addDays, today } from '#utils/dates'
-import { deviceValue } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 
 export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date' })
@@ -36,14 +35,10 @@ function once<Value>(key: string, make: () => Value): Value {
   return memo.get(key) as Value
 }
 
-// ---- seasons and sources
+// ---- seasons
 
 export const getActiveSeasonStart = (factory: string, day?: string) =>
   seasonStart(samplingSeasons, factory, (day || today()).slice(0, 10))
-
-const sources = () => once('sources', () => deviceValue<MaterialSource[]>('materialSourceSettings') ?? [])
-/** Lots of such a source begin with reduced inspection. */
-export const _isStraightReducedSource = (source = '') => !!sources().find(({ id }) => id === source)?.straightReduced
 
 // ---- the history
 
@@ -122,7 +117,6 @@ const names = {
   getActiveSeasonStart,
   getPhaseForFactoryGrade,
   getCurrentInspectionMode,
-  _isStraightReducedSource,
   _isLotFullyEvaluatedAtN13,
   _getDedupedSampTrackingData,
   _invalidateQualifiesLiveCache,

@@ -179,7 +179,6 @@ export async function loadSVRIndicatorSheet() {
 
 let planned: ReturnType<typeof setTimeout> | undefined
 export function debouncedLoadSVR() {
-  modules.initSVRTestDatePicker?.()
   clearTimeout(planned)
   planned = setTimeout(() => void loadSVRIndicatorSheet(), 300)
   redraw()

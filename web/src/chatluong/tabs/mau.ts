@@ -1,9 +1,60 @@
 // Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
-import { empty, type View } from '#components/screens'
+import { html, nothing } from 'lit-html'
+import { tabBar } from '#components/frame'
+import { redraw, type View } from '#components/screens'
+import { figuresView, refreshButton } from '#src/chatluong/book/figures'
+import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/book/list'
+import { receiveView } from '#src/chatluong/book/receive'
 import { loadTab0 } from '#src/chatluong/first-tab'
+import { maySetSources } from '#src/chatluong/sources'
 
-/** In the order in which they stand. Each screen draws its own state; what it reads is loaded by `loadTab0`. */
-const screens: View[] = []
+interface Book {
+  key: string
+  label: string
+  view: View
+}
+/** The books by their form, in the order of their buttons. What they read is loaded by `loadTab0`. */
+export const books: Book[] = [
+  { key: 'PL1', label: '📥 PL1 · Sổ nhận mẫu SVR', view: receiveView },
+  { key: 'PL2', label: '🧾 PL2 · Sổ soạn mẫu SVR', view: bookView },
+]
+let front = 'PL2'
 
-export const view = () => (screens.length ? screens.map((screen) => screen()) : empty('Chưa có sổ nhận mẫu.'))
+const press = (label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
+  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+bookButtons.push(
+  () =>
+    mayWriteBook() && maySetSources()
+      ? press('⚙️ Nguồn NL', async () => (await import('#src/chatluong/book/source-form')).openSourceForm())
+      : nothing,
+  () => press('📄 In sổ', async () => (await import('#src/chatluong/book/print')).openExportRangePDFModal()),
+  () =>
+    mayWriteBook()
+      ? press(
+          '➕ Soạn mẫu',
+          async () => (await import('#src/chatluong/book/entry-form')).openSampleForm(),
+          'btn btn-primary',
+        )
+      : nothing,
+)
+
+export const view = () =>
+  html`<div class="d-flex flex-column gap-2">
+    ${figuresView()}
+    <div class="d-md-flex bg-white">
+      <div class="flex-fill" style="min-width:0">
+        ${tabBar(
+          books,
+          front,
+          (key) => {
+            front = key
+            redraw()
+          },
+          'Sổ',
+        )}
+      </div>
+      <span class="d-flex align-items-center border-bottom px-2 py-1">${refreshButton()}</span>
+    </div>
+    ${books.find(({ key }) => key === front)!.view()}
+  </div>`
 export const open = () => loadTab0()

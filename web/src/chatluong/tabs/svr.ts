@@ -1,13 +1,13 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
+import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import {
   addRow,
@@ -78,13 +78,12 @@ const dates = () =>
         svr.by,
       )}
     </select>
-    <div style="width:10rem">
-      ${dateField({
+    <div style="width:11rem">
+      ${testDayPicker('SVR', {
         id: 'svrTestDate',
-        label: svr.by === 'sampleDate' ? 'Ngày Sản Xuất' : 'Ngày Soạn Mẫu',
+        by: svr.by,
         value: svr.date,
         change(date) {
-          if (!date) return
           svr.date = date
           debouncedLoadSVR()
         },
