@@ -34,6 +34,9 @@ export interface PopupContent {
   act: (action: string) => void
 }
 
+/** Without the dossier, the catalog and the panels of the lot tell what is known. */
+const hasDossier = () => !!modules.SanluongDossier
+
 export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupContent) {
   const { name, loCode, code, team, to, area, year, giong, certificate } = plot
   const action = (key: string, label: string, main = false) =>
@@ -58,8 +61,8 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
     ${alerted ? html`<div class="sl-pop-warn">⚠️ Lô đang có cảnh báo chưa xử lý xong.</div>` : nothing}
     ${modules.SanluongCameras?.trongLo(plot) ?? nothing} ${extra ? markup(extra) : nothing}
     <div class="sl-popup-act">
-      ${action('detail', '📋 Hồ sơ lô', true)} ${action('catalog', '🗂️ Danh mục lô')}
-      ${action('cn', '👥 Ai cạo lô này')} ${action('pc', '✂️ Phần cạo')}
+      ${hasDossier() ? action('detail', '📋 Hồ sơ lô', true) : nothing} ${action('catalog', '🗂️ Danh mục lô')}
+      ${hasDossier() ? action('cn', '👥 Ai cạo lô này') : nothing} ${action('pc', '✂️ Phần cạo')}
       ${modules.__RO_ACTIVE__ ? nothing : action('alert', '⚠️ Báo cảnh báo')}
       ${alerted ? action('handle', '🛠️ Xử lý cảnh báo') : nothing}
     </div>

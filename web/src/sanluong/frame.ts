@@ -42,8 +42,12 @@ export const onOpening = (added: typeof openings) => Object.assign(openings, add
 
 // ---- tabs
 
+/** Parts of the suite that are not built in are not offered. */
+const isThere = (file: string) => `./tabs/${file}.ts` in files
 const maySee = ({ key }: SubTab) =>
-  !(QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) && !(GS_TABS.includes(key) && !frame.mayGiamSat)
+  isThere(key) &&
+  !(QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) &&
+  !(GS_TABS.includes(key) && !frame.mayGiamSat)
 const tabsOf = (group: Group) => group.tabs.filter(maySee)
 const groupOf = (key: string) => GROUPS.find(({ tabs }) => tabs.some((tab) => tab.key === key && maySee(tab)))
 
@@ -80,7 +84,7 @@ async function bring(file: string, section: string) {
   const path = `./tabs/${file}.ts`
   const load = files[path]
   if (!load) {
-    show(section, () => empty('Chưa tải xong mô-đun của phần này.', 'Tải lại trang rồi thử lại.', '🧩'))
+    show(section, () => empty('Phần này chưa có trong phiên bản đang dùng.', nothing, '🧩'))
     return
   }
   const whole = async () => {
@@ -236,7 +240,7 @@ function gardenTabs() {
 
 const hrTabs = () =>
   html`<nav class="k-tabs nav nav-pills" aria-label="Nhân sự">
-    ${HR_TABS.map(
+    ${HR_TABS.filter(({ key }) => isThere(`hr-${key}`)).map(
       ({ key, icon, label }) =>
         html`<button
           type="button"

@@ -35,8 +35,9 @@ afterEach(() =>
   publish({ CAN_QUYHOACH: undefined, SanluongAlerts: undefined, EudrPlots: undefined, openAlertDetail: undefined }),
 )
 
-test('tabs: rights hide them, groups remember theirs, a missing file says so', async () => {
-  startFrame({ './tabs/map.ts': async () => tab('map'), './tabs/lo.ts': async () => tab('lo') })
+test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
+  const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien']
+  startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
   onOpening({ lo: () => opened.push('after lo') })
   publish({ CAN_QUYHOACH: false })
   await switchTab('quyhoach')
@@ -53,8 +54,8 @@ test('tabs: rights hide them, groups remember theirs, a missing file says so', a
   expect(document.getElementById('tab-lo')!.hidden).toBe(false)
   expect(document.getElementById('tab-map')!.hidden).toBe(true)
 
-  await switchTab('phancao')
-  expect(document.getElementById('tab-phancao')!.textContent).toContain('Chưa tải xong mô-đun')
+  expect(await switchTab('phancao')).toBe(false)
+  expect(shownTabs()).toEqual(['lo'])
 
   publish({ CAN_QUYHOACH: true })
   await switchGroup('vuon')

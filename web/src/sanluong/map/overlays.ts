@@ -79,6 +79,7 @@ mapParts.projects = () =>
     disabled: projects.loading,
   })
 mapParts.parcels = () =>
+  modules.SanluongSoDat &&
   barButton({
     id: 'mlThuaOutline',
     label: joining ? '⏳ Đang gộp…' : '▢ Xem theo thửa',

@@ -26,15 +26,22 @@ const LABEL = 8
 const NONE = '—'
 const OTHER = '\0'
 
-const inFront = [
-  { value: '__qh', label: '📐 Quy hoạch — năm bàn giao' },
-  { value: '__qhda', label: '🏗️ Quy hoạch — dự án' },
-  { value: '__qhmd', label: '🎯 Quy hoạch — mục đích sử dụng' },
-  { value: '__bonphan', label: '🧪 Bón phân — tiến độ năm nay' },
-  { value: '__nongvu', label: '🌱 Lịch nông vụ — việc theo lô' },
-  { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây' },
+interface Offer {
+  value: string
+  label: string
+  /** The module that draws it; not offered on a page without it. */
+  by?: 'SanluongQuyHoach' | 'SanluongBonPhan' | 'SanluongNongVu' | 'SanluongVeTinh'
+}
+const inFront: Offer[] = [
+  { value: '__qh', label: '📐 Quy hoạch — năm bàn giao', by: 'SanluongQuyHoach' },
+  { value: '__qhda', label: '🏗️ Quy hoạch — dự án', by: 'SanluongQuyHoach' },
+  { value: '__qhmd', label: '🎯 Quy hoạch — mục đích sử dụng', by: 'SanluongQuyHoach' },
+  { value: '__bonphan', label: '🧪 Bón phân — tiến độ năm nay', by: 'SanluongBonPhan' },
+  { value: '__nongvu', label: '🌱 Lịch nông vụ — việc theo lô', by: 'SanluongNongVu' },
+  { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây', by: 'SanluongVeTinh' },
 ]
-let offered: typeof inFront = []
+let offered: Offer[] = []
+const present = () => offered.filter(({ by }) => !by || modules[by])
 
 /** The fields of the lots join the choice when their schema is there: its module comes behind the page. */
 export function fillThemeSelect() {
@@ -153,7 +160,7 @@ mapParts.theme = () =>
     ?disabled=${!!coming}
     @change=${({ target }: Event) => void setThemeLayer((target as HTMLSelectElement).value)}
   >
-    ${choices(offered, chosen(), '🎨 Chuyên đề…')}
+    ${choices(present(), chosen(), '🎨 Chuyên đề…')}
   </select>`
 
 publish({ fillThemeSelect, setThemeLayer })
