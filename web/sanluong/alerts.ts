@@ -57,6 +57,8 @@ const PHOTOS = 'sanluong/canhbao'
 const ROUTING_KEPT = 60_000
 
 const open: Alert[] = []
+/** An empty list says nothing before the alerts were read. */
+let loaded = false
 let byLot: Record<string, number> = {}
 let routing: { map: NonNullable<AlertRouting['map']>; at: number } | undefined
 let currentUser: () => { id?: string; name?: string; hoTen?: string; username?: string } | null | undefined = () =>
@@ -79,6 +81,8 @@ const entry = (kind: AlertEntry['kind'], text: string, imageUrl = '') => ({
 })
 const optional = (before: string, value: string | undefined, after = '') => (value ? before + value + after : '')
 
+const NO_PHOTO = 'Chưa gửi được ảnh. Nội dung vẫn được lưu, hãy gửi lại ảnh ở phần bình luận.'
+
 /** Never stops a step: the alert matters more than its photo. */
 async function photo(file: File | null | undefined, key: string, prefix = '') {
   if (!file) return ''
@@ -86,7 +90,7 @@ async function photo(file: File | null | undefined, key: string, prefix = '') {
     return await uploadPhoto(PHOTOS, key, file, prefix)
   } catch (error) {
     console.warn('[alerts]', error)
-    notify('Chưa gửi được ảnh. Nội dung vẫn được lưu, hãy gửi lại ảnh ở phần bình luận.', 'warning')
+    notify(NO_PHOTO, 'warning')
     return ''
   }
 }
@@ -96,7 +100,12 @@ const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? cre
 async function load(): Promise<Alert[]> {
   try {
     const found = await getDocs(query(collection(db, ALERTS), where('status', 'in', [...OPEN_STATUSES])))
-    const read = found.docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
+    if (found.metadata.fromCache && found.empty) throw new Error('No network, and no copy on this device.')
+    loaded = true
+    const read = found.docs.map((one) => ({
+      ...(one.data({ serverTimestamps: 'estimate' }) as GardenAlert),
+      id: one.id,
+    }))
     open.splice(0, open.length, ...read.sort((one, other) => activity(other) - activity(one)))
     byLot = {}
     for (const { lotId } of open) byLot[lotId] = (byLot[lotId] ?? 0) + 1
@@ -111,6 +120,7 @@ async function afterChange() {
   changed()
 }
 
+/** Fails where they cannot be read. */
 async function loadResolved(most = 100): Promise<Alert[]> {
   const resolved = query(
     collection(db, ALERTS),
@@ -118,12 +128,9 @@ async function loadResolved(most = 100): Promise<Alert[]> {
     orderBy('resolvedAt', 'desc'),
     limit(most),
   )
-  try {
-    return (await getDocs(resolved)).docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
-  } catch (error) {
-    console.warn('[alerts]', error)
-    return []
-  }
+  const { docs, metadata } = await getDocs(resolved)
+  if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+  return docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
 }
 
 async function routeOf(kind: string) {
@@ -177,7 +184,10 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
     const text = `Tự giao theo cấu hình${optional(' cho ', route.name)}${optional(' (', route.team, ')')}`
     batch.set(doc(entries(alert.id)), entry('assign', text))
   }
-  if (!(await whenSaved(batch.commit()))) notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'info')
+  if (!(await whenSaved(batch.commit()))) {
+    const kept = 'Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.'
+    notify(file && !imageUrl ? `${kept}\nRiêng ảnh phải gửi lại ở phần bình luận.` : kept, 'warning')
+  }
   await afterChange()
   return alert.id
 }
@@ -283,6 +293,8 @@ export const SanluongAlerts = {
   load,
   /** The open alerts, newest change first. */
   getActive: () => open,
+  /** Have the open alerts been read? */
+  isLoaded: () => loaded,
   countOf: (lot: string) => byLot[lot] ?? 0,
   loadResolved,
   types: () => KINDS,
@@ -320,14 +332,11 @@ export const SanluongAlerts = {
     await whenSaved(batch.commit())
     return comment
   },
+  /** Fails where they cannot be read. */
   async loadComments(id: string): Promise<(AlertEntry & { id: string })[]> {
-    try {
-      const found = await getDocs(query(entries(id), orderBy('at')))
-      return found.docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
-    } catch (error) {
-      console.warn('[alerts]', error)
-      return []
-    }
+    const { docs, metadata } = await getDocs(query(entries(id), orderBy('at')))
+    if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+    return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
   },
   /** A saved routing holds at once on this page. */
   forgetRouting() {

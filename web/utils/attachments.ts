@@ -30,14 +30,32 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
 /** Any text as one part of a path in the file store: "Bản 1.pdf" → "B_n_1.pdf". */
 export const pathPart = (text: string) => text.replace(/[^A-Za-z0-9_.-]/g, '_').replace(/^\.{1,2}$/, '_') || '_'
 
+/** An upload that stands still this long has failed: nobody waits for ever where the network is weak. */
+const STANDSTILL = 25_000
+
 /** Uploads and answers the download address. `progress` hears 0 to 1. */
 export async function uploadFile(path: string, file: Blob, progress?: (part: number) => void): Promise<string> {
+  if (globalThis.navigator?.onLine === false) throw new Error('Máy đang mất mạng')
   const task = uploadBytesResumable(ref(storage, path), file, { contentType: file.type || 'application/octet-stream' })
-  if (progress)
-    task.on('state_changed', ({ bytesTransferred, totalBytes }) =>
-      progress(totalBytes && bytesTransferred / totalBytes),
-    )
-  await task
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const moves = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => task.cancel(), STANDSTILL)
+  }
+  moves()
+  task.on('state_changed', ({ bytesTransferred, totalBytes }) => {
+    moves()
+    progress?.(totalBytes && bytesTransferred / totalBytes)
+  })
+  try {
+    await task
+  } catch (error) {
+    throw (error as { code?: string }).code === 'storage/canceled'
+      ? new Error('Mạng quá yếu, tệp chưa gửi được', { cause: error })
+      : error
+  } finally {
+    clearTimeout(timer)
+  }
   return getDownloadURL(task.snapshot.ref)
 }
 

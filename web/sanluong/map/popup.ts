@@ -6,6 +6,7 @@ import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
 import type { LotStyle } from './colours'
 
 /** Text is taken as finished markup: who hands it over has escaped its values. */
@@ -52,7 +53,7 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
       <span class="sl-pop-ten">${name ? `Lô ${name}` : loCode || code}</span>
       <span class="sl-pop-chip"><i style="background:${style.color};border-color:${style.b}"></i>${style.label}</span>
     </div>
-    <div class="sl-pop-sub">${[loCode || code, team, to].filter(Boolean).join(' · ')}</div>
+    <div class="sl-pop-sub">${[loCode || code, team, tenDiemTN(to)].filter(Boolean).join(' · ')}</div>
     <div class="sl-pop-g">
       ${cell('Diện tích', area && `${showNumber(area, 2)} ha`)} ${cell('Năm trồng', year)} ${cell('Giống', giong)}
       ${cell('Chứng chỉ', certificate)}

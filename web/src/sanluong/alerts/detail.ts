@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { askReason, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Alert, may, SanluongAlerts } from '#sanluong/alerts'
 import { type AlertEntry, ALERTS, type GardenAlert } from '#records/alerts'
@@ -12,7 +12,7 @@ import { modules, publish } from '#utils/modules'
 import { openAssign } from './assign'
 import { _alProgress, _alStatusBadge, photoIn, thumbnail } from './parts'
 
-let shown: { alert: Alert; comments?: AlertEntry[]; dialog?: Dialog } | undefined
+let shown: { alert: Alert; comments?: AlertEntry[]; unread?: boolean; dialog?: Dialog } | undefined
 
 /** Follows the store after each step; a resolved alert leaves the open list and is read by itself. */
 async function refresh(id: string) {
@@ -23,9 +23,10 @@ async function refresh(id: string) {
 }
 
 export async function _loadAlComments(id: string) {
-  const comments = (await SanluongAlerts.loadComments(id)).filter(({ kind }) => kind === 'comment')
+  const all = await SanluongAlerts.loadComments(id).catch((error: unknown) => console.warn('[alerts]', error))
   if (shown?.alert.id !== id) return
-  shown.comments = comments
+  shown.comments = all?.filter(({ kind }) => kind === 'comment')
+  shown.unread = !all
   redraw()
 }
 
@@ -55,19 +56,26 @@ async function step(work: () => Promise<unknown>) {
   const id = shown?.alert.id
   try {
     await work()
+    written = undefined
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   if (id) await refresh(id)
 }
 
+/** The text of a step that failed stands in its question again. */
+let written: { id: string; text: string } | undefined
+const writtenFor = (id: string) => (written?.id === id ? written.text : '')
+
 export async function submitAlert(id: string) {
   const note = await askReason('Mô tả kết quả xử lý (gửi duyệt):', {
     optional: true,
     label: 'Kết quả',
     yes: 'Gửi duyệt',
+    value: writtenFor(id),
   })
   if (note === null) return
+  written = { id, text: note }
   await step(async () => {
     await SanluongAlerts.submitReview(id, { note, file: photoIn('alCmtImg') })
     clear('alCmtImg')
@@ -75,8 +83,10 @@ export async function submitAlert(id: string) {
 }
 
 async function reject(id: string) {
-  const reason = await askReason('Lý do từ chối:', { yes: 'Từ chối' })
-  if (reason !== null) await step(() => SanluongAlerts.reject(id, reason))
+  const reason = await askReason('Lý do từ chối:', { yes: 'Từ chối', value: writtenFor(id) })
+  if (reason === null) return
+  written = { id, text: reason }
+  await step(() => SanluongAlerts.reject(id, reason))
 }
 
 const fact = (name: string, value: unknown) =>
@@ -87,7 +97,7 @@ const fact = (name: string, value: unknown) =>
 
 function body() {
   if (!shown) return nothing
-  const { alert, comments } = shown
+  const { alert, comments, unread } = shown
   const { i, n } = SanluongAlerts.typeOf(alert.alertType)
   const { id } = alert
   const quiet = 'btn btn-outline-secondary'
@@ -138,6 +148,7 @@ function body() {
     <section>
       <h3 class="h6">Bình luận</h3>
       <div class="d-grid gap-2" id="alComments">
+        ${unread ? failure('Chưa tải được bình luận.', 'Kiểm tra mạng rồi thử lại.', () => _loadAlComments(id)) : nothing}
         ${comments && !comments.length ? html`<span class="text-secondary">Chưa có bình luận.</span>` : nothing}
         ${repeat(
           comments ?? [],

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { empty, redraw } from '#components/screens'
+import { empty, failure, redraw } from '#components/screens'
 import type { AlertStatus } from '#records/alerts'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts'
 import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
@@ -18,6 +18,8 @@ const RESOLVED = 150
 
 const filter = { status: 'open', type: '', mine: false }
 let resolved: Alert[] | undefined
+/** What was asked for could not be read. */
+let failed = false
 
 const statuses = [
   { value: 'open', label: 'Đang mở' },
@@ -36,7 +38,17 @@ const isMine = (alert: Alert) =>
 
 export async function renderAlerts() {
   const wanted = filter.status === '' || filter.status === 'resolved'
-  if (wanted && !resolved) resolved = await SanluongAlerts.loadResolved(RESOLVED)
+  try {
+    if (wanted && !resolved) resolved = await SanluongAlerts.loadResolved(RESOLVED)
+    if (!SanluongAlerts.isLoaded()) {
+      await SanluongAlerts.load()
+      updateAlertBadge()
+    }
+    failed = !SanluongAlerts.isLoaded()
+  } catch (error) {
+    console.warn('[alerts]', error)
+    failed = true
+  }
   redraw()
 }
 
@@ -142,7 +154,8 @@ export function view() {
           : html`<button type="button" class="btn btn-primary" @click=${() => openAlertForm()}>⚠️ Báo cảnh báo</button>`
       }
     </div>
-    <div class="d-grid gap-2" id="alList">
+    ${failed ? failure('Chưa tải được cảnh báo.', 'Kiểm tra mạng rồi thử lại.', renderAlerts) : nothing}
+    <div class="d-grid gap-2" id="alList" ?hidden=${failed && !alerts.length}>
       ${alerts.length ? repeat(alerts, ({ id }) => id, card) : empty('Không có cảnh báo khớp lọc. 🎉')}
     </div>`
 }
