@@ -9,7 +9,7 @@ import { db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from './core/constants'
-import { _isSlAdmin, guardEdit } from './rights'
+import { _isSlAdmin, guardEdit, mayWrite } from './rights'
 
 /** `YYYY-MM-DD`; empty: every day counts. */
 let cycleStart = ''
@@ -69,7 +69,7 @@ show('cycleCard', () =>
             Đang áp dụng:
             <strong id="cycleStartLbl">${cycleStart ? showDay(cycleStart) : '(chưa đặt — tính tất cả)'}</strong>
           </p>
-          <div class="k-bar align-items-end">
+          <div class="k-bar align-items-end" ?hidden=${!mayWrite()}>
             <div>
               <label class="form-label" for="cycleStartInput">Ngày bắt đầu</label>
               ${dateField({ id: 'cycleStartInput', value: cycleStart })}

@@ -26,7 +26,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { doiName } from './core/names'
 import { DOIS } from './page'
-import { _isSlAdmin } from './rights'
+import { _isSlAdmin, mayWrite } from './rights'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
@@ -69,6 +69,10 @@ function mayNot() {
   notify('Chỉ admin.', 'warning')
   return true
 }
+
+/** An auditor reads the cards and gets no buttons that write. */
+const writes = (label: string, run: () => unknown) => (mayWrite() ? busyButton(label, run) : nothing)
+const fields = (content: TemplateResult) => html`<fieldset ?disabled=${!mayWrite()}>${content}</fieldset>`
 
 const yearSelect = (of: Card, id: string, again: () => unknown) =>
   html`<select
@@ -188,7 +192,7 @@ function yieldForm() {
           </div>`
         : html`<p class="card-body m-0">Chưa có đội. Thêm đội ở tab Đội & Điểm tiếp nhận.</p>`
     }
-    <div class="card-footer bg-white">${busyButton('💾 Lưu kế hoạch sản lượng', saveKhSl)}</div>`
+    <div class="card-footer bg-white">${writes('💾 Lưu kế hoạch sản lượng', saveKhSl)}</div>`
 }
 
 // ---- purchase plan
@@ -268,7 +272,13 @@ const purchaseForm = () =>
           })}
         </div>
         <span class="text-secondary pb-2">${inKg(purchase.total)}</span>
-        <button type="button" class="btn btn-outline-secondary" @click=${khTmChiaDeu}>➗ Chia đều 12 tháng</button>
+        ${
+          mayWrite()
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${khTmChiaDeu}>
+                ➗ Chia đều 12 tháng
+              </button>`
+            : nothing
+        }
       </div>
       <div class="row row-cols-2 row-cols-sm-3 row-cols-lg-6 g-2">
         ${repeat(
@@ -293,7 +303,7 @@ const purchaseForm = () =>
       <p class="mt-2 mb-0" role="status">${monthSum()}</p>
     </div>
     <div class="card-footer bg-white k-bar align-items-center">
-      ${busyButton('💾 Lưu kế hoạch thu mua', saveKhTm)}
+      ${writes('💾 Lưu kế hoạch thu mua', saveKhTm)}
       <span class="text-secondary"
         >${
           purchase.savedAt
@@ -377,7 +387,13 @@ const returnedRows = () =>
                   <td class="k-num">${showNumber(amount, 2)}</td>
                   <td class="k-wrap">${note}</td>
                   <td>
-                    <button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>
+                    ${
+                      mayWrite()
+                        ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>
+                            Xóa
+                          </button>`
+                        : nothing
+                    }
                   </td>
                 </tr>`,
             )}
@@ -450,9 +466,9 @@ const head = (title: string, select: TemplateResult, below = false) =>
 
 const planCard = () =>
   html`${head('🎯 Kế hoạch sản lượng', yearSelect(yieldPlan, 'khSlNam', loadKhSl))}
-    <div id="khSlForm">${body(yieldPlan, loadKhSl, yieldForm)}</div>
+    <div id="khSlForm">${body(yieldPlan, loadKhSl, () => fields(yieldForm()))}</div>
     ${head('🛒 Kế hoạch thu mua mủ', yearSelect(purchase, 'khTmYear', loadKhTm), true)}
-    <div id="khTmForm">${body(purchase, loadKhTm, purchaseForm)}</div>`
+    <div id="khTmForm">${body(purchase, loadKhTm, () => fields(purchaseForm()))}</div>`
 
 export async function initKhSl() {
   show('khSlCard', planCard)
@@ -469,8 +485,8 @@ export function initQuiTra() {
   show(
     'qtSlCard',
     () =>
-      html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))} ${returnedForm()}
-      ${body(returned, loadQuiTraList, returnedRows)}`,
+      html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))}
+      ${mayWrite() ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
   )
   return loadQuiTraList()
 }

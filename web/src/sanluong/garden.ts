@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import type { Alert } from '#sanluong/alerts'
 import { doiName } from '#sanluong/core/names'
 import { TOS } from '#sanluong/page'
-import { _isAdminRole } from '#sanluong/rights'
+import { _isAdminRole, mayWrite } from '#sanluong/rights'
 import type {} from '#sanluong/map-layers'
 import type { Plot } from '#records/plots'
 import { db } from '#utils/db'
@@ -39,6 +39,9 @@ function handleAlert(plot: Plot) {
   showToast('Lô này chưa có cảnh báo để xử lý — dùng "Báo cảnh báo" để tạo.', 'info')
 }
 
+/** Keeps the places of cameras and sites; an auditor only sees them. */
+const keepsPlaces = () => _isAdminRole() && mayWrite()
+
 function openMap() {
   const user = () => modules.currentUser
   const canEdit = () => !!modules.CAN_EDIT
@@ -53,7 +56,7 @@ function openMap() {
     onClick: () => void modules.loadLoYield?.(),
   })
   setTimeout(() => modules.SanluongMap?.invalidate(), 120) // its box has just become visible
-  void modules.SanluongCameras?.init({ canEdit: _isAdminRole, user })
+  void modules.SanluongCameras?.init({ canEdit: keepsPlaces, user })
   void modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
   modules.SanluongLoTrinhXe?.init({ canView: () => !!modules._coQuyenLoTrinhXe?.() })
   if (modules.TruSo && !modules.__slTruSo)
@@ -62,12 +65,12 @@ function openMap() {
         db: () => db,
         getMap: () => modules.SanluongMap?.getMap(),
         btnId: 'mlTruSo',
-        canEdit: _isAdminRole,
+        canEdit: keepsPlaces,
         me: user,
         key: 'sl',
       }),
     })
-  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !_isAdminRole())
+  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !keepsPlaces())
   modules.EudrPlots?.ensureLoaded().then(redraw, () => {})
   void modules.loadLoYield?.()
 }

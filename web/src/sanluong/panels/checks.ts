@@ -7,7 +7,7 @@ import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcDateStr, codeFaults, doublePeriods, sessionOf } from '#sanluong/core/panel-code'
 import { PCS } from '#sanluong/page'
 import { archiveDouble } from '#sanluong/panels'
-import { _canEditPc } from '#sanluong/rights'
+import { _canEditPc, mayWrite } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -197,7 +197,7 @@ function doubleRow(one: DoubleRow, place: number) {
       <button
         type="button"
         class="btn btn-link"
-        data-write
+        ?hidden=${!mayWrite()}
         title="Lưu trữ bản ghi TRÙNG này (giữ bản còn lại). Khôi phục được ở Thùng rác."
         @click=${() => pcTrungResolve(one.id)}
       >

@@ -10,7 +10,7 @@ import { SanluongAssign } from '#sanluong/assign'
 import { loadPc } from '#sanluong/catalogs'
 import { toName, workerOf } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/core/panel-code'
-import { refill, TOS, WORKERS, type Row } from '#sanluong/page'
+import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
 import { _canManageDoi } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
 import { showDay, today } from '#utils/dates'
@@ -40,7 +40,10 @@ interface Transfer {
 export const _xferTrongDest = (point: string) =>
   _pcCurrentByMa().filter((panel) => panel.idbophan === point && isVacant(panel))
 
-export function openXfer(code: string) {
+export async function openXfer(code: string) {
+  // A panel that the page does not know of would stay with a worker who has left the point.
+  await loadPc()
+  if (unread.has('phancao')) return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
   const worker = workerOf(code)
   if (!worker) return showAlert('Không tìm thấy công nhân')
   const { idphongban: team = '', idbophan: from = '' } = worker

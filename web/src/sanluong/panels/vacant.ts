@@ -6,7 +6,7 @@ import { openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
 import { _pcLoai, currentPeriods, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/core/panel-code'
-import { PCS } from '#sanluong/page'
+import { PCS, unread } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -39,6 +39,8 @@ const MOST = 800
 const state = { all: [] as VacantPanel[], team: '', onlyMain: false }
 
 export function openTrongList() {
+  if (!PCS.length && unread.has('phancao'))
+    return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
   Object.assign(state, { all: vacantPanels(), team: '', onlyMain: false })
   const teams = [...new Map(state.all.map(({ doiId, doi }) => [doiId, doi]))]
     .filter(([value]) => value)
