@@ -10,23 +10,23 @@ test("a partner's account keeps its own plots, and nothing of its record", async
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const backend = await withBackend(
     {
-      'eudrTollPartners/p1': { name: 'Một', plotCount: 7, plotPrefix: 'mot' },
-      'eudrTollPartners/p2': { name: 'Hai' },
-      'app_settings/eudrTollGeo_p1': { features: [{ type: 'Feature', properties: { MALO: 'cũ' }, geometry: null }] },
+      'eudrTollPartners/q1': { name: 'Một', plotCount: 7, plotPrefix: 'mot' },
+      'eudrTollPartners/q2': { name: 'Hai' },
+      'app_settings/eudrTollGeo_q1': { features: [{ type: 'Feature', properties: { MALO: 'cũ' }, geometry: null }] },
     },
-    { as: { uid: 'partner', claims: { userType: 'partner', partnerId: 'p1' } } },
+    { as: { uid: 'partner', claims: { userType: 'partner', partnerId: 'q1' } } },
   )
-  Object.assign(globalThis, { eudrIsPartner: true, eudrPartnerId: 'p1' })
+  Object.assign(globalThis, { eudrIsPartner: true, eudrPartnerId: 'q1' })
   try {
-    expect(await EudrToll.load()).toMatchObject([{ id: 'p1', name: 'Một' }])
-    expect(await EudrToll.getPlots('p1')).toMatchObject([{ code: 'cũ' }])
-    await EudrToll.saveGeojson('p1', [feature(), feature({ TENLO: 'Bờ suối' })])
-    expect(await EudrToll.getPlots('p1')).toMatchObject([{ code: 'MOT-001' }, { code: 'Bờ suối' }])
-    expect(backend.documents.get('eudrTollPartners/p1')).toMatchObject({ plotCount: 7 })
-    await expect(EudrToll.savePartner({ name: 'Khác' }, 'p1')).rejects.toThrow()
+    expect(await EudrToll.load()).toMatchObject([{ id: 'q1', name: 'Một' }])
+    expect(await EudrToll.getPlots('q1')).toMatchObject([{ code: 'cũ' }])
+    await EudrToll.saveGeojson('q1', [feature(), feature({ TENLO: 'Bờ suối' })])
+    expect(await EudrToll.getPlots('q1')).toMatchObject([{ code: 'MOT-001' }, { code: 'Bờ suối' }])
+    expect(backend.documents.get('eudrTollPartners/q1')).toMatchObject({ plotCount: 7 })
+    await expect(EudrToll.savePartner({ name: 'Khác' }, 'q1')).rejects.toThrow()
     const large = feature({ MALO: 'x'.repeat(1_000_000) })
-    await expect(EudrToll.saveGeojson('p1', [large])).rejects.toThrow('GeoJSON quá lớn (>1MB)')
-    expect(backend.documents.get('app_settings/eudrTollGeo_p1')).toMatchObject({ count: 2 })
+    await expect(EudrToll.saveGeojson('q1', [large])).rejects.toThrow('GeoJSON quá lớn (>1MB)')
+    expect(backend.documents.get('app_settings/eudrTollGeo_q1')).toMatchObject({ count: 2 })
   } finally {
     Object.assign(globalThis, { eudrIsPartner: undefined, eudrPartnerId: undefined })
   }

@@ -513,10 +513,14 @@ async function confirmSaveSampleBatch() {
   else {
     const from = productionNumber(start)
     if (!auto && !from) throw new Error('Số P.KN bắt đầu phải là số nguyên lớn hơn 0.')
-    const { first, count } = await saveBatch({ ...batch, start: auto ? undefined : from })
+    const { first, count, waiting } = await saveBatch({ ...batch, start: auto ? undefined : from })
     const left = rows.filter((row) => row.from && !(row.grade && runOf(row).qty)).length
-    const said = `Đã soạn ${count} mẫu, P.KN ${count > 1 ? `${first}–${first + count - 1}` : first}.`
-    showToast(left ? `${said} Bỏ qua ${left} dòng chưa đủ hạng, số lô.` : said, left ? 'warning' : 'success')
+    const said = [
+      `${waiting ? 'Đã lưu offline!' : 'Đã soạn'} ${count} mẫu, P.KN ${count > 1 ? `${first}–${first + count - 1}` : first}.`,
+      waiting && 'Sẽ gửi khi có mạng.',
+      left && `Bỏ qua ${left} dòng chưa đủ hạng, số lô.`,
+    ]
+    showToast(said.filter(Boolean).join(' '), waiting || left ? 'warning' : 'success')
     // The list shows what was entered.
     Object.assign(filter, { prepDate, sampleDate: '', status: '', search: '' })
   }

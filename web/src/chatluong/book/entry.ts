@@ -122,7 +122,7 @@ export interface Batch {
 const MOST = 400
 
 /**
- * Saves all or none, and answers the first laboratory number. Others may be entering samples of the same year: numbers
+ * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples of the same year: numbers
  * and lots are looked up at the server, and only one entry of a year is written at a time.
  */
 export async function saveBatch({ common, rows, boxes, start }: Batch) {
@@ -181,7 +181,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   else
     for (const [at, record] of numbered(first).entries())
       sampleList.put(documentOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
-  return { first, count: drafts.length }
+  return { first, count: drafts.length, waiting: !saved }
 }
 const documentOf = (id: string) => id.slice('local_'.length)
 
