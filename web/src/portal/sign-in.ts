@@ -3,6 +3,7 @@ import { auth } from '#utils/backend'
 import { keepOnDevice } from '#utils/device-store'
 import { accountEmail, takeAccountOver } from '#utils/identity'
 import { settings } from '#utils/settings'
+import { whenSaved } from '#utils/when-saved'
 
 const WRONG = 'Sai tên đăng nhập hoặc mật khẩu.'
 const messages: Record<string, string> = {
@@ -53,10 +54,12 @@ export async function signIn(username: string, password: string, say: (problem: 
     return
   }
   keepOnDevice('pdpDongYMay', settings.policyVersion)
-  const steps = await Promise.allSettled([
+  const steps = Promise.allSettled([
     takeAccountOver(user.uid),
     import('#profile/policy-consent').then(({ confirmPolicy }) => confirmPolicy(user.uid, 'APK (đăng nhập)')),
-  ])
-  // Neither keeps anybody out: the applications ask for the consent again.
-  for (const step of steps) if (step.status === 'rejected') console.warn('[portal]', step.reason)
+  ]).then((ended) => {
+    for (const step of ended) if (step.status === 'rejected') console.warn('[portal]', step.reason)
+  })
+  // Neither keeps anybody out, nor does a network that has gone: the applications ask for the consent again.
+  await whenSaved(steps)
 }
