@@ -3,6 +3,7 @@
 import type { Backend } from '#backend/services'
 import { BLENDING, type Tank } from '#records/blending'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type LineStageData } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
@@ -179,13 +180,15 @@ export function sample({ documents }: Backend): SampleRecords {
   const countedBy = (counts: BaleCounts) =>
     Object.fromEntries(
       Object.keys(counts).map((key) => {
-        const at = new Date(`${addDays(key.slice(0, 10), 1)}T07:30:00+07:00`).toISOString()
-        return [key, { luc: at, boi: who.name, boiId: who.id }]
+        const luc = `${addDays(key.slice(0, 10), 1)}T07:30:00+07:00`
+        return [key, { luc, boi: who.name, boiId: who.id }]
       }),
     )
 
   // ---- field latex: coagulated on its day, rolled on the next
 
+  const lots = documents.list<FinishedLot>(FINISHED_LOTS)
+  const packed = (lot: string) => (records[`${FINISHED_LOTS}/${lot}`] as FinishedLot | undefined)?.hoBanh
   const tanks = documents.list<Tank>(BLENDING).map(({ id, data }) => ({ ...data, id }))
   const byDay = new Map<string, Tank[]>()
   const froth = new Map<FactoryCode, number>()
@@ -317,8 +320,12 @@ export function sample({ documents }: Backend): SampleRecords {
           entry('batch_advanced', day, '12:50', { fromStage: 'xulymu', toStage: 'taodong' }),
           entry('batch_advanced', day, '16:40', { fromStage: 'taodong', toStage: 'taodong_done' }),
         ],
-        ...(past && { soBanhByCa: counts, soBanhByCaGhi: countedBy(counts) }),
+        ...(past && { soBanhByCa: counts, soBanhByCaGhi: countedBy(counts), baleTypeId: 'b3333' }),
       } satisfies Omit<ProductionBatch, 'id'>
+      // The bales of the last day are still to be packed.
+      const lot = next < addDays(now, -2) && lots.find(({ data }) => data.blendingRefs?.includes(id))
+      const bales = Object.values(counts).reduce((sum, count) => sum + count, 0)
+      if (lot) records[`${FINISHED_LOTS}/${lot.id}`] = { hoBanh: { ...packed(lot.id), [batchId]: bales } }
       if (!rolled) continue
 
       const stage: LineStage = past ? 'baogoi' : next === now ? 'taohat' : at ? 'say' : 'epbanh'

@@ -27,7 +27,7 @@ import { parseStored } from '#utils/stored-json'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { wholeNumber } from './core/bales'
-import { counterId, highestNumber, type Series } from './core/finished-lots'
+import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
 
 /** All lots of all factories, deleted ones included, newest first. Refilled, never replaced. */
 export const lots: FinishedLot[] = []
@@ -206,6 +206,12 @@ export async function takeNumbers<Result>(
 
 const stampOf = (counter: LotCounter | undefined) =>
   counter ? `${counter.next}/${instantOf(counter.updatedAt)?.getTime()}` : ''
+
+/** A live lot that the server knows under this name. Fails when it cannot be asked. */
+export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {
+  const { docs } = await getDocsFromServer(query(collection(db, FINISHED_LOTS), where('code', '==', name.code)))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isDouble(lot, name))
+}
 
 export const _reserveLotNumbers = (
   factory: string,

@@ -4,12 +4,24 @@ import { FINISHED_LOTS, type FinishedLot, type PackedTrolley } from '#records/fi
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { PackingType } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { collection, db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  FieldPath,
+  getDoc,
+  getDocsFromServer,
+  query,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './core/bales'
-import { lotBales, makeLotCode } from './core/finished-lots'
+import { capacityOf, gradeKey, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
+import { baleLines, lotsOfTanks } from './core/tank-lots'
 import { filledUp, together } from './core/top-up'
 import {
   dryWeights,
@@ -25,7 +37,17 @@ import {
   slotOfTopUp,
   type TrolleyBales,
 } from './core/lot-planner'
-import { _suggestNextNum, baleTypeOf, bookRead, catalogs, loadLots, lots, suffixOf, takeNumbers } from './lot-book'
+import {
+  _suggestNextNum,
+  baleTypeOf,
+  bookRead,
+  catalogs,
+  doubleOf,
+  loadLots,
+  lots,
+  suffixOf,
+  takeNumbers,
+} from './lot-book'
 
 export interface PlanOptions {
   baleTypeId: string
@@ -158,30 +180,90 @@ export interface CreateOptions extends PlanOptions {
   recordOfTrolley?: Record<string, string>
   /** Production batch of a trough. */
   tankOfTrough?: Record<string, string>
-  /** Bales of the whole run by tank, when the caller names the tanks. */
-  hoBanh?: Record<string, number>
+  /** Bales of the whole run by tank, when the caller names the tanks: in the order of the trolleys. */
+  hoBanh?: Record<string, number> | readonly TankBales[]
   dayOfTrolley?: Record<string, string | undefined>
   wrapTypeId?: string
   palletTypeId?: string
   warehouseId?: string
+  /** Into which lots the bales go, one after the other, in place of a plan: unfinished lots first. */
+  rows?: readonly LotRow[]
+}
+export type TankBales = readonly [tank: string, bales: number]
+export interface LotRow {
+  /** An unfinished lot; else `nm` is the number of a new one. */
+  lot?: string
+  nm?: string
+  bales: number
+  wrapTypeId?: string
+  palletTypeId?: string
 }
 
 const typed = (kind: 'wrap' | 'pallet', list: readonly PackingType[], id: string | undefined) =>
   id ? { [`${kind}TypeId`]: id, [`${kind}TypeName`]: list.find((one) => one.id === id)?.name ?? '' } : {}
 
+const tanksOf = ({ hoBanh }: CreateOptions): readonly TankBales[] =>
+  Array.isArray(hoBanh) ? (hoBanh as readonly TankBales[]) : Object.entries(hoBanh ?? {})
+
 /** Shares the bales of the run's tanks over its lots: each bale is counted once. */
-function tankShares(hoBanh: Record<string, number> | undefined, sizes: readonly number[]) {
-  const left = Object.entries(hoBanh ?? {}).map(([tank, bales]) => ({ tank, bales }))
+function tankShares(options: CreateOptions, sizes: readonly number[]) {
+  const left = tanksOf(options).map(([tank, bales]) => ({ tank, bales }))
   return sizes.map((size) => {
     const share: Record<string, number> = {}
     for (const one of left) {
       const taken = Math.min(one.bales, size)
-      if (taken > 0) share[one.tank] = taken
+      if (taken > 0) share[one.tank] = (share[one.tank] ?? 0) + taken
       one.bales -= taken
       size -= taken
     }
     return share
   })
+}
+
+/** The plan that the rows stand for. A lot that cannot take its bales any more stops the run. */
+function planOfRows(options: CreateOptions, rows: readonly LotRow[]): PlannedLots {
+  const {
+    lot: cap,
+    perPackage: perPkg,
+    packages: pkgPerLot,
+    baleWeight: bw,
+  } = capacityOf(baleTypeOf(options.baleTypeId))
+  const topUps = rows.flatMap(({ lot: id, bales }) => {
+    if (!id) return []
+    const lot = lots.find((one) => one.id === id)
+    const cur = (lot && lotBales(lot)) ?? 0
+    if (!lot || !mayGrow(lot, cap) || cur + bales > cap)
+      throw new Error(`Lô ${lot ? lotCode(lot) : id} không còn nhận được ${bales} bành. Xem lại rồi chốt lại.`)
+    return [{ lot, cur, add: bales, newBales: cur + bales }]
+  })
+  const newLots = rows.flatMap(({ lot, nm = '', bales }) => {
+    if (!lot && cap && bales > cap) throw new Error(`Lô ${nm} chỉ chứa ${cap} bành.`)
+    return lot ? [] : [{ nm, bales }]
+  })
+  const total = rows.reduce((sum, { bales }) => sum + bales, 0)
+  return { topUps, newLots, cap, perPkg, pkgPerLot, bw, total, suffix: suffixOf(options.materialSource) }
+}
+
+/**
+ * Two machines may pack the bales of a tank at the same moment. Called within the transaction that writes the lots, and in
+ * line with others of the series, so that nobody packs them in between.
+ */
+async function checkTanks(transaction: Transaction, options: CreateOptions) {
+  const wanted = new Map<string, number>()
+  for (const [tank, bales] of tanksOf(options)) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
+  for (const [id, bales] of wanted) {
+    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi tạo lô lại.')
+    const { docs } = await getDocsFromServer(
+      query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', id), '>', 0)),
+    )
+    const held = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+    const left = baleLines(batch, lotsOfTanks(held).get(id))
+      .filter(({ grade }) => !options.product || gradeKey(grade) === gradeKey(options.product))
+      .reduce((sum, { remain }) => sum + remain, 0)
+    if (bales > left)
+      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi tạo lô lại.`)
+  }
 }
 
 interface Slot {
@@ -191,6 +273,8 @@ interface Slot {
   origin: Origin
   day: string
   tanks: Record<string, number>
+  /** Where the run has rows. */
+  row?: LotRow
 }
 
 /**
@@ -200,26 +284,29 @@ interface Slot {
 export async function createAutoLots(options: CreateOptions): Promise<FinishedLot[]> {
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
+  const { rows } = options
   const records = await recordsOf(options.sourceLineRecordIds)
   const whole =
     records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
   const ofRun = await originOfRecords(records)
 
-  async function originOf(parts: readonly PackedPart[]) {
-    const tanks = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
-    return tanks.length ? _lotOriginFromBatches(tanks) : ofRun
+  async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
+    const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
+    const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
+    if (!tanks.length) return ofRun
+    return { ...(await _lotOriginFromBatches(tanks)), grade: options.product || ofRun.grade }
   }
 
   for (let attempt = 0; ; attempt++) {
-    const plan = planAutoLots(options)
+    const plan = rows ? planOfRows(options, rows) : planAutoLots(options)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
     const packed = packInOrder(plan, options.trolleys)
     const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
-    const tanks = tankShares(options.hoBanh, sizes)
+    const tanks = tankShares(options, sizes)
     const slot = async (key: string, bales: number, at: number, lot?: FinishedLot): Promise<Slot> => {
       const parts = packed.get(key) ?? []
       const day = slotDay(parts, options.dayOfTrolley ?? {}, whole)
-      return { lot, bales, parts, origin: await originOf(parts), day, tanks: tanks[at]! }
+      return { lot, bales, parts, origin: await originOf(parts, tanks[at]!), day, tanks: tanks[at]!, row: rows?.[at] }
     }
     const filled = await Promise.all(plan.topUps.map(({ lot, add }, at) => slot(slotOfTopUp(lot.id), add, at, lot)))
     const fresh = await Promise.all(
@@ -234,6 +321,8 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
       // Somebody else filled or deleted one of them: plan again with what is there now.
       const moved = current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!))
       if (moved) return { moved: current, ids: filled.map(({ lot }) => lot!.id) }
+      await checkTanks(transaction, options)
+      for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
       const written: { lot: FinishedLot; parts: PackedPart[] }[] = []
       for (const [at, one] of filled.entries()) {
         const lot = toppedUp(current[at]!, one, plan, options)
@@ -243,7 +332,7 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
       }
       for (const [at, one] of fresh.entries()) {
         const place = doc(collection(db, FINISHED_LOTS))
-        const lot = newLot(first + at, one, plan, options, factory)
+        const lot = newLot(one.row?.nm || first + at, one, plan, options, factory)
         const at_ = serverTimestamp()
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
         written.push({ lot: { ...lot, id: place.id }, parts: one.parts })
@@ -280,8 +369,15 @@ const recordsBy = (slot: Slot, options: CreateOptions) =>
 
 const by = () => modules.currentUser?.id ?? ''
 
-function newLot(number: number, slot: Slot, plan: PlannedLots, options: CreateOptions, factory: string) {
-  const { bales, day, origin, tanks } = slot
+async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, { product }: CreateOptions) {
+  const year = Number(day.slice(0, 4))
+  const code = makeLotCode(nm, nm, suffix)
+  if (await doubleOf({ code, year, factory: modules.currentFactory ?? '', product }))
+    throw new Error(`Lô "${code}" đã tồn tại trong năm ${year}. Đổi số khác.`)
+}
+
+function newLot(number: number | string, slot: Slot, plan: PlannedLots, options: CreateOptions, factory: string) {
+  const { bales, day, origin, tanks, row } = slot
   const code = makeLotCode(number, number, plan.suffix)
   const weight = round(bales * plan.bw, 2)
   return {
@@ -305,8 +401,8 @@ function newLot(number: number, slot: Slot, plan: PlannedLots, options: CreateOp
     balesPerPackage: plan.perPkg,
     packagesPerLot: plan.pkgPerLot,
     baleWeight: plan.bw,
-    ...typed('wrap', catalogs.wrapTypes, options.wrapTypeId),
-    ...typed('pallet', catalogs.palletTypes, options.palletTypeId),
+    ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId || options.wrapTypeId),
+    ...typed('pallet', catalogs.palletTypes, row?.palletTypeId || options.palletTypeId),
     warehouseId: options.warehouseId ?? '',
     productionLine: options.productionLine ?? '',
     sourceLineRecordIds: recordsBy(slot, options),
@@ -326,7 +422,7 @@ function newLot(number: number, slot: Slot, plan: PlannedLots, options: CreateOp
 }
 
 function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: CreateOptions) {
-  const { bales, day, origin, tanks } = slot
+  const { bales, day, origin, tanks, row } = slot
   const hoBanh = { ...lot.hoBanh }
   for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
   return {
@@ -335,6 +431,8 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
     sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
     packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
     ...(options.hoBanh && { hoBanh }),
+    ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId),
+    ...typed('pallet', catalogs.palletTypes, row?.palletTypeId),
   }
 }
 

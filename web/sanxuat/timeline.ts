@@ -1,7 +1,7 @@
-// Entries of the change history that batches and line records carry with them.
-import type { TimelineEntry } from '#records/production-stages'
+// Who did what, and when: the change history of batches and line records, and their counts of bales.
+import type { CountedBy, TimelineEntry } from '#records/production-stages'
 import { userName } from '#utils/current-user'
-import { modules } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 
 /** To be appended with `arrayUnion`, in the same write as the change. */
 export function timelineEntry(action: string, stage = '', details?: TimelineEntry['details']): TimelineEntry {
@@ -15,5 +15,18 @@ export function timelineEntry(action: string, stage = '', details?: TimelineEntr
     userDepartment: user?.department ?? '',
     timestamp: new Date().toISOString(),
     ...(details && { details }),
+  }
+}
+
+/** Who counted bales, and when by the clock of Vietnam: "2026-02-14T07:30:05+07:00". */
+export function countedNow(now = new Date()): Required<CountedBy> {
+  const local = new Date(now.getTime() + 7 * 3_600_000).toISOString().slice(0, 19)
+  return { luc: `${local}+07:00`, boi: userName(), boiId: modules.currentUser?.id ?? null }
+}
+
+publish({ _bcWho: countedNow })
+declare module '#utils/modules' {
+  interface Modules {
+    _bcWho: typeof countedNow
   }
 }

@@ -103,6 +103,7 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
 // ---- which trolley lies where
 
 export interface TrolleyBales {
+  /** '' for bales whose trolley is not known. */
   trolleyNo: string | number
   bales: number
   muongNos?: number[]
@@ -139,7 +140,7 @@ export function packInOrder(
       const box = Math.floor(slot.at / perPackage)
       const count = Math.min(left, slot.end - slot.at, (box + 1) * perPackage - slot.at)
       const letter = PACKAGE_LETTERS[box] ?? `K${box + 1}`
-      packed.get(slot.key)!.push({ letter, trolleyNo: String(trolleyNo), count, muongNos })
+      if (trolleyNo !== '') packed.get(slot.key)!.push({ letter, trolleyNo: String(trolleyNo), count, muongNos })
       slot.at += count
       left -= count
     }

@@ -8,7 +8,7 @@ const group = (day: string, code: string): ShiftGroup => ({
   code,
   line: 'MN1',
   crew: '',
-  trolleys: 2,
+  trolleys: [],
 })
 
 test('a count is shown once: with its shift, and older ones without a day where only one shift can be meant', () => {

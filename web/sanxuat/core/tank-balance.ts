@@ -28,7 +28,8 @@ export interface ShiftGroup {
   code: string
   line: string
   crew: string
-  trolleys: number
+  /** In the order in which they left. */
+  trolleys: TankTrolley[]
 }
 export interface ShiftGroups {
   groups: ShiftGroup[]
@@ -56,8 +57,8 @@ export function shiftGroups(
     const key = shiftKey(day, code)
     const group = found.get(key)
     if (!code) unplaced.push(trolley)
-    else if (group) group.trolleys++
-    else found.set(key, { key, day, code, line: trolley.dc, crew: shift.crew, trolleys: 1 })
+    else if (group) group.trolleys.push(trolley)
+    else found.set(key, { key, day, code, line: trolley.dc, crew: shift.crew, trolleys: [trolley] })
   }
   return { groups: [...found.values()], pending, unplaced }
 }

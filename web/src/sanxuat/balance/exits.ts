@@ -3,6 +3,7 @@
 import type { ShiftEntry } from '#records/shift-schedules'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { rollingWindows } from '#sanxuat/core/rolling-windows'
+import { shiftsEndingOn } from '#sanxuat/core/tank-balance'
 import type { TankTrolley } from '#sanxuat/core/tank-trolleys'
 import {
   exitShift,
@@ -28,6 +29,14 @@ export function pressedBy({ dc, raLoAbs }: Pick<TankTrolley, 'dc' | 'raLoAbs'>):
   const plans = plansFor(dc, planDays(minute))
   return plans && pressingShift(minute, plans)
 }
+
+/** The shift that counts for a production day, with its times and crew. */
+export const shiftOfDay = (line: string, day: string, code: string) =>
+  expectedShifts(line, day).find((shift) => shift.code === code)
+
+/** The shifts of the plan that end on a day; none while it is being read. */
+export const expectedShifts = (line: string, day: string) =>
+  day ? shiftsEndingOn(shiftsNow(line, addDays(day, -1)) ?? [], shiftsNow(line, day) ?? []) : []
 
 /** By the run of the oven: its day, lighting and the exit, in minutes of the day. */
 export function _exitShiftInfo(

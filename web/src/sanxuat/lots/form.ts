@@ -4,20 +4,11 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
-import {
-  capacityOf,
-  isDouble,
-  lotBales,
-  lotDay,
-  lotNumber,
-  lotWeight,
-  type LotName,
-  makeLotCode,
-} from '#sanxuat/core/finished-lots'
-import { _suggestNextNum, baleTypeOf, bookRead, catalogs, loadLots, loadPackaging } from '#sanxuat/lot-book'
+import { capacityOf, lotBales, lotDay, lotNumber, lotWeight, makeLotCode } from '#sanxuat/core/finished-lots'
+import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from '#sanxuat/lot-book'
 import { suffixOf, takeNumbers } from '#sanxuat/lot-book'
 import { SxPerm } from '#sanxuat/perm'
-import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
+import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -35,12 +26,6 @@ export const setSourceRecords = (lineRecords: readonly string[]) => void (pendin
 export const updateLotCodePreview = redraw
 
 const by = () => modules.currentUser?.id ?? ''
-
-/** A live lot that the server knows under this name. Fails when it cannot be asked. */
-export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {
-  const { docs } = await getDocsFromServer(query(collection(db, FINISHED_LOTS), where('code', '==', name.code)))
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isDouble(lot, name))
-}
 
 interface Typed {
   day: string

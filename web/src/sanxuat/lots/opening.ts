@@ -18,7 +18,7 @@ import {
   mayGrow,
   storeOf,
 } from '#sanxuat/core/finished-lots'
-import { baleTypeOf, bookRead, catalogs, loadPackaging, suffixOf, takeNumbers } from '#sanxuat/lot-book'
+import { baleTypeOf, bookRead, catalogs, doubleOf, loadPackaging, suffixOf, takeNumbers } from '#sanxuat/lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
@@ -27,7 +27,6 @@ import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
 import { book, capacityNow, getLots, type Grade, loadFinishedLots, offeredGrades, sourceName } from './book'
 import { baleTypeChoices, sourceChoices } from './fields'
-import { doubleOf } from './form'
 import { binLot } from './trash'
 
 const nothingTyped = () => ({

@@ -15,6 +15,7 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from '#src/sanxuat/form/stages'
 import { daySheets, openSheets } from '#src/sanxuat/inline/sheets'
+import { rollingLines } from '#src/sanxuat/inline/windows'
 import { lineRecords, mes, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { panes, switchStepSubtab } from '#src/sanxuat/mes/subtabs'
 import { getFilteredBatchesForStep, lists, TabMES } from '#src/sanxuat/mes/tab'
@@ -72,7 +73,8 @@ const dryingTabs: Record<DryingTab, string> = { rec: '📝 Phiếu sấy', sim: 
 
 function dryingBar() {
   const offered = (Object.keys(dryingTabs) as DryingTab[]).filter(
-    (tab) => tab === 'rec' || tables.some(([, place]) => place.tab === tab),
+    (tab) =>
+      tab === 'rec' || (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length)),
   )
   if (mes.stage !== 'say' || offered.length < 2) return nothing
   return html`<nav class="nav nav-tabs" aria-label="Sấy">
