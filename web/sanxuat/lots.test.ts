@@ -5,7 +5,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
 import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
-import { createAutoLots } from './lots'
+import { createAutoLots, type CreateOptions } from './lots'
 
 const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
 const lot = (id: string, batchNM: string, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
@@ -59,7 +59,7 @@ const tanks = {
   'baleTypes/b': baleType,
   [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
 }
-const run = (bales: number) =>
+const run = (bales: number, more: Partial<CreateOptions> = {}) =>
   createAutoLots({
     baleTypeId: 'b',
     soBanh: bales,
@@ -69,6 +69,7 @@ const run = (bales: number) =>
     trolleys: [{ trolleyNo: 1, bales }],
     sourceLineRecordIds: ['r'],
     dayOfTrolley: { 1: '2026-03-03' },
+    ...more,
   })
 
 beforeEach(async () => {
@@ -99,7 +100,7 @@ test('lots made at the same moment share no number and hold no bale too many', a
   const backend = await withBackend(tanks)
   await Promise.all([loadLots(), loadPackaging()])
   const [, held] = await Promise.all([
-    Promise.all([70, 100, 30, 144, 56, 20].map(run)),
+    Promise.all([70, 100, 30, 144, 56, 20].map((bales) => run(bales))),
     _reserveLotNumbers('A1', 2026, 2, 0, '', 'SVR10', 'cty'),
   ])
   const stored = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
@@ -107,4 +108,17 @@ test('lots made at the same moment share no number and hold no bale too many', a
   expect(new Set(numbers).size).toBe(numbers.length)
   expect(stored.reduce((sum, { totalBales = 0 }) => sum + totalBales, 0)).toBe(420)
   expect(Math.max(...stored.map(({ totalBales = 0 }) => totalBales))).toBeLessThanOrEqual(144)
+})
+
+test('two machines that pack the bales of a tank at the same moment do not both get them', async () => {
+  const counted = { ...tanks['productionBatches/m1'], batchNo: 'H1', soBanhByCa: { '2026-03-02|1': 100 } }
+  const backend = await withBackend({ ...tanks, 'productionBatches/m1': counted })
+  await Promise.all([loadLots(), loadPackaging()])
+  const results = await Promise.allSettled([60, 60].map((bales) => run(bales, { hoBanh: { m1: bales } })))
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const failed = results.find((result) => result.status === 'rejected')
+  expect(String(failed?.reason)).toContain('Hồ H1 chỉ còn 40 bành')
+  const [lot, ...others] = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
+  expect(lot).toMatchObject({ hoBanh: { m1: 60 }, declaredSource: { plotCodes: ['P1', 'P2'] } })
+  expect(others).toEqual([])
 })

@@ -3,7 +3,7 @@ import type { FinishedLot, PackedTrolley, TopUp } from '#records/finished-lots'
 import { instantOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './bales'
-import { lotBales, lotDay, lotPlots, lotWeight } from './finished-lots'
+import { gradeKey, lotBales, lotDay, lotGrade, lotPlots, lotWeight } from './finished-lots'
 
 /** What an undone top-up gives back. Counts, weight and trolleys are always there. */
 const undone = [
@@ -119,7 +119,7 @@ function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
 
 /**
  * Live lots that hold what a deleted one had: its trolleys were packed again, or a tank would have given more bales than it
- * has. `balesOfTank`: all that a tank gave; a tank without a count says nothing.
+ * has. `balesOfTank`: what a tank gave of the lot's grade; a tank without a count says nothing.
  */
 export function takenBy(
   lot: FinishedLot,
@@ -131,9 +131,9 @@ export function takenBy(
   const own = new Set(lot.packedTrolleys?.map(trolleyKey))
   const found = live.filter((one) => trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))))
   for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
-    const others = live.filter((one) => one.hoBanh?.[tank])
+    const others = live.filter((one) => one.hoBanh?.[tank] && gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)))
     const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
-    if (balesOfTank[tank] && packed + mine > balesOfTank[tank]) found.push(...others)
+    if (packed + mine > (balesOfTank[tank] ?? Infinity)) found.push(...others)
   }
   return together(found)
 }

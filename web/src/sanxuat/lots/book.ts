@@ -69,7 +69,7 @@ function _henDocMayChu() {
   const run = async () => {
     planned = false
     if (bookRead || !(await loadFinishedLots())) return
-    await (modules._renderLotPanel ?? modules.renderNganLotCards)?.()
+    ;(modules._renderLotPanel ?? modules.renderNganLotCards)?.()
   }
   if (typeof requestIdleCallback === 'function') requestIdleCallback(() => void run(), { timeout: 5000 })
   else setTimeout(() => void run(), 3000)

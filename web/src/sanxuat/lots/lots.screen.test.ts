@@ -4,10 +4,15 @@ import '#eudr/bales'
 import { XuatKho } from '#eudr/xuat-kho'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
+import type { ProductionBatch } from '#records/production-batches'
 import { loadPackaging, lots } from '#sanxuat/lot-book'
 import '#sanxuat/page'
+import { packBales, groupsHere } from '#src/sanxuat/balance/groups'
+import { saveHoBanhCa } from '#src/sanxuat/balance/save'
+import { batches, lineRecords, mes } from '#src/sanxuat/mes/state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { TabFinishedLots as book } from './module'
@@ -18,12 +23,11 @@ const before = {
   showToast: modules.showToast,
 }
 const toasts: string[] = []
-const TANK = 60
 const CAPACITY = 12
 const base = {
   'baleTypes/b': { code: 'B', name: 'Bành', baleWeight: 35, balesPerPackage: 6, packagesPerLot: 2 },
   [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
-  'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: TANK },
+  'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 60 },
 }
 
 beforeAll(() => {
@@ -50,49 +54,127 @@ async function agreed<Result>(work: Promise<Result>): Promise<Result> {
   return work.finally(() => clearInterval(timer))
 }
 
-test('no bale is lost or counted twice, whatever is packed, filled up, undone, deleted and brought back', async () => {
-  const { documents } = await withBackend(base)
+const day = '2026-03-04'
+/** A tank whose trolleys left the oven in two shifts. */
+function tank(id: string, product: string) {
+  const muong = Number(id.slice(1))
+  const trolley = (trolleyNo: number, timeOut: string) => ({
+    trolleyNo,
+    muongNos: [muong],
+    dateIn: day,
+    timeIn: '05:00',
+    timeOut,
+  })
+  const trolleyDrying = [trolley(1, '09:00'), trolley(2, '10:00'), trolley(3, '15:00')]
+  const linkedBatches = [{ batchId: id, muongs: [muong] }]
+  return {
+    [`productionBatches/${id}`]: {
+      factory: 'A1',
+      batchNo: id,
+      date: day,
+      product,
+      materialSource: 'cty',
+      baleTypeId: 'b',
+    },
+    [`productionLineRecords/${id}`]: {
+      factory: 'A1',
+      date: day,
+      productionLine: 'MN1',
+      linkedBatches,
+      stageData: { say: { trolleyDrying } },
+    },
+  }
+}
+
+test('bales of the tanks are in lots or left, whatever is counted, packed, filled up, undone, deleted and brought back', async () => {
+  const shifts = ['SX-1', 'SX-2']
+  const plan = [
+    { code: 'SX-1', name: '1', startTime: '06:00', endTime: '14:00' },
+    { code: 'SX-2', name: '2', startTime: '14:00', endTime: '22:00' },
+  ]
+  const { documents } = await withBackend({
+    ...base,
+    ...tank('h1', 'SVR3L'),
+    ...tank('h2', 'SVR3L'),
+    ...tank('h3', 'SVR5'),
+    [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: plan } },
+  })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
-  const stored = () => documents.list<FinishedLot>(FINISHED_LOTS).map(({ id, data }) => ({ ...data, id }))
-  const packed = () => stored().flatMap(({ deletedAt, hoBanh }) => (deletedAt ? [] : (hoBanh?.ho ?? 0)))
+  const all = <Row>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }))
+  const stored = () => all<FinishedLot>(FINISHED_LOTS)
+  const live = () => stored().filter(({ deletedAt }) => !deletedAt)
   const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+  const sumOf = (counts: Record<string, number> = {}) => sum(Object.values(counts))
+  const packed = () => live().map(({ hoBanh }) => sumOf(hoBanh))
   let seed = 7
   const dice = (sides: number) => (seed = (seed * 48271) % 2147483647) % sides
   const any = <Item>(items: readonly Item[]) => items[dice(items.length)]
-  const done = { pack: 0, undo: 0, delete: 0, restore: 0 }
+  const done = { count: 0, pack: 0, hand: 0, undo: 0, delete: 0, restore: 0 }
+  mes.date = day
+  lineRecords.push(...all<LineRecord>('productionLineRecords'))
+  const follow = () => void batches.splice(0, batches.length, ...all<ProductionBatch>('productionBatches'))
 
-  for (let step = 0; step < 40; step++) {
-    const bales = Math.min(1 + dice(20), TANK - sum(packed()))
-    const lot = any(stored().filter(({ deletedAt }) => !deletedAt))
-    const filled = any(stored().filter(({ deletedAt, topUps }) => !deletedAt && topUps?.length))
+  for (let step = 0; step < 70; step++) {
+    follow()
+    const lot = any(live())
+    const filled = any(live().filter(({ topUps }) => topUps?.length))
     const gone = any(stored().filter(({ deletedAt }) => deletedAt))
-    const way = dice(5)
-    if (way < 2 && bales) {
-      const trolleys = [{ trolleyNo: step, bales }]
-      const options = { baleTypeId: 'b', soBanh: bales, product: 'SVR3L', materialSource: 'cty', trolleys }
-      await book.createAutoLots({ ...options, sourceLineRecordIds: [], hoBanh: { ho: bales } })
-      done.pack++
-    } else if (way === 2 && filled) {
+    const group = any([...groupsHere().values()].filter(({ remain }) => remain > 0))
+    const batch = any(batches.filter(({ id }) => id !== 'ho'))!
+    const way = dice(8)
+    if (way < 2) {
+      const key = `${day}|${any(shifts)}`
+      const more = 1 + dice(9)
+      if (dice(3)) await saveHoBanhCa(batch.id, key, String((batch.soBanhByCa?.[key] ?? 0) + more))
+      else {
+        const line = { key, grade: any(['SVR3L', 'SVR5', '']), baleTypeId: '', count: more }
+        const hoBanhExtra = [...(batch.hoBanhExtra ?? []), line]
+        documents.commit([{ set: `productionBatches/${batch.id}`, data: { hoBanhExtra }, merge: true }])
+      }
+      done.count++
+    } else if (way < 5 && group) {
+      const taken = group.hos.flatMap(({ id, remain }) => (remain ? [{ tank: id, bales: 1 + dice(remain) }] : []))
+      const bales = Math.min(CAPACITY, taken[0]!.bales)
+      const rows = [{ nm: String(100 + step), bales }]
+      if (way === 4) await packBales(group, [{ ...taken[0]!, bales }], { rows })
+      else await packBales(group, taken, {})
+      done[way === 4 ? 'hand' : 'pack']++
+    } else if (way === 5 && filled) {
       await agreed(book.undoLastTopUp(filled.id))
       done.undo++
-    } else if (way === 3 && lot) {
+    } else if (way === 6 && lot) {
       await agreed(book.deleteLot(lot.id))
       done.delete++
-    } else if (way === 4 && gone) {
+    } else if (way === 7 && gone) {
       await agreed(book.restoreLot(gone.id))
       done.restore++
     }
+    follow()
+    const groups = [...groupsHere().values()]
+    for (const { id, product, soBanhByCa, hoBanhExtra = [] } of batches)
+      for (const grade of id === 'ho' ? [] : ['SVR3L', 'SVR5']) {
+        const others = hoBanhExtra.filter((line) => (line.grade || product) === grade).map(({ count }) => count)
+        const left = groups.flatMap((one) => (one.grade === grade ? one.hos.filter((entry) => entry.id === id) : []))
+        const inLots = live().flatMap((one) => (one.product === grade ? (one.hoBanh?.[id] ?? []) : []))
+        expect([step, id, grade, sum(inLots) + sum(left.map(({ remain }) => remain))]).toEqual([
+          step,
+          id,
+          grade,
+          (product === grade ? sumOf(soBanhByCa) : 0) + sum(others),
+        ])
+      }
     for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
-      expect(totalBales).toBe(hoBanh!.ho)
+      expect(totalBales).toBe(sumOf(hoBanh))
       expect(totalBales).toBeLessThanOrEqual(CAPACITY)
       if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
     }
-    expect(sum(packed())).toBeLessThanOrEqual(TANK)
   }
   expect(Math.min(...Object.values(done))).toBeGreaterThan(1)
-  expect(toasts.filter((text) => text.startsWith('Lỗi'))).toEqual([])
+  expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
   const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
   expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(sum(packed()))
+  batches.length = lineRecords.length = 0
+  mes.date = ''
 })
 
 test('what stands in a container stays; trolleys that were packed again do not come back', async () => {

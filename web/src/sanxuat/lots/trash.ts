@@ -5,8 +5,8 @@ import { readContainers, XuatKho } from '#eudr/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { _audit } from '#sanxuat/audit'
-import { balesOf, wholeNumber } from '#sanxuat/core/bales'
-import { lotBales, lotCode, lotYear } from '#sanxuat/core/finished-lots'
+import { gradeKey, lotBales, lotCode, lotGrade, lotYear } from '#sanxuat/core/finished-lots'
+import { baleLines } from '#sanxuat/core/tank-lots'
 import { sameTopUps, takenBack, takenBy } from '#sanxuat/core/top-up'
 import { loadLots, lots, takeNumbers } from '#sanxuat/lot-book'
 import { SxPerm } from '#sanxuat/perm'
@@ -65,13 +65,14 @@ export async function deleteLot(id: string) {
 
 // ---- back from the bin
 
-/** All bales that the tanks of a lot gave, whatever their grade. */
-async function balesOfTanks({ hoBanh = {} }: FinishedLot) {
+/** What the tanks of a lot gave of its grade; undefined for a tank whose bales nobody counted. */
+async function balesOfTanks(lot: FinishedLot) {
   const found = await Promise.all(
-    Object.keys(hoBanh).map(async (id) => {
+    Object.keys(lot.hoBanh ?? {}).map(async (id) => {
       const batch = (await getDocFromServer(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-      const others = (batch?.hoBanhExtra ?? []).reduce((sum, { count }) => sum + wholeNumber(count), 0)
-      return [id, balesOf(batch) + others] as const
+      const lines = batch ? baleLines(batch) : []
+      const own = lines.filter(({ grade }) => gradeKey(grade) === gradeKey(lotGrade(lot)))
+      return [id, lines.length ? own.reduce((sum, { banh }) => sum + banh, 0) : undefined] as const
     }),
   )
   return Object.fromEntries(found)
