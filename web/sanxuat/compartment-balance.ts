@@ -1,11 +1,13 @@
 // What the balances of the storage compartments are reckoned from: the factory's finished lots and line records, and how much a
 // compartment may lose.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { readNumber } from '#utils/numbers'
+import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
+import { type CompartmentBalance, compartmentBalances } from './core/compartment-balance'
 import { LineRecordProcessor } from './line-record-processor'
 
 export interface BalanceData {
@@ -42,19 +44,44 @@ const limits = () =>
     return HIGHEST_LOSS
   })
 
+let latest: BalanceData | undefined
+
 /** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
 export const _loadNganBalanceData = (): Promise<BalanceData> => {
   const fac = modules.currentFactory ?? ''
   return QCache.get(KEY + fac, FRESH, async () => {
     const [lots, recs, haoHutMax] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
-    return { at: Date.now(), fac, lots, recs, cfg: { haoHutMax } }
+    return (latest = { at: Date.now(), fac, lots, recs, cfg: { haoHutMax } })
   })
 }
 
 /** After a change that moves weight into or out of a compartment. */
 export const _invalidateNganBal = () => QCache.drop(KEY, true)
 
-const names = { _loadNganBalanceData, _invalidateNganBal }
+/** By compartment, from what was read last; empty before. */
+export function _computeNganBalMap(): Record<string, CompartmentBalance> {
+  if (!latest || latest.fac !== modules.currentFactory) return {}
+  const dryIn = (id: string) => readNumber(modules.EudrBlending?.getById(id)?.inputDryKg) ?? undefined
+  return compartmentBalances(latest.lots, latest.recs as LineRecord[], dryIn)
+}
+
+const kg = (value: number) => `${showNumber(value, 0)} kg`
+
+/** Writes the balances into the cards of the compartments. */
+async function onEudrBinsRendered() {
+  if (!document.querySelector('[data-bin-balance]')) return
+  await _loadNganBalanceData()
+  const balances = _computeNganBalMap()
+  for (const place of document.querySelectorAll<HTMLElement>('[data-bin-balance]')) {
+    const of = balances[place.dataset.binBalance!]
+    const left = of && (of.hh === null ? `còn ~${kg(of.D)} khô` : `hao hụt ${showNumber(of.hh, 1)}%`)
+    place.textContent = of
+      ? `⚖️ Đã ra lô ${kg(of.B)} · đang chế biến ${kg(of.C)} · ${left}${of.D < 0 ? ' ⚠ vượt quy khô' : ''}`
+      : ''
+  }
+}
+
+const names = { _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -358,7 +358,7 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
 const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[] =>
   together(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
     recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
-    trolleyNo,
+    trolleyNo: trolleyNo.split('~')[0]!, // "73~0213" within a run
     date: options.dayOfTrolley?.[trolleyNo] ?? day,
   }))
 

@@ -21,9 +21,6 @@ declare module './modules' {
       getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
     }
 
-    /** Writes what is left of each compartment into the elements with its id in `data-bin-balance`. */
-    onEudrBinsRendered: () => unknown
-
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
     /** Devices into the list of the page's `page.ts`; failures stay inside. */

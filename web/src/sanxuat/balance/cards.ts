@@ -32,7 +32,7 @@ import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
 import { lineName } from '#src/sanxuat/inline/drying/cross'
 import { addDays, showDay, showShortDay } from '#utils/dates'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { expectedShifts, shiftOfDay } from './exits'
 import {
@@ -62,7 +62,7 @@ import {
 } from './tanks'
 
 const BOX = 'hoBalanceCards'
-const mayCount = () => SxPerm.can('mes', 'edit', 'epbanh')
+const mayCount = () => SxPerm.can('mes', 'edit', 'epbanh') && !modules.__RO_ACTIVE__
 
 interface Card extends ShiftGroups {
   batch: ProductionBatch
@@ -479,13 +479,11 @@ export function view() {
 
 const MINUTE = 60_000
 let timer: ReturnType<typeof setInterval> | undefined
-/** Exits that were entered ahead of time come due, and what other machines entered is taken in. */
+/** Exits that were entered ahead of time come due. */
 function _startHoBalAutoRefresh() {
   timer ??= setInterval(() => {
     const box = document.getElementById(BOX)
-    if (!box?.childElementCount || box.closest('[hidden]') || box.contains(document.activeElement)) return
-    takeOthers()
-    redraw()
+    if (box?.childElementCount && !box.contains(document.activeElement)) redraw()
   }, MINUTE)
 }
 

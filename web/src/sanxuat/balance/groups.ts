@@ -25,7 +25,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { groupsOf, tankName, tankOf, tanksOfWeek } from './tanks'
 
-export const mayPack = () => SxPerm.can('donggoi', 'create')
+export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
 
 export function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {

@@ -153,15 +153,21 @@ function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales
   return mine
 }
 
-function changeLine(id: string, at: number, change: (line: ExtraBales) => ExtraBales[]) {
-  const shown = tankOf(id)?.hoBanhExtra?.[at]
-  return _saveHoExtraArr(id, (lines) => {
-    const line = tankOf(id)?.hoBanhExtra?.[at] ?? shown!
-    const now = placeOf(lines, line, at)
+/** What became of a line that somebody still sees as it was: the page is drawn a moment after the write. */
+const later = new WeakMap<ExtraBales, ExtraBales>()
+
+async function changeLine(id: string, line: ExtraBales, at: number, change: Partial<ExtraBales> | null) {
+  let [known, next]: (ExtraBales | undefined)[] = [line]
+  const saved = await _saveHoExtraArr(id, (lines) => {
+    for (known = line; later.has(known);) known = later.get(known)!
+    const now = placeOf(lines, known, at)
     if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
-    lines.splice(now, 1, ...change(lines[now]!))
+    next = change ? { ...lines[now]!, ...change } : undefined
+    lines.splice(now, 1, ...(next ? [next] : []))
     return lines
   })
+  if (saved && next) later.set(known!, next)
+  return saved
 }
 
 export async function addHoExtra(id: string) {
@@ -186,7 +192,7 @@ export async function saveHoExtra(id: string, at: number, field: ExtraField, typ
     redraw()
     return false
   }
-  const saved = await changeLine(id, at, (stored) => [{ ...stored, [field]: value, ...countedNow() }])
+  const saved = await changeLine(id, line, at, { [field]: value, ...countedNow() })
   const keys = [...new Set([line.key, next.key])].filter(Boolean)
   if (saved && keys.length) void modules._bcGhiSuaSauChot?.(keys)
   return saved
@@ -196,7 +202,7 @@ export async function delHoExtra(id: string, at: number) {
   if (!mayCount()) return
   const line = tankOf(id)?.hoBanhExtra?.[at]
   if (!line) return
-  if ((await changeLine(id, at, () => [])) && line.key) void modules._bcGhiSuaSauChot?.([line.key])
+  if ((await changeLine(id, line, at, null)) && line.key) void modules._bcGhiSuaSauChot?.([line.key])
 }
 
 // ---- closing

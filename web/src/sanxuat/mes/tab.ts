@@ -39,7 +39,8 @@ const formOpen = () => !!document.querySelector('#batchModal, #lineRecordModal')
 /** `batchSheets`: see `inline/sheets`. */
 export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
 /** Line records do not change in the page while somebody types in them. */
-export const busyWithRecords = () => formOpen() || TYPING_STAGES.includes(mes.stage)
+export const busyWithRecords = () =>
+  formOpen() || (TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && modules._sayActiveTab === 'ho'))
 let listed = { factory: '', date: '' }
 
 // ---- lists that follow the store

@@ -1,0 +1,84 @@
+// What has become of the coagulum of a storage compartment: dry rubber that is in lots, that is being worked, and the rest.
+import type { FinishedLot } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
+import { round } from '#utils/numbers'
+import { lotWeight } from './finished-lots'
+import { dryingTrolleys } from './line-days'
+import { dryWeights } from './lot-planner'
+
+/** Kilograms of dry rubber. */
+export interface CompartmentBalance {
+  /** Filled in. */
+  A: number
+  /** In finished lots. */
+  B: number
+  /** On trolleys that are in no lot yet; 0 once the compartment is closed. */
+  C: number
+  /** Still expected, negative when more came out than was filled in; of a closed compartment its loss. */
+  D: number
+  /** Loss in percent; null while the compartment is open. */
+  hh: number | null
+  /** Lots that hold rubber of it. */
+  lots: number
+}
+
+/** `dryIn`: what a compartment weighed dry; undefined where its campaigns know it. */
+export function compartmentBalances(
+  lots: readonly FinishedLot[],
+  records: readonly LineRecord[],
+  dryIn: (id: string) => number | undefined = () => undefined,
+): Record<string, CompartmentBalance> {
+  const campaigns = new Map<string, LineRecord[]>()
+  for (const record of records)
+    if (record.storageCompartment && !record.deletedAt)
+      campaigns.set(record.storageCompartment, [...(campaigns.get(record.storageCompartment) ?? []), record])
+  const compartmentOf = new Map([...campaigns].flatMap(([id, of]) => of.map((record) => [record.id, id] as const)))
+
+  const out = new Map<string, { kg: number; lots: number }>()
+  const packed = new Set<string>()
+  for (const lot of lots) {
+    if (lot.deletedAt) continue
+    // A lot may hold two compartments: by their trolleys, else in equal parts.
+    const trolleys = (lot.packedTrolleys ?? []).flatMap(({ recId, trolleyNo, date = '' }) => {
+      packed.add(trolleyKey(recId, trolleyNo, date))
+      return compartmentOf.get(recId) ?? []
+    })
+    const parts = trolleys.length ? trolleys : (lot.blendingRefs ?? []).filter((id) => campaigns.has(id))
+    for (const id of new Set(parts)) {
+      const before = out.get(id) ?? { kg: 0, lots: 0 }
+      const share = parts.filter((part) => part === id).length / parts.length
+      out.set(id, { kg: before.kg + lotWeight(lot) * share, lots: before.lots + 1 })
+    }
+  }
+
+  const balances: Record<string, CompartmentBalance> = {}
+  for (const [id, of] of campaigns) {
+    const A = dryIn(id) ?? of.map(({ storageInfo }) => storageInfo?.dry).find(Boolean) ?? 0
+    const { kg = 0, lots: count = 0 } = out.get(id) ?? {}
+    const closed = of.some(({ nganClosed }) => nganClosed)
+    const C = closed ? 0 : of.reduce((sum, record) => sum + inWork(record, packed), 0)
+    const D = A - kg - C
+    balances[id] = {
+      A,
+      B: round(kg, 2),
+      C: round(C, 2),
+      D: round(D, 2),
+      hh: closed && A > 0 ? round((D / A) * 100, 1) : null,
+      lots: count,
+    }
+  }
+  return balances
+}
+
+/** Numbers begin again every day of a campaign; older lots did not note the day. */
+const trolleyKey = (record: string, number: unknown, day: string) => [record, Number(number), day].join('|')
+
+function inWork(record: LineRecord, packed: ReadonlySet<string>) {
+  const trolleys = dryingTrolleys(record).filter(({ trolleyNo }) => trolleyNo)
+  const weights = dryWeights(record, [], () => undefined)
+  const days = trolleys.map(({ date }) => date || record.shiftStartDate || record.date || '')
+  return trolleys.reduce((sum, { trolleyNo }, at) => {
+    const isPacked = [days[at]!, ''].some((day) => packed.has(trolleyKey(record.id, trolleyNo, day)))
+    return isPacked ? sum : sum + (weights[at]?.dryKg ?? 0)
+  }, 0)
+}
