@@ -71,7 +71,15 @@ const _hoLotFindRec = (id: string) => _hoLotWideRecs().find((record) => record.i
 // ---- tanks
 
 export const _computeHoThung = (records: readonly LineRecord[] = lineRecords) => trolleysByTank(records)
-export const tanksOfWeek = () => trolleysByTank(_hoLotWideRecs())
+
+let last = { records: [] as readonly LineRecord[], tanks: {} as Record<string, TankTrolleys> }
+/** A changed sheet is another object: views that are drawn again find the same tanks. */
+export function tanksOfWeek(): Record<string, TankTrolleys> {
+  const records = _hoLotWideRecs()
+  const same = records.length === last.records.length && records.every((record, at) => record === last.records[at])
+  if (!same) last = { records, tanks: trolleysByTank(records) }
+  return last.tanks
+}
 export const groupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
 
 /** Batches that the page's list does not reach; null for one that does not exist. */
