@@ -4,6 +4,7 @@ import type { Data } from '#backend/services'
 import { FORM_TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
@@ -106,6 +107,7 @@ export const rules: Rules = {
   [TESTS_LATEX]: sheet,
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
+  [EQUIPMENT_RECORDS]: record,
   [CALIBRATION_LIST]: record,
   [PRODUCTS]: record,
   // What stands on controlled forms is the administrators' to say.

@@ -76,14 +76,3 @@ export interface LabFactory {
   phone?: string
   active?: boolean
 }
-
-export interface LabDevice {
-  id: string
-  code?: string
-  name?: string
-  /** `broken`: out of service. */
-  status?: string
-  /** `YYYY-MM-DD`; empty when no calibration is planned. */
-  nextCalibDate?: string
-  createdAt?: StoredDate
-}

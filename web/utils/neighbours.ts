@@ -1,5 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
+import type { DeviceRecord } from '#records/laboratory-devices'
 import type { TestRow } from '#records/laboratory-sheets'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
@@ -23,8 +24,15 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** Devices into the list of the page's `page.ts`; failures stay inside. */
-    loadEquipment: () => Promise<unknown>
+    /** Next steps of the laboratory's records. */
+    QlclBuoc: {
+      /** Reads the records of all devices again, after the register was loaded. */
+      napTatCa: () => Promise<unknown>
+      /** How far a record of a dossier is, for its row; the others are those of the same device. */
+      nhanHang: (record: DeviceRecord, records: readonly DeviceRecord[]) => unknown
+    }
+    /** Reads scanned calibration certificates into the devices' dossiers. */
+    QlclCalibImport: { open: () => unknown }
     /** People and competence. `init` draws its tabs into `adminSubTab1`, with `<div id="staffPane"></div>` in one of them. */
     QlclHR: { loadAll: () => Promise<unknown>; init: () => unknown; openProfile: (userId: string) => unknown }
     /** The table of jobs as an issued form; tests, jobs and levels stand in `src/chatluong/core/levels`. */

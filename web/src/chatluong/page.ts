@@ -1,5 +1,6 @@
 // What the laboratory page knows, for all its modules. The lists are refilled, never replaced: hold them freely.
-import type { LabAssignment, LabDevice, LabFactory } from '#records/laboratory'
+import type { LabAssignment, LabFactory } from '#records/laboratory'
+import type { LabDevice } from '#records/laboratory-devices'
 import type { Personnel } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
 

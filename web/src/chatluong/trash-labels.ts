@@ -11,6 +11,7 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import { publish } from '#utils/modules'
 
@@ -26,7 +27,7 @@ export const TRASH_COLLECTION_LABELS: Record<string, string> = {
   qualityCertRegisterLatex: 'Sổ chứng chỉ Latex',
   qualityShippingOrders: 'Lệnh xuất hàng',
   [LAB_EQUIPMENT]: 'Thiết bị',
-  qualityEquipmentRecords: 'Hồ sơ thiết bị',
+  [EQUIPMENT_RECORDS]: 'Hồ sơ thiết bị',
   equipCalibrationList: 'Danh mục hiệu chuẩn',
   qualityFormTemplates: 'Biểu mẫu',
   [LAB_ASSIGNMENTS]: 'Phân công nhân sự',

@@ -86,11 +86,15 @@ export function columnsOf(templates: readonly FormTemplate[], code: string): str
   return [...(own ?? defaultOf(code)?.fields?.indicatorColumns ?? ALL_INDICATOR_COL_KEYS)]
 }
 
+/** The form's name and procedure. */
+export const formOf = (templates: readonly FormTemplate[], code: string) =>
+  templateOf(templates, code) ?? defaultOf(code)
+
 /** "TT-QLCL-11/05" */
 export function codeOf(templates: readonly FormTemplate[], code: string): string {
   const own = fieldOf(templates, code, 'docCode')
-  const template = templateOf(templates, code) ?? defaultOf(code)
-  if (own || !template) return own
-  const { procedure, revision } = template
-  return Number.isFinite(revision) ? `${procedure}/${String(revision).padStart(2, '0')}` : procedure
+  const { procedure = '', revision } = formOf(templates, code) ?? {}
+  if (own || !procedure) return own
+  const number = Number.parseInt(String(revision), 10) // older records hold texts
+  return Number.isFinite(number) ? `${procedure}/${String(number).padStart(2, '0')}` : procedure
 }

@@ -103,6 +103,8 @@ test('a form without a code of its own is known by procedure and revision; an em
   const own = { id: '1', code: 'KT-NCC', name: 'x', procedure: 'TT-1', revision: 3, status: 'active', fields: {} }
   expect(codeOf([own], 'KT-NCC')).toBe('TT-1/03')
   expect(codeOf([{ ...own, fields: { docCode: 'A/1' } }], 'KT-NCC')).toBe('A/1')
+  const revised = (revision: unknown) => codeOf([{ ...own, revision: revision as number }], 'KT-NCC')
+  expect([revised('5'), revised('A')]).toEqual(['TT-1/05', 'TT-1'])
   expect(codeOf([{ ...own, status: 'inactive' }], 'KT-NCC')).toBe('TT-QLCL-11/05')
   expect(fieldOf([{ ...own, code: 'PL1', fields: { title: '' } }], 'PL1', 'title')).toBe('')
   columnsOf([], 'new').pop()

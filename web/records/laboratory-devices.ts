@@ -1,0 +1,120 @@
+// The laboratory's measuring equipment: its register, the plan by which each device is controlled, and its dossier.
+import type { Attachment } from './attachments'
+import type { StepTick } from './next-steps'
+import type { StoredDate } from './values'
+
+/** Certificates and sheets of the devices. The devices themselves are `LAB_EQUIPMENT` of `records/laboratory`. */
+export const EQUIPMENT_RECORDS = 'qualityEquipmentRecords'
+
+/** Calibration by an outside body, verification by a designated one, the laboratory's own check, maintenance. */
+export type PlannedWork = 'hieuchuan' | 'kiemdinh' | 'kiemtra' | 'baotri'
+/** With the check between two calibrations, which is reckoned from these. */
+export type DeviceWork = PlannedWork | 'gkhc'
+
+export interface PlanEntry {
+  /** Months; 0 when not given. */
+  chuKy: number
+  /** The day from which the cycle is counted; `YYYY-MM` for work that is planned by month; '' when not given. */
+  moc: string
+}
+/** At most one of calibration and verification: that is the main work. */
+export type ControlPlan = Partial<Record<PlannedWork, PlanEntry>>
+
+/** Fit for use, or not. */
+export type Conformity = 'PH' | 'KPH'
+export type DeviceStatus = 'active' | 'calibration-due' | 'broken'
+
+/** A check before a device is used again. */
+export interface ReturnCheck {
+  ngay: string
+  lyDo: string
+  noiDung: string
+  ketQua: string
+  nguoiKiemTra: string
+  /** Who allowed the use. */
+  nguoiChoPhep: string
+}
+
+export interface LabDevice {
+  id: string
+  code?: string
+  name?: string
+  brand?: string
+  model?: string
+  serial?: string
+  /** The year in the catalog, beside the country of manufacture. */
+  year?: number | null
+  /** In use since. */
+  yearInUse?: number | null
+  country?: string
+  range?: string
+  resolution?: string
+  /** Of `uValue` and `reqValue`. */
+  unit?: string
+  /** Measurement uncertainty U, by the last certificate or check. */
+  uValue?: number | null
+  /** The largest U that the tests done with the device accept. */
+  reqValue?: number | null
+  /** `auto`, also when missing: follows from U and the requirement. Else a person has judged. */
+  conclusion?: 'auto' | Conformity | ''
+  location?: string
+  /** On the page also `calibration-due` from the day on which the calibration is due. */
+  status?: DeviceStatus
+  /** The instrument that this is a part or a probe of. */
+  parentId?: string
+  /** Correction that users apply. */
+  shc?: string
+  /** What a user must know before measuring. */
+  thongSoVanHanh?: string
+  calibOrg?: string
+  /** First part of the numbers of its maintenance sheets. */
+  maintNo?: string
+  note?: string
+  plan?: ControlPlan
+  /** These four follow the main work of the plan. Months, or null. */
+  cycleMonths?: number | null
+  calibDate?: string
+  /** `YYYY-MM-DD` or '', never null: other pages ask for a range of it. */
+  nextCalibDate?: string
+  controlType?: 'hieuchuan' | 'kiemdinh' | ''
+  /** `SVR_ML`, `LATEX_TSC` …: the tests that use the device. Older records may hold an empty list. */
+  indicators?: Record<string, boolean> | []
+  /** Acceptance reports. */
+  tepNghiemThu?: Attachment[]
+  kiemTraTroLai?: ReturnCheck[]
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}
+
+/** `suco`: an incident. */
+export type DeviceRecordKind = DeviceWork | 'suco'
+
+export interface DeviceRecord {
+  id: string
+  equipId: string
+  loai: DeviceRecordKind
+  /** `YYYY-MM-DD` */
+  ngay: string
+  /** Who did the work: a body or a person. */
+  donVi?: string
+  /** Number of the certificate or sheet. */
+  soGiay?: string
+  noiDung?: string
+  /** When it is due again, by the certificate; '' when not said. */
+  hanKeTiep?: string
+  uValue?: number | null
+  reqValue?: number | null
+  unit?: string
+  ketQua?: 'Đạt' | 'Không đạt' | ''
+  fileUrl?: string
+  fileName?: string
+  filePath?: string
+  /** Written by the next-step engine alone. */
+  buocTiep?: Record<string, StepTick>
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}
