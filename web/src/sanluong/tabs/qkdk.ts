@@ -27,11 +27,11 @@ import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
-const percent = (key: string, header: string): Column<ExpectedLine> => ({
+const percent = (key: string, header: string, decimals: number): Column<ExpectedLine> => ({
   key,
   header,
   type: 'number',
-  format: (value: number) => showNumber(value || null),
+  format: (value: number) => showNumber(value || null, decimals),
 })
 
 /** What is special about a weighing. */
@@ -53,8 +53,8 @@ const wide: Column<ExpectedLine>[] = [
   { key: 'phien', header: 'Phiên' },
   kiloColumn('qk', 'QK tổng (kg)', true),
   kiloColumn('kg.nuoc', 'Nước (kg)'),
-  percent('tsc', 'TSC (%)'),
-  percent('drc.nuoc', 'DRC (%)'),
+  percent('tsc', 'TSC (%)', 1),
+  percent('drc.nuoc', 'DRC (%)', 2),
   kiloColumn('dry.nuoc', 'QK nước'),
   kiloColumn('kg.chen', 'Chén (kg)'),
   kiloColumn('dry.chen', 'QK chén'),

@@ -34,6 +34,7 @@ import { showNumber } from '#utils/numbers'
 
 const outline = 'btn btn-outline-secondary'
 const weighings = { key: 'n', header: 'Số lần cân', type: 'number', sortable: true } as const
+const shortWeighings = { ...weighings, header: 'Lần cân' } as const // three columns have to fit a phone
 const kilograms = <Row>(): Column<Row>[] => [
   kiloColumn('qkN', 'QK nước'),
   kiloColumn('qkC', 'QK chén'),
@@ -69,7 +70,7 @@ const followPanels = follow(panels, {
     weighings,
     ...kilograms<ReturnedLine>(),
   ],
-  phone: [worker(({ pc }) => pc), weighings, kiloColumn('qk', 'QK (kg)', true)],
+  phone: [worker(({ pc }) => pc), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
 })
 
 // ---- by worker
@@ -91,7 +92,7 @@ const followWorkers = follow(workers, {
     weighings,
     ...kilograms<WorkerTotal>(),
   ],
-  phone: [worker(({ pcs }) => `${pcs.size} phần cạo`), weighings, kiloColumn('qk', 'QK (kg)', true)],
+  phone: [worker(({ pcs }) => `${pcs.size} phần cạo`), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
 })
 
 // ---- the tab
