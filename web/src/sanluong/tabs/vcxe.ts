@@ -62,7 +62,9 @@ const head = () =>
 
 const dayRow = (day: VehicleDay) =>
   html`<tr class="text-secondary">
-    <td class="ps-5">${showShortDay(day.ngay)} <small>phiếu ${day.tickets.join(', ')}</small></td>
+    <td class="ps-4" style="min-width:9rem;white-space:normal">
+      ${showShortDay(day.ngay)} <small>phiếu ${day.tickets.join(', ')}</small>
+    </td>
     ${cells(day)}
   </tr>`
 
