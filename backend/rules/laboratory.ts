@@ -30,6 +30,7 @@ import {
   SAMPLING_SEASONS,
   UNCERTAINTY_SETTINGS,
 } from '#records/laboratory-plan'
+import { CHEMICALS, SUPPLIERS } from '#records/laboratory-registers'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -96,7 +97,20 @@ const actionLog: Rule = {
   write: (ask) => worksInLab(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
 }
 
+/**
+ * A register: one of the rights is needed to write. That a step after a record is done may be said by everybody who
+ * works in the laboratory.
+ */
+const register = (...rights: readonly LabPermission[]): Rule => ({
+  read: record.read,
+  write: (ask) => worksInLab(ask) && (rights.some((right) => mayInLaboratory(ask, right)) || onlyTicks(ask)),
+})
+const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
+const onlyTicks = ({ doc, next }: Ask) => !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
+
 export const rules: Rules = {
+  [SUPPLIERS]: register('canApprove', 'canManageHR'),
+  [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   [TRASH_COLLECTION]: trash,
   [AUDIT_LOG_COLLECTION]: actionLog,
   [SAMPLES]: record,

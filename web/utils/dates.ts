@@ -135,11 +135,11 @@ export const lastDay = (month: string) => {
   return `${month.slice(0, 7)}-${pad(new Date(Date.UTC(year!, number!, 0)).getUTCDate())}`
 }
 
-/** Moves a day or a month by whole months; the 31st becomes the last day of a shorter month. */
+/** Moves a day or a month by whole months, a part of one is dropped; the 31st becomes the last day of a shorter month. */
 export function addMonths(dayOrMonth: string, months: number): string {
   if (!dayOrMonth) return ''
   const [year, month, day] = dayOrMonth.split('-').map(Number)
-  const count = year! * 12 + month! - 1 + months
+  const count = year! * 12 + month! - 1 + Math.trunc(months)
   const moved = `${pad(Math.floor(count / 12), 4)}-${pad((((count % 12) + 12) % 12) + 1)}`
   return day ? `${moved}-${pad(Math.min(day, +lastDay(moved).slice(8)))}` : moved
 }

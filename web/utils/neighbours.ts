@@ -43,6 +43,16 @@ declare module './modules' {
       mode: () => string
       renderCongViec: (assignments: readonly LabAssignment[]) => unknown
     }
+    /** What has to follow a record of the laboratory, and what of it is done. The texts are markup. */
+    QlclBuoc: {
+      /** Shows the steps after a new record of this kind. */
+      moLoai: (kind: string, record: object) => unknown
+      nhan: (kind: string, record: object) => string
+      tomTatHtml: (kind: string, records: readonly object[], noun: string) => string
+    }
+    /** Appendix and document code of a form for prints, right-aligned; and the line that names the form above a list. */
+    _bmHaiDong: (code: string, style?: string) => string
+    _bmThuoc: (code: string) => string
     QlclAssurance: {
       loadAll: () => Promise<unknown>
       /** Plan, evaluations, proficiency tests and validations, into `adminSubTab9`. */

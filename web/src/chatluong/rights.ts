@@ -22,6 +22,15 @@ export function ownAssignment({ byUserName = false } = {}) {
 /** Administrators may everything. */
 export const mayInLab = (right: LabPermission) => _isAdminUser() || ownAssignment()?.permissions?.[right] === true
 
+/**
+ * Who writes in a register: administrators by their role, others by one of these rights in their assignment. An
+ * auditor's view of an administrator gives none.
+ */
+export const mayInRegister = (rights: readonly LabPermission[]) =>
+  !!modules.currentUser &&
+  !modules.__RO_ACTIVE__ &&
+  (modules.currentUser.role === 'admin' || rights.some((right) => ownAssignment()?.permissions?.[right] === true))
+
 export const _canManageStaffAssignments = () => mayInLab('canManageHR')
 
 const behind: Record<string, readonly string[]> = {

@@ -1,0 +1,134 @@
+// The laboratory's registers: whom it buys from, and what stands in its cupboards.
+import { CHEMICALS, type Chemical, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import { addDays, addMonths, today } from '#utils/dates'
+import type { SampleRecords } from './index'
+
+const made = (day: string) => ({ createdAt: `${day}T02:00:00.000Z`, updatedAt: `${day}T02:00:00.000Z` })
+
+function suppliers(now: string): SampleRecords {
+  const all: [ten: string, loai: string, phamVi: string, approvedMonthsAgo: number | null, cycle?: number][] = [
+    ['Trung tâm Đo lường Miền Đông (mẫu)', 'hieuchuan', 'Hiệu chuẩn cân phân tích, quả cân, nhiệt kế, tủ sấy', 5],
+    ['Viện Kỹ thuật Hiệu chuẩn Phương Nam (mẫu)', 'hieuchuan', 'Hiệu chuẩn máy đo độ nhớt Mooney, máy đo độ dẻo', 13],
+    ['Công ty Hóa chất Tân Thành (mẫu)', 'hoachat', 'Hóa chất tinh khiết phân tích, dung dịch chuẩn', 8],
+    ['Công ty Thiết bị Khoa học Ánh Dương (mẫu)', 'vattu', 'Dụng cụ thủy tinh, chén nung, giấy lọc', 3, 24],
+    ['Phòng thử nghiệm Cao su Bình An (mẫu)', 'thunghiem', 'Hàm lượng chất bay hơi, độ nhớt ML(1+4)', 2],
+    ['Chương trình So sánh liên phòng Á Châu (mẫu)', 'pt', 'Thử nghiệm thành thạo cao su SVR hằng năm', 6],
+    ['Cơ sở In ấn Hoa Mai (mẫu)', 'khac', 'Tem nhãn mẫu', null],
+  ]
+  return Object.fromEntries(
+    all.map(([ten, loai, phamVi, ago, chuKyThang = 12], at) => {
+      const ngayPheDuyet = ago === null ? '' : addMonths(now, -ago)
+      const record: Supplier = {
+        ten,
+        loai,
+        phamVi,
+        diaChi: '',
+        lienHe: '',
+        dienThoai: '',
+        email: '',
+        tieuChi: 'Năng lực kỹ thuật, thời gian, giá',
+        ketQuaDanhGia: ago === null ? '' : 'Đạt',
+        daPheDuyet: ago !== null,
+        ngayPheDuyet,
+        nguoiPheDuyet: ago === null ? '' : 'Võ Thị Nghiệm',
+        chuKyThang,
+        ngayDanhGiaLai: '',
+        ghiChu: '',
+        tepNangLuc: [],
+        ...made(ngayPheDuyet || now),
+      }
+      return [`${SUPPLIERS}/ncc-${at + 1}`, record]
+    }),
+  )
+}
+
+function chemicals(now: string): SampleRecords {
+  const empty: Chemical = {
+    loai: 'hoachat',
+    ten: '',
+    ma: '',
+    maNSX: '',
+    nhaSanXuat: 'Hóa chất Tân Thành (mẫu)',
+    nhaCungCap: 'Công ty Hóa chất Tân Thành (mẫu)',
+    soLo: '',
+    nongDo: '',
+    ngayNhan: addMonths(now, -4),
+    hanNSX: '',
+    ngayMo: '',
+    thangSauMo: null,
+    khongHan: false,
+    canCuKhongHan: '',
+    chuKyKiemThang: null,
+    ngayKiemGanNhat: '',
+    ngayPha: '',
+    hanTuPha: '',
+    nguoiPha: 'Mai Xuân Lộc',
+    noiBaoQuan: 'Tủ hóa chất 1',
+    dieuKienBaoQuan: '15–25 °C, tránh sáng',
+    ghiChu: '',
+    daHuy: false,
+    ngayHuy: '',
+    tepCoA: [],
+  }
+  const all: Partial<Chemical>[] = [
+    {
+      ten: 'Axit sunfuric',
+      nongDo: '98 %',
+      soLo: 'TT-2207',
+      hanNSX: addMonths(now, 20),
+      ngayMo: addMonths(now, -3),
+      thangSauMo: 12,
+    },
+    { ten: 'Natri hydroxit', nongDo: 'PA', soLo: 'TT-1180', hanNSX: addDays(now, 18) },
+    {
+      ten: 'Axit boric',
+      nongDo: 'PA',
+      soLo: 'TT-0931',
+      hanNSX: addMonths(now, 9),
+      ngayMo: addMonths(now, -7),
+      thangSauMo: 6,
+    },
+    {
+      ten: 'Dung dịch axit sunfuric chuẩn độ',
+      loai: 'dungdich',
+      nongDo: '0,01 N',
+      ngayPha: addDays(now, -20),
+      hanTuPha: addDays(now, 10),
+    },
+    {
+      ten: 'Dung dịch natri hydroxit',
+      loai: 'dungdich',
+      nongDo: '60 %',
+      ngayPha: addDays(now, -5),
+      hanTuPha: addDays(now, 85),
+    },
+    {
+      ten: 'Cao su chuẩn Mooney',
+      loai: 'chatchuan',
+      ma: 'CC-02',
+      soLo: 'RM-60-14',
+      nongDo: 'ML 60,2 ± 0,5',
+      hanNSX: addMonths(now, 14),
+    },
+    {
+      ten: 'Quả cân chuẩn 200 g',
+      loai: 'chatchuan',
+      ma: 'CC-05',
+      khongHan: true,
+      canCuKhongHan: 'Chuẩn vật lý, kiểm tra lại bằng hiệu chuẩn định kỳ',
+      chuKyKiemThang: 12,
+      ngayKiemGanNhat: addMonths(now, -11),
+      dieuKienBaoQuan: 'Hộp kín, khô',
+    },
+    { ten: 'Túi PE ép mẫu', loai: 'vattu', dieuKienBaoQuan: '' },
+    { ten: 'Axit clohydric', soLo: 'TT-0412', hanNSX: addMonths(now, -2), daHuy: true, ngayHuy: addMonths(now, -2) },
+  ]
+  return Object.fromEntries(
+    all.map((one, at) => [
+      `${CHEMICALS}/hoachat-${at + 1}`,
+      { ...empty, ma: `HC-${String(at + 1).padStart(2, '0')}`, ...one, ...made(addMonths(now, -4)) },
+    ]),
+  )
+}
+
+export const sample = (): SampleRecords => ({ ...suppliers(today()), ...chemicals(today()) })

@@ -1,0 +1,67 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { CHEMICALS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import { _hanThat } from '#src/chatluong/core/expiry'
+import { QlclNCC, reviewDue } from '#src/chatluong/suppliers'
+import { modules } from '#utils/modules'
+
+const stored = {
+  ten: 'Đo lường',
+  loai: 'hieuchuan',
+  phamVi: 'Cân',
+  daPheDuyet: false,
+  ngayPheDuyet: '',
+  tepNangLuc: [],
+}
+
+test('a record is added once, keeps what others changed meanwhile, and hands over only when it is new', async () => {
+  const backend = await withBackend({ [`${SUPPLIERS}/a`]: stored })
+  const moLoai = vi.fn()
+  const before = { QlclBuoc: modules.QlclBuoc, currentUser: modules.currentUser }
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  modules.QlclBuoc = { moLoai, nhan: () => '', tomTatHtml: () => '' }
+  try {
+    await QlclNCC.loadAll()
+
+    QlclNCC.mo('a')
+    QlclNCC.dat('daPheDuyet', 'true')
+    expect(await QlclNCC.luu()).toBe(false) // an approval has a day
+    QlclNCC.dat('ngayPheDuyet', '2026-01-31')
+    backend.documents.update(`${SUPPLIERS}/a`, { phamVi: 'Cân và quả cân', buocTiep: { mua: { by: 'u' } } })
+    expect(await QlclNCC.luu()).toBe(true)
+    expect(backend.documents.get(`${SUPPLIERS}/a`)).toMatchObject({
+      phamVi: 'Cân và quả cân',
+      daPheDuyet: true,
+      buocTiep: { mua: { by: 'u' } },
+    })
+    expect(moLoai).not.toHaveBeenCalled()
+
+    QlclNCC.mo()
+    QlclNCC.dat('ten', 'Phòng thử nghiệm B')
+    QlclNCC.dat('loai', 'thunghiem')
+    expect(await Promise.all([QlclNCC.luu(true), QlclNCC.luu()])).toEqual([true, true])
+    expect(QlclNCC.ds().map(({ ten }) => ten)).toEqual(['Phòng thử nghiệm B', 'Đo lường'])
+    expect(backend.documents.list(SUPPLIERS)).toHaveLength(2)
+    expect(moLoai).toHaveBeenCalledExactlyOnceWith('ncc', QlclNCC.ds()[0])
+  } finally {
+    Object.assign(modules, before)
+  }
+})
+
+test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {
+  const backend = await withBackend({ [`${CHEMICALS}/a`]: { ten: 'Axit' } }, { as: { uid: 'u', role: 'user' } })
+  const { db, doc, updateDoc } = await import('#utils/db')
+  const place = doc(db, CHEMICALS, 'a')
+  await expect(updateDoc(place, { ten: 'Nước' })).rejects.toThrow()
+  expect(backend.documents.get(`${CHEMICALS}/a`)).toEqual({ ten: 'Axit' })
+})
+
+test('the earliest end counts, and says what it rests on', () => {
+  const bottle = { hanNSX: '2027-01-31', ngayMo: '2026-11-30', thangSauMo: 2 }
+  expect(_hanThat(bottle)).toEqual({ day: '2027-01-30', reason: 'hạn sau khi mở nắp' })
+  expect(_hanThat({ ...bottle, hanNSX: '2027-01-30' })?.reason).toBe('hạn nhà sản xuất')
+  expect(_hanThat({ ...bottle, khongHan: true, chuKyKiemThang: 6 })).toBeUndefined()
+  const provider: Partial<Supplier> = { chuKyThang: 3, ngayPheDuyet: '2026-01-31', ngayDanhGiaLai: '2026-11-30' }
+  expect(reviewDue(provider)).toBe('2027-02-28')
+  expect(reviewDue({ ...provider, chuKyThang: 0 })).toBe('')
+})

@@ -1,0 +1,149 @@
+// The list of a register: what it serves, its filter, and a row for each record that opens it.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { empty } from '#components/screens'
+import type { RegisterRecord } from '#records/laboratory-registers'
+import { daysBetween, showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import type { Stored } from './book'
+import type { Register } from './frame'
+
+export type Kinds = readonly (readonly [key: string, label: string])[]
+/** A kind in a colour of its own. */
+export const kindTag = (kinds: Kinds, key: string | undefined) => {
+  const look = tagLooks[kinds.findIndex(([one]) => one === key)] ?? tagLooks[4]
+  return html`<span class=${look!}>${labelOf(kinds, key)}</span>`
+}
+const tagLooks = [
+  'badge text-primary-emphasis bg-primary-subtle',
+  'badge text-success-emphasis bg-success-subtle',
+  'badge text-warning-emphasis bg-warning-subtle',
+  'badge text-danger-emphasis bg-danger-subtle',
+  'badge text-secondary-emphasis bg-secondary-subtle',
+  'badge text-info-emphasis bg-info-subtle',
+]
+export const labelOf = (kinds: Kinds, key: string | undefined) => kinds.find(([one]) => one === key)?.[1] ?? ''
+
+export interface RegisterList<Row extends RegisterRecord> {
+  title: string
+  /** The clause of ISO/IEC 17025 that the register serves, and why. */
+  notice: unknown
+  /** The code of its form. */
+  form?: string
+  kinds?: Kinds
+  rows: readonly Stored<Row>[]
+  columns: readonly { label: string; show: (row: Stored<Row>) => unknown; number?: boolean; wrap?: boolean }[]
+  add: string
+  empty: string
+  /** Further controls in the bar. */
+  tools?: unknown
+  /** The kind under which the steps after its records are followed, and what people call the records. */
+  followed?: readonly [kind: string, noun: string]
+}
+
+/** Markup from the steps' own module, which escapes its texts. */
+const given = (markup: string | undefined) => (markup ? unsafeHTML(markup) : nothing)
+
+export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: string) =>
+  given(modules.QlclBuoc?.tomTatHtml(kind, rows, noun))
+export const followBadge = (kind: string, row: RegisterRecord) => given(modules.QlclBuoc?.nhan(kind, row))
+
+/** Clause and form above a register. */
+export const registerNotice = (notice: unknown, form?: string) =>
+  html`<p class="text-secondary mb-2">${notice} ${form && given(modules._bmThuoc?.(form))}</p>`
+
+export function registerList<Row extends RegisterRecord>(register: Register<Row>, list: RegisterList<Row>) {
+  const { columns, rows, kinds, followed } = list
+  const { problem } = register.options.book
+  return html`${registerNotice(list.notice, list.form)}
+    <div class="k-bar align-items-center mb-2">
+      <h2 class="h5 m-0">${list.title}</h2>
+      <div class="d-flex gap-2 k-push align-items-center">
+        ${list.tools}
+        ${
+          register.may()
+            ? html`<button type="button" class="btn btn-primary" @click=${() => register.mo()}>+ ${list.add}</button>`
+            : nothing
+        }
+      </div>
+    </div>
+    ${
+      kinds
+        ? html`<div class="btn-group btn-group-sm flex-wrap mb-2" role="group" aria-label="Loại">
+            ${[['', 'Tất cả'] as const, ...kinds].map(
+              ([key, label]) =>
+                html`<button
+                  type="button"
+                  class=${register.filter === key ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+                  aria-pressed=${register.filter === key}
+                  @click=${() => register.loc(key)}
+                >
+                  ${label}
+                </button>`,
+            )}
+          </div>`
+        : nothing
+    }
+    ${problem && html`<div class="alert alert-warning py-2" role="status">Không đọc được máy chủ: đang hiện bản trên máy này.</div>`}
+    ${followed && followUp(followed[0], rows, followed[1])}
+    ${
+      rows.length
+        ? html`<div class="card k-scroll">
+            <table class="table table-hover k-table mb-0">
+              <thead>
+                <tr>
+                  ${columns.map(({ label, number }) => html`<th class=${number ? 'k-num' : ''}>${label}</th>`)}
+                </tr>
+              </thead>
+              <tbody>
+                ${repeat(
+                  rows,
+                  ({ id }) => id,
+                  (row) =>
+                    html`<tr style="cursor:pointer" @click=${(event: Event) => openFrom(event, register, row.id)}>
+                      ${columns.map(({ show, number, wrap }, at) => {
+                        const look = number ? 'k-num' : wrap ? 'k-wrap' : ''
+                        return html`<td class=${look}>
+                          ${
+                            at
+                              ? show(row)
+                              : html`<button
+                                  type="button"
+                                  class="btn btn-link p-0 text-start"
+                                  @click=${() => register.mo(row.id)}
+                                >
+                                  ${show(row)}
+                                </button>`
+                          }
+                          ${!at && followed ? followBadge(followed[0], row) : nothing}
+                        </td>`
+                      })}
+                    </tr>`,
+                )}
+              </tbody>
+            </table>
+          </div>`
+        : empty(list.empty)
+    }`
+}
+
+/** A press anywhere in the row, but not on a control of its own. */
+function openFrom<Row extends RegisterRecord>({ target }: Event, register: Register<Row>, id: string) {
+  if (!(target as Element).closest('button, a, input, select, label')) register.mo(id)
+}
+
+export interface DueTexts {
+  /** Days before, from which it is marked. */
+  soon?: number
+  over?: string
+}
+
+/** A day on which something ends, marked when it is near or past. */
+export function dueDay(day: string | undefined, { soon = 30, over = 'quá hạn' }: DueTexts = {}) {
+  if (!day) return nothing
+  const left = daysBetween(today(), day)
+  if (left < 0) return html`<span class="k-st bad">${showDay(day)} · ${over} ${-left} ngày</span>`
+  if (left <= soon) return html`<span class="k-st warn">${showDay(day)} · còn ${left} ngày</span>`
+  return html`${showDay(day)}`
+}
