@@ -24,8 +24,12 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** Next steps of the laboratory's records. */
+    /** What has to follow the laboratory's records, and what of it is done. Texts are markup. */
     QlclBuoc: {
+      /** Shows the steps after a new record of this kind. */
+      moLoai: (kind: string, record: object) => unknown
+      nhan: (kind: string, record: object) => string
+      tomTatHtml: (kind: string, records: readonly object[], noun: string) => string
       /** Reads the records of all devices again, after the register was loaded. */
       napTatCa: () => Promise<unknown>
       /** How far a record of a dossier is, for its row; the others are those of the same device. */
@@ -43,16 +47,6 @@ declare module './modules' {
       mode: () => string
       renderCongViec: (assignments: readonly LabAssignment[]) => unknown
     }
-    /** What has to follow a record of the laboratory, and what of it is done. The texts are markup. */
-    QlclBuoc: {
-      /** Shows the steps after a new record of this kind. */
-      moLoai: (kind: string, record: object) => unknown
-      nhan: (kind: string, record: object) => string
-      tomTatHtml: (kind: string, records: readonly object[], noun: string) => string
-    }
-    /** Appendix and document code of a form for prints, right-aligned; and the line that names the form above a list. */
-    _bmHaiDong: (code: string, style?: string) => string
-    _bmThuoc: (code: string) => string
     QlclAssurance: {
       loadAll: () => Promise<unknown>
       /** Plan, evaluations, proficiency tests and validations, into `adminSubTab9`. */

@@ -6,8 +6,8 @@ import { drawNow, forget, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Chemical } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { _hanThat } from './core/expiry'
+import { _bmHaiDong } from './form-templates'
 
 /** What stands on the label below the name; rows without a value are left out. */
 export function labelRows(row: Partial<Chemical>) {
@@ -62,7 +62,7 @@ export function printLabels(row: Partial<Chemical> | undefined) {
         />
         <span class="text-secondary">Dán lên chai ngay sau khi pha hoặc mở nắp.</span>
       </div>
-      <div style="font-size:9pt">${unsafeHTML(modules._bmHaiDong?.('KT-NHANHC', 'font-size:9pt') ?? '')}</div>
+      <div style="font-size:9pt">${unsafeHTML(_bmHaiDong('KT-NHANHC', 'font-size:9pt'))}</div>
       <div id=${place}></div>`,
     closed: () => forget(place),
   })

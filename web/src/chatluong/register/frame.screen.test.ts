@@ -19,7 +19,7 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
   const moLoai = vi.fn()
   const before = { QlclBuoc: modules.QlclBuoc, currentUser: modules.currentUser }
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
-  modules.QlclBuoc = { moLoai, nhan: () => '', tomTatHtml: () => '' }
+  modules.QlclBuoc = { moLoai, nhan: () => '', tomTatHtml: () => '' } as unknown as typeof modules.QlclBuoc
   try {
     await QlclNCC.loadAll()
 

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { empty } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
+import { _bmThuoc } from '#src/chatluong/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import type { Stored } from './book'
@@ -51,7 +52,7 @@ export const followBadge = (kind: string, row: RegisterRecord) => given(modules.
 
 /** Clause and form above a register. */
 export const registerNotice = (notice: unknown, form?: string) =>
-  html`<p class="text-secondary mb-2">${notice} ${form && given(modules._bmThuoc?.(form))}</p>`
+  html`<div class="text-secondary mb-2">${notice} ${form && _bmThuoc(form)}</div>`
 
 export function registerList<Row extends RegisterRecord>(register: Register<Row>, list: RegisterList<Row>) {
   const { columns, rows, kinds, followed } = list

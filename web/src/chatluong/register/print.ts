@@ -1,10 +1,10 @@
 // The printed pages of the registers: company, code of the form, title, the clause that they serve, signatures.
 import { html, nothing, render } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { _bmHaiDong } from '#src/chatluong/form-templates'
 import { _COHDR } from '#src/chatluong/paper'
 import { _showReportPreview } from '#src/chatluong/preview'
 import { escapeHtml } from '#utils/html'
-import { modules } from '#utils/modules'
 
 export interface RegisterPrint {
   title: string
@@ -51,7 +51,7 @@ export function printRegister(print: RegisterPrint) {
   const { title, name = title, subtitle, form, body, signs = [] } = print
   const page = html`<header>
       <b>${unsafeHTML(_COHDR())}</b>
-      <div>${form && modules._bmHaiDong ? unsafeHTML(modules._bmHaiDong(form, 'font-size:10pt')) : nothing}</div>
+      <div>${form && unsafeHTML(_bmHaiDong(form))}</div>
     </header>
     <h1>${title}</h1>
     <p class="sub">${subtitle}</p>
