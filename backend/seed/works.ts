@@ -4,7 +4,7 @@ import type { Backend } from '#backend/services'
 import { BLENDING, type Tank } from '#records/blending'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
+import { BOXES, factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type LineStageData } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import { type BaleCounts, LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
@@ -19,6 +19,7 @@ import {
 } from '#records/shift-schedules'
 import { balesByTrolley } from '#sanxuat/core/bales'
 import { timeAfter } from '#sanxuat/core/clock'
+import { pushedOut } from '#sanxuat/core/campaign-oven'
 import { exitShift, planDays } from '#sanxuat/core/trolley-shift'
 import {
   absoluteMinutes,
@@ -47,6 +48,8 @@ const BALE = 33.33
 const ROLLING = 38
 const DRAINING = 45
 const DRYING = 210
+/** The coagulum line: trolleys a day and in the oven, minutes between two of them. */
+const CAMPAIGN = { days: 3, trolleys: 18, inside: 12, cycle: 20 }
 
 const times = [
   ['SX-1', 'Ca 1', '06:00', '14:00'],
@@ -428,15 +431,37 @@ export function sample({ documents }: Backend): SampleRecords {
     ({ factory, materialType, status }) => factory === 'A4' && materialType === 'coagulum' && status === 'full',
   )
   if (!bin) return records
-  const opened = addDays(now, -3)
-  const trolleys = daysFrom(opened, addDays(now, -1)).flatMap((day) =>
-    Array.from({ length: 24 }, (_, row) => {
-      const trolley = dried('A4', row + 1, absoluteMinutes(day, '06:05')! + row * 20)
-      return { ...trolley, date: day }
-    }),
+  const opened = addDays(now, 1 - CAMPAIGN.days)
+  const minute = absoluteMinutes(now, timeNow())!
+  const entries = daysFrom(opened, now)
+    .flatMap((date) =>
+      Array.from({ length: CAMPAIGN.trolleys }, (_, row) => ({
+        date,
+        trolleyNo: row + 1,
+        entryAbs: absoluteMinutes(date, '06:10')! + row * CAMPAIGN.cycle,
+      })),
+    )
+    .filter(({ entryAbs }) => entryAbs <= minute)
+  const exits = pushedOut(
+    entries.map(({ entryAbs }) => entryAbs * 60),
+    [{ from: -Infinity, cycle: CAMPAIGN.cycle * 60, trolleys: CAMPAIGN.inside }],
   )
-  const counts = balesOf(trolleys, Math.min(trolleys.length * (TROUGH / TROLLEYS), (bin.inputDryKg ?? 0) * 0.8))
-  const label = `Ngăn ${bin.code ?? bin.binNumber}`
+  const clock = (absolute: number) => `${fromAbsoluteMinutes(absolute).time}:00`
+  const trolleys = entries.map((trolley, at): DryingTrolley => {
+    const { entryAbs } = trolley
+    const into = { ...trolley, dateIn: fromAbsoluteMinutes(entryAbs).day, timeIn: clock(entryAbs), timeOut: '' }
+    if (!exits[at]) return into
+    const exitAbs = exits[at] / 60
+    const shift = exitShift(exitAbs, new Map(planDays(exitAbs).map((day) => [day, shiftsOf('A4', day)])))
+    const dateOut = fromAbsoluteMinutes(exitAbs).day
+    return { ...into, exitAbs, dateOut, timeOut: clock(exitAbs), ngaySanXuat: shift.date, raLoCa: shift.ca }
+  })
+  /** Kilograms of wet crumb, so that most of the compartment is used up. */
+  const drc = bin.drc || 50
+  const box = round(((bin.inputDryKg ?? 0) * 0.9) / ((CAMPAIGN.trolleys * CAMPAIGN.days * BOXES * drc) / 100), 1)
+  const out = trolleys.filter(({ ngaySanXuat }) => ngaySanXuat && ngaySanXuat < now)
+  const counts = balesOf(out, (out.length * BOXES * box * drc) / 100)
+  const label = `Ngăn ${bin.binNumber} · Lần ${bin.binCycle ?? 1}`
   records[`${BLENDING}/${bin.id}`] = { status: 'processing' }
   records[`${LINE_RECORDS}/phieu-A4-${bin.id}`] = {
     ...stamps(opened, '05:50'),
@@ -458,20 +483,30 @@ export function sample({ documents }: Backend): SampleRecords {
       binLabel: label,
       weight: bin.totalWeight,
       dry: bin.inputDryKg,
-      drc: bin.drc ?? null,
-      category: bin.binCategory,
-      coc: bin.coc ?? '',
-      source: bin.sourceType,
+      drc,
+      category: bin.binCategory === 'chen' ? 'Mủ chén' : 'Mủ dây',
+      coc: bin.coc === 'CS' ? 'XP' : (bin.coc ?? '—'),
+      source: 'Công ty',
     },
     currentStage: 'say',
     status: 'processing',
     soBanhByCa: counts,
     soBanhByCaGhi: countedBy(counts),
+    baleTypeId: 'b3333',
     stageData: {
-      say: {
+      taohat: {
         ...saved(opened, '18:00'),
-        ...oven(ovens.A4[0]!.id, '06:00', 115),
-        params: { paramNhienLieu: 'biomass', paramNhietDoSay: 115, paramThoiGianSay: DRYING },
+        params: { paramKichThuocHat: 6, paramChieuSauBon: 55, paramKLHoc: box, paramTGDeRao: 2 },
+      },
+      say: {
+        ...saved(addDays(now, -1), '21:40'),
+        ovenId: ovens.A4[0]!.id,
+        exitInterval: CAMPAIGN.cycle,
+        ovenTrolleys: CAMPAIGN.inside,
+        tempLog: daysFrom(opened, addDays(now, -1)).flatMap((date) =>
+          oven('', '06:00', 115).tempLog.map((row) => ({ ...row, date })),
+        ),
+        params: { paramNhienLieu: 'biomass', paramNhietDoSay: 115, paramThoiGianSay: CAMPAIGN.inside * CAMPAIGN.cycle },
         trolleyDrying: trolleys,
       },
     },

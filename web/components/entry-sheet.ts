@@ -7,7 +7,7 @@
 //   sheet.saved(sent)              // what somebody typed on meanwhile stays
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { completeTime, isDay, maskTime, showDay } from '#utils/dates'
+import { completeSeconds, completeTime, isDay, maskSeconds, maskTime, showDay } from '#utils/dates'
 import { type Data, dataset } from './dataset'
 import { readTyped, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
@@ -110,7 +110,8 @@ export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLEle
 // ---- cells
 
 interface CellForm extends NumberForm {
-  kind?: 'text' | 'number' | 'time' | 'date'
+  /** `clock`: a time with its seconds. */
+  kind?: 'text' | 'number' | 'time' | 'clock' | 'date'
 }
 export interface CellOptions extends CellForm {
   /** What the cell is, for people who hear the page: "Độ ẩm, thùng 01". */
@@ -122,7 +123,15 @@ export interface CellOptions extends CellForm {
   /** Of the field, where other modules look for it. */
   id?: string
   data?: Data
+  /** Shown under the field. */
+  below?: unknown
 }
+
+const clocks = {
+  time: { mask: maskTime, complete: completeTime, length: 5, empty: '--:--' },
+  clock: { mask: maskSeconds, complete: completeSeconds, length: 8, empty: '--:--:--' },
+}
+const clockOf = (kind: CellForm['kind']) => (kind === 'time' || kind === 'clock' ? clocks[kind] : undefined)
 
 /** The changed cells by row; a number is null where the cell was emptied. */
 export type Changes = Map<string, Record<string, string | number | null>>
@@ -145,7 +154,7 @@ export function entrySheet({ typed }: SheetOptions = {}) {
   const isWrong = (edit: Typed) =>
     !!edit.text.trim() &&
     ((edit.kind === 'number' && valueOf(edit) === null) ||
-      (edit.kind === 'time' && !completeTime(edit.text)) ||
+      (!!clockOf(edit.kind) && !clockOf(edit.kind)!.complete(edit.text)) ||
       (edit.kind === 'date' && !isDay(edit.text)))
 
   function keep(row: string, column: string, edit: Typed, stored: string) {
@@ -159,13 +168,14 @@ export function entrySheet({ typed }: SheetOptions = {}) {
   return {
     /** A table cell with its field, for the record with the id `row`. */
     cell(row: string, column: string, value: unknown, options: CellOptions) {
-      const { kind = 'text', label, mark, hint, readonly, id, data } = options
+      const { kind = 'text', label, mark, hint, readonly, id, data, below } = options
+      const clock = clockOf(kind)
       const stored = shownText(value, options)
       const edit = edits.get(row)?.get(column)
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
         const atEnd = input.selectionStart === input.value.length
-        if (kind === 'time' && atEnd) input.value = maskTime(input.value)
+        if (clock && atEnd) input.value = clock.mask(input.value)
         keep(row, column, { ...options, text: input.value }, stored)
         input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)
@@ -173,8 +183,11 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       const leave = ({ target }: Event) => {
         const now = edits.get(row)?.get(column)
         if (now && !isWrong(now)) {
-          const text =
-            kind === 'time' ? completeTime(now.text) : kind === 'number' ? typedNumber(valueOf(now), options) : now.text
+          const text = clock
+            ? clock.complete(now.text)
+            : kind === 'number'
+              ? typedNumber(valueOf(now), options)
+              : now.text
           ;(target as HTMLInputElement).value = text
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)
@@ -182,15 +195,15 @@ export function entrySheet({ typed }: SheetOptions = {}) {
         redraw()
       }
       const wrong = !!edit && isWrong(edit)
-      const look = kind === 'time' ? 'k-time' : kind === 'text' ? 'k-text' : ''
+      const look = clock ? 'k-time' : kind === 'text' ? 'k-text' : ''
       const text = edit?.text ?? stored
       const field = html`<input
         id=${id ?? nothing}
         class=${look}
         type=${kind === 'date' ? 'date' : 'text'}
-        inputmode=${kind === 'number' ? 'decimal' : kind === 'time' ? 'numeric' : nothing}
-        maxlength=${kind === 'time' ? 5 : nothing}
-        placeholder=${kind === 'time' && !readonly ? '--:--' : nothing}
+        inputmode=${kind === 'number' ? 'decimal' : clock ? 'numeric' : nothing}
+        maxlength=${clock?.length ?? nothing}
+        placeholder=${clock && !readonly ? clock.empty : nothing}
         autocomplete="off"
         aria-label=${label}
         aria-invalid=${wrong ? 'true' : nothing}
@@ -204,9 +217,9 @@ export function entrySheet({ typed }: SheetOptions = {}) {
         class=${edit ? 'k-in k-new' : 'k-in'}
         data-col=${column}
         data-mark=${(wrong ? 'bad' : mark) ?? nothing}
-        title=${(wrong ? (kind === 'time' ? 'Không đọc được giờ này' : 'Không đọc được số này') : hint) ?? nothing}
+        title=${(wrong ? (clock ? 'Không đọc được giờ này' : 'Không đọc được số này') : hint) ?? nothing}
       >
-        ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}
+        ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}${below}
       </td>`
     },
 

@@ -59,6 +59,7 @@ export interface DryingTrolley {
   /** Minutes since 1970 by the clock of Vietnam. */
   entryAbs?: number | null
   exitAbs?: number | null
+  /** Coagulum line: false where somebody took a reckoned exit away. */
   exitConfirmed?: boolean
   /** The shift that ended with this trolley out of the oven. */
   exitedByShift?: string
@@ -84,6 +85,15 @@ export interface TemperatureRow {
   b2?: number | null
 }
 
+/** Coagulum line: from this moment on the oven takes another number of trolleys, or another time between two of them. */
+export interface OvenChange {
+  date?: string
+  time?: string
+  intMin?: number | null
+  intSec?: number | null
+  cap?: number | null
+}
+
 export interface ShiftHandover {
   action: 'end_shift' | 'accept_shift'
   shiftCode: string
@@ -104,6 +114,15 @@ export interface DryingStage extends StageEntry<StageParams & { trolleyDrying?: 
   ovenOffTime?: string
   /** Minutes between two trolleys that leave the oven: 4.5 is 4 min 30 s. */
   exitInterval?: number | null
+  /** Coagulum line: the last trolley is in; places in the oven; later changes of both figures. */
+  productionEndTime?: string
+  ovenTrolleys?: number | null
+  ovenChanges?: OvenChange[]
+  /** Coagulum line: the times of each day of the campaign; beside them stand those of the last one. */
+  ovenDays?: Record<
+    string,
+    Partial<Record<'ovenStartTime' | 'ovenReadyTime' | 'productionEndTime' | 'ovenShutdownTime', string>>
+  >
   tempLog?: TemperatureRow[]
   /** Older records keep it in `params`; read it with `dryingTrolleys` of `sanxuat/core/line-days`. */
   trolleyDrying?: DryingTrolley[]

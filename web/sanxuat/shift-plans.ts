@@ -101,7 +101,13 @@ export async function shiftsOfLine(line: string, day: string): Promise<ShiftEntr
   }
 }
 
-/** The shifts of a production day of the coagulum factory; without a plan that cannot be read. */
+/** The shifts of a production day of the coagulum factory. Fails when a plan cannot be read. */
+export async function productionShifts(line: string, day: string): Promise<ShiftEntry[]> {
+  const group = groupOfLine(line)
+  return day && group ? shiftsOfProductionDay(group, day, await planPair(byProduction, day)) : []
+}
+
+/** The same without a plan that cannot be read. */
 async function shiftsForProductionDay(line: string, day: string): Promise<ShiftEntry[]> {
   const group = groupOfLine(line)
   if (!day || !group) return []

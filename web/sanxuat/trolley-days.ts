@@ -1,5 +1,5 @@
 // Gives the trolleys of a drying sheet the production day and shift of their bales.
-import type { DryingStage } from '#records/line-records'
+import type { DryingStage, DryingTrolley } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -51,6 +51,14 @@ export async function stampProductionDays(sheet: DryingStage | null | undefined,
     days.push(trolley.ngaySanXuat!)
   }
   return mostFrequent(days)
+}
+
+/** The same for trolleys that left on several days. */
+export async function stampExits(trolleys: readonly DryingTrolley[], line: string) {
+  const days = new Map<string, DryingTrolley[]>()
+  for (const trolley of trolleys)
+    if (trolley.timeOut && trolley.dateOut) days.set(trolley.dateOut, [...(days.get(trolley.dateOut) ?? []), trolley])
+  for (const [day, trolleyDrying] of days) await stampProductionDays({ trolleyDrying }, line, day)
 }
 
 const names = { _thungNgaySanXuat: productionDayOfExit, _applySayProductionDates: stampProductionDays }

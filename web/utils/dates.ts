@@ -203,3 +203,17 @@ export function completeTime(typed: string): string {
   const time = `${hours!.padStart(2, '0')}:${minutes.padEnd(2, '0')}`
   return minutesOf(time) === null ? '' : time
 }
+
+/** The same with seconds: "060530" → "06:05:30". */
+export function maskSeconds(typed: string): string {
+  const [, time = '', seconds] = /^(\D*(?:[3-9]|\d{1,2})\D*\d{2})\D*(\d{1,2})/.exec(typed) ?? []
+  if (!seconds) return maskTime(typed)
+  return `${maskTime(time)}:${seconds[0]! > '5' ? `0${seconds[0]}` : seconds}`
+}
+
+/** "0605" → "06:05:00"; '' for what is no time. */
+export function completeSeconds(typed: string): string {
+  const masked = maskSeconds(typed)
+  const time = completeTime(masked.slice(0, 5))
+  return time && `${time}:${masked.slice(6).padEnd(2, '0')}`
+}

@@ -83,7 +83,10 @@ export function campaignSpan(record: LineRecord): string {
   return `${span} · ${trolleys.length} thùng`
 }
 
-const label = (record: LineRecord) => record.storageBinLabel || record.recordCode || record.id
+/** A campaign goes by the name of its compartment. */
+export const campaignLabel = (record: LineRecord) => record.storageBinLabel || record.recordCode || record.id
+/** What groups the campaigns of one compartment. */
+export const compartmentKey = ({ storageCompartment, id }: LineRecord) => storageCompartment || `?${id}`
 
 /** Of the campaigns of one compartment the one that stands for them and holds its bales: most trolleys, then earliest. */
 export function mainCampaign<Campaign extends LineRecord>(campaigns: readonly Campaign[]): Campaign | undefined {
@@ -91,7 +94,7 @@ export function mainCampaign<Campaign extends LineRecord>(campaigns: readonly Ca
     (a, b) =>
       dryingTrolleys(b).length - dryingTrolleys(a).length ||
       (a.shiftStartDate || a.date || '').localeCompare(b.shiftStartDate || b.date || '') ||
-      label(a).localeCompare(label(b), 'vi') ||
+      campaignLabel(a).localeCompare(campaignLabel(b), 'vi') ||
       a.id.localeCompare(b.id),
   )
   return main

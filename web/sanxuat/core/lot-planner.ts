@@ -1,5 +1,6 @@
 // From pressed bales to lots: which unfinished lots are filled up, which new ones are begun, which trolley lies in which
 // package, and what each trolley weighs. Nothing is read or written here.
+import { BOXES } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { BaleType } from '#records/packaging'
@@ -199,7 +200,8 @@ export function dryWeights(
     const drc = Number(record.storageInfo?.drc) || 0
     return trolleys.map(({ trolleyNo }) => {
       const { fromBox, toBox } = filled.find((one) => String(one.trolleyNo) === String(trolleyNo)) ?? {}
-      const boxes = fromBox && toBox && toBox >= fromBox ? toBox - fromBox + 1 : 0
+      // The campaign sheet fills whole trolleys.
+      const boxes = !fromBox && !toBox ? BOXES : fromBox && toBox && toBox >= fromBox ? toBox - fromBox + 1 : 0
       const wet = boxes * perBox
       return { trolleyNo: String(trolleyNo), dryKg: round(drc > 0 ? (wet * drc) / 100 : wet, 2), muongNos: [] }
     })

@@ -75,10 +75,16 @@ export interface ShiftChipOptions {
   crew?: string
   /** Why there is no shift. */
   reason?: string
+  /** In front of the crew: another day. */
+  before?: string
+  /** In place of the shift's name and crew, for the mouse. */
+  title?: string
+  /** The time only lies near the shift. */
+  near?: boolean
 }
 
 /** Who worked, in the colours of the shift; "?" in red where that is not known. */
-export function shiftChip({ id, code, crew, reason }: ShiftChipOptions) {
+export function shiftChip({ id, code, crew, reason, before, title, near }: ShiftChipOptions) {
   if (code === undefined) return html`<span id=${id ?? nothing}></span>`
   if (code === null)
     return html`<span
@@ -92,8 +98,8 @@ export function shiftChip({ id, code, crew, reason }: ShiftChipOptions) {
   return html`<span
     id=${id ?? nothing}
     class="k-ca"
-    style="color:${color};background:${bg}"
-    title=${crew ? `${name} · ${crew}` : name}
-    >${crew || name}</span
+    style="color:${color};background:${bg}${near ? ';border-style:dashed' : ''}"
+    title=${title ?? (crew ? `${name} · ${crew}` : name)}
+    >${near ? '~' : ''}${before}${crew || name}</span
   >`
 }

@@ -1,5 +1,6 @@
 // The sheets that the tables of rolling, crumbing and drying are made from. A day works latex of the day before and what
-// older batches left over, so its sheets carry several dates; the list of the processing date has only a part of them.
+// older batches left over, so its sheets carry several dates; the list of the processing date has only a part of them. On
+// the coagulum line they are campaigns, which last for days and keep the date of the first one.
 //
 //   await openSheets()                 // in `open` of a table: follows the store for the day in view
 //   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
@@ -14,8 +15,18 @@ import { spillDays } from '#sanxuat/core/rolling-windows'
 import { lineRecords, mes } from '#src/sanxuat/mes/state'
 import { busyWithRecords, lists } from '#src/sanxuat/mes/tab'
 import { collection, db, query, where } from '#utils/db'
+import { addDays } from '#utils/dates'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+
+/** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
+const CAMPAIGN_DAYS = 60
+
+/** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
+const ofDay = (day: string) =>
+  modules._factoryIsMuTap?.()
+    ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS))
+    : where('taodongDate', 'in', spillDays(day))
 
 /** Of yesterday's batches and of those before them, whichever day they were rolled. */
 export const batchSheets: LineRecord[] = []
@@ -41,11 +52,7 @@ export async function openSheets(): Promise<void> {
   read = false
   problem = ''
   const list = liveList<LineRecord>(
-    query(
-      collection(db, LINE_RECORDS),
-      where('factory', '==', modules.currentFactory),
-      where('taodongDate', 'in', spillDays(mes.date)),
-    ),
+    query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), ofDay(mes.date)),
     {
       rows: batchSheets,
       keep: ({ deletedAt }) => !deletedAt,

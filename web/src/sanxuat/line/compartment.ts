@@ -113,16 +113,18 @@ function chooseProduct() {
 }
 
 /** What a record keeps of its compartment. */
-export function compartmentFields(): Partial<LineRecord> {
-  const bin = _currentTapBin()
-  if (!bin) return {}
-  const row = _getStorageBinData(bin.id)
+export function compartmentOf(id: string, name: string, row: CompartmentRow | undefined) {
   const { weight, dry, drc = null, category, coc, source } = row ?? {}
   return {
-    storageCompartment: bin.id,
-    storageBinLabel: bin.name,
-    ...(row && { storageInfo: { binId: bin.id, binLabel: bin.name, weight, dry, drc, category, coc, source } }),
+    storageCompartment: id,
+    storageBinLabel: name,
+    ...(row && { storageInfo: { binId: id, binLabel: name, weight, dry, drc, category, coc, source } }),
   }
+}
+
+export function compartmentFields(): Partial<LineRecord> {
+  const bin = _currentTapBin()
+  return bin ? compartmentOf(bin.id, bin.name, _getStorageBinData(bin.id)) : {}
 }
 
 /** A full compartment is being processed from now on. For the transaction of the record that takes it. */

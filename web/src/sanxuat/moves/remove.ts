@@ -87,7 +87,8 @@ async function storedRecord(id: string) {
 }
 
 export async function deleteLineRecord(id: string): Promise<void> {
-  const shown = lineRecords.find((one) => one.id === id)
+  // A campaign of the coagulum line lasts longer than the day of its date.
+  const shown = lineRecords.find((one) => one.id === id) ?? modules._hoLotFindRec?.(id)
   const { processStage, stage } = (shown ?? {}) as { processStage?: string; stage?: string }
   if (!SxPerm.guard('mes', 'delete', processStage || stage || mes.stage) || !shown) return
   const found = await known(Promise.all([lotsOfRecord(id), storedRecord(id)]))

@@ -133,7 +133,11 @@ function batchDashboard(stage: BatchStage) {
 function recordsHere(): LineRecord[] {
   const group = workspacesHere().length > 1 ? workspace()?.lineGroup : ''
   // A batch that had to wait is rolled, and goes on, on a later day than that of its records.
-  const late = daySheets().filter((record) => !lineRecords.includes(record) && productionDay(record) === mes.date)
+  const isLate = (record: LineRecord) =>
+    record.lineGroup === 'muTap'
+      ? !record.nganClosed && (record.date ?? '') < mes.date // a campaign goes on until its compartment is used up
+      : productionDay(record) === mes.date
+  const late = daySheets().filter((record) => !lineRecords.includes(record) && isLate(record))
   return [...lineRecords, ...late].filter((record) => {
     const product = record.product || _recordPredictedGrade(record)
     return (

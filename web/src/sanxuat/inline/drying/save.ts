@@ -8,7 +8,7 @@ import { LineRecordProcessor } from '#sanxuat/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
-import { stampProductionDays } from '#sanxuat/trolley-days'
+import { stampExits } from '#sanxuat/trolley-days'
 import { saveReport } from '#src/sanxuat/inline/saving'
 import { daySheets, sheetsRead, takeOthers } from '#src/sanxuat/inline/sheets'
 import { coagulationDay } from '#src/sanxuat/inline/windows'
@@ -76,7 +76,7 @@ function entryOf(line: string, row: Row): DryingTrolley {
   const now: Partial<DryingTrolley> = {
     dateIn,
     dateOut,
-    // The shift in which it left tells the day of its bales: see `stamp`.
+    // The shift in which it left tells the day of its bales: see `stampExits`.
     ngaySanXuat: dateOut && (stored?.timeOut === timeOut && stored.ngaySanXuat ? stored.ngaySanXuat : dateOut),
     raLoCa: stored?.timeOut === timeOut ? stored.raLoCa : '',
     muongNos: load.troughs,
@@ -92,14 +92,6 @@ function entryOf(line: string, row: Row): DryingTrolley {
     if (value) Object.assign(entry, { [field]: value })
     else delete entry[field as keyof DryingTrolley]
   return entry
-}
-
-/** Bales count for the day and shift in which their trolley leaves the oven. */
-async function stamp(line: string, entries: readonly DryingTrolley[]) {
-  const byDay = new Map<string, DryingTrolley[]>()
-  for (const entry of entries)
-    if (entry.timeOut && entry.dateOut) byDay.set(entry.dateOut, [...(byDay.get(entry.dateOut) ?? []), entry])
-  for (const [day, trolleyDrying] of byDay) await stampProductionDays({ trolleyDrying }, line, day)
 }
 
 /** A machine may have given the number of a taken-over trolley to another one meanwhile. */
@@ -182,7 +174,7 @@ async function planBlock(block: Block) {
     const trolleys = [...entries.values()].sort((a, b) => a.trolleyNo - b.trolleyNo)
     jobs.set(record.id, { record, trolleys, shown: new Set(here.map(({ trolleyNo }) => trolleyNo)) })
   }
-  await stamp(line, changed)
+  await stampExits(changed, line)
 
   // The oven is one for all sheets of the line; the first one has it while there are no trolleys.
   const sent = typed().changes()

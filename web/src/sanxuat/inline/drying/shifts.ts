@@ -9,7 +9,7 @@ import type { ShiftEntry } from '#records/shift-schedules'
 import { type DryingWindow, dryingWindows, shiftOfClock, windowDays } from '#sanxuat/core/drying-windows'
 import { windowAt } from '#sanxuat/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
-import { shiftsOfLine, userShift } from '#sanxuat/shift-plans'
+import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shift-plans'
 import { shiftChip } from '#src/sanxuat/inline/entry-table'
 import { windowsOf } from '#src/sanxuat/inline/windows'
 import { minutesOf } from '#utils/dates'
@@ -30,7 +30,7 @@ export async function loadDryingWindows(line: string, anchor: string): Promise<r
   const coagulum = (line ? modules._isMuTapDc?.(line) : modules._factoryIsMuTap?.()) ?? false
   const plans = await Promise.all(
     windowDays(anchor).map(async (day): Promise<[string, readonly ShiftEntry[]]> => {
-      const shifts = coagulum ? await modules._mtShiftsForProdDate?.(line, day) : await shiftsOfLine(line, day)
+      const shifts = await (coagulum ? productionShifts(line, day) : shiftsOfLine(line, day))
       if (!shifts) throw new Error('Chưa đọc được lịch ca.')
       return [day, shifts]
     }),
