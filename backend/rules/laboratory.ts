@@ -19,9 +19,8 @@ import {
   SAMPLES,
   SAMPLING_TRACKING,
   SYNC_EPOCH,
-  TESTS_LATEX,
-  TESTS_SVR,
 } from '#records/laboratory'
+import { TEST_CHANGES } from '#records/laboratory-audit'
 import {
   LAB_SETTINGS,
   LAB_STATS,
@@ -65,15 +64,11 @@ function assigns(ask: Ask) {
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
-const rowsOf = (sheet: Ask['doc']) => (Array.isArray(sheet?.rows) ? sheet.rows.length : 0)
-/** Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew. */
-const sheet: Rule = {
+/** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
+const sample: Rule = {
   read: record.read,
   write: (ask) =>
-    worksInLab(ask) &&
-    (!ask.next ||
-      rowsOf(ask.next) >= rowsOf(ask.doc) ||
-      (!!ask.next.trimReason && ask.next.trimReason !== ask.doc?.trimReason)),
+    worksInLab(ask) && (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')),
 }
 
 const inLab = (ask: Ask) => opens(ask, 'chatluong')
@@ -92,7 +87,8 @@ const trash: Rule = {
   write: (ask) => worksInLab(ask) && (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask)),
 }
 
-const actionLog: Rule = {
+/** Entries are added in one's own name, and never changed. */
+const log: Rule = {
   read: inLab,
   write: (ask) => worksInLab(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
 }
@@ -112,13 +108,12 @@ export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   [TRASH_COLLECTION]: trash,
-  [AUDIT_LOG_COLLECTION]: actionLog,
-  [SAMPLES]: record,
+  [AUDIT_LOG_COLLECTION]: log,
+  [TEST_CHANGES]: log,
+  [SAMPLES]: sample,
   [RECEIVE_LOG]: record,
   [LATEX_SAMPLES]: record,
   [LATEX_RECEIVE_LOG]: record,
-  [TESTS_SVR]: sheet,
-  [TESTS_LATEX]: sheet,
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,
   [EQUIPMENT_RECORDS]: record,

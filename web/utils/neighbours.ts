@@ -1,7 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
 import type { DeviceRecord } from '#records/laboratory-devices'
-import type { TestRow } from '#records/laboratory-sheets'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
 import type { Ring } from './geo'
@@ -64,24 +63,13 @@ declare module './modules' {
     _dongBoHangTestsSVR: () => unknown
     updateSVRStats: () => unknown
     updateLatexStats: () => unknown
-    /** May the person see, and fill in, an indicator's sheet? Answered from memory. */
-    _qcCanSeeIndicator: (indicator: string) => boolean
-    _qcCanEditIndicator: (indicator: string, lot: string) => boolean
-    /** Draws into `svrPermissionBanner`. */
-    _qcUpdateSheetPermissionUI: () => unknown
+    /** Who tests, compiles and approves reports: answered from memory, with empty lists from the start. */
+    qualityApprovalConfig: { strictIsolation: boolean; knvByIndicator: Partial<Record<string, string[]>> }
+    /** The lots of published reports by their keys, "2026/57"; fails when the reports cannot be read. */
+    _qcLoadPublishedPkns: (force?: boolean) => Promise<ReadonlySet<string>>
     /** Locks the rows of published lots in `svrSheetBody`. */
     _qcLockPublishedRows: () => unknown
     _syncSVRSampleStatuses: () => unknown
-    /** Asks for the reasons of changed results before a sheet is saved; false: the save is abandoned. */
-    _runAuditFlow: (
-      collection: string,
-      id: string,
-      indicator: string,
-      testDate: string,
-      rows: readonly TestRow[],
-    ) => Promise<boolean>
-    /** After the save: writes what the calls of `_runAuditFlow` before it have prepared. */
-    _writePendingAudit: () => Promise<unknown>
     /** The latex sheets of a day have changed outside their screen. */
     _invalidateLatexCache: (day: string) => unknown
     renderSampDashboard: () => unknown

@@ -3,7 +3,7 @@
 import type { LabAssignment, LabPermission } from '#records/laboratory'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { assignmentOn } from './core/assignments'
+import { assignmentOn, isAssigned } from './core/assignments'
 import { staffAssignments } from './page'
 
 export const _isAdminUser = () => modules.currentUser?.role === 'admin' || modules.currentUser?.isAdmin === true
@@ -33,20 +33,33 @@ export const mayInRegister = (rights: readonly LabPermission[]) =>
 
 export const _canManageStaffAssignments = () => mayInLab('canManageHR')
 
-const behind: Record<string, readonly string[]> = {
-  NH3_PH: ['NH3', 'PH', 'pH'],
-  VISCOSITY: ['Viscosity'],
-  DONHOT: ['Viscosity'],
+/** The approval settings name testers as well. */
+function isNamed(tab?: string) {
+  const { knvByIndicator = {} } = modules.qualityApprovalConfig ?? {}
+  const lists = tab === undefined ? Object.values(knvByIndicator) : [knvByIndicator[tab]]
+  return lists.some((people) => people?.includes(modules.currentUser?.id ?? ''))
 }
 
 /**
- * Is this tab of the test sheets the person's? Who has an assignment sees the indicators in it; administrators, and
- * people without one, see all. The summary is everybody's.
+ * Is this tab of the test sheets the person's? Testers see their own indicators; administrators, and people who test
+ * nothing, see all. The summary is everybody's.
  */
 export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
-  const own = modules.currentUser?.role === 'admin' ? undefined : ownAssignment({ byUserName: true })
-  const given = kind === 'svr' ? own?.svrIndicators : own?.latexIndicators
-  return !own || tab === 'TONGHOP' || (behind[tab] ?? [tab]).some((key) => !!given?.[key])
+  if (tab === 'TONGHOP' || modules.currentUser?.role === 'admin' || isNamed(tab)) return true
+  const own = ownAssignment({ byUserName: true })
+  const isTester = !!own || (modules.qualityApprovalConfig?.strictIsolation === true && isNamed())
+  return !isTester || isAssigned(own, kind, tab)
+}
+
+/** May the person enter results of the indicator? The server asks the same. */
+export const fillsIndicator = (kind: 'svr' | 'latex', tab: string) =>
+  !modules.__RO_ACTIVE__ &&
+  (_isAdminUser() || isNamed(tab) || isAssigned(ownAssignment({ byUserName: true }), kind, tab))
+
+/** "Phê duyệt kết quả". Here an assignment also decides for administrators. */
+export function _userCanApprove() {
+  const own = ownAssignment()
+  return own ? own.permissions?.canApprove === true : _isAdminUser()
 }
 
 /** Assisted filling of test sheets. Here an assignment also decides for administrators. */
@@ -55,7 +68,16 @@ export function mayFillAssisted() {
   return own ? own.permissions?.canAIFill === true : _isAdminUser()
 }
 
-const names = { _isAdminUser, _pcTim, _canManageStaffAssignments }
+const names = {
+  _isAdminUser,
+  _pcTim,
+  _canManageStaffAssignments,
+  _userCanApprove,
+  _qcIsAdmin: _isAdminUser,
+  _qcCanSeeIndicator: (indicator: string) => seesIndicator('svr', indicator),
+  /** The lot plays no part yet. */
+  _qcCanEditIndicator: (indicator: string, _lot?: string) => fillsIndicator('svr', indicator),
+}
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -51,3 +51,15 @@ export function assignmentOn(
     _gop: live.map(({ id }) => id),
   }
 }
+
+const behind: Record<string, readonly string[]> = {
+  NH3_PH: ['NH3', 'PH', 'pH'],
+  VISCOSITY: ['Viscosity'],
+  DONHOT: ['Viscosity'],
+}
+
+/** Does it give any level for the indicator, as the tabs of the test sheets name it? */
+export function isAssigned(one: LabAssignment | undefined, kind: 'svr' | 'latex', tab: string) {
+  const given = kind === 'svr' ? one?.svrIndicators : one?.latexIndicators
+  return (behind[tab] ?? [tab]).some((key) => !!given?.[key])
+}

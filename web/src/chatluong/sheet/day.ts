@@ -3,9 +3,10 @@
 import { redraw } from '#components/screens'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { modules } from '#utils/modules'
+import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/audit/reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/core/indicators'
-import { changeOf, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
+import { changeOf, mergeRows, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
 import { saveSheets, type SheetChange, waitingChanges } from '#src/chatluong/sheet-changes'
 import { gatherDay, readSheets, samplesFor, sheetLists } from '#src/chatluong/sheets'
 
@@ -27,6 +28,8 @@ export interface DayOptions {
 export interface SavedDay {
   /** Nothing was typed. */
   idle?: boolean
+  /** The person gave no reasons for changed results: nothing was saved, all stays typed. */
+  abandoned?: boolean
   offline?: boolean
   /** Cells where another tester's value stands; the own one waits for another save. */
   disputed: number
@@ -294,14 +297,15 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       const name = modules.currentUser?.name ?? ''
       for (const change of changes) change.tester = sheets[indicator]!.tester || name
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
-      for (const { id, testDate } of changes) {
-        const rows = sheets[indicator]!.rows.filter(({ lot }) => !unknown.has(String(lot)))
-        if (id && (await modules._runAuditFlow?.(sheetLists[kind].name, id, indicator, testDate, rows)) === false)
-          return { idle: true, disputed: 0, unknown: [] }
+      const definition = definitionOf(kind, indicator)!
+      for (const { id, testDate, rows } of changes) {
+        const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
+        if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next)))
+          return { abandoned: true, disputed: 0, unknown: [] }
       }
       saving = true
       const { sheets: now, conflicts, offline } = await saveSheets(changes).finally(() => (saving = false))
-      void modules._writePendingAudit?.()
+      void _writePendingAudit(changes.flatMap(({ id }) => id ?? []))
       if (key === keyNow())
         for (const row of typed.rows)
           for (const f of Object.keys(row.row)) disputes.delete(placeOf(indicator, row.row, f))

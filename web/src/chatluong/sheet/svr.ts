@@ -17,7 +17,7 @@ import {
 } from '#src/chatluong/core/indicators'
 import { resolutionOf } from '#src/chatluong/core/equipment'
 import { newRow, nextSampleNo } from '#src/chatluong/core/typing'
-import { _isAdminUser, ownAssignment, seesIndicator } from '#src/chatluong/rights'
+import { fillsIndicator, seesIndicator } from '#src/chatluong/rights'
 import { lots, samples } from '#src/chatluong/samples'
 import { getSampleQty } from '#src/chatluong/sampling/quantities'
 import { getActiveSpecs, gradeTable } from '#src/chatluong/standards'
@@ -39,12 +39,8 @@ export const openIndicator = () => (isIndicator(svr.tab) ? svr.tab : undefined)
 
 // ---- rights
 
-export const maySee = (key: string) =>
-  key === SUMMARY || (modules._qcCanSeeIndicator?.(key) ?? seesIndicator('svr', key))
-export const mayEdit = (key: string) =>
-  !modules.__RO_ACTIVE__ &&
-  (modules._qcCanEditIndicator?.(key, '') ??
-    (_isAdminUser() || !!ownAssignment({ byUserName: true })?.svrIndicators?.[key]))
+export const maySee = (key: string) => seesIndicator('svr', key)
+export const mayEdit = (key: string) => fillsIndicator('svr', key)
 export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submittedBy
 
 // ---- rows
@@ -166,7 +162,6 @@ export function switchSVRIndicator(key: string) {
   svr.tab = key
   svr.lot = null
   if (key === SUMMARY) modules.renderSVRSummary?.()
-  modules._qcUpdateSheetPermissionUI?.()
   redraw()
 }
 
@@ -202,7 +197,8 @@ export function addRow() {
 }
 
 /** Says what became of it; fails with words for people when it was refused. */
-export function tellSaved({ idle, offline, disputed, unknown }: SavedDay, label: string) {
+export function tellSaved({ idle, abandoned, offline, disputed, unknown }: SavedDay, label: string) {
+  if (abandoned) return
   if (unknown.length)
     showToast(`Chưa lưu các dòng của lô ${unknown.join(', ')}: sổ soạn mẫu ngày này không có lô đó.`, 'warning')
   else if (disputed)

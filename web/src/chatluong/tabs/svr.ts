@@ -9,6 +9,7 @@ import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
+import { permissionBanner } from '#src/chatluong/sheet/submission'
 import {
   addRow,
   day,
@@ -190,7 +191,7 @@ function sheet(key: SvrIndicator) {
       ${equipment(key)} ${grid.shared(key)}
       <span class="k-push d-flex gap-2">${sheetButtons.map((button) => button())}</span>
     </div>
-    <div id="svrPermissionBanner"></div>
+    <div id="svrPermissionBanner">${permissionBanner()}</div>
     ${lotStrip(key)}
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
     ${

@@ -1,0 +1,29 @@
+// Which stored test values were changed afterwards, by whom and why: one document for each cell, never changed.
+import type { StoredDate } from './values'
+
+export const TEST_CHANGES = 'qualityAuditLog'
+
+export interface CellEdit {
+  lot: string
+  sampleNo: number | string | null
+  field: string
+  oldValue: unknown
+  /** null: cleared. */
+  newValue: unknown
+}
+
+export interface TestChange extends CellEdit {
+  id: string
+  timestamp?: StoredDate
+  /** ISO text of the device's clock. */
+  timestampLocal?: string
+  userId: string | null
+  userName: string
+  userEmail: string
+  collection: string
+  docId: string | null
+  indicator: string
+  testDate: string
+  action: 'update'
+  reason: string
+}
