@@ -147,6 +147,21 @@ export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | un
   }
   return undefined
 }
+/** The shifts of a production day of the coagulum factory, in the same way. */
+export function productionShiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
+  const [own, before] = [shiftsNow(line, day), shiftsNow(line, addDays(day, -1))]
+  return (
+    own &&
+    before && [
+      ...own.filter(({ prodDate = day }) => prodDate === day),
+      ...before.filter(({ prodDate }) => prodDate === day),
+    ]
+  )
+}
+/** Somebody may have planned it on another machine. */
+export const readShiftsAgain = (day: string) =>
+  [day, addDays(day, -1)].forEach((one) => forgetPlans(shiftScheduleId(factory(), one)))
+
 /** Some plan could not be read: times may have no shift. */
 export const plansFailed = () => failed.size > 0
 export function readPlansAgain() {

@@ -2,7 +2,7 @@
 // time that is typed for it may lie on either of two days. Minutes are absolute, days are numbers (see `clock`).
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf, showMinutes } from '#utils/dates'
-import { DAY_MINUTES } from './clock'
+import { DAY_MINUTES, dayNumber } from './clock'
 import type { DryingWindow } from './drying-windows'
 
 type Windows = readonly DryingWindow[]
@@ -48,6 +48,32 @@ export function shiftNear(windows: Windows, minute: number): NearShift | undefin
     near = window
   }
   return near && { window: near, exact: false }
+}
+
+/** A shift whose bales are counted for a production day; absolute seconds, the end does not belong to it. */
+export interface CountedShift {
+  code: string
+  name: string
+  /** '' when the plan names none. */
+  crew: string
+  start: string
+  end: string
+  a: number
+  b: number
+}
+
+/** By their start. Open-ended shifts have no place here. */
+export function countedShifts(day: string, shifts: readonly ShiftEntry[]): CountedShift[] {
+  const found = new Map<string, CountedShift>()
+  for (const { code, name, crew = '', startTime, endTime = '', openEnded } of shifts) {
+    const [start, end] = [minutesOf(startTime), openEnded ? null : minutesOf(endTime)]
+    if (!code || start === null || end === null) continue
+    const b = (dayNumber(day) * DAY_MINUTES + end) * 60
+    const a = b - (end - start + (end <= start ? DAY_MINUTES : 0)) * 60
+    const shift = { code, name: name || code, crew, start: startTime.slice(0, 5), end: endTime.slice(0, 5), a, b }
+    found.set(`${code}|${a}|${b}`, shift)
+  }
+  return [...found.values()].sort((one, other) => one.a - other.a)
 }
 
 /** The oven is lit so long before the first trolley, and goes off so long after the last one, minutes. */

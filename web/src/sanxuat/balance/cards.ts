@@ -5,7 +5,6 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { unlessTyped } from '#components/unless-typed'
 import type { ProductionBatch } from '#records/production-batches'
 import { balesOf, wholeNumber } from '#sanxuat/core/bales'
 import { shiftColours } from '#sanxuat/core/rolling-windows'
@@ -35,6 +34,7 @@ import { addDays, showDay, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { expectedShifts, shiftOfDay } from './exits'
+import { countField, select } from './fields'
 import {
   _hoClearManualBanh,
   addHoExtra,
@@ -149,56 +149,6 @@ function troughChips(card: Card, row: TroughRow) {
     ${Array.from({ length: waiting }, () => chip('○', 'chưa vào lò', 'color:var(--bs-secondary-color)'))}
   </span>`
 }
-
-// ---- fields
-
-/** Enter goes on to the next count. */
-function onward(event: KeyboardEvent) {
-  if (event.key !== 'Enter') return
-  event.preventDefault()
-  const fields = [...document.querySelectorAll<HTMLInputElement>(`#${BOX} input[data-count]:not(:disabled)`)]
-  const next = fields[fields.indexOf(event.target as HTMLInputElement) + (event.shiftKey ? -1 : 1)]
-  if (next) next.focus()
-  else (event.target as HTMLInputElement).blur()
-}
-
-interface Count {
-  value: unknown
-  label: string
-  title?: string
-  disabled?: boolean
-  save: (typed: string) => unknown
-}
-const countField = ({ value, label, title, disabled, save }: Count) =>
-  html`<input
-    class="form-control form-control-sm text-end"
-    style="width:5rem"
-    inputmode="numeric"
-    autocomplete="off"
-    placeholder="bành"
-    data-count
-    aria-label=${label}
-    title=${title ?? label}
-    ?disabled=${disabled}
-    .value=${unlessTyped(value ?? '')}
-    @focus=${({ target }: Event) => (target as HTMLInputElement).select()}
-    @keydown=${onward}
-    @change=${async ({ target }: Event) => {
-      const field = target as HTMLInputElement
-      field.classList.toggle('is-invalid', (await save(field.value)) === false)
-    }}
-  />`
-
-const select = (label: string, options: unknown, save: (value: string) => unknown, disabled: boolean, bad = false) =>
-  html`<select
-    class=${bad ? 'form-select form-select-sm w-auto is-invalid' : 'form-select form-select-sm w-auto'}
-    title=${label}
-    aria-label=${label}
-    ?disabled=${disabled}
-    @change=${({ target }: Event) => void save((target as HTMLSelectElement).value)}
-  >
-    ${options}
-  </select>`
 
 // ---- counts by shift
 
@@ -473,7 +423,7 @@ export function view() {
         : nothing
     }
     ${plansFailed() ? failure('Chưa đọc được lịch ca.', 'Chưa biết thùng thuộc ca nào.', readPlansAgain) : nothing}
-    <div id=${BOX}>${cardsView()}</div>
+    <div class="k-counts" id=${BOX}>${cardsView()}</div>
   </div>`
 }
 

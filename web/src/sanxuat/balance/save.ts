@@ -42,7 +42,7 @@ async function write(id: string, fields: readonly [string | FieldPath, unknown][
 }
 
 /** Null for an empty field, undefined for what is no number of bales. */
-function balesIn(text: string): number | null | undefined {
+export function balesIn(text: string): number | null | undefined {
   if (!text.trim()) return null
   const bales = readTyped(text, { decimals: 0 })
   if (bales !== null && bales >= 0 && Number.isInteger(bales)) return bales
@@ -121,7 +121,7 @@ const isSame = (one: ExtraBales | undefined, other: ExtraBales) =>
   wholeNumber(one.count) === wholeNumber(other.count)
 
 /** Where the line stands now that the page showed as number `at`; −1 after a change by somebody else. */
-const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
+export const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
   isSame(lines[at], line) ? at : lines.findIndex((one) => isSame(one, line))
 
 /** One after the other: the next change begins with what the last one left. */

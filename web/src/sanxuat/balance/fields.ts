@@ -1,0 +1,62 @@
+// The fields in which bales are counted, on the cards of tanks and compartments.
+import { html } from 'lit-html'
+import { unlessTyped } from '#components/unless-typed'
+
+/** Enter goes on to the next count. */
+function onward(event: KeyboardEvent) {
+  if (event.key !== 'Enter') return
+  event.preventDefault()
+  const field = event.target as HTMLInputElement
+  const fields = [
+    ...document.querySelectorAll<HTMLInputElement>(
+      `#${CSS.escape(field.closest('.k-counts')!.id)} input[data-count]:not(:disabled)`,
+    ),
+  ]
+  const next = fields[fields.indexOf(field) + (event.shiftKey ? -1 : 1)]
+  if (next) next.focus()
+  else field.blur()
+}
+
+interface Count {
+  value: unknown
+  label: string
+  title?: string
+  disabled?: boolean
+  save: (typed: string) => unknown
+}
+export const countField = ({ value, label, title, disabled, save }: Count) =>
+  html`<input
+    class="form-control form-control-sm text-end"
+    style="width:5rem"
+    inputmode="numeric"
+    autocomplete="off"
+    placeholder="bành"
+    data-count
+    aria-label=${label}
+    title=${title ?? label}
+    ?disabled=${disabled}
+    .value=${unlessTyped(value ?? '')}
+    @focus=${({ target }: Event) => (target as HTMLInputElement).select()}
+    @keydown=${onward}
+    @change=${async ({ target }: Event) => {
+      const field = target as HTMLInputElement
+      field.classList.toggle('is-invalid', (await save(field.value)) === false)
+    }}
+  />`
+
+export const select = (
+  label: string,
+  options: unknown,
+  save: (value: string) => unknown,
+  disabled: boolean,
+  bad = false,
+) =>
+  html`<select
+    class=${bad ? 'form-select form-select-sm w-auto is-invalid' : 'form-select form-select-sm w-auto'}
+    title=${label}
+    aria-label=${label}
+    ?disabled=${disabled}
+    @change=${({ target }: Event) => void save((target as HTMLSelectElement).value)}
+  >
+    ${options}
+  </select>`
