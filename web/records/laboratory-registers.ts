@@ -1,20 +1,10 @@
 // The laboratory's registers: providers, chemicals, environment, complaints, risks and others. Times are ISO texts.
 import type { Attachment } from './attachments'
+import type { FollowedRecord } from './next-steps'
 
-/** Somebody has confirmed a step that follows from a record. */
-export interface StepTick {
-  by?: string
-  byName?: string
-  at?: string
-  ghiChu?: string
-}
-
-export interface RegisterRecord {
-  id?: string
+export interface RegisterRecord extends FollowedRecord {
   createdAt?: string
   updatedAt?: string
-  /** By the code of the step; registers never write it. */
-  buocTiep?: Record<string, StepTick>
 }
 
 /** External providers. */

@@ -11,6 +11,9 @@ export interface StepTick {
 
 /** A record whose next steps are followed. Forms never write `buocTiep`: ticks that were made meanwhile would be lost. */
 export interface FollowedRecord {
-  id: string
+  /** Without one it is not stored yet, and nothing is followed. */
+  id?: string
   buocTiep?: Record<string, StepTick>
 }
+
+export type StoredRecord = FollowedRecord & { id: string }

@@ -1,6 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { LabAssignment } from '#records/laboratory'
-import type { DeviceRecord } from '#records/laboratory-devices'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
 import type { Ring } from './geo'
@@ -23,17 +22,11 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** What has to follow the laboratory's records, and what of it is done. Texts are markup. */
-    QlclBuoc: {
-      /** Shows the steps after a new record of this kind. */
-      moLoai: (kind: string, record: object) => unknown
-      nhan: (kind: string, record: object) => string
-      tomTatHtml: (kind: string, records: readonly object[], noun: string) => string
-      /** Reads the records of all devices again, after the register was loaded. */
-      napTatCa: () => Promise<unknown>
-      /** How far a record of a dossier is, for its row; the others are those of the same device. */
-      nhanHang: (record: DeviceRecord, records: readonly DeviceRecord[]) => unknown
-    }
+    /** A device's form, its dossier, and there a kind of records or one of them to be edited. */
+    openEquipmentModal: (id?: string) => unknown
+    moHoSoThietBi: (id: string) => Promise<unknown>
+    tbChonLoai: (kind: string) => unknown
+    tbSuaBanGhi: (id: string) => unknown
     /** Reads scanned calibration certificates into the devices' dossiers. */
     QlclCalibImport: { open: () => unknown }
     /** People and competence. `init` draws its tabs into `adminSubTab1`, with `<div id="staffPane"></div>` in one of them. */

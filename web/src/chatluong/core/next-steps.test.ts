@@ -37,7 +37,11 @@ const steps: Step<Row>[] = [
 ]
 const cho = { ten: 'Tuỳ kết luận', ghi: 'Chờ' }
 const list = (row: Row, nhanh?: string) => {
-  const { buoc, xong, tong, du } = evaluateSteps(() => steps, { nhanh, cho }, row)
+  const { buoc, xong, tong, du } = evaluateSteps(
+    () => steps,
+    { nhanh: nhanh === undefined ? undefined : () => nhanh, cho },
+    row,
+  )
   return [buoc.map(({ buoc: { ma }, kq }) => `${ma}:${kq.tt}`).join(' '), xong, tong, du]
 }
 
@@ -47,7 +51,7 @@ test('one waiting row stands for the steps of all branches until the branch is k
   expect(list({ buocTiep: { tem: tick } }, 'PH')).toEqual(['giay:thieu tem:xong hong:thieu', 1, 3, false])
   expect(list({}, 'KPH')[0]).toBe('giay:thieu ngung:tay baocao:tay hong:thieu')
   expect(list({})[0]).toBe('giay:thieu tem:tay ngung:tay baocao:tay hong:thieu')
-  const { buoc } = evaluateSteps(() => steps, { nhanh: 'PH', cho }, { buocTiep: { tem: tick } })
+  const { buoc } = evaluateSteps(() => steps, { nhanh: () => 'PH', cho }, { buocTiep: { tem: tick } })
   expect(buoc.map(({ kq }) => [kq.ghi, kq.goiY])).toEqual([
     [undefined, 'Xem giấy'],
     ['Đã xác nhận: Lan · 02/02/2026', undefined],

@@ -48,14 +48,14 @@ export interface Evaluation {
 }
 
 export interface Branches {
-  /** The record's branch; '' while it is undecided. Without one the steps of all branches are shown. */
-  nhanh?: string
+  /** The record's branch; '' while it is undecided. Without this the steps of all branches are shown. */
+  nhanh?: () => string | null | undefined
   /** Stands in place of the branch steps until the branch is known. */
   cho: { ten: unknown; ai?: string; canCu?: string; ghi: unknown }
 }
 
-export const tickNote = ({ byName, at, ghiChu }: StepTick) =>
-  `Đã xác nhận: ${byName} · ${showDay(at)}${ghiChu ? ` — ${ghiChu}` : ''}`
+export const tickNote = ({ byName, at, ghiChu }: StepTick, confirmed = 'Đã xác nhận: ') =>
+  `${confirmed}${byName} · ${showDay(at)}${ghiChu ? ` — ${ghiChu}` : ''}`
 
 const reason = (error: unknown) => (error as Error)?.message ?? String(error)
 const failed = (error: unknown): StepResult => ({ tt: 'thieu', ghi: `Không kiểm được: ${reason(error)}` })
@@ -87,15 +87,16 @@ export function evaluateSteps<Row extends Pick<FollowedRecord, 'buocTiep'>, More
   }
 
   try {
+    const branch = nhanh && (nhanh() ?? '')
     let waits = false
     for (const step of steps() ?? []) {
       if (step.chiKhi && !step.chiKhi(row, ...more)) continue
-      if (step.nhanh && nhanh === '') {
+      if (step.nhanh && branch === '') {
         if (!waits) buoc.push({ buoc: { ma: '_cho', ...cho }, kq: { tt: 'cho', ghi: cho.ghi } })
         waits = true
         continue
       }
-      if (step.nhanh && nhanh !== undefined && step.nhanh !== nhanh) continue
+      if (step.nhanh && branch !== undefined && step.nhanh !== branch) continue
       const kq = result(step)
       const goiY = kq.tt === 'xong' ? undefined : hint(step)
       buoc.push({ buoc: step, kq: goiY ? { ...kq, goiY } : kq })

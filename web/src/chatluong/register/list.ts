@@ -1,7 +1,6 @@
 // The list of a register: what it serves, its filter, and a row for each record that opens it.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { empty } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#src/chatluong/form-templates'
@@ -43,12 +42,9 @@ export interface RegisterList<Row extends RegisterRecord> {
   followed?: readonly [kind: string, noun: string]
 }
 
-/** Markup from the steps' own module, which escapes its texts. */
-const given = (markup: string | undefined) => (markup ? unsafeHTML(markup) : nothing)
-
 export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: string) =>
-  given(modules.QlclBuoc?.tomTatHtml(kind, rows, noun))
-export const followBadge = (kind: string, row: RegisterRecord) => given(modules.QlclBuoc?.nhan(kind, row))
+  modules.QlclBuoc?.tomTatHtml(kind, rows, noun)
+export const followBadge = (kind: string, row: RegisterRecord) => modules.QlclBuoc?.nhan(kind, row)
 
 /** Clause and form above a register. */
 export const registerNotice = (notice: unknown, form?: string) =>
