@@ -33,6 +33,7 @@ function tests(ask: Ask, kind: Kind) {
 const rowsOf = (sheet: Data | null) => (Array.isArray(sheet?.rows) ? (sheet.rows as TestRow[]) : [])
 
 const kept = new Set(['rows', 'updatedAt', '_syncAt', 'trimReason'])
+const lotLists = new Set(['equipAssignments', 'nungSessions'])
 const order = new Set(['grade', 'archived', 'archivedAt', 'archivedReason'])
 /** What a row says, whatever its order is; `moves`: also whichever number its lot has. */
 const readings = (row: TestRow, moves: boolean) =>
@@ -47,7 +48,7 @@ function keepsResults(ask: Ask) {
   const { doc, next } = ask
   const deletes = mayInLaboratory(ask, 'canDelete')
   if (!doc || !next) return deletes // also brought back from the trash
-  if (!changed(ask).every((field) => kept.has(field) || (deletes && field === 'equipAssignments'))) return false
+  if (!changed(ask).every((field) => kept.has(field) || (deletes && lotLists.has(field)))) return false
   const [before, after] = [rowsOf(doc), rowsOf(next)].map((rows) => rows.map((row) => readings(row, deletes)))
   if (!deletes) return before!.length === after!.length && after!.every((row, at) => row === before![at])
   const there = new Set(before)

@@ -52,8 +52,7 @@ declare module './modules' {
     loadQualityApprovalConfig: () => Promise<unknown>
     /** After a change of the material sources: quantities of lots that begin with reduced inspection. Answers how many combinations. */
     _recomputeStraightReducedCombos: () => Promise<number>
-    /** After the sample book was loaded: sheets get the book's grades, the year its figures. */
-    _dongBoHangTestsSVR: () => unknown
+    /** After the sample book was loaded: the year's figures. */
     updateSVRStats: () => unknown
     updateLatexStats: () => unknown
     /** Who tests, compiles and approves reports: answered from memory, with empty lists from the start. */

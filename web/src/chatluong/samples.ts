@@ -2,7 +2,7 @@
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
 import { modules, publish } from '#utils/modules'
-import { LotBook } from './core/lot-identity'
+import { LotBook, type LotKey, lotKey } from './core/lot-identity'
 import { labList } from './lists'
 
 let book: LotBook<SvrSample> | undefined
@@ -18,17 +18,27 @@ export const latexReceiveLog = latexReceiptList.rows
 /** Finds the lot of a number, a key or a row of a test sheet. */
 export const lots = () => (book ??= new LotBook(samples))
 
-/** The grade of the lot to which a row belongs; undefined when the book names none, or two. */
-export function bookGrade(testDate: string, lot: unknown) {
-  const living = lots()
-    .all(lots().keyOfRow(testDate, lot))
-    .filter(({ deletedAt }) => !deletedAt)
-  const grades = new Set(living.map(({ grade }) => grade).filter(Boolean))
-  return grades.size === 1 ? [...grades][0] : undefined
+let grades: Map<LotKey, string> | undefined
+
+/** The grade that the living samples of a lot agree on; '' when there is none, or two. */
+export function gradeOfLot(key: LotKey): string {
+  if (!grades) {
+    grades = new Map()
+    for (const sample of samples) {
+      const { batchPKN, grade, deletedAt } = sample
+      if (!batchPKN || !grade || deletedAt) continue
+      const own = lotKey(sample)
+      grades.set(own, (grades.get(own) ?? grade) === grade ? grade : '')
+    }
+  }
+  return grades.get(key) ?? ''
 }
+/** That of the lot to which a row belongs. */
+export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
 
 export function _invalidateSampleByPknIdx() {
   book = undefined
+  grades = undefined
   modules._invalidateQualifiesLiveCache?.()
 }
 

@@ -78,7 +78,8 @@ export function validateTestsSVRIntegrity({ silent = false } = {}) {
 
 const sheetsIn = (snapshot: QuerySnapshot) => snapshot.docs.map((one) => ({ ...one.data(), id: one.id }) as TestSheet)
 
-async function readDay(kind: SheetKind, day: string): Promise<TestSheet[]> {
+/** The stored sheets of a day. Fails when they cannot be read. */
+export async function readDay(kind: SheetKind, day: string): Promise<TestSheet[]> {
   const { name, rows } = sheetLists[kind]
   const snapshot = await getDocs(query(collection(db, name), where('testDate', '==', day)))
   const read = sheetsIn(snapshot)

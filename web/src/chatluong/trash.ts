@@ -35,7 +35,7 @@ interface Reasoned {
 const expiry = () => Timestamp.fromMillis(Date.now() + TRASH_RETENTION_DAYS * 86_400_000)
 
 /** Keeps the record as the transaction has read it; answers the id of the trash entry. */
-function keepIn(transaction: Transaction, record: DocumentSnapshot, expiresAt: Timestamp, label?: string) {
+export function keepInTrash(transaction: Transaction, record: DocumentSnapshot, label?: string, expiresAt = expiry()) {
   const name = record.ref.parent.path
   const { id: deletedBy, name: deletedByName } = actor()
   const entry = doc(collection(db, TRASH_COLLECTION))
@@ -64,7 +64,7 @@ const move = (
     return read
       .filter((record) => record.exists())
       .map((record) => {
-        const trashId = keepIn(transaction, record, expiresAt, label)
+        const trashId = keepInTrash(transaction, record, label, expiresAt)
         transaction.delete(record.ref)
         if (log) logWith(transaction, 'move_to_trash', name, record.id, { ...log, metadata: { trashId } })
         return { trashId, originalData: record.data()! }
@@ -107,7 +107,7 @@ export const restoreFromTrash = (trashId: string) =>
   runTransaction(db, async (transaction) => {
     const { ref, originalCollection, originalId, originalData } = await readEntry(transaction, trashId)
     const inPlace = await transaction.get(doc(db, originalCollection, originalId))
-    if (inPlace.exists()) keepIn(transaction, inPlace, expiry())
+    if (inPlace.exists()) keepInTrash(transaction, inPlace)
     transaction.set(inPlace.ref, originalData)
     transaction.delete(ref)
     return { success: true as const, collection: originalCollection, id: originalId }

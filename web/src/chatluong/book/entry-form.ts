@@ -15,6 +15,7 @@ import { INDICATOR_KEYS, INDICATOR_LABELS } from '#src/chatluong/core/indicators
 import { productionYear } from '#src/chatluong/core/lot-identity'
 import { ANY_NUMBER, productionNumber } from '#src/chatluong/core/quantity-rules'
 import { liquidationDates } from '#src/chatluong/core/sample-book'
+import { _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR } from '#src/chatluong/grades'
 import { factoryChoices, presentPeople } from '#src/chatluong/organisation'
 import { baleList, lotWeightTon, palletList, wrapList } from '#src/chatluong/packing-types'
 import { lots, samples } from '#src/chatluong/samples'
@@ -24,7 +25,7 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { collectGradeRows, type Common, finishedLots, getNextPKN, saveBatch, saveSample } from './entry'
+import { collectGradeRows, type Common, finishedLots, type GradeRow, getNextPKN, saveBatch, saveSample } from './entry'
 import { filter } from './state'
 
 interface Entry extends Common {
@@ -509,6 +510,7 @@ async function confirmSaveSampleBatch() {
   if (!runs.length) throw new Error('Chưa có dòng nào đủ hạng và số lô.')
   const common = { factory, prepDate, sampleDate, liquidDate6, liquidDate9, preparer }
   const batch = { common, rows: runs, boxes }
+  const before = { ...edited }
   if (edited) await saveSample(edited, batch)
   else {
     const from = productionNumber(start)
@@ -524,9 +526,14 @@ async function confirmSaveSampleBatch() {
     // The list shows what was entered.
     Object.assign(filter, { prepDate, sampleDate: '', status: '', search: '' })
   }
-  for (const changedDay of new Set([prepDate, edited?.prepDate]))
+  for (const changedDay of new Set([prepDate, before.prepDate]))
     if (changedDay) modules._invalidateSVRCache?.(changedDay)
-  if (edited) modules._dongBoHangTestsSVR?.()
+  if (edited) {
+    const days = [prepDate, sampleDate, before.prepDate, before.sampleDate]
+    _dongBoHangTestsSVR()
+    const [{ grade }] = runs as [GradeRow]
+    if (grade !== before.grade) void _ghiHangXuongPhieuSVR(String(edited.batchPKN), grade, days)
+  }
   modules.updateSampleStats?.()
   modules._applyAllSampleFilters?.()
 }

@@ -5,6 +5,7 @@ import { redraw, type View } from '#components/screens'
 import { figuresView, refreshButton } from '#src/chatluong/book/figures'
 import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/book/list'
 import { receiveView } from '#src/chatluong/book/receive'
+import '#src/chatluong/book/upkeep'
 import { loadTab0 } from '#src/chatluong/first-tab'
 import { maySetSources } from '#src/chatluong/sources'
 

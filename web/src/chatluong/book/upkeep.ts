@@ -1,0 +1,30 @@
+// What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew.
+import { html, nothing } from 'lit-html'
+import { openMenu } from '#components/menu'
+import { bookButtons, mayWriteBook, sampleActions } from './list'
+import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './removal'
+
+sampleActions.push(({ id, deletedAt }) => {
+  if (!mayWriteBook()) return undefined
+  return deletedAt
+    ? { label: '↩ Khôi phục mẫu', run: () => restoreSample(id) }
+    : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }
+})
+
+const items = () => [
+  { label: '🔢 Mã hóa lại số P.KN', run: async () => (await import('./recode')).openRecodePKN() },
+  { label: '🗑️ Xóa các mẫu của ngày đang chọn', run: deleteAllSamplesByDate, danger: true, apart: true },
+]
+
+bookButtons.push(() =>
+  mayRearrange()
+    ? html`<button
+        type="button"
+        class="btn btn-outline-secondary"
+        aria-label="Việc khác với sổ"
+        @click=${(event: Event) => openMenu(event, items())}
+      >
+        ⋯
+      </button>`
+    : nothing,
+)
