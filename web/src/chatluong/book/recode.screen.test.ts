@@ -104,13 +104,13 @@ test('results, instruments and history follow a lot to its new number; a day goe
   expect(rows('2026-03-08')).toEqual(['108:107', '108'])
   expect(rows('2025-03-07')).toEqual(['106:106', '106'])
   expect(tracked()).toEqual(['106 106 3', '2026_106 106 0', '2026_107 107 1'])
-  expect(samples.map(({ batchPKN }) => batchPKN).sort()).toEqual(['106', '106', '107', '108'])
+  expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '106', '107', '108'])
 
   const deleting = deleteAllSamplesByDate()
   await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-danger')!.click()
   await deleting
-  expect(samples.map(({ batchPKN }) => batchPKN).sort()).toEqual(['106', '108'])
+  expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '108'])
   expect(rows(day)[0]).toBe('')
   expect(tracked()).toEqual(['106 106 3'])
   const trash = backend.documents.list<TrashEntry>(TRASH_COLLECTION)
