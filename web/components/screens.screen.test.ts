@@ -62,6 +62,7 @@ test('a field follows the store, but keeps what somebody typed until the store h
 
 test('a dialog asks before typed text is lost, keeps it when saving fails, and gives the focus back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  forget('page') // an application that an earlier file has started would draw itself
   document.body.innerHTML = '<div id="page"><button>Sửa</button></div>'
   const [page, opener] = [field('#page'), field('button')]
   opener.focus()
