@@ -1,6 +1,7 @@
 // The panel that shows the next steps of one record: what the data already prove, and what people confirm by hand.
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { StepTick, StoredRecord } from '#records/next-steps'
@@ -81,8 +82,12 @@ function body(record: PanelRecord) {
           <tr>
             <th><span class="visually-hidden">Trạng thái</span></th>
             <th>Việc cần làm</th>
-            <th>Người làm</th>
-            <th><span class="visually-hidden">Thao tác</span></th>
+            ${
+              narrow.matches
+                ? nothing
+                : html`<th>Người làm</th>
+                    <th><span class="visually-hidden">Thao tác</span></th>`
+            }
           </tr>
         </thead>
         <tbody>
@@ -94,6 +99,7 @@ function body(record: PanelRecord) {
 
 function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
   const [icon, said, look] = icons[kq.tt]
+  const press = button(record, { buoc, kq })
   return html`<tr data-step=${buoc.ma}>
     <td class="align-top"><span role="img" aria-label=${said} title=${said}>${icon}</span></td>
     <td class="k-wrap w-100">
@@ -102,9 +108,14 @@ function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
       <div class="small text-secondary">
         Căn cứ: ${buoc.canCu || record.thuTuc}${buoc.nhanh ? ` · nhánh ${buoc.nhanh}` : ''}
       </div>
+      ${narrow.matches ? html`<div class="k-bar align-items-center">${buoc.ai} ${press}</div>` : nothing}
     </td>
-    <td class="align-top">${buoc.ai}</td>
-    <td class="align-top text-end">${button(record, { buoc, kq })}</td>
+    ${
+      narrow.matches
+        ? nothing
+        : html`<td class="align-top">${buoc.ai}</td>
+            <td class="align-top text-end">${press}</td>`
+    }
   </tr>`
 }
 

@@ -112,7 +112,7 @@ export function tomTatHtml(kind: string, rows: readonly FollowedRecord[], label 
   )
 }
 
-const looks = { warning: 'alert alert-warning mb-2', danger: 'alert alert-danger mb-2' }
+const looks = { warning: 'alert alert-warning py-2 mb-2', danger: 'alert alert-danger py-2 mb-2' }
 
 /** A warning with a list that folds out. */
 export const band = (
@@ -126,7 +126,7 @@ export const band = (
       entries.length
         ? html`<details>
             <summary>Xem danh sách</summary>
-            <ul class="mb-0">
+            <ul class="k-scroll mb-0" style="max-height:16rem">
               ${entries.map(
                 ([label, open, more]) =>
                   html`<li>
