@@ -8,7 +8,7 @@ const stamps = { status: 'active', createdAt: new Date(), updatedAt: new Date() 
 
 const grades: [group: string, tccs: string, names: string[]][] = [
   ['SVR', 'TCCS112,TCVN3769', ['SVR L', 'SVR 3L', 'SVR 5', 'SVR CV50', 'SVR CV60', 'SVR 10', 'SVR 20']],
-  ['Latex', '', ['Latex HA', 'Latex LA']],
+  ['Latex', '', ['Zudor AD', 'Latex LA']],
 ]
 const tests: Record<string, string[]> = {
   SVR: ['CB', 'TRO', 'BH', 'NI', 'P0'],

@@ -54,7 +54,6 @@ declare module './modules' {
     _recomputeStraightReducedCombos: () => Promise<number>
     /** After the sample book was loaded: the year's figures. */
     updateSVRStats: () => unknown
-    updateLatexStats: () => unknown
     /** Who tests, compiles and approves reports: answered from memory, with empty lists from the start. */
     qualityApprovalConfig: { strictIsolation: boolean; knvByIndicator: Partial<Record<string, string[]>> }
     /** The lots of published reports by their keys, "2026/57"; fails when the reports cannot be read. */
@@ -62,8 +61,8 @@ declare module './modules' {
     /** Locks the rows of published lots in `svrSheetBody`. */
     _qcLockPublishedRows: () => unknown
     _syncSVRSampleStatuses: () => unknown
-    /** The latex sheets of a day have changed outside their screen. */
-    _invalidateLatexCache: (day: string) => unknown
+    /** Labels of kept samples, in the print preview: of one sample, or of those that the book shows. */
+    printNhanMauLuu: (kind: 'SVR' | 'Latex', id?: string) => unknown
     renderSampDashboard: () => unknown
     renderSampTracking: () => unknown
     _autoRepairOnLoad: () => Promise<unknown>

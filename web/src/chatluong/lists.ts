@@ -76,6 +76,8 @@ export interface LabList<Row extends LabRow> {
   remove: (id: string, label?: string, said?: string) => Promise<void>
   /** Shows what was written outside `save`, by a transaction. */
   put: (id: string, record: object) => void
+  /** The same for a record that was deleted. */
+  drop: (id: string) => void
   /** Keeps the rows on the device, after a change of them outside `save`. */
   keep: () => void
 }
@@ -216,9 +218,12 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
           keptList<Row>(name, waiting).filter((row) => row.id !== id),
         )
       else await softDelete(name, id, { label })
+      list.drop(id)
+      showToast(said, 'info')
+    },
+    drop(id) {
       show(rows.filter((row) => row.id !== id))
       _lsSet(name, kept(), true)
-      showToast(said, 'info')
     },
     keep() {
       keeping ??= setTimeout(() => {

@@ -6,9 +6,10 @@ import { LotBook, type LotKey, lotKey } from './core/lot-identity'
 import { labList } from './lists'
 
 let book: LotBook<SvrSample> | undefined
+let latexByNumber: Map<string, LatexSample> | undefined
 
 export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
-export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES)
+export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, { renewed: () => (latexByNumber = undefined) })
 export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, { order: 'receiveDate' })
 /** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
 export const samples = sampleList.rows
@@ -17,6 +18,14 @@ export const latexReceiveLog = latexReceiptList.rows
 
 /** Finds the lot of a number, a key or a row of a test sheet. */
 export const lots = () => (book ??= new LotBook(samples))
+
+/** Numbers of latex name their day: no other sample has the same. */
+export function latexSampleOf(number: unknown) {
+  latexByNumber ??= new Map(
+    latexSamples.flatMap((one) => (one.batchPKN && !one.deletedAt ? [[String(one.batchPKN), one]] : [])),
+  )
+  return latexByNumber.get(String(number ?? ''))
+}
 
 let grades: Map<LotKey, string> | undefined
 
@@ -49,7 +58,10 @@ export async function loadSamples() {
   modules._dongBoHangTestsSVR?.()
   modules.updateSVRStats?.()
 }
-export const loadLatexSamples = () => latexSampleList.load()
+export async function loadLatexSamples() {
+  await latexSampleList.load()
+  modules.updateLatexStats?.()
+}
 export const loadLatexReceiveLog = () => latexReceiptList.load()
 
 const names = {

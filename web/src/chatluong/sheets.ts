@@ -78,21 +78,27 @@ export function validateTestsSVRIntegrity({ silent = false } = {}) {
 
 const sheetsIn = (snapshot: QuerySnapshot) => snapshot.docs.map((one) => ({ ...one.data(), id: one.id }) as TestSheet)
 
-/** The stored sheets of a day. Fails when they cannot be read. */
-export async function readDay(kind: SheetKind, day: string): Promise<TestSheet[]> {
+async function askDay(kind: SheetKind, day: string) {
   const { name, rows } = sheetLists[kind]
   const snapshot = await getDocs(query(collection(db, name), where('testDate', '==', day)))
   const read = sheetsIn(snapshot)
-  if (!snapshot.metadata.fromCache) return read
+  if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
   // No network: what the page knows of the day counts as well.
   const ids = new Set(read.map(({ id }) => id))
-  return [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))]
+  return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
 }
 
-/** The sheets that concern the samples prepared, or produced, on a day. Fails when they cannot be read. */
+/** The stored sheets of a day. Fails when they cannot be read. */
+export const readDay = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
+
+/**
+ * The sheets that concern the samples prepared, or produced, on a day. Fails when they cannot be read; without a
+ * network they are not `whole`.
+ */
 export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
   const days = daysToRead(kind, samplesFor(kind), by, day)
-  return (await Promise.all(days.map((one) => readDay(kind, one)))).flat()
+  const read = await Promise.all(days.map((one) => askDay(kind, one)))
+  return { sheets: read.flatMap(({ sheets }) => sheets), whole: read.every(({ whole }) => whole) }
 }
 
 /** They as one sheet for each indicator, with the grades of the sample book. */
@@ -104,7 +110,7 @@ export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: re
   return gathering
 }
 export const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
-  gatherDay(kind, by, day, await readSheets(kind, by, day))
+  gatherDay(kind, by, day, (await readSheets(kind, by, day)).sheets)
 
 export const _fetchSVRByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
 export const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)

@@ -2,6 +2,7 @@
 // the readings, and the limit that judges it. Every loop over the indicators follows the order of these tables.
 import type { LatexFlag, SvrFlag, SvrIndicator, SvrQuantity } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
+import { mean, round } from '#utils/numbers'
 
 export type SheetKind = 'SVR' | 'LATEX'
 export type LatexIndicator = 'TSC' | 'DRC' | 'NH3_PH' | 'VFA' | 'KOH' | 'MST' | 'VISCOSITY'
@@ -208,12 +209,40 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
 }
 
+// Results of latex are stated, and judged, with the decimals of their method.
+const stated =
+  (decimals: number, formula: (row: TestRow) => number | null): IndicatorDefinition['calculate'] =>
+  (row) => {
+    const value = formula(row)
+    return value === null || !Number.isFinite(value) ? null : round(value, decimals)
+  }
+
+/** What one or two test portions keep when they are dried, in percent. */
+const portions = [1, 2].flatMap((nth) => [
+  number(`m${nth}`, `Mẫu ${nth} (g)`, 4),
+  number(`k${nth}`, `Khô ${nth} (g)`, 4),
+])
+const kept = [1, 2].map((nth) => of([`m${nth}`, `k${nth}`], (wet, dry) => (dry! / wet!) * 100))
+const driedPart = stated(2, (row) => mean(kept.map((part) => part(row))))
+
+const normality = (label: string, defaultVal: number) =>
+  number('N', `Nồng độ ${label} (N)`, 4, { defaultVal, webHide: true })
+const portion = number('m', 'm mẫu (g)', 4)
+const titrated = (label: string) => number('V', `V ${label} (ml)`, 2)
+/** The lot's own results of these sheets; see `takeSolids` of the latex sheet. */
+const solids = number('TSC', 'TSC (%)', 2)
+const rubber = number('DRC', 'DRC (%)', 2)
+
+/** Of the serum, in g/ml. */
+const DENSITY = 1.02
+
 export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition> = {
   TSC: {
     label: 'TSC',
     testMethod: 'TCVN 6315',
     appendix: 'Phụ lục 7',
-    columns: around(typed('TSC (%)', 2)),
+    columns: around(...portions, result('TSC (%)', 2)),
+    calculate: driedPart,
     specField: 'tscMin',
     specType: 'min',
   },
@@ -221,7 +250,8 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
     label: 'DRC',
     testMethod: 'TCVN 4858',
     appendix: 'Phụ lục 7',
-    columns: around(typed('DRC (%)', 2)),
+    columns: around(...portions, result('DRC (%)', 2)),
+    calculate: driedPart,
     specField: 'drcMin',
     specType: 'min',
   },
@@ -229,16 +259,40 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
     label: 'NH₃ & pH',
     testMethod: 'TCVN 4857',
     appendix: 'Phụ lục 7',
-    columns: around(typed('NH₃ (%)', 2), number('pH', 'pH', 2)),
+    columns: around(normality('HCl', 0.1), portion, titrated('HCl'), result('NH₃ (%)', 2), number('pH', 'pH', 2)),
+    // 17 g of ammonia for each mole of acid; ml and g, as percent.
+    calculate: stated(
+      2,
+      of(['N', 'm', 'V'], (N, m, V) => (1.7 * N! * V!) / m!),
+    ),
     specField: 'alkalinityMin',
     specType: 'min',
   },
-  VFA: { label: 'VFA', testMethod: 'TCVN 6321', appendix: 'Phụ lục 7', columns: around(typed('VFA', 3)) },
+  VFA: {
+    label: 'VFA',
+    testMethod: 'TCVN 6321',
+    appendix: 'Phụ lục 7',
+    columns: around(normality('Ba(OH)₂', 0.01), portion, titrated('Ba(OH)₂'), solids, rubber, result('VFA', 3)),
+    // Grams of KOH for 100 g of solids. 25 ml of the serum are acidified with 5 ml, and 10 ml of that are distilled; the
+    // serum is that of the portion and 50 ml of ammonium sulphate.
+    calculate: stated(
+      3,
+      of(['N', 'm', 'V', 'TSC', 'DRC'], (N, m, V, TSC, DRC) => {
+        const serum = 50 + (m! * (100 - DRC!)) / (100 * DENSITY)
+        return (67.32 * N! * V! * serum) / (m! * TSC!)
+      }),
+    ),
+  },
   KOH: {
     label: 'KOH',
     testMethod: 'TCVN 5598',
     appendix: 'Phụ lục 7',
-    columns: around(typed('KOH', 2)),
+    columns: around(normality('KOH', 0.5), portion, titrated('KOH'), solids, result('KOH', 2)),
+    // Grams of KOH for 100 g of solids.
+    calculate: stated(
+      2,
+      of(['N', 'm', 'V', 'TSC'], (N, m, V, TSC) => (561 * N! * V!) / (m! * TSC!)),
+    ),
     specField: 'kohMax',
     specType: 'max',
   },

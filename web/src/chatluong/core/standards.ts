@@ -46,7 +46,7 @@ export const DEFAULT_SVR_SPECS: GradeTable = Object.fromEntries(
 )
 
 export const DEFAULT_LATEX_SPECS: LatexTable = {
-  'Latex HA': { tscMin: 61.5, drcMin: 60, alkalinityMin: 0.6, alkalinityMax: null, kohMax: 0.7, mstMin: 650 },
+  'Zudor AD': { tscMin: 61.5, drcMin: 60, alkalinityMin: 0.6, alkalinityMax: null, kohMax: 0.7, mstMin: 650 },
   'Latex LA': { tscMin: 61.5, drcMin: 60, alkalinityMin: null, alkalinityMax: 0.29, kohMax: 0.7, mstMin: 650 },
 }
 

@@ -1,6 +1,7 @@
 // The test sheets of one day on the page, for block rubber or for latex: read, filled in, saved. What somebody typed
 // stays through every reading of the day, and while another day is looked at.
 import { redraw } from '#components/screens'
+import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { modules } from '#utils/modules'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/audit/reasons'
@@ -23,6 +24,8 @@ export interface DayOptions {
   taken?: () => void
   /** Somebody is typing: what changed elsewhere waits. */
   busy?: () => boolean
+  /** The sample of a row that belongs to another day: it is saved there. */
+  elsewhere?: (row: TestRow) => LabSample | undefined
 }
 
 export interface SavedDay {
@@ -35,6 +38,8 @@ export interface SavedDay {
   disputed: number
   /** Lots that the sample book does not have on this day: their rows are not saved. */
   unknown: string[]
+  /** Rows that were saved to another day, and left this one. */
+  moved: { lot: string; day: string }[]
 }
 
 /** The sheets on the page, for whoever prints them. */
@@ -43,13 +48,14 @@ export const openSheets: Partial<Record<SheetKind, Gathering>> = {}
 const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
-export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: DayOptions = {}) {
+export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, elsewhere }: DayOptions = {}) {
   /** By indicator. The object stays; its sheets are others after each reading. */
   const sheets: Gathering = (openSheets[kind] = emptyGathering(kind))
   let by: DateKind = 'prepDate'
   let date = ''
   let loading = false
   let problem = ''
+  let whole = false
   let saving = false
   /** How often the rows were given to the page, or what counts as saved has changed. */
   let turn = 0
@@ -150,7 +156,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
   }
 
   /** Rows to save by the day of the sheet to which they belong. */
-  function changesOf(indicator: string, unknown: Set<string>) {
+  function changesOf(indicator: string, unknown: Set<string>, moved: Map<TestRow, string>) {
     const state = sheets[indicator]!
     const definition = definitionOf(kind, indicator)!
     const samples = new Map(samplesOf(kind, samplesFor(kind), by, date).map((one) => [String(one.batchPKN), one]))
@@ -164,14 +170,16 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       const was = stored.get(row)
       const change = changeOf(definition, was, row)
       if (!change) continue
-      const sample = samples.get(String(row.lot))
+      const here = samples.get(String(row.lot))
+      const sample = here ?? elsewhere?.(row)
       if (!sample) {
         if (isTyped(indicator, row)) unknown.add(String(row.lot || '(trống)'))
         continue
       }
       const target = sample.prepDate || sample.sampleDate!
+      if (!here) moved.set(row, target)
       const days = (was && state.daysOf?.[rowKey(was)]) ?? []
-      rowsOf(target).push(!was || days.includes(target) || !days.length ? change : whole(indicator, row))
+      rowsOf(target).push(!was || days.includes(target) || !days.length ? change : wholeRow(indicator, row))
       for (const day of days) if (day !== target) rowsOf(day).push(change) // the older copy must not contradict
     }
     if (runsChanged(indicator)) {
@@ -190,7 +198,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
     }
     return [...changes.values()]
   }
-  const whole = (indicator: string, row: TestRow): RowChange =>
+  const wholeRow = (indicator: string, row: TestRow): RowChange =>
     changeOf(definitionOf(kind, indicator)!, undefined, row)!
 
   /** Two rows with one number would become one. */
@@ -218,6 +226,10 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
     get loading() {
       return loading
     },
+    /** What is shown is what the server has, not the device's part of it. */
+    get whole() {
+      return whole
+    },
     /** Why the last reading failed. */
     get problem() {
       return problem
@@ -233,6 +245,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
         Object.assign(sheets, emptyGathering(kind))
         shownRuns.clear()
         loading = false
+        whole = false
         if (known.has(keyNow())) take(known.get(keyNow())!, leave())
       }
       await day.refresh()
@@ -248,8 +261,9 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
         redraw()
       }
       try {
-        const read = await readSheets(kind, by, date)
+        const { sheets: read, whole: all } = await readSheets(kind, by, date)
         if (key !== keyNow()) return void known.set(key, read)
+        whole = all
         problem = ''
         known.set(key, read)
         loading = false
@@ -258,7 +272,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
         if (key !== keyNow()) return
         console.error(`Load ${kind} sheets error:`, error)
         problem = (error as Error).message
-        loading = false
+        loading = whole = false
         // What the device knows of the day, and the rows that the samples ask for.
         if (first) take(sheetLists[kind].rows, { ...leave(), ...typedNow() })
       }
@@ -279,6 +293,8 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       Number(runsChanged(indicator)),
     typedCells,
     isStored: (row: TestRow) => stored.has(row),
+    /** The rows as they are stored, without what is typed. */
+    storedRows: (indicator: string) => (sheets[indicator]?.rows ?? []).flatMap((row) => stored.get(row) ?? []),
     /** Anywhere, also on days that were left. */
     anyUnsaved: () => parked.size > 0 || Object.keys(typedNow()).length > 0,
     /** What another tester has typed into the cell; undefined: nothing in between. */
@@ -291,9 +307,10 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       if (double)
         throw new Error(`Lô ${double.lot} có hai dòng cùng mẫu số ${double.sampleNo ?? '(trống)'}. Sửa số mẫu rồi lưu.`)
       const unknown = new Set<string>()
+      const moved = new Map<TestRow, string>()
       const typed = typedNow()[indicator]
-      const changes = changesOf(indicator, unknown)
-      if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown] }
+      const changes = changesOf(indicator, unknown, moved)
+      if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown], moved: [] }
       const name = modules.currentUser?.name ?? ''
       for (const change of changes) change.tester = sheets[indicator]!.tester || name
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
@@ -301,7 +318,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
       for (const { id, testDate, rows } of changes) {
         const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
         if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next)))
-          return { abandoned: true, disputed: 0, unknown: [] }
+          return { abandoned: true, disputed: 0, unknown: [], moved: [] }
       }
       saving = true
       const { sheets: now, conflicts, offline } = await saveSheets(changes).finally(() => (saving = false))
@@ -311,6 +328,10 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
           for (const f of Object.keys(row.row)) disputes.delete(placeOf(indicator, row.row, f))
       for (const { lot, sampleNo, field, theirs } of conflicts)
         disputes.set(placeOf(indicator, { lot, sampleNo }, field), theirs)
+      const left = sent.flatMap(([row, was]) =>
+        moved.has(row) && same(row, was) && !conflicts.some((one) => rowKey(one) === rowKey(row)) ? [row] : [],
+      )
+      sheets[indicator]!.rows = sheets[indicator]!.rows.filter((row) => !left.includes(row))
       if (offline) {
         for (const [row, was] of sent) if (!unknown.has(String(row.lot))) stored.set(row, was)
         shownRuns.set(indicator, copy(sheets[indicator]!.equipAssignments ?? []))
@@ -322,7 +343,12 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false }: D
         if (key === keyNow()) take(read, typedNow())
       }
       redraw()
-      return { offline, disputed: conflicts.length, unknown: [...unknown] }
+      return {
+        offline,
+        disputed: conflicts.length,
+        unknown: [...unknown],
+        moved: left.map((row) => ({ lot: String(row.lot), day: moved.get(row)! })),
+      }
     },
   }
 

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { choices } from '#components/choices'
+import { choices, suggestions } from '#components/choices'
 import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -13,7 +13,15 @@ import { readNumber } from '#utils/numbers'
 import { SAMPLE_GRADE_OPTIONS } from '#src/chatluong/core/constants'
 import { definitionOf, hasValue, type IndicatorDefinition, type SheetColumn } from '#src/chatluong/core/indicators'
 import { rowKey } from '#src/chatluong/core/sheet-merge'
-import { fillCell, fillShared, newRow, passes, sharedColumns, type Specs } from '#src/chatluong/core/typing'
+import {
+  fillCell,
+  fillShared,
+  newRow,
+  nextSampleNo,
+  passes,
+  sharedColumns,
+  type Specs,
+} from '#src/chatluong/core/typing'
 import { fmtHalfUp } from '#src/chatluong/round'
 import { getLatexSpecs } from '#src/chatluong/standards'
 import type { SheetDay } from './day'
@@ -24,6 +32,8 @@ export interface GridOptions {
   shows?: (row: TestRow) => boolean
   /** The sample of the row: where the book has it, nobody types lot and grade. */
   sampleOf: (row: TestRow) => { grade?: string } | undefined
+  /** Offered where somebody types a lot. */
+  lots?: () => readonly string[]
   specs: (grade: string) => Specs | undefined
   /** Another answer means that the limits have changed. */
   limits?: () => unknown
@@ -95,7 +105,11 @@ export function sheetGrid(options: GridOptions) {
       const step = options.stepOf?.(String(row.lot))
       const result = fillCell(kind, indicator, state.rows, row, field, value, step)
       for (const one of result.changed) changed(one)
-      if (field === 'lot') row.grade = options.sampleOf(row)?.grade ?? row.grade
+      if (field === 'lot') {
+        row.grade = options.sampleOf(row)?.grade ?? row.grade
+        const others = state.rows.filter((one) => one !== row && one.lot === row.lot)
+        if (row.lot && !hasValue(row.sampleNo)) row.sampleNo = nextSampleNo(others)
+      }
       if (result.warning) showToast(result.warning, 'warning')
     }
     options.filled?.(indicator)
@@ -124,6 +138,7 @@ export function sheetGrid(options: GridOptions) {
       class="spreadsheet-input${look}${type === 'text' ? ' k-text' : ''}${column.isDirectResult ? ' fw-bold' : ''}"
       inputmode=${type === 'text' || computed ? nothing : 'decimal'}
       autocomplete="off"
+      list=${name === 'lot' && options.lots ? `${kind}-lots` : nothing}
       tabindex=${naming || computed ? -1 : nothing}
       aria-label="${label}, lô ${row.lot || 'mới'}, mẫu ${row.sampleNo ?? ''}"
       ?readonly=${computed || locked}
@@ -306,6 +321,7 @@ export function sheetGrid(options: GridOptions) {
             ${foot}
           </tbody>
         </table>
+        ${options.lots ? html`<datalist id="${kind}-lots">${suggestions(options.lots())}</datalist>` : nothing}
       </div>`
     },
   }

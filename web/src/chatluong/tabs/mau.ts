@@ -3,6 +3,8 @@ import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { redraw, type View } from '#components/screens'
 import { figuresView, refreshButton } from '#src/chatluong/book/figures'
+import { latexReceiveView } from '#src/chatluong/book/latex-receive'
+import { latexSamplesView } from '#src/chatluong/book/latex-samples'
 import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/book/list'
 import { receiveView } from '#src/chatluong/book/receive'
 import '#src/chatluong/book/upkeep'
@@ -18,6 +20,8 @@ interface Book {
 export const books: Book[] = [
   { key: 'PL1', label: '📥 PL1 · Sổ nhận mẫu SVR', view: receiveView },
   { key: 'PL2', label: '🧾 PL2 · Sổ soạn mẫu SVR', view: bookView },
+  { key: 'PL6', label: '📥 PL6 · Sổ nhận mẫu Latex', view: latexReceiveView },
+  { key: 'PL9', label: '💧 PL9 · Sổ soạn mẫu Latex', view: latexSamplesView },
 ]
 let front = 'PL2'
 

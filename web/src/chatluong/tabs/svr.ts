@@ -7,6 +7,7 @@ import type { SvrIndicator } from '#records/laboratory-samples'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
+import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { permissionBanner } from '#src/chatluong/sheet/submission'
@@ -221,6 +222,18 @@ export async function open() {
   if (!sheetLists.SVR.fresh) void loadTestsSVR()
   await initSVRSheet()
 }
+
+sheetButtons.push(() => {
+  const key = openIndicator()
+  if (!key || !day.sheets[key]!.rows.length || !mayDeleteLots({ day, indicator: key })) return nothing
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+  >
+    🗑️ Xóa dữ liệu lô
+  </button>`
+})
 
 addEventListener('beforeunload', (event) => {
   if (day.anyUnsaved()) event.preventDefault()

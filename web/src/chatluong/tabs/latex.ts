@@ -1,0 +1,218 @@
+// Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, failure, skeleton, type View } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/core/indicators'
+import { latexIndicators } from '#src/chatluong/core/latex'
+import { _cacheHydrate } from '#src/chatluong/device'
+import { settingsLoaded } from '#src/chatluong/first-tab'
+import { renderLatexSummary } from '#src/chatluong/grading/latex-summary'
+import { latexSampleList, loadLatexSamples } from '#src/chatluong/samples'
+import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
+import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
+import { keepInView } from '#src/chatluong/sheet/keep-in-view'
+import {
+  beginLots,
+  day,
+  debouncedLoadLatex,
+  grid,
+  initLatexSheet,
+  isLocked,
+  latex,
+  loadLatexIndicatorSheet,
+  lotsWithoutRow,
+  maySee,
+  openIndicator,
+  samplesOfDay,
+  saveLatexSheet,
+  SUMMARY,
+  switchLatexIndicator,
+  updateLatexStats,
+  year,
+} from '#src/chatluong/sheet/latex'
+import { testDayPicker } from '#src/chatluong/sheet/test-day'
+import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
+import { today } from '#utils/dates'
+
+const figures = () =>
+  tiles(
+    [
+      {
+        id: 'totalLatexLots',
+        label: 'Lô đã nhận',
+        value: year?.total,
+        note: html`<span id="latexStatsDateRange">Từ 01/01/${today().slice(0, 4)}</span>`,
+      },
+      { id: 'passedLatexLots', label: 'Đạt', value: year?.passed },
+      { id: 'failedLatexLots', label: 'Không đạt', value: year?.failed },
+      { id: 'pendingLatexLots', label: 'Chờ kết quả', value: year?.waiting },
+    ],
+    'Latex trong năm',
+  )
+
+const tabLabels: Record<string, string> = {
+  ...Object.fromEntries(latexIndicators.map((key) => [key, LATEX_INDICATORS_CONFIG[key].label])),
+  [SUMMARY]: 'Tổng hợp',
+}
+
+const indicatorTabs = () =>
+  html`<nav class="k-tabs nav nav-pills" id="latexIndicatorTabs" aria-label="Chỉ tiêu">
+    ${Object.entries(tabLabels)
+      .filter(([key]) => maySee(key))
+      .map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            class=${key === latex.tab ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
+            aria-current=${key === latex.tab ? 'page' : nothing}
+            @click=${() => switchLatexIndicator(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+  </nav>`
+
+const dates = () =>
+  html`<select
+      class="form-select w-auto"
+      id="latexDateType"
+      aria-label="Loại ngày"
+      @change=${({ target }: Event) => {
+        latex.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
+        debouncedLoadLatex()
+      }}
+    >
+      ${choices(
+        [
+          { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
+          { value: 'sampleDate', label: 'Ngày Sản Xuất' },
+        ],
+        latex.by,
+      )}
+    </select>
+    <div style="width:11rem">
+      ${testDayPicker('LATEX', {
+        id: 'latexTestDate',
+        by: latex.by,
+        value: latex.date,
+        change(date) {
+          latex.date = date
+          debouncedLoadLatex()
+        },
+      })}
+    </div>`
+
+function equipment(key: LatexIndicator) {
+  const state = day.sheets[key]!
+  const open = () =>
+    openEquipment({
+      kind: 'LATEX',
+      indicator: key,
+      state,
+      date: day.date,
+      lots: samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
+      readOnly: isLocked(),
+    })
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary text-truncate"
+    style="max-width:24rem"
+    id="latexEquipAssignLabel"
+    @click=${open}
+  >
+    ⚙️ ${equipmentLabel(state.equipAssignments)}
+  </button>`
+}
+
+/** The lots that still need a row, and an empty one for any other. */
+function addButtons(key: LatexIndicator) {
+  if (isLocked()) return nothing
+  const missing = lotsWithoutRow(key)
+  return html`${
+      missing.length
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => beginLots(missing)}>
+            ➕ Thêm ${missing.length} lô chưa có dòng
+          </button>`
+        : nothing
+    } <button type="button" class="btn btn-outline-secondary" @click=${() => grid.add(key)}>➕ Thêm dòng</button>`
+}
+
+function saveBar(key: LatexIndicator) {
+  const unsaved = day.unsaved(key)
+  const wrong = grid.wrong(key)
+  if (isLocked()) return nothing
+  return html`<div class="k-save">
+    ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa phải là số</span>` : nothing}
+    <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
+    <span class="k-push d-flex gap-2 flex-wrap">
+      ${addButtons(key)} ${busyButton('💾 Lưu phiếu', saveLatexSheet)}
+    </span>
+  </div>`
+}
+
+function sheet(key: LatexIndicator) {
+  const { testMethod, appendix } = LATEX_INDICATORS_CONFIG[key]
+  const { rows } = day.sheets[key]!
+  const lots = samplesOfDay().length
+  return html`<div class="k-bar align-items-center">
+      ${dates()}
+      <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>
+      ${equipment(key)} ${rows.length ? grid.shared(key) : nothing}
+      ${
+        rows.length && mayDeleteLots({ day, indicator: key })
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary k-push"
+              @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+            >
+              🗑️ Xóa dữ liệu lô
+            </button>`
+          : nothing
+      }
+    </div>
+    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
+    <div class="card">
+      ${
+        day.loading
+          ? skeleton('Đang tải dữ liệu...')
+          : rows.length
+            ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
+            : empty(
+                lots
+                  ? 'Chưa có số liệu của chỉ tiêu này trong ngày đã chọn.'
+                  : 'Không có mẫu latex nào trong ngày đã chọn.',
+                html`<span class="d-flex gap-2 flex-wrap justify-content-center"
+                  >${lots ? addButtons(key) : 'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.'}</span
+                >`,
+              )
+      }
+    </div>`
+}
+
+export const view: View = () => {
+  const key = openIndicator()
+  return html`<div class="d-grid gap-2">
+    ${figures()} ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
+  </div>`
+}
+
+export async function open() {
+  keepInView()
+  await _cacheHydrate()
+  // Which lots belong to a day, the sample book says.
+  await Promise.all([
+    settingsLoaded(),
+    latexSampleList.fresh || loadLatexSamples(),
+    sheetLists.LATEX.fresh || loadTestsLatex(),
+  ])
+  updateLatexStats()
+  await initLatexSheet()
+}
+
+addEventListener('beforeunload', (event) => {
+  if (day.anyUnsaved()) event.preventDefault()
+})
