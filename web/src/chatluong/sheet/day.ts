@@ -1,8 +1,10 @@
 // The test sheets of one day on the page, for block rubber or for latex: read, filled in, saved. What somebody typed
 // stays through every reading of the day, and while another day is looked at.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
+import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/audit/reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/core/gathering'
@@ -40,6 +42,23 @@ export interface SavedDay {
   unknown: string[]
   /** Rows that were saved to another day, and left this one. */
   moved: { lot: string; day: string }[]
+}
+
+/** Says what became of it; fails with words for people when it was refused. */
+export function tellSaved({ idle, abandoned, offline, disputed, unknown, moved }: SavedDay, label: string) {
+  if (abandoned) return
+  if (unknown.length)
+    showToast(`Chưa lưu các dòng của lô ${unknown.join(', ')}: sổ soạn mẫu ngày này không có lô đó.`, 'warning')
+  else if (disputed)
+    showToast(
+      `${disputed} ô vừa có người khác nhập số khác. Xem các ô màu vàng, lưu lần nữa để thay số của họ.`,
+      'warning',
+    )
+  else if (offline) showToast('Đã lưu offline!', 'warning')
+  else if (idle) showToast('Chưa có số liệu mới để lưu.', 'info')
+  else showToast(`Đã lưu phiếu ${label}!`)
+  for (const { lot, day } of moved)
+    showToast(`Lô ${lot} là mẫu ngày ${showDay(day)}: số liệu đã lưu vào phiếu ngày đó.`, 'info')
 }
 
 /** The sheets on the page, for whoever prints them. */

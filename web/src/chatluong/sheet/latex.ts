@@ -1,7 +1,6 @@
 // The test sheets of centrifuged latex on the page. A sheet has the rows that were stored, and those that somebody begins;
 // the screen that shows them is the tab `latex`.
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
@@ -19,13 +18,12 @@ import { fillsIndicator, seesIndicator } from '#src/chatluong/rights'
 import { latexSampleList, latexSampleOf, latexSamples } from '#src/chatluong/samples'
 import { testsLatex } from '#src/chatluong/sheets'
 import { getLatexSpecs } from '#src/chatluong/standards'
-import { showDay, today } from '#utils/dates'
+import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
-import { sheetDay } from './day'
+import { sheetDay, tellSaved } from './day'
 import { sheetGrid } from './grid'
-import { tellSaved } from './svr'
 
 export const SUMMARY = 'TONGHOP'
 export const latex = {
@@ -171,10 +169,7 @@ export async function saveLatexSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
-  const saved = await day.save(key)
-  tellSaved(saved, LATEX_INDICATORS_CONFIG[key].label)
-  for (const { lot, day: target } of saved.moved)
-    showToast(`Lô ${lot} là mẫu ngày ${showDay(target)}: số liệu đã lưu vào phiếu ngày đó.`, 'info')
+  tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
 }
 
 const names = {

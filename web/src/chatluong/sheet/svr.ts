@@ -22,7 +22,7 @@ import { lots, samples } from '#src/chatluong/samples'
 import { getSampleQty } from '#src/chatluong/sampling/quantities'
 import { getActiveSpecs, gradeTable } from '#src/chatluong/standards'
 import { neededResults } from '#src/chatluong/verdict'
-import { type SavedDay, sheetDay } from './day'
+import { sheetDay, tellSaved } from './day'
 import { sheetGrid } from './grid'
 
 export const SUMMARY = 'TONGHOP'
@@ -194,21 +194,6 @@ export function addRow() {
   const sample = lotsOf(key).find(({ batchPKN }) => String(batchPKN) === lot)
   const limit = Number(sample?.[quantityOf(flagOf(key))]) || 0
   grid.add(key, { lot, sampleNo: nextSampleNo(rows, limit), grade: rows.find((row) => row.grade)?.grade })
-}
-
-/** Says what became of it; fails with words for people when it was refused. */
-export function tellSaved({ idle, abandoned, offline, disputed, unknown }: SavedDay, label: string) {
-  if (abandoned) return
-  if (unknown.length)
-    showToast(`Chưa lưu các dòng của lô ${unknown.join(', ')}: sổ soạn mẫu ngày này không có lô đó.`, 'warning')
-  else if (disputed)
-    showToast(
-      `${disputed} ô vừa có người khác nhập số khác. Xem các ô màu vàng, lưu lần nữa để thay số của họ.`,
-      'warning',
-    )
-  else if (offline) showToast('Đã lưu offline!', 'warning')
-  else if (idle) showToast('Chưa có số liệu mới để lưu.', 'info')
-  else showToast(`Đã lưu phiếu ${label}!`)
 }
 
 export async function saveSVRSheet() {

@@ -20,8 +20,8 @@ interface Book {
 export const books: Book[] = [
   { key: 'PL1', label: '📥 PL1 · Sổ nhận mẫu SVR', view: receiveView },
   { key: 'PL2', label: '🧾 PL2 · Sổ soạn mẫu SVR', view: bookView },
-  { key: 'PL6', label: '📥 PL6 · Sổ nhận mẫu Latex', view: latexReceiveView },
-  { key: 'PL9', label: '💧 PL9 · Sổ soạn mẫu Latex', view: latexSamplesView },
+  { key: 'PL6', label: '💧 PL6 · Nhận mẫu Latex', view: latexReceiveView },
+  { key: 'PL9', label: '💧 PL9 · Soạn mẫu Latex', view: latexSamplesView },
 ]
 let front = 'PL2'
 
@@ -46,7 +46,7 @@ bookButtons.push(
 export const view = () =>
   html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
-    <div class="d-md-flex bg-white">
+    <div class="d-lg-flex bg-white">
       <div class="flex-fill" style="min-width:0">
         ${tabBar(
           books,
