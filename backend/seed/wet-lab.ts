@@ -2,6 +2,7 @@
 // lots of the last day wait for their tests; those of the day before are half done.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
@@ -200,11 +201,44 @@ function instrumentRecords(now: string): SampleRecords {
   return records
 }
 
+/** Readings that testers corrected on the day after, and why. */
+function corrections(records: SampleRecords, now: string): SampleRecords {
+  const reasons = ['Đọc nhầm số trên cân', 'Nhập nhầm dòng của mẫu bên cạnh', 'Cân lại chén sau khi để nguội']
+  const changes: SampleRecords = {}
+  for (const [at, reason] of reasons.entries()) {
+    const [indicator, testDate] = [['CB', 'CB', 'TRO'][at]!, addDays(now, -3 - at * 2)]
+    const docId = `svr_${indicator}_${testDate.replaceAll('-', '')}`
+    const row = (records[`${TESTS_SVR}/${docId}`] as Stored<TestSheet> | undefined)?.rows?.[at]
+    if (!row) continue
+    const timestamp = new Date(`${addDays(testDate, 1)}T02:${15 + at}:00Z`)
+    changes[`${TEST_CHANGES}/mau-${at + 1}`] = {
+      timestamp,
+      timestampLocal: timestamp.toISOString(),
+      userId: 'kiemnghiem',
+      userName: people[0]!,
+      userEmail: '',
+      collection: TESTS_SVR,
+      docId,
+      indicator,
+      testDate,
+      lot: row.lot,
+      sampleNo: row.sampleNo,
+      field: 'm2',
+      oldValue: round(Number(row.m2) + 0.09, 4),
+      newValue: row.m2,
+      action: 'update',
+      reason,
+    } satisfies Stored<TestChange>
+  }
+  return changes
+}
+
 export function sample({ documents }: Backend): SampleRecords {
   const lots = documents
     .list<FinishedLot>(FINISHED_LOTS)
     .map(({ data }) => data)
     .filter(({ product, productionDate }) => product?.startsWith('SVR') && productionDate)
     .sort((a, b) => a.productionDate!.localeCompare(b.productionDate!))
-  return { ...laboratoryOf(lots, today()), ...quantityRules(lots), ...instrumentRecords(today()) }
+  const records = laboratoryOf(lots, today())
+  return { ...records, ...corrections(records, today()), ...quantityRules(lots), ...instrumentRecords(today()) }
 }

@@ -8,6 +8,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { backupCard } from '#src/chatluong/backup/restore'
 import { _isAdminUser } from '#src/chatluong/rights'
 import { trashLabel } from '#src/chatluong/trash-labels'
 import {
@@ -171,7 +172,8 @@ function table() {
 
 export const view = () =>
   html`<div class="card">
-    <div class="card-header k-bar">${filters()} ${buttons()}</div>
-    ${table()}
-  </div>`
+      <div class="card-header k-bar">${filters()} ${buttons()}</div>
+      ${table()}
+    </div>
+    ${backupCard()}`
 export const open = loadTrash
