@@ -101,7 +101,7 @@ export interface FinishedLot {
   /** A line record that a live lot names is not deleted. */
   sourceLineRecordIds?: string[]
   packedTrolleys?: PackedTrolley[]
-  /** Bales taken from each tank (production batch). */
+  /** Bales taken from each tank (production batch) or storage compartment. */
   hoBanh?: Record<string, number>
   productionLine?: string
   topUps?: TopUp[]

@@ -182,7 +182,14 @@ export interface CreateOptions extends PlanOptions {
   tankOfTrough?: Record<string, string>
   /** Bales of the whole run by tank, when the caller names the tanks: in the order of the trolleys. */
   hoBanh?: Record<string, number> | readonly TankBales[]
+  /** Production day of its bales. */
   dayOfTrolley?: Record<string, string | undefined>
+  /** The day on which its number began, where a record has several of them. */
+  numberedOn?: Record<string, string>
+  /** All bales are of this storage compartment. */
+  compartment?: string
+  /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
+  check?: (transaction: Transaction) => Promise<void>
   wrapTypeId?: string
   palletTypeId?: string
   warehouseId?: string
@@ -306,7 +313,8 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
     const slot = async (key: string, bales: number, at: number, lot?: FinishedLot): Promise<Slot> => {
       const parts = packed.get(key) ?? []
       const day = slotDay(parts, options.dayOfTrolley ?? {}, whole)
-      return { lot, bales, parts, origin: await originOf(parts, tanks[at]!), day, tanks: tanks[at]!, row: rows?.[at] }
+      const held = options.compartment ? { [options.compartment]: bales } : tanks[at]!
+      return { lot, bales, parts, origin: await originOf(parts, tanks[at]!), day, tanks: held, row: rows?.[at] }
     }
     const filled = await Promise.all(plan.topUps.map(({ lot, add }, at) => slot(slotOfTopUp(lot.id), add, at, lot)))
     const fresh = await Promise.all(
@@ -323,6 +331,7 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
       if (moved) return { moved: current, ids: filled.map(({ lot }) => lot!.id) }
       await checkTanks(transaction, options)
       for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
+      await options.check?.(transaction)
       const written: { lot: FinishedLot; parts: PackedPart[] }[] = []
       for (const [at, one] of filled.entries()) {
         const lot = toppedUp(current[at]!, one, plan, options)
@@ -359,7 +368,7 @@ const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[]
   together(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
     recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
     trolleyNo: trolleyNo.split('~')[0]!, // "73~0213" within a run
-    date: options.dayOfTrolley?.[trolleyNo] ?? day,
+    date: options.numberedOn?.[trolleyNo] ?? options.dayOfTrolley?.[trolleyNo] ?? day,
   }))
 
 const recordsBy = (slot: Slot, options: CreateOptions) =>
@@ -407,7 +416,7 @@ function newLot(number: number | string, slot: Slot, plan: PlannedLots, options:
     productionLine: options.productionLine ?? '',
     sourceLineRecordIds: recordsBy(slot, options),
     packedTrolleys: packedBy(slot, options),
-    ...(options.hoBanh && { hoBanh: tanks }),
+    ...((options.hoBanh || options.compartment) && { hoBanh: tanks }),
     declaredSource: { plotCodes: origin.plotCodes },
     blendingRefs: origin.blendingRefs,
     coc: origin.coc,
@@ -430,7 +439,7 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
     ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: by() }),
     sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
     packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
-    ...(options.hoBanh && { hoBanh }),
+    ...((options.hoBanh || options.compartment) && { hoBanh }),
     ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId),
     ...typed('pallet', catalogs.palletTypes, row?.palletTypeId),
   }

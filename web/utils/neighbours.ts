@@ -7,8 +7,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The lot cards of the compartments, drawn anew when the lot book has changed. */
-    renderNganLotCards: () => unknown
     /** The bales of these shifts ("2026-02-14|SX-1") were counted anew: closed ones note it in their history. */
     _bcGhiSuaSauChot: (keys: readonly string[]) => unknown
     /** The factory's stock, read again. */

@@ -135,7 +135,8 @@ export interface PackLine {
   phu: boolean
 }
 
-export function packLines(settings: PackSettings, product = ''): PackLine[] {
+/** The main line, then the extra ones; also those without bales. */
+export function allPackLines(settings: PackSettings, product = ''): PackLine[] {
   const line = (one: PackSettings & { src?: string }, phu: boolean): PackLine => ({
     grade: one.grade || (phu ? '' : product),
     bt: one.bt || settings.bt || '',
@@ -145,7 +146,8 @@ export function packLines(settings: PackSettings, product = ''): PackLine[] {
     startNum: one.startNum || null,
     phu,
   })
-  return [line(settings, false), ...(settings.extras ?? []).map((one) => line(one, true))].filter(
-    ({ banh }) => banh > 0,
-  )
+  return [line(settings, false), ...(settings.extras ?? []).map((one) => line(one, true))]
 }
+
+export const packLines = (settings: PackSettings, product = '') =>
+  allPackLines(settings, product).filter(({ banh }) => banh > 0)

@@ -38,15 +38,17 @@ export function compartmentBalances(
   const packed = new Set<string>()
   for (const lot of lots) {
     if (lot.deletedAt) continue
-    // A lot may hold two compartments: by their trolleys, else in equal parts.
+    // A lot may hold two compartments: by their bales, in older lots by their trolleys, else in equal parts.
     const trolleys = (lot.packedTrolleys ?? []).flatMap(({ recId, trolleyNo, date = '' }) => {
       packed.add(trolleyKey(recId, trolleyNo, date))
       return compartmentOf.get(recId) ?? []
     })
     const parts = trolleys.length ? trolleys : (lot.blendingRefs ?? []).filter((id) => campaigns.has(id))
+    const bales = (id: string) => lot.hoBanh?.[id] ?? 0
+    const counted = [...new Set(parts)].reduce((sum, id) => sum + bales(id), 0)
     for (const id of new Set(parts)) {
       const before = out.get(id) ?? { kg: 0, lots: 0 }
-      const share = parts.filter((part) => part === id).length / parts.length
+      const share = counted ? bales(id) / counted : parts.filter((part) => part === id).length / parts.length
       out.set(id, { kg: before.kg + lotWeight(lot) * share, lots: before.lots + 1 })
     }
   }

@@ -43,7 +43,7 @@ export const groupsHere = (keep?: (tank: PackedTank) => boolean) =>
 export const isCarried = ({ date }: Pick<PackedTank, 'date'>) => !!date && date < coagulationDay()
 
 /** Does a live lot of the store have this number in the series? */
-export function isTaken({ grade, source }: PackingGroup, number: string | number): boolean {
+export function isTaken({ grade, source }: Pick<PackingGroup, 'grade' | 'source'>, number: string | number): boolean {
   const here = factoriesOfStore(modules.currentFactory ?? '')
   const year = Number(today().slice(0, 4))
   return lots.some(
@@ -99,28 +99,35 @@ export async function packBales(
     const line = group.hos.find(({ id }) => id === tank)
     return work && line ? [{ work, line, groups: groupsOf(work.tank).groups, bales }] : []
   })
+  const made = await makeLots({
+    ...options,
+    ...trolleysOfRun(from),
+    soBanh: from.reduce((sum, { bales }) => sum + bales, 0),
+    product: group.grade,
+    materialSource: group.source,
+    baleTypeId: group.baleTypeId,
+    productionLine: group.line,
+  })
+  return !!made
+}
+
+/** Undefined: nothing was made, and the person knows why. `told`: what earlier runs of the same press have made. */
+export async function makeLots(options: CreateOptions, told: string[] = []): Promise<FinishedLot[] | undefined> {
   const before = new Map(lots.map((lot) => [lot.id, lot]))
   try {
-    const made = await createAutoLots({
-      ...options,
-      ...trolleysOfRun(from),
-      soBanh: from.reduce((sum, { bales }) => sum + bales, 0),
-      product: group.grade,
-      materialSource: group.source,
-      baleTypeId: group.baleTypeId,
-      productionLine: group.line,
-    })
-    notify(`📦 ${made.map((lot) => madeText(lot, before.get(lot.id))).join(' · ')}`, 'success')
+    const made = await createAutoLots(options)
+    told.push(...made.map((lot) => madeText(lot, before.get(lot.id))))
+    notify(`📦 ${told.join(' · ')}`, 'success')
     for (const lot of made) {
       const old = before.get(lot.id)
       void _audit(old ? 'update' : 'create', FINISHED_LOTS, lot.id, old ?? null, lot)
     }
-    return true
+    return made
   } catch (error) {
     console.error('[lots]', error)
-    notify(`Chưa tạo được lô: ${(error as Error).message}`, 'error')
+    notify([...told, `Chưa tạo được lô: ${(error as Error).message}`].join('\n'), 'error')
     await loadLots().catch((reason: unknown) => console.warn('[lots]', reason)) // somebody else may have packed
-    return false
+    return undefined
   } finally {
     modules._invalidateNganBal?.()
     redraw()

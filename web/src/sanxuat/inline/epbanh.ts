@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bookRead } from '#sanxuat/lot-book'
+import { openBalance } from '#src/sanxuat/balance/groups'
 import { lotCards, openLotCards } from '#src/sanxuat/balance/lot-cards'
 import { lotMapping } from '#src/sanxuat/balance/lot-mapping'
 import { _hoBalLoadWide, _loadHoBalCfg, weekFailed } from '#src/sanxuat/balance/tanks'
 import { book, loadFinishedLots } from '#src/sanxuat/lots/book'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { openSheets, sheetsProblem, sheetsRead } from './sheets'
 import { rollingLines } from './windows'
 
@@ -47,8 +48,18 @@ function panel() {
   return _lmMode === 'manual' ? lotMapping() : lotCards()
 }
 
+/** The coagulum line counts and packs by compartment, beside the trolleys. */
+const byCompartment = () =>
+  html`<div class="alert alert-info py-2 m-0">
+    Số bành và lô của từng ngăn nhập ở bước Gia Công &amp; Sấy.
+    <button type="button" class="btn btn-link p-0 align-baseline" @click=${openBalance}>
+      Mở Bành &amp; đóng lô theo Ngăn
+    </button>
+  </div>`
+
 export function view() {
-  if (!mes.date || !rollingLines().length) return nothing
+  if (!mes.date) return nothing
+  if (!rollingLines().length) return modules._factoryIsMuTap?.() ? byCompartment() : nothing
   return html`<div class="d-grid gap-3" id="hoLotPanel">
     <div class="k-bar align-items-center">
       <h3 class="h6 m-0">${titles[_lmMode]}</h3>

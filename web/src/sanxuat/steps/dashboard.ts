@@ -54,6 +54,8 @@ const files = Object.fromEntries(
 )
 const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)
 
+const worksCoagulum = () => !!modules._factoryIsMuTap?.()
+
 let dryingTab: DryingTab = 'rec'
 const inFront = ({ stage, tab }: Place) => stage === mes.stage && (!tab || tab === dryingTab)
 
@@ -70,11 +72,13 @@ export function _sayTab(tab: DryingTab) {
 }
 
 const dryingTabs: Record<DryingTab, string> = { rec: '📝 Phiếu sấy', sim: '🔥 Lò sấy', ho: '⚖️ Cân đối theo Hồ' }
+const COMPARTMENTS = '⚖️ Bành & đóng lô theo Ngăn'
 
 function dryingBar() {
   const offered = (Object.keys(dryingTabs) as DryingTab[]).filter(
     (tab) =>
-      tab === 'rec' || (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length)),
+      tab === 'rec' ||
+      (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length || worksCoagulum())),
   )
   if (mes.stage !== 'say' || offered.length < 2) return nothing
   return html`<nav class="nav nav-tabs" aria-label="Sấy">
@@ -86,7 +90,7 @@ function dryingBar() {
           data-saytab=${tab}
           @click=${() => _sayTab(tab)}
         >
-          ${dryingTabs[tab]}
+          ${tab === 'ho' && worksCoagulum() ? COMPARTMENTS : dryingTabs[tab]}
         </button>`,
     )}
   </nav>`
