@@ -22,16 +22,16 @@ import {
 import { expectedTrolleys, homeLine, type TankTrolley, type TankTrolleys } from '#sanxuat/core/tank-trolleys'
 import { batchDay } from '#sanxuat/core/troughs'
 import { catalogOptions } from '#sanxuat/lot-plan'
-import { SxPerm } from '#sanxuat/perm'
 import { plansFailed, readPlansAgain } from '#sanxuat/shift-plans'
 import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#src/sanxuat/inline/sheets'
 import { shiftInfo } from '#src/sanxuat/inline/windows'
 import { productLabel } from '#src/sanxuat/lots/book'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { lineName } from '#src/sanxuat/inline/drying/cross'
 import { addDays, showDay, showShortDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { expectedShifts, shiftOfDay } from './exits'
 import { countField, select } from './fields'
@@ -62,7 +62,7 @@ import {
 } from './tanks'
 
 const BOX = 'hoBalanceCards'
-const mayCount = () => SxPerm.can('mes', 'edit', 'epbanh') && !modules.__RO_ACTIVE__
+const mayCount = () => mayAt('epbanh')('edit')
 
 interface Card extends ShiftGroups {
   batch: ProductionBatch

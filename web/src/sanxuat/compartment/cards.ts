@@ -18,7 +18,6 @@ import { campaignLabel, campaignSpan, compartmentKey } from '#sanxuat/core/line-
 import { shiftKey, splitKey } from '#sanxuat/core/tank-balance'
 import { bookRead, catalogs } from '#sanxuat/lot-book'
 import { addedPackages, catalogOptions, firstLotField, trolleySpan } from '#sanxuat/lot-plan'
-import { SxPerm } from '#sanxuat/perm'
 import { plansFailed, readPlansAgain } from '#sanxuat/shift-plans'
 import { countField, select } from '#src/sanxuat/balance/fields'
 import { isTaken, mayPack } from '#src/sanxuat/balance/groups'
@@ -28,6 +27,7 @@ import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#src/sanxuat/
 import { book, getLots, loadFinishedLots, productLabel, sourceName } from '#src/sanxuat/lots/book'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { showShortDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -54,7 +54,7 @@ import {
   weightOf,
 } from './pack'
 
-const mayCount = () => SxPerm.can('mes', 'edit', 'epbanh') && !modules.__RO_ACTIVE__
+const mayCount = () => mayAt('epbanh')('edit')
 const kg = (weight: number) => showNumber(weight, 0)
 
 // ---- bales by shift
@@ -540,8 +540,8 @@ function packing(key: string, campaigns: readonly LineRecord[], { all }: Trolley
 
 function more(key: string, closed: boolean) {
   const bin = key.startsWith('?') ? '' : key
-  const edit = SxPerm.can('mes', 'edit', 'say') && !modules.__RO_ACTIVE__
-  const remove = SxPerm.can('mes', 'delete', 'say') && !modules.__RO_ACTIVE__
+  const edit = mayAt('say')('edit')
+  const remove = mayAt('say')('delete')
   const items = [
     !!bin && edit && !closed && { label: '✓ Đóng ngăn', run: () => closeCompartment(bin) },
     !!bin && edit && closed && { label: '↩ Mở lại ngăn', run: () => reopenCompartment(bin) },

@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import type { LineRecord } from '#records/line-records'
 import type { LineStage } from '#records/production-stages'
 import { isWithin, leadingNumber, limitText } from '#sanxuat/core/limits'
-import { SxPerm } from '#sanxuat/perm'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { mes } from '#src/sanxuat/mes/state'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { type EntrySheet, entryTable } from './entry-table'
 
 /** Their row in the entries of a table. */
@@ -61,7 +61,7 @@ export function parameterCard({ title, badge, stage, fields, typed, stored, line
           : value > (limit.max ?? Infinity)
             ? 'high'
             : 'low'
-    const readonly = !SxPerm.can('mes', 'edit', stage)
+    const readonly = !mayAt(stage)('edit')
     return typed.cell(PARAMETERS, key, stored[key], { kind: 'number', label, id, mark, readonly })
   })
   return html`<section class="card">

@@ -12,7 +12,6 @@ import { shiftNear } from '#sanxuat/core/campaign-clock'
 import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
 import { campaignLabel, campaignSpan } from '#sanxuat/core/line-days'
 import { bookRead } from '#sanxuat/lot-book'
-import { SxPerm } from '#sanxuat/perm'
 import { balanceLine, openBalances } from '#src/sanxuat/compartment/balance'
 import { closeCompartment } from '#src/sanxuat/compartment/close'
 import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
@@ -20,6 +19,7 @@ import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheet
 import { loadFinishedLots } from '#src/sanxuat/lots/book'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -57,7 +57,7 @@ import {
   useSchedule,
 } from './steps'
 
-const mayWrite = () => SxPerm.can('mes', 'edit', 'say')
+const mayWrite = () => mayAt('say')('edit')
 
 const tool = (name: string, label: string, run: () => unknown, title?: string, look = 'btn-outline-secondary') =>
   html`<button

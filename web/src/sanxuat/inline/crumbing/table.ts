@@ -4,7 +4,6 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { MOST_FROM_TROUGH } from '#sanxuat/core/crumbing-plan'
-import { SxPerm } from '#sanxuat/perm'
 import { olderBatch, tankName } from '#src/sanxuat/inline/batch-marks'
 import { entryTable } from '#src/sanxuat/inline/entry-table'
 import { parameterCard } from '#src/sanxuat/inline/parameters'
@@ -12,13 +11,14 @@ import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheet
 import { coagulationDay, loadPlans, rollingLines } from '#src/sanxuat/inline/windows'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { showDay } from '#utils/dates'
 import { rowChip } from './chip'
 import { countProblem, crumbFields, crumbingRows, crumbParameters, type Row, typed } from './rows'
 import { saveCrumbing, troubles } from './save'
 import { trolleyChanges, trolleyTable } from './trolleys'
 
-const mayWrite = () => SxPerm.can('mes', 'edit', 'taohat')
+const mayWrite = () => mayAt('taohat')('edit')
 const NAMED = 25
 
 /** "12–14, 20" */

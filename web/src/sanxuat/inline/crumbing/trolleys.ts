@@ -6,8 +6,8 @@ import { drawNow } from '#components/screens'
 import { goTo } from '#components/entry-sheet'
 import { BOXES } from '#records/factories'
 import type { WantedTrolley } from '#sanxuat/core/crumbing-plan'
-import { SxPerm } from '#sanxuat/perm'
 import { besideEntries, type EntrySheet, entryTable } from '#src/sanxuat/inline/entry-table'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { completeTime } from '#utils/dates'
 import { type Row, typed } from './rows'
 import { rowChip } from './chip'
@@ -150,7 +150,7 @@ function remove({ place, stored }: TrolleyRow) {
 
 export function trolleyTable(line: string, label: string, troughs: readonly Row[]) {
   const rows = trolleyRows(line, troughs)
-  const readonly = !SxPerm.can('mes', 'edit', 'taohat')
+  const readonly = !mayAt('taohat')('edit')
   const row = (one: TrolleyRow, at: number) => {
     const { place, stored, trough, before } = one
     const id = (field: string) => `${field}_${line}_${at}`

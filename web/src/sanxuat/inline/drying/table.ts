@@ -6,13 +6,13 @@ import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { dryingDay, enteredBefore } from '#sanxuat/core/drying-table'
 import { showTroughs } from '#sanxuat/core/filled-trolleys'
-import { SxPerm } from '#sanxuat/perm'
 import { OLDER } from '#src/sanxuat/inline/batch-marks'
 import { entryTable } from '#src/sanxuat/inline/entry-table'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, loadPlans, loadWindows, planUnread, rollingLines } from '#src/sanxuat/inline/windows'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { fromAbsoluteMinutes, showDay, showShortDay } from '#utils/dates'
 import {
   anchor,
@@ -33,7 +33,7 @@ import { loadDryingWindows, loadMyShift, lockText, shiftUnread, timeChip } from 
 import { purgeStrays, straysOf } from './strays'
 import { addTemperature, autoAll, calculate, fillFromCrumbing, refill, removeTemperature, removeTrolley } from './steps'
 
-const mayWrite = () => SxPerm.can('mes', 'edit', 'say')
+const mayWrite = () => mayAt('say')('edit')
 
 // ---- the oven
 

@@ -7,12 +7,12 @@ import { productionDay } from '#sanxuat/core/line-days'
 import { byExpectedTime, troughPool } from '#sanxuat/core/rolling-order'
 import { recordTroughs } from '#sanxuat/core/troughs'
 import { recordHead } from '#sanxuat/labels'
-import { SxPerm } from '#sanxuat/perm'
 import { olderBatch } from '#src/sanxuat/inline/batch-marks'
 import { entryTable } from '#src/sanxuat/inline/entry-table'
 import { daySheets } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, shiftInfo } from '#src/sanxuat/inline/windows'
 import { batches, mes } from '#src/sanxuat/mes/state'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { type Row, rowKey, typed } from './rows'
 
 /** The troughs of a sheet in the order in which they are expected. */
@@ -70,7 +70,7 @@ export function sheetTables(rows: ReadonlyMap<string, readonly Row[]>) {
                             id: `cmbd_${record.id}_${at}`,
                             data: { rid: record.id, muong },
                             mark: row.double ? 'bad' : undefined,
-                            readonly: !SxPerm.can('mes', 'edit', 'canmu'),
+                            readonly: !mayAt('canmu')('edit'),
                           })}
                           <td class="text-center">${tgCanDuKien || '—'}</td>
                         </tr>`,

@@ -5,10 +5,10 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOOK_BACK_DAYS } from '#sanxuat/core/rolling-windows'
-import { SxPerm } from '#sanxuat/perm'
 import { otherDayText } from '#sanxuat/troughs'
 import { mes } from '#src/sanxuat/mes/state'
 import { lists, TabMES } from '#src/sanxuat/mes/tab'
+import { mayAt } from '#src/sanxuat/steps/items'
 import { showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { OLDER, olderBatch, tankName } from '#src/sanxuat/inline/batch-marks'
@@ -21,7 +21,7 @@ import { sheetTables } from './by-sheet'
 import { saveRolling, troubles } from './save'
 
 const short = (day: string) => showShortDay(day) || '—'
-const mayWrite = () => SxPerm.can('mes', 'edit', 'canmu')
+const mayWrite = () => mayAt('canmu')('edit')
 
 // ---- troughs
 
