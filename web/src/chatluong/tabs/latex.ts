@@ -194,7 +194,7 @@ function sheet(key: LatexIndicator) {
 
 export const view: View = () => {
   const key = openIndicator()
-  return html`<div class="d-grid gap-2">
+  return html`<div class="d-flex flex-column gap-2">
     ${figures()} ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
   </div>`

@@ -208,7 +208,7 @@ function sheet(key: SvrIndicator) {
 
 export const view: View = () => {
   const key = openIndicator()
-  return html`<div class="d-grid gap-2">
+  return html`<div class="d-flex flex-column gap-2">
     ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="svrSummary" ?hidden=${!!key}></div>
   </div>`
