@@ -1,9 +1,8 @@
-// What the laboratory made of the finished lots: their samples, the test sheets of every day, and its instruments. The
-// lots of the last day wait for their tests; those of the day before are half done.
+// What the laboratory made of the finished lots: their samples, and the test sheets of every day. The lots of the last day
+// wait for their tests; those of the day before are half done.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
-import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
@@ -161,46 +160,6 @@ function quantityRules(lots: readonly Lot[]): SampleRecords {
   return records
 }
 
-const instruments: [name: string, ...indicators: string[]][] = [
-  ['Cân phân tích 01', 'CB', 'TRO', 'NITO', 'BH', 'TSC', 'DRC'],
-  ['Cân phân tích 02', 'CB', 'TRO', 'BH', 'KOH', 'VFA'],
-  ['Lò nung 01', 'TRO'],
-  ['Bếp hồng ngoại 01', 'CB'],
-  ['Tủ sấy 01', 'CB', 'BH', 'TSC', 'DRC'],
-  ['Tủ sấy Wallace 01', 'PRI'],
-  ['Máy Wallace 01', 'PRI'],
-  ['Bộ phân giải 01', 'NITO'],
-  ['Bộ chưng cất 01', 'NITO', 'VFA'],
-  ['Máy đo màu Lovibond 01', 'MAU'],
-  ['Máy Mooney 01', 'ML'],
-  ['Máy đo pH 01', 'NH3_PH', 'KOH'],
-  ['Máy đo độ ổn định cơ học 01', 'MST'],
-  ['Nhớt kế 01', 'VISCOSITY'],
-]
-
-function instrumentRecords(now: string): SampleRecords {
-  const records: SampleRecords = {}
-  const year = Number(now.slice(0, 4))
-  for (const [at, [name, ...chiTieuSD]] of instruments.entries()) {
-    const code = `TB-${String(at + 1).padStart(2, '0')}`
-    records[`${LAB_EQUIPMENT}/${code}`] = {
-      code,
-      name,
-      status: 'active',
-      nextCalibDate: addDays(now, 20 + at * 17),
-      createdAt: new Date(),
-    }
-    records[`${CALIBRATION_LIST}/${year}-${code}`] = {
-      year,
-      stt: at + 1,
-      tenThietBi: name,
-      chiTieuSD,
-      ketLuan: 'PH',
-    } satisfies Stored<CalibrationItem>
-  }
-  return records
-}
-
 /** Readings that testers corrected on the day after, and why. */
 function corrections(records: SampleRecords, now: string): SampleRecords {
   const reasons = ['Đọc nhầm số trên cân', 'Nhập nhầm dòng của mẫu bên cạnh', 'Cân lại chén sau khi để nguội']
@@ -240,5 +199,5 @@ export function sample({ documents }: Backend): SampleRecords {
     .filter(({ product, productionDate }) => product?.startsWith('SVR') && productionDate)
     .sort((a, b) => a.productionDate!.localeCompare(b.productionDate!))
   const records = laboratoryOf(lots, today())
-  return { ...records, ...corrections(records, today()), ...quantityRules(lots), ...instrumentRecords(today()) }
+  return { ...records, ...corrections(records, today()), ...quantityRules(lots) }
 }

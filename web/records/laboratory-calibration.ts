@@ -8,6 +8,8 @@ export interface CalibrationItem {
   /** Its place in the list. */
   stt?: number
   tenThietBi?: string
+  /** The device's number. */
+  soHieu?: string
   /** The indicators that it serves, of block rubber and of latex. */
   chiTieuSD?: string[]
   /** The calibration's conclusion: fit, unfit, or none yet. */

@@ -20,11 +20,6 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** A device's form, its dossier, and there a kind of records or one of them to be edited. */
-    openEquipmentModal: (id?: string) => unknown
-    moHoSoThietBi: (id: string) => Promise<unknown>
-    tbChonLoai: (kind: string) => unknown
-    tbSuaBanGhi: (id: string) => unknown
     /** Reads scanned calibration certificates into the devices' dossiers. */
     QlclCalibImport: { open: () => unknown }
     /** People and competence. `init` draws its tabs into `adminSubTab1`, with `<div id="staffPane"></div>` in one of them. */

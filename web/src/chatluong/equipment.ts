@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import { instantOf, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { later, modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { _tbKeHoach, _tbLichNam, TB_VIEC } from './core/control-plan'
 import { _tbCfLoai, _tbKetLuan, _tbSapXepMeCon, getEquipStatusText, isDue } from './core/devices'
@@ -66,7 +66,21 @@ const names = {
   _tbLichNam,
 }
 publish(names)
+publish(later(() => import('./equipment/form'), 'openEquipmentModal', 'editEquipment'))
+publish(later(() => import('./equipment/dossier'), 'moHoSoThietBi', 'tbChonLoai', 'tbSuaBanGhi'))
+publish(later(() => import('./equipment/export'), 'exportEquipment'))
+publish(later(() => import('./equipment/print'), 'inDanhMucThietBi'))
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules extends Names {
+    /** The form of a device: empty, or of the one with this id. */
+    openEquipmentModal: (id?: string) => Promise<void>
+    inDanhMucThietBi: () => Promise<void>
+    /** Opens the dossier of a device; ends when its records are read. */
+    moHoSoThietBi: (id: string) => Promise<void>
+    /** In the open dossier: shows the records of a kind. */
+    tbChonLoai: (kind: string) => Promise<void>
+    /** In the open dossier: takes a record into the form. */
+    tbSuaBanGhi: (recordId: string) => Promise<void>
+  }
 }

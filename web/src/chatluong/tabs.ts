@@ -39,6 +39,19 @@ export const technical: readonly LabTab[] = [
   { key: 'kt-ondinh', icon: '📈', label: 'Độ ổn định thiết bị' },
 ]
 
+/** Forms of the equipment procedure, below the register of devices, by the numbers of their appendices. */
+export const equipmentForms: readonly LabTab[] = [
+  { key: 'pl-nhan', icon: '1.', label: 'Nhãn thiết bị' },
+  { key: 'pl-danhmuc', icon: '2.', label: 'Danh mục hiệu chuẩn' },
+  { key: 'pl-lich', icon: '3.', label: 'Lịch năm' },
+  { key: 'pl-kiemtra', icon: '4.', label: 'Phiếu kiểm tra nội bộ' },
+  { key: 'pl-nhankiemtra', icon: '5.', label: 'Nhãn kiểm tra' },
+  { key: 'pl-baotri', icon: '6.', label: 'Phiếu bảo trì' },
+  { key: 'pl-lylich', icon: '7.', label: 'Sổ lý lịch' },
+  { key: 'pl-giuaky', icon: '8.', label: 'Phiếu kiểm tra giữa kỳ' },
+  { key: 'pl-banhanh', icon: '9.', label: 'Kế hoạch năm' },
+]
+
 /** Records of the management system, `?tab=8&ht=0` to 4. */
 export const system: readonly LabTab[] = [
   { key: 'ht-ruiro', icon: '⚠️', label: 'Rủi ro & cơ hội' },

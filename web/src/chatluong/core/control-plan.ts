@@ -30,7 +30,7 @@ export const TB_VIEC: readonly Work[] = [
 ]
 const mainWorks = ['hieuchuan', 'kiemdinh'] as const
 export type MainWork = (typeof mainWorks)[number]
-const isMain = (work: string): work is MainWork => (mainWorks as readonly string[]).includes(work)
+export const isMain = (work: string): work is MainWork => (mainWorks as readonly string[]).includes(work)
 /** What stands beside calibration or verification. */
 export const TB_VIEC_PHU = TB_VIEC.filter(({ ma }) => !isMain(ma))
 

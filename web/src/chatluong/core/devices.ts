@@ -1,5 +1,5 @@
 // The laboratory's measuring devices: fit or not, due or not, and the order in which they are listed.
-import type { Conformity, DeviceRecordKind, DeviceStatus, LabDevice } from '#records/laboratory-devices'
+import type { Conformity, DeviceRecord, DeviceRecordKind, DeviceStatus, LabDevice } from '#records/laboratory-devices'
 import { compareText } from '#utils/text'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from './indicators'
 
@@ -15,6 +15,9 @@ export const getEquipStatusText = (status?: string) =>
 export const isDue = ({ status, nextCalibDate }: Pick<LabDevice, 'status' | 'nextCalibDate'>, today: string) =>
   status !== 'broken' && !!nextCalibDate && nextCalibDate <= today
 
+/** U and the requirement as they were declared: they have as many decimals as they need. */
+export const figure = (value: unknown) => String(value ?? '').replace('.', ',')
+
 /** Are U, the requirement and their unit all there? */
 export const hasBasis = ({ uValue, reqValue, unit }: Pick<LabDevice, 'uValue' | 'reqValue' | 'unit'>) =>
   typeof uValue === 'number' && uValue >= 0 && typeof reqValue === 'number' && reqValue > 0 && !!unit?.trim()
@@ -25,6 +28,30 @@ export function _tbKetLuan(device: Pick<LabDevice, 'conclusion' | 'uValue' | 're
   if (conclusion === 'PH' || conclusion === 'KPH') return conclusion
   if (!hasBasis(device)) return ''
   return uValue! <= reqValue! ? 'PH' : 'KPH'
+}
+
+/** Does the record say how well the device measures? Maintenance does not. */
+const hasU = ({ uValue, loai }: DeviceRecord) =>
+  typeof uValue === 'number' && ['hieuchuan', 'kiemdinh', 'kiemtra'].includes(loai)
+
+/** U and the requirement that a device takes over from a certificate or check, if any: those of the latest one. */
+export function uncertaintyFrom(device: LabDevice, record: DeviceRecord, others: readonly DeviceRecord[]) {
+  const { uValue, reqValue, unit = '', ngay } = record
+  if (!hasU(record)) return {}
+  const given = { uValue, ...(typeof reqValue === 'number' && { reqValue }), ...(unit && { unit }) }
+  if (!_tbKetLuan(device)) return given
+  // A device that measures several quantities has certificates in other units, too.
+  const comparable = !device.unit || !unit || device.unit.trim() === unit
+  return comparable && !others.some((one) => hasU(one) && one.unit === unit && one.ngay > ngay) ? given : {}
+}
+
+/** When the record that gave a device its U was another device's, the one before it holds again. */
+export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others: readonly DeviceRecord[]) {
+  if (!hasU(gone) || gone.uValue !== device.uValue) return {}
+  const [before] = others
+    .filter((one) => hasU(one) && one.unit === gone.unit)
+    .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
+  return before ? { uValue: before.uValue } : {}
 }
 
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)

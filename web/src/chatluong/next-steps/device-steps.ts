@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Conformity, DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
 import { ARL05, arlSoSanh } from '#src/chatluong/core/control-intervals'
-import { _tbKetLuan, getEquipStatusText, hasBasis } from '#src/chatluong/core/devices'
+import { _tbKetLuan, figure, getEquipStatusText, hasBasis } from '#src/chatluong/core/devices'
 import { type Evaluation, evaluateSteps, type Step, type StepResult } from '#src/chatluong/core/next-steps'
 import { showDay } from '#utils/dates'
 
@@ -18,8 +18,6 @@ const missing = (mo: 'thietbi' | 'banghi', ghi: unknown): StepResult => ({ tt: '
 const done = (ghi?: unknown): StepResult => ({ tt: 'xong', ghi })
 
 const isFigure = (value: unknown) => value !== '' && value != null && Number.isFinite(Number(value))
-/** As it was declared: U has as many decimals as it needs. */
-const figure = (value: unknown) => String(value ?? '').replace('.', ',')
 const withUnit = (value: unknown, { unit = '' }: LabDevice) => `${figure(value)} ${unit}`.trim()
 const isOwnJudgement = ({ conclusion }: LabDevice) => conclusion === 'PH' || conclusion === 'KPH'
 

@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import type { LabDevice } from '#records/laboratory-devices'
+import { drawNow, show } from '#components/screens'
+import { loadEquipment } from '#src/chatluong/equipment'
+import { addDays, today } from '#utils/dates'
+import { openEquipmentModal } from './form'
+import { daysLeft, equipmentView } from './table'
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function type(id: string, text: string) {
+  const input = field(id)
+  input.value = text
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+  input.dispatchEvent(new Event('change', { bubbles: true }))
+}
+const save = () => document.querySelector('#equipmentModal form')!.dispatchEvent(new Event('submit'))
+
+test('the form writes what was changed in it, and nothing that came in meanwhile is lost', async () => {
+  const yesterday = addDays(today(), -1)
+  const plan = { hieuchuan: { chuKy: 11, moc: '2026-03-20' } }
+  const backend = await withBackend({
+    [`${LAB_EQUIPMENT}/a`]: { code: 'CB-1', name: 'Cân', status: 'active', plan, nextCalibDate: yesterday, unit: 'mg' },
+  })
+  const stored = () => backend.documents.list<LabDevice>(LAB_EQUIPMENT).map(({ data }) => data)
+  document.body.innerHTML = '<div id="page"><div id="box"></div></div>'
+  show('box', equipmentView)
+  await loadEquipment()
+  drawNow()
+  expect(document.querySelector('#box tbody')!.textContent).toContain('Cần hiệu chuẩn')
+
+  await openEquipmentModal('a')
+  backend.documents.set(`${LAB_EQUIPMENT}/a`, { note: 'của người khác' }, { merge: true })
+  type('equip-location', ' Phòng cân ')
+  type('equip-uValue', '0,0002')
+  save()
+  await vi.waitFor(() => expect(document.getElementById('equipmentModal')).toBeNull())
+  expect(stored()).toEqual([
+    expect.objectContaining({
+      location: 'Phòng cân',
+      uValue: 0.0002,
+      note: 'của người khác',
+      status: 'active', // due by its date: nobody has said more
+      nextCalibDate: yesterday, // named by the certificate, not reckoned
+      plan,
+    }),
+  ])
+
+  await openEquipmentModal()
+  type('equip-name', '  ')
+  save()
+  await vi.waitFor(() => expect(document.querySelector('#equipmentModal')!.textContent).toContain('nhập mã và tên'))
+  expect(stored()).toHaveLength(1)
+})
+
+test.each([
+  ['2026-05-02', 1],
+  ['2026-05-31', 30],
+  ['2026-06-01', 0],
+  ['2026-05-01', 0],
+  ['', 0],
+])('due on %s: %s days are left', (due, days) => expect(daysLeft(due, Date.parse('2026-05-01T02:00:00Z'))).toBe(days))
