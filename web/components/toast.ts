@@ -18,6 +18,9 @@ const looks = {
 }
 const rules = { single: false, ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number> }
 let toasts: Toast[] = []
+let shownIn: Element | undefined
+/** A page that was replaced takes its messages with it. */
+const isGone = () => shownIn?.isConnected === false
 
 /** For pages with rules of their own: one toast at a time, other times in ms (0: until it is closed). */
 export function toastRules({
@@ -35,13 +38,14 @@ export function toastRules({
 export function showToast(message: unknown, type: MessageType = 'success') {
   const toast = { message: String(message ?? ''), type: type in looks ? type : 'info' }
   const same = (other: Toast) => other.message === toast.message && other.type === toast.type
-  toasts = [...(rules.single ? [] : toasts.filter((other) => !same(other))), toast]
+  toasts = [...(rules.single || isGone() ? [] : toasts.filter((other) => !same(other))), toast]
   draw()
   const ms = rules.ms[toast.type]
   if (ms) setTimeout(() => close(toast), ms)
 }
 
 function close(toast: Toast) {
+  if (isGone()) return
   toasts = toasts.filter((other) => other !== toast)
   draw()
 }
@@ -50,6 +54,7 @@ function close(toast: Toast) {
 function draw() {
   if (typeof document === 'undefined') return // rules that run on the server
   const place = placeBeside('toasts')
+  shownIn = place
   place.className = 'k-toasts'
   place.setAttribute('aria-live', 'polite')
   render(
