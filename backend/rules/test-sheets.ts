@@ -10,7 +10,7 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
-import { holdsOn, isAssigned } from '#src/chatluong/core/assignments'
+import { assignmentOn, mayEnter } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory, worksInLab } from './laboratory'
@@ -24,10 +24,12 @@ function tests(ask: Ask, kind: Kind) {
   const { knvByIndicator = {} } = ask.get('appConfig/qualityApprovalConfig') ?? {}
   if ((knvByIndicator as Partial<Record<string, string[]>>)[indicator]?.includes(uid)) return true
   const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
-  return assignments.some((id) => {
-    const one = ask.get(`${LAB_ASSIGNMENTS}/${id}`) as LabAssignment | null
-    return !!one && holdsOn(today(), one) && isAssigned(one, kind, indicator)
-  })
+  const own = assignments.flatMap((id) => (ask.get(`${LAB_ASSIGNMENTS}/${id}`) ?? []) as LabAssignment | [])
+  return mayEnter(
+    assignmentOn(today(), own, () => true),
+    kind,
+    indicator,
+  )
 }
 
 const rowsOf = (sheet: Data | null) => (Array.isArray(sheet?.rows) ? (sheet.rows as TestRow[]) : [])

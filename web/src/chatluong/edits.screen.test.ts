@@ -47,7 +47,7 @@ test('only a value that stood there and is another one now is a change', () => {
 
 test('a tester says why a stored value changes, closes the sheet, and cannot reach the sheets of others', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  const assignment = { userId: 'lan', svrIndicators: { CB: 'chinh' } }
+  const assignment = { userId: 'lan', svrIndicators: { CB: 'chinh' }, permissions: { canInput: true } }
   const backend = await withBackend(
     {
       ...access,
@@ -111,10 +111,12 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   await expect(updateDoc(ash, { submittedBy: 'lan' })).rejects.toEqual(refused)
   await expect(setDoc(doc(db, path('PRI')), sheet('PRI', [row(1, 1)]))).rejects.toEqual(refused)
   await updateDoc(ash, { rows: [{ ...other, grade: 'SVR 5', archived: true }] }) // what repairs do
-  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canDelete: true } })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canDelete: true, canInput: false } })
+  await expect(updateDoc(doc(db, path('CB')), { tester: 'x' })).rejects.toEqual(refused)
   await updateDoc(ash, { rows: [{ ...other, lot: '58' }] })
   await expect(updateDoc(ash, { rows: [{ ...other, lot: '58', m0: 1 }] })).rejects.toEqual(refused)
 
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canInput: true } })
   const closing = submitSVRIndicator()
   await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click()

@@ -3,7 +3,7 @@
 import type { LabAssignment, LabPermission } from '#records/laboratory'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { assignmentOn, isAssigned } from './core/assignments'
+import { assignmentOn, isAssigned, mayEnter } from './core/assignments'
 import { staffAssignments } from './page'
 
 export const _isAdminUser = () => modules.currentUser?.role === 'admin' || modules.currentUser?.isAdmin === true
@@ -53,8 +53,7 @@ export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
 
 /** May the person enter results of the indicator? The server asks the same. */
 export const fillsIndicator = (kind: 'svr' | 'latex', tab: string) =>
-  !modules.__RO_ACTIVE__ &&
-  (_isAdminUser() || isNamed(tab) || isAssigned(ownAssignment({ byUserName: true }), kind, tab))
+  !modules.__RO_ACTIVE__ && (_isAdminUser() || isNamed(tab) || mayEnter(ownAssignment({ byUserName: true }), kind, tab))
 
 /** "Phê duyệt kết quả". Here an assignment also decides for administrators. */
 export function _userCanApprove() {

@@ -154,7 +154,11 @@ export async function _runAuditFlow(
   pending.delete(docId)
   let stored: readonly TestRow[]
   try {
-    stored = ((await getDocSoon(doc(db, name, docId))).data() as TestSheet | undefined)?.rows ?? []
+    const late = new Promise<never>((_, fail) => {
+      setTimeout(() => fail(new Error('máy chủ không trả lời')), navigator.onLine === false ? 0 : 5000)
+    })
+    const sheet = await Promise.race([getDocSoon(doc(db, name, docId)), late])
+    stored = (sheet.data() as TestSheet | undefined)?.rows ?? []
   } catch (error) {
     console.warn('Audit: không đọc được phiếu đã lưu:', (error as Error).message)
     return true

@@ -154,8 +154,8 @@ export function _openRestoreModal() {
             </tbody>
           </table>
         </div>
-        <div class="alert alert-warning py-2">
-          Bản ghi trong file thay bản ghi hiện tại, kể cả những gì đã sửa sau khi sao lưu.
+        <div class="alert alert-warning py-2 mt-3">
+          <div>Bản ghi trong file thay bản ghi hiện tại, kể cả những gì đã sửa sau khi sao lưu.</div>
           ${busyButton('💾 Sao lưu dữ liệu hiện tại trước', () => downloadBackup('Trước khi khôi phục'), {
             look: 'btn btn-outline-secondary btn-sm mt-1',
             busy: 'Đang sao lưu…',

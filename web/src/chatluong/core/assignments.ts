@@ -63,3 +63,7 @@ export function isAssigned(one: LabAssignment | undefined, kind: 'svr' | 'latex'
   const given = kind === 'svr' ? one?.svrIndicators : one?.latexIndicators
   return (behind[tab] ?? [tab]).some((key) => !!given?.[key])
 }
+
+/** May results of it be entered? Older assignments do not name the right. */
+export const mayEnter = (one: LabAssignment | undefined, kind: 'svr' | 'latex', tab: string) =>
+  isAssigned(one, kind, tab) && one?.permissions?.canInput !== false
