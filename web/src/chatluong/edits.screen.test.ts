@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
 import { _auditDiffRows, logCsv } from './core/edits'
 import { _cacheHydrate } from './device'
 import { refill, staffAssignments } from './page'
@@ -27,6 +28,12 @@ const sheet = (indicator: string, rows: TestRow[]): Omit<TestSheet, 'id'> => ({ 
 const access = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
 const as = { uid: 'lan', role: 'user', department: 'lab' } as const
 const path = (indicator: string) => `${TESTS_SVR}/svr_${indicator}_20260512`
+
+afterEach(() => {
+  modules.currentUser = null
+  refill(staffAssignments, [])
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: '' })
+})
 
 test('only a value that stood there and is another one now is a change', () => {
   const old = [row(1, 20.1), { lot: '57', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
@@ -126,5 +133,4 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   const typed = { lot: '57', sampleNo: 1, cells: { m0: { was: [10], now: 11 } } }
   await expect(saveSheets([{ kind: 'SVR', indicator: 'CB', testDate, rows: [typed] }])).rejects.toThrow('hoàn tất')
   await expect(changeSheet('SVR', 'svr_CB_20260512', () => ({ tester: 'x' }))).rejects.toEqual(refused)
-  refill(staffAssignments, [])
 }, 30_000)

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
@@ -8,10 +8,15 @@ import { loadSamples } from '#src/chatluong/samples'
 import { loadSampTracking, sampTrackingData } from '#src/chatluong/sampling/plan'
 import { cleanOrphanedTracking, trackingCsv } from '#src/chatluong/sampling/upkeep'
 import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
 import { readBackup } from './file'
 import { _restoreCollection } from './restore'
 
 beforeAll(_cacheHydrate)
+
+afterEach(() => {
+  modules.currentUser = null
+})
 
 test('a malformed file is refused with what is wrong', () => {
   const lists = 'Thiếu cả 3 array: samples / testsSVR / sampTracking'

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
@@ -13,6 +13,7 @@ import { loadSampTracking } from '#src/chatluong/sampling/plan'
 import { loadTestsSVR } from '#src/chatluong/sheets'
 import { restoreFromTrash } from '#src/chatluong/trash'
 import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
 import { openRecodePKN } from './recode'
 import { deleteAllSamplesByDate, restoreSample } from './removal'
 import { filter } from './state'
@@ -26,6 +27,12 @@ const lot = (number: number, prepDate = '2026-03-07', more: Partial<SvrSample> =
   sampleDate: prepDate,
   prepDate,
   ...more,
+})
+
+afterEach(() => {
+  modules.currentUser = null
+  refill(staffAssignments, [])
+  filter.prepDate = ''
 })
 
 test('the year moves along by what the list grows or shrinks, and no number is given twice', () => {
@@ -125,5 +132,4 @@ test('results, instruments and history follow a lot to its new number; a day goe
   backend.documents.delete(`${SAMPLES}/${hidden!.id}`)
   await restoreSample(hidden!.id)
   expect(hidden!.deletedAt).toBe('x')
-  refill(staffAssignments, [])
 }, 30_000)
