@@ -80,7 +80,13 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   const L = await loadMaps()
   const { street, satellite } = settings.mapTiles
   box.classList.add('k-leaflet')
-  const map = L.map(box, { preferCanvas: true, zoomControl: false, attributionControl: !options.bare, maxZoom: 19 })
+  const map = L.map(box, {
+    preferCanvas: true,
+    zoomControl: false,
+    attributionControl: !options.bare,
+    maxZoom: 19,
+    zoomSnap: 0.5, // on a phone whole steps can show the garden at half the size it could have
+  })
   if (!options.bare) {
     map.attributionControl.setPrefix(false)
     const zoom = L.control.zoom({ zoomInTitle: 'Phóng to', zoomOutTitle: 'Thu nhỏ' }).addTo(map)

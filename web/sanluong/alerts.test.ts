@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ALERTS, type GardenAlert } from '#records/alerts'
 import { doc, db, updateDoc } from '#utils/db'
@@ -62,5 +62,16 @@ test('whom an alert does not concern may comment, and change nothing', async () 
   await SanluongAlerts.addComment('a', { text: 'Tôi cũng thấy' })
   expect(await SanluongAlerts.loadComments('a')).toMatchObject([{ kind: 'comment', text: 'Tôi cũng thấy' }])
   await expect(updateDoc(doc(db, ALERTS, 'a'), { status: 'resolved' })).rejects.toThrow(/permission/i)
+  SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
+})
+
+test('without network the alert is kept at once, and only its photo is left out', async () => {
+  const backend = await withBackend({}, { as: { uid: 'minh', role: 'user' } })
+  SanluongAlerts.init({ getCurrentUser: () => ({ id: 'minh', name: 'Minh' }) })
+  vi.stubGlobal('navigator', { onLine: false })
+  const before = performance.now()
+  const id = await SanluongAlerts.create({ ...lot, type: 'gaydo', file: new File(['…'], 'cay.jpg') })
+  expect(performance.now() - before).toBeLessThan(15_000) // the file store retries for minutes
+  expect(backend.documents.get(`${ALERTS}/${id}`)).toMatchObject({ note: lot.note, imageUrl: '' })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
 })
