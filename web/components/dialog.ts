@@ -295,7 +295,7 @@ const working = (text = 'Đang lưu…') =>
 
 /** What an error says to a person. */
 export function reasonOf(error: unknown) {
-  const { code, message } = error as { code?: string; message?: string }
+  const { message, cause, code = (cause as { code?: string } | undefined)?.code } = error as Error & { code?: string }
   if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
   if (/unavailable|network|timeout|deadline/.test(code ?? ''))
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'

@@ -6,6 +6,12 @@ import { startFrame } from './frame'
 import { startSession } from './start'
 
 toastRules({ single: true, ms: { success: 4200, info: 4200, warning: 6000, error: 6000 } })
-startFrame(import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']))
+const tabs = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+startFrame(tabs)
 await traceIfAsked(() => import('#utils/perf-trace'))
 startSession()
+
+// The page is used in gardens without a network: the worker keeps the files of the tabs that nobody has opened yet, too.
+setTimeout(async () => {
+  for (const load of Object.values(tabs)) await load().catch(() => {})
+}, 10_000)

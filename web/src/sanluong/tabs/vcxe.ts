@@ -138,14 +138,7 @@ function notes() {
 
 function content() {
   const { summary, problem, title } = state
-  if (problem)
-    return table(
-      html`<tr>
-        <td colspan=${columns()} class="k-wrap text-danger" role="alert">${problem}</td>
-      </tr>`,
-      undefined,
-      'vcxeBang',
-    )
+  if (problem) return html`<div class="alert alert-danger m-0" role="alert">${problem}</div>`
   if (!summary) return html`<div class="card">${skeleton()}</div>`
   const { groups, others } = summary
   const none = html`<tr>
