@@ -229,7 +229,8 @@ const drivers = () =>
 
 function player() {
   if (!chosen) return nothing
-  const { at, points } = play
+  const { at, points, clock } = play
+  const now = (timer && clock) || points[at]?.t // while the vehicle waits, the clock shows that the route still plays
   return html`<div class="sl-lt-play">
     <span>${timeOf(chosen.dau)}</span>
     <button type="button" class="btn btn-sm btn-primary" aria-label=${timer ? 'Dừng' : 'Phát lại'} @click=${turnPlay}>
@@ -251,7 +252,7 @@ function player() {
     >
       ${speeds.map((one) => html`<option value=${one} .selected=${one === speed}>${one}×</option>`)}
     </select>
-    <b>${marker ? timeOf(points[at]?.t) : timeOf(chosen.cuoi)}</b>
+    <b>${timeOf(marker ? now : chosen.cuoi)}</b>
   </div>`
 }
 

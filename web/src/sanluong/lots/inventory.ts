@@ -213,8 +213,8 @@ export async function commitLoImport(dialog: Dialog) {
         ? [
             `• Kiểm kê: ghi ${hienTrang} bản cho kỳ ${period}.`,
             !!xoa && `• Đã xoá ${xoa} bản kiểm kê cũ không có trong file.`,
-            '',
-            `Vào tab “Giám sát & Hiện trạng” → chọn kỳ ${period} để xem.`,
+            !!modules.SanluongVcTong && '',
+            !!modules.SanluongVcTong && `Vào tab “Giám sát & Hiện trạng” → chọn kỳ ${period} để xem.`,
           ]
         : ['• Không sinh kỳ kiểm kê (thiếu ngày chốt ở tiêu đề cột diện tích).']),
     ),

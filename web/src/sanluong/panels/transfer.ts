@@ -59,7 +59,7 @@ export async function openXfer(code: string) {
     title: '🔄 Chuyển điểm tiếp nhận',
     size: 'lg',
     body: () =>
-      html`<dl class="k-facts">
+      html`<dl class="k-facts mb-3">
           <dt>Công nhân</dt>
           <dd id="xferWkName">${worker.ten_nhanvien} (${code})</dd>
           <dt>Từ</dt>

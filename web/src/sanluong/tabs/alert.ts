@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
 import { empty, failure, redraw } from '#components/screens'
 import type { AlertStatus } from '#records/alerts'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts'
@@ -143,9 +144,11 @@ export function view() {
       <span class="k-push"></span>
       ${
         _isAdminRole() && !modules.__RO_ACTIVE__
-          ? html`<button type="button" class="btn btn-outline-secondary" id="alRouteBtn" @click=${openAlRoute}>
-              🧭 Phân công theo loại
-            </button>`
+          ? busyButton('🧭 Phân công theo loại', openAlRoute, {
+              id: 'alRouteBtn',
+              look: 'btn btn-outline-secondary',
+              busy: 'Đang mở…',
+            })
           : nothing
       }
       ${
