@@ -43,8 +43,6 @@ declare module './modules' {
     }
     /** A setting: the device's copy, then the server's; its failures stay inside. */
     loadQualityApprovalConfig: () => Promise<unknown>
-    /** After a change of the material sources: quantities of lots that begin with reduced inspection. Answers how many combinations. */
-    _recomputeStraightReducedCombos: () => Promise<number>
     /** After the sample book was loaded: the year's figures. */
     updateSVRStats: () => unknown
     /** Who tests, compiles and approves reports: answered from memory, with empty lists from the start. */
@@ -56,9 +54,6 @@ declare module './modules' {
     _syncSVRSampleStatuses: () => unknown
     /** Labels of kept samples, in the print preview: of one sample, or of those that the book shows. */
     printNhanMauLuu: (kind: 'SVR' | 'Latex', id?: string) => unknown
-    renderSampDashboard: () => unknown
-    renderSampTracking: () => unknown
-    _autoRepairOnLoad: () => Promise<unknown>
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

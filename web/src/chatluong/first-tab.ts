@@ -24,6 +24,7 @@ async function run(name: Loader) {
 const settings = [
   'loadSampleQtySettings',
   'loadSampleQtyRules',
+  'loadSamplingSeasons',
   'loadMaterialSources',
   'loadUncertaintySettings',
   'loadDecisionRules',

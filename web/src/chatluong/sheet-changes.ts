@@ -89,6 +89,7 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
       kind,
       result.sheets.filter((_, at) => changes[at]!.kind === kind),
     )
+  modules._autoCreateTrackingFromTestResults?.(result.sheets.filter((_, at) => changes[at]!.kind === 'SVR'))
   return result
 }
 

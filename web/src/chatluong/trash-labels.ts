@@ -13,6 +13,7 @@ import {
 } from '#records/laboratory'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
+import { SAMPLING_SEASONS } from '#records/laboratory-plan'
 import { publish } from '#utils/modules'
 
 export const TRASH_COLLECTION_LABELS: Record<string, string> = {
@@ -21,6 +22,7 @@ export const TRASH_COLLECTION_LABELS: Record<string, string> = {
   [LATEX_SAMPLES]: 'Mẫu soạn Latex',
   [LATEX_RECEIVE_LOG]: 'Sổ nhận mẫu Latex',
   [SAMPLING_TRACKING]: 'Theo dõi lấy mẫu',
+  [SAMPLING_SEASONS]: 'Mùa vụ lấy mẫu',
   [TESTS_SVR]: 'Phiếu kết quả SVR',
   [TESTS_LATEX]: 'Phiếu kết quả Latex',
   qualityCertRegisterSVR: 'Sổ chứng chỉ SVR',

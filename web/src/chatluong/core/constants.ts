@@ -27,6 +27,8 @@ export const gradeOfProduct = (product = '') => product.trim().replace(/^SVR\s*/
 /** From this production day on SVR 10 is tested for its Mooney viscosity, with so many samples. */
 export const SVR10_ML_FROM_DATE = '2025-01-01'
 export const SVR10_ML_FIXED_QTY = 2
+/** Does that number stand on the sample, whatever the rules of the other indicators are? */
+export const hasFixedMooney = (grade: string | undefined, day = '') => grade === 'SVR 10' && day >= SVR10_ML_FROM_DATE
 
 const always: readonly SvrFlag[] = ['chkCB', 'chkTRO', 'chkBH', 'chkNITO', 'chkPRI']
 const flags = (...more: SvrFlag[]) => new Set<SvrFlag>([...always, ...more])
@@ -51,7 +53,7 @@ const tested: Record<string, ReadonlySet<SvrFlag>> = {
 export function getGradeIndicatorsAt(grade: string | undefined, day = ''): Record<SvrFlag, boolean> | undefined {
   const set = Object.hasOwn(tested, grade ?? '') ? tested[grade!]! : undefined
   if (!set) return undefined
-  const has = (flag: SvrFlag) => set.has(flag) || (flag === 'chkML' && grade === 'SVR 10' && day >= SVR10_ML_FROM_DATE)
+  const has = (flag: SvrFlag) => set.has(flag) || (flag === 'chkML' && hasFixedMooney(grade, day))
   return {
     chkCB: has('chkCB'),
     chkTRO: has('chkTRO'),

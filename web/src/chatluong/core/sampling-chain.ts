@@ -35,24 +35,30 @@ export function _buildTrackingId({ factory, grade, materialSource, lotPKN, year 
   return `auto_${plain(factory)}_${plain(grade)}_${plain(materialSource || 'none')}_${lot}`
 }
 export interface TrackedLot {
-  factory: string
-  grade: string
+  factory?: string
+  grade?: string
   materialSource?: string
   lotPKN: string | number
+  /** Its production year. */
   year?: string
 }
 export const _isCanonicalSampTrackingId = (id: string) => /^auto_\w+_\d+$/.test(id)
 
 const yearOf = ({ sampleDate, date }: Tracking) => (sampleDate || date || '').slice(0, 4)
 export const keyOfTracking = (record: Tracking): LotKey => `${yearOf(record)}/${record.lotPKN ?? ''}`
-const comboKey = (record: Tracking) =>
-  [record.factory ?? '', record.grade ?? '', record.materialSource ?? '', keyOfTracking(record)].join('|')
+/** Names a lot of a combination: records with the same name are about the same lot. */
+export const trackedLot = ({ factory = '', grade = '', materialSource = '', lotPKN, year }: TrackedLot) =>
+  [factory, grade, materialSource, `${year ?? ''}/${lotPKN}`].join('|')
+export const lotOfTracking = (record: Tracking) =>
+  trackedLot({ ...record, lotPKN: record.lotPKN ?? '', year: yearOf(record) })
+/** Written by the page itself, from results; the others are people's. */
+export const isAutomatic = ({ createdBy }: Tracking) => createdBy === '_auto'
 
 /** One record for each lot: the one under the canonical id, else the latest. Hidden ones still count toward the phase. */
 export function dedupe(records: readonly Tracking[]): Tracking[] {
   const kept = new Map<string, Tracking>()
   for (const record of records) {
-    const key = comboKey(record)
+    const key = lotOfTracking(record)
     const old = kept.get(key)
     const rank = (one: Tracking) => Number(!one.deletedAt) * 2 + Number(_isCanonicalSampTrackingId(one.id))
     if (!old || rank(record) > rank(old) || (rank(record) === rank(old) && stamp(record) > stamp(old)))

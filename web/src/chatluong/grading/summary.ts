@@ -152,7 +152,10 @@ function view() {
     </div>`
 }
 
-export const renderSVRSummary = () => show('svrSummary', view)
+export function renderSVRSummary() {
+  show('svrSummary', view)
+  modules.syncSummaryToTracking?.()
+}
 
 const names = { renderSVRSummary, _summaryLots }
 publish(names)

@@ -1,7 +1,7 @@
 // The sampling plan of each combination as it stands: its seasons, its history, its phase and its inspection mode.
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import { type InspectionMode, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from '#records/laboratory-plan'
-import { getGradeIndicatorsAt, isInternalGrade, SVR10_ML_FROM_DATE } from '#src/chatluong/core/constants'
+import { getGradeIndicatorsAt, hasFixedMooney, isInternalGrade } from '#src/chatluong/core/constants'
 import { flagOf, svrIndicators } from '#src/chatluong/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/core/lot-identity'
 import { chainOf, type ChainEntry, dedupe, modeOf, phaseOf, seasonStart } from '#src/chatluong/core/sampling-chain'
@@ -12,23 +12,30 @@ import { _isStraightReducedSource } from '#src/chatluong/sources'
 import { addDays, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 
-export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date' })
+const renewed = () => _invalidateQualifiesLiveCache()
+export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed })
 export const sampTrackingData = trackingList.rows
-export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate' })
+export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate', renewed })
 export const samplingSeasons = seasonList.rows
 
 // ---- answers are remembered until the work at hand is done: bulk work asks the same thing thousands of times
 
 let memo = new Map<string, unknown>()
 let planned = false
-export const _invalidateQualifiesLiveCache = () => void (memo = new Map())
+let turn = 0
+/** Rises when samples, results, records or seasons have changed. */
+export const planTurn = () => turn
+export function _invalidateQualifiesLiveCache() {
+  memo = new Map()
+  turn++
+}
 
 function once<Value>(key: string, make: () => Value): Value {
   if (!planned) {
     planned = true
     queueMicrotask(() => {
       planned = false
-      _invalidateQualifiesLiveCache()
+      memo = new Map()
     })
   }
   if (!memo.has(key)) memo.set(key, make())
@@ -54,7 +61,7 @@ function isFullyTested(key: LotKey): boolean {
     const flag = flagOf(indicator)
     if (!sample[flag] || (set && !set[flag])) return true
     // Its viscosity has a number of samples of its own.
-    if (flag === 'chkML' && sample.grade === 'SVR 10' && (sample.sampleDate ?? '') >= SVR10_ML_FROM_DATE) return true
+    if (flag === 'chkML' && hasFixedMooney(sample.grade, sample.sampleDate)) return true
     return countFilledSamples(lotKey(sample), indicator).filled >= FULL
   })
 }
@@ -80,7 +87,7 @@ export function chain(factory = '', grade = '', source = '', day = '', before?: 
   )
 }
 
-const isStraight = (grade = '', source = '') => !isInternalGrade(grade) && _isStraightReducedSource(source)
+export const isStraight = (grade = '', source = '') => !isInternalGrade(grade) && _isStraightReducedSource(source)
 
 export function getPhaseForFactoryGrade(factory = '', grade = '', source = '', day = '', before?: LotKey): 1 | 2 {
   if (isStraight(grade, source)) return 2
@@ -101,7 +108,7 @@ export function getCurrentInspectionMode(
 export async function loadSampTracking() {
   trackingList.showCopy()
   await trackingList.load()
-  _invalidateQualifiesLiveCache()
+  modules.validateSamplingTrackingIntegrity?.()
   modules.renderSampTracking?.()
   modules.renderSampDashboard?.()
 }

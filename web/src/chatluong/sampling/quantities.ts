@@ -75,6 +75,21 @@ export function _legacyAutoQty(factory = '', grade = '', indicator: SvrFlag, sou
   return getSampSizeTCVN(indicator, phase, phase === 1 ? 'normal' : getCurrentInspectionMode(factory, grade, source))
 }
 
+/**
+ * What a stored sample should ask for. One answer for all devices and repairs: the table's, else what was agreed, else the
+ * plan's. Undefined where it was agreed that there are none.
+ */
+export function requiredQty(sample: SvrSample, indicator: SvrFlag): number | undefined {
+  const { factory, grade, materialSource, sampleDate, batchNM } = sample
+  const rule = getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
+  if (rule) return whole(rule.qty)
+  const stored = sample[quantityOf(indicator)]
+  if (whole(stored) > 0) return whole(stored)
+  return isGiven(stored) && !isInternalGrade(grade)
+    ? undefined
+    : _legacyAutoQty(factory, grade, indicator, materialSource)
+}
+
 /** Of a stored sample: by the table, else as it is stored. */
 export function getSampleQtyForLot(sample: SvrSample | undefined, indicator: SvrFlag): number {
   if (!sample) return 0

@@ -1,0 +1,100 @@
+// Which samples the plan asks for a lot of this size, and by which constants it passes.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import type { InspectionMode } from '#records/laboratory-plan'
+import {
+  AQL_LEVELS,
+  codeLetter,
+  fmtK,
+  INSPECTION_LEVELS,
+  type InspectionLevel,
+  type PlanMethod,
+  planLine,
+} from '#src/chatluong/core/acceptability'
+
+const asked = { size: '', level: 'II' as InspectionLevel, aql: '1.00' }
+const modes: readonly (readonly [InspectionMode, string])[] = [
+  ['normal', 'Thường'],
+  ['tight', 'Ngặt'],
+  ['reduced', 'Giảm'],
+]
+
+const line = (method: PlanMethod, prefix: 'samp' | 'sampSig', letter: string) =>
+  modes.map(([mode, label]) => {
+    const { n, k } = planLine(method, letter, asked.aql, mode)
+    return html`<tr>
+      <td>${label}</td>
+      <td class="k-num" id="${prefix}N_${mode}">${n ?? '—'}</td>
+      <td class="k-num" id="${prefix}K_${mode}">${fmtK(k)}</td>
+    </tr>`
+  })
+
+const method = (name: PlanMethod, prefix: 'samp' | 'sampSig', title: string, letter: string) =>
+  html`<div class="col-12 col-md-6">
+    <table class="table k-table">
+      <thead>
+        <tr>
+          <th>${title}</th>
+          <th class="k-num">Số mẫu n</th>
+          <th class="k-num">Hằng số k</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${line(name, prefix, letter)}
+      </tbody>
+    </table>
+  </div>`
+
+function result() {
+  const letter = codeLetter(Number.parseInt(asked.size, 10) || 0, asked.level)
+  if (!letter) return asked.size ? html`<p class="text-secondary mb-0">Cỡ lô từ 2 đến 150.000.</p>` : nothing
+  return html`<div id="sampPlanResult">
+    <p>Chữ mã: <b class="fs-4" id="sampCodeLetter">${letter}</b></p>
+    <div class="row g-3">
+      ${method('s', 'samp', 'Phương pháp "s"', letter)} ${method('sigma', 'sampSig', 'Phương pháp "σ"', letter)}
+    </div>
+    <p class="form-text mb-0">
+      k tính từ số mẫu và AQL (lô đúng mức AQL được nhận 95 lần trong 100); trưởng phòng kiểm nghiệm xác nhận trước khi
+      dùng.
+    </p>
+  </div>`
+}
+
+const select = (id: string, label: string, list: readonly string[], value: string, set: (value: string) => void) =>
+  html`<div class="col-6 col-md-3">
+    <label class="form-label" for=${id}>${label}</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        set((target as HTMLSelectElement).value)
+        redraw()
+      }}
+    >
+      ${choices(list, value)}
+    </select>
+  </div>`
+
+export const lookupPanel = () =>
+  html`<section class="card card-body">
+    <div class="row g-2 mb-3">
+      <div class="col-12 col-md-3">
+        <label class="form-label" for="sampLotSize">Cỡ lô (số bành)</label>
+        <input
+          class="form-control text-end"
+          id="sampLotSize"
+          inputmode="numeric"
+          autocomplete="off"
+          .value=${asked.size}
+          @input=${({ target }: Event) => {
+            asked.size = (target as HTMLInputElement).value
+            redraw()
+          }}
+        />
+      </div>
+      ${select('sampInspLevel', 'Bậc kiểm tra', INSPECTION_LEVELS, asked.level, (value) => (asked.level = value as InspectionLevel))}
+      ${select('sampAQL', 'AQL (%)', AQL_LEVELS, asked.aql, (value) => (asked.aql = value))}
+    </div>
+    ${result()}
+  </section>`
