@@ -37,20 +37,35 @@ import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 
 export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
 
+/** The assignments of who asks that hold today. */
+function assignmentsOf(ask: Asker) {
+  const { uid = '' } = ask.caller ?? {}
+  const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
+  return assignments.flatMap((id) => {
+    const one = ask.get(`${LAB_ASSIGNMENTS}/${id}`) as LabAssignment | null
+    const theirs = !!one?.userId && [uid, staff(ask)?.email].includes(one.userId)
+    return theirs && holdsOn(today(), one) ? [one] : []
+  })
+}
+
 /**
  * Does an assignment that holds today give this right? Administrators have all. The same is asked on pages by
  * `mayInLab`.
  */
 export function mayInLaboratory(ask: Asker, right: LabPermission) {
-  const { uid = '' } = ask.caller ?? {}
   if (!mayWrite(ask)) return false
-  if (isAdmin(ask)) return true
-  const { assignments = [] } = (ask.get(`${LAB_RIGHTS}/${uid}`) ?? {}) as Partial<LabRights>
-  return assignments.some((id) => {
-    const one = ask.get(`${LAB_ASSIGNMENTS}/${id}`) as LabAssignment | null
-    const theirs = !!one?.userId && [uid, staff(ask)?.email].includes(one.userId)
-    return theirs && holdsOn(today(), one) && one.permissions?.[right] === true
-  })
+  return isAdmin(ask) || assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
+}
+
+const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName']
+/** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
+function issues(ask: Ask) {
+  const { doc, next } = ask
+  const indicator = String((next ?? doc)?.indicator ?? '').slice('chk'.length)
+  const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
+  if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
+  const fields = Object.keys({ ...doc, ...next })
+  return !doc || fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
 }
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
@@ -121,7 +136,7 @@ export const rules: Rules = {
   [PRODUCTS]: record,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { read: (ask) => !!staff(ask), write: isAdmin },
-  [QTY_RULES]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
+  [QTY_RULES]: { read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && ask.id !== 'summary' },

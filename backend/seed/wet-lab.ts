@@ -1,13 +1,24 @@
 // What the laboratory made of the finished lots: their samples, and the test sheets of every day. The lots of the last day
-// wait for their tests; those of the day before are half done.
+// wait for their tests; those of the day before are half done. Most combinations follow the quantity table, one the sampling
+// plan: its good lots have earned it fewer samples.
+import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
-import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
+import { QTY_RULES, type QtyRule, type Tracking } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
+import { emptyLot, evaluate } from '#src/chatluong/core/evaluate'
 import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
+import { _buildTrackingId, type ChainEntry, modeOf, phaseOf } from '#src/chatluong/core/sampling-chain'
+import { getSampSizeTCVN } from '#src/chatluong/core/sampling-sizes'
+import {
+  DEFAULT_ALLOWABLE_RANGE,
+  DEFAULT_DECISION_RULES,
+  DEFAULT_SVR_SPECS,
+  DEFAULT_UNCERTAINTY,
+} from '#src/chatluong/core/standards'
 import type { Backend } from '#backend/services'
 import { addDays, addMonths, today } from '#utils/dates'
 import { round } from '#utils/numbers'
@@ -19,6 +30,8 @@ const ON_THE_WAY = 2
 const SAMPLES_EACH = 4
 const quantityOfGrade = (grade: string, indicator: SvrIndicator) =>
   grade === 'SVR 10' && indicator === 'ML' ? SVR10_ML_FIXED_QTY : SAMPLES_EACH
+/** What no rule covers follows the sampling plan. */
+const isPlanned = ({ factory }: Pick<Lot, 'factory'>) => factory === 'A4'
 const people = ['Võ Thị Nghiệm', 'Mai Xuân Lộc']
 
 type Lot = Pick<FinishedLot, 'factory' | 'product' | 'batchNM' | 'productionDate' | 'materialSource' | 'materialSuffix'>
@@ -27,8 +40,8 @@ type Stored<Record> = Omit<Record, 'id'>
 /** Usual values by grade; a lot in forty has too much dirt, or too little plasticity. */
 const usual: Record<string, { dirt: number; ash: number; po: number; pri: number; mooney?: number }> = {
   'SVR 3L': { dirt: 0.016, ash: 0.3, po: 41, pri: 82 },
-  'SVR CV50': { dirt: 0.018, ash: 0.3, po: 30, pri: 76, mooney: 50 },
-  'SVR CV60': { dirt: 0.018, ash: 0.3, po: 34, pri: 77, mooney: 60 },
+  'SVR CV50': { dirt: 0.012, ash: 0.3, po: 30, pri: 76, mooney: 50 },
+  'SVR CV60': { dirt: 0.012, ash: 0.3, po: 34, pri: 77, mooney: 60 },
   'SVR 10': { dirt: 0.05, ash: 0.45, po: 38, pri: 62, mooney: 82 },
 }
 
@@ -76,6 +89,7 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
   const records: SampleRecords = {}
   const numbers = new Map<string, number>()
   const sheets = new Map<string, Stored<TestSheet>>()
+  const chains = new Map<string, ChainEntry[]>()
   for (const lot of lots) {
     const { factory, product, batchNM, productionDate: sampleDate = '', materialSource = '', materialSuffix = '' } = lot
     const year = sampleDate.slice(0, 4)
@@ -103,10 +117,18 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
       updatedAt: at(0),
     }
     const poor = random() < 1 / 40
+    // Each year is a season of its own.
+    const season = [factory, grade, materialSource, year].join('|')
+    const chain = chains.get(season) ?? []
+    chains.set(season, chain)
+    const [phase, mode] = [phaseOf(chain), modeOf(chain)]
+    const results = emptyLot(String(number), { grade })
     for (const indicator of svrIndicators) {
       const flag = flagOf(indicator)
       const tested = !!asked?.[flag]
-      const quantity = tested ? quantityOfGrade(grade, indicator) : 0
+      const fixed = !isPlanned(lot) || (grade === 'SVR 10' && indicator === 'ML')
+      const planned = () => getSampSizeTCVN(flag, phase, phase === 1 ? 'normal' : mode)
+      const quantity = tested ? (fixed ? quantityOfGrade(grade, indicator) : planned()) : 0
       sample[flag] = tested
       sample[quantityOf(flag)] = quantity
       const done = prepDate < addDays(now, -1) || (prepDate < now && ['CB', 'PRI', 'MAU'].includes(indicator))
@@ -126,9 +148,42 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
         const row: TestRow = { lot: String(number), sampleNo, grade, note: '', ...read(indicator, grade, poor) }
         computeRow(SVR_INDICATORS[indicator], row)
         sheet.rows!.push(row)
+        if (indicator === 'PRI') results.PRI_po.push(Number(row.Po))
+        results[indicator === 'PRI' ? 'PRI_pri' : indicator].push(row.result!)
       }
     }
     records[`${SAMPLES}/mau-${year}-${number}`] = sample
+    if (prepDate >= addDays(now, -1)) continue
+    const judging = {
+      spec: DEFAULT_SVR_SPECS[grade] ?? {},
+      rules: DEFAULT_DECISION_RULES,
+      range: DEFAULT_ALLOWABLE_RANGE[grade] ?? {},
+      uncertainty: DEFAULT_UNCERTAINTY,
+    }
+    const result = evaluate(results, judging).status === 'A' ? 'A' : 'NA'
+    const qualifies = result === 'A' && results.CB.length >= 13
+    const track = { factory, grade, materialSource, lotPKN: String(number), year }
+    records[`${SAMPLING_TRACKING}/${_buildTrackingId(track)}`] = {
+      factory,
+      factoryName: factory && factories[factory as FactoryCode]?.name,
+      grade,
+      materialSource,
+      lotPKN: String(number),
+      lotNM: String(batchNM),
+      date: prepDate,
+      sampleDate,
+      result,
+      qualifiesForReductionTrigger: qualifies,
+      archived: false,
+      phase,
+      method: phase === 2 ? 'sigma' : 's',
+      mode: phase === 2 ? 'reduced' : mode,
+      autoSynced: true,
+      createdBy: '_auto',
+      createdAt: at(1).toISOString(),
+      updatedAt: at(1).toISOString(),
+    } satisfies Stored<Tracking>
+    chain.push({ key: '', lotPKN: String(number), lotNM: '', day: sampleDate, result, qualifies })
   }
   return Object.assign(records, Object.fromEntries(sheets))
 }
@@ -137,7 +192,7 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
 function quantityRules(lots: readonly Lot[]): SampleRecords {
   const records: SampleRecords = {}
   const [first] = lots
-  for (const { factory = '', product, materialSource = '' } of lots) {
+  for (const { factory = '', product, materialSource = '' } of lots.filter((lot) => !isPlanned(lot))) {
     const grade = gradeOfProduct(product)
     const asked = getGradeIndicatorsAt(grade, today())
     for (const indicator of svrIndicators.filter((one) => asked?.[flagOf(one)])) {

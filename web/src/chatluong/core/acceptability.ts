@@ -5,6 +5,7 @@
 // is the one-sided tolerance factor of the normal distribution. Tightened inspection judges by the next lower AQL, reduced
 // inspection by the same AQL with fewer samples. THE LABORATORY HEAD CONFIRMS THEM, and may put printed values in place.
 import type { InspectionMode } from '#records/laboratory-plan'
+import { showNumber } from '#utils/numbers'
 import { SAMP_SIZES_S, SAMP_SIZES_SIG } from './sampling-sizes'
 
 export type PlanMethod = 's' | 'sigma'
@@ -50,7 +51,7 @@ export function planLine(method: PlanMethod, letter: string, aql: string, mode: 
   return { n, k: n && z ? constant(method, n, z) : null }
 }
 /** With three decimals, as the printed tables have them. */
-export const fmtK = (k: number | null) => (k === null ? '—' : k.toFixed(3))
+export const fmtK = (k: number | null) => (k === null ? '—' : showNumber(k, 3))
 
 // ---- code letters by lot size
 

@@ -1,6 +1,7 @@
 // Is a lot accepted by variables? From the mean and the spread of each indicator, against limits of the plan's own.
 import type { InspectionMode } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
+import { showNumber } from '#utils/numbers'
 import { planLine } from './acceptability'
 import { _isSMethodIndicator, SAMP_CODE_LETTER } from './sampling-sizes'
 
@@ -75,7 +76,7 @@ export function judge(
   const distances = [U !== null && (U - mean) / sd, L !== null && (mean - L) / sd].filter((one) => one !== false)
   const decimals = distances.length > 1 ? 2 : 3
   return {
-    Q: distances.map((one) => one.toFixed(decimals)).join(' / '),
+    Q: distances.map((one) => showNumber(one, decimals)).join(' / '),
     passed: k === null || distances.every((one) => one >= k),
   }
 }

@@ -8,6 +8,7 @@ import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Judged } from '#records/laboratory-standards'
+import { fmtK } from '#src/chatluong/core/acceptability'
 import { valuesOf } from '#src/chatluong/core/evaluate'
 import { type EvaluatedIndicator, hasLimit, judge, planOf, SVR_LIMITS } from '#src/chatluong/core/lot-evaluation'
 import { lotKey } from '#src/chatluong/core/lot-identity'
@@ -16,7 +17,7 @@ import { factoryChoices } from '#src/chatluong/organisation'
 import { lots } from '#src/chatluong/samples'
 import { materialSources } from '#src/chatluong/sources'
 import { testedLots } from '#src/chatluong/tested-lots'
-import { deviation, mean, readNumber, round } from '#utils/numbers'
+import { deviation, mean, readNumber, round, showNumber } from '#utils/numbers'
 import { planLoaded } from './loaded'
 import { chain, getCurrentInspectionMode, getPhaseForFactoryGrade, isStraight } from './plan'
 
@@ -156,7 +157,13 @@ function evaluated({ phase, mode }: Standing) {
 }
 
 const limits = ({ U, L }: EvaluatedIndicator) =>
-  U !== null && L !== null ? `${L} – ${U}` : U !== null ? `≤ ${U}` : L !== null ? `≥ ${L}` : '—'
+  U !== null && L !== null
+    ? `${showNumber(L)} – ${showNumber(U)}`
+    : U !== null
+      ? `≤ ${showNumber(U)}`
+      : L !== null
+        ? `≥ ${showNumber(L)}`
+        : '—'
 
 function field(indicator: EvaluatedIndicator, at: number, what: 'mean' | 'sd') {
   const { name } = indicator
@@ -202,7 +209,7 @@ function evaluationTable(now: Standing) {
               <td>${field(indicator, at, 'mean')}</td>
               <td>${field(indicator, at, 'sd')}</td>
               <td>${method === 's' ? 's' : 'σ'}</td>
-              <td class="k-num">${k === null ? '—' : k.toFixed(3)}</td>
+              <td class="k-num">${fmtK(k)}</td>
               <td class="k-num" id="sampEval_Q_${at}">
                 ${judgement ? html`<span class=${look}>${judgement.Q}</span>` : none}
               </td>

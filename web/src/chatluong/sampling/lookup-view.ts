@@ -61,7 +61,13 @@ function result() {
   </div>`
 }
 
-const select = (id: string, label: string, list: readonly string[], value: string, set: (value: string) => void) =>
+const select = (
+  id: string,
+  label: string,
+  list: Parameters<typeof choices>[0],
+  value: string,
+  set: (value: string) => void,
+) =>
   html`<div class="col-6 col-md-3">
     <label class="form-label" for=${id}>${label}</label>
     <select
@@ -94,7 +100,13 @@ export const lookupPanel = () =>
         />
       </div>
       ${select('sampInspLevel', 'Bậc kiểm tra', INSPECTION_LEVELS, asked.level, (value) => (asked.level = value as InspectionLevel))}
-      ${select('sampAQL', 'AQL (%)', AQL_LEVELS, asked.aql, (value) => (asked.aql = value))}
+      ${select(
+        'sampAQL',
+        'AQL (%)',
+        AQL_LEVELS.map((aql) => ({ value: aql, label: aql.replace('.', ',') })),
+        asked.aql,
+        (value) => (asked.aql = value),
+      )}
     </div>
     ${result()}
   </section>`

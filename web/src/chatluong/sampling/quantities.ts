@@ -25,8 +25,6 @@ let book: RuleBook | undefined
 export const ruleList = labList<QtyRule>(QTY_RULES, { order: 'createdAt', renewed: () => (book = undefined) })
 export const sampleQtyRules = ruleList.rows
 export const ruleBook = () => (book ??= new RuleBook(sampleQtyRules))
-/** After a version was issued or withdrawn. */
-export const rulesChanged = () => void (book = undefined)
 
 export const getQtyRuleForLot = (
   factory: string | undefined,

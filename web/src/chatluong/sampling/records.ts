@@ -1,5 +1,6 @@
 // Tracking records from test results: a lot that has all its results gets its verdict into the history of its combination.
 import { ask } from '#components/dialog'
+import { withProgress } from '#components/progress'
 import { showToast } from '#components/toast'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -64,24 +65,30 @@ function snapshot({ factory, grade, materialSource }: TrackedLot, day: string) {
   return { phase, method: phase === 2 ? 'sigma' : 's', mode } as const
 }
 
-/** One after the other, the lowest number first: a verdict is written by the records of those before it. */
-async function store(verdicts: readonly Verdict[]) {
+const combinationOf = ({ lot }: Verdict) => [lot.factory, lot.grade, lot.materialSource].join('|')
+
+/** The lots of a combination one after the other: each is written by the records of those before it. */
+async function store(verdicts: readonly Verdict[], done = (_count: number) => {}) {
   const precheck = await _prefetchTrackingByPKN(verdicts.map(({ lot }) => lot.lotPKN))
-  const written: TrackedLot[] = []
-  let failed = 0
-  for (const { lot, fields } of verdicts)
+  const written: Verdict[] = []
+  let [failed, count] = [0, 0]
+  const one = async (verdict: Verdict) => {
+    const { lot, fields } = verdict
     try {
       const whole = { ...fields, ...snapshot(lot, fields.sampleDate!) }
       const { action } = await upsertSamplingTracking(lot, whole, { precheck })
-      if (action === 'created' || action === 'updated') written.push(lot)
+      if (action === 'created' || action === 'updated') written.push(verdict)
     } catch (error) {
       failed++
       console.warn(`Auto-create tracking error: lô ${lot.lotPKN}:`, (error as Error).message)
     }
-  if (written.length) {
-    modules.renderSampTracking?.()
-    modules.renderSampDashboard?.()
+    done(++count)
   }
+  await Promise.all(
+    [...new Set(verdicts.map(combinationOf))].map(async (name) => {
+      for (const verdict of verdicts) if (combinationOf(verdict) === name) await one(verdict)
+    }),
+  )
   return { written, failed }
 }
 
@@ -104,7 +111,7 @@ async function trackWaiting() {
   waiting.clear()
   if (!(await planLoaded())) return
   const { written } = await store(verdictsOf(origins).filter(({ lot, fields }) => !isRecorded(lot, fields)))
-  const combinations = new Map(written.map((lot) => [[lot.factory, lot.grade, lot.materialSource].join('|'), lot]))
+  const combinations = new Map(written.map((verdict) => [combinationOf(verdict), verdict.lot]))
   for (const { factory, grade, materialSource } of combinations.values()) {
     await modules.autoUpdateReducedSampleQty?.(factory!, grade!, materialSource!)
     checkSwitchingRules(factory, grade, materialSource)
@@ -142,27 +149,30 @@ export async function migrateAutoCreateTrackingForCompletedLots() {
   if (!samples.length) return showToast('Không có samples để quét', 'info')
   if (!sheetLists.SVR.fresh) showToast('⚠️ Đang tải testsSVR...', 'info')
   if (!(await planLoaded())) return showToast('❌ Không tải được testsSVR', 'error')
-  const all = new Map<LotKey, Origin>(
+  const tested = new Map<LotKey, Origin>(
     samples.flatMap((one): [LotKey, Origin][] =>
       !one.deletedAt && one.batchPKN && one.factory && !isInternalGrade(one.grade) ? [[lotKey(one), 'results']] : [],
     ),
   )
-  if (!all.size) return showToast('Không có lô nào để quét', 'info')
-  const verdicts = verdictsOf(all)
+  if (!tested.size) return showToast('Không có lô nào để quét', 'info')
+  const verdicts = verdictsOf(tested)
   const found = verdicts.map((verdict) => ({ verdict, record: recordOf(sampTrackingData, verdict.lot) }))
   const manual = found.filter(({ record }) => record && !isAutomatic(record)).length
   const news = found.filter(({ record }) => !record)
   const old = found.filter(({ record, verdict: { lot, fields } }) => record && !isRecorded(lot, fields))
   if (!news.length && !old.length)
-    return showToast(`Không có gì để cập nhật (${all.size} lô đã đồng bộ hoặc chưa đủ data)`)
+    return showToast(`Không có gì để cập nhật (${tested.size} lô đã đồng bộ hoặc chưa đủ data)`)
   const text = `• Tạo mới: ${news.length} record
 • Cập nhật (auto-created cũ): ${old.length} record
-• Bỏ qua (chưa đủ data / B / pending): ${all.size - verdicts.length} lô
+• Bỏ qua (chưa đủ data / B / pending): ${tested.size - verdicts.length} lô
 • Bỏ qua (manual record của user): ${manual} lô
 
 Manual records sẽ KHÔNG bị đụng đến. Tiếp tục?`
   if (!(await ask({ title: 'Auto-tạo tracking cho lô đã đủ data testsSVR:', text, yes: 'Tiếp tục' }))) return
-  const { written, failed } = await store([...news, ...old].map(({ verdict }) => verdict))
+  const all = [...news, ...old].map(({ verdict }) => verdict)
+  const { written, failed } = await withProgress('Đang ghi theo dõi lấy mẫu…', ({ say }) =>
+    store(all, (count) => say('Đang ghi theo dõi lấy mẫu…', count, all.length)),
+  )
   showToast(
     `✔ Hoàn tất: ${written.length} record xử lý${failed ? `, ${failed} lỗi` : ''}`,
     failed ? 'warning' : 'success',

@@ -75,7 +75,7 @@ function cell(combination: RuleCombination, flag: SvrFlag) {
     return html`<td class="text-center text-secondary" title="Hạng ${grade} không có chỉ tiêu này">—</td>`
   const rule = currentRule(factory, grade, source, flag)
   const text = rule
-    ? html`<b class="fs-5">${rule.qty}</b><br /><small class="text-secondary">${fromText(rule)}</small>`
+    ? html`<b class="fs-5">${rule.qty}</b><br /><small class="text-secondary fw-normal">${fromText(rule)}</small>`
     : html`<span class="text-danger">Chưa QĐ</span>`
   const may = _canEditSampleQty(flag)
   return html`<td class="text-center p-0">

@@ -78,7 +78,7 @@ const dashboard = () => {
   if (!rows.length) return nothing
   return html`<section class="card mb-2" id="sampDashboard">
     <h2 class="card-header h6 mb-0">Giai đoạn lấy mẫu của vụ này</h2>
-    <div class="k-scroll" style="max-height:18rem">
+    <div class="k-scroll" style="max-height:21rem">
       <table class="table k-table">
         <thead>
           <tr>
