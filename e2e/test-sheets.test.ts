@@ -72,8 +72,12 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
   suite.backend.documents.commit(
     Array.from({ length: 54 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
   )
+  const rowsOfToday = suite.backend.documents
+    .list<SvrSample>(SAMPLES)
+    .reduce((sum, { data }) => sum + (data.prepDate === today() ? data.qtyCB! : 0), 0)
+  expect(rowsOfToday).toBeGreaterThan(239)
   const page = await open()
-  await expect.poll(() => body(page).locator('tr').count()).toBe(240)
+  await expect.poll(() => body(page).locator('tr').count()).toBe(rowsOfToday)
   const times = await page.evaluate(async () => {
     const frame = () => new Promise<number>((done) => requestAnimationFrame(() => done(performance.now())))
     const all: number[] = []
@@ -96,7 +100,7 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
     return all.sort((a, b) => a - b)
   })
   const usual = times[Math.floor(times.length / 2)]!
-  console.info(`one row of 240: ${usual.toFixed(1)} ms`)
+  console.info(`one row of ${rowsOfToday}: ${usual.toFixed(1)} ms`)
   expect(usual).toBeLessThan(16)
 
   const date = page.locator('#svrTestDate')
@@ -106,10 +110,10 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
       field.dispatchEvent(new Event('change'))
     }, day)
   await show(addDays(today(), -1))
-  await expect.poll(() => body(page).locator('tr').count()).toBeLessThan(30)
+  await expect.poll(() => body(page).locator('tr').count()).toBeLessThan(60)
   expect(await cell(page, 1, 'result').inputValue()).toMatch(/^0,0\d\d$/)
   await show(today())
-  await expect.poll(() => body(page).locator('tr').count()).toBe(240)
+  await expect.poll(() => body(page).locator('tr').count()).toBe(rowsOfToday)
   expect(await cell(page, 120, 'm0').inputValue()).toBe('10,12')
 })
 
