@@ -81,6 +81,7 @@ export async function upsertSamplingTracking(
   const written = await runTransaction(db, async (transaction): Promise<Upserted> => {
     const stored = (await transaction.get(ref)).data() as Omit<Tracking, 'id'> | undefined
     const old = stored && { ...stored, id }
+    if (old && lotOfTracking(old) !== trackedLot(lot)) throw new Error(`Bản ghi ${id} là của lô ${old.lotPKN}`)
     if (old && actor === '_auto' && !isAutomatic(old)) return { action: 'manual', doc: old }
     if (old && says(old, fields)) return { action: 'same', doc: old }
     const now = new Date().toISOString()
