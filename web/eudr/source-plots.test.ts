@@ -22,6 +22,7 @@ test("a partner's goods come from its own plots, whatever others call theirs", a
     'app_settings/eudrTollGeo_p1': { geojson: JSON.stringify(map([['A-1', 11], ['B-1', 12]])) }, // prettier-ignore
     'app_settings/eudrTollGeo_p2': { geojson: JSON.stringify(map([['B-1', 22], ['C-1', 23]])) }, // prettier-ignore
   })
+  for (const id of ['p1', 'p2']) EudrPlots.clearTollCache(id) // other tests have partners of that name
   await EudrPlots.ensureLoaded(true)
   await EudrToll.load()
   const goods = { plotCodes: ['A-1', 'A-2', 'B-1', 'C-1', 'D-1'], tollPartnerId: 'p1' }

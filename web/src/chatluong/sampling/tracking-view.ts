@@ -25,6 +25,7 @@ import {
   sampTrackingData,
   trackingList,
 } from './plan'
+import { exportSampTracking } from './upkeep'
 
 export const modeLabels: Record<InspectionMode, string> = { normal: 'Thường', tight: 'Ngặt', reduced: 'Giảm' }
 const modeLooks: Record<InspectionMode, string> = { normal: 'k-st', tight: 'k-st bad', reduced: 'k-st ok' }
@@ -277,6 +278,7 @@ export function trackingPanel() {
           >
             ${table.withHidden ? '🙈 Ẩn đã xóa' : '👁 Hiển thị đã xóa'} (${hidden})
           </button>
+          <button type="button" class="btn btn-outline-secondary" @click=${exportSampTracking}>📄 Xuất CSV</button>
           ${busyButton('🔄 Tải lại', loadSampTracking, { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
         </span>
       </div>

@@ -18,6 +18,7 @@ import { _canEditSampleQty } from '#src/chatluong/sampling/rights'
 import { openSampleQtySettings } from '#src/chatluong/sampling/rule-table'
 import { maySetSeasons, openSeasonModal } from '#src/chatluong/sampling/seasons'
 import { trackingPanel } from '#src/chatluong/sampling/tracking-view'
+import { cleanOrphanedTracking, cleanupInternalGradeTracking, mayCleanTracking } from '#src/chatluong/sampling/upkeep'
 
 const panels = [
   ['Tra cứu kế hoạch', lookupPanel],
@@ -35,12 +36,17 @@ function showSamplingModule(panel: number) {
 }
 
 const upkeep = (event: Event) =>
-  openMenu(event, [
-    { label: '🧮 Tạo theo dõi từ kết quả đã đủ', run: migrateAutoCreateTrackingForCompletedLots },
-    { label: '🔁 Đồng bộ số mẫu của tất cả lô', run: forceResyncAllSampleQty },
-    { label: '🛠️ Sửa số mẫu, dọn dòng trống thừa', run: repairSampleQuantities },
-    { label: '🧹 Bỏ chỉ tiêu mà hạng không thử', run: fixSampleIndicatorMismatch },
-  ])
+  openMenu(event, [...(_canEditSampleQty() ? quantityWork : []), ...(mayCleanTracking() ? recordWork : [])])
+const quantityWork = [
+  { label: '🧮 Tạo theo dõi từ kết quả đã đủ', run: migrateAutoCreateTrackingForCompletedLots },
+  { label: '🔁 Đồng bộ số mẫu của tất cả lô', run: forceResyncAllSampleQty },
+  { label: '🛠️ Sửa số mẫu, dọn dòng trống thừa', run: repairSampleQuantities },
+  { label: '🧹 Bỏ chỉ tiêu mà hạng không thử', run: fixSampleIndicatorMismatch },
+]
+const recordWork = [
+  { label: '🧺 Dọn theo dõi của lô không còn mẫu', run: cleanOrphanedTracking, apart: true },
+  { label: '🗑️ Xóa theo dõi của hạng nội bộ', run: cleanupInternalGradeTracking, danger: true },
+]
 
 export const view = () =>
   html`<div class="k-bar mb-2">
@@ -60,7 +66,7 @@ export const view = () =>
         ${busyButton('📊 Bảng số mẫu', openSampleQtySettings, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}
         ${maySetSeasons() ? busyButton('🌾 Mùa vụ', () => openSeasonModal(), { look: 'btn btn-outline-secondary', busy: 'Đang mở…' }) : nothing}
         ${
-          _canEditSampleQty()
+          _canEditSampleQty() || mayCleanTracking()
             ? html`<button type="button" class="btn btn-outline-secondary" @click=${upkeep}>⋯ Bảo trì</button>`
             : nothing
         }
