@@ -1,10 +1,12 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { QTY_RULES, type Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { exclusive } from '#utils/upload-queue'
 import { INDICATOR_KEYS, quantityOf, SVR_INDICATORS } from '#src/chatluong/core/indicators'
 import { changeOf } from '#src/chatluong/core/sheet-merge'
 import { sampleList } from '#src/chatluong/samples'
@@ -15,6 +17,9 @@ import { getAutoSampleQty, ruleList } from './quantities'
 import './records'
 import { _autoRepairOnLoad, autoUpdateReducedSampleQty } from './repair'
 import { upsertSamplingTracking } from './tracking'
+
+// Sheets that other tests save would be followed here, too.
+afterAll(() => void (modules._autoCreateTrackingFromTestResults = undefined))
 
 const lists = [sampleList, sheetLists.SVR, trackingList, seasonList, ruleList]
 const load = () => Promise.all(lists.map((list) => list.load()))
@@ -114,6 +119,7 @@ test('good lots earn their combination fewer samples, whose numbers begin again 
   expect((await upsertSamplingTracking({ ...eleven, lotPKN: '10' }, { result: 'A' })).action).toBe('same')
   const twice = await Promise.all([1, 2].map(() => upsertSamplingTracking({ ...eleven, lotPKN: '12' }, verdict)))
   expect(twice.map(({ action }) => action).sort()).toEqual(['created', 'same'])
+  await exclusive('sampling records', async () => {}) // what follows a record has ended
 }, 30_000)
 
 test('a lower quantity takes out empty rows only, whoever types meanwhile', async () => {
