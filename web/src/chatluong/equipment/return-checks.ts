@@ -10,7 +10,7 @@ import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
 import { devices } from '#src/chatluong/equipment'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { changeDevice } from './records'
 
@@ -76,6 +76,17 @@ export async function tbLuuTroLai(checks: ReturnChecks) {
   else showToast('Đã lưu hồ sơ kiểm tra trở lại sử dụng')
 }
 
+const labelOf = (items: typeof reasons, value: string) => items.find((one) => one.value === value)?.label ?? value
+const readOnlyRow = ({ ngay, lyDo, noiDung, ketQua, nguoiKiemTra, nguoiChoPhep }: ReturnCheck) =>
+  html`<tr>
+    <td>${showDay(ngay)}</td>
+    <td>${labelOf(reasons, lyDo)}</td>
+    <td class="k-wrap">${noiDung}</td>
+    <td>${labelOf(results, ketQua)}</td>
+    <td>${nguoiKiemTra}</td>
+    <td colspan="2">${nguoiChoPhep}</td>
+  </tr>`
+
 function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
   const change = (field: keyof ReturnCheck) => (value: string) => {
     check[field] = value
@@ -101,7 +112,7 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
   return html`<tr>
     <td>${keyed(check, dateField({ label: 'Ngày', value: check.ngay, change: change('ngay') }))}</td>
     <td>${select('lyDo', 'Lý do', reasons)}</td>
-    <td>${text('noiDung', 'Nội dung kiểm tra')}</td>
+    <td style="width:32%">${text('noiDung', 'Nội dung kiểm tra')}</td>
     <td>${select('ketQua', 'Kết quả', results)}</td>
     <td>${text('nguoiKiemTra', 'Người kiểm tra')}</td>
     <td>${text('nguoiChoPhep', 'Người cho phép dùng lại')}</td>
@@ -126,36 +137,34 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
 export function returnChecksView(checks: ReturnChecks) {
   const mayWrite = !modules.__RO_ACTIVE__
   const heads = ['Ngày', 'Lý do', 'Nội dung kiểm tra', 'Kết quả', 'Người kiểm tra', 'Người cho phép dùng lại', '']
-  return html`<fieldset ?disabled=${!mayWrite}>
-    ${
-      checks.rows.length
-        ? html`<div class="k-scroll">
-            <table class="table k-table k-edit mb-2" style="min-width:56rem">
-              <thead>
-                <tr>
-                  ${heads.map((head) => html`<th>${head}</th>`)}
-                </tr>
-              </thead>
-              <tbody>
-                ${checks.rows.map((check, at) => row(checks, check, at))}
-              </tbody>
-            </table>
-          </div>`
-        : html`<p class="text-secondary">Chưa có lần kiểm tra nào trước khi dùng lại.</p>`
-    }
-    ${
-      mayWrite
-        ? html`<div class="k-bar">
-            <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => tbThemTroLai(checks)}>
-              + Thêm lần kiểm tra
-            </button>
-            ${
-              checks.changed
-                ? busyButton('💾 Lưu các lần kiểm tra', () => tbLuuTroLai(checks), { look: 'btn btn-primary btn-sm' })
-                : nothing
-            }
-          </div>`
-        : nothing
-    }
-  </fieldset>`
+  return html`${
+    checks.rows.length
+      ? html`<div class="k-scroll">
+          <table class="table k-table k-edit mb-2" style="min-width:60rem">
+            <thead>
+              <tr>
+                ${heads.map((head) => html`<th>${head}</th>`)}
+              </tr>
+            </thead>
+            <tbody>
+              ${checks.rows.map((check, at) => (mayWrite ? row(checks, check, at) : readOnlyRow(check)))}
+            </tbody>
+          </table>
+        </div>`
+      : html`<p class="text-secondary">Chưa có lần kiểm tra nào trước khi dùng lại.</p>`
+  }
+  ${
+    mayWrite
+      ? html`<div class="k-bar">
+          <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => tbThemTroLai(checks)}>
+            + Thêm lần kiểm tra
+          </button>
+          ${
+            checks.changed
+              ? busyButton('💾 Lưu các lần kiểm tra', () => tbLuuTroLai(checks), { look: 'btn btn-primary btn-sm' })
+              : nothing
+          }
+        </div>`
+      : nothing
+  }`
 }

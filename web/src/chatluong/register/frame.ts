@@ -8,8 +8,9 @@ import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import type { LabPermission } from '#records/laboratory'
 import type { RegisterRecord } from '#records/laboratory-registers'
+import { refusal, uploadAttachment } from '#src/chatluong/attachments'
 import { mayInRegister } from '#src/chatluong/rights'
-import { attachFile, chooseFiles, removeFile } from '#utils/attachments'
+import { chooseFiles, removeFile } from '#utils/attachments'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { copyOf, type RecordBook, type Stored } from './book'
@@ -199,11 +200,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       if (!file || !open || row !== current) return
       let entry: Attachment
       try {
-        if (file.size <= 25 * 1024 * 1024) showToast('Đang tải tệp…', 'info')
-        entry = await attachFile(`${files.folder}/${open}`, file)
+        entry = await uploadAttachment(`${files.folder}/${open}`, file)
       } catch (error) {
-        const { message } = error as Error
-        return showToast(message.startsWith('Tệp quá') ? message : `Lỗi tải tệp: ${reasonOf(error)}`, 'error')
+        return showToast(refusal(file) || `Lỗi tải tệp: ${reasonOf(error)}`, 'error')
       }
       if (row !== current) {
         await removeFile(entry.duong) // the record was left meanwhile

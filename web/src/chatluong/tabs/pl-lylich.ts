@@ -8,7 +8,7 @@ import { _tbCfLoai } from '#src/chatluong/core/devices'
 import { _tbTim } from '#src/chatluong/equipment'
 import { recordsOf } from '#src/chatluong/equipment/records'
 import { loadFormTemplates, templateList } from '#src/chatluong/form-templates'
-import { calibList } from '#src/chatluong/instruments'
+import { calibList, ensureCalibListLoaded } from '#src/chatluong/instruments'
 import { equipment } from '#src/chatluong/page'
 import { formPage } from '#src/chatluong/paper'
 import { _showReportPreview } from '#src/chatluong/preview'
@@ -133,7 +133,10 @@ const devicesToChoose = () =>
     ? equipment.map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
     : calibList.map(({ id, soHieu = '', tenThietBi = '' }) => ({ value: id, label: `${soHieu} - ${tenThietBi}` }))
 
-export const open = () => loadLyLich()
+export async function open() {
+  if (!equipment.length) await ensureCalibListLoaded()
+  await loadLyLich()
+}
 
 export function view() {
   return html`<div class="k-bar align-items-end">
