@@ -29,7 +29,7 @@ import {
   SAMPLING_SEASONS,
   UNCERTAINTY_SETTINGS,
 } from '#records/laboratory-plan'
-import { CHEMICALS, SUPPLIERS } from '#records/laboratory-registers'
+import { CHEMICALS, ENV_AREAS, ENV_SHEETS, SUPPLIERS } from '#records/laboratory-registers'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -122,6 +122,8 @@ const onlyTicks = ({ doc, next }: Ask) => !!doc && !!next && isDeepStrictEqual(w
 export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
+  [ENV_AREAS]: register('canInput', 'canApprove', 'canManageHR'),
+  [ENV_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),
   [TRASH_COLLECTION]: trash,
   [AUDIT_LOG_COLLECTION]: log,
   [TEST_CHANGES]: log,

@@ -30,6 +30,22 @@ let drawer: typeof Chart | undefined
 /** The chart on this canvas, if there is one. */
 export const chartOn = (canvas: HTMLCanvasElement) => drawer?.getChart(canvas)
 
+/** The chart on this canvas as an image for prints, on white: the canvas itself is transparent. '' when there is none. */
+export function chartImage(canvas: HTMLCanvasElement | null): string {
+  if (!canvas || !chartOn(canvas)) return ''
+  const copy = document.createElement('canvas')
+  const { width, height } = Object.assign(copy, { width: canvas.width, height: canvas.height })
+  try {
+    const paper = copy.getContext('2d')!
+    paper.fillStyle = '#fff'
+    paper.fillRect(0, 0, width, height)
+    paper.drawImage(canvas, 0, 0)
+    return copy.toDataURL()
+  } catch {
+    return ''
+  }
+}
+
 export function loadCharts() {
   library ??= load().catch((error) => {
     library = undefined

@@ -63,3 +63,65 @@ export interface Chemical extends RegisterRecord {
   ngayHuy: string
   tepCoA: Attachment[]
 }
+
+/** What is prescribed for a room, and what the certificate of its thermo-hygrometer says; null: no bound, or not given. */
+export interface EnvConditions {
+  /** °C */
+  tMin: number | null
+  tMax: number | null
+  /** Relative humidity in %. */
+  hMin: number | null
+  hMax: number | null
+  /** Corrections, added to what the instrument shows. */
+  shcNhiet: number | null
+  shcAm: number | null
+  /** Expanded uncertainties. */
+  uNhiet: number | null
+  uAm: number | null
+}
+
+/** Areas whose temperature and humidity are watched. */
+export const ENV_AREAS = 'qlclEnvAreas'
+export interface EnvArea extends RegisterRecord, EnvConditions {
+  ten: string
+  moTa: string
+  nguoiTheoDoi: string
+  thietBiId: string
+  /** Readings required per day. */
+  soLanNgay: number | null
+  /** Kept for its sheets, offered for no new one. */
+  ngungTheoDoi: boolean
+}
+
+export interface EnvReading extends Partial<Pick<EnvConditions, 'shcNhiet' | 'shcAm' | 'uNhiet' | 'uAm'>> {
+  ngay: string
+  /** A key of `MT_BUOI`. */
+  buoi: string
+  /** What the instrument showed. */
+  nhietDoDo: number | null
+  doAmDo: number | null
+  /** The same, corrected. */
+  nhietDo: number | null
+  doAm: number | null
+  nguoiGhi: string
+  /** What was done about a reading out of limits. */
+  xuLy: string
+  ghiLuc: string
+}
+
+/** Monitoring sheets: one period of one area, judged by the area as it was when the sheet began. */
+export const ENV_SHEETS = 'qlclEnvSheets'
+export interface EnvSheet extends RegisterRecord {
+  maPhieu: string
+  ngayBatDau?: string
+  /** `YYYY-MM`, on older sheets without a first day. */
+  ky?: string
+  ts: EnvConditions &
+    Pick<EnvArea, 'moTa' | 'soLanNgay' | 'nguoiTheoDoi' | 'thietBiId'> & {
+      khuVucId: string
+      tenKhuVuc: string
+      /** Until then the instrument is calibrated: the sheet's last day. '' when not known. */
+      hanHC: string
+    }
+  dongDo: EnvReading[]
+}

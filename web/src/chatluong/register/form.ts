@@ -4,10 +4,12 @@ import { type Choice, choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { safeUrl } from '#utils/html'
+import { readNumber } from '#utils/numbers'
 import type { Register } from './frame'
 
 export interface Field {
@@ -21,15 +23,43 @@ export interface Field {
   unit?: string
   required?: boolean
   hint?: unknown
-  /** Over the whole width, or half of it; else a third. */
-  width?: 'full' | 'half'
+  /** Over the whole width, or half of it, or two on a phone; else a third. */
+  width?: 'full' | 'half' | 'quarter'
   disabled?: boolean
 }
 
-const widths = { full: 'col-12', half: 'col-md-6', third: 'col-sm-6 col-lg-4' }
+const widths = { full: 'col-12', half: 'col-md-6', third: 'col-sm-6 col-lg-4', quarter: 'col-6 col-lg-3' }
 
-/** What is typed goes to the register by `dat`, when the field is left. */
-export function registerField<Row extends RegisterRecord>(register: Register<Row>, field: Field) {
+/** Whose fields they are: a register with its open record, or a `draft`. */
+export interface FieldOwner {
+  row: object | null
+  may: () => boolean
+  dat: (field: string, value: unknown) => void
+  /** Element ids begin with `pane`. */
+  options: { pane: string }
+}
+
+/** A record that is filled in in a dialog: `registerFields(draft('mtKv', area), fields)`. */
+export const draft = <Row extends object>(pane: string, row: Row, changed?: (field: string) => void) => ({
+  row,
+  options: { pane },
+  may: () => true,
+  dat(field: string, value: unknown) {
+    Object.assign(row, { [field]: value })
+    changed?.(field)
+    redraw()
+  },
+  /** `@input` around its fields, where something that is computed from the numbers follows each key. */
+  typing: ({ target }: Event) => {
+    const { id, value, inputMode } = target as HTMLInputElement
+    if (inputMode !== 'decimal') return
+    Object.assign(row, { [id.slice(pane.length + 1)]: readNumber(value) })
+    redraw()
+  },
+})
+
+/** What is typed goes to the owner by `dat`, when the field is left. */
+export function registerField(register: FieldOwner, field: Field) {
   const { name, label, kind, options, suggest, unit, required, hint, width = 'third' } = field
   const value = (register.row as Record<string, unknown> | null)?.[name]
   const id = `${register.options.pane}-${name}`
@@ -83,7 +113,7 @@ export function registerField<Row extends RegisterRecord>(register: Register<Row
   </div>`
 }
 
-export const registerFields = <Row extends RegisterRecord>(register: Register<Row>, fields: readonly Field[]) =>
+export const registerFields = (register: FieldOwner, fields: readonly Field[]) =>
   html`<div class="row g-3">${fields.map((field) => registerField(register, field))}</div>`
 
 /** Back to the list, the record's name, saving, deleting, and what else the register offers. */

@@ -49,11 +49,11 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
 })
 
 test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {
-  const backend = await withBackend({ [`${CHEMICALS}/a`]: { ten: 'Axit' } }, { as: { uid: 'u', role: 'user' } })
-  const { db, doc, updateDoc } = await import('#utils/db')
+  await withBackend({ [`${CHEMICALS}/a`]: { ten: 'Axit' } }, { as: { uid: 'u', role: 'user' } })
+  const { db, doc, getDocFromServer, updateDoc } = await import('#utils/db')
   const place = doc(db, CHEMICALS, 'a')
   await expect(updateDoc(place, { ten: 'Nước' })).rejects.toThrow()
-  expect(backend.documents.get(`${CHEMICALS}/a`)).toEqual({ ten: 'Axit' })
+  expect((await getDocFromServer(place)).data()).toEqual({ ten: 'Axit' })
 })
 
 test('the earliest end counts, and says what it rests on', () => {

@@ -46,13 +46,17 @@ export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: st
   modules.QlclBuoc?.tomTatHtml(kind, rows, noun)
 export const followBadge = (kind: string, row: RegisterRecord) => modules.QlclBuoc?.nhan(kind, row)
 
+/** Said above a list that the server did not give. */
+export const oldCopy = ({ problem }: { problem: string }) =>
+  problem &&
+  html`<div class="alert alert-warning py-2" role="status">Không đọc được máy chủ: đang hiện bản trên máy này.</div>`
+
 /** Clause and form above a register. */
 export const registerNotice = (notice: unknown, form?: string) =>
   html`<div class="text-secondary mb-2">${notice} ${form && _bmThuoc(form)}</div>`
 
 export function registerList<Row extends RegisterRecord>(register: Register<Row>, list: RegisterList<Row>) {
   const { columns, rows, kinds, followed } = list
-  const { problem } = register.options.book
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">${list.title}</h2>
@@ -82,8 +86,7 @@ export function registerList<Row extends RegisterRecord>(register: Register<Row>
           </div>`
         : nothing
     }
-    ${problem && html`<div class="alert alert-warning py-2" role="status">Không đọc được máy chủ: đang hiện bản trên máy này.</div>`}
-    ${followed && followUp(followed[0], rows, followed[1])}
+    ${oldCopy(register.options.book)} ${followed && followUp(followed[0], rows, followed[1])}
     ${
       rows.length
         ? html`<div class="card k-scroll">

@@ -20,7 +20,8 @@ export interface RegisterPrint {
   margin?: number
   /** Points, in tables. */
   tableText?: number
-  signs?: readonly string[]
+  /** Who signs, with the name where it is known. */
+  signs?: readonly (string | readonly [role: string, name: string])[]
 }
 
 /** What a template draws, as markup for a page of its own. */
@@ -58,7 +59,12 @@ export function printRegister(print: RegisterPrint) {
     ${body}
     ${
       signs.length
-        ? html`<footer>${signs.map((role) => html`<div><b>${role}</b><i>(ký, ghi rõ họ tên)</i></div>`)}</footer>`
+        ? html`<footer>
+            ${signs.map((sign) => {
+              const [role, name] = typeof sign === 'string' ? [sign] : sign
+              return html`<div><b>${role}</b>${name && html`<br />${name}`}<i>(ký, ghi rõ họ tên)</i></div>`
+            })}
+          </footer>`
         : nothing
     }`
   _showReportPreview(
