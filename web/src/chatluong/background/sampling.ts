@@ -3,3 +3,6 @@ import '#src/chatluong/sampling/plan'
 import '#src/chatluong/sampling/quantities'
 import '#src/chatluong/sampling/records'
 import '#src/chatluong/sampling/repair'
+import { later, publish } from '#utils/modules'
+
+publish(later(() => import('#src/chatluong/sampling/upkeep'), 'debugLotPhase'))

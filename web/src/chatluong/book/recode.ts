@@ -15,7 +15,7 @@ import {
   type Renumbering,
   renumberSheet,
 } from '#src/chatluong/core/renumbering'
-import { _buildTrackingId, keyOfTracking } from '#src/chatluong/core/sampling-chain'
+import { _buildTrackingId, lotOfTracking, trackedLot } from '#src/chatluong/core/sampling-chain'
 import { _getFactoryFullName } from '#src/chatluong/organisation'
 import { loadSamples, lots, sampleList, samples } from '#src/chatluong/samples'
 import { loadSampTracking, sampTrackingData, trackingList } from '#src/chatluong/sampling/plan'
@@ -33,11 +33,9 @@ const said = (changes: readonly NewNumber[]) =>
 
 /** The record of a lot in the history of its combination gets the new number in its name as well. */
 function moveTracking(transaction: Transaction, year: string, changes: readonly NewNumber[]) {
-  const combination = (one: { factory?: string; grade?: string; materialSource?: string }, key: string) =>
-    [one.factory ?? '', one.grade ?? '', one.materialSource ?? '', key].join('|')
-  const next = new Map(changes.map(({ sample, to }) => [combination(sample, lotKey(sample)), to]))
+  const next = new Map(changes.map(({ sample, from, to }) => [trackedLot({ ...sample, lotPKN: from, year }), to]))
   const moved = sampTrackingData.flatMap((record) => {
-    const lotPKN = next.get(combination(record, keyOfTracking(record)))
+    const lotPKN = next.get(lotOfTracking(record))
     if (!lotPKN) return []
     const { factory = '', grade = '', materialSource } = record
     const isNamed = record.id.startsWith('auto_')
