@@ -7,6 +7,7 @@ import { OVEN_DAYS } from '#records/oven-days'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
+import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { isFactoryAdmin, mayInFactory, worksInFactory } from './factory-rights'
 import type { Rule, Rules } from './index'
@@ -22,6 +23,10 @@ export const rules: Rules = {
   [TCCS_OVERRIDES]: { read: (ask) => !!staff(ask), write: isAdmin },
   [FACTORY_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
   [WAREHOUSES]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
+  [WAREHOUSE_VOUCHERS]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create'),
+  },
   [PRODUCTION_BATCHES]: kept,
   [LINE_RECORDS]: kept,
   [COAGULUM_STORAGE]: kept,

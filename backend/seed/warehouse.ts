@@ -8,6 +8,7 @@ import { products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
+import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import type { Backend } from '#backend/services'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
@@ -96,7 +97,7 @@ export function sample({ documents }: Backend): SampleRecords {
       }
     }
   }
-  return { ...records, ...shipped(records), ...others() }
+  return { ...records, ...shipped(records), ...others(), ...vouchers() }
 }
 
 /** The oldest lots have left: two containers, the second still being filled. */
@@ -173,4 +174,25 @@ function others(): SampleRecords {
     [`${FINISHED_LOTS}/lo-dau-ky`]: lot('61', 60, { origin: 'opening', openingSeed: true }),
     [`${FINISHED_LOTS}/lo-da-xoa`]: lot('62', 144, { deletedAt: new Date(`${day}T10:00:00Z`), deletedBy: 'sanxuat' }),
   }
+}
+
+/** Goods that came and went outside the lot book. */
+function vouchers(): SampleRecords {
+  const moved = [
+    ['A1', 'in', 9, 'SVR3L', 1200, 'Hàng trả lại từ cảng'],
+    ['A1', 'out', 4, 'SVRCV60', 66.66, 'Mẫu gửi khách hàng'],
+    ['A3', 'out', 2, 'SVR3L', 33.33, 'Mẫu gửi khách hàng'],
+    ['A4', 'in', 6, 'SVR10', 350, 'Bành ép lại'],
+  ] as const
+  return Object.fromEntries(
+    moved.map(([factory, type, ago, product, quantity, notes], at): [string, WarehouseVoucher] => {
+      const day = addDays(today(), -ago)
+      const code = `PK${day.slice(2).replaceAll('-', '')}M00${at + 1}`
+      const by = { createdAt: new Date(`${day}T03:00:00Z`), createdBy: 'admin' }
+      return [
+        `${WAREHOUSE_VOUCHERS}/phieu-kho-${at + 1}`,
+        { code, type, date: new Date(day), product, quantity, location: 'Kho thành phẩm 1', notes, factory, ...by },
+      ]
+    }),
+  )
 }

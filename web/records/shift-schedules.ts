@@ -48,9 +48,20 @@ export interface BaleClosing {
     boi?: string
     soBanh?: number
     soThung?: number
-    thieu?: string[]
+    /** Places that had no count. */
+    thieu?: string
     khoa?: string
   }[]
+}
+
+/** The shifts of a day that must be closed, and those that are. */
+export interface DayClosing {
+  du?: boolean
+  luc?: string
+  caCanChot?: string[]
+  caDaChot?: string[]
+  /** Trolleys whose exit from the oven nobody entered. */
+  thungTreo?: number
 }
 
 export interface ShiftSchedule {
@@ -65,10 +76,7 @@ export interface ShiftSchedule {
   /** By line group and shift; written by the bale counts. */
   banhChot?: Record<string, Record<string, BaleClosing>>
   /** By line group: the same for the day. */
-  banhChotNgay?: Record<
-    string,
-    { du?: boolean; luc?: string; caCanChot?: string[]; caDaChot?: string[]; thungTreo?: number }
-  >
+  banhChotNgay?: Record<string, DayClosing>
 }
 
 /** Settings of the factories, by document: the crews, the factors from total solids to DRC. */

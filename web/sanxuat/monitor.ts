@@ -50,20 +50,24 @@ export function _enforceSanxuatReadonly() {
   )
 }
 
+function hideControls() {
+  document.body.classList.add('sx-monitor')
+  if (document.getElementById('sxMonitorCss')) return
+  const style = document.createElement('style')
+  style.id = 'sxMonitorCss'
+  style.textContent = `${hidden.map((one) => `.sx-monitor ${one}`).join()}{display:none!important}.sx-monitor{padding-bottom:4.5rem}`
+  document.head.append(style)
+}
+
 /** After the rights are loaded, and before anything can be changed. */
 export function _showMonitorBanner() {
   if (!modules.SxPerm?.isMonitorOnly()) {
     document.getElementById('sxMonitorBanner')?.remove()
+    if (modules.__RO_ACTIVE__) hideControls() // an auditor, who has a banner of his own
     return
   }
   _enforceSanxuatReadonly()
-  document.body.classList.add('sx-monitor')
-  if (!document.getElementById('sxMonitorCss')) {
-    const style = document.createElement('style')
-    style.id = 'sxMonitorCss'
-    style.textContent = `${hidden.map((one) => `.sx-monitor ${one}`).join()}{display:none!important}.sx-monitor{padding-bottom:4.5rem}`
-    document.head.append(style)
-  }
+  hideControls()
   if (document.getElementById('sxMonitorBanner')) return
   const banner = document.createElement('div')
   banner.id = 'sxMonitorBanner'

@@ -99,8 +99,10 @@ export const SxPerm = {
     }
   },
 
+  /** An auditor sees what an administrator sees, without the controls that write. */
   can: (tab: string, action: string, stage?: string | null) =>
-    SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage),
+    (!modules.__RO_ACTIVE__ || action === 'view' || action === 'v') &&
+    (SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage)),
 
   /** The same, and says so when the answer is no. */
   guard(tab: string, action: string, stage?: string | null, message?: string) {

@@ -7,10 +7,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The bales of these shifts ("2026-02-14|SX-1") were counted anew: closed ones note it in their history. */
-    _bcGhiSuaSauChot: (keys: readonly string[]) => unknown
-    /** The factory's stock, read again. */
-    TabWarehouse: { loadWarehouse: () => unknown }
     /** The factories that the administration gives to an account; answered from memory. */
     TabAdmin: {
       getUserFactories: (uid: string) => string[]

@@ -26,6 +26,8 @@ const DAYS = 7
 const week = { place: '', records: [] as LineRecord[], reading: '', failed: '' }
 const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
 
+/** Are the sheets of all these days known? */
+export const weekRead = () => !!week.place && week.place === here()
 /** Older sheets could not be read: tanks may be missing. */
 export const weekFailed = () => !!week.failed && week.failed === here()
 

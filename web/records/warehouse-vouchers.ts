@@ -1,0 +1,26 @@
+// `warehouseItems`: goods that the store takes in or gives out beside the finished-lot book.
+import type { StoredDate } from './values'
+
+export const WAREHOUSE_VOUCHERS = 'warehouseItems'
+
+export const voucherTypes = { in: 'Nhập kho', out: 'Xuất kho' } as const
+
+export interface WarehouseVoucher {
+  code: string
+  type: keyof typeof voucherTypes
+  /** A day, stored as its midnight UTC; text in older vouchers. */
+  date: StoredDate
+  product: string
+  /** Lot number. */
+  batchNo?: string
+  /** Kilograms. */
+  quantity: number
+  location?: string
+  notes?: string
+  /** Older vouchers have none: they belong to every factory. */
+  factory?: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}

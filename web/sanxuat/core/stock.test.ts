@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { FinishedLot } from '#records/finished-lots'
+import type { WarehouseVoucher } from '#records/warehouse-vouchers'
+import { shippedOn, shippedWeight, stockOf } from './stock'
+
+const day = '2026-03-05'
+const lot = (more: Partial<FinishedLot> & { shippedDate?: string }): FinishedLot => ({
+  id: '',
+  product: 'SVR3L',
+  ...more,
+})
+const voucher = (type: 'in' | 'out', quantity: number, product = 'SVR3L', date: Date | string = new Date(day)) =>
+  ({ code: 'PK', type, quantity, product, date }) as WarehouseVoucher
+
+test.each([
+  [{ totalWeight: 0, weightKg: 500, status: 'shipped' }, 0, 0],
+  [{ weightKg: 500, status: 'shipped', shippedDate: `${day}T08:00` }, 500, 500],
+  [{ weightKg: 500, status: 'shipped', shippedDate: day, shipments: [] }, 500, 500],
+  [{ weightKg: 500, status: 'packed', shippedWeight: 300 }, 300, 0],
+  [
+    {
+      weightKg: 500,
+      shippedWeight: 300,
+      shipments: [
+        { date: day, weight: 100 },
+        { date: day, weight: 50 },
+        { date: '2026-03-01', weight: 150 },
+      ],
+    },
+    300,
+    150,
+  ],
+] as const)('what was shipped of %o', (fields, all, today) => {
+  const one = lot(fields as unknown as FinishedLot)
+  expect([shippedWeight(one), shippedOn(one, day)]).toEqual([all, today])
+})
+
+test('lots and vouchers together are the stock', () => {
+  const lots = [
+    lot({ weightKg: 4000, packDate: day, productionDate: '2026-03-01', materialSource: 'congty' }),
+    lot({ weightKg: 1000.1, shippedWeight: 500.1, productionDate: '2026-03-01' }),
+    lot({ product: undefined, grade: 'SVR 10', weightKg: 1000, productionDate: '2026-03-01' }),
+    lot({ product: 'SVR20', weightKg: 70, productionDate: '2026-03-01' }),
+  ]
+  const vouchers = [
+    voucher('in', 12.5),
+    voucher('out', 2.5, 'SVR3L', '2026-03-04'),
+    voucher('out', 1000, 'SVR5'),
+    voucher('in', 1000, 'SVR5', '2026-03-04'),
+  ]
+  const { all, today, products } = stockOf(lots, vouchers, ['SVR3L', 'SVR5', 'SVR10'], day)
+  expect(all).toEqual({ in: 7082.6, out: 1502.6, stock: 5580 })
+  expect(today).toMatchObject({ in: 4012.5, out: 1000 })
+  expect(products).toMatchObject([
+    {
+      stock: 4510,
+      low: false,
+      sources: [
+        { source: '', in: 1000.1, out: 500.1, stock: 500 },
+        { source: 'congty', stock: 4000 },
+      ],
+    },
+    { product: 'SVR5', stock: 0, low: false, sources: [] },
+    { product: 'SVR10', stock: 1000, low: true },
+  ])
+})
