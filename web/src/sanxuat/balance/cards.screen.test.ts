@@ -83,6 +83,7 @@ test('each shift counts its own bales of a tank, beside what other machines writ
     'baleTypes/b': { name: 'Bành', baleWeight: 33.33 },
   })
   const stored = () => documents.get<ProductionBatch>('productionBatches/h')!
+  modules._invalidateSchedDoc?.()
   document.body.innerHTML = '<div id="cards"></div>'
   mes.date = day
   await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords(), loadPackaging()])

@@ -44,6 +44,7 @@ test('a past day closes with its last count, and later changes stand in its hist
   })
   const stored = () => documents.get<ShiftSchedule>(`shiftSchedules/A1_${day}`)!
   publish({ currentFactory: 'A1', currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
+  modules._invalidateSchedDoc?.()
   document.body.innerHTML = '<div id="closing"></div>'
   TabMES.initWorkspaceTabs()
   mes.date = day
