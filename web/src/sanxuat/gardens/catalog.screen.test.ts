@@ -29,5 +29,6 @@ test('a refusal of the back end is said, and nothing passes for saved or deleted
   await expect(saveGarden({ ...values, area: 9 }, 'a')).rejects.toThrow()
   await expect(saveGarden(values)).rejects.toThrow()
   expect(lastToast()).toContain('Lỗi xóa dữ liệu')
+  await loadGardens() // the refused write's connection ends meanwhile, not under the next file's window
   expect([gardens.length, documents.get('rubberGardens/a')]).toMatchObject([1, { area: 2 }])
 })
