@@ -14,7 +14,6 @@ import { saveHoBanhCa } from './save'
 
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
 afterAll(() => {
-  vi.useRealTimers()
   for (const list of Object.values(lists)) list?.stop()
   forget('closing')
   mes.date = ''
@@ -43,7 +42,7 @@ test('a past day closes with its last count, and later changes stand in its hist
     },
   })
   const stored = () => documents.get<ShiftSchedule>(`shiftSchedules/A1_${day}`)!
-  publish({ currentFactory: 'A1', currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
+  publish({ currentFactory: 'A1', currentUser: { id: 'xem', role: 'user' } })
   modules._invalidateSchedDoc?.()
   document.body.innerHTML = '<div id="closing"></div>'
   TabMES.initWorkspaceTabs()
@@ -55,14 +54,10 @@ test('a past day closes with its last count, and later changes stand in its hist
     drawNow()
     return document.getElementById('closing')!.textContent.replace(/\s+/g, ' ')
   }
-  await vi.waitFor(() => {
-    expect(text()).toContain('thiếu: Hồ H1')
-    expect(stored().banhChotNgay?.muNuoc).toMatchObject({ du: false, caCanChot: ['1'], caDaChot: [] })
-  })
-  expect(stored().banhChot!.muNuoc).toEqual({ 0: closed })
+  await vi.waitFor(() => expect(text()).toContain('thiếu: Hồ H1'))
+  expect(stored()).not.toHaveProperty('banhChotNgay') // who may not count only looks
 
-  vi.useFakeTimers({ now: Date.now() + 30_000 }) // pages write a day only now and then
-
+  publish({ currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
   await saveHoBanhCa('h', key, '0')
   await vi.waitFor(() => {
     expect(text()).toContain('✓ Ngày đã đủ số (1 ca)')
