@@ -29,6 +29,16 @@ import {
   SAMPLING_SEASONS,
   UNCERTAINTY_SETTINGS,
 } from '#records/laboratory-plan'
+import {
+  ASSURANCE_PLANS,
+  AUDIT_ROUNDS,
+  COMPANY_PROFILE,
+  EVALUATIONS,
+  METHOD_VALIDATIONS,
+  OLDER_PT,
+  PT_PROVIDERS,
+  PT_ROUNDS,
+} from '#records/laboratory-assurance'
 import { CHEMICALS, ENV_AREAS, ENV_SHEETS, SUPPLIERS } from '#records/laboratory-registers'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
@@ -119,9 +129,13 @@ const register = (...rights: readonly LabPermission[]): Rule => ({
 const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
 const onlyTicks = ({ doc, next }: Ask) => !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
 
+const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
+
 export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
+  ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
+  [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [ENV_AREAS]: register('canInput', 'canApprove', 'canManageHR'),
   [ENV_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),
   [TRASH_COLLECTION]: trash,

@@ -1,4 +1,5 @@
 // The laboratory's registers: whom it buys from, and what stands in its cupboards.
+import { COMPANY_PROFILE } from '#records/laboratory-assurance'
 import { CHEMICALS, type Chemical, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
@@ -131,4 +132,10 @@ function chemicals(now: string): SampleRecords {
   )
 }
 
-export const sample = (): SampleRecords => ({ ...suppliers(today()), ...chemicals(today()) })
+const codes = { docCodes: { assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' } }
+
+export const sample = (): SampleRecords => ({
+  [COMPANY_PROFILE]: codes,
+  ...suppliers(today()),
+  ...chemicals(today()),
+})

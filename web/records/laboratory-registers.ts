@@ -1,10 +1,11 @@
 // The laboratory's registers: providers, chemicals, environment, complaints, risks and others. Times are ISO texts.
 import type { Attachment } from './attachments'
 import type { FollowedRecord } from './next-steps'
+import type { StoredDate } from './values'
 
 export interface RegisterRecord extends FollowedRecord {
-  createdAt?: string
-  updatedAt?: string
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
 }
 
 /** External providers. */

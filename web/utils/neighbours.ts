@@ -28,15 +28,6 @@ declare module './modules' {
       mode: () => string
       renderCongViec: (assignments: readonly LabAssignment[]) => unknown
     }
-    QlclAssurance: {
-      loadAll: () => Promise<unknown>
-      /** Plan, evaluations, proficiency tests and validations, into `adminSubTab9`. */
-      init: () => unknown
-      /** Into `auditPane`. */
-      renderAuditTab: () => unknown
-      /** Into `carPane`. */
-      renderCARTab: () => unknown
-    }
     /** A setting: the device's copy, then the server's; its failures stay inside. */
     loadQualityApprovalConfig: () => Promise<unknown>
     /** After the sample book was loaded: the year's figures. */

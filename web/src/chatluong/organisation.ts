@@ -67,6 +67,15 @@ export const presentPeople = () =>
     return !['inactive', 'nghỉ việc'].includes(trangThai ?? '') && status !== 'inactive'
   })
 
+const nameIn = ({ hoTen, name }: Person) => hoTen || name || ''
+/** '' for nobody, and for people who are no longer in the catalog. */
+export function personName(id: string | null | undefined) {
+  const person = id && personnelList.find((one) => one.id === id)
+  return person ? nameIn(person) : ''
+}
+/** Everybody in the catalog: `choices(personChoices(), chosen, '-- Chọn --')`. */
+export const personChoices = (): Choice[] => personnelList.map((one) => ({ value: one.id, label: nameIn(one) }))
+
 const names = { loadPersonnel, loadFactories, _getFactoryFullName }
 publish(names)
 type Names = typeof names

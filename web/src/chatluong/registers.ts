@@ -61,35 +61,32 @@ export const peopleTab = {
   },
 }
 
-type AssuranceModule = NonNullable<typeof modules.QlclAssurance>
 let assuranceLoaded = false
 
-/** Loads the assurance module for one of its screens; what failed is loaded at the next opening. */
-async function assurance(draw: (module: AssuranceModule) => unknown) {
-  const module = modules.QlclAssurance
-  if (!module) return
+/** People and the assurance module's lists, once per page; what failed is loaded at the next opening. */
+async function loadAssurance() {
   await _capState()
-  if (!assuranceLoaded) {
-    _dongBoStateChoModule()
-    try {
-      await module.loadAll()
-      assuranceLoaded = true
-    } catch (error) {
-      console.error('[Hồ Sơ Hệ Thống]', error)
-    }
+  if (assuranceLoaded) return
+  _dongBoStateChoModule()
+  try {
+    await modules.QlclAssurance?.loadAll()
+    assuranceLoaded = true
+  } catch (error) {
+    console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', (error as Error).message)
   }
-  draw(module)
-  redraw()
 }
 
-const assurancePart = (pane: string, draw: (module: AssuranceModule) => unknown) => ({
-  view: () => html`<div id=${pane}></div>`,
-  open: () => assurance(draw),
-})
-export const assuranceTab = assurancePart('adminSubTab9', (module) => module.init())
-/** Internal audits and corrective actions belong to the management system. */
-export const auditTab = assurancePart('auditPane', (module) => module.renderAuditTab())
-export const correctionTab = assurancePart('carPane', (module) => module.renderCARTab())
+/** A part that shows the assurance module's records: internal audits and corrective actions stand by themselves. */
+export const assurancePart = (view: () => unknown) => ({ view, open: loadAssurance })
+
+/** Plan, evaluations, proficiency tests and validations. */
+export const assuranceTab = {
+  view: () => html`<div id="adminSubTab9"></div>`,
+  open: async () => {
+    await loadAssurance()
+    await modules.QlclAssurance?.init()
+  },
+}
 
 publish({ _veModule, _dangTai })
 declare module '#utils/modules' {

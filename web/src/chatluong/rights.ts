@@ -31,6 +31,16 @@ export const mayInRegister = (rights: readonly LabPermission[]) =>
   !modules.__RO_ACTIVE__ &&
   (modules.currentUser.role === 'admin' || rights.some((right) => ownAssignment()?.permissions?.[right] === true))
 
+/**
+ * For assurance and personnel records, an assignment decides for administrators too; without one they may everything,
+ * others nothing.
+ */
+export function _currentUserCan(right: LabPermission) {
+  if (!modules.currentUser || modules.__RO_ACTIVE__) return false
+  const own = ownAssignment()
+  return own ? own.permissions?.[right] === true : _isAdminUser()
+}
+
 export const _canManageStaffAssignments = () => mayInLab('canManageHR')
 
 /** The approval settings name testers as well. */
@@ -69,6 +79,7 @@ export function mayFillAssisted() {
 
 const names = {
   _isAdminUser,
+  _currentUserCan,
   _pcTim,
   _canManageStaffAssignments,
   _userCanApprove,

@@ -3,7 +3,18 @@ import { redraw } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _lsSet, keptRows } from '#src/chatluong/device'
 import { _taiBangLon } from '#src/chatluong/whole-lists'
-import { arrayRemove, arrayUnion, collection, db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import {
+  arrayRemove,
+  arrayUnion,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  serverTimestamp,
+  setDoc,
+  Timestamp,
+  updateDoc,
+} from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
 
 export type Stored<Row> = Row & { id: string }
@@ -40,7 +51,15 @@ function listChange(before: unknown, after: unknown) {
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
-export function recordBook<Row extends RegisterRecord>(name: string): RecordBook<Row> {
+export interface BookOptions<Row> {
+  /** How two records compare after a reading. */
+  order?: (a: Row, b: Row) => number
+  /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
+  serverTimes?: boolean
+}
+
+export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
+  const { order, serverTimes } = options
   const rows: Stored<Row>[] = []
   const fill = (next: Stored<Row>[]) => {
     rows.length = 0
@@ -57,7 +76,7 @@ export function recordBook<Row extends RegisterRecord>(name: string): RecordBook
       try {
         const { arr } = await _taiBangLon<Stored<Row>>(name, '')
         book.problem = ''
-        fill(arr)
+        fill(order ? arr.sort(order) : arr)
         book.keep()
         return true
       } catch (error) {
@@ -69,12 +88,13 @@ export function recordBook<Row extends RegisterRecord>(name: string): RecordBook
     },
     async save(row, before) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
-      const now = new Date().toISOString()
+      const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
+      const now = serverTimes ? serverTimestamp() : shown
       const place = known ? doc(db, name, known) : doc(collection(db, name))
       if (!known) {
         const whole = { ...data, createdAt: now, updatedAt: now }
         const sent = await whenSaved(setDoc(place, whole))
-        const entry = { ...whole, id: place.id } as unknown as Stored<Row>
+        const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
         rows.unshift(entry)
         book.keep()
         return { entry, sent }
@@ -84,7 +104,7 @@ export function recordBook<Row extends RegisterRecord>(name: string): RecordBook
       const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
       const sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
-      Object.assign(entry, Object.fromEntries(changed), { updatedAt: now })
+      Object.assign(entry, Object.fromEntries(changed), { updatedAt: shown })
       book.keep()
       return { entry, sent }
     },

@@ -11,7 +11,7 @@ export interface RegisterPrint {
   /** The document's title, where it is another text. */
   name?: string
   /** "ISO/IEC 17025 §6.6" and what else the register tells there. */
-  subtitle: string
+  subtitle: unknown
   /** The code of the form. */
   form?: string
   body: unknown

@@ -1,0 +1,190 @@
+// The year's plan: how often each indicator is checked, and who sees to it.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/laboratory-assurance'
+import { plans } from '#src/chatluong/assurance/books'
+import { offer } from '#src/chatluong/assurance/module'
+import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
+import { personChoices, personName } from '#src/chatluong/organisation'
+import { printRegister, printTable } from '#src/chatluong/register/print'
+import { _currentUserCan } from '#src/chatluong/rights'
+import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+
+/** Checks in a year where the plan says nothing else. */
+const USUAL = 4
+
+let year = +today().slice(0, 4)
+
+const planOf = (of: number) => plans.rows.find((plan) => +plan.year === of)
+const itemOf = (indicator: string) => planOf(year)?.planItems?.find((item) => item.indicator === indicator)
+const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL
+
+const mayPlan = () => _currentUserCan('canManageHR') || _currentUserCan('canApprove')
+
+function _setPlanYear(chosen: number | string) {
+  year = +chosen || year
+  redraw()
+}
+
+export function view() {
+  const now = +today().slice(0, 4)
+  const years = [...new Set([now + 1, now, year, ...plans.rows.map((plan) => +plan.year)])].sort((a, b) => b - a)
+  return html`<div class="k-bar align-items-center mb-2">
+      <label for="qaPlanYear">Năm</label>
+      <select
+        class="form-select w-auto"
+        id="qaPlanYear"
+        @change=${({ target }: Event) => _setPlanYear((target as HTMLSelectElement).value)}
+      >
+        ${choices(years.map(String), String(year))}
+      </select>
+      <button type="button" class="btn btn-outline-secondary k-push" @click=${printPL1}>🖨 In kế hoạch</button>
+    </div>
+    <div class="card k-scroll">
+      <table class="table table-hover k-table mb-0">
+        <thead>
+          <tr>
+            <th>Chỉ tiêu</th>
+            <th>Phương pháp</th>
+            <th class="k-num">Tần suất (lần/năm)</th>
+            <th>Người phụ trách</th>
+            <th>Ghi chú</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${INDICATORS.map(row)}
+        </tbody>
+      </table>
+    </div>`
+}
+
+function row({ key, method }: AssuredIndicator) {
+  const item = itemOf(key)
+  return html`<tr>
+    <td><b>${indicatorLabel(key)}</b></td>
+    <td>${method}</td>
+    <td class="k-num">${frequencyOf(item)}</td>
+    <td>${personName(item?.responsibleUserId)}</td>
+    <td class="k-wrap">${item?.note}</td>
+    <td>
+      ${
+        mayPlan()
+          ? html`<button type="button" class="btn btn-link p-0" @click=${() => openPlanItem(key)}>Sửa</button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+}
+
+/**
+ * Puts the item into the stored plan of the year: what others planned meanwhile stays, and a year gets one plan only,
+ * whoever begins it.
+ */
+async function savePlanItem(of: number, item: PlanItem) {
+  const known = planOf(of)
+  const place = doc(collection(db, ASSURANCE_PLANS), known?.id ?? `plan_${of}`)
+  const by = modules.currentUser?.id ?? null
+  const stored = await runTransaction(db, async (transaction) => {
+    const before = (await transaction.get(place)).data() as AssurancePlan | undefined
+    const planItems = [...(before?.planItems ?? [])]
+    const at = planItems.findIndex(({ indicator }) => indicator === item.indicator)
+    planItems.splice(at < 0 ? planItems.length : at, at < 0 ? 0 : 1, item)
+    const whole = { ...(before ?? { year: of, createdAt: new Date().toISOString(), createdBy: by }), planItems }
+    transaction.set(place, { ...whole, updatedAt: serverTimestamp(), updatedBy: by })
+    return whole
+  })
+  if (known) Object.assign(known, stored)
+  else plans.rows.push({ ...stored, id: place.id })
+  plans.keep()
+}
+
+function openPlanItem(indicator: string) {
+  if (!mayPlan()) return showToast('Cần quyền Quản lý NS hoặc Phê duyệt', 'error')
+  const of = year
+  const before = itemOf(indicator)
+  const item: PlanItem = {
+    indicator,
+    frequency: frequencyOf(before),
+    responsibleUserId: before?.responsibleUserId ?? '',
+    note: before?.note ?? '',
+  }
+  openDialog({
+    id: 'qaPlanModal',
+    title: `${indicatorLabel(indicator)} — năm ${of}`,
+    body: () =>
+      html`<div class="row g-3">
+        <div class="col-sm-5">
+          <label class="form-label" for="plFrequency">Tần suất</label>
+          ${numberField({
+            id: 'plFrequency',
+            value: item.frequency,
+            decimals: 0,
+            unit: 'lần/năm',
+            change: (value) => (item.frequency = Math.trunc(value ?? 0) || USUAL),
+          })}
+        </div>
+        <div class="col-sm-7">
+          <label class="form-label" for="plResponsible">Người phụ trách</label>
+          <select
+            class="form-select"
+            id="plResponsible"
+            @change=${({ target }: Event) => (item.responsibleUserId = (target as HTMLSelectElement).value)}
+          >
+            ${choices(personChoices(), item.responsibleUserId, '-- Chọn --')}
+          </select>
+        </div>
+        <div class="col-12">
+          <label class="form-label" for="plNote">Ghi chú</label>
+          <input
+            class="form-control"
+            id="plNote"
+            .defaultValue=${item.note}
+            @input=${({ target }: Event) => (item.note = (target as HTMLInputElement).value.trim())}
+          />
+        </div>
+      </div>`,
+    save: {
+      label: '💾 Lưu',
+      async run() {
+        await savePlanItem(of, item)
+        showToast('Đã lưu kế hoạch')
+        redraw()
+      },
+    },
+  })
+}
+
+function printPL1() {
+  printRegister({
+    title: 'Kế hoạch đảm bảo kết quả thử nghiệm',
+    name: `Kế hoạch đảm bảo kết quả thử nghiệm năm ${year}`,
+    subtitle: html`<b>NĂM ${year}</b>`,
+    form: 'DB-KEHOACH',
+    signs: ['NGƯỜI LẬP', 'TRƯỞNG PHÒNG QLCL'],
+    body: printTable(INDICATORS, [
+      { label: 'STT', show: (_one, at) => at + 1, centred: true },
+      { label: 'Chỉ tiêu', show: ({ label }) => html`<b>${label}</b>` },
+      { label: 'Phương pháp', show: ({ method }) => method },
+      { label: 'Tần suất (lần/năm)', show: ({ key }) => frequencyOf(itemOf(key)), centred: true },
+      { label: 'Người phụ trách', show: ({ key }) => personName(itemOf(key)?.responsibleUserId) },
+      { label: 'Ghi chú', show: ({ key }) => itemOf(key)?.note },
+    ]),
+  })
+}
+
+const operations = { openPlanItem, _setPlanYear, printPL1 }
+offer(operations)
+declare module '#src/chatluong/assurance/module' {
+  interface Assurance {
+    openPlanItem: typeof openPlanItem
+    _setPlanYear: typeof _setPlanYear
+    printPL1: typeof printPL1
+  }
+}
