@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { Toast } from './toast-queue'
 
-const texts = () => [...document.querySelectorAll('#toasts .toast')].map((toast) => toast.textContent?.trim())
 const close = (element?: HTMLElement) => element?.querySelector<HTMLElement>('.btn-close')?.click()
 
 test('a few messages are shown, others wait for their turn', async () => {
   const onClick = vi.fn()
   const first = Toast.show('<b>1</b>', 'info', { duration: 0, onClick })
+  const box = first!.parentElement! // other messages have a place of their own beside it
+  const texts = () => [...box.children].map((toast) => toast.textContent?.trim())
   for (const n of [2, 3, 4]) Toast.show(n, 'info', { duration: 0 })
   expect(Toast.error('5')).toBeUndefined()
   expect(Toast.error('6')).toBeUndefined()
