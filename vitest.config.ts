@@ -10,8 +10,9 @@ export default defineConfig({
     restoreMocks: true,
     unstubGlobals: true,
     fakeTimers: { toFake: ['Date'] },
-    testTimeout: 20_000, // on a busy machine, too
-    hookTimeout: 20_000,
+    maxWorkers: '50%', // colleagues work on the same machine
+    testTimeout: 60_000, // on a busy machine, too
+    hookTimeout: 60_000,
     retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
     experimental: { fsModuleCache: true },
