@@ -19,14 +19,19 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'rules', include: ['{web,backend,tools}/**/*.test.ts'], exclude: ['**/*.screen.test.ts'] },
+        test: {
+          name: 'rules',
+          setupFiles: 'tools/patient.ts',
+          include: ['{web,backend,tools}/**/*.test.ts'],
+          exclude: ['**/*.screen.test.ts'],
+        },
       },
       {
         extends: true,
         test: {
           name: 'screens',
           include: ['web/**/*.screen.test.ts'],
-          setupFiles: 'tools/screen.ts',
+          setupFiles: ['tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM: { url: 'about:blank' } },
         },
