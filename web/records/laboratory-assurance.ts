@@ -1,5 +1,7 @@
 // What the laboratory keeps to show that its results are right.
+import type { Attachment } from './attachments'
 import type { RegisterRecord } from './laboratory-registers'
+import type { StoredDate } from './values'
 
 export const ASSURANCE_PLANS = 'qlclAssurancePlan'
 export interface PlanItem {
@@ -68,6 +70,56 @@ export interface Round extends RegisterRecord {
 export const AUDIT_ROUNDS = 'qlclAuditRounds'
 
 export const METHOD_VALIDATIONS = 'qlclMethodValidation'
+/** What a method can do for one grade: limits of repeatability and reproducibility, bias, expanded uncertainty. */
+export const validationFigures = ['r', 'rPct', 'R', 'RPct', 'bias', 'U'] as const
+export type ValidationFigure = (typeof validationFigures)[number]
+export type ValidationEntry = Record<ValidationFigure, number | null>
+/** By indicator, then by grade. */
+export type ValidationTable = Record<string, Record<string, ValidationEntry>>
+
+export interface UncertaintyFields {
+  SR: number | null
+  Sr: number | null
+  n: number | null
+  p: number | null
+  ganDinh: number | null
+  ptn: number | null
+}
+/** Raw results from which figures were reckoned, as they were pasted. */
+export interface ValidationComputation {
+  dan: string
+  /** The grades of its columns. */
+  hang: string[]
+  /** Results of each analyst. */
+  nLap: number
+  gioiHan: Partial<Record<'r' | 'rPct' | 'R' | 'RPct', number | null>>
+  u: Record<string, UncertaintyFields>
+  phienBan: string
+  luc: string
+  nguoi: string
+  tomTat: Record<string, unknown>[]
+}
+
+/** One issue of the table. */
+export interface MethodValidation extends RegisterRecord {
+  version: string
+  effectiveDate: string
+  decisionRef: string
+  reference: string
+  note: string
+  status: 'draft' | 'active' | 'superseded'
+  data: ValidationTable
+  tinhToan?: Record<string, ValidationComputation>
+  /** Files by dossier. */
+  tepHoSo?: Record<string, Attachment[]>
+  plan?: Record<string, string>
+  conditions?: Record<string, string | boolean | null>
+  decision?: Record<string, string | null>
+  supersededBy?: string
+  supersededAt?: StoredDate
+  createdBy?: string | null
+  updatedBy?: string | null
+}
 
 /** The company's profile; `docCodes` holds its codes of ISO documents. */
 export const COMPANY_PROFILE = 'companyProfile/main'

@@ -6,6 +6,7 @@ import {
   type Evaluation,
   EVALUATIONS,
   METHOD_VALIDATIONS,
+  type MethodValidation,
   OLDER_PT,
   PT_PROVIDERS,
   PT_ROUNDS,
@@ -14,6 +15,7 @@ import {
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { napHuongDanPhuongPhap } from '#src/chatluong/guides'
 import { recordBook } from '#src/chatluong/register/book'
+import { pathPart } from '#utils/attachments'
 
 const newestDay =
   <Row>(day: (row: Row) => string | undefined) =>
@@ -31,10 +33,16 @@ export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(O
 })
 export const rounds = recordBook<Round>(PT_ROUNDS, { order: lastRound })
 export const audits = recordBook<Round>(AUDIT_ROUNDS, { order: lastRound })
-export const validations = recordBook<RegisterRecord>(METHOD_VALIDATIONS, { serverTimes: true })
+export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
+  serverTimes: true,
+  newId: ({ version }) => `mv_${pathPart(version)}_${Date.now()}`,
+})
 export const providers = recordBook<RegisterRecord>(PT_PROVIDERS)
 
 const books = [plans, evaluations, olderTests, rounds, audits, validations, providers]
 
 /** Each says itself what went wrong, and then keeps the device's copy. */
-export const loadAll = () => Promise.all([...books.map((book) => book.load()), napHuongDanPhuongPhap()])
+export async function loadAll() {
+  await Promise.all([...books.map((book) => book.load()), napHuongDanPhuongPhap()])
+  await (await import('./validation')).seedMethodValidation()
+}

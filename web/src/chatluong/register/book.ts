@@ -56,10 +56,12 @@ export interface BookOptions<Row> {
   order?: (a: Row, b: Row) => number
   /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
   serverTimes?: boolean
+  /** Ids of new records; else the database chooses them. */
+  newId?: (row: Row) => string
 }
 
 export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
-  const { order, serverTimes } = options
+  const { order, serverTimes, newId } = options
   const rows: Stored<Row>[] = []
   const fill = (next: Stored<Row>[]) => {
     rows.length = 0
@@ -90,7 +92,7 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
       const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
       const now = serverTimes ? serverTimestamp() : shown
-      const place = known ? doc(db, name, known) : doc(collection(db, name))
+      const place = doc(collection(db, name), ...[known ?? newId?.(row)].filter((id) => id !== undefined))
       if (!known) {
         const whole = { ...data, createdAt: now, updatedAt: now }
         const sent = await whenSaved(setDoc(place, whole))

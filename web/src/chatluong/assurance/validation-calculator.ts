@@ -1,0 +1,253 @@
+// From raw results to the figures of an indicator: pasted from a workbook, reckoned at once, taken into the open version.
+import { html, nothing } from 'lit-html'
+import { type Dialog, openDialog } from '#components/dialog'
+import { misread, numberField, typedNumber } from '#components/number-field'
+import { drawNow, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'
+import { type AssuredIndicator, _getIndicator, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
+import {
+  computeExperiment,
+  type Experiment,
+  type ExperimentResult,
+  figuresOf,
+} from '#src/chatluong/core/validation-experiment'
+import { modules } from '#utils/modules'
+import { offer } from './module'
+import { entryOf, openDraft } from './validation-form'
+
+const REPLICATES = 6
+const limits = [
+  ['r', 'r'],
+  ['rPct', 'r %'],
+  ['R', 'R'],
+  ['RPct', 'R %'],
+] as const
+const published = [
+  ['SR', 'SR công bố'],
+  ['Sr', 'Sr công bố'],
+  ['n', 'n'],
+  ['p', 'p (số PTN)'],
+  ['ganDinh', 'Giá trị ấn định'],
+  ['ptn', 'Kết quả PTN'],
+] as const
+
+let dialog: Dialog | undefined
+let indicator: AssuredIndicator | undefined
+let input: Experiment = { dan: '', hang: [], nLap: REPLICATES, gh: {}, u: {} }
+let result: (ExperimentResult & { of: Experiment }) | undefined
+
+export function openMVCalc(key: string) {
+  const draft = openDraft()
+  indicator = _getIndicator(key)
+  if (!draft || !indicator) return
+  const known: readonly string[] = indicator.group === 'SVR' ? SVR_GRADES_MV : LATEX_GRADES_MV
+  const stored = draft.tinhToan?.[key]
+  input = stored
+    ? { dan: stored.dan, hang: [...stored.hang], nLap: stored.nLap, gh: { ...stored.gioiHan }, u: { ...stored.u } }
+    : { dan: '', hang: [...known], nLap: REPLICATES, gh: {}, u: {} }
+  result = undefined
+  if (stored) _mvcTinh(true)
+  dialog = openDialog({
+    id: 'qaMVCalcModal',
+    size: 'xl',
+    title: `🧮 ${indicator.label} — tính từ số liệu thô`,
+    body,
+    save: {
+      label: 'Áp vào bảng',
+      disabled: () => !result?.kq.some(({ dc }) => dc.loi === undefined),
+      run: _mvcAp,
+    },
+    closed: () => (dialog = result = indicator = undefined),
+  })
+}
+const closeMVCalc = () => dialog?.close()
+
+/** The results shown belong to what stands in the fields: any change takes them away. */
+function change(part: Partial<Experiment>) {
+  Object.assign(input, part)
+  result = undefined
+  redraw()
+}
+
+const empty = (): UncertaintyFields => ({ SR: null, Sr: null, n: null, p: null, ganDinh: null, ptn: null })
+
+function body() {
+  const grades = input.hang
+  return html`<div class="row g-3">
+      <div class="col-lg-7">
+        <label class="form-label" for="mvcHang">Cấp hạng của các cột, theo thứ tự</label>
+        <input
+          class="form-control"
+          id="mvcHang"
+          .defaultValue=${grades.join('; ')}
+          @change=${({ target }: Event) =>
+            change({
+              hang: (target as HTMLInputElement).value
+                .split(';')
+                .map((one) => one.trim())
+                .filter(Boolean),
+            })}
+        />
+        <div class="form-text">Cách nhau bằng dấu chấm phẩy.</div>
+      </div>
+      <div class="col-lg-5">
+        <label class="form-label" for="mvcLap">Số lần lặp của mỗi kiểm nghiệm viên</label>
+        ${numberField({
+          id: 'mvcLap',
+          value: input.nLap,
+          decimals: 0,
+          change: (value) => change({ nLap: Math.max(1, Math.trunc(value ?? 0) || REPLICATES) }),
+        })}
+        <div class="form-text">Chỉ cần khi cột đầu không có tên.</div>
+      </div>
+      <div class="col-12">
+        <label class="form-label" for="mvcDan">Dán khối số liệu từ Excel</label>
+        <textarea
+          class="form-control font-monospace"
+          id="mvcDan"
+          rows="7"
+          .defaultValue=${input.dan}
+          @input=${({ target }: Event) => change({ dan: (target as HTMLTextAreaElement).value })}
+        ></textarea>
+      </div>
+      ${limits.map(
+        ([key, label]) =>
+          html`<div class="col-6 col-lg-3">
+            <label class="form-label" for="mvcGh-${key}">Giới hạn ${label}</label>
+            ${numberField({
+              id: `mvcGh-${key}`,
+              value: input.gh[key],
+              change: (value) => change({ gh: { ...input.gh, [key]: value } }),
+            })}
+          </div>`,
+      )}
+    </div>
+    <div class="k-scroll mt-3">
+      <table class="table table-sm k-table k-edit mb-0">
+        <thead>
+          <tr>
+            <th>Cấp hạng</th>
+            ${published.map(([, label]) => html`<th class="k-num">${label}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${grades.map(
+            (grade) =>
+              html`<tr>
+                <td>${grade}</td>
+                ${published.map(
+                  ([key, label]) =>
+                    html`<td style="min-width:6rem">
+                      ${numberField({
+                        label: `${grade}, ${label}`,
+                        value: input.u[grade]?.[key],
+                        change: (value) =>
+                          change({ u: { ...input.u, [grade]: { ...empty(), ...input.u[grade], [key]: value } } }),
+                      })}
+                    </td>`,
+                )}
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    <p class="form-text">
+      Độ chệch d = giá trị ấn định − kết quả PTN (cùng quy ước tệp Excel 2023); độ chệch % = d / giá trị ấn định × 100.
+      Thiếu ô nào ⇒ không tính U cho hạng đó.
+    </p>
+    <button type="button" class="btn btn-outline-primary" @click=${() => _mvcTinh()}>Tính</button>
+    ${result ? results(result) : nothing}`
+}
+
+const figure = (value: number) => (Number.isFinite(value) ? typedNumber(+value.toPrecision(4)) : '—')
+const looks: Record<string, string> = {
+  Đạt: 'k-st ok',
+  '*': 'k-st warn',
+  'số lạc': 'k-st bad',
+  'Không đạt': 'k-st bad',
+}
+const verdict = (text: string) => (text === '—' ? text : html`<span class=${looks[text] ?? 'k-st'}>${text}</span>`)
+
+function results({ kq, knv }: ExperimentResult) {
+  return html`<p class="mt-3 mb-2">${knv.length} kiểm nghiệm viên: ${knv.join(', ')}</p>
+    <div class="k-scroll" id="mvcKQ">
+      <table class="table table-sm k-table mb-0">
+        <thead>
+          <tr>
+            ${['Cấp hạng', 'Trung bình', 'Grubbs', 'Cochran', 'r', 'r %', 'R', 'R %', 'U', 'Chệch %'].map(
+              (label, at) => html`<th class=${at ? 'k-num' : ''}>${label}</th>`,
+            )}
+          </tr>
+        </thead>
+        <tbody>
+          ${kq.map(({ hang, dc, u }) =>
+            dc.loi === undefined
+              ? html`<tr>
+                  <td>${hang}</td>
+                  <td class="k-num">${figure(dc.m)}</td>
+                  <td class="k-num">${verdict(dc.grubbs.danhGia)}</td>
+                  <td class="k-num">${verdict(dc.cochran.danhGia)}</td>
+                  ${limits.map(([key]) => html`<td class="k-num">${figure(dc[key])} ${verdict(dc.danhGia[key])}</td>`)}
+                  <td class="k-num">${u && u.loi === undefined ? figure(u.U) : '—'}</td>
+                  <td class="k-num">${u && u.loi === undefined && u.biasPct !== null ? figure(u.biasPct) : '—'}</td>
+                </tr>`
+              : html`<tr>
+                  <td>${hang}</td>
+                  <td colspan="9" class="text-danger">${dc.loi}</td>
+                </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+}
+
+function _mvcTinh(silent = false) {
+  if (!input.dan.trim()) {
+    if (!silent) showToast('Chưa dán số liệu', 'warning')
+    return
+  }
+  if (!silent && misread('qaMVCalcModal')) return
+  result = { ...computeExperiment(input), of: { ...input } }
+  if (silent) return redraw()
+  drawNow()
+  document.getElementById('mvcKQ')?.scrollIntoView({ block: 'nearest' })
+}
+
+/** Takes the figures into the open version, which its own save stores. */
+function _mvcAp() {
+  const draft = openDraft()
+  if (!result || !indicator || !draft) return false
+  const { kq, of } = result
+  const good = kq.filter(({ dc }) => dc.loi === undefined)
+  for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))
+  const { hoTen, name } = modules.currentUser ?? {}
+  const record: ValidationComputation = {
+    dan: of.dan,
+    hang: [...of.hang],
+    nLap: of.nLap,
+    gioiHan: of.gh as ValidationComputation['gioiHan'],
+    u: of.u,
+    phienBan: 'TCVN 6910-2 / TCVN 10861 — QlclMvCalc',
+    luc: new Date().toISOString(),
+    nguoi: hoTen || name || '',
+    tomTat: kq.map(({ hang, dc, u }) => ({
+      hang,
+      p: dc.p,
+      ...(dc.loi === undefined
+        ? { r: dc.r, R: dc.R, s2Lam: dc.s2Lam, grubbs: dc.grubbs.danhGia, cochran: dc.cochran.danhGia }
+        : { s2Lam: false }),
+      ...(u && u.loi === undefined && { U: u.U }),
+    })),
+  }
+  draft.tinhToan = { ...draft.tinhToan, [indicator.key]: record }
+  showToast(`Đã áp ${good.length} cấp hạng vào PL3 — nhớ bấm Lưu`)
+  return true
+}
+
+const operations = { openMVCalc, closeMVCalc, _mvcTinh, _mvcAp }
+offer(operations)
+type Operations = typeof operations
+declare module '#src/chatluong/assurance/module' {
+  interface Assurance extends Operations {}
+}

@@ -1,0 +1,337 @@
+// A version of the method validations: its heading, files and figures. Whoever approves results may change it.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { misread, numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import {
+  METHOD_VALIDATIONS,
+  type MethodValidation,
+  type ValidationEntry,
+  validationFigures,
+  type ValidationTable,
+} from '#records/laboratory-assurance'
+import { companyCode } from '#src/chatluong/company-codes'
+import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
+import { copyOf } from '#src/chatluong/register/book'
+import { _currentUserCan } from '#src/chatluong/rights'
+import { attachFile, chooseFiles, pathPart, removeFile, showSize } from '#utils/attachments'
+import { collection, db, doc, serverTimestamp, Timestamp, writeBatch } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { validations } from './books'
+import { offer } from './module'
+import { activeTable } from './validation'
+
+export const MV_HOSO = [
+  { ma: 'kehoach', ten: 'Kế hoạch' },
+  { ma: 'dieukien', ten: 'Điều kiện cơ bản' },
+  { ma: 'tinhtoan', ten: 'Tính toán' },
+  { ma: 'quyetdinh', ten: 'Quyết định' },
+] as const
+
+export const statusOf = ({ status }: Partial<MethodValidation>) =>
+  status === 'active' ? '✓ Đang hiệu lực' : !status || status === 'draft' ? '📝 Nháp' : '📦 Đã thay thế'
+
+let dialog: Dialog | undefined
+/** The version being edited, and how it was stored. */
+let draft: MethodValidation | undefined
+let before: MethodValidation | undefined
+
+export const openDraft = () => draft
+
+const nobody = () => ({
+  personnelMet: null,
+  equipmentMet: null,
+  chemicalMet: null,
+  environmentMet: null,
+  procedureMet: null,
+})
+const newVersion = (): MethodValidation => ({
+  version: '',
+  effectiveDate: today(),
+  decisionRef: '',
+  reference: [companyCode('mvProc'), companyCode('mvInstruction'), 'TCVN 6910-2:2001', 'TCVN 10861:2015']
+    .filter(Boolean)
+    .join(', '),
+  note: '',
+  status: 'draft',
+  data: copyOf(activeTable().data),
+  plan: { methodName: '', methodStandard: '', reason: '', responsibleUserId: '', startDate: '', endDate: '' },
+  conditions: { ...nobody(), overallMet: null, evaluatedAt: '', evaluatorUserId: '' },
+  decision: { decisionNumber: '', decisionDate: '', effectiveDate: '', approvedByName: '', approvedAt: '' },
+})
+
+/** Without entries that hold nothing, and indicators without entries. */
+export function filledTable(table: ValidationTable): ValidationTable {
+  const kept = Object.entries(table).map(([indicator, entries]) => {
+    const filled = Object.entries(entries).filter(([, one]) =>
+      validationFigures.some((key) => (one[key] ?? null) !== null),
+    )
+    return [indicator, Object.fromEntries(filled)] as const
+  })
+  return Object.fromEntries(kept.filter(([, entries]) => Object.keys(entries).length))
+}
+
+export function entryOf(indicator: string, grade: string): ValidationEntry {
+  const entries = (draft!.data[indicator] ??= {})
+  return (entries[grade] ??= { r: null, rPct: null, R: null, RPct: null, bias: null, U: null })
+}
+
+function openCreateMV(id?: string) {
+  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  const stored = validations.byId(id)
+  draft = stored ? copyOf(stored) : newVersion()
+  before = stored && copyOf(stored)
+  dialog = openDialog({
+    id: 'qaMVModal',
+    size: 'xl',
+    title: `Bản xác nhận giá trị sử dụng phương pháp${stored ? ` ${stored.version}` : ' mới'}`,
+    body,
+    cancel: 'Đóng',
+    buttons: () =>
+      html`${busyButton('✓ Kích hoạt', activateMV, { look: 'btn btn-outline-primary' })}
+      ${busyButton(saveLabel(), () => saveMVDraft())}`,
+    closed: () => (dialog = draft = before = undefined),
+  })
+}
+const closeCreateMV = () => dialog?.close()
+
+function saveLabel() {
+  const { status = 'draft' } = draft ?? {}
+  if (status === 'draft') return '💾 Lưu nháp'
+  return `💾 Lưu (giữ trạng thái ${status === 'active' ? 'đang hiệu lực' : 'đã thay thế'})`
+}
+
+const write = (field: 'version' | 'decisionRef' | 'note') => (event: Event) => {
+  draft![field] = (event.target as HTMLInputElement).value.trim()
+}
+
+function body() {
+  if (!draft) return nothing
+  const { version, effectiveDate, decisionRef, note } = draft
+  const text = (field: 'version' | 'decisionRef' | 'note', label: string, value: string, required = false) =>
+    html`<div class="col-sm-6 col-lg-3">
+      <label class=${required ? 'form-label k-req' : 'form-label'} for="mv-${field}">${label}</label>
+      <input class="form-control" id="mv-${field}" .value=${unlessTyped(value)} @input=${write(field)} />
+    </div>`
+  return html`<p>Trạng thái: <b>${statusOf(draft)}</b></p>
+    <div class="row g-3">
+      ${text('version', 'Phiên bản', version, true)}
+      <div class="col-sm-6 col-lg-3">
+        <label class="form-label" for="mv-day">Ngày hiệu lực</label>
+        ${dateField({ id: 'mv-day', value: effectiveDate, change: (value) => (draft!.effectiveDate = value) })}
+      </div>
+      ${text('decisionRef', 'Tham chiếu QĐ', decisionRef)} ${text('note', 'Ghi chú', note)}
+    </div>
+    <div class="row g-3 mt-1">${MV_HOSO.map(dossier)}</div>
+    <div class="k-scroll mt-3" style="max-height:60vh">
+      <table class="table table-sm k-table k-edit mb-0">
+        <thead>
+          <tr>
+            <th>Cấp hạng</th>
+            ${['r', 'r %', 'R', 'R %', 'Chệch PT %', 'U'].map((label) => html`<th class="k-num">${label}</th>`)}
+          </tr>
+        </thead>
+        ${INDICATORS.map(figures)}
+      </table>
+    </div>`
+}
+
+function figures({ key, label, method, group }: AssuredIndicator) {
+  const known: readonly string[] = group === 'SVR' ? SVR_GRADES_MV : LATEX_GRADES_MV
+  const table = draft!.data[key] ?? {}
+  const grades = [...known, ...Object.keys(table).filter((grade) => !known.includes(grade))]
+  return html`<tbody>
+    <tr class="table-light">
+      <th colspan="7">
+        ${label} — ${method} (${group})
+        <button
+          type="button"
+          class="btn btn-link p-0 ms-2"
+          title="Tính r, R, (r)%, (R)%, U từ số liệu thô theo TCVN 6910-2 / TCVN 10861"
+          @click=${async () => (await import('./validation-calculator')).openMVCalc(key)}
+        >
+          🧮 ${draft!.tinhToan?.[key] ? 'Xem / tính lại' : 'Tính từ số liệu'}
+        </button>
+      </th>
+    </tr>
+    ${grades.map(
+      (grade) =>
+        html`<tr>
+          <td>${grade}</td>
+          ${validationFigures.map(
+            (figure) =>
+              html`<td class=${figure === 'R' ? 'fw-bold' : ''} style="min-width:5.5rem">
+                ${numberField({
+                  label: `${label}, ${grade}, ${figure}`,
+                  value: table[grade]?.[figure],
+                  change: (value) => (entryOf(key, grade)[figure] = value),
+                })}
+              </td>`,
+          )}
+        </tr>`,
+    )}
+  </tbody>`
+}
+
+// ---- files
+
+function dossier({ ma, ten }: (typeof MV_HOSO)[number]) {
+  const files = draft!.tepHoSo?.[ma] ?? []
+  return html`<div class="col-sm-6 col-lg-3">
+    <b class=${files.length ? '' : 'opacity-50'}>📎 ${ten}</b>
+    ${files.map(
+      ({ ten: name, url, co }, at) =>
+        html`<div>
+          <a href=${safeUrl(url)} target="_blank" rel="noopener">${name}</a> <small>${showSize(co)}</small>
+          <button
+            type="button"
+            class="btn btn-link text-danger p-0"
+            title="Xóa tệp"
+            aria-label="Xóa tệp ${name}"
+            @click=${() => _mvXoaTep(ma, at)}
+          >
+            ×
+          </button>
+        </div>`,
+    )}
+    ${files.length ? nothing : html`<div class="text-secondary">chưa có tệp</div>`}
+    ${busyButton('📎 Thêm tệp', () => _mvTaiTep(ma), { look: 'btn btn-sm btn-outline-secondary', busy: 'Đang tải tệp…' })}
+  </div>`
+}
+
+async function _mvTaiTep(ma: string) {
+  const version = draft
+  if (!version || (!version.id && !(await saveMVDraft(true)))) return
+  const [file] = await chooseFiles()
+  if (!file || !version.id) return
+  let entry: Awaited<ReturnType<typeof attachFile>>
+  try {
+    entry = await attachFile(`mvRecords/${version.id}/${ma}`, file)
+  } catch (error) {
+    const { message } = error as Error
+    return showToast(message.startsWith('Tệp quá') ? message : `Lỗi tải tệp: ${reasonOf(error)}`, 'error')
+  }
+  if (draft !== version) {
+    await removeFile(entry.duong)
+    return showToast('Bản MV đã đóng trước khi tệp tải xong: tệp chưa được đính kèm', 'warning')
+  }
+  const { hoTen, name } = modules.currentUser ?? {}
+  version.tepHoSo = {
+    ...version.tepHoSo,
+    [ma]: [...(version.tepHoSo?.[ma] ?? []), { ...entry, nguoi: hoTen || name || '' }],
+  }
+  if (await saveMVDraft(true)) showToast('Đã tải tệp lên')
+}
+
+async function _mvXoaTep(ma: string, at: number) {
+  const entry = draft?.tepHoSo?.[ma]?.[at]
+  if (!entry || !(await ask({ title: 'Xóa tệp này khỏi hồ sơ?', text: entry.ten, yes: 'Xóa', danger: true }))) return
+  draft!.tepHoSo = { ...draft!.tepHoSo, [ma]: draft!.tepHoSo![ma]!.filter((one) => one !== entry) }
+  if (await saveMVDraft(true)) await removeFile(entry.duong)
+}
+
+// ---- saving
+
+/** The version as the dialog shows it; undefined while a figure is no number. */
+function gathered() {
+  if (!draft || misread('qaMVModal')) return undefined
+  draft.data = filledTable(draft.data)
+  return draft
+}
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+async function saveMVDraft(silent = false) {
+  const version = gathered()
+  if (!version) return false
+  if (!version.version) {
+    showToast('Nhập Phiên bản (VD: 2026)', 'error')
+    return false
+  }
+  const stored = validations.byId(version.id)
+  version.status = stored?.status ?? 'draft'
+  if (!silent && stored?.status === 'active' && !isSame(version.data, stored.data)) {
+    const text = `Bạn đang sửa SỐ LIỆU (r, R, độ chệch, U) của bản MV ĐANG HIỆU LỰC "${version.version}".
+
+Các phiên đánh giá tay nghề từ giờ sẽ dùng số mới, nhưng số quyết định và ngày hiệu lực giữ nguyên. Nếu số liệu thay đổi do xác nhận lại phương pháp thì nên tạo bản MV mới và kích hoạt.
+
+Vẫn lưu vào bản đang hiệu lực?`
+    if (!(await ask({ title: 'Sửa bản đang hiệu lực', text, yes: 'Vẫn lưu', danger: true }))) return false
+  }
+  const by = modules.currentUser?.id ?? null
+  Object.assign(version, { updatedBy: by }, !version.id && { createdBy: by })
+  try {
+    const { entry } = await validations.save(version, before)
+    version.id = entry.id
+    before = copyOf(entry)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  if (dialog) dialog.changed = false
+  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}`)
+  redraw()
+  return true
+}
+
+async function activateMV() {
+  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  const version = gathered()
+  if (!version) return
+  if (!version.version || !version.effectiveDate) return showToast('Phiên bản + Ngày hiệu lực bắt buộc', 'error')
+  if (!version.decisionRef) return showToast('Nhập "Tham chiếu QĐ" trước khi kích hoạt', 'error')
+  const title = 'Kích hoạt bản MV'
+  if (
+    !version.tepHoSo?.quyetdinh?.length &&
+    !(await ask({ title, text: 'Chưa đính kèm tệp Quyết định ban hành. Vẫn kích hoạt bản MV này?' }))
+  )
+    return
+  const text = `Kích hoạt bản MV "${version.version}" hiệu lực từ ${showDay(version.effectiveDate)}?
+
+Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U tiếp theo sẽ lookup từ bản này.`
+  if (!(await ask({ title, text, yes: 'Kích hoạt' }))) return
+  const by = modules.currentUser?.id ?? null
+  const id = version.id ?? `mv_${pathPart(version.version)}_${Date.now()}`
+  const { id: _id, buocTiep: _ticks, createdAt, ...fields } = version
+  const written = {
+    ...fields,
+    status: 'active' as const,
+    decision: { ...version.decision, approvedAt: new Date().toISOString(), approvedByUserId: by },
+    updatedBy: by,
+    ...(!version.id && { createdBy: by }),
+  }
+  const others = validations.rows.filter((one) => one.status === 'active' && one.id !== id)
+  try {
+    // All at once: the laboratory is never without a version in force.
+    const batch = writeBatch(db)
+    const table = collection(db, METHOD_VALIDATIONS)
+    for (const one of others)
+      batch.update(doc(table, one.id), { status: 'superseded', supersededBy: id, supersededAt: serverTimestamp() })
+    const times = { updatedAt: serverTimestamp(), ...(!version.id && { createdAt: serverTimestamp() }) }
+    if (version.id) batch.update(doc(table, id), { ...written, ...times })
+    else batch.set(doc(table, id), { ...written, ...times })
+    await batch.commit()
+  } catch (error) {
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  for (const one of others) Object.assign(one, { status: 'superseded', supersededBy: id })
+  let entry = validations.byId(id)
+  if (entry) Object.assign(entry, written)
+  else validations.rows.push((entry = { ...written, id, createdAt: createdAt ?? Timestamp.now() }))
+  validations.keep()
+  showToast(`Đã kích hoạt bản MV ${version.version}`)
+  closeCreateMV()
+  redraw()
+  void modules.QlclBuoc?.moLoai('mv', entry)
+}
+
+const operations = { openCreateMV, closeCreateMV, saveMVDraft, activateMV, _mvTaiTep, _mvXoaTep }
+offer(operations)
+type Operations = typeof operations
+declare module '#src/chatluong/assurance/module' {
+  interface Assurance extends Operations {}
+}

@@ -1,0 +1,282 @@
+// The statistics behind the validation of test methods: precision after ISO 5725-2, uncertainty after ISO 21748, with the
+// laboratory's own conventions. Nothing here shows, stores or reads anything.
+import { publish } from '#utils/modules'
+
+/** Not the rounded 2,8. */
+export const K = 2 * Math.SQRT2
+
+type Results = readonly unknown[]
+const soHoc = (list: Results) => list.filter((one): one is number => typeof one === 'number' && Number.isFinite(one))
+const total = (list: readonly number[]) => list.reduce((sum, one) => sum + one, 0)
+const numberOf = (value: unknown) =>
+  value === null || value === undefined || value === '' ? Number.NaN : Number(value)
+
+/** Mean. */
+export function tb(list: Results) {
+  const numbers = soHoc(list)
+  return numbers.length ? total(numbers) / numbers.length : Number.NaN
+}
+
+/** Standard deviation of a sample. */
+export function dlc(list: Results) {
+  const numbers = soHoc(list)
+  if (numbers.length < 2) return Number.NaN
+  const middle = tb(numbers)
+  return Math.sqrt(total(numbers.map((one) => (one - middle) ** 2)) / (numbers.length - 1))
+}
+
+// ---- special functions
+
+const LANCZOS = [
+  76.18009172947146, -86.5053203294167, 24.01409824083091, -1.231739572450155, 0.1208650973866179e-2,
+  -0.5395239384953e-5,
+]
+
+function lnGamma(x: number) {
+  const shifted = x + 5.5
+  const series = LANCZOS.reduce((sum, one, at) => sum + one / (x + at + 1), 1.000000000190015)
+  return -(shifted - (x + 0.5) * Math.log(shifted)) + Math.log((Math.sqrt(2 * Math.PI) * series) / x)
+}
+
+const TINY = 1e-300
+const notZero = (value: number) => (Math.abs(value) < TINY ? TINY : value)
+
+/** Continued fraction of the incomplete beta function. */
+function betacf(a: number, b: number, x: number) {
+  let c = 1
+  let d = 1 / notZero(1 - ((a + b) * x) / (a + 1))
+  let value = d
+  for (let m = 1; m <= 300; m++) {
+    const even = (m * (b - m) * x) / ((a + 2 * m - 1) * (a + 2 * m))
+    d = 1 / notZero(1 + even * d)
+    c = notZero(1 + even / c)
+    value *= d * c
+    const odd = (-(a + m) * (a + b + m) * x) / ((a + 2 * m) * (a + 2 * m + 1))
+    d = 1 / notZero(1 + odd * d)
+    c = notZero(1 + odd / c)
+    value *= d * c
+    if (Math.abs(d * c - 1) < 1e-15) break
+  }
+  return value
+}
+
+export function ibeta(x: number, a: number, b: number) {
+  if (x <= 0) return 0
+  if (x >= 1) return 1
+  const front = Math.exp(lnGamma(a + b) - lnGamma(a) - lnGamma(b) + a * Math.log(x) + b * Math.log(1 - x))
+  return x < (a + 1) / (a + b + 2) ? (front * betacf(a, b, x)) / a : 1 - (front * betacf(b, a, 1 - x)) / b
+}
+
+/** Where a rising function reaches a level. */
+function chiaDoi(of: (x: number) => number, level: number) {
+  let [low, high] = [0, 1e7]
+  for (let turn = 0; turn < 200; turn++) {
+    const middle = (low + high) / 2
+    if (of(middle) < level) low = middle
+    else high = middle
+  }
+  return (low + high) / 2
+}
+
+/** Two-tailed inverse of Student's t. */
+export const tinv = (probability: number, df: number) =>
+  chiaDoi((t) => -ibeta(df / (df + t * t), df / 2, 0.5), -probability)
+
+/** x with P(F ≤ x) = q. */
+export const finv = (q: number, d1: number, d2: number) =>
+  chiaDoi((x) => ibeta((d1 * x) / (d1 * x + d2), d1 / 2, d2 / 2), q)
+
+// ---- critical values
+
+export function grubbsTra(p: number, alpha: number) {
+  if (!(p >= 3)) return Number.NaN
+  const t2 = tinv(alpha / p, p - 2) ** 2
+  return ((p - 1) / Math.sqrt(p)) * Math.sqrt(t2 / (p - 2 + t2))
+}
+
+export function cochranTra(p: number, n: number, alpha: number) {
+  if (!(p >= 2 && n >= 2)) return Number.NaN
+  return 1 / (1 + (p - 1) / finv(1 - alpha / p, n - 1, (p - 1) * (n - 1)))
+}
+
+// ---- precision of one grade
+
+export type Verdict = 'Đạt' | '*' | 'số lạc' | 'Không đạt' | '—'
+const limits = ['r', 'rPct', 'R', 'RPct'] as const
+type Limit = (typeof limits)[number]
+export type Limits = Partial<Record<Limit, unknown>>
+
+export interface Analyst {
+  n: number
+  tb: number
+  s: number
+}
+export interface Precision extends Record<Limit, number> {
+  grubbs: { Gp: number; Gp1: number; tra5: number; tra1: number; danhGia: Verdict }
+  cochran: { C: number; n: number; tra: number; tra1: number; danhGia: Verdict }
+  T: Record<'T1' | 'T2' | 'T3' | 'T4' | 'T5', number>
+  s2r: number
+  s2L: number
+  s2R: number
+  /** The variance between analysts came out negative, and counts as 0. */
+  s2Lam: boolean
+  m: number
+  sr: number
+  sR: number
+  danhGia: Record<Limit, Verdict>
+}
+export type PrecisionResult = { p: number; knv: Analyst[]; loi?: undefined } & Precision
+export type NoPrecision = { p: number; knv: Analyst[]; loi: string }
+
+function grubbs(means: readonly number[]): Precision['grubbs'] {
+  const middle = tb(means)
+  const spread = dlc(means)
+  const Gp = (Math.max(...means) - middle) / spread
+  const Gp1 = (middle - Math.min(...means)) / spread
+  const tra5 = grubbsTra(means.length, 0.05)
+  const tra1 = grubbsTra(means.length, 0.01)
+  const g = Math.max(Gp, Gp1)
+  const judge = (): Verdict => {
+    if (!(spread > 0) || Number.isNaN(g) || Number.isNaN(tra5)) return '—'
+    return g < tra5 ? 'Đạt' : g < tra1 ? '*' : 'số lạc'
+  }
+  return { Gp, Gp1, tra5, tra1, danhGia: judge() }
+}
+
+/** The count of results that most analysts have; of equally frequent ones the smallest. */
+function usualCount(analysts: readonly Analyst[]) {
+  const often = new Map<number, number>()
+  for (const { n } of analysts) often.set(n, (often.get(n) ?? 0) + 1)
+  return [...often].sort(([n, times], [other, otherTimes]) => otherTimes - times || n - other)[0]![0]
+}
+
+function cochran(analysts: readonly Analyst[], fixed: unknown): Precision['cochran'] {
+  const variances = analysts.filter(({ s }) => !Number.isNaN(s)).map(({ s }) => s * s)
+  const sum = total(variances)
+  const C = sum ? Math.max(...variances) / sum : Number.NaN
+  const n = usualCount(analysts)
+  const given = numberOf(fixed)
+  const tra = Number.isFinite(given) ? given : cochranTra(analysts.length, n, 0.05)
+  const tra1 = cochranTra(analysts.length, n, 0.01)
+  const judge = (): Verdict => {
+    if (Number.isNaN(C) || Number.isNaN(tra)) return '—'
+    if (C <= tra) return 'Đạt'
+    if (Number.isNaN(tra1)) return '—'
+    return C <= tra1 ? '*' : 'số lạc'
+  }
+  return { C, n, tra, tra1, danhGia: judge() }
+}
+
+/** `sets`: the results of each analyst. */
+export function tinhDoChum(
+  sets: readonly Results[],
+  gh: Limits = {},
+  opt: { cochranTra?: unknown } = {},
+): PrecisionResult | NoPrecision {
+  const knv = sets
+    .map(soHoc)
+    .filter(({ length }) => length)
+    .map((numbers) => ({ n: numbers.length, tb: tb(numbers), s: dlc(numbers) }))
+  const p = knv.length
+  if (p < 2) return { p, knv, loi: 'Cần ít nhất 2 kiểm nghiệm viên có số liệu' }
+  const T1 = total(knv.map((one) => one.n * one.tb))
+  const T2 = total(knv.map((one) => one.n * one.tb ** 2))
+  const T3 = total(knv.map(({ n }) => n))
+  const T4 = total(knv.map(({ n }) => n * n))
+  const T5 = total(knv.map(({ n, s }) => (n < 2 ? 0 : (n - 1) * s * s)))
+  const s2r = T5 / (T3 - p)
+  const between = (((T2 * T3 - T1 ** 2) / (T3 * (p - 1)) - s2r) * T3 * (p - 1)) / (T3 ** 2 - T4)
+  const s2Lam = between < 0
+  const s2L = s2Lam ? 0 : between
+  const s2R = s2r + s2L
+  const m = T1 / T3
+  const sr = Math.sqrt(s2r)
+  const sR = Math.sqrt(s2R)
+  const found = { r: K * sr, rPct: ((K * sr) / m) * 100, R: K * sR, RPct: ((K * sR) / m) * 100 }
+  const judge = (key: Limit): Verdict => {
+    const limit = numberOf(gh[key])
+    return Number.isFinite(limit) ? (limit > found[key] ? 'Đạt' : 'Không đạt') : '—'
+  }
+  return {
+    p,
+    knv,
+    grubbs: grubbs(knv.map((one) => one.tb)),
+    cochran: cochran(knv, opt.cochranTra),
+    T: { T1, T2, T3, T4, T5 },
+    s2r,
+    s2L,
+    s2R,
+    s2Lam,
+    m,
+    sr,
+    sR,
+    ...found,
+    danhGia: { r: judge('r'), rPct: judge('rPct'), R: judge('R'), RPct: judge('RPct') },
+  }
+}
+
+// ---- uncertainty
+
+export interface UncertaintyInput {
+  /** Published precision, with its results per laboratory and laboratories. */
+  SR?: unknown
+  Sr?: unknown
+  n?: unknown
+  p?: unknown
+  /** Assigned value of the proficiency test, and the laboratory's own result. */
+  ganDinh?: unknown
+  ptn?: unknown
+  /** The bias, in place of the two. */
+  d?: unknown
+}
+export interface Uncertainty {
+  d: number
+  uDelta: number
+  uc: number
+  U: number
+  biasPct: number | null
+  amTrongCan: boolean
+  loi?: undefined
+}
+
+export function tinhU(given: UncertaintyInput): Uncertainty | { loi: string } {
+  const [SR, Sr, n, p] = [given.SR, given.Sr, given.n, given.p].map(numberOf) as [number, number, number, number]
+  const assigned = numberOf(given.ganDinh)
+  const own = numberOf(given.d)
+  const d = Number.isNaN(own) ? assigned - numberOf(given.ptn) : own
+  if (![SR, Sr, n, p, d].every(Number.isFinite) || n <= 0 || p <= 0) return { loi: 'Thiếu SR, Sr, n, p hoặc độ chệch' }
+  const radicand = SR ** 2 - (1 - 1 / n) * Sr ** 2
+  const uDelta = Math.sqrt(Math.max(0, radicand) / p)
+  const uc = Math.sqrt(SR ** 2 + uDelta ** 2 + d ** 2)
+  const biasPct = Number.isFinite(assigned) && assigned ? (d / assigned) * 100 : null
+  return { d, uDelta, uc, U: 2 * uc, biasPct, amTrongCan: radicand < 0 }
+}
+
+// ---- cells pasted from a spreadsheet
+
+export type Cell = number | string | null
+
+function cellOf(text: string): Cell {
+  if (!text) return null
+  let plain = text
+  if (/^-?\d{1,3}(\.\d{3})+,\d+$/.test(text) || /^-?\d{1,3}(\.\d{3}){2,}$/.test(text))
+    plain = text.replaceAll('.', '').replace(',', '.')
+  else if (/^-?\d+,\d+$/.test(text)) plain = text.replace(',', '.')
+  const number = Number(plain)
+  return Number.isFinite(number) ? number : text
+}
+
+export const docDan = (text: string): Cell[][] =>
+  text
+    .replaceAll('\r', '')
+    .split('\n')
+    .filter((line) => line.trim())
+    .map((line) => line.split('\t').map((cell) => cellOf(cell.trim())))
+
+export const QlclMvCalc = { tb, dlc, ibeta, tinv, finv, grubbsTra, cochranTra, tinhDoChum, tinhU, docDan, K }
+publish({ QlclMvCalc })
+declare module '#utils/modules' {
+  interface Modules {
+    QlclMvCalc: typeof QlclMvCalc
+  }
+}

@@ -1,0 +1,64 @@
+// A validation experiment as it is pasted from a workbook: its analysts, and the figures of each grade.
+import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-assurance'
+import { round } from '#utils/numbers'
+import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
+
+/** Rows of each analyst without the names, which stand in a first column when there is any text in it. */
+export function analystsOf(text: string, nLap: number): { name: string; rows: Cell[][] }[] {
+  const rows = docDan(text)
+  const found: { name: string; rows: Cell[][] }[] = []
+  if (rows.some(([first]) => typeof first === 'string')) {
+    for (const [first, ...values] of rows) {
+      if (typeof first === 'string') found.push({ name: first, rows: [] })
+      else if (!found.length) found.push({ name: 'KNV 1', rows: [] })
+      found.at(-1)!.rows.push(values)
+    }
+    return found
+  }
+  for (let at = 0; at < rows.length; at += nLap)
+    found.push({ name: `KNV ${found.length + 1}`, rows: rows.slice(at, at + nLap) })
+  return found
+}
+
+export interface Experiment {
+  dan: string
+  hang: readonly string[]
+  nLap: number
+  gh: Limits
+  u: Record<string, UncertaintyFields>
+}
+
+/** Of each grade that has results. */
+export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
+  const analysts = analystsOf(dan, nLap)
+  const kq = hang.flatMap((grade, column) => {
+    const dc = tinhDoChum(
+      analysts.map(({ rows }) => rows.map((row) => row[column])),
+      gh,
+    )
+    if (!dc.p) return []
+    const given = u[grade]
+    const complete = given && Object.values(given).length === 6 && Object.values(given).every(Number.isFinite)
+    return [{ hang: grade, dc, u: complete ? tinhU(given) : null }]
+  })
+  return { kq, knv: analysts.map(({ name }) => name) }
+}
+export type ExperimentResult = ReturnType<typeof computeExperiment>
+
+/** For the table of the version: four significant digits; what cannot be reckoned is no figure. */
+export function _mvTron(value: number, digits = 4): number | null {
+  if (!Number.isFinite(value)) return null
+  return value && round(value, Math.max(0, digits - 1 - Math.floor(Math.log10(Math.abs(value)))))
+}
+
+/** What a grade's result sets in its entry; the rest of the entry stays. */
+export function figuresOf({ dc, u }: ExperimentResult['kq'][number]): Partial<ValidationEntry> {
+  if (dc.loi !== undefined) return {}
+  const { r, rPct, R, RPct } = dc
+  const figures: Partial<ValidationEntry> = { r: _mvTron(r), rPct: _mvTron(rPct), R: _mvTron(R), RPct: _mvTron(RPct) }
+  if (u && u.loi === undefined) {
+    figures.U = _mvTron(u.U)
+    if (u.biasPct !== null) figures.bias = _mvTron(u.biasPct, 5)
+  }
+  return figures
+}
