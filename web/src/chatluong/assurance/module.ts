@@ -81,7 +81,10 @@ const operations = {
  * `offer({ openEval })`, with `declare module '#src/chatluong/assurance/module' { interface Assurance { openEval: … } }`.
  */
 type Operations = typeof operations
-export interface Assurance extends Operations {}
+export interface Assurance extends Operations {
+  /** A corrective action for a failed evaluation. Whoever builds it takes this line out. */
+  _createCARFromEval?: (evaluationId: string) => Promise<unknown>
+}
 export const QlclAssurance = operations as Assurance
 export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
 

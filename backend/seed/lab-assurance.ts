@@ -1,0 +1,53 @@
+// Evaluations of analysts through the year: most are good, one is not.
+import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
+import { PERSONNEL, type Personnel } from '#records/personnel'
+import { INDICATORS } from '#src/chatluong/core/assured'
+import { judgeEvaluation } from '#src/chatluong/core/evaluation'
+import { MV_2023_DATA, MV_VERSION_INFO } from '#src/chatluong/core/validation-data'
+import type { Backend } from '#backend/services'
+import { addDays, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import type { SampleRecords } from './index'
+
+/** Usual results, around which the pairs lie. */
+const middle: Record<string, number> = { CB: 0.02, TRO: 0.3, BH: 0.32, NITO: 0.37, Po: 41, PRI: 82, ML: 60, DRC: 60.1 }
+
+export function sample({ documents }: Backend): SampleRecords {
+  const people = documents
+    .list<Personnel>(PERSONNEL)
+    .filter(({ data }) => ['Võ Thị Nghiệm', 'Mai Xuân Lộc'].includes(data.hoTen ?? data.name ?? ''))
+  const [head, analyst] = [people[0]?.id ?? '', people[1]?.id ?? people[0]?.id ?? '']
+  const keys = INDICATORS.map(({ key }) => key).filter((key) => key in middle)
+  return Object.fromEntries(
+    keys.flatMap((indicator, at) =>
+      [20, 110, 200].map((ago, nth) => {
+        const evalDate = addDays(today(), -ago - at * 3)
+        const [grade, figures] = Object.entries(MV_2023_DATA[indicator]!)[0]!
+        const limit = figures.R!
+        const typed = [0.2, 0.5, indicator === 'ML' && !nth ? 1.3 : 0.7].map((part, row) => ({
+          lot: String(120 + nth * 40 + row),
+          sampleNo: String(row + 1),
+          result1: middle[indicator]!,
+          result2: round(middle[indicator]! + limit * part, 4),
+        }))
+        const evaluation: Evaluation = {
+          evalDate,
+          location: 'Phòng thử nghiệm',
+          indicator,
+          grade,
+          mvVersion: MV_VERSION_INFO.version,
+          performerId: analyst,
+          evaluatorId: head,
+          conclusion: '',
+          ...judgeEvaluation(typed, limit),
+          status: nth ? 'signed' : 'draft',
+          signedAt: nth ? evalDate : null,
+          signedByName: nth ? 'Võ Thị Nghiệm' : null,
+          createdAt: new Date(evalDate),
+          updatedAt: new Date(evalDate),
+        }
+        return [`${EVALUATIONS}/danhgia-${indicator}-${nth + 1}`, evaluation]
+      }),
+    ),
+  )
+}

@@ -1,0 +1,390 @@
+// An evaluation: an analyst's first results beside his repeated ones, judged by the validation in force, and signed.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { misread, numberField, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
+import { _getIndicator, indicatorLabel, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
+import { isJudged, judgeEvaluation, judgeRow, type TypedRow } from '#src/chatluong/core/evaluation'
+import { personChoices, personName } from '#src/chatluong/organisation'
+import { _currentUserCan } from '#src/chatluong/rights'
+import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
+import { showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { evaluations } from './books'
+import { offer } from './module'
+import { _getMVEntry, _getR, activeTable } from './validation'
+
+/** The results of an analyst in his profile. */
+const PROFILES = 'qlclPersonnelProfile'
+
+type Draft = Omit<Evaluation, 'rows' | 'overallResult' | 'mvVersion'> & { rows: TypedRow[] }
+let dialog: Dialog | undefined
+let draft: Draft | undefined
+
+const emptyRow = (): TypedRow => ({ lot: '', sampleNo: '', result1: null, result2: null })
+
+/** Grades that have figures of their own for the indicator; else those of its group. */
+function gradesOf(indicator: string): string[] {
+  const own = Object.keys(activeTable().data[indicator] ?? {})
+  if (own.length) return own
+  return [...(_getIndicator(indicator)?.group === 'Latex' ? LATEX_GRADES_MV : SVR_GRADES_MV)]
+}
+function settleGrade() {
+  const grades = gradesOf(draft!.indicator)
+  if (!grades.includes(draft!.grade)) draft!.grade = grades[0] ?? ''
+}
+
+export function openEval(id?: string) {
+  const stored = evaluations.byId(id)
+  if (id && !stored) return showToast('Không tìm thấy phiên đánh giá', 'error')
+  draft = {
+    id: stored?.id,
+    evalDate: stored?.evalDate || today(),
+    location: stored?.location ?? '',
+    indicator: stored?.indicator || INDICATORS[0]!.key,
+    grade: stored?.grade ?? '',
+    performerId: stored?.performerId ?? '',
+    evaluatorId: stored?.evaluatorId ?? '',
+    conclusion: stored?.conclusion ?? '',
+    rows: stored
+      ? stored.rows.map(({ lot, sampleNo, result1, result2 }) => ({ lot, sampleNo, result1, result2 }))
+      : [emptyRow(), emptyRow(), emptyRow()],
+    status: stored?.status ?? 'draft',
+    signedAt: stored?.signedAt,
+    signedByName: stored?.signedByName,
+  }
+  if (draft.status !== 'signed') settleGrade()
+  dialog = openDialog({
+    id: 'qaEvalModal',
+    size: 'xl',
+    title: stored ? 'Phiên đánh giá tay nghề' : 'Phiên đánh giá tay nghề mới',
+    body,
+    cancel: 'Đóng',
+    buttons,
+    closed: () => (dialog = draft = undefined),
+  })
+}
+const closeEval = () => dialog?.close()
+
+const mayEnter = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
+
+function buttons() {
+  const signed = draft?.status === 'signed'
+  const approves = _currentUserCan('canApprove')
+  return html`${
+    signed && approves
+      ? busyButton('Hủy ký', unsignEval, { look: 'btn btn-outline-danger', id: 'evUnsignBtn' })
+      : nothing
+  }
+  ${!signed && approves ? busyButton('✍ Ký duyệt', signEval, { look: 'btn btn-outline-primary', id: 'evSignBtn' }) : nothing}
+  ${!signed && mayEnter() ? busyButton('💾 Lưu', saveEval) : nothing}`
+}
+
+const text = (field: 'location' | 'conclusion') => (event: Event) => {
+  draft![field] = (event.target as HTMLInputElement).value
+}
+const choose = (field: 'indicator' | 'grade' | 'performerId' | 'evaluatorId') => (event: Event) => {
+  draft![field] = (event.target as HTMLSelectElement).value
+  if (field === 'indicator') settleGrade()
+  redraw()
+}
+
+function body() {
+  if (!draft) return nothing
+  const { indicator, grade, rows, signedAt, signedByName } = draft
+  const locked = draft.status === 'signed'
+  const allowed = _getR(indicator, grade)
+  const entry = _getMVEntry(indicator, grade)
+  const judged = rows.map((row) => judgeRow(row, allowed)).filter(isJudged)
+  const passed = judged.filter(({ pass }) => pass).length
+  const select = (id: string, label: string, field: Parameters<typeof choose>[0], options: unknown, width: string) =>
+    html`<div class=${width}>
+      <label class="form-label" for=${id}>${label}</label>
+      <select class="form-select" id=${id} ?disabled=${locked} @change=${choose(field)}>
+        ${options}
+      </select>
+    </div>`
+  return html`${
+      locked
+        ? html`<div class="alert alert-success" id="evSignedBanner">
+            Ký bởi: ${signedByName} - ${showDay(signedAt)}
+          </div>`
+        : nothing
+    }
+    <div class="row g-3">
+      <div class="col-sm-6 col-lg-3">
+        <label class="form-label" for="evDate">Thời gian</label>
+        ${dateField({ id: 'evDate', value: draft.evalDate, disabled: locked, change: (day) => (draft!.evalDate = day) })}
+      </div>
+      <div class="col-sm-6 col-lg-3">
+        <label class="form-label" for="evLocation">Địa điểm</label>
+        <input
+          class="form-control"
+          id="evLocation"
+          ?disabled=${locked}
+          .value=${unlessTyped(draft.location)}
+          @input=${text('location')}
+        />
+      </div>
+      ${select(
+        'evIndicator',
+        'Chỉ tiêu kiểm nghiệm',
+        'indicator',
+        choices(
+          INDICATORS.map(({ key }) => ({ value: key, label: indicatorLabel(key) })),
+          indicator,
+        ),
+        'col-sm-6 col-lg-3',
+      )}
+      ${select('evGrade', 'Cấp hạng', 'grade', choices(locked ? [grade] : gradesOf(indicator), grade), 'col-sm-6 col-lg-3')}
+      ${select('evPerformer', 'Người thực hiện', 'performerId', choices(personChoices(), draft.performerId, '-- Chọn --'), 'col-sm-6')}
+      ${select('evEvaluator', 'Người đánh giá kết quả', 'evaluatorId', choices(personChoices(), draft.evaluatorId, '-- Chọn --'), 'col-sm-6')}
+    </div>
+    <p class="mt-3 mb-2">
+      R cho phép: <b id="evRAllowed">${allowed === null ? '—' : typedNumber(allowed)}</b>
+      ${
+        entry
+          ? html`<small class="text-secondary" id="evMVInfo"
+              >MV ${activeTable().version} | r=${typedNumber(entry.r)} · R=${typedNumber(entry.R)} ·
+              U=${typedNumber(entry.U)}</small
+            >`
+          : nothing
+      }
+    </p>
+    <div class="k-scroll">
+      <table class="table table-sm k-table k-edit mb-2">
+        <thead>
+          <tr>
+            <th>Lô</th>
+            <th>Mẫu</th>
+            <th class="k-num">KQ lần đầu</th>
+            <th class="k-num">KQ đo lại</th>
+            <th class="k-num">Độ lệch</th>
+            <th class="k-num">R cho phép</th>
+            <th>Đánh giá</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody id="evRowsBody">
+          ${rows.map((row, at) => resultRow(row, at, allowed, locked))}
+        </tbody>
+      </table>
+    </div>
+    <div class="k-bar align-items-center">
+      ${
+        locked
+          ? nothing
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${_addEvalRow}>+ Thêm dòng</button>`
+      }
+      <span class="k-push"
+        >Đạt <span id="evPassCount">${passed}/${judged.length}</span> ·
+        <b id="evOverall" class=${judged.length ? (passed === judged.length ? 'text-success' : 'text-danger') : ''}
+          >${judged.length ? (passed === judged.length ? '✓ ĐẠT' : '✗ KHÔNG ĐẠT') : '—'}</b
+        ></span
+      >
+    </div>
+    <label class="form-label mt-2" for="evConclusion">Nhận xét</label>
+    <textarea
+      class="form-control"
+      id="evConclusion"
+      rows="2"
+      ?disabled=${locked}
+      .value=${unlessTyped(draft.conclusion)}
+      @input=${text('conclusion')}
+    ></textarea>`
+}
+
+function resultRow(row: TypedRow, at: number, allowed: number | null, disabled: boolean) {
+  const judged = judgeRow(row, allowed)
+  const known = isJudged(judged)
+  const field = (name: 'lot' | 'sampleNo', label: string) =>
+    html`<td style="min-width:6rem">
+      <input
+        class="form-control"
+        aria-label="${label}, dòng ${at + 1}"
+        ?disabled=${disabled}
+        .value=${unlessTyped(row[name])}
+        @input=${({ target }: Event) => (row[name] = (target as HTMLInputElement).value)}
+      />
+    </td>`
+  const result = (name: 'result1' | 'result2', label: string) =>
+    html`<td style="min-width:7rem">
+      ${numberField({
+        label: `${label}, dòng ${at + 1}`,
+        value: row[name],
+        disabled,
+        change(value) {
+          row[name] = value
+          redraw()
+        },
+      })}
+    </td>`
+  return html`<tr>
+    ${field('lot', 'Lô')} ${field('sampleNo', 'Mẫu')} ${result('result1', 'KQ lần đầu')}
+    ${result('result2', 'KQ đo lại')}
+    <td class="k-num">${known ? showNumber(judged.deviationR, 4) : '—'}</td>
+    <td class="k-num">${allowed === null ? '—' : typedNumber(allowed)}</td>
+    <td>
+      ${known ? html`<span class=${judged.pass ? 'k-st ok' : 'k-st bad'}>${judged.pass ? 'Đạt' : 'KĐ'}</span>` : '—'}
+    </td>
+    <td>
+      ${
+        disabled
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              aria-label="Bỏ dòng ${at + 1}"
+              @click=${() => _removeEvalRow(at)}
+            >
+              ✕
+            </button>`
+      }
+    </td>
+  </tr>`
+}
+
+function _addEvalRow() {
+  draft!.rows.push(emptyRow())
+  dialog!.changed = true
+  redraw()
+}
+function _removeEvalRow(at: number) {
+  draft!.rows.splice(at, 1)
+  dialog!.changed = true
+  redraw()
+}
+
+// ---- storing
+
+/** Writes the evaluation unless somebody has signed it meanwhile, and the results into the analyst's profile. */
+async function store(change: Partial<Evaluation>) {
+  const { id: known, rows: typed, status: _status, signedAt: _at, signedByName: _name, ...fields } = draft!
+  const by = modules.currentUser?.id ?? null
+  const written = {
+    ...fields,
+    location: fields.location.trim(),
+    conclusion: fields.conclusion.trim(),
+    mvVersion: activeTable().version,
+    ...judgeEvaluation(typed, _getR(fields.indicator, fields.grade)),
+    updatedBy: by,
+    ...change,
+  }
+  const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() as Evaluation | undefined
+    if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
+    if (stored?.status === 'signed') throw new Error('Phiên này đã được ký trên máy khác. Đóng lại rồi mở để xem.')
+    const times = { updatedAt: serverTimestamp(), ...(!known && { createdAt: serverTimestamp(), createdBy: by }) }
+    if (known) transaction.update(place, { ...written, ...times })
+    else transaction.set(place, { ...written, ...times })
+  })
+  let entry = evaluations.byId(known)
+  if (entry) Object.assign(entry, written)
+  else {
+    entry = { ...(written as Evaluation), id: place.id, createdAt: Timestamp.now() }
+    evaluations.rows.unshift(entry)
+  }
+  draft!.id = place.id
+  evaluations.keep()
+  await linkToProfile(entry).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
+  return { entry, isNew: !known }
+}
+
+async function linkToProfile(evaluation: Evaluation & { id: string }) {
+  const { id, performerId, evalDate, indicator, evaluatorId, rows } = evaluation
+  if (!performerId) return
+  const place = doc(db, PROFILES, performerId)
+  const records = rows.map(({ lot, sampleNo, deviationR, pass }) => ({
+    evalId: id,
+    ngay: evalDate,
+    chiTieu: indicator,
+    maMau: `${lot}/${sampleNo}`,
+    ketQua: `R=${deviationR === null ? '—' : deviationR.toFixed(4)}`,
+    nguoiKiemTra: personName(evaluatorId),
+    dat: pass,
+  }))
+  const found = await runTransaction(db, async (transaction) => {
+    const profile = (await transaction.get(place)).data()
+    if (!profile) return false
+    const others = ((profile.accuracyTestRecords ?? []) as { evalId?: string }[]).filter((one) => one.evalId !== id)
+    transaction.update(place, { accuracyTestRecords: [...others, ...records], updatedAt: serverTimestamp() })
+    return true
+  })
+  if (found) void modules.QlclHR?.loadAll()
+}
+
+async function saveEval() {
+  if (!mayEnter()) return showToast('Không đủ quyền', 'error')
+  if (misread('qaEvalModal')) return
+  try {
+    const { entry, isNew } = await store({ status: 'draft' })
+    showToast('Đã lưu phiên đánh giá')
+    const question = 'Kết quả không đạt. Lập phiếu Hành động khắc phục (HĐKP) cho phiên này?'
+    const raise = modules.QlclAssurance?._createCARFromEval
+    if (
+      raise &&
+      entry.overallResult === 'fail' &&
+      !entry.correctiveActionId &&
+      (await ask({ title: question, yes: 'Lập phiếu' }))
+    )
+      await raise(entry.id)
+    done(entry, isNew)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+async function signEval() {
+  if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
+  if (misread('qaEvalModal')) return
+  if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return
+  const { id = null, hoTen, name } = modules.currentUser ?? {}
+  try {
+    const { entry, isNew } = await store({
+      status: 'signed',
+      signedAt: today(),
+      signedByUserId: id,
+      signedByName: hoTen || name || '',
+    })
+    showToast('Đã ký phê duyệt')
+    done(entry, isNew)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+function done(entry: Evaluation, isNew: boolean) {
+  closeEval()
+  redraw()
+  if (isNew) void modules.QlclBuoc?.moLoai('danhgia', entry)
+}
+
+async function unsignEval() {
+  const entry = evaluations.byId(draft?.id)
+  if (!entry || !_currentUserCan('canApprove')) return
+  if (!(await ask({ title: 'Hủy ký?', text: 'Phiên trở lại bản nháp và sửa được.', yes: 'Hủy ký', no: 'Giữ chữ ký' })))
+    return
+  const change = { status: 'draft', signedAt: null, signedByUserId: null, signedByName: null } as const
+  try {
+    await evaluations.save({ ...entry, ...change }, entry)
+    showToast('Đã hủy ký', 'warning')
+    closeEval()
+    redraw()
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const operations = { openEval, closeEval, saveEval, signEval, unsignEval, _addEvalRow, _removeEvalRow }
+offer(operations)
+type Operations = typeof operations
+declare module '#src/chatluong/assurance/module' {
+  interface Assurance extends Operations {}
+}
