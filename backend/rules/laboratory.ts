@@ -96,7 +96,7 @@ const sample: Rule = {
     worksInLab(ask) && (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')),
 }
 
-const inLab = (ask: Ask) => opens(ask, 'chatluong')
+export const inLab = (ask: Ask) => opens(ask, 'chatluong')
 
 /** An entry of the trash holds a record as it is now: nobody can lay a made-up one there for others to restore. */
 function isCopy({ next, get }: Ask) {
@@ -127,7 +127,8 @@ const register = (...rights: readonly LabPermission[]): Rule => ({
   write: (ask) => worksInLab(ask) && (rights.some((right) => mayInLaboratory(ask, right)) || onlyTicks(ask)),
 })
 const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
-const onlyTicks = ({ doc, next }: Ask) => !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
+export const onlyTicks = ({ doc, next }: Ask) =>
+  !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
 
 const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 

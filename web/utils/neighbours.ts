@@ -18,8 +18,6 @@ declare module './modules' {
 
     /** Reads scanned calibration certificates into the devices' dossiers. */
     QlclCalibImport: { open: () => unknown }
-    /** People and competence. `init` draws its tabs into `adminSubTab1`, with `<div id="staffPane"></div>` in one of them. */
-    QlclHR: { loadAll: () => Promise<unknown>; init: () => unknown; openProfile: (userId: string) => unknown }
     /** The table of jobs as an issued form; tests, jobs and levels stand in `src/chatluong/core/levels`. */
     QlclPC: {
       /** Above the table of assignments: what it lacks, its issued versions, the choice between tests and jobs. */
@@ -27,6 +25,8 @@ declare module './modules' {
       /** "congviec": its own table stands in place of that of the tests. */
       mode: () => string
       renderCongViec: (assignments: readonly LabAssignment[]) => unknown
+      /** The test's key behind a free text; undefined for one that names no test. */
+      khoaTuChu?: (text: string) => string | undefined
     }
     /** A setting: the device's copy, then the server's; its failures stay inside. */
     loadQualityApprovalConfig: () => Promise<unknown>

@@ -47,15 +47,14 @@ let peopleLoaded = false
 
 /** People and competence: the personnel module around the table of assignments. */
 export const peopleTab = {
-  view: () => (modules.QlclHR ? html`<div id="adminSubTab1"></div>` : html`<div id="staffPane"></div>`),
+  view: () => html`<div id="adminSubTab1"></div>`,
   open: async () => {
     if (!peopleLoaded) {
       await _capState()
-      await modules.QlclHR?.loadAll().catch((error: unknown) => console.warn('[QlclHR]', error))
-      peopleLoaded = true
+      peopleLoaded = (await modules.QlclHR?.loadAll()) === true
     }
     _dongBoStateChoModule()
-    modules.QlclHR?.init()
+    await modules.QlclHR?.init()
     modules.renderStaff?.()
     redraw()
   },

@@ -1,0 +1,39 @@
+// The personnel records of the laboratory: only for those who open its page. An assessment that is signed stays as it is.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
+import { seededPositions } from '#src/chatluong/core/competence'
+import type { Ask, Rule, Rules } from './index'
+import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
+
+const kept = (write: (ask: Ask) => boolean): Rule => ({
+  read: inLab,
+  write: (ask) => worksInLab(ask) && (onlyTicks(ask) || write(ask)),
+})
+
+/** Whoever comes first fills the empty form with its usual texts. */
+const isSeed = ({ doc, next }: Ask) =>
+  !doc &&
+  !!next &&
+  seededPositions.some((one) => Object.entries(one).every(([field, value]) => isDeepStrictEqual(next[field], value)))
+
+const keepsPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR') || mayInLaboratory(ask, 'canInput')
+
+const isSigned = (one: Data | null) => one?.status === 'signed'
+const content = ({ status: _status, kyTPQLCL: _by, updatedAt: _at, buocTiep: _ticks, ...rest }: Data) => rest
+/** Drafts are everybody's work. Who approves signs in his own name, and takes a signature back without other changes. */
+function assesses(ask: Ask) {
+  const { doc, next } = ask
+  if (!next) return !isSigned(doc) && mayInLaboratory(ask, 'canApprove')
+  if (!isSigned(doc) && !isSigned(next)) return !next.kyTPQLCL
+  if (!mayInLaboratory(ask, 'canApprove')) return false
+  if (isSigned(doc)) return !isSigned(next) && isDeepStrictEqual(content(doc!), content(next))
+  return (next.kyTPQLCL as { userId?: string } | null)?.userId === ask.caller?.uid
+}
+
+export const rules: Rules = {
+  [LAB_PROFILES]: kept((ask) => keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')),
+  [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || mayInLaboratory(ask, 'canApprove')),
+  [LAB_TRAININGS]: kept((ask) => (ask.next ? keepsPeople(ask) : mayInLaboratory(ask, 'canManageHR'))),
+  [LAB_ASSESSMENTS]: kept(assesses),
+}
