@@ -121,6 +121,7 @@ test('an assignment gives its rights, goes into the trash and comes back with wh
   const page = await suite.open('/app-chatluong?tab=5&kt=0', { as: 'admin' })
   const rows = page.locator('#staffTableBody tr')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('👥 Phân Công')
   await rows.nth(2).waitFor()
   await press('+ Phân công')
   await page.locator('#staffUser').selectOption({ label: 'Võ Thị Nghiệm' })

@@ -49,7 +49,7 @@ test('the laboratory’s people are known by their department, also where only s
 })
 
 test('rows that two people edit: what each added, changed and removed', () => {
-  const rows = (text: string) => [...text].map((name) => ({ name }))
+  const rows = (text: string) => text.split('').map((name) => ({ name }))
   const merged = (before: string, edited: string, stored: string) =>
     mergedRows(rows(before), rows(edited), rows(stored))
       .map(({ name }) => name)
