@@ -1,8 +1,9 @@
 // Evaluations of analysts through the year: most are good, one is not.
-import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
+import { type Evaluation, EVALUATIONS, PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { INDICATORS } from '#src/chatluong/core/assured'
 import { judgeEvaluation } from '#src/chatluong/core/evaluation'
+import { changeCell } from '#src/chatluong/core/proficiency'
 import { MV_2023_DATA, MV_VERSION_INFO } from '#src/chatluong/core/validation-data'
 import type { Backend } from '#backend/services'
 import { addDays, today } from '#utils/dates'
@@ -12,13 +13,55 @@ import type { SampleRecords } from './index'
 /** Usual results, around which the pairs lie. */
 const middle: Record<string, number> = { CB: 0.02, TRO: 0.3, BH: 0.32, NITO: 0.37, Po: 41, PRI: 82, ML: 60, DRC: 60.1 }
 
+/** Two years of rounds: one result is questionable. */
+function proficiencyRounds(analyst: string): SampleRecords {
+  const year = +today().slice(0, 4)
+  const kept = (one: PtRound) => [`${PT_ROUNDS}/pt-${one.nhom}-${one.nam}-${one.dot}`, one] as const
+  return Object.fromEntries(
+    [year - 1, year].flatMap((nam, at) =>
+      [1, 2].map((dot) => {
+        const chiTieu = ['CB', 'TRO', 'Po', 'PRI', 'ML'].map((ma, nth) => {
+          const giaTriGan = middle[ma]!
+          const sd = round(giaTriGan * 0.04, 4)
+          const far = at && dot === 1 && ma === 'PRI' ? 2.4 : (((nth * 7 + dot * 3 + at) % 9) - 4) / 3
+          const empty = {
+            ma,
+            nguoiThucHien: analyst,
+            kqPhong: null,
+            giaTriGan,
+            sd,
+            z: null,
+            kyHieu: null,
+            hoSo: [],
+            ghiChu: '',
+          }
+          return changeCell(empty, 'kqPhong', round(giaTriGan + far * sd, 4))
+        })
+        const month = dot === 1 ? '04' : '10'
+        return kept({
+          nam,
+          dot,
+          nhom: 'SVR',
+          chuongTrinh: 'So sánh liên phòng cao su SVR',
+          nhaCungCap: 'Chương trình So sánh liên phòng Á Châu (mẫu)',
+          tuNgay: `${nam}-${month}-05`,
+          denNgay: `${nam}-${month}-28`,
+          chiTieu,
+          createdAt: `${nam}-${month}-05T02:00:00.000Z`,
+          updatedAt: `${nam}-${month}-28T02:00:00.000Z`,
+        })
+      }),
+    ),
+  )
+}
+
 export function sample({ documents }: Backend): SampleRecords {
   const people = documents
     .list<Personnel>(PERSONNEL)
     .filter(({ data }) => ['Võ Thị Nghiệm', 'Mai Xuân Lộc'].includes(data.hoTen ?? data.name ?? ''))
   const [head, analyst] = [people[0]?.id ?? '', people[1]?.id ?? people[0]?.id ?? '']
   const keys = INDICATORS.map(({ key }) => key).filter((key) => key in middle)
-  return Object.fromEntries(
+  const all = Object.fromEntries(
     keys.flatMap((indicator, at) =>
       [20, 110, 200].map((ago, nth) => {
         const evalDate = addDays(today(), -ago - at * 3)
@@ -50,4 +93,5 @@ export function sample({ documents }: Backend): SampleRecords {
       }),
     ),
   )
+  return { ...all, ...proficiencyRounds(analyst) }
 }

@@ -67,6 +67,42 @@ export interface Round extends RegisterRecord {
   deleted?: boolean
 }
 
+/** Satisfactory; questionable; unsatisfactory. */
+export type PtSymbol = 'Đạt' | '1*' | '2*'
+export interface PtRow {
+  /** Key of the indicator. */
+  ma: string
+  nguoiThucHien: string
+  kqPhong: number | null
+  /** Assigned value and standard deviation of the round. */
+  giaTriGan: number | null
+  sd: number | null
+  z: number | null
+  /** Typed from the provider's report, and never reckoned again. */
+  zTay?: boolean
+  kyHieu: PtSymbol | null
+  kyHieuTay?: boolean
+  hoSo: Attachment[]
+  ghiChu: string
+  correctiveActionId?: string
+}
+export interface PtRound extends Round {
+  /** Rounds without one are of "SVR". */
+  nhom?: 'SVR' | 'Latex'
+  chuongTrinh: string
+  nhaCungCap: string
+  tuNgay: string
+  denNgay: string
+  chiTieu: PtRow[]
+  /** Registration, assignment, report of the provider, other papers. */
+  tepDangKy?: Attachment[]
+  tepPhanCong?: Attachment[]
+  tepBaoCao?: Attachment[]
+  tepKhac?: Attachment[]
+  createdBy?: string
+  updatedBy?: string
+}
+
 export const AUDIT_ROUNDS = 'qlclAuditRounds'
 
 export const METHOD_VALIDATIONS = 'qlclMethodValidation'

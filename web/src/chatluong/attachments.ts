@@ -28,8 +28,8 @@ export async function uploadAttachment(folder: string, file: File, prefix = ''):
 
 export interface AttachmentList {
   files: readonly Attachment[] | undefined
-  /** `qlcl/chemicals/ID` */
-  folder: string
+  /** `qlcl/chemicals/ID`; a function stores a new record first, and answers '' when that fails. */
+  folder: string | (() => Promise<string>)
   /** Stands before the time in the stored name. */
   prefix?: string
   /** Stores the new entry in the record; when it fails the file goes again. Without it nothing can be added. */
@@ -45,13 +45,14 @@ export interface AttachmentList {
 }
 
 async function addTo({ folder, prefix, add, added, failed = 'Lỗi tải tệp: ' }: AttachmentList) {
-  const [chosen] = await chooseFiles()
+  const place = typeof folder === 'function' ? await folder() : folder
+  const [chosen] = place ? await chooseFiles() : []
   if (!chosen) return
   const wrong = refusal(chosen)
   if (wrong) return showToast(wrong, 'error')
   let file: Attachment | undefined
   try {
-    file = await uploadAttachment(folder, chosen, prefix)
+    file = await uploadAttachment(place, chosen, prefix)
     await add!(file)
   } catch (error) {
     if (file) void removeFile(file.duong)

@@ -10,6 +10,7 @@ import {
   OLDER_PT,
   PT_PROVIDERS,
   PT_ROUNDS,
+  type PtRound,
   type Round,
 } from '#records/laboratory-assurance'
 import type { RegisterRecord } from '#records/laboratory-registers'
@@ -31,13 +32,13 @@ export const evaluations = recordBook<Evaluation>(EVALUATIONS, {
 export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(OLDER_PT, {
   order: newestDay(({ reportDate }) => reportDate),
 })
-export const rounds = recordBook<Round>(PT_ROUNDS, { order: lastRound })
+export const rounds = recordBook<PtRound>(PT_ROUNDS, { order: lastRound })
 export const audits = recordBook<Round>(AUDIT_ROUNDS, { order: lastRound })
 export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
   serverTimes: true,
   newId: ({ version }) => `mv_${pathPart(version)}_${Date.now()}`,
 })
-export const providers = recordBook<RegisterRecord>(PT_PROVIDERS)
+export const providers = recordBook<RegisterRecord & { ten?: string; name?: string }>(PT_PROVIDERS)
 
 const books = [plans, evaluations, olderTests, rounds, audits, validations, providers]
 

@@ -82,8 +82,12 @@ const operations = {
  */
 type Operations = typeof operations
 export interface Assurance extends Operations {
-  /** A corrective action for a failed evaluation. Whoever builds it takes this line out. */
+  // Corrective actions: whoever builds them takes these lines out.
   _createCARFromEval?: (evaluationId: string) => Promise<unknown>
+  /** Stores a new sheet, and answers its place. */
+  _carAdd?: (sheet: object) => Promise<{ id: string }>
+  /** The next number of a kind in a year. */
+  _carSoMoi?: (kind: string, year?: number) => string
 }
 export const QlclAssurance = operations as Assurance
 export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)

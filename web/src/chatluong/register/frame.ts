@@ -49,6 +49,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   followed?: (row: Row) => string | undefined
   /** A record counts as new only for the save that itself stores it, not after one that a file has caused. */
   followsOnlyAdding?: boolean
+  /** A saved record stays open. */
+  staysOpen?: boolean
   list: () => unknown
   detail: (row: Row) => unknown
 }
@@ -117,7 +119,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     if (silent) return true
     showToast(sent ? options.saved(entry) : `${options.saved(entry)} — trên máy này, sẽ gửi khi có mạng`)
     const isNew = options.followsOnlyAdding ? adds : created
-    if (row === current) register.dong()
+    if (row === current && !options.staysOpen) register.dong()
     const kind = isNew && options.followed?.(entry)
     if (kind) void modules.QlclBuoc?.moLoai(kind, entry)
     return true
