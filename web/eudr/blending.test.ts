@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
 import { saveTank } from './blending/save-tank'
 import { lineOf } from './core/allocations'
-import { EudrSanLuongXe } from './trucks'
+import { EudrSanLuongXe, lotsOfTruck } from './trucks'
 
 const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
 
@@ -104,4 +105,24 @@ test('two tanks that are filled from one truck at the same moment do not share a
   expect(backend.documents.get('eudrBlending/c')).toMatchObject({ grade: 'SVRL', totalWeight: 50, code: stored.code })
   backend.documents.delete('eudrBlending/c')
   await expect(save('c', 50, stored)).rejects.toThrow('vừa bị xóa')
+})
+
+test('without a network a day has not "no trucks", and a truck not "no lots"', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const day = '2026-06-07'
+  const truck = { _doiCode: 'd7', ngay: day }
+  await withBackend({
+    'harvestData/off': { importDate: day, soXe: '1-25A', donVi: 'Veloa', wexDvcs: 'A01', muNuoc: 1000 },
+    'cansanluong_weighings/w': { idphongban: 'd7', ngay: day, idvc_phancao: 'VA12005_A1' },
+  })
+  await disableNetwork(db)
+  try {
+    await expect(EudrSanLuongXe.loadForDate(day)).rejects.toThrow()
+    await expect(lotsOfTruck(truck)).rejects.toThrow()
+  } finally {
+    await enableNetwork(db)
+  }
+  expect(await lotsOfTruck(truck)).toEqual(['VA12005'])
+  await EudrSanLuongXe.loadForDate(day)
+  expect(EudrSanLuongXe.forFactory('', day)).toHaveLength(1)
 })

@@ -11,6 +11,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { readGardenMap, readMapFile, saveGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { isOffline } from '#utils/when-saved'
 import { EudrCompliance } from './compliance'
 import { type CatalogLot, type CatalogUnit, farmLotKey, farmOfUnit } from './lot-matching'
 import type {} from './page'
@@ -59,9 +60,18 @@ interface Loaded {
   partial?: boolean
 }
 
+/** False where nobody answers: the map of the garden must open without them, too. */
 async function readOverrides(partner?: string) {
   const where = partner === undefined ? [] : [['tollPartnerId', '==', partner] as const]
-  for (const { id, ...override } of await FirestoreService.getDocs(PLOT_OVERRIDES, { where })) overrides[id] = override
+  try {
+    for (const { id, ...override } of await FirestoreService.getDocs(PLOT_OVERRIDES, { where }))
+      overrides[id] = override
+    return true
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    console.warn('[EUDR] sửa lô:', (error as Error).message)
+    return false
+  }
 }
 
 /** Undefined where they cannot be read: the map of the garden must open without them, too. */
@@ -78,7 +88,7 @@ async function readVerdicts() {
 }
 
 async function loadGarden(): Promise<Loaded> {
-  const [map, lots, units, points, verdicts] = await Promise.all([
+  const [map, lots, units, points, verdicts, corrected] = await Promise.all([
     readGardenMap(),
     CatalogCache.list<CatalogLot>(db, 'cansanluong_lo'),
     CatalogCache.list<CatalogUnit>(db, 'cansanluong_doi'),
@@ -93,7 +103,7 @@ async function loadGarden(): Promise<Loaded> {
   const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
   const keyOf = ({ idphongban = '', ten_lo }: CatalogLot) =>
     farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo)
-  return { plots: built, search: plotSearch(built, lots, keyOf), partial: !verdicts }
+  return { plots: built, search: plotSearch(built, lots, keyOf), partial: !verdicts || !corrected }
 }
 
 async function loadPartner(partner: string): Promise<Plot[]> {

@@ -143,7 +143,8 @@ async function weighingsOf(team: string, day: string, key: string) {
     ['idphongban', '==', team],
     ['ngay', '==', day],
   ] as const
-  const found = await FirestoreService.getDocs(WEIGHINGS, { where })
+  // The device may hold some of them only, and what is found is stored as the latex's origin.
+  const found = await FirestoreService.getDocs(WEIGHINGS, { where, source: 'server' })
   const took = Date.now() - start
   if (took > SLOW) console.warn('[SLXe] ⏱ lô nguồn', key, `${(took / 1000).toFixed(2)}s`, found.length)
   return found as unknown as Weighing[]

@@ -7,6 +7,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import type { StageEntry } from '#records/production-stages'
 import type { StoredDate } from '#records/values'
 import {
+  answered,
   collection,
   db,
   doc,
@@ -172,6 +173,7 @@ export async function batchesOfDay(factory: string, day: string): Promise<Produc
       ),
     ),
   ])
+  if (answers.every(({ empty }) => empty)) answers.forEach(answered)
   return answers
     .flatMap(({ docs }) => docs.map((one) => ({ ...one.data(), id: one.id }) as ProductionBatch))
     .filter((batch) => batch.factory === factory && live(batch))
@@ -209,14 +211,8 @@ export const BatchProcessor = {
   /** The newest batches of a factory, without the deleted ones. */
   async loadBatches(factoryId: string, most = 100): Promise<ProductionBatch[]> {
     try {
-      const { docs } = await getDocs(
-        query(
-          collection(db, PRODUCTION_BATCHES),
-          where('factory', '==', factoryId),
-          orderBy('createdAt', 'desc'),
-          limit(most),
-        ),
-      )
+      const ofFactory = [where('factory', '==', factoryId), orderBy('createdAt', 'desc'), limit(most)]
+      const { docs } = answered(await getDocs(query(collection(db, PRODUCTION_BATCHES), ...ofFactory)))
       return docs.map((one) => ({ ...one.data(), id: one.id }) as ProductionBatch).filter(live)
     } catch (error) {
       console.error('BatchProcessor.loadBatches error:', error)

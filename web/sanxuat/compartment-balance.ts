@@ -3,7 +3,7 @@
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
-import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
@@ -25,7 +25,7 @@ const KEY = 'nganBal:'
 const SETTINGS_FRESH = 5 * 60_000
 
 async function lotsOf(factory: string) {
-  const { docs } = await getDocs(query(collection(db, FINISHED_LOTS), where('factory', '==', factory)))
+  const { docs } = answered(await getDocs(query(collection(db, FINISHED_LOTS), where('factory', '==', factory))))
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).filter(({ deletedAt }) => !deletedAt)
 }
 

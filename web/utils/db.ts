@@ -1,4 +1,5 @@
 // The only door to the documents: the SDK's functions under their own names, with hooks around every read and write.
+import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { app, auth, onPage, whenEmbedded } from './backend'
@@ -121,6 +122,12 @@ export const getDocFromServer = reading('getDocFromServer', sdk.getDocFromServer
 export const getDocs = reading('getDocs', sdk.getDocs)
 export const getDocsFromCache = reading('getDocsFromCache', sdk.getDocsFromCache)
 export const getDocsFromServer = reading('getDocsFromServer', sdk.getDocsFromServer)
+/** Without a network a query is answered from the device. Where that holds nothing, nobody has answered: that is no "none". */
+export function answered<Found extends sdk.QuerySnapshot>(found: Found): Found {
+  if (found.empty && found.metadata.fromCache)
+    throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có bản lưu')
+  return found
+}
 export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)
 export const getAggregateFromServer = reading('getAggregateFromServer', sdk.getAggregateFromServer)
 

@@ -4,6 +4,7 @@
 import { AUDITED, NO_PARTNER, PARTNER_SCOPED } from '#records/traceability'
 import { auth } from './backend'
 import {
+  answered,
   collection,
   db,
   deleteDoc,
@@ -86,7 +87,11 @@ function asked(name: string, options: DocsQuery): Query {
 }
 
 const read = (from: Query, source: DocsQuery['source']): Promise<QuerySnapshot> =>
-  source === 'server' ? getDocsFromServer(from) : source === 'cache' ? getDocsFromCache(from) : getDocs(from)
+  source === 'server'
+    ? getDocsFromServer(from)
+    : source === 'cache'
+      ? getDocsFromCache(from)
+      : getDocs(from).then(answered)
 
 function holds(stored: any, operator: string, value: any): boolean {
   switch (operator) {

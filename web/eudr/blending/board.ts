@@ -62,8 +62,8 @@ const more = (tank: Tank) => (event: Event) => {
   openMenu(event, [
     { label: '🌳 Lô nguồn', run: () => board.showBinPlots(tank.id) },
     { label: '📝 Ghi chú', run: () => board.openNote(tank.id) },
-    ...(mayWrite() ? statusSteps(tank) : []),
-    mayWrite() && { label: '🗑 Xóa', danger: true, apart: true, run: () => board.remove(tank.id) },
+    ...(mayWrite(tank) ? statusSteps(tank) : []),
+    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => board.remove(tank.id) },
   ])
 }
 
@@ -87,7 +87,7 @@ const row = (tank: Tank) => {
     <td><span class=${statusLooks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
     <td>
       ${
-        mayWrite()
+        mayWrite(tank)
           ? html`<button
               type="button"
               class="btn btn-link"
@@ -185,7 +185,7 @@ export function board() {
         }
         ${busyButton('↻ Làm mới', () => frame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
         ${
-          kind === 'feed' || !mayWrite()
+          kind === 'feed' || !mayWrite({ materialType: kind === 'coagulum' ? kind : 'latex' })
             ? nothing
             : html`<button
                 type="button"

@@ -111,7 +111,7 @@ function audit(bins: readonly Tank[]) {
                   html`<span
                     >${binLabel(bin)}
                     ${shortId(bin)}${
-                      mayWrite()
+                      mayWrite(bin, 'delete')
                         ? html`<button
                             type="button"
                             class="btn btn-link py-0"
@@ -192,7 +192,7 @@ const doneSwitch = (count: number) =>
 
 const more = (bin: Tank) => (event: Event) => {
   const board = modules.EudrBlending!
-  const write = mayWrite()
+  const write = mayWrite(bin)
   openMenu(event, [
     write && { label: '➕ Thêm đợt nhập', run: () => board.openModal(bin.id).then(() => board.openFillModal()) },
     !modules.eudrIsPartner && { label: '⚖️ Đối chiếu phiếu cân', run: () => board.doiChieuNgan(bin.id) },
@@ -201,7 +201,7 @@ const more = (bin: Tank) => (event: Event) => {
     { label: '🏷️ In nhãn QR', run: () => board.inQR(bin.id) },
     { label: '📱 Xem trang ngăn', run: () => window.open(`/ngan?id=${encodeURIComponent(bin.id)}`, '_blank') },
     ...(write ? statusSteps(bin) : []),
-    write && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => board.remove(bin.id) },
+    mayWrite(bin, 'delete') && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => board.remove(bin.id) },
   ])
 }
 
@@ -244,7 +244,7 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
       ${bin.note ? html`<div class="k-lines">📝 ${bin.note}</div>` : nothing}
       <div class="k-bar mt-auto">
         ${
-          mayWrite()
+          mayWrite(bin)
             ? html`<button
                 type="button"
                 class="btn btn-outline-secondary"

@@ -43,12 +43,12 @@ export const notes = {
             id="blendingNote"
             rows="6"
             aria-label="Ghi chú"
-            ?readonly=${!mayWrite()}
+            ?readonly=${!mayWrite(tank)}
             placeholder="Nhập ghi chú cho ngăn này (VD: lưu ý chất lượng, xử lý riêng, bàn giao ca...)"
             .defaultValue=${note}
           ></textarea>
           <p class="text-secondary mt-2 mb-0">${last}</p>`,
-      save: mayWrite() ? { label: '💾 Lưu ghi chú', run: () => notes.saveNote(id) } : undefined,
+      save: mayWrite(tank) ? { label: '💾 Lưu ghi chú', run: () => notes.saveNote(id) } : undefined,
       closed: () => {
         noteDialog = undefined
       },

@@ -6,12 +6,21 @@ import { isCompartment } from '#eudr/core/tanks'
 import { modules } from '#utils/modules'
 import { factoryNow } from './frame'
 
+type Action = 'edit' | 'delete'
+type Where = Pick<BlendingTank, 'materialType' | 'factory'>
+const stageOf = (tank: Where) => (isCompartment(tank) ? 'ngantap' : 'xulymu')
+
 /** Says so when the answer is no. */
-export function may(action: 'edit' | 'delete', tank: Pick<BlendingTank, 'materialType' | 'factory'>) {
+export function may(action: Action, tank: Where) {
   const { EudrAccess, SxPerm, __isEudrApp } = modules
   if (__isEudrApp) return !EudrAccess || EudrAccess.guard(`blending:${action}`, tank.factory || factoryNow())
-  return !SxPerm || SxPerm.guard('mes', action, isCompartment(tank) ? 'ngantap' : 'xulymu')
+  return !SxPerm || SxPerm.guard('mes', action, stageOf(tank))
 }
 
-/** Controls that write are left out for those who only watch, and for partners. */
-export const mayWrite = () => !modules.__RO_ACTIVE__ && !modules.eudrIsPartner
+/** Controls that write are left out for those who may not use them, and for partners. */
+export function mayWrite(tank: Where, action: Action = 'edit') {
+  const { EudrAccess, SxPerm, __isEudrApp, __RO_ACTIVE__, eudrIsPartner } = modules
+  if (__RO_ACTIVE__ || eudrIsPartner) return false
+  if (__isEudrApp) return !EudrAccess || EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
+  return !SxPerm || SxPerm.can('mes', action, stageOf(tank))
+}

@@ -1,6 +1,8 @@
 // The status of a tank or compartment, and the steps that people take with it.
 import type { MenuItem } from '#components/menu'
 import type { Tank, TankStatus } from '#records/blending'
+import { tankLabel } from '#eudr/core/tanks'
+import { notify } from '#utils/notify'
 import { may } from './rights'
 import { store } from './store'
 
@@ -16,7 +18,10 @@ export function statusSteps(tank: Tank): (MenuItem | false)[] {
   const step = (label: string, change: (ids: string[]) => Promise<unknown>) => ({
     label,
     run: async () => {
-      if (may('edit', tank)) await change([tank.id])
+      if (!may('edit', tank)) return
+      await change([tank.id])
+      if ((store.getById(tank.id)?.status ?? 'filling') === status)
+        notify(`Chưa đổi được tình trạng của ${tankLabel(tank)}. Kiểm tra mạng rồi thử lại.`, 'error')
     },
   })
   return [

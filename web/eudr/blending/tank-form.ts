@@ -22,7 +22,7 @@ import { readTruck, type Truck } from '#eudr/core/trucks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
 import { EudrWex } from '#eudr/wex'
-import { dayOf, today } from '#utils/dates'
+import { dayOf, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -273,7 +273,8 @@ async function suggestWex() {
   if (!open.date) return
   const { date } = open
   const text = await EudrWex.summary(date, date).then(
-    ({ total }) => `WEX ngày ${date}: mủ nước ${showNumber(total.muNuoc)} kg · quy khô ${showNumber(total.quyKho)} kg`,
+    ({ total }) =>
+      `WEX ngày ${showDay(date)}: mủ nước ${showNumber(total.muNuoc)} kg · quy khô ${showNumber(total.quyKho)} kg`,
     (error: Error) => `Không tra được WEX: ${error.message}`,
   )
   if (open.date === date) open.wex = text

@@ -209,10 +209,14 @@ export function openModal(id?: string) {
           new Set(),
         )}
       </div>`
-    return html`<p class="alert alert-warning mb-2">
-        ⚠ Điểm này chưa cấu hình phiên cạo — chọn lô thủ công bên dưới (hoặc thiết lập ở 📍 Điểm tiếp nhận).
-      </p>
-      ${picker(dialog)}`
+    return html`${
+      phases().length
+        ? html`<p class="mb-2">Lô nguồn của phiếu này được chọn thủ công. Chọn phiên cạo để lấy lô của phiên.</p>`
+        : html`<p class="alert alert-warning mb-2">
+            ⚠ Điểm này chưa cấu hình phiên cạo — chọn lô thủ công bên dưới (hoặc thiết lập ở 📍 Điểm tiếp nhận).
+          </p>`
+    }
+    ${picker(dialog)}`
   }
 
   const select = (name: string, options: unknown, change: (value: string) => void) =>
@@ -309,6 +313,7 @@ export function openModal(id?: string) {
                     label: `Phiên ${phase} (${phasesOf()![phase].length} lô)`,
                   })),
                   form.phase,
+                  form.phase ? undefined : '— Chọn lô thủ công —',
                 )
               : html`<option value="">— Chưa cấu hình phiên —</option>`,
             (value) => onPhaseChange(value as Phase | ''),
@@ -318,6 +323,7 @@ export function openModal(id?: string) {
       </div>`,
     save: { label: 'Lưu phiếu', run: () => saving(save) },
   })
-  onPointChange(form.point)
-  if (receipt?.phase && phases().includes(receipt.phase)) onPhaseChange(receipt.phase)
+  // The gardens of a receipt stay its own until somebody chooses a session or another point.
+  if (receipt) onPhaseChange(phases().find((phase) => phase === receipt.phase) ?? '')
+  else onPointChange(form.point)
 }

@@ -27,7 +27,7 @@ import {
   thisMonth,
   today,
 } from '#utils/dates'
-import { collection, db, doc, documentId, getDoc, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, doc, documentId, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -143,13 +143,8 @@ async function loadShiftStats() {
   const { month } = page
   const [first, last] = [`${month}-01`, lastDay(month)].map((day) => shiftScheduleId(factory(), day))
   await fill('stats', 'Đang tải thống kê...', async () => {
-    const { docs } = await getDocs(
-      query(
-        collection(db, SHIFT_SCHEDULES),
-        where(documentId(), '>=', first),
-        where(documentId(), '<=', `${last}\uf8ff`),
-      ),
-    )
+    const ofMonth = [where(documentId(), '>=', first), where(documentId(), '<=', `${last}\uf8ff`)]
+    const { docs } = answered(await getDocs(query(collection(db, SHIFT_SCHEDULES), ...ofMonth)))
     const plans = docs.map((one) => one.data() as ShiftSchedule).filter(({ date }) => date)
     const [year, number] = month.split('-').map(Number)
     return monthTable(year!, number!, +last!.slice(-2), new Map(plans.map((plan) => [plan.date, plan])))
