@@ -1,7 +1,7 @@
 // PDF files: written with tables and our serif font, made from the screen, read, put together and stamped.
 // Each library is loaded when first needed.
 import type { jsPDF, jsPDFOptions } from 'jspdf'
-import type { UserOptions } from 'jspdf-autotable'
+import type { CellHookData, UserOptions } from 'jspdf-autotable'
 import type { PDFDocument, PDFFont, PDFPage } from 'pdf-lib'
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
 import { pdfItemsToText, type TextPiece } from './pdf-text'
@@ -62,6 +62,24 @@ function asText(bytes: Uint8Array) {
   return text
 }
 
+/** "X̄", the sign of a mean, is an X with a mark that the writer would put elsewhere. */
+const MACRON = '\u0304'
+
+/** Draws the mark above the first letter of a cell that has one line. */
+function overline(pdf: jsPDF, cell: CellHookData['cell']) {
+  const { raw, text, styles, x, y, width, height } = cell
+  const written = String((raw as { content?: unknown } | null)?.content ?? raw)
+  if (written[1] !== MACRON || text.length !== 1) return
+  const size = styles.fontSize / pdf.internal.scaleFactor
+  const letter = pdf.getTextWidth(text[0]![0]!)
+  const free = width - pdf.getTextWidth(text[0]!)
+  const left =
+    { center: free / 2, right: free - cell.padding('right') }[styles.halign as string] ?? cell.padding('left')
+  const top = styles.valign === 'middle' ? y + (height - size) / 2 : y + cell.padding('top')
+  pdf.setLineWidth(size * 0.06).setDrawColor(0)
+  pdf.line(x + left + letter * 0.12, top, x + left + letter * 0.88, top)
+}
+
 /** Writes a table in the look of our paper forms and answers where it ends. */
 export async function pdfTable(pdf: jsPDF, options: UserOptions): Promise<number> {
   const { autoTable } = await import('jspdf-autotable')
@@ -69,6 +87,14 @@ export async function pdfTable(pdf: jsPDF, options: UserOptions): Promise<number
   autoTable(pdf, {
     theme: 'grid',
     ...options,
+    didParseCell(hook) {
+      hook.cell.text = hook.cell.text.map((text) => text.replaceAll(MACRON, ''))
+      options.didParseCell?.(hook)
+    },
+    didDrawCell(hook) {
+      overline(pdf, hook.cell)
+      options.didDrawCell?.(hook)
+    },
     styles: { font: 'times', textColor: 0, ...line, ...options.styles },
     headStyles: { fillColor: 242, textColor: 0, halign: 'center', valign: 'middle', ...line, ...options.headStyles },
     footStyles: { fillColor: [255, 230, 153], textColor: 0, ...line, ...options.footStyles },

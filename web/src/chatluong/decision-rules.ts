@@ -51,8 +51,8 @@ export async function loadDecisionRules() {
 
 export const getDecisionRules = (standard = activeStandard()) => rules[standard].value
 /** Under the national standard the same for every grade. */
-export const getAllowableRange = (grade: string): AllowableRange =>
-  activeStandard() === 'TCVN3769' ? parameters.value : (widths.value[grade] ?? {})
+export const getAllowableRange = (grade: string, standard = activeStandard()): AllowableRange =>
+  standard === 'TCVN3769' ? parameters.value : (widths.value[grade] ?? {})
 export const allowableWidths = () => widths.value
 export const uncertaintyNow = () => uncertainty.value
 

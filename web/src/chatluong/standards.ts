@@ -39,7 +39,8 @@ function structuredCopy<Value>(value: Value): Value {
 export const activeStandard = () => standardOf(active.value)
 export const gradeTable = (standard = activeStandard()) => tables[standard].value
 
-export const getActiveSpecs = (grade: string | undefined): GradeSpec => gradeTable()[grade ?? ''] ?? {}
+export const getActiveSpecs = (grade: string | undefined, standard = activeStandard()): GradeSpec =>
+  gradeTable(standard)[grade ?? ''] ?? {}
 export function getLatexSpecs(): LatexTable
 export function getLatexSpecs(grade: string): LatexSpec
 export function getLatexSpecs(grade?: string) {

@@ -10,21 +10,24 @@ import { lots } from './samples'
 import { testsSVR } from './sheets'
 import { neededResults } from './verdict'
 
-/** By lot. `only`: these lots, which is much faster than all. */
-export function testedLots(only?: ReadonlySet<LotKey>): Map<LotKey, SvrLot> {
+/**
+ * The results by which lots are judged, everywhere: of each indicator as many as the lot needs. `only`: these lots, which
+ * is much faster than all. `every`: also what lies beyond, and repeated tests, for figures that name all results.
+ */
+export function testedLots(only?: ReadonlySet<LotKey>, { every = false } = {}): Map<LotKey, SvrLot> {
   const book = lots()
   const numbers = only && new Set([...only].map(numberOf))
   const keys = new Map<TestRow, LotKey>()
   /** By indicator, lot and sample: where a sample stands on two sheets, the one with a result counts. */
   const found = new Map<string, Map<string, TestRow>>()
-  for (const { indicator, testDate, rows = [] } of testsSVR) {
+  for (const [sheet, { indicator, testDate, rows = [] }] of testsSVR.entries()) {
     let own = found.get(indicator)
     if (!own) found.set(indicator, (own = new Map()))
-    for (const row of rows) {
+    for (const [line, row] of rows.entries()) {
       if (row.archived || (numbers && !numbers.has(String(row.lot)))) continue
       const key = book.keyOfRow(testDate, row.lot)
       if (only && !only.has(key)) continue
-      const place = `${key}|${row.sampleNo}`
+      const place = every ? `${sheet}|${line}` : `${key}|${row.sampleNo}`
       const there = own.get(place)
       if (there && (hasValue(there.result) || !hasValue(row.result))) continue
       own.set(place, row)
@@ -35,7 +38,7 @@ export function testedLots(only?: ReadonlySet<LotKey>): Map<LotKey, SvrLot> {
     rows: (indicator: SvrIndicator) => [...(found.get(indicator)?.values() ?? [])],
     keyOf: (row) => keys.get(row)!,
     sampleOf: (row) => book.get(keys.get(row)!),
-    needed: neededResults,
+    needed: every ? () => 0 : neededResults,
   })
   for (const lot of results) lot.grade = book.get(lot.key!)?.grade || lot.grade
   return new Map(results.map((lot) => [lot.key!, lot]))

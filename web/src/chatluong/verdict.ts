@@ -7,15 +7,16 @@ import { publish } from '#utils/modules'
 import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
 import { getAutoSampleQty } from './sampling/quantities'
 import { lots } from './samples'
-import { getActiveSpecs } from './standards'
+import { activeStandard, getActiveSpecs } from './standards'
 
 export type LotStatus = 'pending' | Verdict['status']
 
-export const _evalLotChecks = (lot: SvrLot, grade = lot.grade): Verdict =>
+/** By the active standard, unless another is named. */
+export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = activeStandard()): Verdict =>
   evaluate(lot, {
-    spec: getActiveSpecs(grade),
-    rules: getDecisionRules(),
-    range: getAllowableRange(grade),
+    spec: getActiveSpecs(grade, standard),
+    rules: getDecisionRules(standard),
+    range: getAllowableRange(grade, standard),
     uncertainty: uncertaintyNow(),
   })
 
@@ -50,13 +51,13 @@ export const missingResults = (lot: SvrLot) => {
   })
 }
 
-export function _getLotStatus(lot: SvrLot): LotStatus {
+export function _getLotStatus(lot: SvrLot, standard = activeStandard()): LotStatus {
   const grade = lot.grade || sampleOfLot(lot)?.grade || ''
   if (svrIndicators.every((indicator) => !resultsOf(lot, indicator).length) || missingResults(lot).length)
     return 'pending'
   // Readings that nobody measured do not make a verdict.
   if (lot.generated && !sampleOfLot(lot)) return 'pending'
-  return isInternalGrade(grade) ? 'A' : _evalLotChecks(lot, grade).status
+  return isInternalGrade(grade) ? 'A' : _evalLotChecks(lot, grade, standard).status
 }
 
 /** Why a lot failed. */

@@ -1,0 +1,110 @@
+// Quality reports of the laboratory: signed by two people, then published with the results of their lots.
+import type { SvrIndicator } from './laboratory-samples'
+
+export const QUALITY_REPORTS = 'qualityReports'
+/** Who tests, compiles and approves. Administrators write it. */
+export const APPROVAL_SETTINGS = 'appConfig/qualityApprovalConfig'
+
+/** People are account ids. */
+export interface ApprovalSettings {
+  /** Testers work on nothing but the indicators that are given to them. */
+  strictIsolation: boolean
+  knvByIndicator: Partial<Record<string, string[]>>
+  /** Compilers: they draw reports up and sign first. */
+  tkklUids: string[]
+  /** Approvers: they sign second, or send a report back. */
+  tpknUids: string[]
+  /** Only kept here: requests go through the settings that all pages share. */
+  signEndpoint: string
+  /** First production day of the reports that are drawn up by themselves. */
+  autoFrom: string
+}
+
+export type ReportStatus =
+  | 'DRAFT'
+  | 'PENDING_APPROVAL'
+  | 'APPROVED'
+  | 'PUBLISHED'
+  | 'REJECTED'
+  | 'AMENDED'
+  | 'SUPERSEDED'
+
+export interface ReportedLot {
+  /** The laboratory's number, of the year in which the report's lots were produced. */
+  pkn: string
+  /** The factory's number with its suffix. */
+  nm: string
+  grade: string
+  factory: string
+  source: string
+  required: SvrIndicator[]
+  /** Required, and without a result. */
+  missing: SvrIndicator[]
+  /** The verdict when the report was drawn up; only in those that are drawn up by themselves. */
+  ketLuan?: 'A' | 'B' | 'RH'
+  withdrawn?: boolean
+  withdrawnAt?: string
+  withdrawnBy?: string | null
+  withdrawnByName?: string
+  withdrawnReason?: string
+}
+
+/** A place for a signature on the last page: millimetres from its upper left corner. */
+export interface SignAnchor {
+  /** The compiler's, or the approver's. */
+  role: 'TKKL' | 'TPKN'
+  /** From 1. */
+  page: number
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface ReportStep {
+  action: string
+  actor: string | null
+  actorName: string
+  timestamp: string
+  note: string
+}
+
+/** Times are ISO texts, days `YYYY-MM-DD`. */
+export interface QualityReport {
+  id: string
+  type: 'SVR' | 'LATEX'
+  /** '': all factories. */
+  factory: string
+  /** '': all sources. */
+  materialSource: string
+  /** Production day of the lots. */
+  sampleDate: string
+  /** Older reports over a period have these instead. */
+  fromDate?: string
+  toDate?: string
+  standard: string
+  status: ReportStatus
+  createdBy: string | null
+  createdByName: string
+  createdAt: string
+  updatedAt?: string
+  lotsSnapshot: ReportedLot[]
+  signAnchors: SignAnchor[]
+  /** '' until the report is published. */
+  certNumber: string
+  history: ReportStep[]
+  draftPdfUrl: string
+  signedPdfUrl: string
+  finalPdfUrl: string
+  rejectReason?: string
+  rejectedBy?: string | null
+  rejectedByName?: string
+  rejectedAt?: string
+  /** A lot was withdrawn after the report had been published. */
+  needsAmendment?: boolean
+  publishedAt?: string
+  /** Drawn up by itself, for a block of factories; `lan` counts the supplements of a day. */
+  auto?: boolean
+  khoi?: 'VA' | 'MO' | 'CTY'
+  lan?: number
+}
