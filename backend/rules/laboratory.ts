@@ -39,7 +39,15 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
 } from '#records/laboratory-assurance'
-import { CHEMICALS, ENV_AREAS, ENV_SHEETS, SUPPLIERS } from '#records/laboratory-registers'
+import {
+  CHEMICALS,
+  COMMITMENTS,
+  REVIEWS,
+  RISK_ROUNDS,
+  ENV_AREAS,
+  ENV_SHEETS,
+  SUPPLIERS,
+} from '#records/laboratory-registers'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -130,9 +138,24 @@ const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
 export const onlyTicks = ({ doc, next }: Ask) =>
   !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
 
+/** A record with its signed copy is closed: nothing else changes until the copy is taken out. */
+function signedBy(field: string, rule: Rule): Rule {
+  const signed = (record: Data | null) => Array.isArray(record?.[field]) && record[field].length > 0
+  const content = ({ [field]: _files, buocTiep: _ticks, updatedAt: _time, ...rest }: Data) => rest
+  return {
+    read: rule.read,
+    write: (ask) =>
+      rule.write(ask) &&
+      (!ask.doc || !ask.next || !signed(ask.doc) || isDeepStrictEqual(content(ask.doc), content(ask.next))),
+  }
+}
+
 const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
 export const rules: Rules = {
+  [COMMITMENTS]: register('canApprove', 'canManageHR'),
+  [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
+  [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),

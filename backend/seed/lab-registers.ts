@@ -1,6 +1,18 @@
 // The laboratory's registers: whom it buys from, and what stands in its cupboards.
 import { COMPANY_PROFILE } from '#records/laboratory-assurance'
-import { CHEMICALS, type Chemical, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import {
+  CHEMICALS,
+  type Chemical,
+  type Commitment,
+  COMMITMENTS,
+  type ManagementReview,
+  REVIEWS,
+  RISK_ROUNDS,
+  type RiskRound,
+  SUPPLIERS,
+  type Supplier,
+} from '#records/laboratory-registers'
+import { REVIEW_INPUTS } from '#src/chatluong/core/reviews'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 
@@ -132,10 +144,94 @@ function chemicals(now: string): SampleRecords {
   )
 }
 
+const year = +today().slice(0, 4)
+
+const commitments = (): SampleRecords =>
+  Object.fromEntries(
+    [
+      ['Võ Thị Nghiệm', 'nhansu', 'Phụ trách phòng thử nghiệm', ''],
+      ['Trần Hữu Tài (mẫu)', 'nhathau', 'Kỹ thuật viên hiệu chuẩn', addMonths(today(), 7)],
+      ['Đỗ Quang Minh (mẫu)', 'benngoai', 'Chuyên gia đánh giá', addMonths(today(), -1)],
+    ].map(([hoTen = '', doiTuong = '', chucDanh = '', hieuLucDen = ''], at) => {
+      const one: Commitment = {
+        doiTuong,
+        userId: '',
+        hoTen,
+        chucDanh,
+        toChuc: at ? 'Trung tâm Đo lường Miền Đông (mẫu)' : 'Phòng Quản lý chất lượng',
+        ngayKy: addMonths(today(), -13),
+        hieuLucDen,
+        phamVi: 'Thông tin khách hàng, kết quả thử nghiệm',
+        ghiChu: '',
+        tepCamKet: [],
+        ...made(addMonths(today(), -13)),
+      }
+      return [`${COMMITMENTS}/camket-${at + 1}`, one]
+    }),
+  )
+
+const risks = (): SampleRecords =>
+  Object.fromEntries(
+    [year - 1, year].map((nam, at) => {
+      const one: RiskRound = {
+        nam,
+        maDot: `RR-01/${nam}`,
+        ngayThucHien: `${nam}-02-20`,
+        phamVi: 'caihai',
+        phamViChiTiet: '',
+        nguoiThucHien: 'Võ Thị Nghiệm',
+        thanhPhan: 'Toàn phòng',
+        soRuiRo: 6 - at,
+        soCoHoi: 2,
+        ketLuan: 'Các rủi ro ở mức chấp nhận được sau biện pháp xử lý.',
+        ghiChu: '',
+        trangThai: 'dangthuchien',
+        ngayPheDuyet: '',
+        nguoiPheDuyet: '',
+        tep: [],
+        ...made(`${nam}-02-20`),
+      }
+      return [`${RISK_ROUNDS}/ruiro-${nam}`, one]
+    }),
+  )
+
+function review(): SampleRecords {
+  const one: ManagementReview = {
+    nam: year - 1,
+    ngayHop: `${year}-01-16`,
+    diaDiem: 'Phòng họp A',
+    chuTri: 'Lê Minh Quản',
+    thuKy: 'Mai Xuân Lộc',
+    thanhPhan: [
+      { hoTen: 'Lê Minh Quản', chucDanh: 'Chủ trì' },
+      { hoTen: 'Võ Thị Nghiệm', chucDanh: 'Phụ trách phòng thử nghiệm' },
+    ],
+    dauVao: Object.fromEntries(REVIEW_INPUTS.map(([letter]) => [letter, { daXet: true, ghi: '' }])),
+    quyetDinh: [
+      ['Mua thêm một máy đo độ dẻo dự phòng', 'nguonluc', 'dang', `${year}-12-31`],
+      ['Đào tạo lại phương pháp xác định chất bẩn', 'caitien', 'xong', `${year}-04-30`],
+    ].map(([noiDung = '', loai = '', trangThai = '', hanHoanThanh = '']) => ({
+      noiDung,
+      loai,
+      nguoiThucHien: 'Võ Thị Nghiệm',
+      hanHoanThanh,
+      trangThai,
+      ghiChu: '',
+    })),
+    ketLuan: 'Hệ thống quản lý phù hợp và có hiệu lực.',
+    tepBienBan: [],
+    ...made(`${year}-01-16`),
+  }
+  return { [`${REVIEWS}/xemxet-${year - 1}`]: one }
+}
+
 const codes = { docCodes: { assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' } }
 
 export const sample = (): SampleRecords => ({
   [COMPANY_PROFILE]: codes,
+  ...commitments(),
+  ...risks(),
+  ...review(),
   ...suppliers(today()),
   ...chemicals(today()),
 })

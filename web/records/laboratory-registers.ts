@@ -126,3 +126,66 @@ export interface EnvSheet extends RegisterRecord {
     }
   dongDo: EnvReading[]
 }
+
+/** Who has promised to keep the laboratory's matters to himself. */
+export const COMMITMENTS = 'qlclConfidentiality'
+export interface Commitment extends RegisterRecord {
+  doiTuong: string
+  /** Id in the staff list; '' for a name that was typed. */
+  userId: string
+  hoTen: string
+  chucDanh: string
+  toChuc: string
+  ngayKy: string
+  /** The last day; '' without end. */
+  hieuLucDen: string
+  phamVi: string
+  ghiChu: string
+  tepCamKet: Attachment[]
+}
+
+/** Rounds in which risks and opportunities are looked for. */
+export const RISK_ROUNDS = 'qlclRiskRounds'
+export interface RiskRound extends RegisterRecord {
+  nam: number
+  maDot: string
+  ngayThucHien: string
+  phamVi: string
+  phamViChiTiet: string
+  nguoiThucHien: string
+  thanhPhan: string
+  /** null: not told yet; 0: none found. */
+  soRuiRo: number | null
+  soCoHoi: number | null
+  ketLuan: string
+  ghiChu: string
+  trangThai: 'dangthuchien' | 'daduyet'
+  ngayPheDuyet: string
+  nguoiPheDuyet: string
+  tep: Attachment[]
+}
+
+/** Reviews by the management. With its signed minutes a review is locked. */
+export const REVIEWS = 'qlclMgmtReview'
+export interface ReviewDecision {
+  noiDung: string
+  loai: string
+  nguoiThucHien: string
+  hanHoanThanh: string
+  trangThai: string
+  ghiChu: string
+}
+export interface ManagementReview extends RegisterRecord {
+  nam: number
+  ngayHop: string
+  diaDiem: string
+  chuTri: string
+  thuKy: string
+  thanhPhan: { hoTen: string; chucDanh: string }[]
+  /** By the letters a to o. */
+  dauVao: Record<string, { daXet: boolean; ghi: string }>
+  quyetDinh: ReviewDecision[]
+  ketLuan: string
+  tepBienBan: Attachment[]
+  deleted?: boolean
+}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CHEMICALS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import { CHEMICALS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { _hanThat } from '#src/chatluong/core/expiry'
 import { QlclNCC, reviewDue } from '#src/chatluong/suppliers'
 import { modules } from '#utils/modules'
@@ -64,4 +64,17 @@ test('the earliest end counts, and says what it rests on', () => {
   const provider: Partial<Supplier> = { chuKyThang: 3, ngayPheDuyet: '2026-01-31', ngayDanhGiaLai: '2026-11-30' }
   expect(reviewDue(provider)).toBe('2027-02-28')
   expect(reviewDue({ ...provider, chuKyThang: 0 })).toBe('')
+})
+
+test('a record with its signed copy is closed, also for pages that were opened before', async () => {
+  const copy = { ten: 'bien-ban.pdf', duong: 'a' }
+  const backend = await withBackend({ [`${REVIEWS}/a`]: { nam: 2026, ketLuan: 'cũ', tepBienBan: [copy] } })
+  const { db, doc, updateDoc } = await import('#utils/db')
+  const place = doc(db, REVIEWS, 'a')
+  await expect(updateDoc(place, { ketLuan: 'mới' })).rejects.toThrow()
+  await expect(updateDoc(place, { ketLuan: 'mới', tepBienBan: [] })).rejects.toThrow()
+  await updateDoc(place, { 'buocTiep.gui': { by: 'u' } })
+  await updateDoc(place, { tepBienBan: [] })
+  await updateDoc(place, { ketLuan: 'mới' })
+  expect(backend.documents.get(`${REVIEWS}/a`)).toMatchObject({ ketLuan: 'mới', buocTiep: { gui: { by: 'u' } } })
 })

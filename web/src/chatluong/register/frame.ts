@@ -2,7 +2,7 @@
 // deleting, and the steps that follow from a new record.
 //
 //   export const QlclNCC = labRegister<Supplier>({ book: recordBook(SUPPLIERS), pane: 'nccPane', …, list, detail })
-import { ask, reasonOf } from '#components/dialog'
+import { ask, type Question, reasonOf } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
@@ -23,7 +23,7 @@ export interface RegisterFiles<Row> {
   /** Short message after an upload. */
   added: string
   /** Asked before one is removed. */
-  removing: string
+  removing: string | Question
 }
 
 export interface RegisterOptions<Row extends RegisterRecord> {
@@ -216,7 +216,10 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     },
     async xoaTep(at) {
       const entry = files && attached()[at]
-      if (!entry || !(await ask({ title: files.removing, text: entry.ten, yes: 'Xóa', danger: true }))) return
+      if (!entry) return
+      const { removing } = files
+      const plain = { title: removing, text: entry.ten, yes: 'Xóa', danger: true }
+      if (!(await ask(typeof removing === 'string' ? plain : removing))) return
       attach(attached().filter((one) => one !== entry))
       redraw()
       // The file goes last: a record must not name one that is gone.

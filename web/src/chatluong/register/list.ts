@@ -16,12 +16,12 @@ export const kindTag = (kinds: Kinds, key: string | undefined) => {
   return html`<span class=${look!}>${labelOf(kinds, key)}</span>`
 }
 const tagLooks = [
-  'badge text-primary-emphasis bg-primary-subtle',
-  'badge text-success-emphasis bg-success-subtle',
-  'badge text-warning-emphasis bg-warning-subtle',
-  'badge text-danger-emphasis bg-danger-subtle',
-  'badge text-secondary-emphasis bg-secondary-subtle',
-  'badge text-info-emphasis bg-info-subtle',
+  'badge fs-6 text-info-emphasis bg-info-subtle',
+  'badge fs-6 text-warning-emphasis bg-warning-subtle',
+  'badge fs-6 text-success-emphasis bg-success-subtle',
+  'badge fs-6 text-danger-emphasis bg-danger-subtle',
+  'badge fs-6 text-secondary-emphasis bg-secondary-subtle',
+  'badge fs-6 text-primary-emphasis bg-primary-subtle',
 ]
 export const labelOf = (kinds: Kinds, key: string | undefined) => kinds.find(([one]) => one === key)?.[1] ?? ''
 

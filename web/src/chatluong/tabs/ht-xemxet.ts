@@ -1,0 +1,5 @@
+// Reviews by the management.
+import '#src/chatluong/reviews'
+import { registerTab } from '#src/chatluong/registers'
+
+export const { view, open } = registerTab('QlclXemXet', 'xxPane')
