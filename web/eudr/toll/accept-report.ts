@@ -1,4 +1,5 @@
 // What the factory found, on paper for the partner.
+import { printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
 import { companyVehicles } from '#eudr/core/toll-flow'
 import { EudrToll } from '#eudr/toll'
@@ -43,16 +44,5 @@ small { display: block; margin-top: 16px }
 export function printAcceptReport(id: string) {
   const transship = EudrTollDelivery.getTransshipById(id)
   if (!transship) return showToast('Không tìm thấy sang xe', 'error')
-  const page = window.open('', '_blank')
-  if (!page) return showToast('Cho phép popup', 'error')
-  let asked = false
-  const print = () => {
-    if (asked || page.closed) return
-    asked = true
-    page.print()
-  }
-  page.addEventListener('load', () => setTimeout(print, 250))
-  page.document.write(acceptReport(transship))
-  page.document.close()
-  setTimeout(print, 700) // some browsers never say that such a page is loaded
+  if (!printInWindow(acceptReport(transship))) showToast('Cho phép popup', 'error')
 }

@@ -1,6 +1,7 @@
 // The four lists behind the personnel records, what they say together about a person, and how a record is written whose
 // id is known before it exists.
 import type { Choice } from '#components/choices'
+import { type Dialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
@@ -18,7 +19,7 @@ import { seededPositions } from '#src/chatluong/core/competence'
 import { positionLabel } from '#src/chatluong/core/levels'
 import { personnelList, staffAssignments } from '#src/chatluong/page'
 import { type RecordBook, recordBook, type Stored } from '#src/chatluong/register/book'
-import { _pcTim } from '#src/chatluong/rights'
+import { _currentUserCan, _pcTim } from '#src/chatluong/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -33,17 +34,32 @@ export const trainings = recordBook<Training>(LAB_TRAININGS, serverTimes)
 export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)
 
 export const myId = () => modules.currentUser?.id ?? null
+/** Profiles and trainings. */
+export const mayKeepPeople = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
 
-/** Writes the requirements of all positions that have none. */
+/** What a dialog's main button does: a failure is told, and the dialog stays with what was typed. */
+export const orTell = (work: (dialog: Dialog) => unknown) => async (dialog: Dialog) => {
+  try {
+    return await work(dialog)
+  } catch (error) {
+    dialog.problem = `Lỗi: ${reasonOf(error)}`
+    showToast(dialog.problem, 'error')
+    redraw()
+    return false
+  }
+}
+
+/** Writes the requirements of all positions that have none; answers how many. */
 export async function seedCompetenceRequirements() {
   const updatedBy = myId()
-  await runTransaction(db, async (transaction) => {
+  return runTransaction(db, async (transaction) => {
     const places = seededPositions.map(({ positionKey }) => doc(db, LAB_REQUIREMENTS, positionKey))
     const stored = await Promise.all(places.map((place) => transaction.get(place)))
     stored.forEach((one, at) => {
       if (!one.exists())
         transaction.set(places[at]!, { ...seededPositions[at], updatedAt: serverTimestamp(), updatedBy })
     })
+    return stored.filter((one) => !one.exists()).length
   })
 }
 
@@ -51,14 +67,15 @@ export async function seedCompetenceRequirements() {
 export async function loadCompetenceRequirements(): Promise<boolean> {
   if (!(await requirements.load())) return false
   if (requirements.rows.length || modules.__RO_ACTIVE__) return true
+  let written = 0
   try {
-    await seedCompetenceRequirements()
+    written = await seedCompetenceRequirements()
   } catch (error) {
     console.warn('[seedCompetenceRequirements]', error)
     return true
   }
   await requirements.load()
-  showToast('Đã khởi tạo Phụ lục 4 (Yêu cầu năng lực 10 chức danh)')
+  if (written) showToast('Đã khởi tạo Phụ lục 4 (Yêu cầu năng lực 10 chức danh)')
   return true
 }
 

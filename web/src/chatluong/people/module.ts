@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
-import { publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import {
   assessments,
   computeProfileStatus,
@@ -70,10 +70,25 @@ const operations = {
   }),
 }
 
+/** Forms on paper and as workbooks; who asks for one is told when there is no record yet. */
+interface Forms {
+  printPL1: (userId: string) => unknown
+  printAllProfile: (userId: string) => unknown
+  printPL4: () => unknown
+  printPL5: (userId: string, year: number | string) => unknown
+  exportPL1Excel: (userId: string) => Promise<void>
+  exportPL4Excel: () => Promise<void>
+  exportPL5Excel: (userId: string, year: number | string) => Promise<void>
+}
+const forms = {
+  ...later(() => import('./print'), 'printPL1', 'printAllProfile', 'printPL4', 'printPL5'),
+  ...later(() => import('./workbooks'), 'exportPL1Excel', 'exportPL4Excel', 'exportPL5Excel'),
+}
+
 /** A tab that has more operations adds them: `offer({ openTraining })`, declared in the interface `People`. */
 type Operations = typeof operations
-export interface People extends Operations {}
-export const QlclHR = operations as People
+export interface People extends Operations, Forms {}
+export const QlclHR = { ...operations, ...forms } as People
 export const offer = (more: Partial<People>) => void Object.assign(QlclHR, more)
 
 publish({ QlclHR })

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LAB_PROFILES, LAB_REQUIREMENTS } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import { personnelList, refill, staffAssignments } from '#src/chatluong/page'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { requirements } from './books'
 import { QlclHR } from './module'
+import './tabs/assessment'
 import './tabs/competence'
+import './tabs/training'
 
 beforeEach(() => {
   setCurrentUser('u', { name: 'Trưởng phòng', role: 'admin' })
@@ -19,7 +21,10 @@ afterEach(() => {
 })
 
 const press = (text: string) =>
-  [...document.querySelectorAll('button')].find((button) => button.textContent?.includes(text))!.click()
+  [...document.querySelectorAll('button')]
+    .filter((button) => button.textContent?.includes(text))
+    .at(-1)!
+    .click()
 const type = (id: string, value: string) => {
   const field = document.getElementById(id) as HTMLInputElement
   field.value = value
@@ -82,4 +87,98 @@ test('a profile begins with the person’s name and keeps what others write into
   expect(stored()).toMatchObject({ queQuan: 'Huế', status: 'active', buocTiep: { phancong: { by: 'u' } } })
   expect(stored()!.accuracyTestRecords).toEqual([own, own, evaluated])
   expect(QlclHR.computeProfileStatus('an').hoSo).toBe(true)
+})
+
+test('an assessment takes what two people write, and keeps still once it is signed', async () => {
+  const backend = await withBackend({}, { as: { uid: 'u', role: 'admin' } })
+  const moLoai = vi.fn()
+  vi.stubGlobal('QlclBuoc', { moLoai, nhan: () => '', tomTatHtml: () => '' })
+  await QlclHR.loadAll()
+  const path = `${LAB_ASSESSMENTS}/an_2026`
+  const judge = (place: number) => document.querySelectorAll<HTMLInputElement>('#assessmentModal [type=radio]')[place]!
+  QlclHR.openAssessment('an', 2026)
+  judge(0).click()
+  press('Lưu nháp')
+  await closed('assessmentModal')
+  expect(backend.documents.get(path)).toMatchObject({
+    status: 'draft',
+    nam: 2026,
+    createdBy: 'u',
+    noiDung: { n1_trinhDoCM: { dat: true }, n2_kinhNghiem: { dat: null } },
+  })
+  expect(moLoai).toHaveBeenCalledExactlyOnceWith('danhgianam', expect.objectContaining({ id: 'an_2026' }))
+
+  // Somebody else writes a conclusion while the second item is judged.
+  QlclHR.openAssessment('an', 2026)
+  judge(3).click()
+  backend.documents.update(path, { ketLuan: 'Tốt', buocTiep: { in: { by: 'x' } } })
+  press('Ký phê duyệt')
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()
+  press('Ký phê duyệt')
+  await expect
+    .poll(() => document.querySelector('#assessmentModal [role=alert]')?.textContent)
+    .toContain('Mở lại phiếu')
+  press('Lưu nháp')
+  await closed('assessmentModal')
+  expect(backend.documents.get(path)).toMatchObject({ ketLuan: 'Tốt', noiDung: { n2_kinhNghiem: { dat: false } } })
+
+  QlclHR.openAssessment('an', 2026)
+  press('Ký phê duyệt')
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()
+  press('Ký phê duyệt')
+  await closed('assessmentModal')
+  const signed = { status: 'signed', kyTPQLCL: { userId: 'u' }, buocTiep: { in: { by: 'x' } } }
+  expect(backend.documents.get(path)).toMatchObject(signed)
+  QlclHR.openAssessment('an', 2026)
+  expect(judge(0).disabled).toBe(true)
+  press('Hủy ký')
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()
+  press('Hủy ký')
+  await closed('assessmentModal')
+  expect(backend.documents.get(path)).toMatchObject({ status: 'draft', kyTPQLCL: null, ketLuan: 'Tốt' })
+})
+
+test('only who approves signs, and a signed assessment is nobody’s to change', async () => {
+  const draft = { userId: 'an', nam: 2026, status: 'draft', ketLuan: 'Tốt', kyTPQLCL: null }
+  const signature = { userId: 'lan', ten: 'Lan', ngayKy: '2026-12-23' }
+  await withBackend(
+    {
+      [`${LAB_ASSESSMENTS}/a`]: draft,
+      [`${LAB_ASSESSMENTS}/b`]: { ...draft, status: 'signed', kyTPQLCL: signature },
+      [`${LAB_TRAININGS}/a`]: { userId: 'an' },
+    },
+    { as: { uid: 'lan', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
+  )
+  const { db, deleteDoc, doc, updateDoc } = await import('#utils/db')
+  const write = (id: string, data: object) => updateDoc(doc(db, LAB_ASSESSMENTS, id), data)
+  await write('a', { ketLuan: 'Khá' })
+  await expect(write('a', { status: 'signed', kyTPQLCL: signature })).rejects.toThrow()
+  await expect(write('b', { ketLuan: 'Khá' })).rejects.toThrow()
+  await write('b', { buocTiep: { in: { by: 'lan' } } })
+  await expect(deleteDoc(doc(db, LAB_TRAININGS, 'a'))).rejects.toThrow()
+})
+
+test('an effect is stored of courses that were held; a new one of these opens its next steps', async () => {
+  const backend = await withBackend({})
+  const moLoai = vi.fn()
+  vi.stubGlobal('QlclBuoc', { moLoai, nhan: () => '', tomTatHtml: () => '' })
+  await QlclHR.loadAll()
+  QlclHR.openTraining()
+  type('hrTraining-userId', 'an')
+  type('hrTraining-type', 'completed')
+  await expect.poll(() => document.getElementById('hrEffect-ketLuan')).toBeTruthy()
+  type('hrEffect-ketLuan', ' Đạt ')
+  press('💾 Lưu')
+  await closed('trainingModal')
+  const stored = () => backend.documents.list(LAB_TRAININGS)[0]!.data
+  expect(stored()).toMatchObject({ createdBy: 'u', hinhThuc: 'internal', danhGiaHieuQua: { ketLuan: 'Đạt' } })
+  expect(QlclHR.computeProfileStatus('an').daoTao).toBe(true)
+  expect(moLoai).toHaveBeenCalledOnce()
+
+  QlclHR.openTraining(QlclHR._state().trainingRecords[0]!.id)
+  type('hrTraining-type', 'planned')
+  press('💾 Lưu')
+  await closed('trainingModal')
+  expect(stored()).toMatchObject({ type: 'planned', danhGiaHieuQua: null, createdBy: 'u' })
+  expect(moLoai).toHaveBeenCalledOnce()
 })

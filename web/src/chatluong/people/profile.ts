@@ -1,20 +1,27 @@
 // A person's profile: origin, qualification, history, and how a new colleague proves himself.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { AccuracyRow, EducationRow, LabProfile, RewardRow, SalaryRow, WorkRow } from '#records/laboratory-people'
 import { latexTests, POSITION_LABELS, svrTests } from '#src/chatluong/core/levels'
 import { filledRows, mergedRows } from '#src/chatluong/core/people'
 import { copyOf } from '#src/chatluong/register/book'
 import { draft, type Field, registerFields } from '#src/chatluong/register/form'
-import { _currentUserCan } from '#src/chatluong/rights'
 import { modules } from '#utils/modules'
-import { _findPerson, codeOf, computeProfileStatus, nameOf, profileOf, profiles, writeAt } from './books'
-import { openProfileIs } from './module'
+import {
+  _findPerson,
+  codeOf,
+  computeProfileStatus,
+  mayKeepPeople,
+  nameOf,
+  orTell,
+  profileOf,
+  profiles,
+  writeAt,
+} from './books'
+import { openProfileIs, QlclHR } from './module'
 import { type RowColumn, rowTable } from './rows'
-
-export const mayKeepPeople = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
 
 const emptyProfile: LabProfile = {
   userId: '',
@@ -228,11 +235,12 @@ export function openProfile(given: string) {
     title: html`${profile.hoTen || '—'} <small class="text-secondary">${profile.employeeCode || '—'}</small>`,
     size: 'xl',
     body: (dialog) => body(dialog, profile, disabled, owner),
+    buttons: () => (profileOf(userId) ? forms(userId) : nothing),
     save: disabled
       ? undefined
       : {
           label: '💾 Lưu hồ sơ',
-          async run(dialog) {
+          run: orTell(async (dialog) => {
             const { supervisedFrom, supervisedUntil } = profile
             if (supervisedUntil && supervisedUntil < supervisedFrom) {
               dialog.problem = '✕ Ngày hết giám sát sớm hơn ngày bắt đầu.'
@@ -240,10 +248,18 @@ export function openProfile(given: string) {
             }
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
             showToast('Đã lưu hồ sơ cá nhân')
-          },
+          }),
         },
     closed: () => openProfileIs(null),
   })
+}
+
+/** On paper stands what is stored. */
+const forms = (userId: string) => {
+  const look = 'btn btn-outline-secondary'
+  return html`<button type="button" class=${look} @click=${() => QlclHR.printPL1(userId)}>🖨 PL1</button>
+    <button type="button" class=${look} @click=${() => QlclHR.printAllProfile(userId)}>🖨 Hồ sơ tổng hợp</button>
+    ${busyButton('📥 Excel', () => QlclHR.exportPL1Excel(userId), { look, busy: 'Đang xuất…' })}`
 }
 
 function body(

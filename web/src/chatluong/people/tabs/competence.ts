@@ -1,12 +1,12 @@
 // What each position asks of who holds it.
 import { html } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { busyButton, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { PositionRequirements, Requirements } from '#records/laboratory-people'
 import { REQUIREMENTS } from '#src/chatluong/core/competence'
-import { myId, requirements } from '#src/chatluong/people/books'
-import { offer } from '#src/chatluong/people/module'
+import { myId, orTell, requirements } from '#src/chatluong/people/books'
+import { offer, QlclHR } from '#src/chatluong/people/module'
 import { copyOf } from '#src/chatluong/register/book'
 import { draft, registerFields } from '#src/chatluong/register/form'
 import { oldCopy } from '#src/chatluong/register/list'
@@ -37,6 +37,10 @@ const row = ({ positionKey, positionLabel, order, requirements: texts }: Positio
 export const view = () =>
   html`<div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">📑 YÊU CẦU VỀ NĂNG LỰC (Phụ lục 4 - TT-QLCL-20/01/1)</h2>
+      <div class="k-push d-flex gap-2">
+        <button type="button" class="btn btn-outline-secondary" @click=${() => QlclHR.printPL4()}>🖨 In PL4</button>
+        ${busyButton('📥 Excel', () => QlclHR.exportPL4Excel(), { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+      </div>
     </div>
     ${oldCopy(requirements)}
     <div class="card k-scroll">
@@ -90,13 +94,13 @@ function openCompetenceReq(positionKey: string) {
       ),
     save: {
       label: '💾 Lưu',
-      async run() {
+      run: orTell(async () => {
         const trimmed = Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, text.trim()]))
         const next = { ...before, requirements: trimmed as unknown as Requirements, updatedBy: myId() }
         await requirements.save(next, before)
         showToast('Đã cập nhật yêu cầu năng lực')
         redraw()
-      },
+      }),
     },
   })
 }

@@ -33,7 +33,7 @@ const row = (person: Person) => {
     </td>
     <td>${positionOf(person.id) || '—'}</td>
     <td>
-      <div class="d-flex flex-wrap gap-1 align-items-center">
+      <div class="d-flex gap-1 align-items-center">
         ${steps.map(
           ([key, label]) => html`<span class=${status[key] ? 'k-st ok' : 'k-st'} title=${label}>${label}</span>`,
         )}
@@ -43,6 +43,9 @@ const row = (person: Person) => {
     <td>
       <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.openProfile(person.id)}>
         📂 Mở hồ sơ
+      </button>
+      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.printPL1(person.id)}>
+        🖨 PL1
       </button>
     </td>
   </tr>`

@@ -1,0 +1,231 @@
+// Trainings: planned first, then held, and at last judged by how much they helped.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { ask, openDialog, reasonOf } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { Training } from '#records/laboratory-people'
+import { personnelList } from '#src/chatluong/page'
+import { codedPeople, mayKeepPeople, myId, nameOf, orTell, profileOf, trainings } from '#src/chatluong/people/books'
+import { offer } from '#src/chatluong/people/module'
+import { copyOf, type Stored } from '#src/chatluong/register/book'
+import { draft, type Field, registerFields } from '#src/chatluong/register/form'
+import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register/list'
+import { _currentUserCan } from '#src/chatluong/rights'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+
+const types = [
+  ['planned', 'Kế hoạch'],
+  ['completed', 'Hoàn thành'],
+] as const
+const forms = [
+  ['internal', 'Nội bộ'],
+  ['external', 'Bên ngoài'],
+  ['online', 'Trực tuyến'],
+] as const
+const options = (kinds: readonly (readonly [string, string])[]) => kinds.map(([value, label]) => ({ value, label }))
+
+const filter = { person: '', type: '' }
+const choose =
+  (name: keyof typeof filter) =>
+  ({ target }: Event) => {
+    filter[name] = (target as HTMLSelectElement).value
+    redraw()
+  }
+
+const personOf = (userId: string) => nameOf(personnelList.find(({ id }) => id === userId)) || profileOf(userId)?.hoTen
+
+const row = (one: Stored<Training>) => {
+  const { userId, type, tuNgay, denNgay, noiDung, coSoDaoTao, ketQua, danhGiaHieuQua } = one
+  return html`<tr>
+    <td>
+      <button type="button" class="btn btn-link p-0 text-start" @click=${() => openTraining(one.id)}>
+        ${personOf(userId) || '(không còn trong danh sách)'}
+      </button>
+    </td>
+    <td class="k-wrap">${noiDung}</td>
+    <td>${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')}</td>
+    <td>${coSoDaoTao}</td>
+    <td>
+      <span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${labelOf(types, type)}</span>
+      ${followBadge('daotao', one)}
+    </td>
+    <td>${ketQua}</td>
+    <td>${danhGiaHieuQua?.ketLuan}</td>
+    <td>
+      ${
+        _currentUserCan('canManageHR')
+          ? html`<button type="button" class="btn btn-link text-danger p-0" @click=${() => deleteTraining(one.id)}>
+              Xóa
+            </button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+}
+
+export function view() {
+  const shown = trainings.rows
+    .filter(
+      ({ userId, type }) => (!filter.person || userId === filter.person) && (!filter.type || type === filter.type),
+    )
+    .sort((a, b) => (b.tuNgay || '').localeCompare(a.tuNgay || ''))
+  return html`<div class="k-bar align-items-center mb-2">
+      <select class="form-select w-auto" aria-label="Nhân viên" @change=${choose('person')}>
+        ${choices(codedPeople(), filter.person, 'Tất cả nhân viên')}
+      </select>
+      <select class="form-select w-auto" aria-label="Trạng thái" @change=${choose('type')}>
+        ${choices(options(types), filter.type, 'Kế hoạch và hoàn thành')}
+      </select>
+      ${
+        mayKeepPeople()
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openTraining()}>
+              + Hồ sơ đào tạo
+            </button>`
+          : nothing
+      }
+    </div>
+    ${oldCopy(trainings)} ${followUp('daotao', trainings.rows, 'khóa đào tạo')}
+    ${
+      shown.length
+        ? html`<div class="card k-scroll">
+            <table class="table table-hover k-table mb-0">
+              <thead>
+                <tr>
+                  <th>Nhân viên</th>
+                  <th>Nội dung</th>
+                  <th>Thời gian</th>
+                  <th>Cơ sở đào tạo</th>
+                  <th>Trạng thái</th>
+                  <th>Kết quả</th>
+                  <th>Đánh giá hiệu quả</th>
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(shown, 300, 8, row, 'khóa')}
+              </tbody>
+            </table>
+          </div>`
+        : html`<div class="card">
+            ${empty(trainings.rows.length ? 'Không có khóa nào theo bộ lọc này.' : 'Chưa có hồ sơ đào tạo nào.')}
+          </div>`
+    }`
+}
+
+const fields: readonly Field[] = [
+  { name: 'type', label: 'Trạng thái', options: options(types) },
+  { name: 'hinhThuc', label: 'Hình thức', options: options(forms) },
+  { name: 'tuNgay', label: 'Từ ngày', kind: 'date' },
+  { name: 'denNgay', label: 'Đến ngày', kind: 'date' },
+  { name: 'coSoDaoTao', label: 'Cơ sở đào tạo' },
+  { name: 'ketQua', label: 'Kết quả' },
+  { name: 'noiDung', label: 'Nội dung đào tạo', kind: 'area', width: 'full' },
+]
+const judgement: readonly Field[] = [
+  { name: 'nguoiDanhGia', label: 'Người đánh giá' },
+  { name: 'ngay', label: 'Ngày đánh giá', kind: 'date' },
+  { name: 'ketLuan', label: 'Kết luận', suggest: ['Đạt', 'Không đạt'] },
+  { name: 'ghiChu', label: 'Ghi chú', width: 'full' },
+]
+
+const trimmed = <Row extends object>(row: Row) =>
+  Object.fromEntries(
+    Object.entries(row).map(([name, value]) => [name, typeof value === 'string' ? value.trim() : value]),
+  ) as Row
+
+function openTraining(id?: string) {
+  const stored = trainings.byId(id)
+  if (id && !stored) return showToast('Không tìm thấy hồ sơ đào tạo', 'error')
+  const before = stored && copyOf<Training>(stored)
+  const training: Training = {
+    userId: '',
+    type: 'planned',
+    tuNgay: '',
+    denNgay: '',
+    coSoDaoTao: '',
+    noiDung: '',
+    hinhThuc: 'internal',
+    ketQua: '',
+    danhGiaHieuQua: null,
+    ...copyOf({ ...before }),
+  }
+  const effect = { nguoiDanhGia: '', ngay: '', ketLuan: '', ghiChu: '', ...training.danhGiaHieuQua }
+  const owner = <Row extends object>(pane: string, row: Row) => ({ ...draft(pane, row), may: mayKeepPeople })
+  const main = owner('hrTraining', training)
+  const judged = owner('hrEffect', effect)
+  let fresh: Stored<Training> | undefined
+  openDialog({
+    id: 'trainingModal',
+    title: stored ? 'Hồ sơ đào tạo' : 'Hồ sơ đào tạo mới',
+    size: 'lg',
+    body: () =>
+      html`${registerFields(main, [
+          {
+            name: 'userId',
+            label: 'Nhân viên',
+            required: true,
+            options: [{ value: '', label: '-- Chọn --' }, ...codedPeople()],
+            width: 'full',
+          },
+          ...fields,
+        ])}
+        <h3 class="h6 mt-4">Đánh giá hiệu quả đào tạo</h3>
+        ${
+          training.type === 'completed'
+            ? registerFields(judged, judgement)
+            : html`<p class="text-secondary mb-0">Ghi được khi khóa đào tạo đã hoàn thành.</p>`
+        }`,
+    save: mayKeepPeople()
+      ? {
+          label: '💾 Lưu',
+          run: orTell(async () => {
+            if (!mayKeepPeople()) {
+              showToast('Cần quyền Quản Lý NS hoặc Nhập Liệu', 'error')
+              return false
+            }
+            if (!training.userId) {
+              showToast('Chọn nhân viên', 'warning')
+              return false
+            }
+            const by = myId()
+            const { entry, sent } = await trainings.save(
+              {
+                ...trimmed(training),
+                danhGiaHieuQua: training.type === 'completed' ? trimmed(effect) : null,
+                ...(!stored && { createdBy: by }),
+                updatedBy: by,
+              },
+              before,
+            )
+            if (!stored && entry.type === 'completed') fresh = entry
+            showToast(sent ? 'Đã lưu hồ sơ đào tạo' : 'Đã lưu hồ sơ đào tạo — trên máy này, sẽ gửi khi có mạng')
+          }),
+        }
+      : undefined,
+    closed: () => {
+      if (fresh) void modules.QlclBuoc?.moLoai('daotao', fresh)
+    },
+  })
+}
+
+async function deleteTraining(id: string) {
+  if (!_currentUserCan('canManageHR')) return showToast('Cần quyền Quản Lý NS', 'error')
+  const { noiDung = '' } = trainings.byId(id) ?? {}
+  if (!(await ask({ title: 'Xóa hồ sơ đào tạo này?', text: noiDung, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
+  try {
+    await trainings.remove(id)
+    showToast('Đã xóa', 'info')
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const operations = { openTraining, deleteTraining }
+offer(operations)
+type Operations = typeof operations
+declare module '#src/chatluong/people/module' {
+  interface People extends Operations {}
+}
