@@ -42,6 +42,8 @@ import {
 import {
   CHEMICALS,
   COMMITMENTS,
+  CONTROL_SAMPLES,
+  CONTROL_SHEETS,
   REVIEWS,
   RISK_ROUNDS,
   ENV_AREAS,
@@ -156,6 +158,8 @@ export const rules: Rules = {
   [COMMITMENTS]: register('canApprove', 'canManageHR'),
   [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
   [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),
+  [CONTROL_SAMPLES]: register('canInput', 'canApprove', 'canManageHR'),
+  [CONTROL_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),

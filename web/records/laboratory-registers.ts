@@ -189,3 +189,60 @@ export interface ManagementReview extends RegisterRecord {
   tepBienBan: Attachment[]
   deleted?: boolean
 }
+
+/** Checks of equipment between its calibrations: a sample whose value is known … */
+export const CONTROL_SAMPLES = 'qlclQCSamples'
+export interface ControlSample extends RegisterRecord {
+  loai: string
+  maMau: string
+  chiTieuTen: string
+  /** `ML` or `Po`, where the indicator is one of them. */
+  chiTieu?: string
+  donVi: string
+  /** To which its values are rounded. */
+  buoc: number | null
+  /** The reference instrument, its correction and uncertainty. */
+  tbTheoDoiId: string
+  shc: number | null
+  u: number | null
+  ngayTao: string
+  hanDung: string
+  nguoiTao: string
+  /** The devices that it checks; none: all. */
+  thietBiIds: string[]
+  /** From the signed report of its making. */
+  mean: number | null
+  S: number | null
+  tepBienBan: Attachment[]
+  ghiChu: string
+}
+/** … and a sheet for each device that is checked with it, one reading a day. */
+export const CONTROL_SHEETS = 'qlclControlSheets'
+export interface ControlReading {
+  ngay: string
+  soDoc: number
+  /** With the correction: what is judged. */
+  giaTri: number
+  nguoiKiem: string
+  xuLy: string
+  ghiLuc: string
+}
+/** What a sheet keeps of its sample: later changes there never change its verdicts. */
+export interface ControlSnapshot extends Pick<
+  ControlSample,
+  'maMau' | 'chiTieuTen' | 'chiTieu' | 'donVi' | 'hanDung' | 'mean' | 'S' | 'tbTheoDoiId'
+> {
+  mauId: string
+  buoc: number
+  shc: number
+  u: number
+}
+export interface ControlSheet extends RegisterRecord {
+  maPhieu: string
+  thietBiId: string
+  ngayBatDau: string
+  nguoiLap: string
+  ts: ControlSnapshot
+  dongDo: ControlReading[]
+  deleted?: boolean
+}

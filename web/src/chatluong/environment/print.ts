@@ -2,31 +2,13 @@
 import { html } from 'lit-html'
 import type { EnvSheet } from '#records/laboratory-registers'
 import { effectiveRange, type JudgedReading, judged, prescribedRange, slotOf } from '#src/chatluong/core/environment'
-import { printRegister, printTable } from '#src/chatluong/register/print'
+import { factsTable, printRegister, printTable } from '#src/chatluong/register/print'
 import { showDay } from '#utils/dates'
 import { headOf, periodOf, valueColumns } from './head'
 
 const form = 'KT-MOITRUONG'
 const signs = ({ ts }: EnvSheet) => [['Người theo dõi', ts.nguoiTheoDoi] as const, 'Phụ trách phòng']
 const subtitle = ({ maPhieu }: EnvSheet) => `ISO/IEC 17025 §6.3 — phiếu ${maPhieu}`
-
-/** Names and values, two pairs in a row. */
-const facts = (pairs: readonly (readonly [name: string, value: unknown])[]) =>
-  html`<table style="margin-bottom:10px">
-    ${pairs.flatMap((left, at) => {
-      if (at % 2) return []
-      const cells = [left, pairs[at + 1] ?? ['', '']].map(
-        ([name, value]) =>
-          html`<td><b>${name}</b></td>
-            <td>${value}</td>`,
-      )
-      return [
-        html`<tr>
-          ${cells}
-        </tr>`,
-      ]
-    })}
-  </table>`
 
 export function printSheet(sheet: EnvSheet) {
   printRegister({
@@ -36,7 +18,7 @@ export function printSheet(sheet: EnvSheet) {
     form,
     signs: signs(sheet),
     body: [
-      facts(headOf(sheet)),
+      factsTable(headOf(sheet)),
       printTable(judged(sheet), [
         { label: 'Ngày', show: ({ d }) => showDay(d.ngay), centred: true },
         { label: 'Buổi', show: ({ d }) => slotOf(d) },
@@ -62,7 +44,7 @@ export function printCharts(sheet: EnvSheet, images: readonly (readonly [name: s
     subtitle: subtitle(sheet),
     form,
     signs: signs(sheet),
-    body: html`${facts([
+    body: html`${factsTable([
         ['Địa điểm', ts.tenKhuVuc],
         ['Thời gian', periodOf(sheet)],
         ['Quy định', prescribedRange(ts) || '—'],

@@ -42,6 +42,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   check: (row: Row, silent: boolean) => string | false | undefined
   saved: (row: Row) => string
   deletion: (row: Row) => { title: string; message: string; note?: string }
+  /** Why a record may not go; others rest on it. */
+  kept?: (row: Row) => string | false | undefined
   files?: RegisterFiles<Row>
   /** The attached files go with the record. */
   deletesFiles?: boolean
@@ -183,6 +185,8 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     async xoa() {
       const current = row
       if (!current || !open) return
+      const reason = options.kept?.(current)
+      if (reason) return showToast(reason, 'warning')
       const { title, message, note } = options.deletion(current)
       const sure = await ask({ title, text: [message, note].filter(Boolean).join('\n\n'), yes: 'Xóa', danger: true })
       if (!sure) return

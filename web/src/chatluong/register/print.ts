@@ -94,3 +94,21 @@ export const printTable = <Row>(rows: readonly Row[], columns: readonly PrintCol
       )}
     </tbody>
   </table>`
+
+/** Names and values, two pairs in a row. */
+export const factsTable = (pairs: readonly (readonly [name: string, value: unknown])[]) =>
+  html`<table style="margin-bottom:10px">
+    ${pairs.flatMap((left, at) => {
+      if (at % 2) return []
+      const cells = [left, pairs[at + 1] ?? ['', '']].map(
+        ([name, value]) =>
+          html`<td><b>${name}</b></td>
+            <td>${value}</td>`,
+      )
+      return [
+        html`<tr>
+          ${cells}
+        </tr>`,
+      ]
+    })}
+  </table>`

@@ -1,0 +1,75 @@
+// Checks of the plastimeter, the Mooney viscometer and a balance between their calibrations.
+import {
+  CONTROL_SAMPLES,
+  CONTROL_SHEETS,
+  type ControlReading,
+  type ControlSample,
+  type ControlSheet,
+} from '#records/laboratory-registers'
+import { conclude, controlCode, correctedValue, runRules, snapshotOf, toStep } from '#src/chatluong/core/stability'
+import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
+import { dice } from './dice'
+import type { SampleRecords } from './index'
+
+const tester = 'Võ Thị Nghiệm'
+
+/** Code, kind, indicator, unit, mean, deviation, step; its device. */
+const checks: [string, string, string, string, number, number, number, string, chiTieu?: string][] = [
+  ['MKS-ML-07', 'mau', 'Độ nhớt Mooney ML(1+4) 100°C', 'MU', 60.2, 0.8, 0.1, 'MN-01', 'ML'],
+  ['MKS-PO-07', 'mau', 'Độ dẻo Po', '', 41.3, 0.9, 0.5, 'MW-01', 'Po'],
+  ['QC-200', 'khoiluong', 'Khối lượng', 'g', 200.0001, 0.0002, 0.0001, 'CB-01'],
+]
+
+export function sample(): SampleRecords {
+  const records: SampleRecords = {}
+  const now = today()
+  for (const [at, [maMau, loai, chiTieuTen, donVi, mean, S, buoc, device, chiTieu]] of checks.entries()) {
+    const random = dice(70 + at)
+    const ngayTao = addMonths(now, -2)
+    const one: ControlSample = {
+      loai,
+      maMau,
+      chiTieuTen,
+      ...(chiTieu && { chiTieu }),
+      donVi,
+      buoc,
+      tbTheoDoiId: '',
+      shc: null,
+      u: null,
+      ngayTao,
+      hanDung: addMonths(ngayTao, loai === 'mau' ? 3 : 12),
+      nguoiTao: tester,
+      thietBiIds: [device],
+      mean,
+      S,
+      tepBienBan: [],
+      ghiChu: '',
+      createdAt: `${ngayTao}T02:00:00.000Z`,
+      updatedAt: `${ngayTao}T02:00:00.000Z`,
+    }
+    const id = `mau-${maMau}`
+    const ts = snapshotOf({ ...one, id })
+    const dongDo: ControlReading[] = []
+    for (let ngay = ngayTao; ngay < now; ngay = addDays(ngay, 1)) {
+      if (weekdayNumber(ngay) === 0) continue
+      const far = at === 0 && dongDo.length === 20 ? 1.6 : random() * 1.7 - 0.85
+      const soDoc = toStep(mean + far * S, buoc)
+      const giaTri = correctedValue(soDoc, ts)
+      const reading = { ngay, soDoc, giaTri, nguoiKiem: tester, xuLy: '', ghiLuc: `${ngay}T01:30:00.000Z` }
+      const serious = conclude(giaTri, ts).ma !== 'dat' || runRules([...dongDo, reading], ts).length
+      dongDo.push(serious ? { ...reading, xuLy: 'Đã báo bảo trì, đo lại đạt' } : reading)
+    }
+    const sheet: ControlSheet = {
+      maPhieu: controlCode(ngayTao, device),
+      thietBiId: device,
+      ngayBatDau: ngayTao,
+      nguoiLap: tester,
+      ts,
+      dongDo,
+      createdAt: `${ngayTao}T02:00:00.000Z`,
+      updatedAt: `${now}T02:00:00.000Z`,
+    }
+    Object.assign(records, { [`${CONTROL_SAMPLES}/${id}`]: one, [`${CONTROL_SHEETS}/phieu-${maMau}`]: sheet })
+  }
+  return records
+}

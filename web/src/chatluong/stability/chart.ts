@@ -1,0 +1,82 @@
+// A control sheet as a chart: the readings between the lines of the sample.
+import { html } from 'lit-html'
+import { chart, type ChartConfig, chartImage, chartOn } from '#components/chart'
+import { openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
+import type { ControlSheet } from '#records/laboratory-registers'
+import { controlLimits, judgedControls, showValue } from '#src/chatluong/core/stability'
+import { tenMay } from '#src/chatluong/next-steps/shared'
+import { showShortDay } from '#utils/dates'
+import { printControlChart } from './print'
+import { sheets } from './store'
+
+const CANVAS = 'odBieuDo'
+const colours = { '': '#2563eb', dat: '#2563eb', canhbao: '#d97706', khongdat: '#dc2626' }
+
+function trend(sheet: ControlSheet): ChartConfig {
+  const { ts } = sheet
+  const readings = judgedControls(sheet)
+  const limits = controlLimits(ts)
+  const line = (text: string, value: number, borderColor: string, borderDash?: number[]) => ({
+    label: `${text} ${showValue(value, ts)}`,
+    data: readings.map(() => value),
+    borderColor,
+    borderDash,
+    borderWidth: 1.5,
+    pointRadius: 0,
+  })
+  const points = readings.map(({ kl }) => colours[kl.ma])
+  return {
+    type: 'line',
+    data: {
+      labels: readings.map(({ d }) => showShortDay(d.ngay)),
+      datasets: [
+        {
+          label: ts.chiTieuTen || 'Giá trị',
+          data: readings.map(({ d }) => d.giaTri),
+          borderColor: colours.dat,
+          borderWidth: 2,
+          pointRadius: 4,
+          pointBackgroundColor: points,
+          pointBorderColor: points,
+        },
+        ...(limits
+          ? [
+              line('Mean', limits.mean, '#15803d'),
+              line('+SD', limits.high, '#d97706', [6, 4]),
+              line('−SD', limits.low, '#d97706', [6, 4]),
+              line('Max', limits.max, '#dc2626', [2, 3]),
+              line('Min', limits.min, '#dc2626', [2, 3]),
+            ]
+          : []),
+      ],
+    },
+    options: { maintainAspectRatio: false, plugins: { legend: { labels: { boxWidth: 14 } } } },
+  }
+}
+
+export function openControlChart(id: string) {
+  const sheet = sheets.byId(id)
+  if (!sheet) return
+  if (!sheet.dongDo.length) return showToast('Phiếu chưa có số liệu nào', 'warning')
+  const config = trend(sheet)
+  const dialog = openDialog({
+    title: `📈 ${tenMay(sheet.thietBiId)} — ${sheet.maPhieu}`,
+    size: 'xl',
+    body: () => html`${chart(config, { id: CANVAS, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' })}`,
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${() => printOpenChart(id)}>
+        🖨 In biểu đồ
+      </button>`,
+    closed: () => dialog.element.querySelectorAll('canvas').forEach((canvas) => chartOn(canvas)?.destroy()),
+  })
+}
+
+/** The image is that of the open chart. */
+export function printOpenChart(id: string) {
+  const sheet = sheets.byId(id)
+  const image = chartImage(document.getElementById(CANVAS) as HTMLCanvasElement | null)
+  if (!sheet) return
+  if (!image) return showToast('Mở cửa sổ biểu đồ rồi mới in được', 'warning')
+  printControlChart(sheet, image)
+}
