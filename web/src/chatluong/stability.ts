@@ -1,9 +1,11 @@
 // Stability of the measuring equipment: control samples, and the sheets on which devices are checked with them.
 import { html, nothing } from 'lit-html'
+import { typedNumber } from '#components/number-field'
 import { showToast } from '#components/toast'
 import type { ControlSample } from '#records/laboratory-registers'
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { round } from '#utils/numbers'
 import { controlLimits, isPo, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability'
 import { _tbTim, deviceChoices } from './equipment'
 import { tenMay } from './next-steps/shared'
@@ -165,6 +167,8 @@ const form = Object.assign(Object.create(register) as Register<ControlSample>, {
   },
 })
 
+const plain = (value: number) => typedNumber(round(value, 6))
+
 function preview(row: ControlSample) {
   const limits = controlLimits(row)
   if (!limits)
@@ -172,13 +176,13 @@ function preview(row: ControlSample) {
   const { low, high, min, max, u } = limits
   const value = (number: number) => html`<b>${showValue(number, row)}</b>`
   return html`<div class="alert alert-info py-2" role="status">
-    Giới hạn dựng từ Mean ${value(limits.mean)} và SD <b>${row.S}</b>: −SD ${value(low)} · +SD ${value(high)} · Min
-    ${value(min)} · Max ${value(max)}
+    Giới hạn dựng từ Mean ${value(limits.mean)} và SD <b>${typedNumber(row.S)}</b>: −SD ${value(low)} · +SD
+    ${value(high)} · Min ${value(min)} · Max ${value(max)}
     ${
       u
         ? html`<div>
-            Thu hẹp theo U ${u} của chuẩn: đạt khi nằm trong ${low + u} – ${high - u}, ngừng dùng khi ra ngoài
-            ${min + u} – ${max - u}
+            Thu hẹp theo U ${typedNumber(u)} của chuẩn: đạt khi nằm trong ${plain(low + u)} – ${plain(high - u)}, ngừng
+            dùng khi ra ngoài ${min + u} – ${max - u}
           </div>`
         : nothing
     }
