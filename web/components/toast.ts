@@ -1,5 +1,5 @@
 // Short messages of the page, named `showToast` for everybody.
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
@@ -64,7 +64,11 @@ function draw() {
       (toast) =>
         html`<div class=${looks[toast.type].look} role=${toast.type === 'error' ? 'alert' : 'status'}>
           <div class="d-flex align-items-start toast-body">
-            <span class="me-2" aria-hidden="true">${looks[toast.type].icon}</span>
+            ${
+              /^\p{Extended_Pictographic}/u.test(toast.message) // brings its own
+                ? nothing
+                : html`<span class="me-2" aria-hidden="true">${looks[toast.type].icon}</span>`
+            }
             <span class="flex-fill k-lines">${toast.message}</span>
             <button type="button" class="btn-close ms-2" aria-label="Đóng" @click=${() => close(toast)}></button>
           </div>

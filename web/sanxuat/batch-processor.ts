@@ -246,6 +246,7 @@ export const BatchProcessor = {
     tanks = reading = null
     fetched = 0
     invalidated = Date.now()
+    modules.TabMES?.tanksChanged?.()
   },
 
   /** Gives the batch's id. The entries of the other stages stay as they are. */

@@ -138,7 +138,9 @@ function getDryTempHint(product: string | null | undefined, fuel?: string | null
 function getTCCSSummary({ techParams, processStage, product }: Partial<ProductionBatch>): TemplateResult | string {
   if (!techParams || !Object.keys(techParams).length) return html`<span class="text-secondary">—</span>`
   const limits = TCCSSpecs.getForProduct(product)[processStage ?? ''] ?? {}
-  const parts = Object.entries(techParams).filter(([paramId]) => isParameter(paramId))
+  const parts = Object.entries(techParams).filter(
+    ([paramId, value]) => isParameter(paramId) && typeof value !== 'object', // lists have no short text
+  )
   if (!parts.length) return ''
   return html`${parts.map(([paramId, value], at) => {
     const compared = limits[paramId] ? measured(value, limits[paramId], techParams) : null

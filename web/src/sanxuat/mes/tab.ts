@@ -286,7 +286,10 @@ async function onMESDateChange(day = mes.date) {
   renderStepDashboard()
 }
 
+let tankReads = 0
+
 async function loadMESTanks(day: string) {
+  const mine = ++tankReads
   let tanks: typeof mesTankData = []
   mes.tanksUnread = false
   if (day && (workspace()?.showTanks ?? true))
@@ -297,7 +300,8 @@ async function loadMESTanks(day: string) {
       console.error('[tanks]', error)
       mes.tanksUnread = true
     }
-  if (day !== mes.date && mes.date) return // another day was chosen meanwhile
+  // Another day was chosen, or a tank was changed meanwhile.
+  if ((day !== mes.date && mes.date) || mine !== tankReads) return
   mesTankData.splice(0, mesTankData.length, ...tanks)
   redraw()
 }
@@ -347,6 +351,8 @@ export const TabMES = {
   selectStage,
   renderStepDashboard,
   loadMESTanks,
+  /** Somebody saved a tank on this page. */
+  tanksChanged: () => void (document.getElementById('mesTankGrid') && loadMESTanks(mes.date)),
   selectMESTank,
   openHoBatch,
   initMESDate,

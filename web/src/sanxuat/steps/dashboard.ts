@@ -142,13 +142,16 @@ function recordsHere(): LineRecord[] {
       ? !record.nganClosed && (record.date ?? '') < mes.date // a campaign goes on until its compartment is used up
       : productionDay(record) === mes.date
   const late = daySheets().filter((record) => !lineRecords.includes(record) && isLate(record))
-  return [...lineRecords, ...late].filter((record) => {
-    const product = record.product || _recordPredictedGrade(record)
-    return (
-      (!group || !record.lineGroup || record.lineGroup === group) &&
-      (!mes.product || !product || product === mes.product)
-    )
-  })
+  const inOrder = ({ date, shift }: LineRecord) => `${date} ${shift}`
+  return [...lineRecords, ...late]
+    .filter((record) => {
+      const product = record.product || _recordPredictedGrade(record)
+      return (
+        (!group || !record.lineGroup || record.lineGroup === group) &&
+        (!mes.product || !product || product === mes.product)
+      )
+    })
+    .sort((one, other) => inOrder(one).localeCompare(inOrder(other)))
 }
 
 function recordDashboard(stage: LineStage) {

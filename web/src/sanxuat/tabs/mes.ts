@@ -230,7 +230,7 @@ function batchList() {
             <th>Sản phẩm</th>
             <th>Hồ nguồn</th>
             <th>Công đoạn</th>
-            <th>Thông số</th>
+            <th style="min-width:26rem">Thông số</th>
             <th class="k-num">Đầu vào (kg)</th>
             <th class="k-num">Đầu ra (kg)</th>
             <th class="k-num">Hiệu suất</th>

@@ -1,0 +1,179 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { FinishedLot } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
+import { addDays, showDay, today } from '#utils/dates'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+
+const stage = (page: Page, name: string) => page.locator('#mesProcessChain').getByRole('button', { name }).click()
+const inDialog = (page: Page, name: string) => page.locator('[role=dialog]').last().getByText(name).click()
+const agree = (page: Page) => page.locator('[role=alertdialog] .btn-primary').click()
+const told = (page: Page, text: string) => page.locator('.toast').getByText(text).waitFor()
+async function menu(row: Locator, item: string) {
+  await row.getByText('⋯').scrollIntoViewIfNeeded()
+  await row.page().waitForTimeout(100) // scrolling closes a menu
+  await row.getByText('⋯').click()
+  await row.page().getByRole('menuitem', { name: item }).click()
+}
+async function type(page: Page, id: string, keys: string) {
+  await page.locator(`#${id}`).click()
+  await page.keyboard.type(keys)
+  await page.keyboard.press('Enter')
+}
+
+test('latex of two trucks is treated, coagulated, rolled in three shifts and over midnight, dried and packed; then taken back', async () => {
+  const coagulated = today()
+  const rolled = addDays(coagulated, 1)
+  const page = await suite.open('/app-sanxuat', { as: 'admin' })
+  await page.locator('#factorySelect').selectOption('A1')
+  await page.locator('[data-tab=mes]').click()
+
+  // The trucks fill a tank, the tank makes a batch
+  await page.locator('#blendingAddBtn').click()
+  await page.locator('#blendingTank').selectOption('1')
+  await page.locator('#blendingGrade').selectOption('SVR3L')
+  await page.locator('#blendingStatus').selectOption('full')
+  for (const at of [0, 1]) await page.locator('[role=dialog] tbody input[type=checkbox]').nth(at).check()
+  await inDialog(page, '💾 Lưu hồ')
+  await page.getByText('🧪 Xử lý & lô').click()
+  await page.locator('#mesTankGrid [data-tank-no="1"]').getByText('Đầy').waitFor()
+  await page.locator('#mesTankGrid [data-tank-no="1"]').click()
+  await page.locator('#paramNuocPhaLoang').pressSequentially('3.000')
+  await inDialog(page, '💾 Lưu lô')
+  await told(page, 'Đã lưu lô H01/')
+  await page.getByText('Chuyển bước →').click()
+  await agree(page)
+  await told(page, 'Đã chuyển sang: Tạo đông')
+
+  // Six troughs
+  await stage(page, 'Tạo đông')
+  await page.locator('#stepDashboard').getByText('Nhập thông số').click()
+  await page.locator('#paramKLBotDayHo').pressSequentially('100')
+  await page.locator('#paramSoMuong').pressSequentially('6')
+  await inDialog(page, '💾 Lưu lô')
+  await page.locator('#stepDashboard').getByText('✓ Hoàn thành').click()
+  await agree(page)
+  await told(page, 'Hồ đã hoàn thành Tạo Đông!')
+
+  // Another machine follows the same day
+  const other = await suite.open('/app-sanxuat', { as: 'sanxuat' })
+  await other.locator('#factorySelect').selectOption('A1')
+  await other.locator('[data-tab=mes]').click()
+  for (const one of [page, other]) {
+    await one.locator('#mesDate').fill(rolled)
+    await stage(one, 'Cán kéo')
+    await one.locator('#cmbd2_MN1_5').waitFor()
+  }
+  await type(other, 'cmbd2_MN2_6', '0905')
+
+  // Rolling in three shifts, the last trough after midnight
+  for (const [at, time] of ['0600', '1330', '1410', '2150', '2210', '0030'].entries())
+    await type(page, `cmbd2_MN1_${at}`, time)
+  await page.getByText('💾 Lưu & tách phiếu theo ca').click()
+  await told(page, 'Đã lưu 3 phiếu cán.')
+  await other.getByText('Có cập nhật từ máy khác').waitFor()
+  expect(await other.locator('#cmbd2_MN2_6').inputValue()).toBe('09:05') // nothing typed is taken away
+  await other.getByRole('button', { name: 'Làm mới' }).filter({ visible: true }).last().click()
+  await other.getByText(`MN1-SX3-${rolled.replaceAll('-', '')}`).waitFor()
+  expect(
+    await other
+      .locator('input[value="09:05"], #canmuInline input')
+      .evaluateAll((all) => all.filter((one) => (one as HTMLInputElement).value === '09:05').length),
+  ).toBe(1)
+
+  // Trolleys, and their way through the oven
+  await stage(page, 'Tạo hạt')
+  for (let at = 0; at < 6; at++) await type(page, `thNum_MN1_${at}`, '3')
+  await page.getByText('💾 Lưu Băm tinh').click()
+  await told(page, 'Đã lưu 3 phiếu băm tinh.')
+  await stage(page, 'Sấy')
+  for (const [id, keys] of [
+    ['syStart', '0630'],
+    ['syReady', '0730'],
+    ['syInt', '15'],
+  ] as const)
+    await type(page, `${id}_MN1`, keys)
+  await page.getByText('+ Khung nhiệt').first().click()
+  await page.getByLabel('Từ giờ, khung 1').click()
+  await page.keyboard.type('0730')
+  await page.keyboard.press('Tab')
+  await page.getByLabel('Đầu đốt 1 (°C), 07:30').fill('118')
+  await page.getByText('⚡ Cấp số + tính giờ').first().click()
+  await page.getByText('💾 Lưu Sấy').click()
+  await told(page, 'phiếu sấy.')
+  const sheets = () =>
+    suite.backend.documents
+      .list<LineRecord>('productionLineRecords')
+      .filter(({ data }) => data.factory === 'A1' && data.taodongDate === coagulated && !data.deletedAt)
+  const trolleys = sheets().flatMap(({ data }) => data.stageData?.say?.trolleyDrying ?? [])
+  expect(trolleys.map(({ trolleyNo }) => Number(trolleyNo)).sort((a, b) => a - b)).toEqual(
+    Array.from({ length: 18 }, (_, at) => at + 1),
+  )
+  expect(trolleys.every(({ timeIn, timeOut }) => timeIn && timeOut)).toBe(true)
+
+  // Packed into a lot, which holds everything before it
+  const code = `MN1-SX1-${rolled.replaceAll('-', '')}`
+  const card = page.locator('#stepDashboard article').filter({ hasText: code })
+  await stage(page, 'Ép')
+  await card.getByText('Nhập thông số').click()
+  await page.locator('#crateBaleType').selectOption({ index: 1 })
+  await page.locator('#paramSoLuongBanh').pressSequentially('42')
+  await inDialog(page, '💾 Lưu phiếu')
+  await told(page, 'Đã lưu phiếu.')
+  await card.getByText('Nhập thông số').click()
+  await inDialog(page, '📦 Tạo lô thành phẩm')
+  await page.locator('#flBaleType').selectOption({ index: 1 })
+  await inDialog(page, '💾 Lưu')
+  const lot = () =>
+    suite.backend.documents
+      .list<FinishedLot>('eudrFinishedLots')
+      .find(({ data }) => data.sourceLineRecordIds?.some((id) => sheets().some((sheet) => sheet.id === id)))
+  await expect.poll(lot).toBeTruthy()
+  await page.keyboard.press('Escape')
+
+  // Nothing goes while something later rests on it
+  await menu(card, '🗑️ Xóa phiếu')
+  await told(page, 'Không thể xóa: lô thành phẩm (bước sau) còn liên kết')
+  await page.locator('#mesDate').fill(coagulated)
+  await stage(page, 'Tạo đông')
+  const batch = page.locator('#stepDashboard article')
+  await menu(batch, '↩ Mở lại để xử lý tiếp')
+  await told(page, 'phiếu DC liên kết')
+  await menu(batch, '🗑️ Xóa lô')
+  await told(page, 'Không thể xóa: bước sau (phiếu DC) còn liên kết')
+
+  // From the end to the beginning all of it goes
+  await page.locator('[data-tab=donggoi]').click()
+  await page.locator('#flSearch').pressSequentially(String(lot()!.data.code))
+  await menu(
+    page
+      .locator('[data-tab-panel=donggoi], main')
+      .locator('tbody tr:visible')
+      .filter({ hasText: showDay(coagulated) })
+      .first(),
+    '🗑️ Xóa lô',
+  )
+  await agree(page)
+  await expect.poll(() => lot()!.data.deletedAt).toBeTruthy()
+  await page.locator('[data-tab=mes]').click()
+  await page.locator('#mesDate').fill(rolled)
+  await stage(page, 'Cán kéo')
+  for (let left = 3; left; left--) {
+    await menu(page.locator('#stepDashboard article').first(), '🗑️ Xóa phiếu')
+    await agree(page)
+    await expect.poll(() => sheets().length).toBe(left - 1)
+  }
+  await page.locator('#mesDate').fill(coagulated)
+  await stage(page, 'Tạo đông')
+  await menu(batch, '↩ Mở lại để xử lý tiếp')
+  await agree(page)
+  await menu(batch, '↩ Quay lại bước trước')
+  await agree(page)
+  await stage(page, 'Xử lý mủ')
+  await menu(batch, '🗑️ Xóa lô')
+  await agree(page)
+  await told(page, 'Đã xóa!')
+  await batch.getByText('Chưa nhập liệu').waitFor() // the tank is free for another batch
+})
