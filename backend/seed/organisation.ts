@@ -44,7 +44,7 @@ export function sample(): SampleRecords {
     [`${HEAD_OFFICE.collection}/${HEAD_OFFICE.id}`]: { ten: HEAD_OFFICE.name, ...place(0, 0) },
     [SIGNING_SETTINGS]: {
       clientUsername: 'dorvan',
-      endpoint: 'https://asia-southeast1-pellam.example/openApiSign',
+      endpoint: settings.signingAddress,
       useProxy: true,
     } satisfies SigningSettings,
   }

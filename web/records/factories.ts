@@ -25,6 +25,10 @@ const sites: Record<string, readonly FactoryCode[]> = { NM1: ['A1', 'A2'], NMVAL
 export const factoriesOf = (code: string | undefined = ''): readonly FactoryCode[] =>
   Object.hasOwn(factories, code) ? [code as FactoryCode] : (Object.hasOwn(sites, code) && sites[code]) || []
 
+/** Do two stored codes mean a factory in common? */
+export const sameFactory = (one = '', other = '') =>
+  one === other || factoriesOf(one).some((code) => factoriesOf(other).includes(code))
+
 // ---- products
 
 export const products = {

@@ -28,12 +28,8 @@ declare module './modules' {
       /** The test's key behind a free text; undefined for one that names no test. */
       khoaTuChu?: (text: string) => string | undefined
     }
-    /** A setting: the device's copy, then the server's; its failures stay inside. */
-    loadQualityApprovalConfig: () => Promise<unknown>
     /** After the sample book was loaded: the year's figures. */
     updateSVRStats: () => unknown
-    /** Who tests, compiles and approves reports: answered from memory, with empty lists from the start. */
-    qualityApprovalConfig: { strictIsolation: boolean; knvByIndicator: Partial<Record<string, string[]>> }
     /** The lots of published reports by their keys, "2026/57"; fails when the reports cannot be read. */
     _qcLoadPublishedPkns: (force?: boolean) => Promise<ReadonlySet<string>>
     /** Locks the rows of published lots in `svrSheetBody`. */

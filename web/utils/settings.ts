@@ -22,6 +22,8 @@ export const settings = {
   pushKey: '',
   /** Where the Android application's releases are: its feed `latest.json`, and the packages that it names. */
   releaseSite: 'https://app.dorvan.example',
+  /** Where the group's signing service takes documents. */
+  signingAddress: 'https://asia-southeast1-pellam.example/openApiSign',
   /** Regions of the server functions: most plain ones, and the newer callable ones. */
   plainRegion: 'us-central1',
   callableRegion: 'asia-southeast1',

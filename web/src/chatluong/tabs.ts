@@ -1,6 +1,7 @@
 // The tabs of the laboratory page, in the order of the numbers by which links name them, and the parts of three of them.
 // Each is a file `tabs/KEY.ts`; one without a file is not offered.
 import type { TabFiles } from '#components/screens'
+import { _isAdminUser } from './rights'
 import { trashBadge } from './trash-badge'
 
 export interface LabTab {
@@ -70,7 +71,7 @@ export const administration: readonly LabTab[] = [
   { key: 'qt-tieuchuan', icon: '📏', label: 'Tiêu chuẩn & quy tắc' },
   { key: 'qt-nhatky', icon: '📜', label: 'Nhật ký thay đổi' },
   { key: 'qt-cpk', icon: '📊', label: 'Năng lực quá trình' },
-  { key: 'qt-pheduyet', icon: '✅', label: 'Phê duyệt' },
+  { key: 'qt-pheduyet', icon: '✅', label: 'Phê duyệt', may: () => _isAdminUser() },
   { key: 'qt-thungrac', icon: '🗑️', label: 'Thùng rác', badge: trashBadge },
 ]
 

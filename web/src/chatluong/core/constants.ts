@@ -64,3 +64,6 @@ export function getGradeIndicatorsAt(grade: string | undefined, day = ''): Recor
     chkML: has('chkML'),
   }
 }
+
+/** First production day of the quality reports that are drawn up by themselves, until administrators name another. */
+export const AUTO_REPORTS_FROM = '2026-01-01'

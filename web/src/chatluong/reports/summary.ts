@@ -8,7 +8,7 @@ import { numberField } from '#components/number-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { tiles } from '#components/tiles'
-import { factoriesOf } from '#records/factories'
+import { sameFactory } from '#records/factories'
 import type { Judged, Standard } from '#records/laboratory-standards'
 import { decimals, valuesOf } from '#src/chatluong/core/evaluate'
 import type { DateKind } from '#src/chatluong/core/gathering'
@@ -59,16 +59,13 @@ export const _reportData: ReportLot[] = []
 /** From what the page knows. */
 function compute() {
   const { from, to, by, factory, source, filters, standard } = report
-  const codes = factoriesOf(factory)
-  const ofFactory = (code = '') =>
-    !factory || code === factory || factoriesOf(code).some((one) => (codes as readonly string[]).includes(one))
   const chosen = samples.filter((sample) => {
     const day = sample[by] || ''
     return (
       !sample.deletedAt &&
       day >= from &&
       day <= to &&
-      ofFactory(sample.factory) &&
+      (!factory || sameFactory(sample.factory, factory)) &&
       (!source || (sample.materialSource ?? '') === source)
     )
   })
@@ -332,7 +329,7 @@ function table(shown: readonly JudgedLot[]) {
   const groups = figureGroups(true)
   return html`<div class="card k-scroll" style="max-height:75vh">
     <table class="table table-hover k-table" id="summaryReportTable">
-      <thead class="text-center">
+      <thead class="k-heads text-center">
         <tr>
           <th rowspan="3" title="Cột này hiện đúng loại ngày đang dùng để lọc ở trên">
             ${split(...dateLabels[report.by].split(' '))}
