@@ -1,0 +1,89 @@
+// How well production keeps the limits of a grade.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import {
+  choice,
+  type CpkType,
+  gradesOffered,
+  initCpkTab,
+  onCpkTypeChange,
+  run,
+  runCpkAnalysis,
+} from '#src/chatluong/capability/analysis'
+import { charts } from '#src/chatluong/capability/charts'
+import { readingBox, readingButton } from '#src/chatluong/capability/reading'
+import { summary, table } from '#src/chatluong/capability/table'
+import { factoryChoices } from '#src/chatluong/organisation'
+import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#src/chatluong/samples'
+
+const set = (field: 'grade' | 'factory' | 'from' | 'to') => (value: string) => {
+  choice[field] = value
+  redraw()
+}
+const chosen =
+  (take: (value: string) => void) =>
+  ({ target }: Event) =>
+    take((target as HTMLSelectElement).value)
+
+function setType(type: string) {
+  choice.type = type as CpkType
+  if (type !== 'SVR' && !latexSampleList.fresh) void loadLatexSamples().then(onCpkTypeChange)
+  onCpkTypeChange()
+}
+
+const fields = () =>
+  html`<div>
+      <label class="form-label" for="cpkType">Loại</label>
+      <select class="form-select" id="cpkType" @change=${chosen(setType)}>
+        ${choices(['SVR', 'Latex'], choice.type)}
+      </select>
+    </div>
+    <div>
+      <label class="form-label" for="cpkGrade">Hạng</label>
+      <select class="form-select" id="cpkGrade" @change=${chosen(set('grade'))}>
+        ${choices(gradesOffered(), choice.grade, '-- Chọn --')}
+      </select>
+    </div>
+    <div>
+      <label class="form-label" for="cpkFactory">Nhà máy</label>
+      <select class="form-select" id="cpkFactory" @change=${chosen(set('factory'))}>
+        ${choices(factoryChoices(), choice.factory, 'Tất cả')}
+      </select>
+    </div>
+    <div>
+      <label class="form-label" for="cpkFrom">Ngày TN từ</label>
+      ${dateField({ id: 'cpkFrom', value: choice.from, change: set('from') })}
+    </div>
+    <div>
+      <label class="form-label" for="cpkTo">đến</label>
+      ${dateField({ id: 'cpkTo', value: choice.to, change: set('to') })}
+    </div>
+    <span class="d-flex gap-2">
+      ${busyButton('📊 Phân tích', runCpkAnalysis, { busy: 'Đang tính…' })} ${readingButton()}
+    </span>`
+
+const isOld = () => !!run.of && JSON.stringify(run.of) !== JSON.stringify(choice)
+
+export function open() {
+  initCpkTab()
+  if (!sampleList.fresh) void loadSamples().then(onCpkTypeChange)
+}
+
+export const view = () =>
+  html`<div class="k-bar align-items-end mb-2">${fields()}</div>
+    ${
+      isOld()
+        ? html`<p class="alert alert-warning py-2">
+            Bộ lọc đã đổi. Số liệu dưới đây là của lần phân tích trước — bấm <b>📊 Phân tích</b> để tính lại.
+          </p>`
+        : nothing
+    }
+    ${
+      run.of
+        ? html`<div class="mb-2">${summary()}</div>
+            ${readingBox()} ${table()} ${charts()}`
+        : html`<div class="card">${empty('Chọn hạng và khoảng ngày, rồi bấm 📊 Phân tích.', nothing, '📊')}</div>`
+    }`
