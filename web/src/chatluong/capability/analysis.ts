@@ -127,7 +127,7 @@ export async function runCpkAnalysis() {
   } catch (error) {
     return showToast(`Lỗi tải data: ${(error as Error).message}`, 'error')
   }
-  const inRange = sheets.filter(({ testDate = '', deletedAt }) => !deletedAt && testDate >= from && testDate <= to)
+  const inRange = sheets.filter(({ testDate, deletedAt }) => !deletedAt && testDate >= from && testDate <= to)
   const values = valuesOfSheets(kindOf(type), inRange, lotsOf(chosen))
   for (const key of Object.keys(_cpkRawValues)) delete _cpkRawValues[key]
   Object.assign(_cpkRawValues, values)

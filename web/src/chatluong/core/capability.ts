@@ -241,7 +241,15 @@ export const forReading = (results: readonly CapabilityResult[], values: Record<
     const { indicator, label, n, mean: middle, sigma, min, max, Cp, Cpk, insufficient } = result
     const own = values[indicator] ?? []
     const told = {
-      ...{ indicator, label, n, mean: middle, sigma, min, max, Cp: Cp ?? undefined, Cpk: Cpk ?? undefined },
+      indicator,
+      label,
+      n,
+      mean: middle,
+      sigma,
+      min,
+      max,
+      Cp: Cp ?? undefined,
+      Cpk: Cpk ?? undefined,
       insufficient,
       spec: limitsOf(result),
       lotMeans: lotMeans(own)
