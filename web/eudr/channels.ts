@@ -53,6 +53,8 @@ const isKey = (value: unknown): value is ChannelKey => keys.includes(value as Ch
 let profiles = { ...builtIn }
 let globals = builtInGlobals
 let filter: 'all' | ChannelKey = 'all'
+/** Before that the built-in profiles hold; saving them would replace the stored ones. */
+let read = false
 
 export interface OfChannel {
   channel?: string
@@ -67,6 +69,7 @@ async function load() {
         if (found[key] && typeof found[key] === 'object') profiles[key] = { ...builtIn[key], ...found[key], key }
       globals = { ...builtInGlobals, ...stored.globals }
     }
+    read = true
   } catch (error) {
     console.warn('[EUDR] channels config:', (error as Error).message)
   }
@@ -76,6 +79,7 @@ async function load() {
 
 export const EudrChannels = {
   load,
+  isRead: () => read,
   /** Writes the profiles and flags and reads them back. */
   async saveConfig(changed: typeof profiles, flags: Partial<ChannelGlobals>) {
     const { email, id } = modules.currentUser ?? {}

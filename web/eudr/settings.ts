@@ -27,7 +27,7 @@ async function load(): Promise<EudrOperator> {
     stored = (await getDoc(doc(db, APP_SETTINGS, EUDR_SETTINGS))).data()
   } catch (error) {
     console.warn('[EUDR] settings load:', (error as Error).message)
-    if (loaded) return loaded // what was read before still holds
+    return EudrSettings.get() // what was read before still holds
   }
   loaded = { ...defaults(), ...stored }
   EudrCompliance.setCutoffYear(loaded.cutoffYear)
@@ -38,6 +38,8 @@ async function load(): Promise<EudrOperator> {
 export const EudrSettings = {
   load,
   get: () => loaded ?? defaults(),
+  /** Until then `get` gives the defaults: nobody may save those over what is stored. */
+  isRead: () => !!loaded,
   /** Reads the settings the first time. */
   async init() {
     if (!loaded) await load()

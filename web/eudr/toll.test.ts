@@ -26,6 +26,8 @@ test("a partner's account keeps its own plots, and nothing of its record", async
     await expect(EudrToll.savePartner({ name: 'Khác' }, 'q1')).rejects.toThrow()
     const large = feature({ MALO: 'x'.repeat(1_000_000) })
     await expect(EudrToll.saveGeojson('q1', [large])).rejects.toThrow('GeoJSON quá lớn (>1MB)')
+    // A table that was opened before that upload must not bring the old file back.
+    await expect(EudrToll.saveGeojson('q1', [feature()], [feature({ MALO: 'cũ' })])).rejects.toThrow('máy khác')
     expect(backend.documents.get('app_settings/eudrTollGeo_q1')).toMatchObject({ count: 2 })
   } finally {
     Object.assign(globalThis, { eudrIsPartner: undefined, eudrPartnerId: undefined })

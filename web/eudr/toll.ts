@@ -99,7 +99,10 @@ export const EudrToll = {
       return plotsOf(features, { ...EudrToll.getById(id), id }, screened?.results)
     }),
 
-  getGeojson: (id: string) => kept(files, id, () => readFile(id)),
+  getGeojson(id: string, fresh = false) {
+    if (fresh) files.delete(id)
+    return kept(files, id, () => readFile(id))
+  },
 
   /** Plot codes that the partner's receipts and reception points name. */
   async usedCodes(id: string): Promise<Set<string>> {
@@ -114,10 +117,11 @@ export const EudrToll = {
     return new Set(lists.flatMap((codes) => codes ?? []))
   },
 
-  /** Takes the place of all plots of the partner. */
-  async saveGeojson(id: string, features: readonly PartnerFeature[]) {
-    files.delete(id)
-    const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id), EudrToll.usedCodes(id)])
+  /** Takes the place of all plots of the partner. `changedFrom`: those that were edited, which must still be the stored ones. */
+  async saveGeojson(id: string, features: readonly PartnerFeature[], changedFrom?: readonly PartnerFeature[]) {
+    const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id, true), EudrToll.usedCodes(id)])
+    if (changedFrom && JSON.stringify(changedFrom) !== JSON.stringify(stored))
+      throw new Error('Lô của đối tác vừa được thay đổi ở máy khác. Đóng bảng này, mở lại rồi sửa.')
     const named = withCodes(features, { prefix: plotPrefix(EudrToll.getById(id)), stored, used })
     const geojson = JSON.stringify(named)
     if (geojson.length > MOST_CHARACTERS || new TextEncoder().encode(geojson).length > MOST_BYTES)

@@ -83,6 +83,8 @@ async function onEudrBinsRendered() {
 
 const names = { _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered }
 publish(names)
+// The cards may have been drawn before this file was there.
+if (globalThis.document) onEudrBinsRendered().catch((error: Error) => console.warn('[compartments]', error.message))
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}

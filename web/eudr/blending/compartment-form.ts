@@ -10,6 +10,7 @@ import { collection, db, doc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { askBalances } from './compartment-board'
 import { factoryNow } from './frame'
 import { may } from './rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
@@ -143,6 +144,7 @@ export function keep(stored: Tank) {
   modules.BatchProcessor?.invalidateBlendingCache()
   modules._invalidateNganBal?.()
   redraw()
+  askBalances()
 }
 
 export const compartmentForm = {

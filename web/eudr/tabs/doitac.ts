@@ -145,6 +145,9 @@ const roles = [
   { value: 'partner', label: 'Đối tác lập tờ khai' },
 ]
 
+/** A linked source that is not in the list, or could not be read: the link stays. */
+const LINKED = 'linked'
+
 /** Its place in the list: two sources may share an id. */
 function sourceOf({ materialSuffix, materialSourceId }: Partial<Partner>): string {
   const at = materialSuffix
@@ -152,8 +155,11 @@ function sourceOf({ materialSuffix, materialSourceId }: Partial<Partner>): strin
     : materialSourceId
       ? sources.findIndex(({ id }) => id === materialSourceId)
       : -1
-  return at < 0 ? '' : String(at)
+  if (at < 0) return materialSuffix || materialSourceId ? LINKED : ''
+  return String(at)
 }
+
+const sourceLabel = (name = '', suffix = '') => (suffix ? `${name} (${suffix})` : name)
 
 /** Without an id for a new partner. */
 export async function openModal(id?: string) {
@@ -166,14 +172,18 @@ export async function openModal(id?: string) {
       showToast('Nhập tên đối tác', 'error')
       return false
     }
-    const source = sources[Number(typed('tollMatSource') || NaN)]
+    const chosen = typed('tollMatSource')
+    const source = sources[Number(chosen || NaN)]
+    const link = {
+      materialSuffix: source?.suffix ?? '',
+      materialSourceId: source?.id ?? '',
+      materialSourceName: source?.name ?? '',
+    }
     await EudrToll.savePartner(
       {
         ...fields,
         ddsRole: typed('tollDdsRole') || 'dorvan',
-        materialSuffix: source?.suffix ?? '',
-        materialSourceId: source?.id ?? '',
-        materialSourceName: source?.name ?? '',
+        ...(chosen !== LINKED && link),
         deforestationFree: (document.getElementById('tollDefoFree') as HTMLInputElement).checked,
       },
       id,
@@ -205,10 +215,12 @@ export async function openModal(id?: string) {
           <label class="form-label" for="tollMatSource">Nguồn nguyên liệu của phòng kiểm nghiệm</label>
           <select class="form-select" id="tollMatSource" .value=${unlessTyped(sourceOf(partner))}>
             ${choices(
-              sources.map(({ name, suffix }, at) => ({
-                value: String(at),
-                label: suffix ? `${name} (${suffix})` : name,
-              })),
+              [
+                ...sources.map(({ name, suffix }, at) => ({ value: String(at), label: sourceLabel(name, suffix) })),
+                ...(sourceOf(partner) === LINKED
+                  ? [{ value: LINKED, label: sourceLabel(partner.materialSourceName, partner.materialSuffix) }]
+                  : []),
+              ],
               undefined,
               '— Chọn nguồn —',
             )}

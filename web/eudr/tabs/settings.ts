@@ -37,7 +37,8 @@ const flags: [Flag, label: string, about: string][] = [
 /** Ticked and not saved yet, by channel and flag, and for the warehouse. */
 const ticked = new Map<string, boolean>()
 
-const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner
+const isRead = () => EudrSettings.isRead() && EudrChannels.isRead()
+const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner || !isRead()
 
 async function save() {
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
@@ -89,7 +90,10 @@ function channel(key: ChannelKey) {
   </div>`
 }
 
-export const open = () => Promise.all([EudrSettings.init(), EudrChannels.load()])
+export async function open() {
+  await Promise.all([EudrSettings.init(), EudrChannels.load()])
+  if (!isRead()) throw new Error('Chưa đọc được cài đặt.')
+}
 
 export function view() {
   const settings = EudrSettings.get()

@@ -12,7 +12,11 @@ import { matches } from '#utils/text'
 import { heads, saving } from './parts'
 
 /** Asks first when receipts or reception points name plots that would be gone. True once it is saved. */
-export async function replacePlots(id: string, features: readonly PartnerFeature[]): Promise<boolean> {
+export async function replacePlots(
+  id: string,
+  features: readonly PartnerFeature[],
+  changedFrom?: readonly PartnerFeature[],
+): Promise<boolean> {
   const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id), EudrToll.usedCodes(id)])
   const prefix = plotPrefix(EudrToll.getById(id))
   const next = new Set(withCodes(features, { prefix, stored, used }).map((feature, at) => codeOf(feature, at, prefix)))
@@ -22,12 +26,12 @@ export async function replacePlots(id: string, features: readonly PartnerFeature
     const question = `⚠ ${lost.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo sẽ không còn: ${names}. Truy xuất sẽ không tìm thấy vườn của các phiếu đó. Vẫn lưu?`
     if (!(await showConfirm(question))) return false
   }
-  await EudrToll.saveGeojson(id, features)
+  await EudrToll.saveGeojson(id, features, changedFrom)
   return true
 }
 
 export async function openPlotEditor(id: string) {
-  const read = await saving(() => EudrToll.getGeojson(id), 'Lỗi tải lô')
+  const read = await saving(() => EudrToll.getGeojson(id, true), 'Lỗi tải lô')
   if (!read) return
   const { features } = read as { features: PartnerFeature[] }
   if (!features.length) return showToast('Đối tác chưa có GeoJSON', 'error')
@@ -55,7 +59,7 @@ export async function openPlotEditor(id: string) {
       ...feature,
       properties: { ...feature.properties, MALO: code.trim(), TENLO: name.trim(), NAMTRONG: year.trim() },
     }))
-    if (!(await replacePlots(id, changed))) return false
+    if (!(await replacePlots(id, changed, features))) return false
     showToast(`Đã lưu ${changed.length} lô (mã/tên/năm trồng)`)
     return true
   }
