@@ -42,6 +42,7 @@ import {
 import {
   CHEMICALS,
   COMMITMENTS,
+  COMPLAINTS,
   CONTROL_SAMPLES,
   CONTROL_SHEETS,
   REVIEWS,
@@ -50,6 +51,7 @@ import {
   ENV_SHEETS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
+import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/core/assignments'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
@@ -154,7 +156,18 @@ function signedBy(field: string, rule: Rule): Rule {
 
 const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
+const keeps = register('canInput', 'canApprove', 'canManageHR')
+
 export const rules: Rules = {
+  [ISO_NCRS]: {
+    read: record.read,
+    // The laboratory writes its own records, the administrators those of the management system.
+    write: (ask) =>
+      isAdmin(ask) || ([ask.doc, ask.next].every((one) => !one || one.domain === 'lab17025') && keeps.write(ask)),
+  },
+  [OLDER_CORRECTIONS]: keeps,
+  [OLDER_NONCONFORMING]: keeps,
+  [COMPLAINTS]: keeps,
   [COMMITMENTS]: register('canApprove', 'canManageHR'),
   [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
   [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),

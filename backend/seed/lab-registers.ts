@@ -5,13 +5,18 @@ import {
   type Chemical,
   type Commitment,
   COMMITMENTS,
+  type Complaint,
+  COMPLAINTS,
   type ManagementReview,
+  type NonconformingWork,
   REVIEWS,
   RISK_ROUNDS,
   type RiskRound,
   SUPPLIERS,
   type Supplier,
 } from '#records/laboratory-registers'
+import { ISO_NCRS } from '#records/shared-register'
+import { sharedWork } from '#src/chatluong/core/complaints'
 import { REVIEW_INPUTS } from '#src/chatluong/core/reviews'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
@@ -225,11 +230,65 @@ function review(): SampleRecords {
   return { [`${REVIEWS}/xemxet-${year - 1}`]: one }
 }
 
+function complaints(): SampleRecords {
+  const received = addDays(today(), -40)
+  const one: Complaint = {
+    so: `KHN-${received.slice(0, 4)}-001`,
+    ngayNhan: received,
+    nguoiKhieuNai: 'Công ty Vỏ xe Hòa Phát Đạt (mẫu)',
+    lienHe: '0900 000 000',
+    kenh: 'email',
+    noiDung: 'Chỉ số PRI của lô trên chứng chỉ cao hơn kết quả khách hàng thử lại 4 đơn vị.',
+    hoSoLienQuan: '',
+    nguoiThucHien: 'Mai Xuân Lộc',
+    thuocTrachNhiem: true,
+    lyDoKhongThuoc: '',
+    nguoiDieuTra: 'Võ Thị Nghiệm',
+    ketQuaDieuTra: '',
+    nguyenNhan: '',
+    bienPhap: '',
+    maHDKP: '',
+    ngayThongBao: '',
+    hinhThucThongBao: '',
+    nguoiPheDuyet: '',
+    trangThai: 'dieutra',
+    tep: [],
+    ...made(received),
+  }
+  const day = addDays(today(), -12)
+  const work: NonconformingWork = {
+    so: `KPH-${day.slice(0, 4)}-001`,
+    ngayPhatHien: day,
+    nguoiPhatHien: 'Mai Xuân Lộc',
+    congDoan: 'thietbi',
+    moTa: 'Tủ sấy 02 lệch 3 °C trong ca sáng, 6 mẫu bay hơi đã sấy.',
+    hoSoLienQuan: '',
+    danhGiaMucDo: 'Ảnh hưởng tới kết quả bay hơi của 6 mẫu, chưa phát hành.',
+    mucDo: 'nhe',
+    hanhDongTucThoi: 'Ngừng tủ, thử lại 6 mẫu bằng tủ sấy 01.',
+    nguyenNhan: '',
+    bienPhap: '',
+    daPhatHanh: false,
+    thuHoi: null,
+    thongBaoKhachHang: null,
+    nguoiChoPhep: '',
+    ngayChoPhep: '',
+    canHDKP: null,
+    maHDKP: '',
+    trangThai: 'xuly',
+    tep: [],
+    ...made(day),
+  }
+  const shared = { domain: 'lab17025', labKind: 'nonconforming', standard: '17025', ...sharedWork(work) }
+  return { [`${COMPLAINTS}/khieunai-1`]: one, [`${ISO_NCRS}/kph-1`]: { ...work, ...shared } }
+}
+
 const codes = { docCodes: { assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' } }
 
 export const sample = (): SampleRecords => ({
   [COMPANY_PROFILE]: codes,
   ...commitments(),
+  ...complaints(),
   ...risks(),
   ...review(),
   ...suppliers(today()),

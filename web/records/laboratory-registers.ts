@@ -246,3 +246,58 @@ export interface ControlSheet extends RegisterRecord {
   dongDo: ControlReading[]
   deleted?: boolean
 }
+
+/** Yes, no, or not decided yet. */
+export type Decision = boolean | null
+
+export const COMPLAINTS = 'qlclComplaints'
+export interface Complaint extends RegisterRecord {
+  so: string
+  ngayNhan: string
+  nguoiKhieuNai: string
+  lienHe: string
+  kenh: string
+  noiDung: string
+  hoSoLienQuan: string
+  /** Names as they were typed. */
+  nguoiThucHien: string
+  thuocTrachNhiem: Decision
+  lyDoKhongThuoc: string
+  nguoiDieuTra: string
+  ketQuaDieuTra: string
+  nguyenNhan: string
+  bienPhap: string
+  /** Number of the corrective action. */
+  maHDKP: string
+  ngayThongBao: string
+  hinhThucThongBao: string
+  nguoiPheDuyet: string
+  trangThai: string
+  tep: Attachment[]
+}
+
+/** Nonconforming work, in the shared register. */
+export interface NonconformingWork extends RegisterRecord {
+  so: string
+  ngayPhatHien: string
+  nguoiPhatHien: string
+  congDoan: string
+  moTa: string
+  hoSoLienQuan: string
+  danhGiaMucDo: string
+  mucDo: '' | 'nhe' | 'nang'
+  hanhDongTucThoi: string
+  nguyenNhan: string
+  bienPhap: string
+  daPhatHanh: Decision
+  thuHoi: Decision
+  thongBaoKhachHang: Decision
+  nguoiChoPhep: string
+  ngayChoPhep: string
+  canHDKP: Decision
+  maHDKP: string
+  trangThai: string
+  tep: Attachment[]
+  clause?: string
+  severity?: 'major' | 'minor'
+}

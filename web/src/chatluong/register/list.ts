@@ -36,6 +36,8 @@ export interface RegisterList<Row extends RegisterRecord> {
   columns: readonly { label: string; show: (row: Stored<Row>) => unknown; number?: boolean; wrap?: boolean }[]
   add: string
   empty: string
+  /** Rows that need somebody now. */
+  isWrong?: (row: Stored<Row>) => boolean
   /** Further controls in the bar. */
   tools?: unknown
   /** The kind under which the steps after its records are followed, and what people call the records. */
@@ -101,7 +103,11 @@ export function registerList<Row extends RegisterRecord>(register: Register<Row>
                   rows,
                   ({ id }) => id,
                   (row) =>
-                    html`<tr style="cursor:pointer" @click=${(event: Event) => openFrom(event, register, row.id)}>
+                    html`<tr
+                      class=${list.isWrong?.(row) ? 'table-danger' : ''}
+                      style="cursor:pointer"
+                      @click=${(event: Event) => openFrom(event, register, row.id)}
+                    >
                       ${columns.map(({ show, number, wrap }, at) => {
                         const look = number ? 'k-num' : wrap ? 'k-wrap' : ''
                         return html`<td class=${look}>

@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Complaint } from '#records/laboratory-registers'
+import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { modules } from '#utils/modules'
+import { QlclKhieuNai } from './complaints'
+import { complaintLacks, nextNumber, notIndependent } from './core/complaints'
+
+const before = modules.currentUser
+beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
+afterAll(() => void (modules.currentUser = before))
+
+test('older records move into the shared register once; a save leaves what the management system wrote', async () => {
+  const one = {
+    so: 'KPH-2025-001',
+    ngayPhatHien: '2025-04-02',
+    moTa: 'Sai mẫu',
+    mucDo: 'nang',
+    trangThai: 'moi',
+    createdBy: 'u',
+  }
+  const many = Object.fromEntries(
+    Array.from({ length: 230 }, (_, at) => [`${OLDER_NONCONFORMING}/x${at}`, { ...one, so: `X${at}` }]),
+  )
+  const { documents } = await withBackend({
+    ...many,
+    [`${OLDER_NONCONFORMING}/a`]: one,
+    [`${OLDER_NONCONFORMING}/gone`]: { ...one, migratedToIsoNCRs: true },
+    [`${ISO_NCRS}/other`]: { domain: 'iso', ncrCode: 'NCR-1' },
+  })
+  QlclKhieuNai.doiTab('kp')
+  await QlclKhieuNai.loadAll()
+  const stored = () => documents.get(`${ISO_NCRS}/a`) as Record<string, unknown>
+  expect(QlclKhieuNai.ds()).toHaveLength(231)
+  expect(documents.list(ISO_NCRS)).toHaveLength(232)
+  expect(stored()).toMatchObject({ ncrCode: one.so, severity: 'major', clause: '7.10', status: 'open', createdBy: 'u' })
+
+  documents.update(`${ISO_NCRS}/a`, { verifyDueDate: '2026-01-01', status: 'verifying' })
+  QlclKhieuNai.mo('a')
+  QlclKhieuNai.dat('hanhDongTucThoi', 'Thử lại')
+  expect(await QlclKhieuNai.luu()).toBe(true)
+  expect(stored()).toMatchObject({ verifyDueDate: '2026-01-01', status: 'open', immediateAction: 'Thử lại' })
+
+  QlclKhieuNai.mo('a')
+  QlclKhieuNai.dat('trangThai', 'dong')
+  expect(await QlclKhieuNai.luu(true)).toBe(false) // much is missing
+  QlclKhieuNai.dong()
+
+  documents.delete(`${ISO_NCRS}/a`) // by the management system
+  await QlclKhieuNai.loadAll()
+  expect(QlclKhieuNai.ds().some(({ id }) => id === 'a')).toBe(false)
+})
+
+test('numbers go on in their year; nobody looks into his own work', () => {
+  const stored = ['KHN-2025-041', 'KHN-2026-007/PTN', 'KPH-2026-050'].map((so) => ({ so }))
+  expect(nextNumber('KHN', stored, 2026, '/PTN')).toBe('KHN-2026-008/PTN')
+  expect(nextNumber('KHN', stored, 2027)).toBe('KHN-2027-001')
+  const one = { nguoiDieuTra: ' Lan', nguoiThucHien: 'LAN ', nguoiPheDuyet: 'Lan' } as Complaint
+  expect(notIndependent(one)).toContain('đã thực hiện')
+  expect(notIndependent({ ...one, nguoiThucHien: 'Hùng' })).toContain('phê duyệt')
+  expect(notIndependent({ ...one, nguoiDieuTra: 'Mai' })).toBe('')
+  const outside = { ngayNhan: '2026-01-02', noiDung: 'x', thuocTrachNhiem: false, trangThai: 'dong' } as Complaint
+  expect(complaintLacks(outside)).toEqual([])
+  expect(complaintLacks({ ...outside, thuocTrachNhiem: true })).toHaveLength(4)
+})
