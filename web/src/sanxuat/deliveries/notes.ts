@@ -7,6 +7,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { gardens, loadGardens } from '#src/sanxuat/gardens/catalog'
 import { loadMapPlots } from '#src/sanxuat/gardens/plots'
 import {
+  answered,
   addDoc,
   collection,
   db,
@@ -47,7 +48,7 @@ export async function loadDeliveries() {
   }
   try {
     const newest = query(collection(db, DELIVERY_NOTES), orderBy('createdAt', 'desc'), limit(MOST_NOTES))
-    const { docs } = await getDocs(newest)
+    const { docs } = answered(await getDocs(newest))
     hold(docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as DeliveryNote), id: one.id })))
     keepOnDevice(DELIVERY_NOTES, deliveries)
     Object.assign(notes, { failed: false, done: true })

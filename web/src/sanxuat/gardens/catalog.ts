@@ -4,7 +4,19 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SUPPLIER_GARDENS, type SupplierGarden } from '#records/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, deleteDoc, doc, getDocs, orderBy, query, serverTimestamp, updateDoc } from '#utils/db'
+import {
+  answered,
+  addDoc,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  orderBy,
+  query,
+  serverTimestamp,
+  updateDoc,
+} from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { ExportService } from '#utils/export-service'
 import { modules, publish } from '#utils/modules'
@@ -35,7 +47,7 @@ export async function loadGardens() {
     redraw()
   }
   try {
-    const { docs } = await getDocs(query(collection(db, SUPPLIER_GARDENS), orderBy('createdAt', 'desc')))
+    const { docs } = answered(await getDocs(query(collection(db, SUPPLIER_GARDENS), orderBy('createdAt', 'desc'))))
     hold(docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as SupplierGarden), id: one.id })))
     keepOnDevice(SUPPLIER_GARDENS, gardens)
     Object.assign(catalog, { failed: false, done: true })

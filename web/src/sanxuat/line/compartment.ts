@@ -9,7 +9,7 @@ import { selectInput } from '#src/sanxuat/form/fields'
 import { gradeChoices, proposeAnew } from '#src/sanxuat/form/stages'
 import { follow, form, put, text } from '#src/sanxuat/form/state'
 import { daysBetween, today } from '#utils/dates'
-import { collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
+import { answered, collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -57,7 +57,7 @@ let unread = false
 
 /** Those of the factory that are full or being worked, full ones first, the oldest of each in front. */
 export async function _loadMuTapCompartments(): Promise<readonly CompartmentRow[]> {
-  const { docs } = await getDocs(query(collection(db, BLENDING), where('materialType', '==', 'coagulum')))
+  const { docs } = answered(await getDocs(query(collection(db, BLENDING), where('materialType', '==', 'coagulum'))))
   const place = ({ status }: CompartmentRow) => (status === 'full' ? 0 : 1)
   compartments = docs
     .map((one) => ({ ...one.data(), id: one.id }) as Tank)

@@ -10,6 +10,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#src/sanxuat/mes/state'
 import { userName } from '#utils/current-user'
 import {
+  answered,
   addDoc,
   collection,
   db,
@@ -69,7 +70,7 @@ export async function loadTests() {
   }
   try {
     const newest = query(collection(db, QUALITY_TESTS), orderBy('createdAt', 'desc'), limit(MOST_TESTS))
-    const [found, { docs }] = await Promise.all([batchesHere(), getDocs(newest)])
+    const [found, { docs }] = await Promise.all([batchesHere(), getDocs(newest).then(answered)])
     if (asked !== factory()) return // another one was chosen meanwhile
     offered.splice(0, offered.length, ...found)
     const all = docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as QualityTest), id: one.id }))

@@ -51,6 +51,12 @@ export function loadFactoryReceipts() {
   const build = () => {
     // The list is built when both have answered, or failed to.
     if (mine !== listening || mine.lists.some(({ loaded, live }) => live && !loaded)) return
+    // Without a network the device answers: what it does not know is not "none".
+    for (const [at, [name, rows]] of Object.entries({ harvestData: harvest, factoryReceipts: typed }).entries()) {
+      const { live, fromCache } = mine.lists[at]!
+      if (live && fromCache && !rows.length) reception.unread.add(name)
+      else if (live) reception.unread.delete(name)
+    }
     const isHere = (record: Pick<HarvestRecord, 'wexDvcs'>) => SanxuatFactories.harvestAreaMatches(record, factory)
     factoryReceipts.splice(0, factoryReceipts.length, ...receiptsOf(day, harvest, typed, isHere))
     reception.loading = false

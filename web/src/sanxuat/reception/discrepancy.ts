@@ -9,7 +9,7 @@ import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { drcGap, drcMeans, type DrcPair, drcPairs, receiptsOf } from '#sanxuat/core/receipts'
 import { SanxuatFactories } from '#sanxuat/page'
-import { collection, db, getDocs, orderBy, query, type QueryConstraint, where } from '#utils/db'
+import { answered, collection, db, getDocs, orderBy, query, type QueryConstraint, where } from '#utils/db'
 import { addMonths, instantOf, monthRange, showDay, showMonth, thisMonth } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { modules, publish } from '#utils/modules'
@@ -23,7 +23,7 @@ let state: 'quiet' | 'loading' | 'failed' = 'quiet'
 let pairs: DrcPair[] | undefined
 
 async function read<Data>(name: string, ...conditions: QueryConstraint[]) {
-  const { docs } = await getDocs(query(collection(db, name), ...conditions))
+  const { docs } = answered(await getDocs(query(collection(db, name), ...conditions)))
   return docs.map((found) => ({ ...(found.data() as Data), id: found.id }))
 }
 
