@@ -1,6 +1,7 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { signedContent } from '#records/corrective-actions'
 import { FORM_TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
@@ -154,6 +155,13 @@ function signedBy(field: string, rule: Rule): Rule {
   }
 }
 
+/** Nor does a corrective action with its signed copy: what the management system writes on it is its own. */
+const keepsSigned = ({ doc, next }: Ask) =>
+  !next ||
+  !Array.isArray(doc?.tepDaKy) ||
+  !doc.tepDaKy.length ||
+  signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
+
 const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
 const keeps = register('canInput', 'canApprove', 'canManageHR')
@@ -163,7 +171,8 @@ export const rules: Rules = {
     read: record.read,
     // The laboratory writes its own records, the administrators those of the management system.
     write: (ask) =>
-      isAdmin(ask) || ([ask.doc, ask.next].every((one) => !one || one.domain === 'lab17025') && keeps.write(ask)),
+      keepsSigned(ask) &&
+      (isAdmin(ask) || ([ask.doc, ask.next].every((one) => !one || one.domain === 'lab17025') && keeps.write(ask))),
   },
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,

@@ -283,7 +283,9 @@ function complaints(): SampleRecords {
   return { [`${COMPLAINTS}/khieunai-1`]: one, [`${ISO_NCRS}/kph-1`]: { ...work, ...shared } }
 }
 
-const codes = { docCodes: { assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' } }
+const codes = {
+  docCodes: { unitSuffix: '/QLCL', assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' },
+}
 
 export const sample = (): SampleRecords => ({
   [COMPANY_PROFILE]: codes,

@@ -14,6 +14,14 @@ export interface SharedFields {
   severity: 'major' | 'minor'
   clause?: string
   immediateAction?: string
+  /** Of corrective actions; `labStatus` is the state that the laboratory gave them. */
+  labStatus?: string
+  rootCause?: string
+  correctiveAction?: string
+  dueDate?: string
+  verifyNote?: string
+  /** Account of who carries them out. */
+  assigneeUid?: string
 }
 
 /** Older registers of the laboratory: their records move into the shared one when they are read. */

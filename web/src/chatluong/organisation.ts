@@ -73,6 +73,12 @@ export function personName(id: string | null | undefined) {
   const person = id && personnelList.find((one) => one.id === id)
   return person ? nameIn(person) : ''
 }
+/** Who has this name, however it is typed; '' for nobody, and where two have it. */
+export function personIdByName(name: string) {
+  const wanted = fold(name.trim())
+  const found = wanted ? personnelList.filter((one) => fold(nameIn(one).trim()) === wanted) : []
+  return found.length === 1 ? found[0]!.id : ''
+}
 /** Everybody in the catalog: `choices(personChoices(), chosen, '-- Chọn --')`. */
 export const personChoices = (): Choice[] => personnelList.map((one) => ({ value: one.id, label: nameIn(one) }))
 

@@ -4,21 +4,10 @@ import { redraw } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#src/chatluong/device'
-import {
-  collection,
-  db,
-  doc,
-  getDocsFromServer,
-  query,
-  serverTimestamp,
-  setDoc,
-  Timestamp,
-  where,
-  writeBatch,
-} from '#utils/db'
+import { collection, db, doc, getDocsFromServer, query, serverTimestamp, Timestamp, where, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import { copyOf, type RecordBook, type Stored } from './register/book'
+import { copyOf, listChange, type RecordBook, type Stored } from './register/book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
@@ -39,6 +28,16 @@ export interface SharedBook<Row extends RegisterRecord> {
   serverTimes?: boolean
 }
 
+export type Batch = ReturnType<typeof writeBatch>
+export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Row> {
+  /** `also` writes what belongs to the record, in the same batch. */
+  save: (
+    row: Row,
+    before?: Row,
+    also?: (batch: Batch, id: string) => void,
+  ) => Promise<{ entry: Stored<Row>; sent: boolean }>
+}
+
 /** Two writes each: a batch may hold 500. */
 const AT_ONCE = 200
 
@@ -50,7 +49,7 @@ const different = (now: object, before: object) =>
     Object.entries(now).filter(([field, value]) => value !== (before as Record<string, unknown>)[field]),
   )
 
-export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>): RecordBook<Row> {
+export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>): SharedRecords<Row> {
   const {
     labKind,
     older,
@@ -103,7 +102,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     return moved
   }
 
-  const book: RecordBook<Row> = {
+  const book: SharedRecords<Row> = {
     name: ISO_NCRS,
     rows,
     problem: '',
@@ -129,7 +128,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
         return false
       }
     },
-    async save(row, before) {
+    async save(row, before, also) {
       const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
       const place = known ? doc(db, ISO_NCRS, known) : doc(collection(db, ISO_NCRS))
       const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
@@ -140,14 +139,27 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       )
       const now = serverTimes ? serverTimestamp() : time()
       const write = {
-        ...toShared(Object.fromEntries(changed) as Partial<Row>),
+        ...toShared(
+          Object.fromEntries(
+            changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
+          ) as Partial<Row>,
+        ),
         ...(whole || overrules || !before ? common(row) : different(common(row), common(before))),
         updatedAt: now,
         ...(!known && { createdAt: now, createdBy: userId() }),
-        ...(entry?._legacy && { createdBy: entry.createdBy ?? userId(), migratedFrom: older }),
+        ...(entry?._legacy && {
+          createdAt: entry.createdAt ?? now,
+          createdBy: entry.createdBy ?? userId(),
+          migratedFrom: older,
+        }),
       }
-      const sent = await whenSaved(setDoc(place, write, { merge: true }))
-      if (entry?._legacy) setDoc(doc(db, older, place.id), noted(), { merge: true }).catch(() => {})
+      const batch = writeBatch(db)
+      // A record that the management system has deleted does not come back in parts.
+      if (whole) batch.set(place, write, { merge: true })
+      else batch.update(place, write)
+      if (entry?._legacy) batch.set(doc(db, older, place.id), noted(), { merge: true })
+      also?.(batch, place.id)
+      const sent = await whenSaved(batch.commit())
       const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
       Object.assign(stored, Object.fromEntries(changed), { updatedAt: time() })
       delete (stored as Legacy)._legacy

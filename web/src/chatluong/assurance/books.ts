@@ -13,9 +13,16 @@ import {
   type PtRound,
   type Round,
 } from '#records/laboratory-assurance'
+import type { CorrectiveAction } from '#records/corrective-actions'
 import type { RegisterRecord } from '#records/laboratory-registers'
+import { OLDER_CORRECTIONS } from '#records/shared-register'
+import { loadCompanyCodes } from '#src/chatluong/company-codes'
+import { sharedCorrection, storedCorrection } from '#src/chatluong/core/corrections'
 import { napHuongDanPhuongPhap } from '#src/chatluong/guides'
 import { recordBook } from '#src/chatluong/register/book'
+import { sharedBook } from '#src/chatluong/shared-register'
+import { personIdByName } from '#src/chatluong/organisation'
+import { instantOf } from '#utils/dates'
 import { pathPart } from '#utils/attachments'
 
 const newestDay =
@@ -40,10 +47,26 @@ export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
 })
 export const providers = recordBook<RegisterRecord & { ten?: string; name?: string }>(PT_PROVIDERS)
 
-const books = [plans, evaluations, olderTests, rounds, audits, validations, providers]
+/** Milliseconds of a server's time or an ISO text. */
+const timeOf = ({ createdAt }: RegisterRecord) => instantOf(createdAt)?.getTime() || 0
+/** In the register that is shared with the management system; newest first. */
+export const corrections = sharedBook<CorrectiveAction>({
+  labKind: 'car',
+  older: OLDER_CORRECTIONS,
+  shared: (sheet) => sharedCorrection(sheet, personIdByName),
+  toShared: storedCorrection,
+  fromShared: (stored) => ({
+    ...stored,
+    status: (stored as { labStatus?: CorrectiveAction['status'] }).labStatus || 'open',
+  }),
+  order: (a, b) => timeOf(b) - timeOf(a),
+  serverTimes: true,
+})
+
+const books = [plans, evaluations, olderTests, rounds, audits, validations, providers, corrections]
 
 /** Each says itself what went wrong, and then keeps the device's copy. */
 export async function loadAll() {
-  await Promise.all([...books.map((book) => book.load()), napHuongDanPhuongPhap()])
+  await Promise.all([...books.map((book) => book.load()), napHuongDanPhuongPhap(), loadCompanyCodes()])
   await (await import('./validation')).seedMethodValidation()
 }

@@ -2,9 +2,10 @@
 import { html } from 'lit-html'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
 import { _getIndicator, INDICATORS } from '#src/chatluong/core/assured'
-import { companyCode, loadCompanyCodes } from '#src/chatluong/company-codes'
+import { companyCode } from '#src/chatluong/company-codes'
 import { publish } from '#utils/modules'
-import { evaluations, loadAll, olderTests, plans, rounds, validations } from './books'
+import { corrections, evaluations, loadAll, olderTests, plans, rounds, validations } from './books'
+import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval, _evalTaoHDKP } from './corrections'
 
 const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 const tabs = [
@@ -50,10 +51,7 @@ async function showTab(key: Tab) {
 }
 
 /** The screen, with the tab that was shown last. */
-function init() {
-  void loadCompanyCodes()
-  return showTab(chosen)
-}
+const init = () => showTab(chosen)
 
 const operations = {
   INDICATORS,
@@ -70,7 +68,14 @@ const operations = {
     pts: olderTests.rows,
     rounds: rounds.rows,
     validations: validations.rows,
+    cars: corrections.rows,
   },
+  _cars: corrections.rows,
+  _carSoMoi,
+  _carAdd,
+  _carUpdate,
+  _createCARFromEval,
+  _evalTaoHDKP,
   _veLaiEval: redraw,
   _veLaiPT: redraw,
   _veLaiMV: redraw,
@@ -81,14 +86,7 @@ const operations = {
  * `offer({ openEval })`, with `declare module '#src/chatluong/assurance/module' { interface Assurance { openEval: … } }`.
  */
 type Operations = typeof operations
-export interface Assurance extends Operations {
-  // Corrective actions: whoever builds them takes these lines out.
-  _createCARFromEval?: (evaluationId: string) => Promise<unknown>
-  /** Stores a new sheet, and answers its place. */
-  _carAdd?: (sheet: object) => Promise<{ id: string }>
-  /** The next number of a kind in a year. */
-  _carSoMoi?: (kind: string, year?: number) => string
-}
+export interface Assurance extends Operations {}
 export const QlclAssurance = operations as Assurance
 export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
 

@@ -40,7 +40,7 @@ export interface RecordBook<Row extends RegisterRecord> {
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** Files that were added or taken away are told one by one: two people may attach at the same time. */
-function listChange(before: unknown, after: unknown) {
+export function listChange(before: unknown, after: unknown) {
   if (!Array.isArray(before) || !Array.isArray(after) || ![...before, ...after].every((one) => one?.duong)) return after
   const missing = (from: unknown[], list: unknown[]) => from.filter((one) => !list.some((other) => same(one, other)))
   const added = missing(after, before)

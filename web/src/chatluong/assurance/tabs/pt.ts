@@ -20,7 +20,6 @@ import { registerFields } from '#src/chatluong/register/form'
 import { labRegister, type Register } from '#src/chatluong/register/frame'
 import { registerList } from '#src/chatluong/register/list'
 import { printRegister, printTable } from '#src/chatluong/register/print'
-import { serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -396,7 +395,6 @@ async function _ptTaoCAR(at: number) {
       indicator: row.ma,
       issueDescription: `PT ký hiệu 2* — chỉ tiêu ${labelOf(row.ma)}, Z-score = ${z} (đợt ${dot}/${nam}, chương trình: ${chuongTrinh}, nhà cung cấp: ${nhaCungCap})`,
       status: 'open',
-      createdAt: serverTimestamp(),
     })
     row.correctiveActionId = id
   } catch (error) {

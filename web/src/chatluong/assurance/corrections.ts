@@ -1,0 +1,74 @@
+// Corrective actions as other records raise them: numbers, new sheets, and changes of single fields.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { CorrectiveAction } from '#records/corrective-actions'
+import { EVALUATIONS } from '#records/laboratory-assurance'
+import { companyCode } from '#src/chatluong/company-codes'
+import { nextSheetNumber } from '#src/chatluong/core/corrections'
+import { copyOf } from '#src/chatluong/register/book'
+import { _currentUserCan } from '#src/chatluong/rights'
+import type { Batch } from '#src/chatluong/shared-register'
+import { db, doc, serverTimestamp } from '#utils/db'
+import { showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { corrections, evaluations } from './books'
+
+/** The next number of a kind ("yhk", "suachua") in a year; else in this one. */
+export const _carSoMoi = (kind: string, year?: number) =>
+  nextSheetNumber(kind, year || +today().slice(0, 4), corrections.rows, companyCode('unitSuffix'))
+
+/** Stores a new sheet, and what `also` writes with it; answers it as it stands in the list. */
+export async function _carAdd(sheet: CorrectiveAction, also?: (batch: Batch, id: string) => void) {
+  const { id: _id, ...data } = sheet
+  return (await corrections.save({ status: 'open', ...data }, undefined, also)).entry
+}
+
+/** Changes some fields of a sheet. */
+export async function _carUpdate(id: string, change: Partial<CorrectiveAction>) {
+  const entry = corrections.byId(id)
+  if (!entry) throw new Error('Không tìm thấy phiếu')
+  const before = copyOf(entry)
+  await corrections.save({ ...before, ...change }, before)
+}
+
+/** A request for an evaluation that failed, with its link in the evaluation. */
+export async function _createCARFromEval(evaluationId: string) {
+  const evaluation = evaluations.byId(evaluationId)
+  if (!evaluation) return
+  const { evalDate, indicator } = evaluation
+  const { id, carCode } = await _carAdd(
+    {
+      loaiPhieu: 'yhk',
+      carCode: _carSoMoi('yhk'),
+      createdDate: today(),
+      ngayNeu: today(),
+      source: 'PL4',
+      sourceId: evaluationId,
+      indicator,
+      issueDescription: `Phiên đánh giá tay nghề không đạt${evalDate ? ` (ngày ${showDay(evalDate)})` : ''}`,
+    },
+    (batch, correctiveActionId) =>
+      batch.update(doc(db, EVALUATIONS, evaluationId), { correctiveActionId, updatedAt: serverTimestamp() }),
+  )
+  evaluation.correctiveActionId = id
+  evaluations.keep()
+  showToast(`Đã lập ${carCode}`)
+}
+
+/** The same from the steps that follow an evaluation. */
+export async function _evalTaoHDKP(evaluationId: string) {
+  if (!_currentUserCan('canManageHR') && !_currentUserCan('canInput')) return showToast('Không đủ quyền', 'error')
+  const evaluation = evaluations.byId(evaluationId)
+  if (!evaluation) return showToast('Không tìm thấy phiên đánh giá', 'error')
+  if (evaluation.correctiveActionId) return showToast('Phiên này đã có phiếu HĐKP', 'warning')
+  const title = 'Lập phiếu Hành động khắc phục (HĐKP) cho phiên đánh giá không đạt này?'
+  if (!(await ask({ title, yes: 'Lập phiếu' }))) return
+  try {
+    await _createCARFromEval(evaluationId)
+    redraw()
+    await modules.QlclBuoc?.moLoai('danhgia', evaluation)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}

@@ -1,0 +1,66 @@
+// Corrective actions: their kinds, states and numbers, and what the management system reads of them.
+import type { CorrectionKind, CorrectionStatus, CorrectiveAction } from '#records/corrective-actions'
+import type { SharedFields, SharedStatus } from '#records/shared-register'
+
+export const CAR_LOAI = {
+  yhk: {
+    label: 'Phiếu yêu cầu hành động khắc phục',
+    short: 'Phiếu yêu cầu HĐKP',
+    prefix: 'HĐKP-',
+    book: 'Sổ theo dõi hành động khắc phục',
+  },
+  suachua: { label: 'Phiếu sửa chữa', short: 'Phiếu sửa chữa', prefix: 'SC-', book: 'Sổ theo dõi sửa chữa' },
+} as const satisfies Record<CorrectionKind, object>
+export const _carLoai = ({ loaiPhieu }: Pick<CorrectiveAction, 'loaiPhieu'>): CorrectionKind =>
+  loaiPhieu === 'suachua' ? 'suachua' : 'yhk'
+
+/** Label, look, and the state in the shared register. */
+export const CAR_TRANGTHAI: Record<CorrectionStatus, readonly [label: string, look: string, shared: SharedStatus]> = {
+  open: ['Mới lập', 'k-st info', 'open'],
+  in_progress: ['Đang khắc phục', 'k-st warn', 'corrective_action'],
+  submitted: ['Đã báo cáo, chờ xác nhận', 'k-st warn', 'verifying'],
+  rejected: ['Bị trả lại, làm lại', 'k-st bad', 'corrective_action'],
+  accepted: ['Đã được chấp nhận', 'k-st ok', 'closed'],
+  closed: ['Đã đóng', 'k-st ok', 'closed'],
+}
+const sharedStatus = (status: CorrectionStatus | undefined): SharedStatus =>
+  CAR_TRANGTHAI[status || 'open']?.[2] ?? 'open'
+
+/** "HĐKP-2025-007/QLCL": the largest number of the kind in the year, and one. The unit behind it is no part of it. */
+export function nextSheetNumber(
+  kind: string,
+  year: number,
+  sheets: readonly Pick<CorrectiveAction, 'carCode'>[],
+  unit = '',
+) {
+  const { prefix } = CAR_LOAI[kind === 'suachua' ? 'suachua' : 'yhk']
+  const numbers = sheets.map(({ carCode }) => {
+    const [, of, number] = (carCode?.startsWith(prefix) && /-(\d{4})-(\d+)(?:\/.*)?$/.exec(carCode)) || []
+    return Number(of) === year ? Number(number) : 0
+  })
+  return `${prefix}${year}-${String(Math.max(0, ...numbers) + 1).padStart(3, '0')}${unit}`
+}
+
+/** What the management system reads of a sheet. */
+export const sharedCorrection = (
+  sheet: CorrectiveAction,
+  personId: (name: string) => string,
+): Omit<SharedFields, 'domain' | 'labKind' | 'standard'> => ({
+  ncrCode: sheet.carCode || '',
+  description: sheet.issueDescription || '',
+  rootCause: sheet.rootCauseAnalysis || '',
+  correctiveAction: sheet.bienPhap || sheet.ketQuaThucHien || '',
+  dueDate: sheet.thoiGianHoanThanh || '',
+  verifyNote: sheet.evidence || '',
+  severity: _carLoai(sheet) === 'suachua' ? 'minor' : 'major',
+  assigneeUid: personId(sheet.nguoiThucHien || ''),
+  labStatus: sheet.status || 'open',
+  status: sharedStatus(sheet.status),
+})
+
+/** The laboratory's own fields as they are stored. */
+export const storedCorrection = ({ status, ...fields }: Partial<CorrectiveAction>) =>
+  status === undefined ? fields : { ...fields, labStatus: status || 'open', status: sharedStatus(status) }
+
+export const isLocked = (sheet: Pick<CorrectiveAction, 'tepDaKy'> | undefined) => !!sheet?.tepDaKy?.length
+export const isPending = ({ status }: CorrectiveAction) => sharedStatus(status) !== 'closed'
