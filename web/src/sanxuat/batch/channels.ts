@@ -144,7 +144,9 @@ export function generateMuongRows(reweigh = false) {
       put(`klTuoi_${row}`, own.klTuoi)
       put(`klKho_${row}`, own.klKho)
     } else {
-      put(`klTuoi_${row}`, each > 0 && last >= 0 ? (row === wanted() ? last : each) : '')
+      // What is poured is shared among as many troughs as were asked for: surplus rows get nothing.
+      const share = row < wanted() ? each : row === wanted() ? last : ''
+      put(`klTuoi_${row}`, each > 0 && last >= 0 ? share : '')
       calcKLQuyKho(row)
     }
   })
@@ -184,11 +186,13 @@ export const collectMuongData = (): Trough[] =>
 export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]) {
   const troughs = Array.isArray(channels) ? (channels as Trough[]) : []
   const given = ranges?.length ? ranges : troughRanges(troughs.map(({ muong }) => Number(muong)))
+  if (troughs.length && !positive('paramSoMuong')) put('paramSoMuong', troughs.length)
+  const [{ from, to } = { from: 0, to: 0 }] = given
+  const auto = given.length === 1 && from === 1 && to === wanted()
   putList(
     'ranges',
-    given.map(({ from, to }): TypedRange => ({ from: String(from), to: String(to) })),
+    given.map((range): TypedRange => ({ from: String(range.from), to: String(range.to), auto })),
   )
-  if (troughs.length && !positive('paramSoMuong')) put('paramSoMuong', troughs.length)
   put('muongRows', troughs.length)
   troughs.forEach((trough, at) => {
     put(`muongNo_${at + 1}`, trough.muong)

@@ -158,6 +158,38 @@ test('who edits a batch that line records rest on is warned, and may leave', asy
   publish({ showConfirm })
 })
 
+test('fewer troughs share the same latex, and those that were rolled stay', async () => {
+  const channels = [1, 2, 3, 4].map((muong) => ({ muong, klTuoi: 1000 }))
+  const params = { paramKLPhaLoang_TD: 4000, paramSoMuong: 4, paramKLMoiMuong: 1000, channels }
+  const batch = {
+    batchNo: 'H01/01',
+    date: day,
+    factory: 'A1',
+    processStage: 'taodong',
+    stageData: { taodong: { params } },
+  }
+  const link = { batchId: 'b', batchNo: 'H01/01', muongs: [3] }
+  const record = { factory: 'A1', taodongDate: day, recordCode: 'MN1-SX1', muongNumbers: [3], linkedBatches: [link] }
+  const { documents } = await withBackend({ 'productionBatches/b': batch, 'productionLineRecords/r': record })
+  const stored = () =>
+    documents
+      .get<ProductionBatch>('productionBatches/b')!
+      .stageData!.taodong!.params!.channels!.map(({ muong, klTuoi }) => [muong, klTuoi])
+  batches.push({ ...batch, id: 'b' } as unknown as ProductionBatch)
+  await editBatchAtStage('b', 'taodong')
+  fill({ paramSoMuong: '2' })
+  await saveBatch()
+  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('mương 3: phiếu MN1-SX1'))
+  expect(stored()).toHaveLength(4)
+  fill({ paramSoMuong: '3' })
+  await saveBatch()
+  expect(stored()).toEqual([
+    [1, 1333.3],
+    [2, 1333.3],
+    [3, 1333.4],
+  ])
+})
+
 test('an older batch that was rolled itself gets its times back, and keeps them', async () => {
   const old = {
     batchNo: 'H01/01',

@@ -6,7 +6,7 @@ import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
 import { batchCode } from '#sanxuat/core/batch-tanks'
-import { batchDay } from '#sanxuat/core/troughs'
+import { batchDay, recordTroughs, troughsOf } from '#sanxuat/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#src/sanxuat/form/fields'
 import { type Entry, sheet, stageRows } from '#src/sanxuat/form/rows'
@@ -23,7 +23,7 @@ import {
 import { toggleStageParams } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace } from '#src/sanxuat/mes/state'
 import { applyRemoteUpdates } from '#src/sanxuat/mes/tab'
-import { codeOf, recordsOfBatch } from '#src/sanxuat/moves/uses'
+import { allRecords, codeOf, recordsOfBatch, rolls } from '#src/sanxuat/moves/uses'
 import { Timestamp } from '#utils/db'
 import { timeNow, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -227,6 +227,26 @@ function problem() {
   return `✕ Còn ${wrong.length} ô chưa phải là số.`
 }
 
+/** Troughs that somebody rolled stay with their batch. Says why it cannot be saved without them. */
+async function missedTroughs(batch: ProductionBatch, kept: readonly number[]) {
+  const gone = troughsOf(batch)
+    .map(({ muong }) => Number(muong))
+    .filter((trough) => !kept.includes(trough))
+  if (!gone.length) return ''
+  let records: LineRecord[]
+  try {
+    records = await allRecords()
+  } catch {
+    return '✕ Chưa kiểm tra được phiếu DC đã cán các mương bị bỏ. Kiểm tra mạng rồi thử lại.'
+  }
+  const using = records.filter(
+    (record) => rolls(record, batch) && recordTroughs(record).some((one) => gone.includes(one)),
+  )
+  const used = gone.filter((trough) => using.some((record) => recordTroughs(record).includes(trough)))
+  if (!used.length) return ''
+  return `✕ Không bỏ được mương ${used.join(', ')}: phiếu ${using.map(codeOf).join(', ')} đã cán.`
+}
+
 async function save(open: Dialog) {
   if (!SxPerm.guard('mes', isNew() ? 'create' : 'edit', stage())) return false
   open.problem = problem()
@@ -239,6 +259,13 @@ async function save(open: Dialog) {
   const coagulating = stage() === 'taodong'
   if (coagulating && document.getElementById('muongRangeBuilder')) {
     const channels = collectMuongData()
+    const batch = batchInForm()
+    if (batch)
+      open.problem = await missedTroughs(
+        batch,
+        channels.map(({ muong }) => muong),
+      )
+    if (open.problem) return false
     Object.assign(params, { channels, muongRanges: getMuongRanges() })
     if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
   }

@@ -63,7 +63,7 @@ async function pairsOf(wanted: string, factory: string) {
 /** Without a month the panel keeps what it shows. */
 export async function loadDiscrepancyData() {
   const [wanted, factory] = [month, modules.currentFactory ?? '']
-  if (!wanted) return
+  if (!wanted) return redraw()
   state = 'loading'
   redraw()
   const found = await pairsOf(wanted, factory).catch((error: Error) => {
@@ -148,6 +148,7 @@ export function discrepancyPanel() {
         aria-label="Tháng"
         @change=${({ target }: Event) => {
           month = (target as HTMLSelectElement).value
+          pairs = undefined // those of the former month are not the new one's
           void loadDiscrepancyData()
         }}
       >
@@ -198,7 +199,11 @@ export function discrepancyPanel() {
                         Không có dữ liệu giao nhận mủ nước trong tháng này
                       </td>
                     </tr>`
-                  : nothing
+                  : month
+                    ? nothing
+                    : html`<tr>
+                        <td colspan="7" class="text-center text-secondary">Chọn tháng để đối chiếu DRC.</td>
+                      </tr>`
             }
           </tbody>
         </table>
