@@ -1,4 +1,5 @@
 // The laboratory's instruments in the calibration list of a year.
+import type { StoredDate } from './values'
 
 export const CALIBRATION_LIST = 'equipCalibrationList'
 
@@ -10,8 +11,28 @@ export interface CalibrationItem {
   tenThietBi?: string
   /** The device's number. */
   soHieu?: string
-  /** The indicators that it serves, of block rubber and of latex. */
-  chiTieuSD?: string[]
+  /** Year in which it was put into use. */
+  namSD?: string
+  nuocSanXuat?: string
+  phamViDo?: string
+  /** Correction, uncertainty, and what the tests ask for: texts with signs and units. */
+  shc?: string
+  kdbdd?: string
+  yeuCauSuDung?: string
   /** The calibration's conclusion: fit, unfit, or none yet. */
   ketLuan?: 'PH' | 'KPH' | ''
+  /** How it is controlled: legal verification, calibration, internal checks, maintenance. */
+  kiemSoatKD?: boolean
+  kiemSoatHC?: boolean
+  kiemSoatKT?: boolean
+  kiemSoatBT?: boolean
+  ngayCapNhat?: string
+  /** The indicators that it serves, of block rubber and of latex. */
+  chiTieuSD?: string[]
+  /** Its parts. */
+  subItems?: { tenThietBi: string; soHieu: string }[]
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
+  createdBy?: string
+  updatedBy?: string
 }

@@ -1,33 +1,31 @@
-// The instruments of this year's calibration list, which the test sheets offer.
-import { redraw } from '#components/screens'
+// The calibration list. `calibList` holds the instruments of one year, this one unless another is looked at: the test
+// sheets offer them.
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { collection, db, getDocs, query, where } from '#utils/db'
-import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { thisMonth } from '#utils/dates'
+import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { labList } from './lists'
 import { refill } from './page'
 
 export const calibList: CalibrationItem[] = []
+export const thisYear = () => +today().slice(0, 4)
+let year = thisYear()
 
-let loading: Promise<void> | undefined
+const byNumber = (a: CalibrationItem, b: CalibrationItem) => (a.stt ?? 0) - (b.stt ?? 0)
+const show = () => refill(calibList, calibration.rows.filter((one) => +one.year === year).sort(byNumber))
+
+export const calibration = labList<CalibrationItem>(CALIBRATION_LIST, { order: byNumber, renewed: show })
+
+export const shownYear = () => year
+export function showYear(chosen: number) {
+  year = chosen
+  show()
+}
+
+let loading: Promise<boolean> | undefined
 /** Read once; a failed reading is tried again the next time. */
-export const ensureCalibListLoaded = () => (loading ??= calibList.length ? Promise.resolve() : load())
-
-async function load() {
-  const year = Number(thisMonth().slice(0, 4))
-  const key = `equipCalibList_${year}`
-  try {
-    const found = await getDocs(query(collection(db, CALIBRATION_LIST), where('year', '==', year)))
-    const items = found.docs.map((one) => ({ ...one.data(), id: one.id }) as CalibrationItem)
-    items.sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
-    refill(calibList, items.length ? items : (deviceValue<CalibrationItem[]>(key) ?? []))
-    if (items.length) keepOnDevice(key, items)
-  } catch (error) {
-    console.warn('Load calib list error:', (error as Error).message)
-    refill(calibList, deviceValue<CalibrationItem[]>(key) ?? [])
-    loading = undefined
-  }
-  redraw()
+export async function ensureCalibListLoaded() {
+  loading ??= calibration.load()
+  if (!(await loading)) loading = undefined
 }
 
 const names = { calibList, ensureCalibListLoaded }

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { _docBanDoCot, calcKetLuan, fixSymbolFont, parseNumericValue } from './device-list'
+
+test('the heads are found under a title, whole names before parts of names', () => {
+  const head = ['STT', 'Tên thiết bị', 'Số hiệu', 'Năm SD', 'KĐBĐ', 'KĐ', 'HC']
+  expect(_docBanDoCot([['DANH MỤC THIẾT BỊ'], [], head])).toEqual({
+    headerIdx: 2,
+    colMap: { stt: 0, tenThietBi: 1, soHieu: 2, namSD: 3, kdbdd: 4, kiemSoatKD: 5, kiemSoatHC: 6 },
+  })
+  const unknown = _docBanDoCot([['Tên thiết bị', 'Số hiệu'], [], [], [], [], [], head])
+  expect([unknown.headerIdx, unknown.colMap.kdbdd, unknown.colMap.ngayCapNhat]).toEqual([0, 7, 14])
+})
+
+test.each([
+  ['± 0,05 °C', 0.05],
+  ['≤ 0,5 %', 0.5],
+  ['0,1 ÷ 100', 100],
+  ['\uF0B10,1\uF06FC', 0.1],
+  ['-', null],
+  ['không', null],
+])('%s', (text, number) => expect(parseNumericValue(text)).toBe(number))
+
+test('a device is fit when it measures as well as the tests ask', () => {
+  expect(fixSymbolFont('\uF0B10,1\uF06FC')).toBe('±0,1°C')
+  expect([calcKetLuan('±0,05', '0,05 g'), calcKetLuan('0,06', '0,05'), calcKetLuan('0,06', '')]).toEqual([
+    'PH',
+    'KPH',
+    '',
+  ])
+})

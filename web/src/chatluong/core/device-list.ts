@@ -1,0 +1,81 @@
+// Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
+
+/** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
+const heads: readonly (readonly [field: string, ...names: string[]])[] = [
+  ['stt', 'stt', 'st', 'tt'],
+  ['tenThietBi', 'tên thiết bị', 'ten thiet bi', 'tên tb', 'ten tb', 'thiet bi'],
+  ['soHieu', 'số hiệu', 'so hieu', 'số ký hiệu', 'ma so'],
+  ['namSD', 'năm sd', 'nam sd', 'năm sđ', 'nam', 'năm sản xuất'],
+  ['nuocSanXuat', 'nước sx', 'nuoc sx', 'nước sản xuất', 'nuoc san xuat', 'xuất xứ'],
+  ['phamViDo', 'phạm vi đo', 'pham vi do', 'phạm vi', 'pvđ'],
+  ['shc', 'shc', 'số hiệu chuẩn'],
+  ['kdbdd', 'kđbđ', 'kdbdd', 'kđbđđ', 'kd bdd', 'độ không đảm bảo đo'],
+  ['yeuCauSuDung', 'yêu cầu sử dụng', 'yeu cau su dung', 'ycsd', 'yêu cầu sd'],
+  ['ketLuan', 'kết luận', 'ket luan', 'kl'],
+  ['kiemSoatKD', 'kđ', 'kd', 'kiểm định'],
+  ['kiemSoatHC', 'hc', 'hiệu chuẩn'],
+  ['kiemSoatKT', 'kt', 'kiểm tra'],
+  ['kiemSoatBT', 'bt', 'bảo trì'],
+  ['ngayCapNhat', 'ngày cập nhật', 'ngay cap nhat', 'ngày'],
+]
+
+/** The order of the list's own workbook, behind the running number. */
+const usual = Object.fromEntries(heads.slice(1).map(([field], at) => [field, at + 1]))
+
+export interface ColumnMap {
+  headerIdx: number
+  colMap: Record<string, number>
+}
+
+const textOf = (cell: unknown) =>
+  String(cell ?? '')
+    .trim()
+    .toLowerCase()
+    .normalize('NFC')
+
+/** The row of the heads among the first five, and the column of each field. */
+export function _docBanDoCot(rows: readonly (readonly unknown[])[]): ColumnMap {
+  for (const [headerIdx, row] of rows.slice(0, 5).entries()) {
+    const colMap: Record<string, number> = {}
+    const taken = new Set<number>()
+    for (const fits of [
+      (text: string, name: string) => text === name,
+      (text: string, name: string) => text.includes(name),
+    ])
+      for (const [at, cell] of row.entries()) {
+        const text = textOf(cell)
+        if (!text || taken.has(at)) continue
+        const head = heads.find(([field, ...names]) => !(field in colMap) && names.some((name) => fits(text, name)))
+        if (!head) continue
+        colMap[head[0]] = at
+        taken.add(at)
+      }
+    if (taken.size >= 3) return { headerIdx, colMap }
+  }
+  return { headerIdx: 0, colMap: { ...usual } }
+}
+
+const symbols: Record<number, string> = { 0xf0b0: '°', 0xf0b1: '±', 0xf0b8: '÷', 0xf06f: '°' }
+
+/** Signs that a symbol font has left in copied text. */
+export const fixSymbolFont = (text: string) =>
+  text.replace(/[\uF020-\uF07E\uF0B0\uF0B1\uF0B8]/g, (sign) => {
+    const code = sign.charCodeAt(0)
+    return symbols[code] ?? String.fromCharCode(code - 0xf000)
+  })
+
+/** The last number in a text like "± 0,05 °C", without its sign; null when there is none. */
+export function parseNumericValue(text: string | null | undefined): number | null {
+  if (!text || text === '-') return null
+  const found = fixSymbolFont(text)
+    .trim()
+    .replaceAll(',', '.')
+    .match(/\d+(\.\d+)?/g)
+  return found ? Number(found.at(-1)) : null
+}
+
+/** Fit when the uncertainty is within what the tests ask for; '' when one of the texts holds no number. */
+export function calcKetLuan(uncertainty: string, requirement: string): 'PH' | 'KPH' | '' {
+  const [u, limit] = [parseNumericValue(uncertainty), parseNumericValue(requirement)]
+  return u === null || limit === null ? '' : u <= limit ? 'PH' : 'KPH'
+}
