@@ -4,7 +4,7 @@ import { LAB_STATS } from '#records/laboratory-plan'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import type { Backend } from '#backend/services'
-import { resultsOf } from '#src/chatluong/core/evaluate'
+import { hasResults, resultsOf } from '#src/chatluong/core/evaluate'
 import { flagOf, quantityOf, svrIndicators } from '#src/chatluong/core/indicators'
 import { LotBook, type LotKey } from '#src/chatluong/core/lot-identity'
 import { lotResults } from '#src/chatluong/core/lot-results'
@@ -27,16 +27,14 @@ function progress(samples: readonly SvrSample[], sheets: readonly TestSheet[]): 
     needed: (sample, indicator) => Number(sample[quantityOf(flagOf(indicator))]) || 0,
   })
   return new Map(
-    lots
-      .filter((lot) => svrIndicators.some((indicator) => resultsOf(lot, indicator).length))
-      .map((lot) => {
-        const sample = book.get(lot.key!)
-        const done = svrIndicators.every((indicator) => {
-          const flag = flagOf(indicator)
-          return !sample?.[flag] || resultsOf(lot, indicator).length >= (Number(sample[quantityOf(flag)]) || 0)
-        })
-        return [lot.key!, done ? 'A' : 'pending']
-      }),
+    lots.filter(hasResults).map((lot) => {
+      const sample = book.get(lot.key!)
+      const done = svrIndicators.every((indicator) => {
+        const flag = flagOf(indicator)
+        return !sample?.[flag] || resultsOf(lot, indicator).length >= (Number(sample[quantityOf(flag)]) || 0)
+      })
+      return [lot.key!, done ? 'A' : 'pending']
+    }),
   )
 }
 

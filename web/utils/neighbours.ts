@@ -28,13 +28,10 @@ declare module './modules' {
       /** The test's key behind a free text; undefined for one that names no test. */
       khoaTuChu?: (text: string) => string | undefined
     }
-    /** After the sample book was loaded: the year's figures. */
-    updateSVRStats: () => unknown
     /** The lots of published reports by their keys, "2026/57"; fails when the reports cannot be read. */
     _qcLoadPublishedPkns: (force?: boolean) => Promise<ReadonlySet<string>>
     /** Locks the rows of published lots in `svrSheetBody`. */
     _qcLockPublishedRows: () => unknown
-    _syncSVRSampleStatuses: () => unknown
     /** Labels of kept samples, in the print preview: of one sample, or of those that the book shows. */
     printNhanMauLuu: (kind: 'SVR' | 'Latex', id?: string) => unknown
 

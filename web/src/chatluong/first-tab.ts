@@ -43,6 +43,7 @@ export const settingsLoaded = () => settled ?? loadSettings()
 
 function paint(tracking = true) {
   modules._invalidateQualifiesLiveCache?.()
+  modules.updateSVRStats?.()
   modules.updateSampleStats?.()
   modules.renderSampDashboard?.()
   if (tracking) modules.renderSampTracking?.()

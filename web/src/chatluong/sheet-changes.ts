@@ -44,6 +44,7 @@ function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
   for (const day of new Set(sheets.map(({ testDate }) => testDate)))
     if (kind === 'SVR') modules._invalidateSVRCache?.(day)
     else modules._invalidateLatexCache?.(day)
+  if (kind === 'SVR') modules.updateSVRStats?.()
 }
 
 // ---- what testers type

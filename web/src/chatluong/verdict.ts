@@ -1,6 +1,6 @@
 // The verdict on a lot under the active standard: waiting for results, its grade, its grade with a warning, or failed.
 import { getGradeIndicatorsAt, isInternalGrade } from './core/constants'
-import { type Check, evaluate, resultsOf, type SvrLot, type Verdict } from './core/evaluate'
+import { type Check, evaluate, hasResults, resultsOf, type SvrLot, type Verdict } from './core/evaluate'
 import { flagOf, quantityOf, svrIndicators } from './core/indicators'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import { publish } from '#utils/modules'
@@ -53,8 +53,7 @@ export const missingResults = (lot: SvrLot) => {
 
 export function _getLotStatus(lot: SvrLot, standard = activeStandard()): LotStatus {
   const grade = lot.grade || sampleOfLot(lot)?.grade || ''
-  if (svrIndicators.every((indicator) => !resultsOf(lot, indicator).length) || missingResults(lot).length)
-    return 'pending'
+  if (!hasResults(lot) || missingResults(lot).length) return 'pending'
   // Readings that nobody measured do not make a verdict.
   if (lot.generated && !sampleOfLot(lot)) return 'pending'
   return isInternalGrade(grade) ? 'A' : _evalLotChecks(lot, grade, standard).status

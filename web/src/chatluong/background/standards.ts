@@ -2,3 +2,4 @@
 import '#src/chatluong/standards'
 import '#src/chatluong/decision-rules'
 import '#src/chatluong/verdict'
+import '#src/chatluong/grading/year'

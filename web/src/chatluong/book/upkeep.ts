@@ -1,6 +1,8 @@
-// What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew.
+// What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew, look for
+// lots that wait in vain.
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
+import { _canEditSampleQty } from '#src/chatluong/sampling/rights'
 import { bookButtons, mayWriteBook, sampleActions } from './list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './removal'
 
@@ -12,12 +14,24 @@ sampleActions.push(({ id, deletedAt }) => {
 })
 
 const items = () => [
-  { label: '🔢 Mã hóa lại số P.KN', run: async () => (await import('./recode')).openRecodePKN() },
-  { label: '🗑️ Xóa các mẫu của ngày đang chọn', run: deleteAllSamplesByDate, danger: true, apart: true },
+  ...(_canEditSampleQty()
+    ? [
+        {
+          label: '🔓 Rà soát lô kẹt',
+          run: async () => (await import('#src/chatluong/grading/stuck-lots')).openStuckLotReview(),
+        },
+      ]
+    : []),
+  ...(mayRearrange()
+    ? [
+        { label: '🔢 Mã hóa lại số P.KN', run: async () => (await import('./recode')).openRecodePKN() },
+        { label: '🗑️ Xóa các mẫu của ngày đang chọn', run: deleteAllSamplesByDate, danger: true, apart: true },
+      ]
+    : []),
 ]
 
 bookButtons.push(() =>
-  mayRearrange()
+  items().length
     ? html`<button
         type="button"
         class="btn btn-outline-secondary"

@@ -2,6 +2,7 @@
 import type { SvrIndicator } from '#records/laboratory-samples'
 import type { AllowableRange, DecisionRow, GradeSpec, Judged, Uncertainty } from '#records/laboratory-standards'
 import { round, showNumber } from '#utils/numbers'
+import { svrIndicators } from './indicators'
 import type { LotKey } from './lot-identity'
 import { judged, judgedLabels, mooneyBand } from './standards'
 
@@ -41,6 +42,7 @@ export const emptyLot = (lot: string, more: Partial<SvrLot> = {}): SvrLot => ({
 export const valuesOf = (lot: SvrLot, key: Judged) =>
   key === 'PRI' ? lot.PRI_pri : key === 'P0' ? lot.PRI_po : lot[key]
 export const resultsOf = (lot: SvrLot, key: SvrIndicator) => valuesOf(lot, key)
+export const hasResults = (lot: SvrLot) => svrIndicators.some((key) => resultsOf(lot, key).length)
 
 export const decimals: Record<Judged, number> = { CB: 3, TRO: 3, BH: 2, NITO: 2, P0: 1, PRI: 0, MAU: 1, ML: 1 }
 

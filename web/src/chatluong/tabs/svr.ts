@@ -31,6 +31,7 @@ import {
   switchSVRIndicator,
 } from '#src/chatluong/sheet/svr'
 import '#src/chatluong/grading/recommendation'
+import '#src/chatluong/sheet/svr-statuses'
 import { _cacheHydrate } from '#src/chatluong/device'
 import { settingsLoaded } from '#src/chatluong/first-tab'
 import { loadSamples, sampleList } from '#src/chatluong/samples'
