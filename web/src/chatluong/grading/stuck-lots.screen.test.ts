@@ -3,7 +3,9 @@ import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION } from '#records/lab-trash'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { planLoaded } from '#src/chatluong/sampling/loaded'
+import { sampleList } from '#src/chatluong/samples'
+import { ruleList } from '#src/chatluong/sampling/quantities'
+import { sheetLists } from '#src/chatluong/sheets'
 import { addDays, today } from '#utils/dates'
 import { _slrAnalyze, _slrApply } from './stuck-lots'
 
@@ -52,7 +54,7 @@ test('a lot that has what the table asks for today is released; its results and 
     [`${QTY_RULES}/lower`]: { ...rule, materialSource: '', fromBatchNM: 0 },
   })
   vi.stubGlobal('currentUser', { id: 'tester', role: 'admin' })
-  expect(await planLoaded()).toBe(true)
+  await Promise.all([sampleList, sheetLists.SVR, ruleList].map((list) => list.load()))
   const numbers = () => {
     const { fixable, others } = _slrAnalyze()
     return [fixable, others].map((lots) => lots.map(({ sample }) => sample.batchPKN).join(' '))
