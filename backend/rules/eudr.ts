@@ -1,6 +1,7 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
 import { isDeepStrictEqual } from 'node:util'
 import { BLENDING_DAYS } from '#records/blending'
+import { ACCESS_SWITCH } from '#records/channels'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { APP_SETTINGS } from '#records/garden-map'
 import { PLOT_OVERRIDES } from '#records/plots'
@@ -51,7 +52,8 @@ export const rules: Rules = {
   },
   // A partner has buyers of its own.
   eudrBuyers: shared,
-  eudrConfig: company,
+  // Whether rights count is not for those whom they bind.
+  eudrConfig: { ...company, write: (ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : mayWrite(ask)) },
   [BLENDING_DAYS]: company,
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {

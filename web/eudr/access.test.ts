@@ -22,6 +22,7 @@ test('rights bind the staff of the company once the control is on', async () => 
   await EudrAccess.load()
   expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
 
+  await expect(EudrAccess.setControlled(false)).rejects.toThrow() // not for those whom it binds
   backend.documents.set(ACCESS_SWITCH, { enabled: true })
   await EudrAccess.load()
   expect(EudrAccess.canAt('lots:delete', 'A1')).toBe(true)

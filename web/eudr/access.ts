@@ -1,7 +1,7 @@
 // Who of the company may do what in traceability, at which factories. Partners are limited by their records alone.
 import { redraw } from '#components/screens'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
-import { db, doc, getDoc } from '#utils/db'
+import { db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import type {} from '#utils/permissions'
@@ -34,6 +34,14 @@ export const EudrAccess = {
     } catch (error) {
       console.warn('[EUDR] access:', (error as Error).message)
     }
+  },
+  /** Undefined: it could not be read. */
+  isControlled: () => controlled,
+  /** For administrators: from now on rights count for everybody, or for nobody. */
+  async setControlled(enabled: boolean) {
+    await setDoc(doc(db, ACCESS_SWITCH), { enabled } satisfies AccessSwitch, { merge: true })
+    controlled = enabled
+    redraw()
   },
   isAdmin: () => !!rights()?.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
 

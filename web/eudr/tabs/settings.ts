@@ -5,6 +5,7 @@ import { busyButton, reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { EudrSettings } from '#eudr/settings'
 import type { ChannelKey, ChannelProfile, EudrOperator } from '#records/channels'
@@ -79,6 +80,37 @@ const tick = (name: string, stored: boolean, label: string, about: string, id?: 
     <b>${label}</b><br /><span class="text-secondary">${about}</span>
   </label>`
 
+async function control(box: HTMLInputElement) {
+  try {
+    await EudrAccess.setControlled(box.checked)
+    showToast(box.checked ? 'Đã bật kiểm soát quyền' : 'Đã tắt kiểm soát quyền', 'success')
+  } catch (error) {
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    redraw()
+  }
+}
+
+const accessCard = () =>
+  html`<div class="card">
+    <div class="card-header">🔐 Kiểm soát quyền</div>
+    <div class="card-body">
+      <label class="form-check d-block">
+        <input
+          class="form-check-input"
+          type="checkbox"
+          id="cfgAccess"
+          .checked=${live(!!EudrAccess.isControlled())}
+          ?disabled=${readOnly() || EudrAccess.isControlled() === undefined}
+          @change=${({ target }: Event) => control(target as HTMLInputElement)}
+        />
+        <b>Áp dụng phân quyền truy xuất nguồn gốc</b><br /><span class="text-secondary"
+          >Bật = nhân viên chỉ làm được việc mà vai trò của mình cho phép, tại nhà máy được giao. Tắt = mọi nhân viên có
+          toàn quyền.</span
+        >
+      </label>
+    </div>
+  </div>`
+
 function channel(key: ChannelKey) {
   const profile = EudrChannels.profile(key)
   return html`<div class="card">
@@ -151,6 +183,7 @@ export function view() {
         </div>
       </div>
       ${readOnly() ? '' : html`<div>${busyButton('💾 Lưu quy tắc kênh', saveChannels)}</div>`}
+      ${EudrAccess.isAdmin() ? accessCard() : ''}
     </section>
   </div>`
 }
