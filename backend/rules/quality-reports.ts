@@ -6,7 +6,8 @@ import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { changed, isAdmin, staff } from './people'
 
-const isNamed = (ask: Ask, list: 'tkklUids' | 'tpknUids') =>
+/** Named in the approval settings. */
+export const isNamed = (ask: Ask, list: 'tkklUids' | 'tpknUids') =>
   isAdmin(ask) || !!(ask.get(APPROVAL_SETTINGS)?.[list] as string[] | undefined)?.includes?.(ask.caller?.uid ?? '')
 
 const has = (report: Data, ...states: string[]) => states.includes(String(report.status))

@@ -32,8 +32,6 @@ declare module './modules' {
     _qcLoadPublishedPkns: (force?: boolean) => Promise<ReadonlySet<string>>
     /** Locks the rows of published lots in `svrSheetBody`. */
     _qcLockPublishedRows: () => unknown
-    /** Labels of kept samples, in the print preview: of one sample, or of those that the book shows. */
-    printNhanMauLuu: (kind: 'SVR' | 'Latex', id?: string) => unknown
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

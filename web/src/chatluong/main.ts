@@ -66,6 +66,7 @@ toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error
 publish({ generateCode: datedCode })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 publish(later(() => import('./preview'), '_showReportPreview'))
+publish(later(() => import('./labels'), 'printNhanMauLuu'))
 publish(later(() => import('./guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))

@@ -136,7 +136,15 @@ export const latexSamplesView = () =>
     list: latexSampleList,
     name: 'sổ soạn mẫu latex',
     search,
-    filters: statusFilter(),
+    filters: html`${statusFilter()}
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        title="In nhãn mẫu lưu của các mẫu đang hiện"
+        @click=${() => modules.printNhanMauLuu?.('Latex', '', _getFilteredLatexSamples())}
+      >
+        🏷️ In nhãn
+      </button>`,
     shown: _getFilteredLatexSamples(),
     head: [
       'Ngày soạn',

@@ -3,7 +3,8 @@
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
 import { _canEditSampleQty } from '#src/chatluong/sampling/rights'
-import { bookButtons, mayWriteBook, sampleActions } from './list'
+import { modules } from '#utils/modules'
+import { _getFilteredSamples, bookButtons, mayWriteBook, sampleActions } from './list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './removal'
 
 sampleActions.push(({ id, deletedAt }) => {
@@ -12,6 +13,21 @@ sampleActions.push(({ id, deletedAt }) => {
     ? { label: '↩ Khôi phục mẫu', run: () => restoreSample(id) }
     : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }
 })
+
+sampleActions.push(({ id, deletedAt }) =>
+  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => modules.printNhanMauLuu?.('SVR', id) },
+)
+bookButtons.push(
+  () =>
+    html`<button
+      type="button"
+      class="btn btn-outline-secondary"
+      title="In nhãn mẫu lưu của các lô đang hiện"
+      @click=${() => modules.printNhanMauLuu?.('SVR', '', _getFilteredSamples())}
+    >
+      🏷️ In nhãn
+    </button>`,
+)
 
 const items = () => [
   ...(_canEditSampleQty()

@@ -1,0 +1,21 @@
+// Forms of the equipment procedure, and the yearly versions of the register.
+import { isDeepStrictEqual } from 'node:util'
+import { EQUIPMENT_PLANS, equipmentSheets } from '#records/equipment-sheets'
+import type { Rule, Rules } from './index'
+import { worksInLab } from './laboratory'
+import { staff } from './people'
+import { isNamed } from './quality-reports'
+
+const sheet: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
+
+export const rules: Rules = {
+  ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, sheet])),
+  // What was issued stays as it is, except that a newer version takes its place; approvers issue it.
+  [EQUIPMENT_PLANS]: {
+    read: sheet.read,
+    write: (ask) =>
+      worksInLab(ask) &&
+      (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&
+      (ask.next?.trangThai !== 'active' || ask.doc?.trangThai === 'active' || isNamed(ask, 'tpknUids')),
+  },
+}

@@ -1,0 +1,4 @@
+// Maintenance.
+import { sheetsTab } from '#src/chatluong/equipment/sheets'
+
+export const { view, open } = sheetsTab('BT')

@@ -1,0 +1,4 @@
+// Checks between two calibrations.
+import { sheetsTab } from '#src/chatluong/equipment/sheets'
+
+export const { view, open } = sheetsTab('GKHC')

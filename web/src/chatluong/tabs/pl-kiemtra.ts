@@ -1,0 +1,4 @@
+// Internal checks.
+import { sheetsTab } from '#src/chatluong/equipment/sheets'
+
+export const { view, open } = sheetsTab('KT')
