@@ -65,6 +65,9 @@ const sheets = (kind: Kind): Rule => ({
     // Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew.
     const isShorter = !!next && rowsOf(next).length < rowsOf(doc).length
     if (isShorter && (!next.trimReason || next.trimReason === doc?.trimReason)) return false
+    // Nobody closes a sheet on readings that were made up for practice.
+    const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
+    if (closes && rowsOf(next).some(({ generated }) => generated)) return false
     if (isAdmin(ask)) return true
     if (doc?.submittedBy) return false
     if (next?.submittedBy && next.submittedBy !== ask.caller?.uid) return false

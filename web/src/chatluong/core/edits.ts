@@ -6,6 +6,7 @@ import { instantOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { definitionOf, hasValue, indicatorsOf, type SheetKind } from './indicators'
 import { rowKey } from './sheet-merge'
+import { isPractice } from './typing'
 
 /** Readings and the result; other figures between them follow from these. */
 function valueFields(kind: SheetKind, indicator: string) {
@@ -18,15 +19,16 @@ export const AUDIT_VALUE_FIELDS: Partial<Record<string, readonly string[]>> = Ob
   (['SVR', 'LATEX'] as const).flatMap((kind) => indicatorsOf(kind).map((key) => [key, valueFields(kind, key)])),
 )
 
-/** Filling in an empty cell is no change, nor are rows that came, went or were renamed. */
+/** Filling in an empty cell is no change, nor a reading in the place of a made-up one; nor are rows that came, went or were renamed. */
 export function _auditDiffRows(oldRows: readonly TestRow[], newRows: readonly TestRow[], indicator: string) {
   const stored = new Map(oldRows.map((row) => [rowKey(row), row]))
   const fields = AUDIT_VALUE_FIELDS[indicator] ?? ['result']
   return newRows.flatMap((row) =>
     fields.flatMap((field): CellEdit[] => {
-      const oldValue = stored.get(rowKey(row))?.[field]
+      const old = stored.get(rowKey(row))
+      const oldValue = old?.[field]
       const newValue = hasValue(row[field]) ? row[field] : null
-      if (!hasValue(oldValue) || String(oldValue) === String(newValue)) return []
+      if (!hasValue(oldValue) || isPractice(old, field) || String(oldValue) === String(newValue)) return []
       return [{ lot: String(row.lot ?? ''), sampleNo: row.sampleNo ?? null, field, oldValue, newValue }]
     }),
   )

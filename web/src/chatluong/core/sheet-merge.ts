@@ -2,6 +2,7 @@
 // before; that goes on top of the sheet as it is stored by then. Nobody's reading is overwritten unseen.
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from './indicators'
+import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
 
 export interface RowName {
   lot: string
@@ -48,6 +49,10 @@ export function changeOf(definition: IndicatorDefinition, stored: TestRow | unde
     if (!same(stored?.[field], row[field]))
       change.cells[field] = { was: [stored?.[field] ?? null], now: row[field] ?? null }
   }
+  const cell = (field: string) => (change.cells[field] ??= { was: [stored?.[field] ?? null], now: row[field] ?? null })
+  // Which readings were made up for practice, and which have been measured since.
+  if (row.generated && Object.keys(change.cells).length) ['generated', 'measured'].forEach(cell)
+  if (stored?.generated && !row.generated) readingsOf(definition).forEach(cell)
   if (stored && rowKey(stored) !== rowKey(row)) change.before = { lot: stored.lot, sampleNo: stored.sampleNo }
   return !stored || change.before || Object.keys(change.cells).length ? change : undefined
 }
@@ -68,6 +73,16 @@ export function joinChanges(first: readonly RowChange[], then: readonly RowChang
   return [...joined.values()]
 }
 
+/** What of a change may go onto the row: readings for practice yield to what somebody has measured meanwhile. */
+export function fittingCells(definition: IndicatorDefinition, row: TestRow, { cells }: RowChange): RowChange['cells'] {
+  if (!cells.generated?.now || !isMeasured(definition, row)) return cells
+  const own = (cells.measured?.now as string[] | null) ?? []
+  const yields = new Set(readingsOf(definition).filter((field) => !own.includes(field)))
+  yields.add('generated')
+  if (!row.generated) yields.add('measured')
+  return Object.fromEntries(Object.entries(cells).filter(([field]) => !yields.has(field)))
+}
+
 /** The stored rows with these changes on top, in their order; new rows at the end. */
 export function mergeRows(definition: IndicatorDefinition, stored: readonly TestRow[], changes: readonly RowChange[]) {
   const rows = stored.map((row) => ({ ...row }))
@@ -80,18 +95,27 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
     if (old && row) conflicts.push({ lot, sampleNo, field: 'sampleNo', mine: before.sampleNo, theirs: sampleNo })
     if (old) row = Object.assign(old, row ? {} : { lot, sampleNo })
     if (!row) rows.push((row = { lot, sampleNo }))
+    const { generated, measured, ...cells } = fittingCells(definition, row, change)
+    const made = readingsOf(definition).filter((field) => isPractice(row, field))
     let typed = false
-    for (const [field, { was, now }] of Object.entries(change.cells)) {
+    for (const [field, { was, now }] of Object.entries(cells)) {
       const there = row[field]
       if (hasValue(there) && !same(there, now) && isDefault(definition, field, now)) continue
       // The grade comes from the sample book, not from a tester.
-      const free = field === 'grade' || same(there, now) || was.some((value) => same(value, there))
+      const free =
+        field === 'grade' || same(there, now) || made.includes(field) || was.some((value) => same(value, there))
       if (!free) conflicts.push({ lot, sampleNo, field, mine: now, theirs: there })
       else if (!same(there, now)) {
         row[field] = now
         typed ||= field !== 'grade' && hasValue(now)
       }
     }
+    if (generated?.now) row.generated = true
+    else if (generated) {
+      delete row.generated
+      delete row.measured
+    }
+    if (row.generated && measured?.now) joinMeasured(definition, row, measured.now as string[])
     if (typed && row.archived) {
       delete row.archived
       delete row.archivedAt

@@ -13,20 +13,34 @@ import {
 import { mooneyBand } from './standards'
 
 /** What is measured for each sample; what names it and what the whole sheet shares is not. */
-const readingsOf = ({ columns }: IndicatorDefinition) =>
+export const readingsOf = ({ columns }: IndicatorDefinition) =>
   columns.flatMap(({ field, type, webHide, isDirectResult }) =>
     (type === 'number' && !webHide && field !== 'sampleNo') || isDirectResult ? [field] : [],
   )
 
+const measuredIn = ({ measured: fields }: TestRow) => (fields as string[] | null | undefined) ?? []
+
+/** Does the row hold anything that somebody measured? */
+export const isMeasured = (definition: IndicatorDefinition, row: TestRow) =>
+  row.generated ? measuredIn(row).length > 0 : readingsOf(definition).some((field) => hasValue(row[field]))
+
+/** The reading is one that was made up for practice. */
+export const isPractice = (row: TestRow | undefined, field: string) =>
+  !!row?.generated && !measuredIn(row).includes(field)
+
+/** What two testers have measured of a practice row, together. */
+export function joinMeasured(definition: IndicatorDefinition, row: TestRow, more: readonly string[]) {
+  const typed = new Set([...measuredIn(row), ...more])
+  if (readingsOf(definition).every((field) => typed.has(field))) {
+    delete row.generated
+    delete row.measured
+  } else row.measured = [...typed]
+}
+
 /** A row that was filled in for practice counts again once all its readings have been measured. */
 function measured(definition: IndicatorDefinition, row: TestRow, field: string) {
   if (!row.generated || !hasValue(row[field])) return
-  const readings = readingsOf(definition)
-  const typed = new Set([...((row.measured as string[] | null) ?? []), field])
-  if (readings.every((one) => typed.has(one))) {
-    delete row.generated
-    delete row.measured
-  } else if (readings.includes(field)) row.measured = [...typed]
+  if (readingsOf(definition).includes(field)) joinMeasured(definition, row, [field])
 }
 
 /** Changes the row, and other rows of the lot, which are answered with it. `step`: what the Mooney instrument tells apart. */

@@ -9,7 +9,7 @@ import { modules } from '#utils/modules'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/audit/reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/core/indicators'
-import { changeOf, mergeRows, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
+import { changeOf, fittingCells, mergeRows, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
 import { saveSheets, type SheetChange, waitingChanges } from '#src/chatluong/sheet-changes'
 import { gatherDay, readSheets, samplesFor, sheetLists } from '#src/chatluong/sheets'
 
@@ -63,6 +63,9 @@ export function tellSaved({ idle, abandoned, offline, disputed, unknown, moved }
 
 /** The sheets on the page, for whoever prints them. */
 export const openSheets: Partial<Record<SheetKind, Gathering>> = {}
+
+/** They say of a row what was measured, and are no cells. */
+const marks = new Set(['generated', 'measured'])
 
 const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
@@ -130,7 +133,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, els
       const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
       if (!there) state.rows.push({ ...typed.row })
       else {
-        for (const [field, { now }] of Object.entries(change.cells))
+        for (const [field, { now }] of Object.entries(fittingCells(definition, there, change)))
           if (typed.stored || hasValue(now)) there[field] = now
         Object.assign(there, { lot: change.lot, sampleNo: change.sampleNo })
         computeRow(definition, there)
@@ -308,8 +311,10 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, els
 
     /** Cells that are not saved. */
     unsaved: (indicator: string) =>
-      (sheets[indicator]?.rows ?? []).reduce((count, row) => count + typedCells(indicator, row).length, 0) +
-      Number(runsChanged(indicator)),
+      (sheets[indicator]?.rows ?? []).reduce((count, row) => {
+        const cells = typedCells(indicator, row)
+        return count + (cells.filter((field) => !marks.has(field)).length || Number(cells.length > 0))
+      }, 0) + Number(runsChanged(indicator)),
     typedCells,
     isStored: (row: TestRow) => stored.has(row),
     /** The rows as they are stored, without what is typed. */

@@ -5,7 +5,7 @@ import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { TESTS_SVR } from '#records/laboratory'
-import type { TestSheet } from '#records/laboratory-sheets'
+import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { logAuditAction } from '#src/chatluong/action-log'
 import type { SheetState } from '#src/chatluong/core/gathering'
 import { _isAdminUser } from '#src/chatluong/rights'
@@ -14,6 +14,12 @@ import { userName } from '#utils/current-user'
 import { deleteField } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { day, mayEdit, maySee, openIndicator } from './svr'
+
+/** Nobody closes a sheet on readings that were made up for practice. '' when there are none. */
+function refusalOf(rows: readonly TestRow[] = []) {
+  const lots = new Set(rows.filter(({ generated }) => generated).map(({ lot }) => lot))
+  return lots.size ? `Phiếu còn số liệu tập luyện (lô ${[...lots].join(', ')}). Nhập số đo thật rồi hoàn tất.` : ''
+}
 
 /** On the page at once; the day is read again behind it. */
 function shown(docId: string, marks: Partial<SheetState>) {
@@ -29,6 +35,8 @@ export async function submitSVRIndicator() {
   if (!docId || day.unsaved(key)) return showToast('Lưu CT trước khi Submit', 'warning')
   if (submittedBy) return showToast('CT này đã Submit rồi', 'info')
   if (!mayEdit(key)) return showToast('⛔ Bạn không có quyền Submit CT này', 'error')
+  const refusal = refusalOf(day.sheets[key]!.rows)
+  if (refusal) return showToast(refusal, 'error')
   const text = `• Sau Submit: bạn KHÔNG edit được nữa.
 • Chỉ admin mới mở khoá được.
 • Khi mọi CT của lô đã Submit → TKKL có thể tổng hợp + ký số công bố.
@@ -41,7 +49,11 @@ Chắc chắn?`
     submittedAt: new Date().toISOString(),
   }
   try {
-    const closed = await changeSheet('SVR', docId, (sheet) => (sheet.submittedBy ? undefined : marks))
+    const closed = await changeSheet('SVR', docId, (sheet) => {
+      const late = refusalOf(sheet.rows)
+      if (late) throw new Error(late)
+      return sheet.submittedBy ? undefined : marks
+    })
     if (!closed) return showToast('CT này đã Submit rồi', 'info')
     shown(docId, marks)
   } catch (error) {

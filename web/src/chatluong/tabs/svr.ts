@@ -10,6 +10,7 @@ import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
+import { fillButton } from '#src/chatluong/sheet/practice-fill'
 import { permissionBanner } from '#src/chatluong/sheet/submission'
 import {
   addRow,
@@ -39,7 +40,7 @@ import { loadSampTracking, trackingList } from '#src/chatluong/sampling/plan'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
-export const sheetButtons: View[] = []
+export const sheetButtons: View[] = [fillButton]
 
 const tabLabels: Record<string, string> = {
   ...Object.fromEntries(svrIndicators.map((key) => [key, SVR_INDICATORS[key].label])),
