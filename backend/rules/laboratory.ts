@@ -144,14 +144,17 @@ export const onlyTicks = ({ doc, next }: Ask) =>
   !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
 
 /** A record with its signed copy is closed: nothing else changes until the copy is taken out. */
-function signedBy(field: string, rule: Rule): Rule {
+function signedBy(field: string, rule: Rule, whole = (record: Data) => record): Rule {
   const signed = (record: Data | null) => Array.isArray(record?.[field]) && record[field].length > 0
   const content = ({ [field]: _files, buocTiep: _ticks, updatedAt: _time, ...rest }: Data) => rest
   return {
     read: rule.read,
     write: (ask) =>
       rule.write(ask) &&
-      (!ask.doc || !ask.next || !signed(ask.doc) || isDeepStrictEqual(content(ask.doc), content(ask.next))),
+      (!ask.doc ||
+        !ask.next ||
+        !signed(ask.doc) ||
+        isDeepStrictEqual(whole(content(ask.doc)), whole(content(ask.next)))),
   }
 }
 
@@ -162,7 +165,13 @@ const keepsSigned = ({ doc, next }: Ask) =>
   !doc.tepDaKy.length ||
   signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 
-const assured = [ASSURANCE_PLANS, AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
+const assured = [ASSURANCE_PLANS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
+
+/** Corrective actions are raised for the findings of a signed round as well: their links are no part of it. */
+const withoutLinks = ({ updatedBy: _person, phatHien, ...rest }: Data) => ({
+  ...rest,
+  phatHien: Array.isArray(phatHien) ? phatHien.map(({ id: _id, carId: _sheet, ...finding }: Data) => finding) : [],
+})
 
 const keeps = register('canInput', 'canApprove', 'canManageHR')
 
@@ -185,6 +194,7 @@ export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
+  [AUDIT_ROUNDS]: signedBy('tepBanKy', keeps, withoutLinks),
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [ENV_AREAS]: register('canInput', 'canApprove', 'canManageHR'),
   [ENV_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),

@@ -103,7 +103,50 @@ export interface PtRound extends Round {
   updatedBy?: string
 }
 
+/** Internal audits, and assessments by outside bodies. */
 export const AUDIT_ROUNDS = 'qlclAuditRounds'
+export interface Finding {
+  /** Of its own in the round; older ones get theirs when they are read. */
+  id: string
+  /** "NC1-02" */
+  ma: string
+  mucDo: string
+  dieuKhoan: string
+  boPhan: string
+  moTa: string
+  /** The corrective action that was raised for it. */
+  carId?: string
+}
+export const auditFiles = [
+  'tepKeHoach',
+  'tepLich',
+  'tepGhiChep',
+  'tepBaoCao',
+  'tepTongHop',
+  'tepThongBao',
+  'tepPhanCong',
+  'tepBanKy',
+] as const
+export type AuditFiles = (typeof auditFiles)[number]
+export interface AuditRound extends Round, Partial<Record<AuditFiles, Attachment[]>> {
+  /** Rounds without one are internal. */
+  loai?: 'noibo' | 'benngoai'
+  /** Names an outside assessment. */
+  tenDot: string
+  hinhThuc: string
+  tuNgay: string
+  denNgay: string
+  /** The outside body. */
+  toChuc: string
+  /** The lead auditor of an internal one, by id. */
+  truongDoan: string
+  thanhVien: string
+  phamVi: string
+  phatHien: Finding[]
+  ghiChu: string
+  createdBy?: string
+  updatedBy?: string
+}
 
 export const METHOD_VALIDATIONS = 'qlclMethodValidation'
 /** What a method can do for one grade: limits of repeatability and reproducibility, bias, expanded uncertainty. */

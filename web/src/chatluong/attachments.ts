@@ -37,6 +37,10 @@ export interface AttachmentList {
   /** Takes the entry out of the record; the file is removed after it. */
   remove?: (file: Attachment) => unknown
   label?: string
+  /** In front of each name. */
+  icon?: string
+  /** Says what removing one does. */
+  removes?: string
   /** Asked before a file is removed. */
   removing?: string
   added?: string
@@ -73,13 +77,13 @@ async function removeFrom({ remove, removing = 'Xóa tệp này?' }: AttachmentL
 
 /** The files of a record, with buttons for those who may change it. */
 export function attachments(list: AttachmentList) {
-  const { files = [], add, remove, label = '📎 Đính kèm tệp' } = list
+  const { files = [], add, remove, label = '📎 Đính kèm tệp', icon = '📎', removes = 'Xóa tệp' } = list
   const mayWrite = !modules.__RO_ACTIVE__
   return html`<ul class="list-unstyled m-0">
       ${files.map(
         (file) =>
           html`<li class="d-flex gap-2 align-items-center py-1">
-            <a href=${safeUrl(file.url)} target="_blank" rel="noopener" class="text-break">📎 ${file.ten}</a>
+            <a href=${safeUrl(file.url)} target="_blank" rel="noopener" class="text-break">${icon} ${file.ten}</a>
             <span class="small text-secondary">
               ${[showSize(file.co), showDay(file.ngay), file.nguoi].filter(Boolean).join(' · ')}
             </span>
@@ -88,8 +92,8 @@ export function attachments(list: AttachmentList) {
                 ? html`<button
                     type="button"
                     class="btn btn-link text-danger p-0"
-                    title="Xóa tệp"
-                    aria-label="Xóa tệp ${file.ten}"
+                    title=${removes}
+                    aria-label="${removes}: ${file.ten}"
                     @click=${() => removeFrom(list, file)}
                   >
                     🗑

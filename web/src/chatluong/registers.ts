@@ -76,7 +76,14 @@ async function loadAssurance() {
 }
 
 /** A part that shows the assurance module's records: internal audits and corrective actions stand by themselves. */
-export const assurancePart = (view: () => unknown) => ({ view, open: loadAssurance })
+export const assurancePart = (pane: string, render: () => unknown) => ({
+  view: () => html`<div id=${pane}></div>`,
+  open: async () => {
+    if (!assuranceLoaded) _dangTai(pane)
+    await loadAssurance()
+    render()
+  },
+})
 
 /** Plan, evaluations, proficiency tests and validations. */
 export const assuranceTab = {

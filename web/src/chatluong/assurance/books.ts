@@ -3,6 +3,7 @@ import {
   ASSURANCE_PLANS,
   type AssurancePlan,
   AUDIT_ROUNDS,
+  type AuditRound,
   type Evaluation,
   EVALUATIONS,
   METHOD_VALIDATIONS,
@@ -17,6 +18,7 @@ import type { CorrectiveAction } from '#records/corrective-actions'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS } from '#records/shared-register'
 import { loadCompanyCodes } from '#src/chatluong/company-codes'
+import { mergeFindings } from '#src/chatluong/core/audits'
 import { sharedCorrection, storedCorrection } from '#src/chatluong/core/corrections'
 import { napHuongDanPhuongPhap } from '#src/chatluong/guides'
 import { recordBook } from '#src/chatluong/register/book'
@@ -40,7 +42,10 @@ export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(O
   order: newestDay(({ reportDate }) => reportDate),
 })
 export const rounds = recordBook<PtRound>(PT_ROUNDS, { order: lastRound })
-export const audits = recordBook<Round>(AUDIT_ROUNDS, { order: lastRound })
+export const audits = recordBook<AuditRound>(AUDIT_ROUNDS, {
+  order: lastRound,
+  merge: { phatHien: (before, mine, stored) => mergeFindings(before ?? [], mine, stored ?? []) },
+})
 export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
   serverTimes: true,
   newId: ({ version }) => `mv_${pathPart(version)}_${Date.now()}`,

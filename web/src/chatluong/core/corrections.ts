@@ -14,6 +14,19 @@ export const CAR_LOAI = {
 export const _carLoai = ({ loaiPhieu }: Pick<CorrectiveAction, 'loaiPhieu'>): CorrectionKind =>
   loaiPhieu === 'suachua' ? 'suachua' : 'yhk'
 
+/** Where sheets come from. Those of audits name their round. */
+export const CAR_NGUON: Readonly<Record<string, string>> = {
+  audit_int: 'Đánh giá nội bộ',
+  audit_ext: 'Đánh giá bên ngoài',
+  PT: 'Thử nghiệm thành thạo',
+  PL4: 'Đánh giá tay nghề',
+  khieunai: 'Khiếu nại',
+  kph: 'Công việc không phù hợp',
+  other: 'Nguồn khác',
+}
+/** Offered by hand. */
+export const CAR_NGUON_TAY = ['PT', 'PL4', 'khieunai', 'kph', 'other'] as const
+
 /** Label, look, and the state in the shared register. */
 export const CAR_TRANGTHAI: Record<CorrectionStatus, readonly [label: string, look: string, shared: SharedStatus]> = {
   open: ['Mới lập', 'k-st info', 'open'],

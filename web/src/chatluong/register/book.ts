@@ -10,6 +10,7 @@ import {
   db,
   deleteDoc,
   doc,
+  runTransaction,
   serverTimestamp,
   setDoc,
   Timestamp,
@@ -58,10 +59,14 @@ export interface BookOptions<Row> {
   serverTimes?: boolean
   /** Ids of new records; else the database chooses them. */
   newId?: (row: Row) => string
+  /** Lists that several people edit: what one has made of such a list, put together with what is stored by now. */
+  merge?: {
+    [Field in keyof Row]?: (before: Row[Field] | undefined, mine: Row[Field], stored: Row[Field]) => Row[Field]
+  }
 }
 
 export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
-  const { order, serverTimes, newId } = options
+  const { order, serverTimes, newId, merge = {} } = options
   const rows: Stored<Row>[] = []
   const fill = (next: Stored<Row>[]) => {
     rows.length = 0
@@ -104,9 +109,19 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       const old = (before ?? {}) as Record<string, unknown>
       const changed = Object.entries(data).filter(([field, value]) => !same(value, old[field]))
       const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
-      const sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      const together = Object.entries<any>(merge).filter(([field]) => field in update)
+      let sent = true
+      if (together.length)
+        await runTransaction(db, async (transaction) => {
+          const stored = (await transaction.get(place)).data() ?? {}
+          for (const [field, put] of together)
+            update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
+          transaction.update(place, { ...update, updatedAt: now })
+        })
+      else sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
-      Object.assign(entry, Object.fromEntries(changed), { updatedAt: shown })
+      Object.assign(entry, Object.fromEntries(changed), merged, { updatedAt: shown })
       book.keep()
       return { entry, sent }
     },

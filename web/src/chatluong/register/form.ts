@@ -14,6 +14,8 @@ import type { Register } from './frame'
 
 export interface Field {
   name: string
+  /** Of its control, where others know it by another one than the owner's. */
+  id?: string
   label: string
   /** A line of text unless given; with `options` a choice. */
   kind?: 'date' | 'number' | 'area' | 'flag'
@@ -62,7 +64,7 @@ export const draft = <Row extends object>(pane: string, row: Row, changed?: (fie
 export function registerField(register: FieldOwner, field: Field) {
   const { name, label, kind, options, suggest, unit, required, hint, width = 'third' } = field
   const value = (register.row as Record<string, unknown> | null)?.[name]
-  const id = `${register.options.pane}-${name}`
+  const id = field.id ?? `${register.options.pane}-${name}`
   const disabled = field.disabled || !register.may()
   const set = (typed: unknown) => register.dat(name, typed)
   const change = ({ target }: Event) => set((target as HTMLInputElement).value)

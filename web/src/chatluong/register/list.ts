@@ -57,7 +57,12 @@ export const oldCopy = ({ problem }: { problem: string }) =>
 export const registerNotice = (notice: unknown, form?: string) =>
   html`<div class="text-secondary mb-2">${notice} ${form && _bmThuoc(form)}</div>`
 
-export function registerList<Row extends RegisterRecord>(register: Register<Row>, list: RegisterList<Row>) {
+/** A register, or what else opens its records by itself. */
+export interface ListOwner extends Pick<Register<RegisterRecord>, 'may' | 'mo' | 'filter' | 'loc'> {
+  options: { book: { problem: string } }
+}
+
+export function registerList<Row extends RegisterRecord>(register: ListOwner, list: RegisterList<Row>) {
   const { columns, rows, kinds, followed } = list
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
@@ -135,7 +140,7 @@ export function registerList<Row extends RegisterRecord>(register: Register<Row>
 }
 
 /** A press anywhere in the row, but not on a control of its own. */
-function openFrom<Row extends RegisterRecord>({ target }: Event, register: Register<Row>, id: string) {
+function openFrom({ target }: Event, register: ListOwner, id: string) {
   if (!(target as Element).closest('button, a, input, select, label')) register.mo(id)
 }
 
