@@ -17,9 +17,13 @@ afterAll(() => {
   QlclAssurance.closeAudit()
 })
 
-const finding = (id: string, ma: string, mucDo: string, more = {}) => ({
-  ...{ id, ma, mucDo, dieuKhoan: '', boPhan: 'Phòng', moTa: `Việc ${id}` },
-  ...more,
+const finding = (id: string, ma: string, mucDo: string) => ({
+  id,
+  ma,
+  mucDo,
+  dieuKhoan: '',
+  boPhan: 'Phòng',
+  moTa: `Việc ${id}`,
 })
 const round = { nam: 2025, dot: 1, loai: 'noibo', tenDot: '', toChuc: '', phamVi: '' } as const
 
