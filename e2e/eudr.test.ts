@@ -84,6 +84,12 @@ test('a plot is corrected, the garden screened, and all of it exported', async (
   expect(lines.find(([code]) => String(code).startsWith('VA-1.2-'))).toMatchObject({ 4: '12.50', 5: 2011 })
 })
 
+test('a link from the factory shows a lot on the map, also one of a partner', async () => {
+  const page = await suite.open('/app-eudr?plot=HT-007&mode=toll&partner=doitac-1')
+  await page.locator('.leaflet-popup', { hasText: 'HT-007' }).waitFor()
+  expect(await page.locator('#eudrPlotsBody .plot-row-active').getAttribute('data-id')).toBe('HT-007')
+})
+
 test("a partner's account sees its own plots, and nothing of the company's garden", async () => {
   const page = await suite.open('/app-eudr?tab=vuon', { as: 'doitac' })
   await page.locator('#eudrPlotsBody tr[data-id]').first().waitFor()

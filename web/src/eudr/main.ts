@@ -162,9 +162,10 @@ async function signedIn(account: User) {
   const { uid, email } = account
   const { claims } = await account.getIdTokenResult()
   const eudrIsPartner = claims.userType === 'partner'
-  if (eudrIsPartner) {
+  const link = new URLSearchParams(location.search)
+  if (eudrIsPartner || link.get('mode') === 'toll') {
     mode = 'toll'
-    partner = String(claims.partnerId ?? '')
+    partner = eudrIsPartner ? String(claims.partnerId ?? '') : (link.get('partner') ?? '')
   }
   publish({ eudrIsPartner, eudrPartnerId: partner, eudrMode: mode })
   const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
@@ -192,8 +193,9 @@ async function signedIn(account: User) {
   })
   EudrAccess.applyFactorySelect()
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
-  const wanted = new URLSearchParams(location.search).get('tab') ?? undefined
-  if (!(await goTo(wanted)))
+  // A link from a tank's garden lots shows the lot on the map.
+  const plot = link.get('plot')
+  if (!(await (plot ? goTo('vuon', plot) : goTo(link.get('tab') ?? undefined))))
     show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
 }
 
