@@ -7,6 +7,7 @@ import { _lsSet, keptRows } from '#src/chatluong/device'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, Timestamp, where, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
+import { forgetAction } from './complaints/actions'
 import { copyOf, listChange, type RecordBook, type Stored } from './register/book'
 
 export interface SharedBook<Row extends RegisterRecord> {
@@ -164,6 +165,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       Object.assign(stored, Object.fromEntries(changed), { updatedAt: time() })
       delete (stored as Legacy)._legacy
       if (!entry) rows.unshift(stored)
+      for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
       book.keep()
       redraw()
       return { entry: stored, sent }

@@ -22,7 +22,8 @@ const _carCssIn = (page = 'portrait; margin: 15mm') => `
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 0 0 3mm; font-size: 11pt; font-style: italic; text-align: center; }
   table { width: 100%; border-collapse: collapse; }
-  th, td { padding: 1mm 1.5mm; border: 1px solid #000; vertical-align: top; font-size: 11pt; line-height: 1.35; white-space: pre-line; }
+  th, td { padding: 1mm 1.5mm; border: 1px solid #000; vertical-align: top; font-size: 11pt; line-height: 1.35; }
+  td { white-space: pre-line; }
   th { background: #eee; print-color-adjust: exact; -webkit-print-color-adjust: exact; }
   thead { display: table-header-group; } tr { break-inside: avoid; }
   .c { text-align: center; white-space: nowrap; }
@@ -129,7 +130,7 @@ export function printSoCar(kind: string) {
     repairs ? 'QA-SOSUACHUA' : 'QA-SOYHK',
     html`<h1>${book}</h1>
       <p>Bộ phận: <b>${department}</b></p>
-      ${printTable(rows, columns)} ${rows.length ? nothing : html`<p class="sub">(chưa có phiếu nào)</p>`}`,
+      ${printTable(rows, columns, '(chưa có phiếu nào)')}`,
   )
 }
 
@@ -168,7 +169,7 @@ export function printCAR(id: string) {
       <h2>2. Phân tích nguyên nhân</h2>
       <div class="dots">${sheet.rootCauseAnalysis}</div>
       <div>Ngày phân tích: ${day(sheet.ngayPhanTich)}</div>
-      ${signs([''], ['Người phân tích', sheet.nguoiPhanTich])}
+      ${signs(['Người phân tích', sheet.nguoiPhanTich])}
       <hr />
       <h2>3. Biện pháp khắc phục và phân công</h2>
       <div class="dots">${measures(sheet)}</div>

@@ -22,6 +22,9 @@ export function timHDKP(number: string) {
 }
 const asking = new Set<string>()
 
+/** After this page has written a record of the shared register: it is looked up again. */
+export const forgetAction = (number: string) => void found.delete(number.trim())
+
 const AT_ONCE = 10
 
 /** Asks for each number once per page; of several records one that is no nonconforming work counts. */

@@ -67,7 +67,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">${list.title}</h2>
-      <div class="d-flex gap-2 k-push align-items-center">
+      <div class="d-flex flex-wrap gap-2 k-push align-items-center">
         ${list.tools}
         ${
           register.may()

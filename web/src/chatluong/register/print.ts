@@ -78,7 +78,8 @@ export interface PrintColumn<Row> {
   centred?: boolean
 }
 
-export const printTable = <Row>(rows: readonly Row[], columns: readonly PrintColumn<Row>[]) =>
+/** `none` is said in a row of its own where there are no others. */
+export const printTable = <Row>(rows: readonly Row[], columns: readonly PrintColumn<Row>[], none?: string) =>
   html`<table>
     <thead>
       <tr>
@@ -92,6 +93,13 @@ export const printTable = <Row>(rows: readonly Row[], columns: readonly PrintCol
             ${columns.map(({ show, centred }) => html`<td class=${centred ? 'c' : ''}>${show(row, at)}</td>`)}
           </tr>`,
       )}
+      ${
+        none && !rows.length
+          ? html`<tr>
+              <td class="c" colspan=${columns.length}>${none}</td>
+            </tr>`
+          : nothing
+      }
     </tbody>
   </table>`
 
