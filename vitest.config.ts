@@ -21,7 +21,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'rules',
-          setupFiles: 'tools/patient.ts',
+          setupFiles: ['tools/fresh.ts', 'tools/patient.ts'],
           include: ['{web,backend,tools}/**/*.test.ts'],
           exclude: ['**/*.screen.test.ts'],
         },
@@ -31,7 +31,7 @@ export default defineConfig({
         test: {
           name: 'screens',
           include: ['web/**/*.screen.test.ts'],
-          setupFiles: ['tools/screen.ts', 'tools/patient.ts'],
+          setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM: { url: 'about:blank' } },
         },

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import * as dialogs from '#components/dialog'
 import type { Fill, Tank } from '#records/blending'
@@ -29,6 +29,8 @@ const bin = (binNumber: number, more: Partial<Tank> = {}) => ({
   status: 'filling' as const,
   ...more,
 })
+
+beforeEach(() => void vi.stubGlobal('SxPerm', undefined)) // the factory page brings its rights, and is not open here
 
 test('people who fill compartments at the same moment lose nothing, and no truck lies in two of them', async () => {
   const backend = await withBackend({})

@@ -1,0 +1,8 @@
+// Files of one worker share modules and their state: each starts without what an earlier one replaced or read.
+import { afterAll, vi } from 'vitest'
+import { modules } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+
+QCache.drop()
+modules._invalidateSchedDoc?.()
+afterAll(() => void vi.unstubAllGlobals()) // later it would put a closed window's own into the next one
