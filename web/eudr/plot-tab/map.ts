@@ -215,8 +215,12 @@ function popup(plot: Plot) {
 export function teamLegend() {
   const teams = [...new Set(plotsNow()?.map(({ team }) => team.trim()))].filter(Boolean).sort()
   if (!teams.length) return nothing
-  return html`<b>Đội (màu viền)</b>${teams.map(
+  // On phones it would cover half of the map.
+  return html`<details ?open=${innerWidth >= 768}>
+    <summary><b>Đội (màu viền)</b></summary>
+    ${teams.map(
       (team) =>
         html`<div class="text-nowrap"><span class="k-key" style="background:${teamColour(team)}"></span>${team}</div>`,
-    )}`
+    )}
+  </details>`
 }
