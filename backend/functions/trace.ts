@@ -13,6 +13,7 @@ import {
   type TracedLot,
   type TracedPlot,
   type TracedPoint,
+  type TracedResult,
   type TracedTank,
   type TracedTrip,
   type Trip,
@@ -24,6 +25,7 @@ import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plot-records'
 import { BLENDING, type Tank } from '#records/blending'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
+import { gradeKey, sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
@@ -32,6 +34,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { type Order, ORDERS } from '#records/orders'
 import { type Package, PACKAGES } from '#records/packages'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import {
   type PartnerPlotsDocument,
@@ -349,8 +352,46 @@ const nothing = (code: string): TraceAnswer => ({
   tanks: [],
   trips: [],
   points: [],
+  results: [],
   documents: [],
 })
+
+/** Older stock lists have ranges of lots; none is longer. */
+const LONGEST = 100
+
+/** What the laboratory has published of a lot: the factory's number, of the same product, source and year. */
+function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResult[] {
+  const { product, grade, productionDate = '', materialSource = '', latexStorage, isRange, batchNM } = lot
+  const year = productionDate.slice(0, 4) || String(lot.year ?? '')
+  if (latexStorage || !year) return []
+  const first = Number(lot.fromBatchNM ?? batchNM)
+  const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, LONGEST)
+  const numbers = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
+  return numbers
+    .flatMap((number) =>
+      number ? documents.list<LotResult>(LOT_RESULTS, { where: [['batchNM', '==', String(number)]] }) : [],
+    )
+    .map(({ data }) => data)
+    .filter(
+      (one) =>
+        one.productionDate.startsWith(year) &&
+        sameFactory(one.factory, lot.factory) &&
+        [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
+        one.materialSource === materialSource,
+    )
+    .map((one) => ({
+      lotCode: one.lotCode,
+      grade: one.grade,
+      productionDate: one.productionDate,
+      testDate: one.testDate,
+      standard: one.standard,
+      status: one.status,
+      statusText: one.statusText,
+      certNumber: one.certNumber,
+      publishedAt: one.publishedAt,
+      indicators: one.indicators,
+    }))
+}
 
 interface Asked {
   code: string
@@ -412,6 +453,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   answer.kind = 'found'
   answer.tanks = tanksOf(lots, source)
   answer.points = pointsOf(lots, source)
+  answer.results = lots.flatMap((lot) => resultsOfLot(documents, lot))
   const shown = own ? lots : lots.filter((lot) => !isWithheld(source, lot))
   const partners = unionOf([lots.map(({ tollPartnerId = '' }) => tollPartnerId)])
   if (shown.length || !lots.length) answer.plots = tracedPlots(documents, unionOf(shown.map(sourcePlots)), partners)

@@ -1,24 +1,52 @@
 // Quality reports: compilers draw them up and hand them in, approvers do the rest, and nothing published is changed.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { APPROVAL_SETTINGS, QUALITY_REPORTS } from '#records/quality-reports'
+import type { FileAsk, FileRule } from '#backend/files/contract'
+import {
+  APPROVAL_SETTINGS,
+  isPublished,
+  LOT_RESULTS,
+  PUBLISHED_LOTS,
+  QUALITY_REPORTS,
+  type QualityReport,
+  REPORT_NUMBERS,
+} from '#records/quality-reports'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
-import { changed, isAdmin, staff } from './people'
+import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 
 /** Named in the approval settings. */
-export const isNamed = (ask: Ask, list: 'tkklUids' | 'tpknUids') =>
+export const isNamed = (ask: Asker, list: 'tkklUids' | 'tpknUids') =>
   isAdmin(ask) || !!(ask.get(APPROVAL_SETTINGS)?.[list] as string[] | undefined)?.includes?.(ask.caller?.uid ?? '')
 
 const has = (report: Data, ...states: string[]) => states.includes(String(report.status))
 
 /** Of a published report: that a lot was withdrawn, or another report took its place. */
-const afterwards = new Set(['status', 'needsAmendment', 'lotsSnapshot', 'history', 'updatedAt'])
+const afterwards = new Set(['status', 'needsAmendment', 'lotsSnapshot', 'history', 'updatedAt', 'amendedBy'])
 
 const stepsOf = ({ history }: Data) => (Array.isArray(history) ? (history as unknown[]) : [])
 /** What happened to a report stays told. */
 const keepsHistory = (doc: Data, next: Data) =>
   isDeepStrictEqual(stepsOf(next).slice(0, stepsOf(doc).length), stepsOf(doc))
+
+/** A published report stays so, until the amendment that names it takes its place. */
+function staysOut({ id, doc, next, after }: Ask) {
+  if (next!.status === doc!.status) return true
+  const amendment = after(`${QUALITY_REPORTS}/${String(next!.amendedBy)}`) as QualityReport | null
+  return next!.status === 'SUPERSEDED' && amendment?.amends === id && isPublished(amendment)
+}
+
+/** Lots leave a published report by being marked, for good; what it says of them stays. */
+function keepsLots({ doc, next }: Ask) {
+  const [before, after] = [doc!, next!].map((report) => report.lotsSnapshot as QualityReport['lotsSnapshot'])
+  return (
+    before!.length === after!.length &&
+    before!.every(({ withdrawn, pkn, nm, grade }, at) => {
+      const now = after![at]!
+      return now.pkn === pkn && now.nm === nm && now.grade === grade && (!withdrawn || !!now.withdrawn)
+    })
+  )
+}
 
 function writes(ask: Ask) {
   const { doc, next } = ask
@@ -29,7 +57,40 @@ function writes(ask: Ask) {
   if (!keepsHistory(doc, next)) return false
   if (isDraft) return isNamed(ask, 'tkklUids') && has(next, 'DRAFT', 'REJECTED', 'PENDING_APPROVAL')
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
-  return isNamed(ask, 'tpknUids') && (!isOut || changed(ask).every((field) => afterwards.has(field)))
+  if (!isNamed(ask, 'tpknUids')) return false
+  return !isOut || (changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask))
 }
 
-export const rules: Rules = { [QUALITY_REPORTS]: { read: (ask) => !!staff(ask), write: writes } }
+/** Only what a published report says of its lots. */
+function publishes(ask: Ask) {
+  const { next, after } = ask
+  const approves = isNamed(ask, 'tpknUids')
+  if (!worksInLab(ask) || !(approves || isNamed(ask, 'tkklUids'))) return false
+  if (!next) return approves
+  const report = after(`${QUALITY_REPORTS}/${String(next.reportId)}`) as QualityReport | null
+  return !!report && isPublished(report) && report.lotsSnapshot.some((lot) => !lot.withdrawn && lot.pkn === next.pkn)
+}
+
+const read = (ask: Ask) => !!staff(ask)
+export const rules: Rules = {
+  [QUALITY_REPORTS]: { read, write: writes },
+  [LOT_RESULTS]: { read, write: publishes },
+  [PUBLISHED_LOTS]: { read, write: () => false },
+  // Each number is given once.
+  [REPORT_NUMBERS]: {
+    read,
+    write: (ask) => isNamed(ask, 'tpknUids') && ask.next?.last === (Number(ask.doc?.last) || 0) + 1,
+  },
+}
+
+/** The files follow their report: what somebody signed is not replaced afterwards. */
+export const reportFiles: FileRule = {
+  read: (ask) => !!staff(ask),
+  write(ask: FileAsk) {
+    const [id = '', name = ''] = ask.rest
+    const report = ask.get(`${QUALITY_REPORTS}/${id}`)
+    if (!mayWrite(ask)) return false
+    if (!report || has(report, 'DRAFT', 'REJECTED')) return isNamed(ask, 'tkklUids')
+    return name === 'final.pdf' && !!ask.next && has(report, 'PENDING_APPROVAL') && isNamed(ask, 'tpknUids')
+  },
+}

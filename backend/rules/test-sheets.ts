@@ -1,5 +1,6 @@
 // The laboratory's test sheets. Results are entered by who tests the indicator; a closed sheet is its administrators' alone.
 // Everybody who works there keeps the sheets in order: the grades that the sample book gives, rows that nobody needs.
+import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import {
   LAB_ASSIGNMENTS,
@@ -10,7 +11,9 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
+import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { assignmentOn, mayEnter } from '#src/chatluong/core/assignments'
+import { hasValue } from '#src/chatluong/core/indicators'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory, worksInLab } from './laboratory'
@@ -57,6 +60,38 @@ function keepsResults(ask: Ask) {
   return after!.every((row) => there.has(row))
 }
 
+/** A sheet lies days from the production of its lots; the same number of another year, many months. */
+const NEAR = 60 * 86_400_000
+
+function isPublished({ get }: Ask, lot: string, testDate: string) {
+  const year = Number(testDate.slice(0, 4))
+  return [year, year - 1].some((one) => {
+    const reports = (get(`${PUBLISHED_LOTS}/${one}`) as PublishedLots | null)?.lots[lot] ?? {}
+    return Object.values(reports).some((day) => Math.abs(Date.parse(testDate) - Date.parse(day)) <= NEAR)
+  })
+}
+
+/** Results that buyers have been told stay as they are, for administrators too: the lot is withdrawn first. */
+function keepsPublished(ask: Ask) {
+  const { doc, next } = ask
+  const byLot = (sheet: Data | null) => {
+    const lots = new Map<string, string[]>()
+    for (const row of sheet?.deletedAt ? [] : rowsOf(sheet)) {
+      if (!hasValue(row.result)) continue
+      const { grade: _follows, ...own } = row
+      const text = JSON.stringify(Object.entries(own).sort(([one], [other]) => (one < other ? -1 : 1)))
+      lots.set(String(row.lot), [...(lots.get(String(row.lot)) ?? []), text].sort())
+    }
+    return lots
+  }
+  const [before, after] = [byLot(doc), byLot(next)]
+  const touched = [...new Set([...before.keys(), ...after.keys()])].filter(
+    (lot) => !isDeepStrictEqual(before.get(lot), after.get(lot)),
+  )
+  const day = String((doc ?? next)?.testDate ?? '')
+  return touched.every((lot) => !isPublished(ask, lot, day))
+}
+
 const sheets = (kind: Kind): Rule => ({
   read: (ask) => !!staff(ask),
   write(ask) {
@@ -68,6 +103,7 @@ const sheets = (kind: Kind): Rule => ({
     // Nobody closes a sheet on readings that were made up for practice.
     const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
     if (closes && rowsOf(next).some(({ generated }) => generated)) return false
+    if (kind === 'svr' && !keepsPublished(ask)) return false
     if (isAdmin(ask)) return true
     if (doc?.submittedBy) return false
     if (next?.submittedBy && next.submittedBy !== ask.caller?.uid) return false

@@ -5,6 +5,13 @@ export const QUALITY_REPORTS = 'qualityReports'
 /** Who tests, compiles and approves. Administrators write it. */
 export const APPROVAL_SETTINGS = 'appConfig/qualityApprovalConfig'
 
+/** What buyers see of a lot: its result as it was published, one document for each production lot. */
+export const LOT_RESULTS = 'qualityLotResults'
+/** By production year, the lots whose results nobody changes. The server keeps it after each change of a report. */
+export const PUBLISHED_LOTS = 'qualityPublishedLots'
+/** By year, the last number that a published report got. */
+export const REPORT_NUMBERS = 'qualityReportNumbers'
+
 /** People are account ids. */
 export interface ApprovalSettings {
   /** Testers work on nothing but the indicators that are given to them. */
@@ -42,6 +49,8 @@ export interface ReportedLot {
   missing: SvrIndicator[]
   /** The verdict when the report was drawn up; only in those that are drawn up by themselves. */
   ketLuan?: 'A' | 'B' | 'RH'
+  /** Tells whether the lot still has the results that the report's PDF shows. */
+  seal?: string
   withdrawn?: boolean
   withdrawnAt?: string
   withdrawnBy?: string | null
@@ -107,4 +116,53 @@ export interface QualityReport {
   auto?: boolean
   khoi?: 'VA' | 'MO' | 'CTY'
   lan?: number
+  /** An amendment names the report that it replaces, by id and number. */
+  amends?: string
+  amendsNumber?: string
+  /** The amendment that took its place. */
+  amendedBy?: string
 }
+
+export interface PublishedCheck {
+  name: string
+  /** Value and limit as they are shown. */
+  display: string
+  limit: string
+  status: 'A' | 'B' | 'RH' | 'no_data'
+  /** The result itself; the others are figures of the same indicator. */
+  primary: boolean
+  method: string
+}
+
+/** Days are `YYYY-MM-DD`, times ISO texts. */
+export interface LotResult {
+  factory: string
+  grade: string
+  batchNM: string
+  materialSource: string
+  materialSuffix: string
+  lotCode: string
+  /** The laboratory's number, of the year of production. */
+  pkn: string
+  productionDate: string
+  testDate: string
+  standard: string
+  status: 'pending' | 'A' | 'B' | 'RH'
+  statusText: string
+  indicators: PublishedCheck[]
+  certNumber: string
+  reportId: string
+  reportType: string
+  publishedAt: string
+  /** Of the whole report: it names other lots too, so strangers do not get it. */
+  finalPdfUrl: string
+  updatedAt: string
+}
+
+/** Of a production year: the published reports that hold a lot, with its production day, by the laboratory's number. */
+export interface PublishedLots {
+  lots: Record<string, Record<string, string>>
+}
+
+/** Published reports lock their lots. */
+export const isPublished = ({ status }: Pick<QualityReport, 'status'>) => status === 'PUBLISHED' || status === 'AMENDED'

@@ -28,10 +28,6 @@ declare module './modules' {
       /** The test's key behind a free text; undefined for one that names no test. */
       khoaTuChu?: (text: string) => string | undefined
     }
-    /** The lots of published reports by their keys, "2026/57"; fails when the reports cannot be read. */
-    _qcLoadPublishedPkns: (force?: boolean) => Promise<ReadonlySet<string>>
-    /** Locks the rows of published lots in `svrSheetBody`. */
-    _qcLockPublishedRows: () => unknown
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -3,6 +3,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { Plot } from '#records/plots'
 import type { TrolleyShare } from '#records/packages'
 import type { BlendingTank, Tank } from '#records/blending'
+import type { LotResult } from '#records/quality-reports'
 import { addDays } from '#utils/dates'
 import type { LotPackage } from './packages'
 
@@ -83,6 +84,21 @@ export interface TracedPoint {
   receipts: { ngay: string; vehicleNo: string; subtype: string; freshKg: number }[]
 }
 
+/** The published result of a lot, without what concerns others. */
+export type TracedResult = Pick<
+  LotResult,
+  | 'lotCode'
+  | 'grade'
+  | 'productionDate'
+  | 'testDate'
+  | 'standard'
+  | 'status'
+  | 'statusText'
+  | 'certNumber'
+  | 'publishedAt'
+  | 'indicators'
+>
+
 export interface TraceAnswer {
   kind: 'none' | 'choose' | 'found'
   /** As it was found. */
@@ -96,6 +112,8 @@ export interface TraceAnswer {
   tanks: TracedTank[]
   trips: TracedTrip[]
   points: TracedPoint[]
+  /** What the laboratory published of the lots. */
+  results: TracedResult[]
   /** Missing where the company does not publish them. */
   plots?: TracedPlot[]
   documents: { name: string; url: string }[]

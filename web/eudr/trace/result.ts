@@ -8,6 +8,7 @@ import type {
   TracedLot,
   TracedPlot,
   TracedPoint,
+  TracedResult,
   TracedStatement,
   TracedTank,
   TracedTrip,
@@ -371,6 +372,69 @@ export const documentPanel = (documents: TraceAnswer['documents']) =>
       )
     : nothing
 
+const conclusions: Record<string, [string, string, string]> = {
+  A: ['Đạt hạng', 'Meets grade', 'k-st ok'],
+  B: ['Đạt hạng, cần theo dõi', 'Meets grade, to be monitored', 'k-st warn'],
+  RH: ['Rớt hạng', 'Below grade', 'k-st bad'],
+  pending: ['Chờ kiểm nghiệm', 'Test pending', 'k-st'],
+}
+const properties: Record<string, string> = {
+  'Tạp chất': 'Dirt',
+  Tro: 'Ash',
+  'Bay hơi': 'Volatile matter',
+  Nitơ: 'Nitrogen',
+  Màu: 'Colour',
+}
+function propertyOf(name: string) {
+  const [base = '', ...rest] = name.split(' (')
+  return _t(name, [properties[base] ?? base, ...rest].join(' ('))
+}
+
+function resultCard(one: TracedResult, open: boolean) {
+  const [vi, en, look] = conclusions[one.status] ?? [one.statusText, one.statusText, 'k-st']
+  return html`<details ?open=${open} class="border-top py-2">
+    <summary><b>${_t('Lô', 'Lot')} ${one.lotCode}</b> · ${one.grade} <span class=${look}>${_t(vi, en)}</span></summary>
+    <p class="text-secondary my-1">
+      ${_t('Sản xuất', 'Produced')} ${showDay(one.productionDate)} · ${_t('kiểm nghiệm', 'tested')}
+      ${showDay(one.testDate)} · ${one.standard} · ${_t('phiếu', 'report')} <b>${one.certNumber || '—'}</b>
+    </p>
+    <div class="k-scroll">
+      <table class="table k-table mb-0">
+        <thead>
+          <tr>
+            <th>${_t('Chỉ tiêu', 'Property')}</th>
+            <th class="k-num">${_t('Kết quả', 'Result')}</th>
+            <th class="k-num">${_t('Giới hạn', 'Limit')}</th>
+            <th>${_t('Phương pháp', 'Method')}</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${one.indicators
+            .filter(({ status }) => status !== 'no_data')
+            .map(
+              ({ name, display, limit, status, primary, method }) =>
+                html`<tr>
+                  <td class=${primary ? '' : 'text-secondary ps-4'}>${propertyOf(name)}</td>
+                  <td class=${status === 'RH' ? 'k-num text-danger fw-bold' : 'k-num'}>${display}</td>
+                  <td class="k-num">${limit}</td>
+                  <td>${primary ? method : ''}</td>
+                </tr>`,
+            )}
+        </tbody>
+      </table>
+    </div>
+  </details>`
+}
+
+/** What the laboratory has published of the lots behind the code. */
+const qualityPanel = (results: readonly TracedResult[]) =>
+  results.length
+    ? box(
+        `🧪 ${_t('Kết quả kiểm nghiệm', 'Test results')} (${results.length})`,
+        results.map((one) => resultCard(one, results.length < 3)),
+      )
+    : nothing
+
 /** Lot numbers repeat between factories and grades: the person chooses, the program never guesses. */
 function chooser(code: string, lots: readonly TracedLot[], choose: (id: string) => unknown) {
   return box(
@@ -415,7 +479,7 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
       html`${_t('Không có hợp đồng, container, lô hay lô vườn nào mang mã', 'No contract, container, lot or plot has the code')}
         <b>${answer.code}</b>.`,
     )
-  const { statement, order, containers, lot, tanks, trips, plots } = answer
+  const { statement, order, containers, lot, results, tanks, trips, plots } = answer
   return html`<div class="d-grid gap-2">
     ${statement ? statementCard(statement) : nothing}
     ${
@@ -426,7 +490,7 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
           ])}`
         : nothing
     }
-    ${containers.map((one) => containerBlock(one, order))} ${lot ? lotCard(lot) : nothing}
+    ${containers.map((one) => containerBlock(one, order))} ${lot ? lotCard(lot) : nothing} ${qualityPanel(results)}
     ${tanks.length ? html`${tanks.map(tankCard)} ${arrow}` : nothing}
     ${trips.length ? html`${tripsCard(trips)} ${arrow}` : nothing} ${plots?.length ? plotsCard(plots) : nothing}
   </div>`

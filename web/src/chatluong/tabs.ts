@@ -24,7 +24,7 @@ export const tabs: readonly LabTab[] = [
   { key: 'thongke', icon: '📊', label: 'Thống kê' },
   { key: 'kythuat', icon: '🔧', label: 'Hồ sơ kỹ thuật', may: () => technical.some(isOffered) },
   { key: 'quantri', icon: '⚙️', label: 'Quản trị', may: () => administration.some(isOffered) },
-  { key: 'baocao', icon: '📄', label: 'Báo cáo chất lượng' },
+  { key: 'baocao', icon: '📄', label: 'Báo cáo công bố' },
   { key: 'hethong', icon: '📚', label: 'Hồ sơ hệ thống', may: () => system.some(isOffered) },
 ]
 

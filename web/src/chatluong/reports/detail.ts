@@ -3,7 +3,13 @@ import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, type ReportedLot, type ReportStep } from '#records/quality-reports'
+import {
+  isPublished,
+  QUALITY_REPORTS,
+  type QualityReport,
+  type ReportedLot,
+  type ReportStep,
+} from '#records/quality-reports'
 import { mayCompile } from '#src/chatluong/approval'
 import { _getFactoryFullName } from '#src/chatluong/organisation'
 import { _isAdminUser } from '#src/chatluong/rights'
@@ -11,9 +17,9 @@ import { sourceName } from '#src/chatluong/sources'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { qrDeleteDraft, qrRegenDraftPdf } from './draft'
+import { createAmendment, qrDeleteDraft, qrRegenDraftPdf } from './draft'
 import { statusBadge } from './labels'
-import { _qcReports, _qrIsDraftLike, showPeriod } from './store'
+import { _qcReports, _qrIsDraftLike, loadQualityReports, showPeriod } from './store'
 
 /** Buttons for the next steps of a report; each says by itself for which states and people it is there. */
 export const reportActions: ((report: QualityReport) => unknown)[] = []
@@ -70,7 +76,16 @@ const actions = (report: QualityReport) => {
       ? busyButton('🔄 Dựng lại PDF', () => qrRegenDraftPdf(report.id), button)
       : nothing
   }
+  ${isPublished(report) && report.needsAmendment && mayCompile() ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
   ${reportActions.map((action) => action(report))}`
+}
+
+async function amend({ id }: QualityReport) {
+  const created = await createAmendment(id)
+  if (!created) return
+  showToast('✓ Đã lập bản sửa đổi: xem PDF rồi ký.', 'success')
+  await loadQualityReports()
+  await openQReportDetail(created)
 }
 
 const files = ({ draftPdfUrl, signedPdfUrl, finalPdfUrl }: QualityReport) => {
@@ -95,6 +110,7 @@ function body(report: QualityReport) {
   const facts: [string, unknown][] = [
     ['Trạng thái', statusBadge(status)],
     ['Số báo cáo', report.certNumber || '—'],
+    ...(report.amends ? ([['Thay cho phiếu', report.amendsNumber]] as [string, unknown][]) : []),
     ['Ngày sản xuất', showPeriod(report)],
     ['Nhà máy', _getFactoryFullName(report.factory) || 'Toàn công ty'],
     ['Nguồn nguyên liệu', sourceName(report.materialSource) || 'Tất cả nguồn'],

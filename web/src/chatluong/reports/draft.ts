@@ -2,7 +2,7 @@
 import { ask, reasonOf, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
+import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
 import { logWith } from '#src/chatluong/action-log'
 import { mayCompile } from '#src/chatluong/approval'
 import { type Chosen, isComplete, lotsOfDay } from '#src/chatluong/core/report-lots'
@@ -54,14 +54,23 @@ export async function scanLots(chosen: Chosen) {
 export const NOT_COMPILER = '⛔ Chỉ TKKL/Admin mới tạo báo cáo được'
 
 /** Draws up a draft and answers its id. The file goes first: there is no report without its PDF. */
-export async function createDraft(chosen: Chosen, eligible: ReportedLot[]): Promise<string> {
+export async function createDraft(
+  chosen: Chosen,
+  eligible: ReportedLot[],
+  amended?: Pick<QualityReport, 'id' | 'certNumber'>,
+): Promise<string> {
   if (!mayCompile()) throw new Error(NOT_COMPILER)
   const place = doc(collection(db, QUALITY_REPORTS))
   const { file, signAnchors } = await _qrGenDraftPDF({ ...chosen, lotsSnapshot: eligible }).catch((error: unknown) => {
     throw new Error(`Lỗi gen PDF: ${reasonOf(error)}`, { cause: error })
   })
   const path = reportFile(place.id, 'draft')
-  const created = stepOf('created', `TKKL tạo nháp từ ${eligible.length} lô`)
+  const created = stepOf(
+    'created',
+    amended
+      ? `TKKL lập bản sửa đổi của phiếu ${amended.certNumber} với ${eligible.length} lô`
+      : `TKKL tạo nháp từ ${eligible.length} lô`,
+  )
   try {
     const report: Omit<QualityReport, 'id'> = {
       type: 'SVR',
@@ -78,6 +87,7 @@ export async function createDraft(chosen: Chosen, eligible: ReportedLot[]): Prom
       draftPdfUrl: await uploadFile(path, file),
       signedPdfUrl: '',
       finalPdfUrl: '',
+      ...(amended && { amends: amended.id, amendsNumber: amended.certNumber }),
     }
     const batch = writeBatch(db)
     batch.set(place, report)
@@ -89,6 +99,30 @@ export async function createDraft(chosen: Chosen, eligible: ReportedLot[]): Prom
     throw new Error(`Lỗi tạo báo cáo: ${reasonOf(error)}`, { cause: error })
   }
   return place.id
+}
+
+/** What stands in an amendment: the lots of the report that it replaces, withdrawn ones too, by their results now. */
+async function lotsOfAmended(report: QualityReport) {
+  const all = await scanLots({ sampleDate: report.sampleDate, factory: '', materialSource: '' })
+  const isOwn = ({ pkn }: ReportedLot) => report.lotsSnapshot.some((lot) => lot.pkn === pkn)
+  return { eligible: all.eligible.filter(isOwn), skipped: all.skipped.filter(isOwn) }
+}
+
+/** A new report, which replaces the published one as soon as it is published itself. Answers its id. */
+export async function createAmendment(id: string): Promise<string | undefined> {
+  const report = await stored(id)
+  if (!report || !isPublished(report)) throw new Error('Phiếu này không còn là bản đang công bố')
+  const { eligible, skipped } = await lotsOfAmended(report)
+  if (!eligible.length) throw new Error('Không có lô nào đủ kết quả để lập bản sửa đổi')
+  const left = skipped.length
+    ? `\n\n⚠️ Lô ${skipped.map(({ pkn }) => pkn).join(', ')} chưa đủ kết quả nên KHÔNG có trong bản sửa đổi.`
+    : ''
+  const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
+
+Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${left}`
+  if (!(await showConfirm(question))) return undefined
+  const { sampleDate, factory, materialSource } = report
+  return createDraft({ sampleDate, factory, materialSource }, eligible, report)
 }
 
 async function stored(id: string): Promise<QualityReport | undefined> {
@@ -109,7 +143,10 @@ export async function qrRegenDraftPdf(id: string) {
       'Quét lại lô và dựng lại PDF cho phiếu nháp này?\n\nDanh sách lô và bản PDF sẽ được thay bằng dữ liệu MỚI NHẤT.'
     if (!(await showConfirm(question))) return
     const { sampleDate, factory, materialSource } = report
-    const { eligible } = await scanLots({ sampleDate, factory, materialSource })
+    const amended = report.amends ? await stored(report.amends) : undefined
+    const { eligible } = amended
+      ? await lotsOfAmended(amended)
+      : await scanLots({ sampleDate, factory, materialSource })
     if (!eligible.length) return showToast('Không có lô đủ điều kiện cho ngày SX này', 'warning')
     const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: eligible })
     const draftPdfUrl = await uploadFile(reportFile(id, 'draft'), file)

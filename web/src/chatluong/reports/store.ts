@@ -2,9 +2,9 @@
 import { redraw } from '#components/screens'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, type ReportedLot, type ReportStatus } from '#records/quality-reports'
+import { QUALITY_REPORTS, type QualityReport, type ReportStatus } from '#records/quality-reports'
 import { type ActionDetails, actor, logWith } from '#src/chatluong/action-log'
-import type { LotKey } from '#src/chatluong/core/lot-identity'
+import { reportedKey } from '#src/chatluong/core/report-lots'
 import { refill } from '#src/chatluong/page'
 import { addMonths, monthOf, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
@@ -22,16 +22,12 @@ export const reportList = {
   failed: false,
 }
 
-/** Published reports lock their lots. */
-export const isPublished = ({ status }: Pick<QualityReport, 'status'>) => status === 'PUBLISHED' || status === 'AMENDED'
 /** May still be rebuilt and deleted. */
 export const _qrIsDraftLike = ({ status }: Pick<QualityReport, 'status'>) => status === 'DRAFT' || status === 'REJECTED'
 const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
 
 type Period = Pick<QualityReport, 'sampleDate' | 'fromDate' | 'toDate'>
-/** A lot of a report as everything else names it, "2026/57". */
-export const reportedKey = ({ sampleDate, fromDate = '' }: Period, { pkn }: Pick<ReportedLot, 'pkn'>): LotKey =>
-  `${(sampleDate || fromDate).slice(0, 4)}/${pkn}`
+export { reportedKey }
 
 export const showPeriod = ({ sampleDate, fromDate, toDate }: Period) =>
   sampleDate ? showDay(sampleDate) : `${showDay(fromDate)} → ${showDay(toDate)}`

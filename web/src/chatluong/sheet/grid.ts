@@ -42,6 +42,8 @@ export interface GridOptions {
   /** A cell was filled in. */
   filled?: (indicator: string) => void
   readOnly?: () => boolean
+  /** Why nobody changes this row; undefined where people may. */
+  fixed?: (row: TestRow) => string | undefined
 }
 
 const comma = (text: string) => text.replace('.', ',')
@@ -63,6 +65,7 @@ export function sheetGrid(options: GridOptions) {
   const misread = new WeakMap<TestRow, Map<string, string>>()
 
   const changed = (row: TestRow) => versions.set(row, (versions.get(row) ?? 0) + 1)
+  const isFixed = (row: TestRow) => options.fixed?.(row) !== undefined
   const isKnown = (row: TestRow) => !!row.lot && !!options.sampleOf(row)
   const isResult = ({ type, isDirectResult }: SheetColumn) => type === 'result' && !isDirectResult
 
@@ -155,7 +158,7 @@ export function sheetGrid(options: GridOptions) {
     typed: Set<string>,
   ) {
     const { field: name, type } = column
-    const locked = !!options.readOnly?.()
+    const locked = !!options.readOnly?.() || isFixed(row)
     if ((name === 'lot' || name === 'grade') && (isKnown(row) || locked))
       return html`<td data-col=${name} class=${looks[name]!}>${row[name]}</td>`
     if (name === 'grade')
@@ -199,7 +202,7 @@ export function sheetGrid(options: GridOptions) {
     const loose = !day.isStored(row) && !isKnown(row)
     return html`<th scope="row" class="text-secondary fw-normal">
         ${
-          loose && !options.readOnly?.()
+          loose && !options.readOnly?.() && !isFixed(row)
             ? html`<button
                 type="button"
                 class="btn btn-link btn-sm p-0"
@@ -246,7 +249,8 @@ export function sheetGrid(options: GridOptions) {
   function takeDefaults(definition: IndicatorDefinition, rows: readonly TestRow[]) {
     for (const { field: name, defaultVal } of sharedColumns(definition))
       if (defaultVal !== undefined)
-        for (const row of rows) if (!hasValue(row[name])) fillShared(definition, [row], name, defaultVal)
+        for (const row of rows)
+          if (!hasValue(row[name]) && !isFixed(row)) fillShared(definition, [row], name, defaultVal)
   }
 
   const grid = {
@@ -270,7 +274,8 @@ export function sheetGrid(options: GridOptions) {
     fillShared(indicator: string, name: string, text: string) {
       const value = readNumber(text)
       if (value === null && text.trim()) return showToast('Không đọc được số này.', 'warning')
-      fillShared(definitionOf(kind, indicator)!, sheets[indicator]!.rows, name, value)
+      const rows = sheets[indicator]!.rows.filter((row) => !isFixed(row))
+      fillShared(definitionOf(kind, indicator)!, rows, name, value)
       grid.renew()
     },
     add(indicator: string, values: Partial<TestRow> = {}) {
@@ -314,8 +319,13 @@ export function sheetGrid(options: GridOptions) {
               shown,
               (row) => names.get(row),
               (row, at) =>
-                html`<tr data-row=${rows.indexOf(row)} data-lot=${row.lot}>
-                  ${guard([row, versions.get(row), all, day.turn, limits, at, locked], () => rowView(indicator, definition, columns, row, at))}
+                html`<tr
+                  class=${isFixed(row) ? 'k-pub' : nothing}
+                  title=${options.fixed?.(row) ?? nothing}
+                  data-row=${rows.indexOf(row)}
+                  data-lot=${row.lot}
+                >
+                  ${guard([row, versions.get(row), all, day.turn, limits, at, locked, isFixed(row)], () => rowView(indicator, definition, columns, row, at))}
                 </tr>`,
             )}
             ${foot}

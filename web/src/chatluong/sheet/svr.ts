@@ -15,8 +15,10 @@ import {
   SVR_INDICATORS,
   svrIndicators,
 } from '#src/chatluong/core/indicators'
+import { lotKey } from '#src/chatluong/core/lot-identity'
 import { resolutionOf } from '#src/chatluong/core/equipment'
 import { newRow, nextSampleNo } from '#src/chatluong/core/typing'
+import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#src/chatluong/reports/locks'
 import { fillsIndicator, seesIndicator } from '#src/chatluong/rights'
 import { lots, samples } from '#src/chatluong/samples'
 import { getSampleQty } from '#src/chatluong/sampling/quantities'
@@ -97,12 +99,20 @@ export const day = sheetDay('SVR', {
   taken() {
     if (svr.tab === SUMMARY) modules.renderSVRSummary?.()
     modules._syncSVRSampleStatuses?.()
-    setTimeout(() => void modules._qcLockPublishedRows?.())
+    void _qcLockPublishedRows()
   },
 })
 export const svrSheetState = day.sheets
 
 const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
+
+/** Does the row belong to a lot whose result is published? */
+function isOut(row: TestRow) {
+  const sample = row.lot ? sampleOf(row) : undefined
+  return !!row.lot && _qcIsLotPublished(sample ? lotKey(sample) : lots().keyOfRow(day.date, row.lot))
+}
+/** Rows of the open sheet that are locked because of that. */
+export const lockedRows = (key: SvrIndicator) => day.sheets[key]!.rows.filter(isOut).length
 
 export const grid = sheetGrid({
   day,
@@ -112,6 +122,7 @@ export const grid = sheetGrid({
   limits: gradeTable,
   stepOf: (lot) => getMLResolutionForLot(lot),
   readOnly: isLocked,
+  fixed: (row) => (isOut(row) ? LOCKED : undefined),
 })
 
 const runsOf = (state: SheetState | undefined) => state?.equipAssignments ?? []

@@ -1,6 +1,9 @@
 // Quality reports: drawn up, signed twice, published.
 import { settingsLoaded } from '#src/chatluong/first-tab'
 import { reportsView } from '#src/chatluong/reports/list'
+import '#src/chatluong/reports/publication'
+import '#src/chatluong/reports/signing'
+import '#src/chatluong/reports/automatic'
 import { loadQualityReports } from '#src/chatluong/reports/store'
 import { publish } from '#utils/modules'
 

@@ -8,6 +8,7 @@ import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
+import { lockNote } from '#src/chatluong/reports/locks'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { fillButton } from '#src/chatluong/sheet/practice-fill'
@@ -21,6 +22,7 @@ import {
   initSVRSheet,
   isLocked,
   loadSVRIndicatorSheet,
+  lockedRows,
   type LotTag,
   lotsOf,
   lotTags,
@@ -195,7 +197,7 @@ function sheet(key: SvrIndicator) {
       <span class="k-push d-flex gap-2">${sheetButtons.map((button) => button())}</span>
     </div>
     <div id="svrPermissionBanner">${permissionBanner()}</div>
-    ${lotStrip(key)}
+    ${lockNote(lockedRows(key))} ${lotStrip(key)}
     ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
     ${
       day.loading
