@@ -3,6 +3,12 @@
 export const ISO_NCRS = 'isoNCRs'
 
 export type SharedStatus = 'open' | 'corrective_action' | 'verifying' | 'closed'
+export const SHARED_STATUSES: Record<SharedStatus, string> = {
+  open: 'Mới ghi nhận',
+  corrective_action: 'Đang khắc phục',
+  verifying: 'Chờ xác minh',
+  closed: 'Đã đóng',
+}
 export interface SharedFields {
   domain: 'lab17025'
   labKind: 'car' | 'nonconforming'

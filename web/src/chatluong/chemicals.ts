@@ -9,7 +9,7 @@ import { _hanThat } from './core/expiry'
 import { recordBook } from './register/book'
 import { type Field, recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
-import { dueDay, type Kinds, kindTag, labelOf, registerList } from './register/list'
+import { dueDay, followBadge, followUp, type Kinds, kindTag, labelOf, registerList } from './register/list'
 import { printRegister, printTable } from './register/print'
 
 export const HC_LOAI: Kinds = [
@@ -20,6 +20,10 @@ export const HC_LOAI: Kinds = [
 ]
 
 let hidesDisposed = true
+
+/** Under which kind the steps after a record are followed. */
+const stepsOf = ({ loai }: Chemical) =>
+  loai === 'chatchuan' ? 'hoachat' : loai === 'dungdich' ? 'dungdich' : undefined
 
 const register: Register<Chemical> = labRegister<Chemical>({
   book: recordBook(CHEMICALS),
@@ -74,7 +78,7 @@ const register: Register<Chemical> = labRegister<Chemical>({
     removing: 'Xóa chứng chỉ này?',
   },
   deletesFiles: true,
-  followed: ({ loai }) => (loai === 'chatchuan' ? 'hoachat' : loai === 'dungdich' ? 'dungdich' : undefined),
+  followed: stepsOf,
   list,
   detail,
 })
@@ -98,12 +102,14 @@ function expiry(row: Chemical) {
 }
 
 function list() {
+  const rows = chosen()
   return registerList(register, {
+    above: [followUp('hoachat', rows, 'chất chuẩn'), followUp('dungdich', rows, 'dung dịch tự pha')],
     title: 'Hóa chất, chất chuẩn và dung dịch',
     notice: 'ISO/IEC 17025 §6.4, §6.6 — hóa chất, chất chuẩn và vật tư thử nghiệm.',
     form: 'KT-HOACHAT',
     kinds: HC_LOAI,
-    rows: chosen(),
+    rows,
     add: 'Thêm',
     empty: 'Chưa có mục nào',
     tools: html`<div class="form-check m-0">
@@ -121,7 +127,10 @@ function list() {
       { label: 'Tên', show: ({ ten }) => ten },
       {
         label: 'Loại',
-        show: ({ loai }) => kindTag(HC_LOAI, loai),
+        show: (row) => {
+          const kind = stepsOf(row)
+          return html`${kindTag(HC_LOAI, row.loai)} ${kind && followBadge(kind, row)}`
+        },
       },
       { label: 'Mã', show: ({ ma, maNSX }) => ma || maNSX },
       { label: 'Số lô', show: ({ soLo }) => soLo },
@@ -146,6 +155,7 @@ function list() {
 
 function detail(row: Chemical) {
   const made = row.loai === 'dungdich'
+  const checked = row.khongHan || row.loai === 'chatchuan'
   const end = _hanThat(row)
   const dates: (Field | false)[] = [
     { name: 'ngayNhan', label: 'Ngày nhận', kind: 'date' },
@@ -157,8 +167,8 @@ function detail(row: Chemical) {
     { name: 'nguoiPha', label: made ? 'Người pha' : 'Người nhận' },
     { name: 'khongHan', label: 'Không có hạn dùng (chuẩn vật lý)', kind: 'flag', width: 'full' },
     row.khongHan && { name: 'canCuKhongHan', label: 'Căn cứ khai không có hạn', required: true, width: 'full' },
-    row.khongHan && { name: 'chuKyKiemThang', label: 'Chu kỳ kiểm tra lại', kind: 'number', unit: 'tháng' },
-    row.khongHan && { name: 'ngayKiemGanNhat', label: 'Ngày kiểm tra gần nhất', kind: 'date' },
+    checked && { name: 'chuKyKiemThang', label: 'Chu kỳ kiểm tra lại', kind: 'number', unit: 'tháng' },
+    checked && { name: 'ngayKiemGanNhat', label: 'Ngày kiểm tra gần nhất', kind: 'date' },
   ]
   return html`${recordHead(
       register,

@@ -256,7 +256,7 @@ function doiMan(key: string) {
 export const QlclOnDinh = {
   async loadAll() {
     await samples.load()
-    await sheets.load()
+    return sheets.load()
   },
   render: () => register.render(),
   doiMan,

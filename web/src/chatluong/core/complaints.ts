@@ -1,6 +1,7 @@
 // What complaints and nonconforming work need before they can be closed, and who may look into them.
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
 import type { SharedFields, SharedStatus } from '#records/shared-register'
+import { lacking } from './lacking'
 
 export const KN_TT = [
   ['moi', 'Mới ghi nhận', 'info'],
@@ -49,9 +50,6 @@ export function notIndependent({ nguoiDieuTra, nguoiThucHien, nguoiPheDuyet }: C
     return 'Người điều tra cũng là người phê duyệt kết quả — cần một người khác xem xét'
   return ''
 }
-
-const lacking = (wanted: readonly (readonly [unknown, string])[]) =>
-  wanted.filter(([there]) => !there).map(([, name]) => name)
 
 export function complaintLacks(one: Complaint): string[] {
   const { ngayNhan, noiDung, thuocTrachNhiem, trangThai } = one

@@ -2,6 +2,7 @@
 // confirmed by hand. Which steps a record has is decided anew at each drawing, from memory alone.
 import type { FollowedRecord, StepTick } from '#records/next-steps'
 import { showDay } from '#utils/dates'
+import { lacking } from './lacking'
 
 /** Done; something is missing or wrong; to be confirmed by hand; waits for an earlier step or for data. */
 export type StepStatus = 'xong' | 'thieu' | 'tay' | 'cho'
@@ -13,6 +14,21 @@ export interface StepResult {
   /** The action that mends what is missing. */
   mo?: string
   goiY?: unknown
+}
+
+export const done = (ghi?: unknown): StepResult => ({ tt: 'xong', ghi })
+/** Something is missing: `mo` names the action that mends it, where there is one. */
+export const missing = (mo: string | undefined, ghi: unknown): StepResult => ({ tt: 'thieu', ghi, mo })
+
+/** Done when all of it is there; else "Còn thiếu: ngày nhận, số lô." */
+export function complete(
+  mo: string,
+  wanted: Parameters<typeof lacking>[0],
+  ghi: unknown,
+  start = 'Còn thiếu: ',
+): StepResult {
+  const names = lacking(wanted)
+  return names.length ? missing(mo, `${start}${names.join(', ')}.`) : done(ghi)
 }
 
 export interface Step<Row, More extends unknown[] = []> {

@@ -1,4 +1,5 @@
 import type { RiskRound } from '#records/laboratory-registers'
+import { lacking } from './lacking'
 
 /** "RR-03/2026": the highest number of the year, and one. */
 export function nextCode(rounds: readonly Pick<RiskRound, 'nam' | 'maDot'>[], year: number) {
@@ -11,13 +12,12 @@ export function nextCode(rounds: readonly Pick<RiskRound, 'nam' | 'maDot'>[], ye
 /** What a round still lacks. */
 export function missingOf(round: RiskRound): string[] {
   const approved = round.trangThai === 'daduyet'
-  const wanted: [unknown, string][] = [
+  return lacking([
     [round.ngayThucHien, 'ngày thực hiện'],
-    [round.nguoiThucHien?.trim(), 'người thực hiện'],
+    [round.nguoiThucHien, 'người thực hiện'],
     [round.tep?.length, 'bảng nhận diện rủi ro đính kèm'],
-    [!approved || round.ketLuan?.trim(), 'kết luận'],
+    [!approved || round.ketLuan, 'kết luận'],
     [!approved || round.ngayPheDuyet, 'ngày phê duyệt'],
-    [!approved || round.nguoiPheDuyet?.trim(), 'người phê duyệt'],
-  ]
-  return wanted.filter(([there]) => !there).map(([, name]) => name)
+    [!approved || round.nguoiPheDuyet, 'người phê duyệt'],
+  ])
 }

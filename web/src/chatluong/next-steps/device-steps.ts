@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Conformity, DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
 import { ARL05, arlSoSanh } from '#src/chatluong/core/control-intervals'
 import { _tbKetLuan, figure, getEquipStatusText, hasBasis } from '#src/chatluong/core/devices'
-import { type Evaluation, evaluateSteps, type Step, type StepResult } from '#src/chatluong/core/next-steps'
+import { done, type Evaluation, evaluateSteps, missing, type Step } from '#src/chatluong/core/next-steps'
 import { showDay } from '#utils/dates'
 
 export const THU_TUC = 'TT-QLCL-03/11'
@@ -13,9 +13,6 @@ type DeviceStep = Step<DeviceRecord, [LabDevice]>
 const NVBT = 'NVBT'
 const LEADER = 'Lãnh đạo phòng'
 const clause = (number: string) => `${THU_TUC} ${number}`
-
-const missing = (mo: 'thietbi' | 'banghi', ghi: unknown): StepResult => ({ tt: 'thieu', ghi, mo })
-const done = (ghi?: unknown): StepResult => ({ tt: 'xong', ghi })
 
 const isFigure = (value: unknown) => value !== '' && value != null && Number.isFinite(Number(value))
 const withUnit = (value: unknown, { unit = '' }: LabDevice) => `${figure(value)} ${unit}`.trim()

@@ -40,6 +40,8 @@ export interface RegisterList<Row extends RegisterRecord> {
   isWrong?: (row: Stored<Row>) => boolean
   /** Further controls in the bar. */
   tools?: unknown
+  /** Between the bar and the list. */
+  above?: unknown
   /** The kind under which the steps after its records are followed, and what people call the records. */
   followed?: readonly [kind: string, noun: string]
 }
@@ -93,7 +95,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
           </div>`
         : nothing
     }
-    ${oldCopy(register.options.book)} ${followed && followUp(followed[0], rows, followed[1])}
+    ${oldCopy(register.options.book)} ${list.above} ${followed && followUp(followed[0], rows, followed[1])}
     ${
       rows.length
         ? html`<div class="card k-scroll">

@@ -8,6 +8,7 @@ import { evaluations } from '#src/chatluong/assurance/books'
 import { openEval } from '#src/chatluong/assurance/evaluation-form'
 import { offer } from '#src/chatluong/assurance/module'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
+import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personName } from '#src/chatluong/organisation'
 import { printRegister, printTable } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
@@ -64,7 +65,7 @@ export function view() {
           : nothing
       }
     </div>
-    ${modules.QlclBuoc?.tomTatHtml('danhgia', rows, 'phiên đánh giá')}
+    ${QlclBuocQC()} ${modules.QlclBuoc?.tomTatHtml('danhgia', rows, 'phiên đánh giá')}
     ${
       rows.length
         ? html`<div class="card k-scroll">

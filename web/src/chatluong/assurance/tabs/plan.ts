@@ -9,6 +9,7 @@ import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/lab
 import { plans } from '#src/chatluong/assurance/books'
 import { offer } from '#src/chatluong/assurance/module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
+import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personChoices, personName } from '#src/chatluong/organisation'
 import { printRegister, printTable } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
@@ -46,6 +47,7 @@ export function view() {
       </select>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${printPL1}>🖨 In kế hoạch</button>
     </div>
+    ${QlclBuocQC()}
     <div class="card k-scroll">
       <table class="table table-hover k-table mb-0">
         <thead>

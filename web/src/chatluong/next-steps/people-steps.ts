@@ -1,0 +1,41 @@
+// What the steps of people, trainings and assessments have in common.
+import { done, missing, type Step } from '#src/chatluong/core/next-steps'
+import { staffAssignments } from '#src/chatluong/page'
+import { _pcTim } from '#src/chatluong/rights'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+
+export const THU_TUC = 'TT-QLCL-20/01'
+export const HEAD = 'Trưởng phòng QLCL'
+
+export const assignmentOf = (userId: string) => _pcTim(staffAssignments, (one) => one.userId === userId)
+
+export const buocPhanCong = <Row extends { userId: string }>(canCu: string): Step<Row> => ({
+  ma: 'phancong',
+  ten: 'Phân công nhiệm vụ chính thức theo Bảng phân công công việc (PL2)',
+  ai: HEAD,
+  canCu,
+  kiem({ userId }) {
+    const found = assignmentOf(userId)
+    if (!found) return missing('phancong', 'Chưa có phân công đang hiệu lực cho người này — lập ở tab Phân Công.')
+    const { validFrom, validTo } = found
+    return done(
+      `Phân công đang hiệu lực${validFrom ? ` từ ${showDay(validFrom)}` : ''}${validTo ? ` đến ${showDay(validTo)}` : ''}`,
+    )
+  },
+})
+
+async function training(id?: string) {
+  await modules.QlclHR?.showTab('training')
+  modules.QlclHR?.openTraining(id)
+}
+export const peopleActions = {
+  phancong: () => modules.QlclHR?.showTab('assignment'),
+  daotaoSua: ({ id }: { id?: string }) => training(id),
+  daotaoMoi: () => training(),
+}
+export const peopleButtons = {
+  phancong: '👥 Mở tab Phân Công',
+  daotaoSua: '✏️ Mở hồ sơ đào tạo',
+  daotaoMoi: '+ Hồ sơ đào tạo',
+}
