@@ -59,7 +59,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const people = documents
     .list<Personnel>(PERSONNEL)
     .filter(({ data }) => ['Võ Thị Nghiệm', 'Mai Xuân Lộc'].includes(data.hoTen ?? data.name ?? ''))
-  const [head, analyst] = [people[0]?.id ?? '', people[1]?.id ?? people[0]?.id ?? '']
+  const analyst = people[1]?.id ?? people[0]?.id ?? ''
   const keys = INDICATORS.map(({ key }) => key).filter((key) => key in middle)
   const all = Object.fromEntries(
     keys.flatMap((indicator, at) =>
@@ -80,12 +80,12 @@ export function sample({ documents }: Backend): SampleRecords {
           grade,
           mvVersion: MV_VERSION_INFO.version,
           performerId: analyst,
-          evaluatorId: head,
+          evaluatorId: 'nv0017',
           conclusion: '',
           ...judgeEvaluation(typed, limit),
           status: nth ? 'signed' : 'draft',
           signedAt: nth ? evalDate : null,
-          signedByName: nth ? 'Võ Thị Nghiệm' : null,
+          signedByName: nth ? 'Cao Thị Hiền' : null,
           createdAt: new Date(evalDate),
           updatedAt: new Date(evalDate),
         }

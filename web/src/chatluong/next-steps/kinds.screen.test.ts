@@ -166,7 +166,9 @@ test.each([
 
 test('control sheets: after a violation only a good reading lets the device back to work', () => {
   const sample = { id: 'm', maMau: 'MKS', loai: 'mau', mean: 60, S: 1, ngayTao: '2026-01-31', hanDung: '2026-04-30' }
-  const dongDo = [60, 65, 61.5].map((giaTri, at) => ({ ngay: `2026-02-0${at + 1}`, giaTri, xuLy: '' }) as ControlReading)
+  const dongDo = [60, 65, 61.5].map(
+    (giaTri, at) => ({ ngay: `2026-02-0${at + 1}`, giaTri, xuLy: '' }) as ControlReading,
+  )
   const sheet = {
     id: 'a',
     thietBiId: 'MN',

@@ -1,7 +1,7 @@
 // Rounds of proficiency tests.
 import { html } from 'lit-html'
 import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assurance'
-import { _getIndicator } from '#src/chatluong/core/assured'
+import { _getIndicator, INDICATORS } from '#src/chatluong/core/assured'
 import { complete, done, missing, type Step } from '#src/chatluong/core/next-steps'
 import { groupOf } from '#src/chatluong/core/proficiency'
 import { moTaCAR, timCAR } from '#src/chatluong/next-steps/corrective'
@@ -122,7 +122,7 @@ function steps({ id, chiTieu, denNgay, tepDangKy, tepBaoCao }: PtRound): Step<Pt
             : missing('mo', 'Chưa lập phiếu HĐKP — mở hồ sơ đợt, bấm "Lập phiếu HĐKP" ở dòng chỉ tiêu.')
         return found.rootCauseAnalysis?.trim()
           ? done(`Phiếu ${moTaCAR(found)}`)
-          : missing(undefined, `Phiếu ${moTaCAR(found)} chưa ghi nguyên nhân.`)
+          : missing(`hdkp_${row.ma}`, `Phiếu ${moTaCAR(found)} chưa ghi nguyên nhân.`)
       },
     })),
     {
@@ -144,6 +144,15 @@ function steps({ id, chiTieu, denNgay, tepDangKy, tepBaoCao }: PtRound): Step<Pt
   ]
 }
 
+/** Opens the corrective action of one indicator. */
+const openAction = (ma: string) => async (round: PtRound) => {
+  const id = round.chiTieu.find((row) => row.ma === ma)?.correctiveActionId
+  await import('#src/chatluong/assurance/correction-form')
+  modules.QlclAssurance?.openCAR(timCAR(id, 'PT', round.id, ma)?.id)
+}
+const forEach = <Value>(value: (ma: string) => Value) =>
+  Object.fromEntries(INDICATORS.map(({ key }) => [`hdkp_${key}`, value(key)]))
+
 const isJudged = (rows: readonly PtRow[]) => rows.length > 0 && rows.every(({ kyHieu }) => kyHieu)
 
 export const pt: Registration<PtRound> = {
@@ -161,8 +170,8 @@ export const pt: Registration<PtRound> = {
   choNhanh: 'Nếu có kết quả 1*: ghi nhận, theo dõi · 2*: tìm nguyên nhân, lập HĐKP, gửi bản sao cho BoA',
   theoDoi: ({ deleted }) => !deleted,
   buoc: steps,
-  hanhDong: { mo: ({ id }) => modules.QlclAssurance?.openRound(id) },
-  nhanNut: { mo: '✏️ Mở hồ sơ đợt' },
+  hanhDong: { mo: ({ id }) => modules.QlclAssurance?.openRound(id), ...forEach(openAction) },
+  nhanNut: { mo: '✏️ Mở hồ sơ đợt', ...forEach(() => '✏️ Mở phiếu HĐKP') },
   sauKhiDoi: () => modules.QlclAssurance?._veLaiPT(),
 }
 modules.QlclBuoc?.dangKy('pt', pt)
