@@ -13,6 +13,7 @@ import { forgetCompliance, lotCompliance } from './containers/compliance'
 import { containersByLot, replacing, type StatementRow } from './core/pipeline'
 import { linesOf } from './core/shipped'
 import { _bangCont, _bangDDS, _bangLo } from './dashboard/lists'
+import { EudrDDS } from './dds'
 import { EudrDelivery } from './delivery'
 import { EudrLots } from './lots'
 import { lotById } from './lots/store'
@@ -30,7 +31,7 @@ async function init() {
       EudrContainers.ensureLoaded(),
       EudrOrders.ensureLoaded(),
       EudrDelivery.ensureLoaded(),
-      modules.EudrDDS?.ensureLoaded().catch(console.warn),
+      EudrDDS.ensureLoaded().catch(console.warn), // not everybody may read them
     ])
     state = 'ready'
   } catch (error) {
@@ -73,7 +74,7 @@ function pipeline(): Record<string, Group> {
       const lot = lotById(lotId)
       return !!lot && !lotCompliance(lot).ok
     })
-  const statements = (modules.EudrDDS?.getItems() ?? []) as readonly StatementRow[]
+  const statements = EudrDDS.getItems().filter(inScope) as readonly StatementRow[]
   const open = statements.filter((one) => !replacing(one, statements).length)
   return {
     tonkho: { title: 'Lô còn trong kho', label: 'lô còn trong kho', lots: left },
@@ -116,6 +117,7 @@ function pipeline(): Record<string, Group> {
   }
 }
 const sizeOf = ({ lots, containers, statements }: Group) => (lots ?? containers ?? statements ?? []).length
+const isUnread = ({ statements }: Group) => !!statements && !EudrDDS.daNap()
 
 // ---- lists
 
@@ -139,7 +141,7 @@ export const EudrDashboard = {
     if (!group) return
     const { title, lots, containers, statements } = group
     const holding = containersByLot(EudrContainers.getItems())
-    const all = (modules.EudrDDS?.getItems() ?? []) as readonly StatementRow[]
+    const all = EudrDDS.getItems() as readonly StatementRow[]
     dialog?.close()
     dialog = openDialog({
       title: `${title} (${showNumber(sizeOf(group))})`,
@@ -206,11 +208,12 @@ const card = (key: string, group: Group) =>
   html`<button
     type="button"
     class="k-kpi text-start bg-body"
-    title="Bấm để xem danh sách"
+    title=${isUnread(group) ? 'Chưa đọc được' : 'Bấm để xem danh sách'}
+    ?disabled=${isUnread(group)}
     @click=${() => EudrDashboard.chiTiet(key)}
   >
     ${group.label}<b style="color:${group.color && sizeOf(group) ? group.color : 'inherit'}"
-      >${showNumber(sizeOf(group))}</b
+      >${isUnread(group) ? '—' : showNumber(sizeOf(group))}</b
     >
   </button>`
 

@@ -147,20 +147,20 @@ test('a map is uploaded with one version everywhere; a device without network ke
 })
 
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
-  await withBackend({ 'eudrPlotOverrides/p2~GC-001': { tollPartnerId: 'p2', name: 'Lô nhà' } })
+  await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })
   const getPlots = vi.fn(async (tollPartnerId: string) => [
     { code: 'GC-001', tollPartnerId, whispRisk: 'high' as const },
   ])
-  let partner = 'p1'
+  let partner = 'plots1'
   vi.stubGlobal('EudrToll', { ensureLoaded: async () => {}, getPlots })
   vi.stubGlobal('getEudrMode', () => 'toll')
   vi.stubGlobal('getTollPartner', () => partner)
   const early = [EudrPlots.ensureLoaded(), EudrPlots.ensureLoaded()]
-  partner = 'p2'
+  partner = 'plots2'
   const lists = await Promise.all([...early, EudrPlots.ensureLoaded()])
-  expect(getPlots.mock.calls).toEqual([['p1'], ['p2']])
+  expect(getPlots.mock.calls).toEqual([['plots1'], ['plots2']])
   for (const list of lists)
-    expect(list).toMatchObject([{ name: 'Lô nhà', tollPartnerId: 'p2', status: 'non_compliant' }])
+    expect(list).toMatchObject([{ name: 'Lô nhà', tollPartnerId: 'plots2', status: 'non_compliant' }])
   expect(EudrPlots.getStats()).toMatchObject({ total: 1, non_compliant: 1, withGeo: 0 })
-  expect(await EudrPlots.tollPlotsFor('p1')).toMatchObject([{ name: 'GC-001', tollPartnerId: 'p1' }])
+  expect(await EudrPlots.tollPlotsFor('plots1')).toMatchObject([{ name: 'GC-001', tollPartnerId: 'plots1' }])
 })

@@ -15,17 +15,17 @@ const map = (features: [code: string, lng: number][]) =>
 test("a partner's goods come from its own plots, whatever others call theirs", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const data = JSON.stringify({ type: 'FeatureCollection', features: map([['A-1', 1], ['A-2', 2], ['A-2', 3]]) }) // prettier-ignore
+  // The page keeps a partner's plots: no other test may have partners of these names.
   await withBackend({
     'app_settings/gardenGeoJson': { data },
-    'eudrTollPartners/p1': { name: 'Một' },
-    'eudrTollPartners/p2': { name: 'Hai' },
-    'app_settings/eudrTollGeo_p1': { geojson: JSON.stringify(map([['A-1', 11], ['B-1', 12]])) }, // prettier-ignore
-    'app_settings/eudrTollGeo_p2': { geojson: JSON.stringify(map([['B-1', 22], ['C-1', 23]])) }, // prettier-ignore
+    'eudrTollPartners/goods1': { name: 'Một' },
+    'eudrTollPartners/goods2': { name: 'Hai' },
+    'app_settings/eudrTollGeo_goods1': { geojson: JSON.stringify(map([['A-1', 11], ['B-1', 12]])) }, // prettier-ignore
+    'app_settings/eudrTollGeo_goods2': { geojson: JSON.stringify(map([['B-1', 22], ['C-1', 23]])) }, // prettier-ignore
   })
-  for (const id of ['p1', 'p2']) EudrPlots.clearTollCache(id) // other tests have partners of that name
   await EudrPlots.ensureLoaded(true)
   await EudrToll.load()
-  const goods = { plotCodes: ['A-1', 'A-2', 'B-1', 'C-1', 'D-1'], tollPartnerId: 'p1' }
+  const goods = { plotCodes: ['A-1', 'A-2', 'B-1', 'C-1', 'D-1'], tollPartnerId: 'goods1' }
   const find = await sourcePlots(goods)
   const places = goods.plotCodes.map((code) =>
     find(code)?.outlines.map(({ coordinates }) => (coordinates as number[][][])[0]![0]![0]),
