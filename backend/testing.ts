@@ -1,7 +1,9 @@
 // A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
+import { catalogNames } from '#records/catalogs'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
+import { CatalogCache } from '#utils/catalog-cache'
 import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
 import { startBackend } from './server'
 import type { Backend } from './services'
@@ -28,6 +30,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   const { uid = 'tester', claims = {}, ...person } = as ?? {}
   const email = `${uid}@test.example`
   await backend.clear()
+  await Promise.all(catalogNames.map((name) => CatalogCache.forget(name))) // kept for the life of a page
   const record = { role: 'admin', name: uid, username: uid, email, status: 'active', ...person }
   const paths = Object.entries(as === null ? documents : { [`${PERSONNEL}/${uid}`]: record, ...documents })
   backend.documents.commit(paths.map(([path, data]) => ({ set: path, data: plain(data) as object })))
