@@ -1,6 +1,6 @@
 // The test sheets of the page: all of them in memory, those of a day as the server has them, and how many results each
 // lot has. Writing is in `sheet-changes`.
-import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
@@ -12,7 +12,7 @@ import { hasValue, type SheetKind } from './core/indicators'
 import { type LotKey, lotKey } from './core/lot-identity'
 import { labList, type LabList } from './lists'
 import { bookGrade, latexSamples, lots, samples } from './samples'
-import { _soGiaTri } from './whole-lists'
+import { _soGiaTri, changedSince } from './whole-lists'
 
 export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
   SVR: labList<TestSheet>(TESTS_SVR, { only: ({ deletedAt }) => !deletedAt, renewed: () => (index = undefined) }),
@@ -52,6 +52,18 @@ export async function loadTestsSVR() {
 export async function loadTestsLatex() {
   await sheetLists.LATEX.load()
   modules.updateLatexStats?.()
+}
+
+/** All sheets as the server has them now. Fails when it does not answer. */
+export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> {
+  const { name, rows, fresh, load } = sheetLists[kind]
+  if (!fresh || !stampedLists.includes(name)) {
+    if (!(await load())) throw new Error(sheetLists[kind].problem)
+    return rows
+  }
+  const newer = await changedSince(name, rows)
+  const changed = new Set(newer.map(({ id }) => id))
+  return [...rows.filter(({ id }) => !changed.has(id)), ...newer]
 }
 
 /** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */

@@ -60,7 +60,7 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 const ordered = (rows: Row[], field: string) =>
   field ? rows.filter((row) => row[field] != null).sort((a, b) => _soGiaTri(b[field], a[field])) : rows
 
-const highest = (rows: Row[], start: Mark) =>
+const highest = (rows: readonly Row[], start: Mark) =>
   rows.reduce((mark, { _syncAt: at }) => {
     if (!isTime(at)) return mark
     const newer = at.seconds - mark.s || at.nanoseconds - mark.n
@@ -106,9 +106,18 @@ function keepCopy(name: string, copy: Copy) {
   return turn
 }
 
+const askSince = ({ s }: Mark, name: string) =>
+  getDocs(query(collection(db, name), where('_syncAt', '>', new Timestamp(Math.max(0, s - LOOK_BACK), 0))))
+
+/** What was changed anywhere since the page read these rows; quick, however long the list is. Fails without a network. */
+export async function changedSince<One extends { id: string }>(name: string, rows: readonly One[]): Promise<One[]> {
+  const { docs, metadata } = await askSince(highest(rows as unknown as Row[], { s: 0, n: 0 }), name)
+  if (metadata.fromCache) throw new Error('Không có mạng.')
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as unknown as One)
+}
+
 async function changes(name: string, field: string, copy: Copy) {
-  const since = new Timestamp(Math.max(0, copy.t.s - LOOK_BACK), 0)
-  const { docs, metadata } = await getDocs(query(collection(db, name), where('_syncAt', '>', since)))
+  const { docs, metadata } = await askSince(copy.t, name)
   if (metadata.fromCache) return undefined
   const rows = new Map(_hoiSinhTs(JSON.parse(copy.data) as Row[]).map((row) => [row.id, row]))
   const read = docs.map((one) => ({

@@ -29,7 +29,7 @@ import {
   sampleList,
   samples,
 } from '#src/chatluong/samples'
-import { sheetLists } from '#src/chatluong/sheets'
+import { sheetsNow } from '#src/chatluong/sheets'
 import { getActiveSpecs, getLatexSpecs } from '#src/chatluong/standards'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -106,14 +106,11 @@ function lotsOf({ type, grade, factory }: Choice) {
   }
 }
 
-/** The sheets are asked for anew; of a large book only what has changed comes from the server. */
 async function read(type: CpkType) {
-  const sheets = sheetLists[kindOf(type)]
   const [book, load] = type === 'SVR' ? [sampleList, loadSamples] : [latexSampleList, loadLatexSamples]
-  await Promise.all([settingsLoaded(), sheets.load(), book.fresh || load()])
-  const problem = sheets.problem || book.problem
-  if (problem) throw new Error(problem)
-  return sheets.rows
+  const [sheets] = await Promise.all([sheetsNow(kindOf(type)), settingsLoaded(), book.fresh || load()])
+  if (book.problem) throw new Error(book.problem)
+  return sheets
 }
 
 export async function runCpkAnalysis() {

@@ -123,7 +123,7 @@ function control(indicator: string): ChartConfig | undefined {
           borderColor: BLUE,
           backgroundColor: BLUE,
           tension: 0.1,
-          pointRadius: 3,
+          pointRadius: means.length > 300 ? 1.5 : 3,
         },
         ...constant,
       ],

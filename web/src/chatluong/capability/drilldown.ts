@@ -144,7 +144,7 @@ function histogramOf(
   return {
     type: 'bar',
     data: {
-      labels: centres.map((centre) => showNumber(centre, 2)),
+      labels: centres.map((centre) => showNumber(centre, width < 0.01 ? 3 : 2)), // dirt differs in the third
       datasets: [
         {
           label: 'Tần suất',
