@@ -253,6 +253,9 @@ export function sample({ documents }: Backend): SampleRecords {
     .map(({ data }) => data)
     .filter(({ product, productionDate }) => product?.startsWith('SVR') && productionDate)
     .sort((a, b) => a.productionDate!.localeCompare(b.productionDate!))
-  const records = laboratoryOf(lots, today())
+  // The latest lots of one factory have just come in: their samples are still to be entered.
+  const latest = lots.at(-1)?.productionDate
+  const entered = lots.filter(({ factory, productionDate }) => factory !== 'A3' || productionDate !== latest)
+  const records = laboratoryOf(entered, today())
   return { ...records, ...corrections(records, today()), ...quantityRules(lots) }
 }

@@ -128,7 +128,7 @@ function view() {
             <th rowspan="2">Lô NM</th>
             <th rowspan="2">Hạng</th>
             ${shown.map(([key, figures]) => html`<th colspan=${figures.length} class="text-center">${heads[key]}</th>`)}
-            <th rowspan="2">Kết quả</th>
+            <th rowspan="2" class="k-end">Kết quả</th>
           </tr>
           <tr>
             ${shown.flatMap(([, figures]) =>
@@ -144,7 +144,7 @@ function view() {
                 <td>${lot.nm}</td>
                 <td>${lot.grade}</td>
                 ${shown.map((one) => cells(lot, one))}
-                <td class="text-nowrap">${verdict(lot, at)}</td>
+                <td class="text-nowrap k-end">${verdict(lot, at)}</td>
               </tr>`,
           )}
         </tbody>

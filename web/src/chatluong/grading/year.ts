@@ -29,7 +29,8 @@ export function updateSVRStats() {
 const CHUNK = 150
 
 async function reckon() {
-  if (!samples.length || !sheetLists.SVR.rows.length) return
+  if (!samples.length) return
+  if (!sheetLists.SVR.rows.length) return modules.updateSampleStats?.()
   await settingsLoaded()
   const tested = new Map<LotKey, SvrLot>()
   const verdicts = new Map<LotKey, string>()
