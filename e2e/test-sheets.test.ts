@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
+import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays, today } from '#utils/dates'
@@ -129,4 +130,45 @@ test('readings are typed with the number pad', async () => {
   await press('2 1 . 5 0 1 Enter')
   await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
   expect(await cell(page, 5, 'result').inputValue()).toBe('0,010')
+})
+
+test('the last results of a lot give it its verdict, and the sampling plan its record', async () => {
+  const { documents } = suite.backend
+  const yesterday = addDays(today(), -1)
+  const { id, data: sample } = documents
+    .list<SvrSample>(SAMPLES)
+    .find(({ data }) => data.prepDate === yesterday && data.grade === 'SVR 3L')!
+  const number = sample.batchPKN!
+  const page = await open()
+  await page.locator('#svrTestDate').evaluate((field: HTMLInputElement, value) => {
+    field.value = value
+    field.dispatchEvent(new Event('change'))
+  }, yesterday)
+  const missing = {
+    Tro: { m0: '5,01', m1: '30', m2: '30,015' },
+    Nitơ: { m: '0,1', Vmt: '2,6', Vmtr: '0,1' },
+    'Bay hơi': { m7: '250', m8: '249,7', m9: '10', m10: '9,98' },
+  }
+  const tabs = page.locator('#svrIndicatorTabs')
+  for (const [tab, readings] of Object.entries(missing)) {
+    await tabs.getByText(tab, { exact: true }).click()
+    await page.locator('#svrLotTags').getByText(number, { exact: true }).click()
+    await expect.poll(() => body(page).locator('tr').count()).toBe(4)
+    for (const [column, text] of Object.entries(readings)) {
+      await cell(page, 1, column).click()
+      for (let row = 0; row < 4; row++) {
+        await page.keyboard.type(text)
+        await page.keyboard.press('Enter')
+      }
+    }
+    await save(page)
+    await page.getByText(`Đã lưu phiếu ${tab}!`).waitFor()
+  }
+  await tabs.getByText('Tổng hợp').click()
+  await page.locator('#svrSummaryTable tr', { hasText: number }).getByText('SVR 3L (A)').waitFor()
+  await expect.poll(() => documents.get(`${SAMPLES}/${id}`)?.status).toBe('completed')
+  const records = () => documents.list<Tracking>(SAMPLING_TRACKING).map(({ data }) => data)
+  await expect
+    .poll(() => records().find(({ lotPKN, date }) => lotPKN === number && date === yesterday)?.result)
+    .toBe('A')
 })

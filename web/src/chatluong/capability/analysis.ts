@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { factoriesOf } from '#records/factories'
 import {
+  byLot,
   type CapabilityResult,
   type CapabilityValue,
   capabilityOf,
@@ -48,7 +49,7 @@ export interface Choice {
 /** What the fields above the figures say. */
 export const choice: Choice = { type: 'SVR', grade: '', factory: '', from: '', to: '' }
 /** What the figures were made of. */
-export const run: { of?: Choice } = {}
+export const run: { of?: Choice; practised: LotKey[] } = { practised: [] }
 export const _cpkRawValues: Record<string, CapabilityValue[]> = {}
 export const _cpkResults: CapabilityResult[] = []
 
@@ -125,7 +126,8 @@ export async function runCpkAnalysis() {
     return showToast(`Lỗi tải data: ${(error as Error).message}`, 'error')
   }
   const inRange = sheets.filter(({ testDate, deletedAt }) => !deletedAt && testDate >= from && testDate <= to)
-  const values = valuesOfSheets(kindOf(type), inRange, lotsOf(chosen))
+  const practised = new Set<LotKey>()
+  const values = valuesOfSheets(kindOf(type), inRange, lotsOf(chosen), (key) => practised.add(key))
   for (const key of Object.keys(_cpkRawValues)) delete _cpkRawValues[key]
   Object.assign(_cpkRawValues, values)
   refill(
@@ -133,6 +135,7 @@ export async function runCpkAnalysis() {
     resultsOfValues(kindOf(type), values, (indicator) => limitsFor(chosen, indicator)),
   )
   run.of = chosen
+  run.practised = [...practised].sort(byLot)
   redraw()
   showToast(`Phân tích xong: ${_cpkResults.length} chỉ tiêu`)
 }

@@ -63,7 +63,14 @@ test('values of the wanted lots: measured, once, and only by their own lot of th
     sheet('PRI', pri, '2025-05-12'),
     sheet('CB', [{ lot: '7', sampleNo: 1, result: 0 }]),
   ]
-  const found = valuesOfSheets('SVR', sheets, (day, lot) => (day < '2026' || lot !== '7' ? undefined : '2026/7'))
+  const left: string[] = []
+  const found = valuesOfSheets(
+    'SVR',
+    sheets,
+    (day, lot) => (day < '2026' || lot !== '7' ? undefined : '2026/7'),
+    (key) => left.push(key),
+  )
+  expect(left).toEqual(['2026/7'])
   const numbers = (key: string) => found[key]!.map(({ value }) => value)
   expect([numbers('PRI'), numbers('PRI_Po'), numbers('CB')]).toEqual([[82], [40, 41], [0]])
   const results = resultsOfValues('SVR', found, (key) => (key === 'CB' ? none : { LSL: 30, USL: null }))

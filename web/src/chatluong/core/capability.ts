@@ -82,11 +82,15 @@ export function latexLimits(spec: LatexSpec, indicator: string): Limits {
 
 const numberIn = (value: unknown) => (hasValue(value) ? parseFloat(String(value).replace(',', '.')) : NaN)
 
-/** The measured values of each indicator. `keyOf` names a row's lot, or nothing when it is not wanted. */
+/**
+ * The measured values of each indicator. `keyOf` names a row's lot, or nothing when it is not wanted. `practised` hears of
+ * rows that nobody measured: they are left out.
+ */
 export function valuesOfSheets(
   kind: SheetKind,
   sheets: readonly TestSheet[],
   keyOf: (testDate: string, lot: string) => LotKey | undefined,
+  practised = (_key: LotKey) => {},
 ) {
   const found: Record<string, CapabilityValue[]> = Object.fromEntries(analysed[kind].map(({ key }) => [key, []]))
   // A sample that lies on two sheets was measured once.
@@ -95,9 +99,12 @@ export function valuesOfSheets(
     const own = analysed[kind].filter(({ sheet }) => sheet === indicator)
     if (!own.length) continue
     for (const { lot, sampleNo, generated, archived, ...readings } of rows) {
-      if (generated || archived) continue
-      const key = keyOf(testDate, String(lot ?? ''))
+      const key = archived ? undefined : keyOf(testDate, String(lot ?? ''))
       if (key === undefined) continue
+      if (generated) {
+        practised(key)
+        continue
+      }
       for (const one of own) {
         const value = numberIn(readings[one.field])
         const place = `${one.key}|${key}|${sampleNo}`

@@ -39,6 +39,8 @@ export function judgeLot(lot: ReportLot, standard?: Standard): JudgedLot {
     lot,
     status,
     verdict: status === 'pending' ? 'Chờ KN' : status === 'RH' ? 'Rớt hạng' : `${lot.grade} (${status})`,
-    state: missing.length ? `Thiếu ${missing.join(', ')}` : status === 'pending' ? 'Chưa có KQ' : 'Đủ KQ',
+    state:
+      (missing.length ? `Thiếu ${missing.join(', ')}` : status === 'pending' ? 'Chưa có KQ' : 'Đủ KQ') +
+      (lot.generated ? ' (không tính số liệu tập luyện)' : ''),
   }
 }

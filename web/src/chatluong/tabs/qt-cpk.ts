@@ -16,6 +16,7 @@ import {
 import { charts } from '#src/chatluong/capability/charts'
 import { readingBox, readingButton } from '#src/chatluong/capability/reading'
 import { summary, table } from '#src/chatluong/capability/table'
+import { numberOf } from '#src/chatluong/core/lot-identity'
 import { factoryChoices } from '#src/chatluong/organisation'
 import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#src/chatluong/samples'
 
@@ -78,6 +79,13 @@ export const view = () =>
       isOld()
         ? html`<p class="alert alert-warning py-2">
             Bộ lọc đã đổi. Số liệu dưới đây là của lần phân tích trước — bấm <b>📊 Phân tích</b> để tính lại.
+          </p>`
+        : nothing
+    }
+    ${
+      run.practised.length
+        ? html`<p class="alert alert-warning py-2">
+            Số liệu tập luyện không được tính: lô ${run.practised.map(numberOf).join(', ')}.
           </p>`
         : nothing
     }
