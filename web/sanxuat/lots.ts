@@ -44,6 +44,7 @@ import {
   catalogs,
   doubleOf,
   loadLots,
+  loadWarehouses,
   lots,
   suffixOf,
   takeNumbers,
@@ -296,6 +297,7 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
   const whole =
     records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
   const ofRun = await originOfRecords(records)
+  const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
 
   async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
     const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
@@ -341,7 +343,8 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
       }
       for (const [at, one] of fresh.entries()) {
         const place = doc(collection(db, FINISHED_LOTS))
-        const lot = newLot(one.row?.nm || first + at, one, plan, options, factory)
+        const made = newLot(one.row?.nm || first + at, one, plan, options, factory)
+        const lot = store ? { ...made, viTriKho: store.name ?? '' } : made
         const at_ = serverTimestamp()
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
         written.push({ lot: { ...lot, id: place.id }, parts: one.parts })

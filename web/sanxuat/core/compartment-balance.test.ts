@@ -35,3 +35,11 @@ test('rubber of a compartment is in lots, in work or still to come; a lot of two
   expect(n1).toEqual({ A: 1000, B: 480, C: 200, D: 320, hh: null, lots: 2 })
   expect(n2).toMatchObject({ A: 640, B: 600, C: 0, D: 40, hh: 6.3, lots: 1 })
 })
+
+test('a lot that was there before is filled up: only the added bales are of the compartment', () => {
+  const opening = { ...lot('1', 1440, [['r', '1']]), totalBales: 144, hoBanh: { n1: 44 }, blendingRefs: ['n1'] }
+  expect(compartmentBalances([opening], [campaign('r', 'n1')]).n1).toMatchObject({ B: 440, lots: 1 })
+  const older = { ...opening, blendingRefs: ['n2', 'n1'] }
+  const both = compartmentBalances([older], [campaign('r', 'n1'), campaign('s', 'n2')])
+  expect([both.n1!.B, both.n2!.B]).toEqual([440, 1000])
+})

@@ -2,7 +2,7 @@
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import { round } from '#utils/numbers'
-import { lotWeight } from './finished-lots'
+import { lotBales, lotWeight } from './finished-lots'
 import { dryingTrolleys } from './line-days'
 import { dryWeights } from './lot-planner'
 
@@ -38,17 +38,12 @@ export function compartmentBalances(
   const packed = new Set<string>()
   for (const lot of lots) {
     if (lot.deletedAt) continue
-    // A lot may hold two compartments: by their bales, in older lots by their trolleys, else in equal parts.
     const trolleys = (lot.packedTrolleys ?? []).flatMap(({ recId, trolleyNo, date = '' }) => {
       packed.add(trolleyKey(recId, trolleyNo, date))
       return compartmentOf.get(recId) ?? []
     })
-    const parts = trolleys.length ? trolleys : (lot.blendingRefs ?? []).filter((id) => campaigns.has(id))
-    const bales = (id: string) => lot.hoBanh?.[id] ?? 0
-    const counted = [...new Set(parts)].reduce((sum, id) => sum + bales(id), 0)
-    for (const id of new Set(parts)) {
+    for (const [id, share] of sharesOf(lot, trolleys, (ref) => campaigns.has(ref))) {
       const before = out.get(id) ?? { kg: 0, lots: 0 }
-      const share = counted ? bales(id) / counted : parts.filter((part) => part === id).length / parts.length
       out.set(id, { kg: before.kg + lotWeight(lot) * share, lots: before.lots + 1 })
     }
   }
@@ -70,6 +65,27 @@ export function compartmentBalances(
     }
   }
   return balances
+}
+
+/**
+ * How much of a lot each compartment gave: its bales, where the lot names them. The others share the rest by their trolleys,
+ * in older lots in equal parts; bales that nobody gave were there before the lot was filled up.
+ */
+function sharesOf(
+  { hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot,
+  trolleys: readonly string[],
+  isCompartment: (id: string) => boolean,
+): Map<string, number> {
+  const parts = [...trolleys, ...blendingRefs.filter((id) => isCompartment(id) && !trolleys.includes(id))]
+  const shares = new Map<string, number>()
+  const named = [...new Set(parts)].filter((id) => hoBanh[id])
+  const counted = named.reduce((sum, id) => sum + hoBanh[id]!, 0)
+  const total = Math.max(lotBales(lot) ?? 0, counted)
+  for (const id of named) shares.set(id, hoBanh[id]! / total)
+  const others = parts.filter((id) => !hoBanh[id])
+  const rest = total ? 1 - counted / total : 1
+  if (rest > 0) for (const id of others) shares.set(id, (shares.get(id) ?? 0) + rest / others.length)
+  return shares
 }
 
 /** Numbers begin again every day of a campaign; older lots did not note the day. */

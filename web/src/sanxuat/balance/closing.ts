@@ -2,7 +2,13 @@
 // are complete. Above the cards of the tanks and compartments stands how far the day is.
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
-import { type DayClosing, SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
+import {
+  type DayClosing,
+  SHIFT_SCHEDULES,
+  type ShiftEntry,
+  type ShiftSchedule,
+  shiftScheduleId,
+} from '#records/shift-schedules'
 import {
   type ClosingOfDay,
   type ClosingShift,
@@ -49,7 +55,16 @@ const lineHere = () =>
 
 /** Those that end on the day; undefined while a plan is being read. */
 function expectedShifts(line: string, day: string) {
-  if (groupHere() === COAGULUM) return productionShiftsNow(line, day)
+  if (groupHere() === COAGULUM) {
+    const inOrder = shiftsOfDay(day)?.map(({ code }) => code)
+    const place = ({ code }: ShiftEntry) => (inOrder?.includes(code) ? inOrder.indexOf(code) : Infinity)
+    return (
+      inOrder &&
+      productionShiftsNow(line, day)
+        ?.slice()
+        .sort((one, other) => place(one) - place(other) || 0)
+    )
+  }
   const [before, own] = [shiftsNow(line, addDays(day, -1)), shiftsNow(line, day)]
   return before && own && shiftsEndingOn(before, own)
 }

@@ -14,14 +14,14 @@ import {
   rowsWith,
   type Targets,
 } from '#sanxuat/core/tank-lots'
-import { _suggestNextNum, catalogs } from '#sanxuat/lot-book'
+import { _suggestNextNum, baleTypeOf, catalogs } from '#sanxuat/lot-book'
 import { addedPackages, catalogOptions } from '#sanxuat/lot-plan'
 import { planAutoLots } from '#sanxuat/lots'
 import { coagulationDay } from '#src/sanxuat/inline/windows'
 import { showDay, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { groupsHere, groupTitle, isCarried, isTaken, mayPack, openBalance, packBales } from './groups'
+import { groupsHere, groupTitle, isCarried, isTaken, mayPack, noBaleType, openBalance, packBales } from './groups'
 
 /** By group. */
 const rowsOf = new Map<string, MappingRow[]>()
@@ -226,7 +226,6 @@ function block(group: PackingGroup) {
   const targets = targetsOf(group)
   const rows = _lmRows_(key)
   const left = remain - rows.reduce((sum, { banh }) => sum + wholeNumber(banh), 0)
-  const valid = validRows(group, rows, targets).length
   const colour = left > 0 ? 'text-success' : left < 0 ? 'text-danger' : 'text-secondary'
   return html`<section class="card" data-group=${key}>
     <div class="card-header k-bar align-items-center py-2">
@@ -238,7 +237,14 @@ function block(group: PackingGroup) {
       }
       <span class="k-push">Còn lại <b class=${colour}>${showNumber(left)}</b> / ${showNumber(remain)} bành</span>
     </div>
-    <div class="k-scroll">
+    ${baleTypeOf(group.baleTypeId) ? rowsView(group, rows, targets, left) : html`<div class="card-body">${noBaleType()}</div>`}
+  </section>`
+}
+
+function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: GroupTargets, left: number) {
+  const { key } = group
+  const valid = validRows(group, rows, targets).length
+  return html`<div class="k-scroll">
       <table class="table table-sm k-table k-edit m-0">
         <thead>
           <tr>
@@ -268,8 +274,7 @@ function block(group: PackingGroup) {
             ${busyButton(`🔒 Chốt ${valid} lô`, () => _lmChot(key), { disabled: !valid || left < 0, busy: 'Đang tạo lô…' })}
           </div>`
         : nothing
-    }
-  </section>`
+    }`
 }
 
 function _lmSetCarry(on: boolean) {

@@ -92,7 +92,6 @@ export function openShipModal(id: string) {
     id: 'shipModal',
     title: `Chọn xuất lô ${lotCode(lot)}`,
     guard: false,
-    cancel: 'Đóng',
     body: () =>
       html`<p>
           Lô rời kho khi được thêm vào container bên app EUDR. Ở đây chỉ tính số bành và khối lượng của các lô chọn.
@@ -116,13 +115,6 @@ export function openShipModal(id: string) {
             : nothing
         }
         <div id="ship_sum" role="status">${summary(lot)}</div>`,
-    save: {
-      label: 'Xuất kho',
-      run() {
-        saveShip()
-        return false
-      },
-    },
     closed: () => void (dialog = undefined),
   })
 }

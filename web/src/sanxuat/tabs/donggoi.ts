@@ -99,10 +99,10 @@ const amount = (value: unknown) => dash(showNumber(value))
 const cells = (lot: FinishedLot) =>
   html`<td>${showDay(lotDay(lot))}</td>
     <td>${dash(productLabel(lot.product))}</td>
-    <td>${dash(lot.grade)}</td>
+    <td>${dash(productLabel(lot.grade))}</td>
     <td class="k-num">${amount(lotBales(lot))}</td>
     <td class="k-num">${amount(lot.totalWeight ?? lot.weightKg)}</td>
-    <td class="k-wrap">${dash(lot.viTriKho)}</td>
+    <td class="k-wrap" style="min-width:8rem">${dash(lot.viTriKho)}</td>
     <td>${dash(sourceName(lot.materialSource))}</td>`
 
 const actions = (lot: FinishedLot) => (event: Event) =>
@@ -123,7 +123,7 @@ const actions = (lot: FinishedLot) => (event: Event) =>
 function liveRow(lot: FinishedLot) {
   const [label, look] = fills[fillState(lot)]
   return html`<tr>
-    <td><strong>${lotCode(lot)}</strong></td>
+    <td class="k-name"><strong>${lotCode(lot)}</strong></td>
     ${cells(lot)}
     <td class="k-num">${showNumber(shippedBales(lot) || null)}</td>
     <td><span class=${look}>${label}</span></td>
@@ -149,7 +149,7 @@ function liveRow(lot: FinishedLot) {
 
 const deletedRow = (lot: FinishedLot) =>
   html`<tr class="table-danger">
-    <td><strong class="text-danger">${lotCode(lot)}</strong></td>
+    <td class="k-name"><strong class="text-danger">${lotCode(lot)}</strong></td>
     ${cells(lot)}
     <td class="text-end">
       <button
@@ -199,7 +199,7 @@ function table(all: readonly FinishedLot[]) {
       <table class="table table-hover k-table">
         <thead>
           <tr>
-            ${heads.map((head) => html`<th class=${numeric.includes(head) ? 'k-num' : ''}>${head}</th>`)}
+            ${heads.map((head, at) => html`<th class=${at ? (numeric.includes(head) ? 'k-num' : '') : 'k-name'}>${head}</th>`)}
           </tr>
         </thead>
         <tbody id="finishedLotsBody">

@@ -102,7 +102,7 @@ const amount = (weight: number) => html`<span class=${weight < 0 ? 'text-danger'
 /** Vouchers name no source: the split is that of the lots. */
 const sourceRow = ({ source, in: into, out, stock }: ProductStock['sources'][number]) =>
   html`<tr>
-    <td class="k-wrap">${source ? sourceName(source) : '(Không rõ nguồn)'}</td>
+    <td class="k-wrap" style="min-width:5rem">${source ? sourceName(source) : '(Không rõ nguồn)'}</td>
     <td class="k-num">${kg(into)}</td>
     <td class="k-num">${kg(out)}</td>
     <td class="k-num">${amount(stock)}</td>
@@ -125,7 +125,7 @@ const productCard = ({ product, in: into, out, stock, low, sources }: ProductSto
               <table class="table table-sm k-table m-0">
                 <thead>
                   <tr>
-                    <th>Lô theo nguồn NL</th>
+                    <th class="k-wrap" style="min-width:5rem">Lô theo nguồn NL</th>
                     <th class="k-num">Nhập</th>
                     <th class="k-num">Xuất</th>
                     <th class="k-num">Tồn</th>

@@ -63,7 +63,7 @@ export const typed = dayEntries({
 
 export const draft = besideEntries(typed, () => ({
   /** Trolleys by the campaign that they belong to; their numbers follow from the others. */
-  added: [] as { place: string; line: string; owner: string }[],
+  added: [] as { place: string; line: string; owner: string; begun: boolean }[],
   removed: new Set<string>(),
   /** The campaign that a trolley was moved to. */
   owners: new Map<string, string>(),
@@ -280,6 +280,8 @@ export interface Row extends CampaignTimes {
   timeIn: string
   /** Of a closed campaign. */
   carried: boolean
+  /** The keyboard began this row, and nobody typed in it yet: no trolley. */
+  blank: boolean
   /** It left before the day in view, or belongs to a later one. */
   fold: 'left' | 'later' | ''
 }
@@ -332,8 +334,9 @@ export function trolleyRows(line: ProcessingLine): Row[] {
   const highest = Math.max(0, ...stored.flatMap(({ date, trolleyNo }) => (date === mes.date ? trolleyNo : [])))
   const fresh = added
     .filter((one) => one.line === line.id)
-    .map(({ place, owner }, at) => ({
+    .map(({ place, owner, begun }, at) => ({
       place,
+      begun,
       date: mes.date,
       trolleyNo: highest + at + 1,
       owner: open.find(({ id }) => id === (owners.get(place) ?? owner)) ?? open[0],
@@ -342,7 +345,8 @@ export function trolleyRows(line: ProcessingLine): Row[] {
     }))
   const rows = [...stored, ...fresh].map((row) => {
     const text = (column: string) => typed().value(row.place, column, undefined) as string | undefined
-    return { ...row, timeIn: text('in') ?? row.stored?.timeIn ?? '', typedOut: text('out') }
+    const [timeIn, typedOut] = [text('in') ?? row.stored?.timeIn ?? '', text('out')]
+    return { ...row, timeIn, typedOut, blank: 'begun' in row && row.begun && !timeIn.trim() && !typedOut?.trim() }
   })
   const times = campaignTimes(rows, {
     windows,
@@ -353,12 +357,12 @@ export function trolleyRows(line: ProcessingLine): Row[] {
   })
   const today = dayNumber(mes.date)
   return rows.flatMap((row, at): Row[] => {
-    const { place, trolleyNo, date, record, stored: entry, owner, timeIn } = row
+    const { place, trolleyNo, date, record, stored: entry, owner, timeIn, blank } = row
     const { exit } = times[at]!
     const left = exit !== null && productionDayAt(windows, exit) < today
     const carried = !!record?.nganClosed
     if (carried && left) return []
     const fold = left ? 'left' : date > mes.date ? 'later' : ''
-    return [{ ...times[at]!, place, trolleyNo, date, record, stored: entry, owner, timeIn, carried, fold }]
+    return [{ ...times[at]!, place, trolleyNo, date, record, stored: entry, owner, timeIn, carried, blank, fold }]
   })
 }

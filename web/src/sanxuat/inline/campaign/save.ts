@@ -101,7 +101,9 @@ const logOf = ({ shiftStartDate, date }: LineRecord, rows: readonly TemperatureR
 }
 
 async function plan(line: ProcessingLine): Promise<Job[]> {
-  const rows = trolleyRows(line).map((row) => ({ row, entry: entryOf(row) }))
+  const rows = trolleyRows(line)
+    .filter(({ blank }) => !blank)
+    .map((row) => ({ row, entry: entryOf(row) }))
   await stampExits(
     rows.flatMap(({ row, entry }) => (entry === row.stored ? [] : entry)),
     line.id,
@@ -240,7 +242,7 @@ function problems(): string[] {
 const newNumbers = () =>
   campaignLines()
     .flatMap(trolleyRows)
-    .flatMap(({ stored, trolleyNo }) => (stored ? [] : `#${trolleyNo}`))
+    .flatMap(({ stored, blank, trolleyNo }) => (stored || blank ? [] : `#${trolleyNo}`))
     .join(', ')
 
 const TRIES = 5
@@ -254,7 +256,13 @@ export async function saveCampaigns(): Promise<void> {
     leave(problems().map((what) => `Chưa lưu: ${what}.`))
     if (troubles().length) return say('', 'error')
     const sent = sheet.changes()
-    const { added, rows } = mine
+    const { rows } = mine
+    const blank = new Set(
+      campaignLines()
+        .flatMap(trolleyRows)
+        .flatMap((row) => (row.blank ? row.place : [])),
+    )
+    const added = mine.added.filter(({ place }) => !blank.has(place))
     const jobs = (await Promise.all(campaignLines().map(plan))).flat()
     if (!jobs.length) return say('Không có gì mới để lưu.', 'info')
     const now = newNumbers()

@@ -66,11 +66,12 @@ export function chooseTarget(line: string, campaign: string) {
   redraw()
 }
 
-export function addTrolley(line: string) {
+/** `begun`: by the keyboard, which goes on to the next row by itself. */
+export function addTrolley(line: string, begun = false) {
   const owner = targetOf(line)
   if (!owner) return notify('Chưa có đợt nào đang mở: bấm "+ Đợt mới" trước.', 'warning')
   const place = newPlace('new')
-  draft().added.push({ place, line, owner: owner.id })
+  draft().added.push({ place, line, owner: owner.id, begun })
   drawNow()
   document.querySelector<HTMLInputElement>(`[data-entry="${place}"]`)?.focus()
 }
@@ -105,7 +106,7 @@ export function moveTrolley(row: Row, campaign: string) {
 
 /** Entries that are missing, one cycle apart, and all exits anew. */
 export function reckon(line: ProcessingLine) {
-  const own = trolleyRows(line).filter(({ date, carried }) => date === mes.date && !carried)
+  const own = trolleyRows(line).filter(({ date, carried, blank }) => date === mes.date && !carried && !blank)
   const settings = settingsOf(line)
   const windows = windowsOf(line.id)
   const first = entrySecond(windows, mes.date, ovenNow(line).ovenReadyTime)

@@ -96,6 +96,8 @@ test('trolleys of all compartments push each other; what another machine enters 
 
   addTrolley('MT1')
   type(entry(-1), '193015') // in the evening before
+  addTrolley('MT1', true) // where Enter leads: no trolley until somebody types in it
+  drawNow()
   expect(entry(0).closest('tr')!.querySelector<HTMLInputElement>('[data-col=out] input')!.value).toBe('19:30:15')
 
   // Meanwhile the night shift has entered another one, which is number 1 now.

@@ -417,7 +417,8 @@ function countLine(rows: readonly Row[]) {
   const carried = rows.filter((row) => row.carried)
   const inside = carried.filter(({ exit }) => exit === null).length
   const out = carried.length - inside
-  return html`<b>${rows.length - carried.length}</b> thùng
+  const own = rows.filter((row) => !row.carried && !row.blank)
+  return html`<b>${own.length}</b> thùng
     ${
       carried.length
         ? html`+ <span style="color:var(--k-warn)">${carried.length} thùng ngăn trước</span> (${inside} còn trong
@@ -430,7 +431,7 @@ function countLine(rows: readonly Row[]) {
 const onward = (line: string) => (event: KeyboardEvent) => {
   const field = event.target as HTMLInputElement
   if (event.key !== 'Enter' || event.shiftKey || document.activeElement !== field) return
-  if (field.closest('td')?.dataset.col === 'in' && field.value.length > 3 && !field.readOnly) addTrolley(line)
+  if (field.closest('td')?.dataset.col === 'in' && field.value.length > 3 && !field.readOnly) addTrolley(line, true)
 }
 
 function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
@@ -494,7 +495,9 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
 function saveBar(rows: readonly Row[]) {
   const { count, wrong } = typed()
   const { removed, rowsRemoved, owners } = draft()
-  const reckoned = rows.filter((row) => isChanged(row) && typed().value(row.place, 'in', null) === null).length
+  const reckoned = rows.filter(
+    (row) => !row.blank && isChanged(row) && typed().value(row.place, 'in', null) === null,
+  ).length
   const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
   return html`<div class="k-save card flex-row">
     ${
