@@ -36,7 +36,7 @@ let followed = ''
 let read = false
 let problem = ''
 
-export const sheetsRead = () => read && followed === here()
+export const sheetsRead = () => read && followed === here() && !!lists.batchSheets?.live
 /** Why the sheets could not be read; '' while all is well. */
 export const sheetsProblem = () => problem
 
