@@ -20,7 +20,7 @@ import { dailyReports, openLots } from '#src/chatluong/core/auto-reports'
 import { AUTO_REPORTS_FROM, INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
 import { evaluate, type SvrLot } from '#src/chatluong/core/evaluate'
 import { flagOf, quantityOf } from '#src/chatluong/core/indicators'
-import { LotBook } from '#src/chatluong/core/lot-identity'
+import { LotBook, type LotKey } from '#src/chatluong/core/lot-identity'
 import { gatherLots, type Needed, statusOf } from '#src/chatluong/core/lot-status'
 import { productionNumber, RuleBook } from '#src/chatluong/core/quantity-rules'
 import { reportedKey } from '#src/chatluong/core/report-lots'
@@ -114,32 +114,32 @@ function quantities(documents: Documents): Needed {
   }
 }
 
+/** The lots with their results and verdicts; `from`: no sheet is older. */
+export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSample>, from: string) {
+  const needed = quantities(documents)
+  const { label: standard, judge } = judging(documents)
+  const lots = gatherLots({
+    sheets: all<TestSheet>(documents, TESTS_SVR, { where: [['testDate', '>=', from]] }).filter((one) => !one.deletedAt),
+    book: new LotBook(all<SvrSample>(documents, SAMPLES)),
+    needed,
+    only: new Set(open.keys()),
+  })
+  const statusOfLot = (key: LotKey) => {
+    const lot = lots.get(key)
+    return { lot, status: lot ? statusOf(lot, open.get(key), needed, judge) : ('pending' as const) }
+  }
+  return { standard, judge, statusOfLot }
+}
+
 /** Answers how many reports were drawn up. Once more at the same moment: none. */
 export function lapBaoCaoTuDong({ documents }: Pick<Backend, 'documents'>): number {
   const { autoFrom } = documents.get<Partial<ApprovalSettings>>(APPROVAL_SETTINGS) ?? {}
   const from = isDay(autoFrom) ? autoFrom : AUTO_REPORTS_FROM
   const reports = all<QualityReport>(documents, QUALITY_REPORTS)
-  const samples = all<SvrSample>(documents, SAMPLES)
-  const open = openLots(samples, reports, from)
+  const open = openLots(all<SvrSample>(documents, SAMPLES), reports, from)
   if (!open.size) return 0
-  const sheets = all<TestSheet>(documents, TESTS_SVR, { where: [['testDate', '>=', from]] })
-  const needed = quantities(documents)
-  const { label: standard, judge } = judging(documents)
-  const lots = gatherLots({
-    sheets: sheets.filter(({ deletedAt }) => !deletedAt),
-    book: new LotBook(samples),
-    needed,
-    only: new Set(open.keys()),
-  })
-  const drafts = dailyReports(
-    open,
-    reports,
-    (key) => {
-      const lot = lots.get(key)
-      return { lot, status: lot ? statusOf(lot, open.get(key), needed, judge) : 'pending' }
-    },
-    { standard, now: new Date().toISOString() },
-  )
+  const { standard, statusOfLot } = judgeLots(documents, open, from)
+  const drafts = dailyReports(open, reports, statusOfLot, { standard, now: new Date().toISOString() })
   documents.commit(drafts.map((data) => ({ set: `${QUALITY_REPORTS}/${newId()}`, data })))
   return drafts.length
 }

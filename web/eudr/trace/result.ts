@@ -132,7 +132,7 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
   }`
 }
 
-function lotCard(lot: NonNullable<TraceAnswer['lot']>) {
+function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
   return html`${card(`🏷️ ${_t('Lô', 'Lot')}: ${lot.code}`, [
     [_t('Nhà máy', 'Factory'), lot.factory && _enName(EudrFactories.shortName(lot.factory))],
     [_t('Cấp hạng', 'Grade'), lot.product],
@@ -157,7 +157,7 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>) {
         )
       : nothing
   }
-  ${lot.trolleys?.length ? trolleyCard(lot.trolleys) : nothing} ${arrow}`
+  ${lot.trolleys?.length ? trolleyCard(lot.trolleys) : nothing} ${quality} ${arrow}`
 }
 
 const trolleyCard = (trolleys: NonNullable<NonNullable<TraceAnswer['lot']>['trolleys']>) =>
@@ -490,7 +490,8 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
           ])}`
         : nothing
     }
-    ${containers.map((one) => containerBlock(one, order))} ${lot ? lotCard(lot) : nothing} ${qualityPanel(results)}
+    ${containers.map((one) => containerBlock(one, order))}
+    ${lot ? lotCard(lot, qualityPanel(results)) : results.length ? html`${qualityPanel(results)} ${arrow}` : nothing}
     ${tanks.length ? html`${tanks.map(tankCard)} ${arrow}` : nothing}
     ${trips.length ? html`${tripsCard(trips)} ${arrow}` : nothing} ${plots?.length ? plotsCard(plots) : nothing}
   </div>`

@@ -11,6 +11,7 @@ import { _getLotStatus } from '#src/chatluong/verdict'
 import { uploadFile } from '#utils/attachments'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { reportActions } from './detail'
 import { _qrGenDraftPDF, reportFile } from './draft'
 import { reportPanels } from './list'
 import { _qcLockPublishedRows } from './locks'
@@ -179,8 +180,16 @@ export function _qrRenderAutoPanel() {
   </section>`
 }
 reportPanels.push(_qrRenderAutoPanel)
+reportActions.push((report) =>
+  isWaiting(report)
+    ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => qrAutoXemPdf(report.id)}>
+          Xem PDF
+        </button>
+        ${mayApprove() ? busyButton('Duyệt và công bố', () => qrAutoDuyet(report.id), { busy: 'Đang duyệt…' }) : nothing}`
+    : nothing,
+)
 
-const names = { qrAutoDuyet, qrAutoXemPdf }
+const names = { qrAutoDuyet, qrAutoXemPdf, _qrAutoLotHienTai }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -28,6 +28,8 @@ export interface DayOptions {
   busy?: () => boolean
   /** The sample of a row that belongs to another day: it is saved there. */
   elsewhere?: (row: TestRow) => LabSample | undefined
+  /** Nobody changes the row any more: what was typed there is not saved. */
+  fixed?: (row: TestRow) => boolean
 }
 
 export interface SavedDay {
@@ -70,7 +72,10 @@ const marks = new Set(['generated', 'measured'])
 const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
-export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, elsewhere }: DayOptions = {}) {
+export function sheetDay(
+  kind: SheetKind,
+  { fill, taken, busy = () => false, elsewhere, fixed = () => false }: DayOptions = {},
+) {
   /** By indicator. The object stays; its sheets are others after each reading. */
   const sheets: Gathering = (openSheets[kind] = emptyGathering(kind))
   let by: DateKind = 'prepDate'
@@ -95,6 +100,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, els
 
   /** The cells of a row that somebody filled in; grade and defaults come by themselves. */
   function typedCells(indicator: string, row: TestRow) {
+    if (fixed(row)) return []
     const definition = definitionOf(kind, indicator)!
     const change = changeOf(definition, stored.get(row), row)
     if (!change) return []
@@ -189,6 +195,7 @@ export function sheetDay(kind: SheetKind, { fill, taken, busy = () => false, els
       return change.rows
     }
     for (const row of state.rows) {
+      if (fixed(row)) continue
       const was = stored.get(row)
       const change = changeOf(definition, was, row)
       if (!change) continue

@@ -95,6 +95,7 @@ const inSheet = () => !!document.activeElement?.closest('#svrSheetBody')
 
 export const day = sheetDay('SVR', {
   fill: fillRows,
+  fixed: (row) => isOut(row),
   busy: inSheet,
   taken() {
     if (svr.tab === SUMMARY) modules.renderSVRSummary?.()
@@ -212,7 +213,15 @@ export async function saveSVRSheet() {
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
-  tellSaved(await day.save(key), SVR_INDICATORS[key].label)
+  const locked = lockedRows(key)
+  try {
+    tellSaved(await day.save(key), SVR_INDICATORS[key].label)
+  } catch (error) {
+    // Another device may have published a lot meanwhile.
+    await _qcLockPublishedRows(true)
+    if (lockedRows(key) === locked) throw error
+    showToast('Có lô vừa được công bố nên dòng của lô đó đã khoá. Bấm Lưu lần nữa để lưu các lô còn lại.', 'warning')
+  }
 }
 
 const names = {

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import { db, doc, updateDoc } from '#utils/db'
+
+const sample = (batchPKN: string, sampleDate: string, factory: string, more = {}) => ({
+  batchPKN,
+  sampleDate,
+  factory,
+  prepDate: sampleDate,
+  batchNM: `${batchPKN}0`,
+  grade: 'SVR 10',
+  chkCB: true,
+  qtyCB: 1,
+  ...more,
+})
+const row = (lot: string, result: number | null, more = {}) => ({ lot, sampleNo: 1, grade: 'SVR 10', result, ...more })
+
+test('each night brings the lots that are complete by then into reports, every lot once', async () => {
+  const backend = await withBackend({
+    [APPROVAL_SETTINGS]: { autoFrom: '2026-03-01' },
+    'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
+    'qualitySamples/b': sample('2', '2026-03-02', 'NMVALT'),
+    'qualitySamples/c': sample('3', '2026-03-02', 'A4', { qtyCB: 2 }), // has one result of two
+    'qualitySamples/d': sample('4', '2026-03-02', 'A3'),
+    'qualitySamples/e': sample('5', '2026-02-28', 'A3'), // before the first day
+    'qualityTestsSVR/s': {
+      indicator: 'CB',
+      testDate: '2026-03-02',
+      rows: [row('1', 0.05), row('2', null), row('3', 0.05), row('4', 0.5), row('5', 0.05)],
+    },
+  })
+  const run = async () => {
+    await backend.runJob('quality reports')
+    return backend.documents
+      .list<QualityReport>(QUALITY_REPORTS)
+      .map(({ data: { khoi, lan = 0, lotsSnapshot } }) =>
+        [khoi, lan, ...lotsSnapshot.map(({ pkn, ketLuan }) => `${pkn} ${ketLuan}`)].join(),
+      )
+      .sort((one, other) => (one < other ? -1 : 1))
+  }
+  const first = ['MO,0,4 RH', 'VA,0,1 A']
+  expect(await run()).toEqual(first)
+  expect(await run()).toEqual(first)
+  backend.documents.update('qualityTestsSVR/s', { rows: [row('2', 0.05)] })
+  expect(await run()).toEqual([...first, 'VA,1,2 A'])
+})
+
+test('results of published lots stay, for administrators too, until the last report has let the lot go', async () => {
+  const report = (lots: object[], more = {}) => ({
+    status: 'PUBLISHED',
+    sampleDate: '2026-03-02',
+    lotsSnapshot: lots,
+    ...more,
+  })
+  const rows = [row('1', 0.05), row('2', 0.05), row('1', null, { sampleNo: 2 })]
+  const backend = await withBackend({
+    'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-04', rows },
+    'qualityTestsSVR/next': { indicator: 'CB', testDate: '2027-01-20', rows },
+    [`${QUALITY_REPORTS}/r`]: report([{ pkn: '1' }]),
+    [`${QUALITY_REPORTS}/q`]: report([{ pkn: '1' }, { pkn: '2', withdrawn: true }]),
+  })
+  const write = (id: string, changed: object[]) => updateDoc(doc(db, 'qualityTestsSVR', id), { rows: changed })
+  const [one, two, empty] = rows as [object, object, object]
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+
+  await expect(write('s', [{ ...one, result: 0.01 }, two, empty])).rejects.toEqual(refused)
+  await expect(write('s', [one, two, { ...empty, result: 0.01 }])).rejects.toEqual(refused)
+  await write('s', [
+    { ...one, grade: 'SVR 20' },
+    { ...two, result: 0.01 },
+    { ...empty, archived: true },
+  ])
+  await write('next', [{ ...one, result: 0.01 }, two, empty]) // lot 1 of the year after
+
+  backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [{ pkn: '1', withdrawn: true }] })
+  await expect(write('s', [{ ...one, result: 0.01 }, two, empty])).rejects.toEqual(refused)
+  backend.documents.update(`${QUALITY_REPORTS}/q`, { status: 'SUPERSEDED' })
+  await write('s', [{ ...one, result: 0.01 }, two, empty])
+})
