@@ -40,11 +40,12 @@ const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id
 const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
 
 function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
+  const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
   for (const { id, ...sheet } of sheets) sheetLists[kind].put(id, sheet)
   for (const day of new Set(sheets.map(({ testDate }) => testDate)))
     if (kind === 'SVR') modules._invalidateSVRCache?.(day)
     else modules._invalidateLatexCache?.(day)
-  if (kind === 'SVR') modules.updateSVRStats?.()
+  if (kind === 'SVR') modules.updateSVRStats?.([...before, ...sheets])
 }
 
 // ---- what testers type

@@ -57,6 +57,16 @@ test('four testers fill one sheet at the same moment, one of them without a netw
   await changeSheet('SVR', ref.id, ({ rows = [] }) => ({ rows: rows.slice(1) }), 'bulk-delete-lots')
   await expect(updateDoc(ref, { rows: [], trimReason: stored()!.trimReason })).rejects.toThrow()
   expect(stored()!.rows).toHaveLength(4)
+
+  // Nobody closes a sheet on readings that were made up for practice.
+  const mark =
+    (generated?: boolean) =>
+    ({ rows = [] }: { rows?: TestSheet['rows'] }) => ({
+      rows: rows.map(({ generated: _, ...row }, at) => (generated && !at ? { ...row, generated } : row)),
+    })
+  await changeSheet('SVR', ref.id, mark(true))
+  await expect(changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))).rejects.toThrow()
+  await changeSheet('SVR', ref.id, mark())
   await changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))
   await expect(saveSheets([reading(6, { m0: 1 })])).rejects.toThrow('hoàn tất')
   expect(waitingChanges('SVR')).toHaveLength(0)

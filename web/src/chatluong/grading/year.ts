@@ -1,11 +1,12 @@
 // The verdicts of all lots as the page knows them: the figure cards follow them, and other pages read which lots wait.
 import { LAB_STATS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
 import { hasResults, type SvrLot } from '#src/chatluong/core/evaluate'
 import { type LotKey, lotKey, productionYear } from '#src/chatluong/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#src/chatluong/core/pending-lots'
 import { settingsLoaded } from '#src/chatluong/first-tab'
-import { sampleList, samples } from '#src/chatluong/samples'
+import { lots, sampleList, samples } from '#src/chatluong/samples'
 import { ruleList } from '#src/chatluong/sampling/quantities'
 import { sheetLists } from '#src/chatluong/sheets'
 import { testedLots } from '#src/chatluong/tested-lots'
@@ -16,9 +17,19 @@ import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 
 let planned: ReturnType<typeof setTimeout> | undefined
+const tested = new Map<LotKey, SvrLot>()
+const verdicts = new Map<LotKey, string>()
+/** Lots whose verdict may be another; undefined: any. */
+let touched: Set<LotKey> | undefined
+/** Rises with every change: a run that began before it ends. */
+let turn = 0
 
-/** Samples, sheets or quantities have changed. Several calls at once are one. */
-export function updateSVRStats() {
+/** Samples or quantities have changed, or only these sheets. Several calls at once are one. */
+export function updateSVRStats(sheets?: readonly TestSheet[]) {
+  turn++
+  if (!sheets) touched = undefined
+  for (const { testDate, rows = [] } of sheets ?? [])
+    for (const { lot } of rows) touched?.add(lots().keyOfRow(testDate, lot))
   planned ??= setTimeout(() => {
     planned = undefined
     reckon().catch((error: unknown) => console.error('[thống kê SVR]', error))
@@ -31,26 +42,33 @@ const CHUNK = 150
 async function reckon() {
   if (!samples.length) return
   if (!sheetLists.SVR.rows.length) return modules.updateSampleStats?.()
+  const own = turn
   await settingsLoaded()
-  const tested = new Map<LotKey, SvrLot>()
-  const verdicts = new Map<LotKey, string>()
-  const keys = [...new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey))]
+  const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
   for (let at = 0; at < keys.length; at += CHUNK) {
     if (at) await new Promise((done) => setTimeout(done))
-    if (planned) return // something has changed: the next run is for all
-    for (const [key, lot] of testedLots(new Set(keys.slice(at, at + CHUNK)))) {
-      if (!hasResults(lot)) continue
-      tested.set(key, lot)
-      verdicts.set(key, _getLotStatus(lot))
+    if (own !== turn) return
+    const chunk = keys.slice(at, at + CHUNK)
+    const results = testedLots(new Set(chunk))
+    for (const key of chunk) {
+      const lot = results.get(key)
+      if (lot && hasResults(lot)) {
+        tested.set(key, lot)
+        verdicts.set(key, _getLotStatus(lot))
+      } else {
+        tested.delete(key)
+        verdicts.delete(key)
+      }
     }
   }
+  touched = new Set()
   publish({ _svrLotResults: verdicts })
   modules.updateSampleStats?.()
   // A device's old copy tells nobody anything.
   if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
   const year = today().slice(0, 4)
-  const own = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
-  _publishPendingLots(own, verdicts, tested)
+  const living = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
+  _publishPendingLots(living, verdicts, tested)
 }
 
 // ---- what other pages read
