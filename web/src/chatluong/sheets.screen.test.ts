@@ -59,14 +59,12 @@ test('four testers fill one sheet at the same moment, one of them without a netw
   expect(stored()!.rows).toHaveLength(4)
 
   // Nobody closes a sheet on readings that were made up for practice.
-  const mark =
-    (generated?: boolean) =>
-    ({ rows = [] }: { rows?: TestSheet['rows'] }) => ({
-      rows: rows.map(({ generated: _, ...row }, at) => (generated && !at ? { ...row, generated } : row)),
-    })
+  const mark = (generated: boolean) => (sheet: TestSheet) => ({
+    rows: sheet.rows!.map((row, at) => ({ ...row, generated: generated && !at })),
+  })
   await changeSheet('SVR', ref.id, mark(true))
   await expect(changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))).rejects.toThrow()
-  await changeSheet('SVR', ref.id, mark())
+  await changeSheet('SVR', ref.id, mark(false))
   await changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))
   await expect(saveSheets([reading(6, { m0: 1 })])).rejects.toThrow('hoàn tất')
   expect(waitingChanges('SVR')).toHaveLength(0)
