@@ -75,3 +75,30 @@ test('a lot number that several lots carry is a question; an id with a package i
   expect(trace(documents, ask('nothing')).kind).toBe('none')
   expect(trace(documents, ask('', { lot: 'gone' })).kind).toBe('none')
 })
+
+test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {
+  const made = { batchNM: '7', materialSource: 'k', productionDate: '2026-08-02' }
+  const result = (certNumber: string, more: object = {}) => ({
+    ...made,
+    factory: 'NMVALT', // the site of A1
+    grade: 'SVR 3L',
+    indicators: [],
+    finalPdfUrl: 'https://x.vn/final.pdf',
+    certNumber,
+    ...more,
+  })
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrFinishedLots/a': lot('7K', 'VA-1', made),
+    'qualityLotResults/a': result('own'),
+    'qualityLotResults/b': result('year', { productionDate: '2025-08-02' }),
+    'qualityLotResults/c': result('factory', { factory: 'A3' }),
+    'qualityLotResults/d': result('grade', { grade: 'SVR 5' }),
+    'qualityLotResults/e': result('source', { materialSource: '' }),
+  })
+  for (const asked of [ask('7K'), ask('C-1')]) {
+    const { results } = trace(documents, asked)
+    expect(results.map(({ certNumber }) => certNumber)).toEqual(['own'])
+    expect(JSON.stringify(results)).not.toContain('final.pdf') // it names the lots of others
+  }
+})
