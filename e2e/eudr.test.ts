@@ -2,7 +2,10 @@ import { readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { read, utils } from '@e965/xlsx'
+import readQr from 'jsqr'
 import { expect, test } from 'vitest'
+import type { Container } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
 import type { Statement } from '#records/statements'
 import { useSuite } from './journey'
 
@@ -98,3 +101,44 @@ test("a partner's account sees its own plots, and nothing of the company's garde
   expect(codes.every((code) => code.trim().startsWith('HT-'))).toBe(true)
   expect(await page.locator('#eudrGardenFile').count()).toBe(0)
 })
+
+test('a packed container leads whoever scans its label to the garden plots', async () => {
+  const page = await suite.open('/app-eudr?tab=container', { as: 'vanphong' })
+  await page.getByRole('button', { name: '+ Thêm container' }).click()
+  await page.locator('#containerDi').selectOption({ label: 'CT2612-MAU1 · SVR3L · 60 tấn · Rheingummi Handels GmbH' })
+  const code = await page.locator('#containerCode').inputValue()
+  const lots = page.locator('#containerLots [data-lot]:visible', { hasText: '✓' })
+  await lots.nth(0).getByRole('button').click()
+  await lots.nth(1).locator('input').fill('30')
+  await page.getByRole('button', { name: 'Lưu container' }).click()
+  const row = page.locator('tr', { hasText: code })
+  await row.getByText('174').waitFor()
+  const { documents } = suite.backend
+  const stored = documents.list<Container>('eudrContainers').find(({ data }) => data.containerCode === code)!.data
+  const packed = () => stored.lotEntries!.map(({ lotId }) => documents.get<FinishedLot>(`eudrFinishedLots/${lotId}`)!)
+  await expect.poll(() => packed().map(({ shippedBales }) => shippedBales)).toEqual([144, 30])
+
+  await row.getByTitle('In tem QR').click()
+  const label = page.getByAltText('Mã QR container')
+  const pixels = await label.evaluate(async (image: HTMLImageElement) => {
+    await image.decode()
+    const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 300 })
+    const context = canvas.getContext('2d')!
+    context.drawImage(image, 0, 0, 300, 300)
+    return [...context.getImageData(0, 0, 300, 300).data]
+  })
+  const address = readQr(Uint8ClampedArray.from(pixels), 300, 300)!.data
+
+  const phone = await suite.open(address, { as: null, phone: true })
+  await phone.getByText(code).first().waitFor()
+  const plots = new Set(packed().flatMap((lot) => lot.declaredSource?.plotCodes ?? lot.plotCodes!)).size
+  await phone.getByText(`${plots}/${plots} plots located · ${plots} compliant`).waitFor()
+  await expect.poll(() => phone.locator('#traceMap canvas').evaluate(hasDrawing)).toBe(true)
+})
+
+/** Runs in the page: is anything drawn on it? */
+function hasDrawing(element: Element) {
+  const { width, height } = element as HTMLCanvasElement
+  const { data } = (element as HTMLCanvasElement).getContext('2d')!.getImageData(0, 0, width, height)
+  return data.some((value) => value > 0)
+}

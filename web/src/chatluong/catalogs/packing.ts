@@ -104,7 +104,7 @@ const plainTable = (
   columns: [
     { label: 'Mã', show: (row) => row.code },
     { label: 'Tên', show: (row) => row.name },
-    { label: 'Mô tả', show: (row) => row.description || '-' },
+    { label: 'Mô tả', show: (row) => row.description || '-', long: true },
     { label: 'Trạng thái', show: (row) => statusText(row.status) },
   ],
 })

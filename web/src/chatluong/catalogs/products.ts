@@ -235,7 +235,7 @@ export const productTable: CatalogTable<Product> = {
           .filter(Boolean)
           .join(', ') || '-',
     },
-    { label: 'Chỉ tiêu', show: ({ indicators = [] }) => indicators.join(', ') || '-' },
+    { label: 'Chỉ tiêu', show: ({ indicators = [] }) => indicators.join(', ') || '-', long: true },
     { label: 'Trạng thái', show: ({ status }) => statusText(status) },
   ],
 }

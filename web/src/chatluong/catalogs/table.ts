@@ -10,7 +10,8 @@ import { modules } from '#utils/modules'
 export interface CatalogTable<Row extends LabRow> {
   title: string
   list: LabList<Row>
-  columns: readonly { label: string; show: (row: Row) => unknown; number?: boolean }[]
+  /** `long`: texts that run over several lines. */
+  columns: readonly { label: string; show: (row: Row) => unknown; number?: boolean; long?: boolean }[]
   /** "Thêm loại bành". */
   add: string
   open: (row?: Row) => unknown
@@ -59,7 +60,8 @@ export function catalogTable<Row extends LabRow>(catalog: CatalogTable<Row>) {
                   (row) =>
                     html`<tr>
                       ${columns.map(
-                        ({ show, number }) => html`<td class=${number ? 'k-num' : 'k-wrap'}>${show(row)}</td>`,
+                        ({ show, number, long }) =>
+                          html`<td class=${number ? 'k-num' : long ? 'k-wrap' : ''}>${show(row)}</td>`,
                       )}
                       <td class="text-nowrap">
                         ${
