@@ -1,8 +1,13 @@
 // How rubber is packed: kept by the laboratory, read by everybody who works here.
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rule, Rules } from './index'
-import { mayWrite, staff } from './people'
+import { mayWrite, partnerOf, staff } from './people'
 
 const catalog: Rule = { read: (ask) => !!staff(ask), write: mayWrite }
 
-export const rules: Rules = { [BALE_TYPES]: catalog, [WRAP_TYPES]: catalog, [PALLET_TYPES]: catalog }
+export const rules: Rules = {
+  // Processing partners name them in their contracts.
+  [BALE_TYPES]: { ...catalog, read: (ask) => !!staff(ask) || !!partnerOf(ask) },
+  [WRAP_TYPES]: catalog,
+  [PALLET_TYPES]: catalog,
+}

@@ -16,7 +16,8 @@ test('lots by their canopy', async () => {
     'vetinh_meta/trangthai': { denNgay: '2026-05-01' },
   })
   const setTheme = vi.fn<LotMap['setTheme']>()
-  const map = { setTheme, setColorMode: vi.fn(), setPopupExtra: vi.fn() } as Partial<LotMap>
+  // `invalidate`: the garden page of an earlier file may still ask for it.
+  const map = { setTheme, setColorMode: vi.fn(), setPopupExtra: vi.fn(), invalidate: vi.fn() } as Partial<LotMap>
   publish({ SanluongMap: map })
   await Promise.all([SanluongVeTinh.banDo(), SanluongVeTinh.banDo()])
   const [title, keyOf] = setTheme.mock.lastCall!

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { showConfirm } from '#components/dialog'
 import { ModalForm } from '#components/modal-form'
-import { empty } from '#components/screens'
+import { empty, failure } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { buyers, loadBuyers } from './store'
+import { areBuyersRead, buyers, loadBuyers } from './store'
 
 export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt('orders:edit') ?? true)
 
@@ -99,6 +99,10 @@ export const buyersView = () =>
               </tbody>
             </table>
           </div>`
-        : empty('Chưa có khách hàng. Bấm "+ Thêm khách hàng".')
+        : areBuyersRead()
+          ? empty('Chưa có khách hàng. Bấm "+ Thêm khách hàng".')
+          : failure('Chưa tải được danh mục khách hàng.', 'Kiểm tra mạng rồi thử lại.', () => {
+              loadBuyers(true).catch(console.warn)
+            })
     }
   </div>`

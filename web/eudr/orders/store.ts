@@ -19,11 +19,15 @@ export const book = keptList<Order>(ORDERS, { name: 'orders', sort: newest })
 const KEEP = 300_000
 export const buyers: Buyer[] = []
 let buyersRead = 0
+/** Unread is not the same as none. */
+export const areBuyersRead = () => buyersRead > 0
 
 export async function loadBuyers(anew = false): Promise<readonly Buyer[]> {
   if (!anew && buyers.length && Date.now() - buyersRead < KEEP) return buyers
-  const found = (await FirestoreService.getDocs(BUYERS)) as unknown as Buyer[]
-  const own = modules.eudrIsPartner ? modules.eudrPartnerId : ''
+  const own = modules.eudrIsPartner ? (modules.eudrPartnerId ?? '') : ''
+  // A partner may only ask for its own.
+  const where = own ? ([['tollPartnerId', '==', own]] as const) : []
+  const found = (await FirestoreService.getDocs(BUYERS, { where })) as unknown as Buyer[]
   buyers.splice(
     0,
     buyers.length,
