@@ -11,7 +11,7 @@ import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { isFactoryAdmin, mayInFactory, worksInFactory } from './factory-rights'
 import type { Rule, Rules } from './index'
-import { isAdmin, staff } from './people'
+import { isAdmin, mayWrite, staff } from './people'
 
 /** A purge from the factory's bin is an administrator's. */
 const kept: Rule = {
@@ -33,6 +33,7 @@ export const rules: Rules = {
   [SHIFT_SCHEDULES]: kept,
   [CENTRIFUGE_DAYS]: kept,
   [OVEN_DAYS]: kept,
-  [LOT_COUNTERS]: kept,
+  // Lots are numbered on the traceability page, too, by whoever may write them.
+  [LOT_COUNTERS]: { ...kept, write: (ask) => (ask.next ? mayWrite(ask) : isFactoryAdmin(ask)) },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },
 }

@@ -105,7 +105,7 @@ async function make(bales: number, tanks: string[]) {
 }
 
 test('a lot carries the gardens of its tanks; another person’s top-up is planned anew', async () => {
-  const backend = await withBackend(stored)
+  const backend = await withBackend(stored, { as: { role: 'vpp' } }) // an office, without rights at the factory
   await Promise.all([
     EudrLots.load(),
     EudrBlending.load(), // earlier files may have left theirs

@@ -80,7 +80,7 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('canmuInline', view)
-  expect(field('cmbd2_MN1_0').value).toBe('06:05')
+  await vi.waitFor(() => expect(field('cmbd2_MN1_0').value).toBe('06:05'))
   expect(field('cmbd2_MN2_0').closest('tr')!.hidden).toBe(true) // rolled on the other line
 
   type('cmbd2_MN1_1', '0640')
