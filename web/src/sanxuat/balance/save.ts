@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { ExtraBales } from '#records/production-stages'
 import { wholeNumber } from '#sanxuat/core/bales'
-import { splitKey, withoutShift } from '#sanxuat/core/tank-balance'
+import { hasLeft, splitKey, withoutShift } from '#sanxuat/core/tank-balance'
 import { expectedTrolleys } from '#sanxuat/core/tank-trolleys'
 import { SxPerm } from '#sanxuat/perm'
 import { countedNow } from '#sanxuat/timeline'
@@ -229,7 +229,7 @@ export async function saveHoChot(id: string, close: boolean) {
   }
   const tank = tanksOfWeek()[id]
   const expected = tank ? expectedTrolleys(tank) : 0
-  const out = Object.values(tank?.thungs ?? {}).filter(({ raLo }) => raLo).length
+  const out = Object.values(tank?.thungs ?? {}).filter((trolley) => hasLeft(trolley, '')).length
   const early = `⚠ Hồ mới ra lò ${out}/${expected} thùng, chưa đủ.\nVẫn CHỐT cân đối hồ này?`
   if (out < expected && !(await showConfirm(early))) return
   const type = batch.baleTypeId ? undefined : _defaultBT(_hoBalCfg.baleTypes)

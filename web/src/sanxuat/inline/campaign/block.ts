@@ -333,7 +333,7 @@ export function trolleyRows(line: ProcessingLine): Row[] {
     .sort((one, other) => one.at - other.at || one.trolleyNo - other.trolleyNo || 0)
   const highest = Math.max(0, ...stored.flatMap(({ date, trolleyNo }) => (date === mes.date ? trolleyNo : [])))
   const fresh = added
-    .filter((one) => one.line === line.id)
+    .filter((one) => one.line === line.id && (open.length || !one.begun))
     .map(({ place, owner, begun }, at) => ({
       place,
       begun,
