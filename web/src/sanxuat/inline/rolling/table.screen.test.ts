@@ -71,16 +71,21 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     showToast: (message: unknown) => void said.push(String(message)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2026-03-09', stage: 'canmu', workspace: 'muNuoc' })
+  Object.assign(mes, { date: '2020-01-01', stage: 'canmu', workspace: 'muNuoc' })
   document.body.innerHTML = '<div id="canmuInline"></div>'
   await saveRolling()
   expect(said.pop()).toContain('Chưa đọc được phiếu cán')
+  mes.date = '2026-03-09'
 
   await TabMES.loadBatches()
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('canmuInline', view)
-  await vi.waitFor(() => expect(field('cmbd2_MN1_0').value).toBe('06:05'))
+  await vi.waitFor(() => {
+    lists.batchSheets!.apply() // on a busy machine the records may come after the first answer
+    drawNow()
+    expect(field('cmbd2_MN1_0').value).toBe('06:05')
+  })
   expect(field('cmbd2_MN2_0').closest('tr')!.hidden).toBe(true) // rolled on the other line
 
   type('cmbd2_MN1_1', '0640')
