@@ -53,6 +53,12 @@ export const equipmentForms: readonly LabTab[] = [
   { key: 'pl-banhanh', icon: '9.', label: 'Kế hoạch năm' },
 ]
 
+/** Figures on lots. */
+export const figures: readonly LabTab[] = [
+  { key: 'tk-tonghop', icon: '📋', label: 'Kết quả các lô' },
+  { key: 'tk-xuathang', icon: '🚚', label: 'Chất lượng lô để xuất hàng' },
+]
+
 /** Records of the management system, `?tab=8&ht=0` to 4. */
 export const system: readonly LabTab[] = [
   { key: 'ht-ruiro', icon: '⚠️', label: 'Rủi ro & cơ hội' },
