@@ -67,6 +67,7 @@ export async function saveDecisions(
   if (standard === 'TCVN3769') parameters.take(range as AllowableRange)
   else widths.take(range as typeof widths.value)
   modules._invalidateQualifiesLiveCache?.()
+  modules.updateSVRStats?.()
   redraw()
 }
 

@@ -53,6 +53,8 @@ export interface LabListOptions<Row> {
   renewed?: () => void
   /** Leaves out the others. */
   only?: (row: Row) => boolean
+  /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
+  pause?: number
 }
 
 export interface LabList<Row extends LabRow> {
@@ -112,7 +114,7 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows = [], order = 'createdAt', ascending = false, renewed, only = () => true } = options
+  const { rows = [], order = 'createdAt', ascending = false, renewed, only = () => true, pause = 200 } = options
   let copied = false
   let keeping: ReturnType<typeof setTimeout> | undefined
   let loading: Promise<boolean> | undefined
@@ -229,7 +231,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       keeping ??= setTimeout(() => {
         keeping = undefined
         _lsSet(name, kept())
-      }, 200)
+      }, pause)
     },
   }
   lists.set(name, list)

@@ -15,7 +15,11 @@ import { bookGrade, latexSamples, lots, samples } from './samples'
 import { _soGiaTri, changedSince } from './whole-lists'
 
 export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
-  SVR: labList<TestSheet>(TESTS_SVR, { only: ({ deletedAt }) => !deletedAt, renewed: () => (index = undefined) }),
+  SVR: labList<TestSheet>(TESTS_SVR, {
+    only: ({ deletedAt }) => !deletedAt,
+    renewed: () => (index = undefined),
+    pause: 30_000,
+  }),
   LATEX: labList<TestSheet>(TESTS_LATEX),
 }
 export const testsSVR = sheetLists.SVR.rows

@@ -63,6 +63,7 @@ export async function saveActiveStandard(key: string) {
   active.take(standard)
   publish({ activeStandard: standard })
   modules._invalidateQualifiesLiveCache?.()
+  modules.updateSVRStats?.()
   redraw()
 }
 
@@ -101,6 +102,7 @@ export async function saveStandardTable(standard: Standard, specs: GradeTable) {
   await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
   tables[standard].take(specs)
   modules._invalidateQualifiesLiveCache?.()
+  modules.updateSVRStats?.()
   redraw()
 }
 

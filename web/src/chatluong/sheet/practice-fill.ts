@@ -24,7 +24,7 @@ import { mayFillAssisted } from '#src/chatluong/rights'
 import { getActiveSpecs, gradeTable } from '#src/chatluong/standards'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { day, grid, isLocked, openIndicator, svr } from './svr'
+import { day, grid, isLocked, isOut, openIndicator, svr } from './svr'
 
 const gradeNow = (name: string): Grade => ({ name, spec: getActiveSpecs(name), range: getAllowableRange(name) })
 
@@ -111,7 +111,9 @@ export function executeAIFill(dialog?: Dialog): boolean {
     return false
   }
   const { indicator, grade } = open
-  const rows = day.sheets[indicator]!.rows.filter(({ lot }) => svr.lot === null || String(lot) === svr.lot)
+  const rows = day.sheets[indicator]!.rows.filter(
+    (row) => (svr.lot === null || String(row.lot) === svr.lot) && !isOut(row),
+  )
   const count = fillForPractice(indicator, rows, bands, gradeNow(grade))
   grid.renew()
   if (count) showToast(`Đã điền số liệu tập luyện cho ${count} mẫu. Chúng không được tính vào kết quả.`, 'info')

@@ -108,7 +108,7 @@ export const svrSheetState = day.sheets
 const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
 
 /** Does the row belong to a lot whose result is published? */
-function isOut(row: TestRow) {
+export function isOut(row: TestRow) {
   const sample = row.lot ? sampleOf(row) : undefined
   return !!row.lot && _qcIsLotPublished(sample ? lotKey(sample) : lots().keyOfRow(day.date, row.lot))
 }
