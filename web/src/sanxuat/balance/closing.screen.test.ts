@@ -59,10 +59,13 @@ test('a past day closes with its last count, and later changes stand in its hist
 
   publish({ currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
   await saveHoBanhCa('h', key, '0')
-  await vi.waitFor(() => {
-    expect(text()).toContain('✓ Ngày đã đủ số (1 ca)')
-    expect(stored().banhChotNgay?.muNuoc).toMatchObject({ du: true, caCanChot: ['1'], caDaChot: ['1'] })
-  })
+  await vi.waitFor(
+    () => {
+      expect(text()).toContain('✓ Ngày đã đủ số (1 ca)')
+      expect(stored().banhChotNgay?.muNuoc).toMatchObject({ du: true, caCanChot: ['1'], caDaChot: ['1'] })
+    },
+    { timeout: 30_000 }, // a page that wrote the day just before waits 20 seconds
+  )
   expect(stored().banhChot!.muNuoc).toMatchObject({
     0: closed,
     1: { banhDaChot: true, soBanhLucChot: 0, soThungLucChot: 1, lichSu: [{ hanh: 'du' }] },
