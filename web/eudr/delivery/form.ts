@@ -210,6 +210,7 @@ function body() {
           redraw()
         },
       }),
+      'col-6 col-md-3',
     )}
     ${field(
       'di-cont',
@@ -223,8 +224,9 @@ function body() {
           redraw()
         },
       }),
+      'col-6 col-md-3',
     )}
-    ${readonly('di-plan', 'Chia thành', planText())}
+    ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
     <div class="col-12" id="diStock">${stockLine()}</div>
     ${field(
       'di-date',

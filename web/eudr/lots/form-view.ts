@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
-import { type NumberField, numberField } from '#components/number-field'
+import { type NumberField, numberField, readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SUBTYPE } from '#eudr/core/fills'
@@ -54,8 +54,12 @@ const text = (id: string, label: string, value: string, input: (value: string) =
     />
   </div>`
 
-const number = (id: string, label: string, field: NumberField) =>
-  html`<div class="col-6 col-md-2">
+/** With `typing` the plan follows the typing: who saves must have seen how many lots it makes. */
+const number = (id: string, label: string, field: NumberField, typing?: NumberField['change']) =>
+  html`<div
+    class="col-6 col-md-2"
+    @input=${({ target }: Event) => typing?.(readTyped((target as HTMLInputElement).value, field))}
+  >
     <label class="form-label" for=${id}>${label}</label>
     ${numberField({ ...field, id })}
   </div>`
@@ -111,7 +115,7 @@ function heading(form: LotForm) {
       act.onBaleChange,
     )}
     ${number('lotBaleWeight', 'KL bành', { unit: 'kg', value: form.baleWeight, change: act.onBaleWeight })}
-    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, change: act.onBales })}
+    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, change: act.onBales }, act.onBales)}
     ${number('lotWeight', 'Tổng KL', {
       unit: 'kg',
       decimals: 2,
