@@ -1,9 +1,11 @@
 // What has been packed for the sample contracts: two containers that wait for their due-diligence statement, and an older
-// delivery whose statement was made for the whole contract, as it used to be.
+// delivery whose statement was made for the whole contract, as it used to be. And the latex that waits in storage tanks.
 import { shipmentFields, unitsOf } from '#eudr/core/shipped'
+import { firstDayFrom, sumFills } from '#eudr/core/storage-tanks'
 import { assess, declaredPlots, netMass } from '#eudr/core/statement'
 import { gardenPlots } from '#eudr/plot-records'
 import { plotSearch } from '#eudr/plot-search'
+import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
 import { EUDR_SETTINGS } from '#records/channels'
 import { type Container, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -26,6 +28,7 @@ export const sample = ({ documents }: Backend): SampleRecords => ({
   [`${APP_SETTINGS}/${EUDR_SETTINGS}`]: { eori: EORI },
   ...packed(documents),
   ...delivered(documents),
+  ...centrifuged(documents),
 })
 
 /** Lots of the last weeks in the first two of the containers that the instruction asks for. */
@@ -87,6 +90,53 @@ function packed(documents: Documents): SampleRecords {
     [`${ORDERS}/hop-dong-1`]: { containerIds, compliance: { ok: true, badCount: 0 }, status: 'producing' },
     [`${INSTRUCTIONS}/chi-thi-1`]: { status: 'packing' },
   }
+}
+
+/** Storage tanks of centrifuged latex: one that is complete, and one that is being filled. */
+function centrifuged(documents: Documents): SampleRecords {
+  const feeders = documents
+    .list<Omit<BlendingTank, 'id'>>(BLENDING, { where: [['factory', '==', 'A2']] })
+    .map(({ id, data }): Tank => ({ ...data, id }))
+    .filter(({ status }) => status === 'done')
+    .sort((one, other) => (one.date < other.date ? -1 : 1))
+  return Object.fromEntries(
+    [feeders.slice(-9, -3), feeders.slice(-3)].flatMap((drawn, at) => {
+      if (!drawn.length) return []
+      const dailyFills = drawn.map((feeder) => ({
+        date: firstDayFrom(feeder),
+        feedingId: feeder.id,
+        feedingCode: feeder.code ?? '',
+        kg: Math.round(((feeder.inputDryKg ?? 0) * 0.9) / 0.6), // of 60 % latex, after the skim
+        emptied: true,
+      }))
+      const { totalKg, plotCodes, first, last } = sumFills(dailyFills, (id) => drawn.find((feeder) => feeder.id === id))
+      const [tankNo, binYear] = [at + 1, Number(first.slice(0, 4))]
+      const tank: Omit<FinishedLot, 'id'> = {
+        latexStorage: true,
+        factory: 'A2',
+        origin: 'company',
+        tollPartnerId: '',
+        code: `${tankNo}.1`,
+        tankNo,
+        batchNM: tankNo,
+        cycle: 1,
+        binYear,
+        product: 'LatexHA',
+        dailyFills,
+        totalKg,
+        totalWeight: totalKg,
+        totalBales: Math.round(totalKg),
+        baleWeight: 1,
+        plotCodes,
+        declaredSource: { plotCodes },
+        date: first,
+        lastFillDate: last,
+        productionDate: first,
+        status: at ? 'open' : 'done',
+      }
+      return [[`${FINISHED_LOTS}/bon-A2-${binYear}-${tankNo}-1`, { ...tank, ...stamps }]]
+    }),
+  )
 }
 
 function delivered(documents: Documents): SampleRecords {
