@@ -76,6 +76,21 @@ test('a lot number that several lots carry is a question; an id with a package i
   expect(trace(documents, ask('', { lot: 'gone' })).kind).toBe('none')
 })
 
+test('the company’s people see the statement that holds, and what is attached to the records of the chain', async () => {
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrOrders/o': { orderCode: 'HD 1', ddsId: 'old', documents: [{ type: 'Hóa đơn', url: 'https://x.vn' }] },
+    'eudrDDS/old': { code: 'DDS-1', orderId: 'o', deletedAt: new Date() },
+    'eudrDDS/new': { code: 'DDS-2', orderId: 'o' },
+    'eudrDocuments/d': { refType: 'dds', refId: 'new', name: 'Xác nhận', url: 'https://y.vn' },
+    'eudrDocuments/e': { refType: 'dds', refId: 'old', name: 'Cũ', url: 'https://z.vn' },
+  })
+  const { statement, documents: listed } = trace(documents, ask('C-1', { own: true }))
+  expect(statement?.code).toBe('DDS-2')
+  expect(listed.map(({ name }) => name)).toEqual(['Hóa đơn', 'Xác nhận'])
+  expect(trace(documents, ask('C-1')).documents).toEqual([])
+})
+
 test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {
   const made = { batchNM: '7', materialSource: 'k', productionDate: '2026-08-02' }
   const result = (certNumber: string, more: object = {}) => ({

@@ -26,6 +26,7 @@ import { BLENDING, type Tank } from '#records/blending'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
+import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
@@ -194,13 +195,15 @@ function containerOf(container: Container, source: Source): TracedContainer {
   }
 }
 
-function statementOf(documents: Documents, order: Order): TraceAnswer['statement'] {
-  const stored =
-    one<Record<string, any>>(documents, STATEMENTS, order.ddsId) ??
-    all<Record<string, any>>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }).find(
-      ({ deletedAt }) => !deletedAt,
-    )
-  if (!stored || stored.deletedAt) return undefined
+/** The contract may still name a statement that was deleted. */
+const storedStatement = (documents: Documents, order: Order) =>
+  [
+    one<Record<string, any>>(documents, STATEMENTS, order.ddsId),
+    ...all<Record<string, any>>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
+  ].find((statement) => statement && !statement.deletedAt)
+
+function statementOf(stored: Record<string, any> | undefined): TraceAnswer['statement'] {
+  if (!stored) return undefined
   const of = (...names: string[]) => String(names.map((name) => stored[name]).find(Boolean) ?? '')
   return {
     code: of('code', 'ddsCode'),
@@ -216,6 +219,16 @@ function statementOf(documents: Documents, order: Order): TraceAnswer['statement
     netMassKg: Number(stored.netMassKg) || 0,
   }
 }
+
+/** What people have attached to these records. */
+const attached = (documents: Documents, records: Iterable<string | undefined>) =>
+  [...new Set(records)].flatMap((id) =>
+    id
+      ? all<Omit<EudrDocument, 'id'>>(documents, EUDR_DOCUMENTS, { where: [['refId', '==', id]] }).map(
+          ({ name, url }) => ({ name, url }),
+        )
+      : [],
+  )
 
 const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
 
@@ -405,6 +418,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   const source = sourceOf(documents)
   const answer = nothing(code)
   let lots: FinishedLot[] = []
+  const traced: (string | undefined)[] = []
 
   const order = lotId ? undefined : all<Order>(documents, ORDERS).find(({ orderCode }) => same(orderCode, code))
   const found = order
@@ -417,7 +431,9 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     if (contract) {
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
-      answer.statement = statementOf(documents, contract)
+      const statement = storedStatement(documents, contract)
+      answer.statement = statementOf(statement)
+      traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
     answer.containers = found.map((container) => containerOf(container, source))
@@ -451,6 +467,8 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   }
 
   answer.kind = 'found'
+  const records = [...traced, ...found.map(({ id }) => id), ...lots.map(({ id }) => id)]
+  if (own) answer.documents.push(...attached(documents, records))
   answer.tanks = tanksOf(lots, source)
   answer.points = pointsOf(lots, source)
   answer.results = lots.flatMap((lot) => resultsOfLot(documents, lot))

@@ -476,10 +476,12 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
   if (answer.kind === 'none')
     return box(
       _t('Không tìm thấy', 'Not found'),
-      html`<p class="mb-0">
-        ${_t('Không có hợp đồng, container, lô hay lô vườn nào mang mã', 'No contract, container, lot or plot has the code')}
-        <b>${answer.code}</b>.
-      </p>`,
+      answer.code
+        ? html`<p class="mb-0">
+            ${_t('Không có hợp đồng, container, lô hay lô vườn nào mang mã', 'No contract, container, lot or plot has the code')}
+            <b>${answer.code}</b>.
+          </p>`
+        : _t('Không tìm thấy lô', 'Lot not found'),
     )
   const { statement, order, containers, lot, results, tanks, trips, plots } = answer
   return html`<div class="d-grid gap-2">
