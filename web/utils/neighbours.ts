@@ -16,8 +16,6 @@ declare module './modules' {
 
     // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
 
-    /** Reads scanned calibration certificates into the devices' dossiers. */
-    QlclCalibImport: { open: () => unknown }
     /** The table of jobs as an issued form; tests, jobs and levels stand in `src/chatluong/core/levels`. */
     QlclPC: {
       /** Above the table of assignments: what it lacks, its issued versions, the choice between tests and jobs. */

@@ -1,4 +1,5 @@
 // Measuring equipment: the next steps of its records, its register, and the forms of its procedure below.
+import '#src/chatluong/certificate-import'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { loadEquipment } from '#src/chatluong/equipment'
