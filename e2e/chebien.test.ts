@@ -1,7 +1,9 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
+import { PACKAGES } from '#records/packages'
+import { SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
 import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
@@ -180,3 +182,49 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await told(page, 'Đã xóa!')
   await batch.getByText('Chưa nhập liệu').waitFor() // the tank is free for another batch
 }, 120_000)
+
+test('the bales of a day are counted by shift until the day is complete, packed into lots, and their packages get labels', async () => {
+  const day = addDays(today(), -1)
+  const page = await suite.open('/app-sanxuat', { as: 'sanxuat' })
+  await page.locator('#factorySelect').selectOption('A1')
+  await page.locator('[data-tab=mes]').click()
+  await page.locator('#mesDate').fill(day)
+  await stage(page, 'Sấy')
+  await page.getByText('Cân đối theo Hồ').click()
+  await page.locator('#banhChotStrip').getByText('thiếu: Hồ').first().waitFor()
+  const cards = page.locator('#hoBalanceCards [data-ho]')
+  for (const card of await cards.all()) {
+    const type = card.getByLabel('Loại bành của hồ')
+    if (!(await type.inputValue())) await type.selectOption({ label: 'B33 · Bành 33,33 kg' })
+    for (const count of await card.locator('[data-key] input:enabled').all()) {
+      if (await count.inputValue()) continue
+      await count.fill('61')
+      await count.press('Enter')
+    }
+  }
+  await page.locator('#banhChotStrip').getByText('Ngày đã đủ số').waitFor()
+
+  await stage(page, 'Ép')
+  const before = new Set(suite.backend.documents.list(FINISHED_LOTS).map(({ id }) => id))
+  await page
+    .getByRole('button', { name: /Xếp \d+ bành vào/ })
+    .first()
+    .click()
+  await told(page, 'Lô mới')
+  const { id, data } = suite.backend.documents.list<FinishedLot>(FINISHED_LOTS).find((one) => !before.has(one.id))!
+  const packages = () =>
+    suite.backend.documents.list<{ lotId: string; bales: number }>(PACKAGES).filter((one) => one.data.lotId === id)
+  await expect.poll(() => packages().reduce((sum, one) => sum + one.data.bales, 0)).toBe(data.totalBales)
+
+  await page.locator('[data-tab=donggoi]').click()
+  await page.locator('#flSearch').fill(String(data.code))
+  const row = page.locator('#finishedLotsBody tr').filter({ hasText: showDay(data.productionDate) })
+  await row.first().getByText('Tem kiện').click()
+  await page.getByText(`In ${packages().length} tem`).waitFor()
+
+  // The day closes by itself, also while people are elsewhere
+  const closed = () =>
+    suite.backend.documents.get<ShiftSchedule>(`${SHIFT_SCHEDULES}/${shiftScheduleId('A1', day)}`)?.banhChotNgay?.muNuoc
+      ?.du
+  await expect.poll(closed, { timeout: 30_000 }).toBe(true)
+})

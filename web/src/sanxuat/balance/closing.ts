@@ -182,7 +182,7 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
   if (wait > 0) {
     later ??= setTimeout(() => {
       later = undefined
-      redraw()
+      again()
     }, wait)
     return
   }
@@ -280,16 +280,28 @@ function cell(shift: ClosingShift, day: string) {
 
 let timer: ReturnType<typeof setInterval> | undefined
 
-function strip() {
-  // Shifts end while nobody touches the page.
-  timer ??= setInterval(() => show(STRIP, strip), FRESH)
-  const day = mes.date
-  if (!day || !groupHere()) return nothing
-  if (!weekRead() && !weekFailed()) void _hoBalLoadWide()
+/** The day in view and the one before. */
+function keepUpDays(day: string) {
   const pressed: Pressed = new Map()
   const closing = _bcEval(day, pressed)
   keepUp(day, closing)
   keepUp(addDays(day, -1), _bcEval(addDays(day, -1), pressed))
+  return closing
+}
+
+/** Also while the strip is hidden: whoever counted the last bales goes on to pack them. */
+function again() {
+  if (mes.date && groupHere()) keepUpDays(mes.date)
+  redraw()
+}
+
+function strip() {
+  // Shifts end while nobody touches the page.
+  timer ??= setInterval(again, FRESH)
+  const day = mes.date
+  if (!day || !groupHere()) return nothing
+  if (!weekRead() && !weekFailed()) void _hoBalLoadWide()
+  const closing = keepUpDays(day)
   if (!closing) return html`<p class="m-0 text-secondary">Số bành theo ca ${showDay(day)}: đang tính…</p>`
   const { shifts, hanging, complete } = closing
   const done = shifts.filter((shift) => shift.complete).length
