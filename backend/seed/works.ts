@@ -191,7 +191,7 @@ export function sample({ documents }: Backend): SampleRecords {
   // ---- field latex: coagulated on its day, rolled on the next
 
   const lots = documents.list<FinishedLot>(FINISHED_LOTS)
-  const packed = (lot: string) => (records[`${FINISHED_LOTS}/${lot}`] as FinishedLot | undefined)?.hoBanh
+  const packed = (lot: string) => records[`${FINISHED_LOTS}/${lot}`] as Partial<FinishedLot> | undefined
   const tanks = documents.list<Tank>(BLENDING).map(({ id, data }) => ({ ...data, id }))
   const byDay = new Map<string, Tank[]>()
   const froth = new Map<FactoryCode, number>()
@@ -328,7 +328,16 @@ export function sample({ documents }: Backend): SampleRecords {
       // The bales of the last day are still to be packed.
       const lot = next < addDays(now, -2) && lots.find(({ data }) => data.blendingRefs?.includes(id))
       const bales = Object.values(counts).reduce((sum, count) => sum + count, 0)
-      if (lot) records[`${FINISHED_LOTS}/${lot.id}`] = { hoBanh: { ...packed(lot.id), [batchId]: bales } }
+      const sheet = `phieu-${factory}-${next}-${line}-${shift[0]}`
+      if (lot) {
+        const { hoBanh, sourceLineRecordIds = [], packedTrolleys = [] } = packed(lot.id) ?? {}
+        const inside = trolleys.map(({ trolleyNo }) => ({ recId: sheet, trolleyNo: String(trolleyNo), date: next }))
+        records[`${FINISHED_LOTS}/${lot.id}`] = {
+          hoBanh: { ...hoBanh, [batchId]: bales },
+          sourceLineRecordIds: [...sourceLineRecordIds, sheet],
+          packedTrolleys: [...packedTrolleys, ...inside],
+        }
+      }
       if (!rolled) continue
 
       const stage: LineStage = past ? 'baogoi' : next === now ? 'taohat' : at ? 'say' : 'epbanh'
@@ -392,7 +401,7 @@ export function sample({ documents }: Backend): SampleRecords {
           baogoi: { ...saved(next, shift[2]), params: { paramPhanHang: grade, paramKhoiLuongBanh: BALE } },
         }),
       }
-      records[`${LINE_RECORDS}/phieu-${factory}-${next}-${line}-${shift[0]}`] = {
+      records[`${LINE_RECORDS}/${sheet}`] = {
         ...stamps(next, shift[2]),
         recordCode: `${line}-${shift[0].replace('-', '')}-${next.replaceAll('-', '')}`,
         factory,
