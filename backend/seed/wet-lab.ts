@@ -113,6 +113,7 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
       preparer: people[number % 2],
       status: prepDate === now ? 'pending' : prepDate === addDays(now, -1) ? 'testing' : 'completed',
       type: 'SVR',
+      baleTypeId: 'b3333',
       createdAt: at(0),
       updatedAt: at(0),
     }

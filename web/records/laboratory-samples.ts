@@ -59,6 +59,8 @@ export interface SvrSample
   liquidDate6?: string
   liquidDate9?: string
   type?: 'SVR'
+  /** Tonnes of the lot; absent: they follow from its packing. */
+  lotWeightTon?: number
   deletedBy?: string
   deletedByName?: string
   deleteReason?: string

@@ -1,16 +1,22 @@
 // Figures on lots, and the workbooks that the company and its group ask for.
 import { html } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { exportTHChatLuongMu } from '#src/chatluong/statistics/company'
+import { exportBCTapDoan } from '#src/chatluong/statistics/group'
 import { exportStatsReport } from '#src/chatluong/statistics/progress'
 import { subTabs } from '#src/chatluong/sub-tabs'
 import { figures } from '#src/chatluong/tabs'
 import { publish } from '#utils/modules'
 
 const parts = subTabs(figures, 'tkSub', 'Thống kê')
-const look = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
+const look = 'btn btn-outline-secondary'
 
 export const view = () =>
-  html`<div class="k-bar justify-content-end">${busyButton('📥 Tình hình kiểm nghiệm', exportStatsReport, look)}</div>
+  html`<div class="k-bar justify-content-end">
+      ${busyButton('📥 Tình hình kiểm nghiệm', exportStatsReport, { look, busy: 'Đang lập…' })}
+      <button type="button" class=${look} @click=${exportTHChatLuongMu}>📊 TH chất lượng mủ SVR</button>
+      <button type="button" class=${look} @click=${exportBCTapDoan}>📑 Báo cáo Tập đoàn</button>
+    </div>
     ${parts.view()}`
 export const open = (part?: number) => parts.open(part)
 
