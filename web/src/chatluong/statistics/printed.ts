@@ -15,7 +15,7 @@ th { font-weight: bold; background: #e9e9e9; print-color-adjust: exact; -webkit-
 .left { text-align: left } .right { text-align: right } .bold { font-weight: bold } .num { font-size: 10pt; text-align: right }
 .total td { font-weight: bold; border-top: 2px solid #000 }
 .dense th, .dense td { padding: 1px; font-size: 7pt } .densest th, .densest td { padding: 1px 0; font-size: 6pt }
-section:not(:last-child) { break-after: page } .top { display: flex; justify-content: space-between; font-size: 10pt } .top > :first-child { text-align: center; font-weight: bold } .note { font-size: 10pt; font-style: italic; margin: 1mm 0 }
+section { padding-top: 2mm } section:not(:last-child) { break-after: page } .top { display: flex; justify-content: space-between; font-size: 10pt } .top > :first-child { text-align: center; font-weight: bold } .note { font-size: 10pt; font-style: italic; margin: 1mm 0 }
 .signs { display: flex; margin-top: 6mm; min-height: 28mm; break-inside: avoid } .signs > * { flex: 1; text-align: center; font-weight: bold }
 @media print { body { padding: 0 } }
 </style></head>`
