@@ -19,7 +19,7 @@ import { round, showNumber } from '#utils/numbers'
 
 // ---- factories
 
-const sites: Record<string, string> = { A01: 'Veloa', veloa: 'Veloa', A02: 'Morith', morith: 'Morith' }
+const sites: Record<string, string> = { A02: 'Veloa', veloa: 'Veloa', A01: 'Morith', morith: 'Morith' }
 
 /** The site: both of its lines report as one factory. */
 export function _factoryFullName(code = ''): string {
@@ -78,7 +78,7 @@ const reached = (lot: ReportLot) =>
     return status !== 'RH' && items.every((one) => one.status !== 'no_data')
   })
 
-function outcomeOf(lot: ReportLot): { outcome: Outcome; target?: string } {
+export function outcomeOf(lot: ReportLot): { outcome: Outcome; target?: string } {
   const status = _getLotStatus(lot, 'TCCS112')
   if (status === 'pending') return { outcome: 'pending' }
   if (!gradeTable('TCCS112')[lot.grade]) return { outcome: 'nl' }
