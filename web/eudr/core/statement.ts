@@ -86,8 +86,14 @@ export function countryCode(name = ''): string {
   return codes.find((code) => code === wanted || names.some((known) => normCode(known.of(code)) === wanted)) ?? ''
 }
 
+const english = new Map<string, string>() // searching all countries takes its time on a phone
+
 /** "Đức" → "Germany"; what nobody knows stays as it is. */
 export function countryInEnglish(name = ''): string {
+  const known = english.get(name)
+  if (known !== undefined) return known
   const code = countryCode(name)
-  return (code && new Intl.DisplayNames(['en'], { type: 'region' }).of(code)) || name
+  const found = (code && new Intl.DisplayNames(['en'], { type: 'region' }).of(code)) || name
+  english.set(name, found)
+  return found
 }

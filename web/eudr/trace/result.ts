@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
+import { countryInEnglish } from '#eudr/core/statement'
 import type {
   TraceAnswer,
   TracedContainer,
@@ -87,8 +88,10 @@ function statementCard(one: TracedStatement) {
   ${arrow}`
 }
 
-const buyerOf = ({ buyerName, buyerCountry }: NonNullable<TraceAnswer['order']>) =>
-  buyerName ? `${buyerName}${buyerCountry ? ` (${buyerCountry})` : ''}` : buyerCountry
+const buyerOf = ({ buyerName, buyerCountry }: NonNullable<TraceAnswer['order']>) => {
+  const country = _t(buyerCountry, countryInEnglish(buyerCountry))
+  return buyerName ? `${buyerName}${country ? ` (${country})` : ''}` : country
+}
 
 function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
   return html`${card(`📦 Container: ${one.containerCode}`, [
