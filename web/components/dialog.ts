@@ -297,7 +297,8 @@ const working = (text = 'Đang lưu…') =>
 export function reasonOf(error: unknown) {
   const { message, cause, code = (cause as { code?: string } | undefined)?.code } = error as Error & { code?: string }
   if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
-  if (/unavailable|network|timeout|deadline/.test(code ?? ''))
+  // The browser's own words for a part of the page, or a record, that did not come
+  if (/unavailable|network|timeout|deadline/.test(code ?? '') || /dynamically imported|client is offline/.test(message))
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   return message || String(error)
 }

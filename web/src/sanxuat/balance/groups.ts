@@ -1,4 +1,5 @@
 // The tanks whose bales are packed together, and what both ways of packing them share.
+import { reasonOf } from '#components/dialog'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -125,7 +126,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
     return made
   } catch (error) {
     console.error('[lots]', error)
-    notify([...told, `Chưa tạo được lô: ${(error as Error).message}`].join('\n'), 'error')
+    notify([...told, `Chưa tạo được lô: ${reasonOf(error)}`].join('\n'), 'error')
     await loadLots().catch((reason: unknown) => console.warn('[lots]', reason)) // somebody else may have packed
     return undefined
   } finally {

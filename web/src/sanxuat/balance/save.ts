@@ -1,5 +1,5 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
-import { showConfirm } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
@@ -34,7 +34,7 @@ async function write(id: string, fields: readonly [string | FieldPath, unknown][
     return true
   } catch (error) {
     console.error('[balance]', error)
-    notify(`${failed}${(error as Error).message}`, 'error')
+    notify(`${failed}${reasonOf(error)}`, 'error')
     return false
   } finally {
     redraw()
@@ -143,7 +143,7 @@ function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales
       return true
     } catch (error) {
       console.error('[balance]', error)
-      notify(`Lỗi lưu cấp hạng khác: ${(error as Error).message}`, 'error')
+      notify(`Lỗi lưu cấp hạng khác: ${reasonOf(error)}`, 'error')
       return false
     } finally {
       redraw()

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton, reasonOf } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
@@ -303,7 +303,7 @@ async function checkLot(id: string, code: string) {
       'error',
     )
   } catch (error) {
-    notify(`Không đọc được lô: ${(error as Error).message}`, 'error')
+    notify(`Không đọc được lô: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -1,5 +1,5 @@
 // A compartment that is used up is closed with all its campaigns, and opened again for corrections. Lots stay as they are.
-import { showConfirm } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
@@ -78,7 +78,7 @@ export async function closeCompartment(compartment: string): Promise<void> {
     notify('Đã đóng ngăn', 'success')
   } catch (error) {
     console.error('[compartment]', error)
-    notify(`Lỗi đóng ngăn: ${(error as Error).message}`, 'error')
+    notify(`Lỗi đóng ngăn: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -109,7 +109,7 @@ export async function reopenCompartment(compartment: string): Promise<void> {
     else notify('Ngăn đã mở lại nhưng KHÔNG tìm thấy phiếu nào của ngăn này trên dây chuyền mủ tạp', 'warning')
   } catch (error) {
     console.error('[compartment]', error)
-    notify(`Lỗi mở lại ngăn: ${(error as Error).message}`, 'error')
+    notify(`Lỗi mở lại ngăn: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -123,7 +123,7 @@ export async function deleteCampaigns(compartment: string): Promise<void> {
     if (!found.length) return notify('Không còn phiếu nào của ngăn này', 'info')
     for (const { id } of found) await modules.TabMES.deleteLineRecord(id)
   } catch (error) {
-    notify(`Lỗi xoá phiếu: ${(error as Error).message}`, 'error')
+    notify(`Lỗi xoá phiếu: ${reasonOf(error)}`, 'error')
   } finally {
     modules._invalidateNganBal?.()
     redraw()

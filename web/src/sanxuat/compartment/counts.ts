@@ -1,5 +1,6 @@
 // The bales that the shifts pressed from a storage compartment. They stand on its main campaign: each write takes what other
 // campaigns still hold along, so that no bale is counted twice.
+import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ExtraBales } from '#records/production-stages'
@@ -109,7 +110,7 @@ async function changeBales(
       return true
     } catch (error) {
       console.error('[compartment]', error)
-      notify(`Lỗi lưu bành theo ca: ${(error as Error).message}`, 'error')
+      notify(`Lỗi lưu bành theo ca: ${reasonOf(error)}`, 'error')
       return false
     } finally {
       redraw()

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { type Dialog, openDialog, reasonOf, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { empty, failure, redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -117,7 +117,7 @@ export async function saveOpeningLot() {
     await loadFinishedLots()
   } catch (error) {
     console.error('[lots]', error)
-    notify(`Lỗi lưu lô dở: ${(error as Error).message}`, 'error')
+    notify(`Lỗi lưu lô dở: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -133,7 +133,7 @@ export async function deleteOpeningLot(id: string) {
     await loadFinishedLots()
   } catch (error) {
     console.error('[lots]', error)
-    notify(`Lỗi xóa: ${(error as Error).message}`, 'error')
+    notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
   }
 }
 

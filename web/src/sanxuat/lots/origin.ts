@@ -1,5 +1,5 @@
 // Where a lot came from: its production trace, and the labels of its packages with the trolleys in them.
-import { showConfirm } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/core/finished-lots'
 import { _aggregateCrateAllocations } from '#sanxuat/lots'
@@ -80,6 +80,6 @@ export async function printKienForLot(id: string) {
     await modules.EudrBales.printForLot(id, { lot: summary, crateAllocations })
   } catch (error) {
     console.error('[packages]', error)
-    notify(`Lỗi in QR kiện: ${(error as Error).message}`, 'error')
+    notify(`Lỗi in QR kiện: ${reasonOf(error)}`, 'error')
   }
 }

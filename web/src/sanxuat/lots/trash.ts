@@ -1,6 +1,6 @@
 // Lots into the bin and back, and the last top-up undone. What stands in a container is not touched, and no bale comes back
 // that was packed again meanwhile.
-import { showConfirm } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import { readContainers, XuatKho } from '#eudr/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
@@ -168,6 +168,6 @@ Kiện QR tạo lại theo ${before} bành.`
     await loadFinishedLots()
   } catch (error) {
     console.error('[lots]', error)
-    notify(`Lỗi hoàn tác: ${(error as Error).message}`, 'error')
+    notify(`Lỗi hoàn tác: ${reasonOf(error)}`, 'error')
   }
 }

@@ -1,7 +1,7 @@
 // "+ Đợt mới": a full compartment goes into production.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
@@ -167,7 +167,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
     if (found) return going(found)
   } catch (error) {
     console.error('[campaigns]', error)
-    notify(`Lỗi tạo đợt: ${(error as Error).message}`, 'error')
+    notify(`Lỗi tạo đợt: ${reasonOf(error)}`, 'error')
     return false
   }
   notify(`Đã tạo đợt · ${_getStorageBinData(bin)?.name ?? ''} · ${productLabel(product)}`, 'success')

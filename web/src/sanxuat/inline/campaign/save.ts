@@ -1,6 +1,7 @@
 // Saves the campaign sheet: every open campaign gets its trolleys and the figures of the common oven, closed ones the exits of
 // trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
 // taken in first and all is reckoned again.
+import { reasonOf } from '#components/dialog'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TemperatureRow } from '#records/line-records'
@@ -287,7 +288,7 @@ export async function saveCampaigns(): Promise<void> {
     } catch (error) {
       if ((error as { code?: string }).code !== 'unavailable') {
         console.error('[campaigns]', error)
-        return notify(`Lỗi lưu: ${(error as Error).message} ${KEPT}`, 'error')
+        return notify(`Lỗi lưu: ${reasonOf(error)} ${KEPT}`, 'error')
       }
       if (mine.leaving.size) return notify(`Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`, 'error')
       done = await writeLater(jobs, updatedAt)

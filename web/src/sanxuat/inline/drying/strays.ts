@@ -1,5 +1,5 @@
 // Trolleys on a drying sheet whose entry lies far from its day: they came from another one, and are taken out for good.
-import { showConfirm } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import { dryingTrolleys } from '#sanxuat/core/line-days'
 import { strayTrolleys } from '#sanxuat/core/drying-table'
@@ -63,7 +63,7 @@ export async function purgeStrays(line: string) {
       }
     })
   } catch (error) {
-    return notify(`Lỗi xóa thùng lạc ngày: ${(error as Error).message}`, 'error')
+    return notify(`Lỗi xóa thùng lạc ngày: ${reasonOf(error)}`, 'error')
   }
   const total = plans.reduce((sum, { strays }) => sum + strays.length, 0)
   notify(`Đã xóa ${total} thùng lạc ngày khỏi ${plans.length} phiếu`, 'success')
