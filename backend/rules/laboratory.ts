@@ -22,6 +22,7 @@ import {
   SYNC_EPOCH,
 } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
+import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
   LAB_SETTINGS,
   LAB_STATS,
@@ -99,6 +100,10 @@ function assigns(ask: Ask) {
   const isOwn = (one: Data | null) => own.includes(one?.userId as string | undefined)
   return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
 }
+
+/** Who manages people issues the table of jobs; what is issued stays. */
+const issuesJobs = (ask: Ask) =>
+  ask.id.startsWith(ISSUED_JOBS) && !ask.doc && !!ask.next && mayInLaboratory(ask, 'canManageHR')
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
@@ -218,7 +223,7 @@ export const rules: Rules = {
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && ask.id !== 'summary' },
   [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
   // Standards and the rules of judgement decide every verdict.
-  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => isAdmin(ask) || issuesJobs(ask) },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [SYNC_EPOCH.split('/')[0]!]: record,
   [LAB_ASSIGNMENTS]: { read: (ask) => !!staff(ask), write: assigns },

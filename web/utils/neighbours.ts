@@ -1,5 +1,4 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { LabAssignment } from '#records/laboratory'
 import type { PlanningLink } from '#records/planning'
 import type { Plot } from '#records/plots'
 import type { Ring } from './geo'
@@ -12,19 +11,6 @@ declare module './modules' {
       getUserFactories: (uid: string) => string[]
       /** Departments of the chosen factory. */
       getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
-    }
-
-    // ---- the laboratory page. What `loadTab0` calls must be there before the first tab: see its folder `background`
-
-    /** The table of jobs as an issued form; tests, jobs and levels stand in `src/chatluong/core/levels`. */
-    QlclPC: {
-      /** Above the table of assignments: what it lacks, its issued versions, the choice between tests and jobs. */
-      canhBao: () => unknown
-      /** "congviec": its own table stands in place of that of the tests. */
-      mode: () => string
-      renderCongViec: (assignments: readonly LabAssignment[]) => unknown
-      /** The test's key behind a free text; undefined for one that names no test. */
-      khoaTuChu?: (text: string) => string | undefined
     }
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)

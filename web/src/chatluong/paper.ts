@@ -14,6 +14,8 @@ export interface FormPage {
   title: string
   /** The form's template: its appendix and code stand at the top right. */
   code: string
+  /** The form as an issued record names it, where that goes before today's template. */
+  issuedAs?: string
   heading?: string
   /** Below the heading. */
   line?: string
@@ -25,7 +27,7 @@ export interface FormPage {
 }
 
 /** A controlled form as a whole page of markup, for `_showReportPreview`. */
-export const formPage = ({ title, code, heading = title, line = '', body, wide, signs = [] }: FormPage) =>
+export const formPage = ({ title, code, issuedAs, heading = title, line = '', body, wide, signs = [] }: FormPage) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
 @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm }
 body { margin: 0 auto; padding: 4mm; font: 10pt/1.3 "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
@@ -37,7 +39,7 @@ th, td { padding: 0.7mm 1mm; border: 1px solid #000; vertical-align: middle } th
 footer { margin-top: 6mm; break-inside: avoid } footer > div { flex: 1; min-height: 28mm; text-align: center; font-weight: bold }
 @media print { body { padding: 0 } }
 </style></head><body>
-<header><div>${_COHDR()}</div>${_bmHaiDong(code)}</header>
+<header><div>${_COHDR()}</div>${issuedAs ? `<i>${escapeHtml(issuedAs)}</i>` : _bmHaiDong(code)}</header>
 <h1>${escapeHtml(heading)}</h1><p class="line">${escapeHtml(line)}</p>
 ${body}
 ${signs.length ? `<footer>${signs.map((one) => `<div>${escapeHtml(one)}</div>`).join('')}</footer>` : ''}

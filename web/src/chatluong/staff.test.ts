@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS } from '#records/laboratory'
+import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -33,6 +34,10 @@ test('who manages the laboratory’s people gives rights to others, never to him
   await expect(updateDoc(at('a'), approves)).rejects.toEqual(refused)
   await expect(updateDoc(at('b'), { userId: 'lan' })).rejects.toEqual(refused)
   await expect(setDoc(at('lan', LAB_RIGHTS), { canApprove: true })).rejects.toEqual(refused)
+
+  await setDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '01/26' })
+  await expect(updateDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '02/26' })).rejects.toEqual(refused)
+  await expect(setDoc(at('activeStandard', LAB_SETTINGS), { value: 'x' })).rejects.toEqual(refused)
 
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { validTo: '2026-01-02' })
   await expect(deleteDoc(at('b'))).rejects.toEqual(refused)

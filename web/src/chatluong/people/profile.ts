@@ -4,11 +4,11 @@ import { choices } from '#components/choices'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { AccuracyRow, EducationRow, LabProfile, RewardRow, SalaryRow, WorkRow } from '#records/laboratory-people'
+import { testKeyOf } from '#src/chatluong/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#src/chatluong/core/levels'
 import { filledRows, mergedRows } from '#src/chatluong/core/people'
 import { copyOf } from '#src/chatluong/register/book'
 import { draft, type Field, registerFields } from '#src/chatluong/register/form'
-import { modules } from '#utils/modules'
 import {
   _findPerson,
   codeOf,
@@ -133,7 +133,7 @@ const tests = [
 ]
 /** Older rows name a test in words of their own: those stay as they are. */
 export function _chonChiTieu(stored: string) {
-  const key = (stored && modules.QlclPC?.khoaTuChu?.(stored)) || stored
+  const key = (stored && testKeyOf(stored)) || stored
   const own = key && !tests.some(({ value }) => value === key) ? [{ value: key, label: `${key} (ghi cũ)` }] : []
   return choices([...tests, ...own], key, '— Chọn chỉ tiêu —')
 }

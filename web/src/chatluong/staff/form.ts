@@ -11,6 +11,7 @@ import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import {
   latexTests,
+  type Level,
   levelOf,
   levels,
   otherJobs,
@@ -32,6 +33,13 @@ const groups: readonly (readonly [title: string, part: Part, tasks: readonly Tas
   ['🧰 3. CÔNG VIỆC HỖ TRỢ THỬ NGHIỆM', 'congViec', supportJobs],
   ['🚚 4. NGHIỆM THU MỦ NGUYÊN LIỆU & CÔNG VIỆC KHÁC', 'congViec', otherJobs],
 ]
+
+const meanings: Record<Level, string> = {
+  chinh: 'làm chính',
+  R: 'thay thế khi người chính vắng',
+  C: 'có thể thực hiện (đã đánh giá năng lực Đạt)',
+  G: 'làm dưới sự giám sát',
+}
 
 type Draft = Required<
   Pick<LabAssignment, 'userId' | 'name' | 'position' | Part | 'permissions' | 'validFrom' | 'validTo' | 'note'>
@@ -131,6 +139,15 @@ const body = (draft: Draft) =>
       </div>
     </div>
     <div id="staffPcBox">
+      <p class="form-text mt-3 mb-0">
+        Theo <b>Phụ lục 2 TT-QLCL-20/02</b>:
+        ${Object.entries(meanings).map(
+          ([level, meaning], at) =>
+            html`${at ? ' · ' : ''}<b class=${levels[level as Level].look}>${levels[level as Level].sign}︎</b>
+              ${meaning}`,
+        )}.
+        Có mức nào ở mục 1–2 thì người đó được mở chỉ tiêu đó trong app.
+      </p>
       ${groups.map(
         ([title, part, tasks]) =>
           html`<fieldset class="mt-4">
@@ -143,7 +160,6 @@ const body = (draft: Draft) =>
             </div>
           </fieldset>`,
       )}
-      <p class="form-text">Có mức nào ở mục 1–2 thì người đó được mở chỉ tiêu đó trong app.</p>
     </div>
     <fieldset class="mt-4">
       <legend class="h6">Quyền trên phần mềm</legend>

@@ -2,34 +2,18 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
-import { narrow } from '#components/narrow'
 import { failure, show, skeleton } from '#components/screens'
-import type { LabAssignment, LabLevel } from '#records/laboratory'
-import { showDay, today } from '#utils/dates'
+import type { LabAssignment } from '#records/laboratory'
+import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { holdsOn } from '#src/chatluong/core/assignments'
-import { latexTests, levelOf, levels, permissions, positionLabel, svrTests } from '#src/chatluong/core/levels'
+import { latexTests, levels, permissions, positionLabel, svrTests } from '#src/chatluong/core/levels'
 import { staffAssignments } from '#src/chatluong/page'
-import { _canManageStaffAssignments } from '#src/chatluong/rights'
-import { assignments, deleteStaff, loadStaff, mayAssign } from '#src/chatluong/staff'
-import { openStaffModal } from './form'
+import { assignments, loadStaff } from '#src/chatluong/staff'
+import { asText, buttonCell, buttonHead, buttons, levelSign, mayChange, none, period } from './cells'
 import { exportStaff } from './export'
-
-const none = html`<span class="text-body-tertiary" aria-hidden="true">·</span>`
-
-/** Behind a sign that would else be drawn as a coloured picture. */
-const asText = '\uFE0E'
-
-export function levelSign(stored: LabLevel | undefined) {
-  const level = levelOf(stored)
-  if (!level) return none
-  const { sign, hint, look } = levels[level]
-  return html`<b class=${look} title=${hint}>${sign}${asText}</b>`
-}
-
-export function period({ validFrom, validTo }: LabAssignment) {
-  return validFrom ? `${showDay(validFrom)} → ${validTo ? showDay(validTo) : 'Nay'}` : '-'
-}
+import { openStaffModal } from './form'
+import { QlclPC } from './jobs'
 
 const nameOf = ({ userId = '', name }: LabAssignment) =>
   modules.QlclHR
@@ -42,14 +26,6 @@ const nameOf = ({ userId = '', name }: LabAssignment) =>
         ${name}
       </button>`
     : html`<b>${name}</b>`
-
-const mayChange = () => _canManageStaffAssignments() && !modules.__RO_ACTIVE__
-
-const buttons = (one: LabAssignment) =>
-  mayAssign(one)
-    ? html`<button type="button" class="btn btn-link" @click=${() => openStaffModal(one.id)}>Sửa</button
-        ><button type="button" class="btn btn-link text-danger" @click=${() => deleteStaff(one.id)}>Xóa</button>`
-    : nothing
 
 const row = (day: string) => (one: LabAssignment) =>
   html`<tr class=${holdsOn(day, one) ? '' : 'opacity-50'}>
@@ -69,11 +45,7 @@ const row = (day: string) => (one: LabAssignment) =>
         </td>`,
     )}
     <td>${period(one)}</td>
-    ${
-      mayChange()
-        ? html`<td class=${narrow.matches ? '' : 'position-sticky end-0 bg-white border-start'}>${buttons(one)}</td>`
-        : nothing
-    }
+    ${mayChange() ? html`<td class=${buttonCell()}>${buttons(one)}</td>` : nothing}
   </tr>`
 
 const heads = (columns: readonly (readonly [string, string, string?])[]) =>
@@ -90,7 +62,7 @@ const table = (list: readonly LabAssignment[]) =>
           <th colspan="8">Chỉ tiêu Latex</th>
           <th colspan="8">Quyền trên phần mềm</th>
           <th rowspan="2">Hiệu lực</th>
-          ${mayChange() ? html`<th rowspan="2" class=${narrow.matches ? '' : 'end-0 z-3 border-start'}>Thao tác</th>` : nothing}
+          ${mayChange() ? html`<th rowspan="2" class=${buttonHead()}>Thao tác</th>` : nothing}
         </tr>
         <tr>
           ${heads(svrTests)} ${heads(latexTests)} ${heads(permissions)}
@@ -122,8 +94,7 @@ const body = (list: readonly LabAssignment[]) => {
   if (assignments.problem && !list.length)
     return failure('Không tải được phân công.', 'Kiểm tra mạng rồi thử lại.', () => void loadStaff())
   if (!assignments.fresh && !list.length) return skeleton()
-  const { QlclPC } = modules
-  return QlclPC?.mode() === 'congviec' ? QlclPC.renderCongViec(list) : [table(list), legend]
+  return QlclPC.mode() === 'congviec' ? QlclPC.renderCongViec(list) : [table(list), legend]
 }
 
 export function renderStaff(list: readonly LabAssignment[] = staffAssignments) {
@@ -137,14 +108,13 @@ export function renderStaff(list: readonly LabAssignment[] = staffAssignments) {
             ${busyButton('📥 Xuất Excel', exportStaff, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
             ${
               mayChange()
-                ? html`<button type="button" class="btn btn-primary" @click=${() => openStaffModal()}>
-                    + Phân công
-                  </button>`
+                ? html`${busyButton('📜 Ban hành', QlclPC.banHanh, { look: 'btn btn-outline-secondary', busy: 'Đang đọc…' })}
+                    <button type="button" class="btn btn-primary" @click=${() => openStaffModal()}>+ Phân công</button>`
                 : nothing
             }
           </div>
         </div>
-        ${modules.QlclPC?.canhBao()} ${body(list)}
+        ${QlclPC.canhBao()} ${body(list)}
       </div>`,
   )
 }
