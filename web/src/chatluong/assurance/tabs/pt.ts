@@ -216,7 +216,7 @@ function detail(round: PtRound) {
           ([field, label]) =>
             html`<div class="col-sm-6 col-lg-3">
               <b>${label}</b>
-              ${files(round[field], (list) => ({ ...round, [field]: list }), may)}
+              ${files(round, field, round[field], may)}
             </div>`,
         )}
       </div>
@@ -228,11 +228,26 @@ const providerNames = () =>
     ...new Set([...providers.rows.map(({ ten, name }) => ten || name), ...rounds.rows.map((one) => one.nhaCungCap)]),
   ].filter((name): name is string => !!name)
 
-/** Files of the round or of one of its rows; `change` puts the list where it belongs. */
-function files(list: Attachment[] | undefined, change: (list: Attachment[]) => PtRound, may: boolean) {
-  const store = async (next: Attachment[]) => {
-    Object.assign(register.row!, change(next), { id: register.row!.id })
-    if (!(await register.luu(true))) throw new Error('hồ sơ chưa lưu được')
+/** Files of the round or of one of its rows, which may be moved or replaced while a file is being sent. */
+function files(
+  round: PtRound,
+  field: (typeof documents)[number][0] | 'hoSo',
+  list: Attachment[] | undefined,
+  may: boolean,
+) {
+  function put(from: Attachment[] | undefined, to: Attachment[] | undefined) {
+    const holders: { [name in typeof field]?: Attachment[] }[] = field === 'hoSo' ? round.chiTieu : [round]
+    const holder = holders.find((one) => one[field] === from)
+    if (holder) Object.assign(holder, { [field]: to })
+    return !!holder
+  }
+  async function store(next: Attachment[]) {
+    if (register.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
+    if (!put(list, next)) throw new Error('hồ sơ đã đổi trong lúc tải tệp, hãy thử lại')
+    if (await register.luu(true)) return
+    put(next, list)
+    redraw()
+    throw new Error('hồ sơ chưa lưu được')
   }
   return attachments({
     files: list,
@@ -290,13 +305,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         @change=${({ target }: Event) => _ptSetCell(at, 'ghiChu', (target as HTMLInputElement).value)}
       />
     </td>
-    <td>
-      ${files(
-        row.hoSo,
-        (hoSo) => ({ ...round, chiTieu: round.chiTieu.map((one, nth) => (nth === at ? { ...one, hoSo } : one)) }),
-        may,
-      )}
-    </td>
+    <td>${files(round, 'hoSo', row.hoSo, may)}</td>
     <td class="text-nowrap">
       ${
         row.correctiveActionId

@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
+import { modules } from '#utils/modules'
+import { rounds } from './books'
+import { QlclAssurance } from './module'
+import { open } from './tabs/pt'
+
+const before = modules.currentUser
+beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
+afterAll(() => {
+  modules.currentUser = before
+  QlclAssurance.closeRound()
+})
+
+test('files stay as they are stored when the round cannot be saved', async () => {
+  const scan = (ten: string) => ({ ten, duong: `x/${ten}`, url: '', co: 1, ngay: '' })
+  const row = {
+    ma: 'CB',
+    nguoiThucHien: '',
+    kqPhong: null,
+    giaTriGan: null,
+    sd: null,
+    z: null,
+    kyHieu: null,
+    ghiChu: '',
+  }
+  const round = {
+    nam: 2026,
+    dot: 1,
+    tepBaoCao: [scan('bao-cao.pdf')],
+    chiTieu: [{ ...row, hoSo: [scan('phieu.pdf')] }],
+  }
+  const { documents } = await withBackend({ [`${PT_ROUNDS}/r`]: round })
+  await rounds.load()
+  const pane = document.createElement('div')
+  pane.id = 'ptPane'
+  document.body.append(pane)
+  open()
+  QlclAssurance.openRound('r')
+  const remove = async (name: string) => {
+    const press = (find: () => HTMLElement | null | undefined) => vi.waitUntil(find).then((one) => one!.click())
+    await press(() => pane.querySelector<HTMLElement>(`[aria-label="Xóa tệp: ${name}"]`))
+    await press(() => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === 'Xóa tệp'))
+  }
+  await remove('bao-cao.pdf')
+  await vi.waitUntil(() => !documents.get<PtRound>(`${PT_ROUNDS}/r`)!.tepBaoCao!.length)
+
+  documents.delete(`${PT_ROUNDS}/r`)
+  await remove('phieu.pdf')
+  await vi.waitUntil(() => document.body.textContent!.includes('hồ sơ chưa lưu được'))
+  expect(pane.textContent).toContain('phieu.pdf')
+  pane.remove()
+})
