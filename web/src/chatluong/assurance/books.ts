@@ -20,6 +20,7 @@ import { OLDER_CORRECTIONS } from '#records/shared-register'
 import { loadCompanyCodes } from '#src/chatluong/company-codes'
 import { mergeFindings } from '#src/chatluong/core/audits'
 import { sharedCorrection, storedCorrection } from '#src/chatluong/core/corrections'
+import { mergeResults } from '#src/chatluong/core/proficiency'
 import { napHuongDanPhuongPhap } from '#src/chatluong/guides'
 import { recordBook } from '#src/chatluong/register/book'
 import { sharedBook } from '#src/chatluong/shared-register'
@@ -41,7 +42,10 @@ export const evaluations = recordBook<Evaluation>(EVALUATIONS, {
 export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(OLDER_PT, {
   order: newestDay(({ reportDate }) => reportDate),
 })
-export const rounds = recordBook<PtRound>(PT_ROUNDS, { order: lastRound })
+export const rounds = recordBook<PtRound>(PT_ROUNDS, {
+  order: lastRound,
+  merge: { chiTieu: (before, mine, stored) => mergeResults(before ?? [], mine, stored ?? []) },
+})
 export const audits = recordBook<AuditRound>(AUDIT_ROUNDS, {
   order: lastRound,
   merge: { phatHien: (before, mine, stored) => mergeFindings(before ?? [], mine, stored ?? []) },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PtRound, PtRow } from '#records/laboratory-assurance'
-import { changeCell, isDouble, nextRound } from './proficiency'
+import { changeCell, isDouble, mergeResults, nextRound } from './proficiency'
 
 const row: PtRow = {
   ma: 'ML',
@@ -43,4 +43,23 @@ test('a year has one round of each number and group', () => {
   expect(nextRound(stored, { nam: 2027 })).toBe(1)
   expect(isDouble(stored, { nam: 2026, dot: 1, nhom: 'SVR' } as PtRound)).toBe(true)
   expect(isDouble(stored, stored[1]!)).toBe(false)
+})
+
+test('several analysts enter results in one round', () => {
+  const scan = (duong: string) => ({ ten: duong, duong, url: '', co: 1, ngay: '' })
+  const [ml, tc, po] = [
+    { ...row, giaTriGan: null, sd: null },
+    { ...row, ma: 'CB' },
+    { ...row, ma: 'Po' },
+  ]
+  const before = [ml, tc, tc, po]
+  const mine = [{ ...changeCell(ml, 'kqPhong', '11'), hoSo: [scan('a')] }, tc, changeCell(tc, 'kqPhong', '10')]
+  const reported = changeCell(changeCell(ml, 'giaTriGan', '10'), 'sd', '0,5')
+  const stored = [{ ...reported, hoSo: [scan('b')] }, changeCell(tc, 'kqPhong', '12'), tc, po, { ...row, ma: 'N' }]
+  expect(mergeResults(before, mine, stored)).toMatchObject([
+    { ma: 'ML', kqPhong: 11, giaTriGan: 10, z: 2, kyHieu: 'Đạt', hoSo: [scan('b'), scan('a')] },
+    { ma: 'CB', kqPhong: 12, z: 4 },
+    { ma: 'CB', kqPhong: 10, z: 0 },
+    { ma: 'N' },
+  ])
 })

@@ -27,6 +27,46 @@ export function changeCell(row: PtRow, field: keyof PtRow, typed: unknown): PtRo
   return next
 }
 
+type Keyed = Map<string, PtRow>
+/** An indicator may stand in a round more than once. */
+function byIndicator(rows: readonly PtRow[]): Keyed {
+  const keyed: Keyed = new Map()
+  for (const row of rows) {
+    let nth = 1
+    while (keyed.has(`${row.ma} ${nth}`)) nth++
+    keyed.set(`${row.ma} ${nth}`, row)
+  }
+  return keyed
+}
+const figures = new Set(['kqPhong', 'giaTriGan', 'sd', 'z', 'zTay', 'kyHieu', 'kyHieuTay'])
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+/** Analysts enter their results in the same round: what one has changed is put into the rows as they are by now. */
+export function mergeResults(before: readonly PtRow[], mine: readonly PtRow[], stored: readonly PtRow[]): PtRow[] {
+  const [old, own, now] = [before, mine, stored].map(byIndicator) as [Keyed, Keyed, Keyed]
+  const kept = [...now].flatMap(([key, row]) => {
+    const [was, is] = [old.get(key), own.get(key)]
+    if (!is) return was ? [] : [row]
+    const changed = Object.entries(is).filter(([field, value]) => !same(value, was?.[field as keyof PtRow]))
+    if (!changed.length) return [row]
+    // What is reckoned follows from the figures of both.
+    const typed = changed.filter(([field]) => (field !== 'z' || is.zTay) && (field !== 'kyHieu' || is.kyHieuTay))
+    const next: PtRow = { ...row, ...Object.fromEntries(typed) }
+    const has = (list: PtRow['hoSo'] | undefined, path: string) => !!list?.some(({ duong }) => duong === path)
+    next.hoSo = [
+      ...(row.hoSo ?? []).filter(({ duong }) => has(is.hoSo, duong) || !has(was?.hoSo, duong)),
+      ...(is.hoSo ?? []).filter(({ duong }) => !has(row.hoSo, duong) && !has(was?.hoSo, duong)),
+    ]
+    if (changed.some(([field]) => figures.has(field))) {
+      if (!next.zTay) next.z = scoreOf(next)
+      if (!next.kyHieuTay) next.kyHieu = symbolOf(next.z)
+    }
+    return [next]
+  })
+  const added = [...own].filter(([key, row]) => !now.has(key) && !same(row, old.get(key)))
+  return [...kept, ...added.map(([, row]) => row)]
+}
+
 export const groupOf = ({ nhom }: Partial<PtRound>) => nhom || 'SVR'
 const inYear = (rounds: readonly PtRound[], { nam, nhom }: Partial<PtRound>) =>
   rounds.filter((one) => +one.nam === nam && groupOf(one) === groupOf({ nhom }))

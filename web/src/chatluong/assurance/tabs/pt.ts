@@ -14,7 +14,9 @@ import { offer } from '#src/chatluong/assurance/module'
 import { attachments } from '#src/chatluong/attachments'
 import { _getIndicator } from '#src/chatluong/core/assured'
 import { belongsTo, changeCell, groupOf, indicatorsOf, isDouble, nextRound } from '#src/chatluong/core/proficiency'
+import { CAR_TRANGTHAI } from '#src/chatluong/core/corrections'
 import { huongDanPhuongPhapHtml } from '#src/chatluong/guides'
+import { timCAR } from '#src/chatluong/next-steps/corrective'
 import { personChoices, personName } from '#src/chatluong/organisation'
 import { registerFields } from '#src/chatluong/register/form'
 import { labRegister, type Register } from '#src/chatluong/register/frame'
@@ -262,8 +264,16 @@ function files(
   })
 }
 
+/** Also one whose number the round could not keep. */
+const sheetOf = ({ correctiveActionId, ma }: PtRow) => timCAR(correctiveActionId, 'PT', register.open || undefined, ma)
+async function openSheet(id?: string) {
+  await import('#src/chatluong/assurance/correction-form')
+  modules.QlclAssurance?.openCAR(id)
+}
+
 function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
   const indicator = _getIndicator(row.ma)
+  const sheet = sheetOf(row)
   const choose = (field: keyof PtRow, label: string, options: readonly (string | Choice)[], first?: string) =>
     html`<select
       class="form-select"
@@ -308,8 +318,15 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
     <td>${files(round, 'hoSo', row.hoSo, may)}</td>
     <td class="text-nowrap">
       ${
-        row.correctiveActionId
-          ? html`<span class="k-st info">Có phiếu HĐKP</span>`
+        sheet
+          ? html`<button
+              type="button"
+              class="btn btn-sm btn-outline-secondary"
+              title="Mở phiếu: ${CAR_TRANGTHAI[sheet.status || 'open']?.[0]}"
+              @click=${() => openSheet(sheet.id)}
+            >
+              🚨 ${sheet.carCode}
+            </button>`
           : may && row.kyHieu === '2*' && modules.QlclAssurance?._carAdd
             ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
             : nothing
@@ -390,7 +407,7 @@ async function _ptTaoCAR(at: number) {
   const round = register.row
   const row = round?.chiTieu[at]
   if (!round || !row || !_carAdd || !_carSoMoi) return
-  if (row.correctiveActionId) return showToast('Chỉ tiêu này đã có phiếu HĐKP', 'warning')
+  if (sheetOf(row)) return showToast('Chỉ tiêu này đã có phiếu HĐKP', 'warning')
   if (!register.open && !(await register.luu(true))) return
   const { nam, dot, chuongTrinh, nhaCungCap } = round
   const z = row.z === null ? '?' : typedNumber(row.z)
@@ -405,7 +422,8 @@ async function _ptTaoCAR(at: number) {
       issueDescription: `PT ký hiệu 2* — chỉ tiêu ${labelOf(row.ma)}, Z-score = ${z} (đợt ${dot}/${nam}, chương trình: ${chuongTrinh}, nhà cung cấp: ${nhaCungCap})`,
       status: 'open',
     })
-    row.correctiveActionId = id
+    // Its cells may have been changed meanwhile.
+    Object.assign(round.chiTieu.find(({ ma }) => ma === row.ma) ?? row, { correctiveActionId: id })
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
