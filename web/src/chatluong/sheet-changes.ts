@@ -4,8 +4,10 @@
 //   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
 //   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
+import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { db, deleteField, doc, type FirestoreError, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import { showDay } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { exclusive } from '#utils/upload-queue'
@@ -39,12 +41,13 @@ export class SheetClosed extends Error {}
 const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id)
 const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
 
+const forgetDay = (kind: SheetKind, day: string) =>
+  kind === 'SVR' ? modules._invalidateSVRCache?.(day) : modules._invalidateLatexCache?.(day)
+
 function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
   const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
   for (const { id, ...sheet } of sheets) sheetLists[kind].put(id, sheet)
-  for (const day of new Set(sheets.map(({ testDate }) => testDate)))
-    if (kind === 'SVR') modules._invalidateSVRCache?.(day)
-    else modules._invalidateLatexCache?.(day)
+  for (const day of new Set(sheets.map(({ testDate }) => testDate))) forgetDay(kind, day)
   if (kind === 'SVR') modules.updateSVRStats?.([...before, ...sheets])
 }
 
@@ -97,17 +100,21 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
 
 // Without a network the typed cells wait on the device, joined into one change for each sheet.
 const WAITING = 'qualityTests__waiting'
-interface Waiting extends SheetChange {
+export interface Waiting extends SheetChange {
   id: string
   /** Somebody else's values stand in these cells: a person decides. */
   held?: boolean
+  /** Why the server doesn't take them. They stay here, to be read, until a person sends them again or drops them. */
+  refused?: string
 }
 const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
-const isOf = (a: Waiting, b: Waiting) => a.kind === b.kind && a.id === b.id
+const isOf = (a: Waiting, b: Waiting) => a.kind === b.kind && a.id === b.id && !a.refused && !b.refused
 
 /** What this device has typed and the server does not have. The page shows it on top of the sheet. */
 export const waitingChanges = (kind: SheetKind, id?: string) =>
-  waiting().filter((change) => change.kind === kind && (!id || change.id === id))
+  waiting().filter((change) => change.kind === kind && (!id || change.id === id) && !change.refused)
+export const refusedChanges = (kind: SheetKind) =>
+  waiting().filter((change) => change.kind === kind && !!change.refused)
 
 function hold(changes: readonly Waiting[]) {
   const all = waiting()
@@ -122,13 +129,21 @@ function hold(changes: readonly Waiting[]) {
   if (keepOnDevice(WAITING, all) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
   return all.filter((one) => changes.some((change) => isOf(one, change)))
 }
-function drop(changes: readonly Waiting[]) {
+function drop(changes: readonly Waiting[], instead: readonly Waiting[] = []) {
   const sent = changes.map((change) => JSON.stringify(change))
-  const left = waiting().filter((one) => !sent.includes(JSON.stringify(one))) // what was typed meanwhile waits on
+  const left = [...waiting().filter((one) => !sent.includes(JSON.stringify(one))), ...instead] // typed meanwhile: waits on
   keepOnDevice(WAITING, left.length ? left : undefined)
 }
 
-const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
+const noNetwork = new Set([
+  'unavailable',
+  'deadline-exceeded',
+  'cancelled',
+  'aborted',
+  'internal',
+  'unknown',
+  'unauthenticated',
+])
 const isOffline = (error: unknown) => noNetwork.has((error as FirestoreError).code)
 
 /**
@@ -157,33 +172,94 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
   return saved
 }
 
-/** Sends what waits. Cells that somebody else has filled meanwhile wait on, for the tester to decide. */
+const nameForPeople = ({ kind, indicator, testDate }: SheetChange) =>
+  `${definitionOf(kind, indicator)?.label ?? indicator} ngày ${showDay(testDate)}`
+
+const whyRefused = (error: unknown) =>
+  (error as FirestoreError).code === 'permission-denied'
+    ? 'Kết quả của lô đã công bố, phiếu đã khóa, hoặc bạn không được nhập chỉ tiêu này.'
+    : (error as Error).message
+
+/** Sends one change; answers what of it must go on waiting. */
+async function send(change: Waiting): Promise<Waiting[]> {
+  const { conflicts } = await write([change])
+  const rows = change.rows.flatMap((row) => {
+    const cells = Object.entries(row.cells).filter(([field]) =>
+      conflicts.some((one) => one.field === field && one.lot === row.lot && one.sampleNo === row.sampleNo),
+    )
+    return cells.length ? [{ ...row, cells: Object.fromEntries(cells) }] : []
+  })
+  if (!rows.length) return []
+  showToast(
+    `Phiếu ${nameForPeople(change)}: ${rows.length} mẫu đã có người khác nhập số khác. Mở phiếu để kiểm tra.`,
+    'warning',
+  )
+  return [{ ...change, rows, runs: undefined, held: true }]
+}
+
+/** A lot that the server refuses holds back no other lot of its sheet. */
+async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> {
+  const refused = { ...change, refused: whyRefused(refusal) }
+  const lots = [...new Set(change.rows.map(({ lot }) => String(lot)))]
+  if (refusal instanceof SheetClosed || (lots.length < 2 && !(lots.length && change.runs))) return [refused]
+  const parts: Waiting[] = lots.map((lot) => ({
+    ...change,
+    runs: undefined,
+    rows: change.rows.filter((row) => String(row.lot) === lot),
+  }))
+  if (change.runs) parts.push({ ...change, rows: [] })
+  const left: Waiting[] = []
+  for (const part of parts)
+    try {
+      left.push(...(await send(part)))
+    } catch (error) {
+      if (isOffline(error)) throw error // the whole change goes once more; what arrived is not written twice
+      left.push({ ...part, refused: whyRefused(error) })
+    }
+  const held = left.filter((one) => !one.refused)
+  const others = left.filter((one) => one.refused)
+  return [...(held.length ? [{ ...held[0]!, rows: held.flatMap(({ rows }) => rows) }] : []), ...others]
+}
+
+/**
+ * Sends what waits. Cells that somebody else has filled meanwhile wait on, for the tester to decide; so does what the
+ * server refuses.
+ */
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
     let count = 0
-    for (const change of waiting().filter(({ held }) => !held))
+    for (const change of waiting().filter(({ held, refused }) => !held && !refused))
       try {
-        const { conflicts } = await write([change])
-        drop([change])
-        count++
-        const rows = change.rows.flatMap((row) => {
-          const cells = Object.entries(row.cells).filter(([field]) =>
-            conflicts.some((one) => one.field === field && one.lot === row.lot && one.sampleNo === row.sampleNo),
-          )
-          return cells.length ? [{ ...row, cells: Object.fromEntries(cells) }] : []
+        const left = await send(change).catch((error: unknown) => {
+          if (isOffline(error)) throw error
+          return sendByLot(change, error)
         })
-        if (!rows.length) continue
-        keepOnDevice(WAITING, [...waiting(), { ...change, rows, runs: undefined, held: true }])
-        const [year, month, day] = change.testDate.split('-')
+        const typedOn = !waiting().some((one) => JSON.stringify(one) === JSON.stringify(change))
+        if (typedOn) continue // it goes whole with the next sending
+        drop([change], left)
+        if (!left.some(({ refused }) => refused)) {
+          count++
+          continue
+        }
+        forgetDay(change.kind, change.testDate) // the page doesn't go on showing them as part of the sheet
         showToast(
-          `Phiếu ${definitionOf(change.kind, change.indicator)?.label} ngày ${day}/${month}/${year}: ${rows.length} mẫu đã có người khác nhập số khác. Mở phiếu để kiểm tra.`,
-          'warning',
+          `Phiếu ${nameForPeople(change)}: máy chủ không nhận số liệu đã nhập lúc mất mạng. Mở tab Kết quả ${change.kind === 'SVR' ? 'SVR' : 'Latex'} để xem.`,
+          'error',
         )
       } catch (error) {
         console.warn(`[phiếu] ${change.id} chưa gửi được:`, error)
       }
+    redraw()
     return count
   })
+
+/** A person has read a refusal: the readings are sent once more, or dropped. */
+export async function settleRefused(change: Waiting, again: boolean) {
+  if (again) hold([{ ...change, refused: undefined }])
+  drop([change])
+  if (again) await sendSheets()
+  redraw()
+}
 
 // ---- everything else
 

@@ -2,11 +2,13 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
+import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { db, disableNetwork, doc, enableNetwork, updateDoc } from '#utils/db'
+import { keepOnDevice } from '#utils/device-store'
 import { SVR_INDICATORS } from './core/indicators'
 import { changeOf } from './core/sheet-merge'
 import { loadSamples } from './samples'
-import { changeSheet, saveSheets, sendSheets, waitingChanges } from './sheet-changes'
+import { changeSheet, refusedChanges, saveSheets, sendSheets, settleRefused, waitingChanges } from './sheet-changes'
 import { _fetchSVRByPrepDate, countFilledSamples, loadTestsSVR } from './sheets'
 
 const day = '2026-05-12'
@@ -68,4 +70,30 @@ test('four testers fill one sheet at the same moment, one of them without a netw
   await changeSheet('SVR', ref.id, () => ({ submittedBy: 'a' }))
   await expect(saveSheets([reading(6, { m0: 1 })])).rejects.toThrow('hoàn tất')
   expect(waitingChanges('SVR')).toHaveLength(0)
+}, 30_000)
+
+test('what the server refuses after the network is back is kept for the tester, and holds back no other lot', async () => {
+  const published = { lots: { 57: { report: '2026-05-10' } } }
+  const backend = await withBackend({
+    [`${SAMPLES}/a`]: lot,
+    [`${SAMPLES}/b`]: { ...lot, batchPKN: '58' },
+    [`${PUBLISHED_LOTS}/2026`]: published,
+  })
+  const rowOf = (number: string) =>
+    changeOf(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: 10, m1: 20, m2: 20.001 })!
+  const change = { kind: 'SVR' as const, indicator: 'CB', testDate: day, rows: [rowOf('57'), rowOf('58')] }
+  keepOnDevice('qualityTests__waiting', [{ ...change, id: 'svr_CB_20260512' }])
+  await sendSheets()
+  const stored = () => (backend.documents.get(`${TESTS_SVR}/svr_CB_20260512`) as TestSheet).rows!
+  expect(stored().map((row) => row.lot)).toEqual(['58'])
+  expect(waitingChanges('SVR')).toHaveLength(0)
+  expect(refusedChanges('SVR')).toMatchObject([{ rows: [{ lot: '57' }], refused: expect.any(String) as string }])
+
+  // Typing goes on in the same sheet; a withdrawn lot can be sent again.
+  await saveSheets([reading(2, { m0: 9 })]).catch(() => undefined)
+  expect(refusedChanges('SVR')).toHaveLength(1)
+  backend.documents.commit([{ set: `${PUBLISHED_LOTS}/2026`, data: { lots: {} } }])
+  await settleRefused(refusedChanges('SVR')[0]!, true)
+  expect(refusedChanges('SVR')).toHaveLength(0)
+  expect(stored().map((row) => row.lot)).toContain('57')
 }, 30_000)

@@ -32,6 +32,7 @@ import {
   updateLatexStats,
   year,
 } from '#src/chatluong/sheet/latex'
+import { refusedNotice } from '#src/chatluong/sheet/refused'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
 import { today } from '#utils/dates'
@@ -195,7 +196,8 @@ function sheet(key: LatexIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${figures()} ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('LATEX')} ${figures()} ${indicatorTabs()}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
   </div>`
 }

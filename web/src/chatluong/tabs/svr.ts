@@ -9,6 +9,7 @@ import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
 import { lockNote } from '#src/chatluong/reports/locks'
+import { refusedNotice } from '#src/chatluong/sheet/refused'
 import { testDayPicker } from '#src/chatluong/sheet/test-day'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { fillButton } from '#src/chatluong/sheet/practice-fill'
@@ -213,7 +214,7 @@ function sheet(key: SvrIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('SVR')} ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="svrSummary" ?hidden=${!!key}></div>
   </div>`
 }
