@@ -281,7 +281,7 @@ export function askReason(title: unknown, options: ReasonOptions = {}) {
   })
 }
 
-const askToDrop = () =>
+export const askToDrop = () =>
   ask({
     title: 'Bỏ những gì vừa nhập?',
     text: 'Nội dung vừa nhập chưa được lưu.',

@@ -151,7 +151,7 @@ const pane = (list: unknown) =>
             type="button"
             class=${key === tab ? 'btn btn-primary' : 'btn btn-outline-secondary'}
             aria-pressed=${key === tab}
-            @click=${() => doiTab(key)}
+            @click=${() => leaveFor(key)}
           >
             ${label}
           </button>`,
@@ -286,6 +286,10 @@ function doiTab(next: string) {
   tab = next === 'kp' ? 'kp' : 'kn'
   QlclKhieuNai.render()
   redraw()
+}
+async function leaveFor(next: Tab) {
+  await register().leave()
+  if (!register().row) doiTab(next)
 }
 const locNam = (year: string) => register().loc(year)
 

@@ -28,7 +28,6 @@ import { modules } from '#utils/modules'
 import { corrections } from './books'
 
 export interface AuditActions {
-  closeAudit: () => void
   saveAudit: (silent?: boolean) => Promise<boolean>
   printAudit: () => unknown
   _adSet: (field: string, value: unknown) => void
@@ -49,7 +48,7 @@ export function auditDetail(register: Register<AuditRound>, round: AuditRound, d
   const outside = kind === 'benngoai'
   const owner = { row: { ...round, loai: kind }, may: () => may, dat: does._adSet, options: register.options }
   return html`<div class="k-bar align-items-center mb-3">
-      <button type="button" class="btn btn-outline-secondary" @click=${does.closeAudit}>← Danh sách</button>
+      <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
       <h2 class="h5 m-0">${register.open ? auditName(round) : 'Đợt đánh giá mới'}</h2>
       <div class="d-flex gap-2 k-push">
         <button type="button" class="btn btn-outline-secondary" @click=${does.printAudit}>🖨 In</button>

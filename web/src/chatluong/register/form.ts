@@ -121,7 +121,7 @@ export const registerFields = (register: FieldOwner, fields: readonly Field[]) =
 /** Back to the list, the record's name, saving, deleting, and what else the register offers. */
 export const recordHead = <Row extends RegisterRecord>(register: Register<Row>, title: unknown, more?: unknown) =>
   html`<div class="k-bar align-items-center mb-3">
-    <button type="button" class="btn btn-outline-secondary" @click=${register.dong}>← Danh sách</button>
+    <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
     <h2 class="h5 m-0">${title}</h2>
     ${
       register.may()

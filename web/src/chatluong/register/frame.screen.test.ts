@@ -36,9 +36,17 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
     })
     expect(moLoai).not.toHaveBeenCalled()
 
+    QlclNCC.mo('a')
+    await QlclNCC.leave()
+    expect(QlclNCC.row).toBeNull()
+
     QlclNCC.mo()
     QlclNCC.dat('ten', 'Phòng thử nghiệm B')
     QlclNCC.dat('loai', 'thunghiem')
+    const leaving = QlclNCC.leave() // what was typed is not dropped by one press
+    const stay = () => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === 'Nhập tiếp')
+    ;(await vi.waitUntil(stay))!.click()
+    await leaving
     expect(await Promise.all([QlclNCC.luu(true), QlclNCC.luu()])).toEqual([true, true])
     expect(QlclNCC.ds().map(({ ten }) => ten)).toEqual(['Phòng thử nghiệm B', 'Đo lường'])
     expect(backend.documents.list(SUPPLIERS)).toHaveLength(2)

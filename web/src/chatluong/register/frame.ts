@@ -2,7 +2,7 @@
 // deleting, and the steps that follow from a new record.
 //
 //   export const QlclNCC = labRegister<Supplier>({ book: recordBook(SUPPLIERS), pane: 'nccPane', …, list, detail })
-import { ask, type Question, reasonOf } from '#components/dialog'
+import { ask, askToDrop, type Question, reasonOf } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
@@ -70,6 +70,8 @@ export interface Register<Row extends RegisterRecord> {
   loc: (kind: string) => void
   mo: (id?: string) => void
   dong: () => void
+  /** Closes the record as its button does: asks first when something in it isn't saved. */
+  leave: () => Promise<void>
   dat: (field: string, value: unknown) => void
   luu: (silent?: boolean) => Promise<boolean>
   xoa: () => Promise<void>
@@ -78,12 +80,20 @@ export interface Register<Row extends RegisterRecord> {
   ds: () => Stored<Row>[]
 }
 
+/** Without what is empty: a form may add an empty list to an older record. */
+const content = (record: unknown) =>
+  JSON.stringify(record, (_key, value) =>
+    value === '' || value === null || (typeof value === 'object' && !Object.keys(value).length) ? undefined : value,
+  )
+
 export function labRegister<Row extends RegisterRecord>(options: RegisterOptions<Row>): Register<Row> {
   const { book, files } = options
   let open: string | null = null
   let row: Row | null = null
   /** The record as it was opened or last saved. */
   let before: Row | undefined
+  /** What stood in the form then. */
+  let unchanged: Row | undefined
   /** It came into being since it was opened. */
   let created = false
   let filter = ''
@@ -114,7 +124,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     if (row === current) {
       open = entry.id
       current.id = entry.id
-      before = { ...written, id: entry.id }
+      unchanged = before = { ...written, id: entry.id }
       created ||= adds
     }
     redraw()
@@ -155,6 +165,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       open = entry?.id ?? ''
       row = entry ? copyOf(entry as Row) : options.create()
       before = entry && copyOf(entry as Row)
+      unchanged = copyOf(row)
       register.render()
       redraw()
     },
@@ -162,6 +173,14 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       open = row = null
       before = undefined
       redraw()
+    },
+    async leave() {
+      const current = row
+      const changed = Object.keys({ ...unchanged, ...row }).some(
+        (field) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row]),
+      )
+      if (changed && register.may() && !(await askToDrop())) return
+      if (row === current) register.dong()
     },
     dat(field, value) {
       if (!row) return

@@ -154,7 +154,7 @@ function detail(round: PtRound) {
   const may = register.may()
   const group = groupOf(round)
   return html`<div class="k-bar align-items-center mb-3">
-      <button type="button" class="btn btn-outline-secondary" @click=${closeRound}>← Danh sách</button>
+      <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
       <h2 class="h5 m-0">${register.open ? nameOf(round) : 'Đợt mới'}</h2>
       <div class="d-flex gap-2 k-push">
         <button type="button" class="btn btn-outline-secondary" @click=${printPT}>🖨 In</button>
