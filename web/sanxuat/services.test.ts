@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { modules } from '#utils/modules'
 import { BatchProcessor } from './batch-processor'
 import { LineRecordProcessor } from './line-record-processor'
 
@@ -51,7 +50,7 @@ test('tanks of a day: borrowed while fresh, read again after a write past the st
     lamMoiBatDau: () => started,
   }
   const started = Date.now() - 5
-  Object.assign(globalThis, { EudrBlending: store })
+  vi.stubGlobal('EudrBlending', store)
   try {
     const statuses = async () =>
       (await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1')).map(({ id, status }) => `${id} ${status}`)
@@ -64,7 +63,7 @@ test('tanks of a day: borrowed while fresh, read again after a write past the st
       sourceReceipts: ['x'],
     })
   } finally {
-    delete modules.EudrBlending
+    vi.unstubAllGlobals()
     BatchProcessor.invalidateBlendingCache()
   }
 })

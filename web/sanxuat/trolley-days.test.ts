@@ -13,11 +13,12 @@ const entry = (code: string, startTime: string, endTime?: string): ShiftEntry =>
 const threeShifts = [entry('SX-1', '06:00', '14:00'), entry('SX-2', '14:00', '22:00'), entry('SX-3', '22:00', '06:00')]
 let plans: Record<string, ShiftEntry[] | null> = {}
 
+const { _getScheduledShiftsForDcDate } = modules
 beforeEach(() => {
   modules._getScheduledShiftsForDcDate = async (_, day) => (day in plans ? plans[day]! : [])
 })
 afterEach(() => {
-  delete modules._getScheduledShiftsForDcDate
+  Object.assign(globalThis, { _getScheduledShiftsForDcDate })
 })
 
 test.each<[string, number | null, string, string]>([

@@ -22,14 +22,20 @@ export const isFactory = ({ code = '', name = '' }: Department) => /^NM/i.test(c
 /** Both lists stand on the same catalog: it is read once for the two. */
 const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categoryDepartments')
 
+const failed = new Set<string>()
+/** Is the list empty only because nobody answered? */
+export const areFactoriesUnread = () => !factories.length && failed.has('factories')
+
 /** Shows the device's copy, then what `read` brings; when that fails, the copy stays. */
 async function load<Row>(list: Row[], key: string, what: string, read: () => Promise<readonly Row[]>) {
   if (!list.length) refill(list, keptRows<Row>(key))
   redraw()
   try {
     refill(list, await read())
+    failed.delete(what)
     _lsSet(key, list)
   } catch (error) {
+    failed.add(what)
     console.warn(`Load ${what} error:`, (error as Error).message)
   }
   redraw()

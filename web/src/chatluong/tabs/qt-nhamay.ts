@@ -1,7 +1,12 @@
 // The factories, as the organisation catalogs have them.
 import { html } from 'lit-html'
+import { failure } from '#components/screens'
 import { factories } from '#src/chatluong/page'
-import { loadFactories } from '#src/chatluong/organisation'
+import { areFactoriesUnread, loadFactories } from '#src/chatluong/organisation'
+
+const none = 'Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.'
+const unread = () =>
+  failure('Không tải được danh mục nhà máy.', 'Kiểm tra mạng rồi thử lại.', () => void loadFactories())
 
 export const view = () =>
   html`<div class="card">
@@ -38,9 +43,7 @@ export const view = () =>
                     </tr>`,
                 )
               : html`<tr>
-                  <td colspan="6" class="text-wrap">
-                    Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.
-                  </td>
+                  <td colspan="6" class="text-wrap">${areFactoriesUnread() ? unread() : none}</td>
                 </tr>`
           }
         </tbody>
