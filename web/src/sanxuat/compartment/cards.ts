@@ -560,6 +560,22 @@ function more(key: string, closed: boolean) {
   </button>`
 }
 
+/** What was pressed and lies in no lot yet; lots may also hold more than the shifts have counted. */
+function unpacked(campaigns: readonly LineRecord[], inLots: number) {
+  const { ca, extra } = compartmentBales(campaigns)
+  const counted = [...Object.values(ca), ...extra.map(({ count }) => count)].reduce<number>(
+    (sum, count) => sum + wholeNumber(count),
+    0,
+  )
+  const left = counted - inLots
+  if (!left) return nothing
+  return left > 0
+    ? html`<span>còn <b>${showNumber(left)}</b> bành chưa xếp</span>`
+    : html`<span class="k-st warn" title="Các ca ghi ${showNumber(counted)} bành, trong lô có ${showNumber(inLots)}"
+        >trong lô nhiều hơn số ca đã ghi ${showNumber(-left)} bành</span
+      >`
+}
+
 function cardView(key: string, campaigns: readonly LineRecord[], lotOf: ReadonlyMap<string, string>) {
   const [first] = campaigns
   const closed = campaigns.every(({ nganClosed }) => nganClosed)
@@ -583,6 +599,10 @@ function cardView(key: string, campaigns: readonly LineRecord[], lotOf: Readonly
           ${grades.map(
             ({ grade, lots: count, banh }) =>
               html`<span class="k-st ok">${productLabel(grade)}: ${count} lô · ${showNumber(banh)} bành</span>`,
+          )}
+          ${unpacked(
+            campaigns,
+            grades.reduce((sum, { banh }) => sum + banh, 0),
           )}
         </div>
         ${[...here.packed].map(([code, trolleys]) => packedGroup(code, trolleys))} ${packing(key, campaigns, here)}
