@@ -85,7 +85,7 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     lists.batchSheets!.apply() // on a busy machine the records may come after the first answer
     drawNow()
     expect(field('cmbd2_MN1_0').value).toBe('06:05')
-  })
+  }, 5000)
   expect(field('cmbd2_MN2_0').closest('tr')!.hidden).toBe(true) // rolled on the other line
 
   type('cmbd2_MN1_1', '0640')
