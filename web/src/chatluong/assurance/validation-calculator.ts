@@ -11,6 +11,7 @@ import {
   type Experiment,
   type ExperimentResult,
   figuresOf,
+  isReckoned,
 } from '#src/chatluong/core/validation-experiment'
 import { modules } from '#utils/modules'
 import { offer } from './module'
@@ -55,7 +56,7 @@ export function openMVCalc(key: string) {
     body,
     save: {
       label: 'Áp vào bảng',
-      disabled: () => !result?.kq.some(({ dc }) => dc.loi === undefined),
+      disabled: () => !result?.kq.some(isReckoned),
       run: _mvcAp,
     },
     closed: () => (dialog = result = indicator = undefined),
@@ -219,7 +220,7 @@ function _mvcAp() {
   const draft = openDraft()
   if (!result || !indicator || !draft) return false
   const { kq, of } = result
-  const good = kq.filter(({ dc }) => dc.loi === undefined)
+  const good = kq.filter(isReckoned)
   for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))
   const { hoTen, name } = modules.currentUser ?? {}
   const record: ValidationComputation = {

@@ -76,7 +76,9 @@ export function filledTable(table: ValidationTable): ValidationTable {
   return Object.fromEntries(kept.filter(([, entries]) => Object.keys(entries).length))
 }
 
+/** To be written to. */
 export function entryOf(indicator: string, grade: string): ValidationEntry {
+  if (dialog) dialog.changed = true
   const entries = (draft!.data[indicator] ??= {})
   return (entries[grade] ??= { r: null, rPct: null, R: null, RPct: null, bias: null, U: null })
 }

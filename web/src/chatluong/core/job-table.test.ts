@@ -49,7 +49,11 @@ test('competence is shown by what was passed and signed; without that knowledge 
     [
       {
         id: 'lan',
-        accuracyTestRecords: [{ chiTieu: 'Tro', dat: true } as never, { chiTieu: 'ML', dat: false } as never],
+        accuracyTestRecords: [
+          { chiTieu: 'Tro', dat: true } as never,
+          { chiTieu: 'ML', dat: false } as never,
+          { chiTieu: 'CB', dat: true, evalId: 'draft' } as never,
+        ],
       },
     ],
   )

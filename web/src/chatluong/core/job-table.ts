@@ -92,7 +92,9 @@ export function masteredTests(
   for (const { deleted, overallResult, status, performerId, indicator } of evaluations)
     if (!deleted && overallResult === 'pass' && status === 'signed') add(performerId, indicator)
   for (const { id, deleted, userId, accuracyTestRecords } of profiles)
-    if (!deleted) for (const { dat, chiTieu } of accuracyTestRecords ?? []) if (dat === true) add(userId || id, chiTieu)
+    if (!deleted)
+      for (const { dat, chiTieu, evalId } of accuracyTestRecords ?? [])
+        if (dat === true && !evalId) add(userId || id, chiTieu) // an evaluation counts by itself, once it is signed
   return found
 }
 

@@ -8,7 +8,7 @@ test('a pasted block is cut into analysts by their names, or by the count of the
     ['KNV 2', 6],
     ['KNV 3', 1],
   ])
-  expect(analystsOf('\t1\nLan\t2\t5\n\t3\nHùng\t4', 6)).toEqual([
+  expect(analystsOf('\t1\nLan\t2\t5\nLan\t3\nHùng\t4', 6)).toEqual([
     { name: 'KNV 1', rows: [[1]] },
     { name: 'Lan', rows: [[2, 5], [3]] },
     { name: 'Hùng', rows: [[4]] },
@@ -29,6 +29,7 @@ test('each grade with results gets its figures; one analyst alone gives none, no
     ['y', 1],
   ])
   expect(figuresOf(kq[1]!)).toEqual({})
+  expect(figuresOf({ ...kq[0]!, u: null })).toEqual({}) // single results
   const { kq: better } = computeExperiment({ dan: '10\n12\n14\n16', hang: ['x'], nLap: 2, gh: {}, u: { x: u } })
   expect(figuresOf(better[0]!)).toEqual({ r: 4, rPct: 30.77, R: 8.485, RPct: 65.27, U: 0.1114, bias: 2 })
 })

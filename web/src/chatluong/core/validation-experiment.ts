@@ -3,14 +3,17 @@ import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-ass
 import { round } from '#utils/numbers'
 import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
 
-/** Rows of each analyst without the names, which stand in a first column when there is any text in it. */
+/**
+ * Rows of each analyst without the names, which stand in a first column when there is any text in it: in his first
+ * row, or in all of them.
+ */
 export function analystsOf(text: string, nLap: number): { name: string; rows: Cell[][] }[] {
   const rows = docDan(text)
   const found: { name: string; rows: Cell[][] }[] = []
   if (rows.some(([first]) => typeof first === 'string')) {
     for (const [first, ...values] of rows) {
-      if (typeof first === 'string') found.push({ name: first, rows: [] })
-      else if (!found.length) found.push({ name: 'KNV 1', rows: [] })
+      const name = typeof first === 'string' ? first : (found.at(-1)?.name ?? 'KNV 1')
+      if (found.at(-1)?.name !== name) found.push({ name, rows: [] })
       found.at(-1)!.rows.push(values)
     }
     return found
@@ -51,14 +54,18 @@ export function _mvTron(value: number, digits = 4): number | null {
   return value && round(value, Math.max(0, digits - 1 - Math.floor(Math.log10(Math.abs(value)))))
 }
 
-/** What a grade's result sets in its entry; the rest of the entry stays. */
+/** What a grade's result sets in its entry; the rest of the entry stays. Single results show no precision. */
 export function figuresOf({ dc, u }: ExperimentResult['kq'][number]): Partial<ValidationEntry> {
   if (dc.loi !== undefined) return {}
   const { r, rPct, R, RPct } = dc
-  const figures: Partial<ValidationEntry> = { r: _mvTron(r), rPct: _mvTron(rPct), R: _mvTron(R), RPct: _mvTron(RPct) }
+  const figures: Partial<ValidationEntry> = Number.isFinite(R)
+    ? { r: _mvTron(r), rPct: _mvTron(rPct), R: _mvTron(R), RPct: _mvTron(RPct) }
+    : {}
   if (u && u.loi === undefined) {
     figures.U = _mvTron(u.U)
     if (u.biasPct !== null) figures.bias = _mvTron(u.biasPct, 5)
   }
   return figures
 }
+
+export const isReckoned = (one: ExperimentResult['kq'][number]) => Object.keys(figuresOf(one)).length > 0
