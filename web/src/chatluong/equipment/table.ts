@@ -98,7 +98,7 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
     <td class="k-wrap" style="min-width:8.5rem">
       <span class=${deviceStatuses[status]?.look ?? 'k-st'}>${getEquipStatusText(status)}</span>
     </td>
-    <td class="text-nowrap">
+    <td class="text-nowrap k-end k-acts">
       <button
         type="button"
         class="btn btn-link"
@@ -154,7 +154,7 @@ function table() {
     <table class="table table-hover k-table mb-0">
       <thead>
         <tr>
-          ${heads.map((head) => html`<th>${head}</th>`)}
+          ${heads.map((head) => html`<th class=${head ? nothing : 'k-end k-acts'}>${head}</th>`)}
         </tr>
       </thead>
       <tbody>
