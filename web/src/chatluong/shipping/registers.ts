@@ -119,11 +119,12 @@ function register<Row extends SvrCertificate | LatexCertificate>(
     showToast('Đã xuất Excel!')
   }
 
-  const cell = (row: Row, { ten, kieu, show }: Column<Row>) => {
+  const cell = (row: Row, { ten, kieu, rong = 12, show }: Column<Row>) => {
+    const width = `min-width:${Math.max(6, rong / 2)}rem`
     const shown = show(row)
     if (kieu === 'so2') return html`<td class="k-num">${shown === undefined ? '' : showNumber(shown)}</td>`
     return ten === lots && row.shippingOrderId
-      ? html`<td class="k-wrap">
+      ? html`<td class="k-wrap" style=${width}>
           <button
             type="button"
             class="btn btn-link p-0 text-start"
@@ -133,7 +134,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
             ${shown || 'Xem kết quả'}
           </button>
         </td>`
-      : html`<td class="k-wrap">${shown}</td>`
+      : html`<td class="k-wrap" style=${width}>${shown}</td>`
   }
 
   function view() {
@@ -156,7 +157,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
             <tr>
               <th class="k-num">STT</th>
               ${columns.map(({ ten, kieu }) => html`<th class=${kieu === 'so2' ? 'k-num' : ''}>${ten}</th>`)}
-              <th></th>
+              <th class="k-end"></th>
             </tr>
           </thead>
           <tbody>
@@ -167,7 +168,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
                       html`<tr>
                         <td class="k-num">${at + 1}</td>
                         ${columns.map((column) => cell(row, column))}
-                        <td class="text-nowrap">
+                        <td class="text-nowrap k-end">
                           ${busyButton(
                             '🖨',
                             async () => (await import('./certificate-pdf')).printCertificate(row, kind),
