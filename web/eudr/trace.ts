@@ -10,7 +10,6 @@ import type { TraceAnswer } from './core/trace'
 import { _enName, _t, language, setLanguage } from './trace/language'
 import { mapPanel } from './trace/map'
 import { documentPanel, receptionPanel, resultView } from './trace/result'
-import { startScan, stopScan } from './trace/scan'
 
 export { _t } from './trace/language'
 export const traceLanguage = () => language
@@ -135,8 +134,13 @@ export const EudrTrace = {
   },
   /** One lot exactly, by its document id, and one of its packages. */
   traceLotId: (lot: string, pkg = '') => ask({ lot, pkg }),
-  startScan: () => startScan(search),
-  stopScan,
+  /** The camera's part is loaded when somebody scans. */
+  startScan: () =>
+    import('./trace/scan').then(
+      ({ startScan }) => startScan(search),
+      () => showToast(_t('Chưa tải thư viện quét QR', 'QR scanning library not loaded'), 'error'),
+    ),
+  stopScan: () => import('./trace/scan').then(({ stopScan }) => stopScan()),
   applyChrome: redraw,
 }
 
