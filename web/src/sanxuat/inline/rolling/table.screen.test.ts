@@ -64,6 +64,8 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     },
     'productionLineRecords/r': sheet(rolled([1, '06:05'])),
   })
+  for (const list of Object.values(lists)) list.stop()
+  lineRecords.length = 0 // another file's record of the same id would hide ours
   const said: string[] = []
   publish({
     currentFactory: 'A1',
@@ -82,10 +84,9 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('canmuInline', view)
   await vi.waitFor(() => {
-    lists.batchSheets!.apply() // on a busy machine the records may come after the first answer
     drawNow()
     expect(field('cmbd2_MN1_0').value).toBe('06:05')
-  }, 5000)
+  })
   expect(field('cmbd2_MN2_0').closest('tr')!.hidden).toBe(true) // rolled on the other line
 
   type('cmbd2_MN1_1', '0640')
