@@ -16,7 +16,8 @@ import { openControlChart, printOpenChart } from './stability/chart'
 import { printControlSheet } from './stability/print'
 import { addControl, deleteControl, openControlSheet } from './stability/sheet'
 import { createControlSheet, deleteControlSheet, controlSheetsView } from './stability/sheets'
-import { isRefused, samples, sheets } from './stability/store'
+import { isRefused } from '#src/chatluong/register/readings'
+import { samples, sheets } from './stability/store'
 
 const LOAI: Kinds = [
   ['mau', 'Mẫu kiểm soát'],

@@ -14,7 +14,8 @@ import { draft, registerFields } from '#src/chatluong/register/form'
 import { oldCopy } from '#src/chatluong/register/list'
 import { showDay } from '#utils/dates'
 import { byText, fold } from '#utils/text'
-import { areas, failed, isRefused, mayWrite, sheets } from './store'
+import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { areas, sheets } from './store'
 
 const none = html`<span class="text-secondary">—</span>`
 const [temperature, humidity] = quantities

@@ -30,7 +30,8 @@ import { modules } from '#utils/modules'
 import { openCharts } from './charts'
 import { headOf, type ValueColumn, valueColumns } from './head'
 import { printSheet } from './print'
-import { changeReadings, failed, isRefused, mayWrite, sheets } from './store'
+import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { changeReadings, sheets } from './store'
 
 /** The sheet whose dialog is open, and the one made last on this page: closing that one opens its next steps. */
 let open = ''

@@ -27,7 +27,8 @@ import { showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { periodOf } from './head'
 import { createdNow, openSheet } from './sheet'
-import { areas, failed, isRefused, mayWrite, sheets } from './store'
+import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { areas, sheets } from './store'
 
 export function sheetsView() {
   const may = mayWrite()

@@ -24,7 +24,8 @@ import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { createdNow, openControlSheet } from './sheet'
-import { failed, isRefused, mayWrite, samples, sheets } from './store'
+import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { samples, sheets } from './store'
 
 export function controlSheetsView() {
   const may = mayWrite()

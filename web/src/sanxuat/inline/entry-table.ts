@@ -103,3 +103,29 @@ export function shiftChip({ id, code, crew, reason, before, title, near }: Shift
     >${near ? '~' : ''}${before}${crew || name}</span
   >`
 }
+
+/** Buttons between the ways in which a table can be seen. */
+export const layoutSwitch = <Layout extends string>(
+  label: string,
+  layouts: Record<Layout, string>,
+  current: Layout,
+  choose: (layout: Layout) => void,
+) =>
+  html`<div>
+    <div class="btn-group" role="group" aria-label=${label}>
+      ${(Object.keys(layouts) as Layout[]).map(
+        (layout) =>
+          html`<button
+            type="button"
+            class=${layout === current ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
+            aria-pressed=${layout === current}
+            @click=${() => {
+              choose(layout)
+              redraw()
+            }}
+          >
+            ${layouts[layout]}
+          </button>`,
+      )}
+    </div>
+  </div>`

@@ -5,7 +5,7 @@ import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { MOST_FROM_TROUGH } from '#sanxuat/core/crumbing-plan'
 import { olderBatch, tankName } from '#src/sanxuat/inline/batch-marks'
-import { entryTable } from '#src/sanxuat/inline/entry-table'
+import { entryTable, layoutSwitch } from '#src/sanxuat/inline/entry-table'
 import { parameterCard } from '#src/sanxuat/inline/parameters'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, loadPlans, rollingLines } from '#src/sanxuat/inline/windows'
@@ -103,25 +103,8 @@ function lineBlock({ id, name = id }: { id: string; name?: string }, rows: reado
   </section>`
 }
 
-const layouts = () => {
-  const button = (kind: typeof layout, label: string) =>
-    html`<button
-      type="button"
-      class=${layout === kind ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
-      aria-pressed=${layout === kind}
-      @click=${() => {
-        layout = kind
-        redraw()
-      }}
-    >
-      ${label}
-    </button>`
-  return html`<div>
-    <div class="btn-group" role="group" aria-label="Cách nhập">
-      ${button('trough', 'Theo mương')} ${button('trolley', 'Từng thùng')}
-    </div>
-  </div>`
-}
+const layouts = () =>
+  layoutSwitch('Cách nhập', { trough: 'Theo mương', trolley: 'Từng thùng' }, layout, (next) => (layout = next))
 
 function saveBar() {
   const { count, wrong } = typed()

@@ -12,7 +12,7 @@ import { mayAt } from '#src/sanxuat/steps/items'
 import { showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { OLDER, olderBatch, tankName } from '#src/sanxuat/inline/batch-marks'
-import { entryTable, shiftChip } from '#src/sanxuat/inline/entry-table'
+import { entryTable, shiftChip, layoutSwitch } from '#src/sanxuat/inline/entry-table'
 import { parameterCard } from '#src/sanxuat/inline/parameters'
 import { openSheets, sheetsProblem, sheetsRead } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#src/sanxuat/inline/windows'
@@ -136,25 +136,8 @@ const noPlan = (names: readonly string[]) =>
 // ---- the whole
 
 let layout: 'line' | 'sheet' = 'line'
-const layouts = () => {
-  const button = (kind: typeof layout, label: string) =>
-    html`<button
-      type="button"
-      class=${layout === kind ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
-      aria-pressed=${layout === kind}
-      @click=${() => {
-        layout = kind
-        redraw()
-      }}
-    >
-      ${label}
-    </button>`
-  return html`<div>
-    <div class="btn-group" role="group" aria-label="Cách xem">
-      ${button('line', 'Theo dây chuyền')} ${button('sheet', 'Theo phiếu')}
-    </div>
-  </div>`
-}
+const layouts = () =>
+  layoutSwitch('Cách xem', { line: 'Theo dây chuyền', sheet: 'Theo phiếu' }, layout, (next) => (layout = next))
 
 export function view() {
   const lines = rollingLines()
