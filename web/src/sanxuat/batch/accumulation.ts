@@ -9,7 +9,7 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { positive } from '#src/sanxuat/form/state'
 import { workspace } from '#src/sanxuat/mes/state'
 import { collection, db, doc, getDoc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -85,7 +85,7 @@ function view() {
         <b>🫧 Mương tích lũy mủ bọt / đáy hồ</b>
         <span class=${full ? 'k-st bad' : 'k-st warn'} id="coagAccumStatus">${full ? 'Đầy' : 'Đang tích lũy'}</span>
         <small class="d-block text-secondary" id="coagAccumHint"
-          >Khu vực: ${lineGroup} · Cập nhật: ${(updatedAt ?? '').slice(0, 10)}</small
+          >Khu vực: ${workspace()?.name ?? lineGroup} · Cập nhật: ${showDay(updatedAt) || '—'}</small
         >
       </span>
       <span class="progress flex-fill" style="flex-basis:10rem" role="presentation">
