@@ -1,5 +1,6 @@
 // Documents attached to a record: listed, added and opened in a box that any form can give.
 import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
 import { busyButton, showConfirm } from '#components/dialog'
 import { failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -80,19 +81,7 @@ function view(box: Box) {
         html`<div class="d-flex align-items-center gap-2">
           <a href=${safeUrl(one.url)} target="_blank" rel="noopener noreferrer">${one.name}</a>
           <small class="text-secondary">${showDay(one.createdAt)}</small>
-          ${
-            mayAdd
-              ? html`<button
-                  type="button"
-                  class="btn btn-link"
-                  title="Xóa"
-                  aria-label="Xóa ${one.name}"
-                  @click=${() => remove(box, one)}
-                >
-                  🗑
-                </button>`
-              : nothing
-          }
+          ${mayAdd ? rowButton('🗑', 'Xóa', one.name, () => remove(box, one)) : nothing}
         </div>`,
     )}
     ${documents && !documents.length ? html`<p class="text-secondary mb-2">Chưa có tài liệu.</p>` : nothing}

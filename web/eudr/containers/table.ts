@@ -1,5 +1,6 @@
 // The container book's list, with the instructions that suit containers without one.
 import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -158,17 +159,7 @@ const row = (container: Container) => {
     </td>
     <td>
       ${
-        may('edit')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Sửa"
-              aria-label="Sửa ${containerCode}"
-              @click=${() => modules.EudrContainers?.openModal(id)}
-            >
-              ✏️
-            </button>`
-          : nothing
+        may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => modules.EudrContainers?.openModal(id)) : nothing
       }<button
         type="button"
         class="btn btn-link"
@@ -177,19 +168,7 @@ const row = (container: Container) => {
         @click=${() => modules.EudrContainers?.printQR(id)}
       >
         🏷</button
-      >${
-        may('delete')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xóa"
-              aria-label="Xóa ${containerCode}"
-              @click=${() => remove(id)}
-            >
-              🗑
-            </button>`
-          : nothing
-      }
+      >${may('delete') ? rowButton('🗑', 'Xóa', containerCode, () => remove(id)) : nothing}
     </td>
   </tr>`
 }

@@ -1,5 +1,6 @@
 // The delivery instructions of a factory and month.
 import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { showConfirm } from '#components/dialog'
@@ -74,30 +75,8 @@ const row = (one: Instruction) => {
     <td class="k-wrap">${[one.vessel, one.port].filter(Boolean).join(' · ')}</td>
     <td><span class=${look}>${label}</span></td>
     <td>
-      ${
-        may('edit')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Sửa"
-              aria-label="Sửa ${one.diCode}"
-              @click=${() => modules.EudrDelivery?.openModal(one.id)}
-            >
-              ✏️
-            </button>`
-          : nothing
-      }${
-        may('delete')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xóa"
-              aria-label="Xóa ${one.diCode}"
-              @click=${() => removeDelivery(one.id)}
-            >
-              🗑
-            </button>`
-          : nothing
+      ${may('edit') ? rowButton('✏️', 'Sửa', one.diCode, () => modules.EudrDelivery?.openModal(one.id)) : nothing}${
+        may('delete') ? rowButton('🗑', 'Xóa', one.diCode, () => removeDelivery(one.id)) : nothing
       }
     </td>
   </tr>`

@@ -1,5 +1,6 @@
 // The contracts and, beside them, the catalog of buyers.
 import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -101,30 +102,8 @@ const row = (order: Order) => {
     </td>
     <td><span class=${look}>${label}</span></td>
     <td>
-      ${
-        may('edit')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Sửa"
-              aria-label="Sửa ${order.orderCode}"
-              @click=${() => modules.EudrOrders?.openModal(id)}
-            >
-              ✏️
-            </button>`
-          : nothing
-      }${
-        may('delete')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xóa"
-              aria-label="Xóa ${order.orderCode}"
-              @click=${() => removeOrder(id)}
-            >
-              🗑
-            </button>`
-          : nothing
+      ${may('edit') ? rowButton('✏️', 'Sửa', order.orderCode, () => modules.EudrOrders?.openModal(id)) : nothing}${
+        may('delete') ? rowButton('🗑', 'Xóa', order.orderCode, () => removeOrder(id)) : nothing
       }
     </td>
   </tr>`

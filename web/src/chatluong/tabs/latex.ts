@@ -1,6 +1,5 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
-import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'
@@ -33,7 +32,7 @@ import {
   year,
 } from '#src/chatluong/sheet/latex'
 import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { testDayPicker } from '#src/chatluong/sheet/test-day'
+import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
 import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
 import { today } from '#utils/dates'
 
@@ -58,52 +57,15 @@ const tabLabels: Record<string, string> = {
   [SUMMARY]: 'Tổng hợp',
 }
 
-const indicatorTabs = () =>
-  html`<nav class="k-tabs nav nav-pills" id="latexIndicatorTabs" aria-label="Chỉ tiêu">
-    ${Object.entries(tabLabels)
-      .filter(([key]) => maySee(key))
-      .map(
-        ([key, label]) =>
-          html`<button
-            type="button"
-            class=${key === latex.tab ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
-            aria-current=${key === latex.tab ? 'page' : nothing}
-            @click=${() => switchLatexIndicator(key)}
-          >
-            ${label}
-          </button>`,
-      )}
-  </nav>`
+const tabs = () =>
+  indicatorTabs(
+    'LATEX',
+    Object.entries(tabLabels).filter(([key]) => maySee(key)),
+    latex.tab,
+    (key) => switchLatexIndicator(key),
+  )
 
-const dates = () =>
-  html`<select
-      class="form-select w-auto"
-      id="latexDateType"
-      aria-label="Loại ngày"
-      @change=${({ target }: Event) => {
-        latex.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
-        debouncedLoadLatex()
-      }}
-    >
-      ${choices(
-        [
-          { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
-          { value: 'sampleDate', label: 'Ngày Sản Xuất' },
-        ],
-        latex.by,
-      )}
-    </select>
-    <div style="width:11rem">
-      ${testDayPicker('LATEX', {
-        id: 'latexTestDate',
-        by: latex.by,
-        value: latex.date,
-        change(date) {
-          latex.date = date
-          debouncedLoadLatex()
-        },
-      })}
-    </div>`
+const dates = () => sheetDay('LATEX', latex, debouncedLoadLatex)
 
 function equipment(key: LatexIndicator) {
   const state = day.sheets[key]!
@@ -196,8 +158,7 @@ function sheet(key: LatexIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${refusedNotice('LATEX')} ${figures()} ${indicatorTabs()}
-    ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('LATEX')} ${figures()} ${tabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
   </div>`
 }

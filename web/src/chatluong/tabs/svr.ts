@@ -1,6 +1,5 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
-import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
@@ -10,7 +9,7 @@ import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
 import { lockNote } from '#src/chatluong/reports/locks'
 import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { testDayPicker } from '#src/chatluong/sheet/test-day'
+import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { fillButton } from '#src/chatluong/sheet/practice-fill'
 import { permissionBanner } from '#src/chatluong/sheet/submission'
@@ -50,52 +49,15 @@ const tabLabels: Record<string, string> = {
   [SUMMARY]: 'Tổng hợp',
 }
 
-const indicatorTabs = () =>
-  html`<nav class="k-tabs nav nav-pills" id="svrIndicatorTabs" aria-label="Chỉ tiêu">
-    ${Object.entries(tabLabels)
-      .filter(([key]) => maySee(key))
-      .map(
-        ([key, label]) =>
-          html`<button
-            type="button"
-            class=${key === svr.tab ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
-            aria-current=${key === svr.tab ? 'page' : nothing}
-            @click=${() => switchSVRIndicator(key)}
-          >
-            ${label}
-          </button>`,
-      )}
-  </nav>`
+const tabs = () =>
+  indicatorTabs(
+    'SVR',
+    Object.entries(tabLabels).filter(([key]) => maySee(key)),
+    svr.tab,
+    (key) => switchSVRIndicator(key),
+  )
 
-const dates = () =>
-  html`<select
-      class="form-select w-auto"
-      id="svrDateType"
-      aria-label="Loại ngày"
-      @change=${({ target }: Event) => {
-        svr.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
-        debouncedLoadSVR()
-      }}
-    >
-      ${choices(
-        [
-          { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
-          { value: 'sampleDate', label: 'Ngày Sản Xuất' },
-        ],
-        svr.by,
-      )}
-    </select>
-    <div style="width:11rem">
-      ${testDayPicker('SVR', {
-        id: 'svrTestDate',
-        by: svr.by,
-        value: svr.date,
-        change(date) {
-          svr.date = date
-          debouncedLoadSVR()
-        },
-      })}
-    </div>`
+const dates = () => sheetDay('SVR', svr, debouncedLoadSVR)
 
 const shortFactory = (code = '') => code.replace('NMVALT', 'VA').replace('NMMO', 'MO')
 
@@ -214,7 +176,7 @@ function sheet(key: SvrIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${refusedNotice('SVR')} ${indicatorTabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('SVR')} ${tabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
     <div id="svrSummary" ?hidden=${!!key}></div>
   </div>`
 }

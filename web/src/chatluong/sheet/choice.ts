@@ -1,0 +1,60 @@
+// Above the test sheets: which indicator, and the sheets of which day.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import type { DateKind } from '#src/chatluong/core/gathering'
+import type { SheetKind } from '#src/chatluong/core/indicators'
+import { testDayPicker } from './test-day'
+
+/** `id` begins with the kind in small letters, as `svrIndicatorTabs`. */
+const prefix = (kind: SheetKind) => kind.toLowerCase()
+
+export const indicatorTabs = (
+  kind: SheetKind,
+  tabs: readonly (readonly [key: string, label: string])[],
+  current: string,
+  choose: (key: string) => unknown,
+) =>
+  html`<nav class="k-tabs nav nav-pills" id="${prefix(kind)}IndicatorTabs" aria-label="Chỉ tiêu">
+    ${tabs.map(
+      ([key, label]) =>
+        html`<button
+          type="button"
+          class=${key === current ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
+          aria-current=${key === current ? 'page' : nothing}
+          @click=${() => choose(key)}
+        >
+          ${label}
+        </button>`,
+    )}
+  </nav>`
+
+/** Writes the choice into `day` and says `changed`. */
+export const sheetDay = (kind: SheetKind, day: { by: DateKind; date: string }, changed: () => unknown) =>
+  html`<select
+      class="form-select w-auto"
+      id="${prefix(kind)}DateType"
+      aria-label="Loại ngày"
+      @change=${({ target }: Event) => {
+        day.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
+        changed()
+      }}
+    >
+      ${choices(
+        [
+          { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
+          { value: 'sampleDate', label: 'Ngày Sản Xuất' },
+        ],
+        day.by,
+      )}
+    </select>
+    <div style="width:11rem">
+      ${testDayPicker(kind, {
+        id: `${prefix(kind)}TestDate`,
+        by: day.by,
+        value: day.date,
+        change(date) {
+          day.date = date
+          changed()
+        },
+      })}
+    </div>`
