@@ -1,7 +1,6 @@
 // What a partner weighed in at its reception points.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
@@ -12,12 +11,10 @@ import { EudrTollDelivery } from '#eudr/toll-delivery'
 import {
   chips,
   chosenPartner,
-  heads,
   mayEdit,
-  noRows,
-  onlyRow,
   openPartner,
   partnerNow,
+  partnerTable,
   pointLabel,
   rowButton,
   saving,
@@ -30,7 +27,6 @@ import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
-const MOST_ROWS = 300
 const kilograms = { amount: true }
 
 export const open = openPartner
@@ -84,22 +80,14 @@ export function view() {
         }
       </span>
     </div>
-    <div class="card">
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          ${heads('Ngày', 'Phiên', 'Điểm tiếp nhận', 'Loại', 'KL tươi (kg)', 'Lô nguồn', '')}
-          <tbody>
-            ${
-              !partner
-                ? onlyRow('Chọn đối tác ở header (hoặc bấm ➕ tạo đối tác).', 7)
-                : found.length
-                  ? capped(found, MOST_ROWS, 7, row, 'phiếu')
-                  : noRows('Chưa có phiếu nhập. Bấm "+ Thêm phiếu".', 7)
-            }
-          </tbody>
-        </table>
-      </div>
-    </div>`
+    ${partnerTable({
+      heads: ['Ngày', 'Phiên', 'Điểm tiếp nhận', 'Loại', 'KL tươi (kg)', 'Lô nguồn', ''],
+      found,
+      row,
+      unit: 'phiếu',
+      none: 'Chưa có phiếu nhập. Bấm "+ Thêm phiếu".',
+      noPartner: 'Chọn đối tác ở header (hoặc bấm ➕ tạo đối tác).',
+    })}`
 }
 
 async function remove({ id, tollPartnerId, receiptNo }: TollReceipt) {

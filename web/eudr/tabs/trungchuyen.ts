@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
@@ -15,10 +14,9 @@ import {
   chosenPartner,
   heads,
   mayEdit,
-  noRows,
-  onlyRow,
   openPartner,
   partnerNow,
+  partnerTable,
   rowButton,
   saving,
 } from '#eudr/toll/parts'
@@ -26,8 +24,6 @@ import { categoryLabel, reloadable, removeTransshipment, saveTransshipment } fro
 import { CATEGORY, type TollCategory, type TollShipment, type TollTransshipment } from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
-
-const MOST_ROWS = 300
 
 export const open = openPartner
 
@@ -81,22 +77,13 @@ export function view() {
           : ''
       }
     </div>
-    <div class="card">
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          ${heads('Ngày', 'Loại', 'Xe đầu vào', 'Xe về công ty', 'Lô nguồn', '')}
-          <tbody>
-            ${
-              !partner
-                ? onlyRow('Chọn đối tác.', 6)
-                : found.length
-                  ? capped(found, MOST_ROWS, 6, row, 'lần sang xe')
-                  : noRows('Chưa có sang xe. Bấm "+ Sang xe tại khẩu".', 6)
-            }
-          </tbody>
-        </table>
-      </div>
-    </div>`
+    ${partnerTable({
+      heads: ['Ngày', 'Loại', 'Xe đầu vào', 'Xe về công ty', 'Lô nguồn', ''],
+      found,
+      row,
+      unit: 'lần sang xe',
+      none: 'Chưa có sang xe. Bấm "+ Sang xe tại khẩu".',
+    })}`
 }
 
 async function remove({ id, tollPartnerId, outputs }: TollTransshipment) {

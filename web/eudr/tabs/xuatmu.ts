@@ -1,7 +1,6 @@
 // Trucks that leave a partner's reception points, for the company or for other buyers.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
@@ -12,12 +11,11 @@ import { EudrToll } from '#eudr/toll'
 import { EudrTollDelivery } from '#eudr/toll-delivery'
 import {
   chosenPartner,
-  heads,
   mayEdit,
-  noRows,
   onlyRow,
   openPartner,
   partnerNow,
+  partnerTable,
   pointLabel,
   rowButton,
   saving,
@@ -29,7 +27,6 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { normCode } from '#utils/text'
 
-const MOST_ROWS = 300
 const kilograms = { amount: true }
 
 export const open = openPartner
@@ -72,22 +69,13 @@ export function view() {
           : ''
       }
     </div>
-    <div class="card">
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          ${heads('Ngày', 'Số xe', 'Loại', 'KL tươi (kg)', 'Nguồn', '')}
-          <tbody>
-            ${
-              !partner
-                ? onlyRow('Chọn đối tác.', 6)
-                : found.length
-                  ? capped(found, MOST_ROWS, 6, row, 'chuyến xe')
-                  : noRows('Chưa có chuyến xe. Bấm "+ Tạo chuyến xe".', 6)
-            }
-          </tbody>
-        </table>
-      </div>
-    </div>`
+    ${partnerTable({
+      heads: ['Ngày', 'Số xe', 'Loại', 'KL tươi (kg)', 'Nguồn', ''],
+      found,
+      row,
+      unit: 'chuyến xe',
+      none: 'Chưa có chuyến xe. Bấm "+ Tạo chuyến xe".',
+    })}`
 }
 
 async function removeShip({ id, tollPartnerId }: TollShipment) {

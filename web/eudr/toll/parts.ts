@@ -1,12 +1,15 @@
 // What the screens of the partners' rubber share.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { capped } from '#components/data-table'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type TollPoint } from '#records/toll'
 import { EudrToll } from '#eudr/toll'
 import { isRead, loadPartner } from '#eudr/toll-delivery'
 import { modules } from '#utils/modules'
+
+const MOST_ROWS = 300
 
 /** The partner chosen in the header; empty: none. */
 export const partnerNow = () => modules.getTollPartner?.() ?? ''
@@ -43,6 +46,42 @@ export const onlyRow = (text: unknown, columns: number) =>
 
 /** Says that there are none only when they have been read: until then the tab tells how the reading goes. */
 export const noRows = (text: unknown, columns: number) => (isRead(partnerNow()) ? onlyRow(text, columns) : nothing)
+
+interface PartnerTable<Row> {
+  heads: string[]
+  found: readonly Row[]
+  row: (row: Row) => unknown
+  /** What a row is called: "… và 12 phiếu nữa". */
+  unit: string
+  none: string
+  noPartner?: string
+}
+
+/** What the chosen partner has of one kind, newest first. */
+export const partnerTable = <Row>({
+  heads: names,
+  found,
+  row,
+  unit,
+  none,
+  noPartner = 'Chọn đối tác.',
+}: PartnerTable<Row>) =>
+  html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        ${heads(...names)}
+        <tbody>
+          ${
+            !partnerNow()
+              ? onlyRow(noPartner, names.length)
+              : found.length
+                ? capped(found, MOST_ROWS, names.length, row, unit)
+                : noRows(none, names.length)
+          }
+        </tbody>
+      </table>
+    </div>
+  </div>`
 
 export const heads = (...names: string[]) =>
   html`<thead>
