@@ -5,10 +5,12 @@ import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { QTY_RULES, type QtyRule, type Tracking } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
-import type { TestRow, TestSheet } from '#records/laboratory-sheets'
+import type { TestRow, TestSheet, TimeSlot } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
+import { INDICATOR_TIME_EQUIP_CONFIG, instrumentsOf } from '#src/chatluong/core/equipment'
 import { emptyLot, evaluate } from '#src/chatluong/core/evaluate'
 import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
 import { _buildTrackingId, type ChainEntry, modeOf, phaseOf } from '#src/chatluong/core/sampling-chain'
@@ -248,6 +250,38 @@ function corrections(records: SampleRecords, now: string): SampleRecords {
   return changes
 }
 
+/** The method's steps on the day of the test; a single one takes the morning. */
+const hours = [
+  ['07:30', '09:00'],
+  ['09:15', '13:15'],
+  ['13:30', '15:00'],
+] as const
+
+/** Everything of a day's sheet was tested together, on this year's instruments. */
+function assignInstruments(records: SampleRecords, instruments: readonly CalibrationItem[]) {
+  for (const [path, record] of Object.entries(records)) {
+    const { indicator, testDate, rows = [], ...sheet } = record as Stored<TestSheet>
+    const method = path.startsWith(`${TESTS_SVR}/`) && INDICATOR_TIME_EQUIP_CONFIG[indicator]
+    if (!method || !instruments.some(({ year }) => testDate.startsWith(String(year)))) continue
+    const equipFixed = Object.fromEntries(
+      method.equip.map((category) => [category.key, instrumentsOf(instruments, indicator, category)[0] ?? '']),
+    )
+    const times = method.times.map(({ key }, at): [string, TimeSlot] => {
+      const [start, end] = method.times.length > 1 ? hours[at]! : ['07:30', '11:30']
+      return [key, { start, end, date: testDate }]
+    })
+    sheet.equipAssignments = [
+      {
+        lots: [...new Set(rows.map(({ lot }) => lot))],
+        equipFixed,
+        equipNames: [...new Set(Object.values(equipFixed))].filter(Boolean),
+        times: Object.fromEntries(times),
+      },
+    ]
+    Object.assign(record, sheet)
+  }
+}
+
 export function sample({ documents }: Backend): SampleRecords {
   const lots = documents
     .list<FinishedLot>(FINISHED_LOTS)
@@ -258,5 +292,9 @@ export function sample({ documents }: Backend): SampleRecords {
   const latest = lots.at(-1)?.productionDate
   const entered = lots.filter(({ factory, productionDate }) => factory !== 'A3' || productionDate !== latest)
   const records = laboratoryOf(entered, today())
+  assignInstruments(
+    records,
+    documents.list<CalibrationItem>(CALIBRATION_LIST).map(({ data }) => data),
+  )
   return { ...records, ...corrections(records, today()), ...quantityRules(lots) }
 }

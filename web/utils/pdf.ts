@@ -76,7 +76,10 @@ function overline(pdf: jsPDF, cell: CellHookData['cell']) {
   const left =
     { center: free / 2, right: free - cell.padding('right') }[styles.halign as string] ?? cell.padding('left')
   const top = styles.valign === 'middle' ? y + (height - size) / 2 : y + cell.padding('top')
-  pdf.setLineWidth(size * 0.06).setDrawColor(0)
+  const ink = styles.textColor || 0
+  pdf.setLineWidth(size * 0.06)
+  if (Array.isArray(ink)) pdf.setDrawColor(...ink)
+  else pdf.setDrawColor(ink as string)
   pdf.line(x + left + letter * 0.12, top, x + left + letter * 0.88, top)
 }
 

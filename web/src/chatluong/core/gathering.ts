@@ -60,6 +60,8 @@ export function gather(
     const sample = book.ofRow(testDate, lot)
     return !!sample && dayOf(kind, sample, by) === day
   }
+  /** A sheet of another day has the runs of its own lots, too. */
+  const isOwn = ({ lots }: EquipmentRun) => !lots?.length || lots.some((lot) => chosen.has(String(lot)))
   const found = new Map<string, number>()
   for (const sheet of sheets) {
     const state = Object.hasOwn(gathering, sheet.indicator) ? gathering[sheet.indicator]! : undefined
@@ -74,8 +76,8 @@ export function gather(
       if (at === undefined) found.set(key, state.rows.push({ ...row }) - 1)
       else if (hasValue(row.result) && !hasValue(state.rows[at]!.result)) state.rows[at] = { ...row }
     }
-    ;(state.storedRuns ??= []).push(...(sheet.equipAssignments ?? []))
-    state.equipAssignments!.push(...(runsOf(sheet) ?? []))
+    ;(state.storedRuns ??= []).push(...(sheet.equipAssignments ?? []).filter(isOwn))
+    state.equipAssignments!.push(...(runsOf(sheet) ?? []).filter(isOwn))
     if (sheet.tester) state.tester = sheet.tester
     state.docIds ??= {}
     state.docIds[sheet.testDate] ??= sheet.id

@@ -70,6 +70,9 @@ export function computeRow({ calculate, calcExtra }: IndicatorDefinition, row: T
 
 // ---- columns
 
+/** 0.01 tells two decimals. */
+export const stepDecimals = (step: number) => (String(Number(step.toFixed(9))).split('.')[1] ?? '').length
+
 const number = (field: string, label: string, decimals: number, more: Partial<SheetColumn> = {}): SheetColumn => ({
   field,
   label,

@@ -77,10 +77,15 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   expect([offered('TRO'), offered('ML')]).toEqual([['CÂN 1'], ['CÂN 1', 'Lò 1']])
 })
 
-test('old ash sheets: the times of the furnace become runs', () => {
-  const nungSessions = [{ lots: ['1'], startTime: '08:00', endTime: '10:00' }, { lots: ['2'] }]
+test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
+  const nungSessions = [{ lots: ['1'], startTime: '08:00', endTime: '10:00' }, { lots: ['2'] }, { lots: ['3'] }]
   const sheet = { id: 'a', indicator: 'TRO', testDate: '2026-05-12', nungSessions, rows: [] }
-  const samples = [{ id: 's', batchPKN: '1', prepDate: '2026-05-12', sampleDate: '2026-05-10' }]
+  const samples = ['1', '2'].map((batchPKN) => ({
+    id: batchPKN,
+    batchPKN,
+    prepDate: '2026-05-12',
+    sampleDate: '2026-05-10',
+  }))
   const state = gather('SVR', [sheet], samples, 'prepDate', '2026-05-12').TRO!
   expect(state.equipAssignments).toEqual([
     { equipNames: [''], lots: ['1'], times: { nung: { start: '08:00', end: '10:00' } } },

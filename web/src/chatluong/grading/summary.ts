@@ -1,13 +1,13 @@
 // The summary of a day's lots: what the standards judge, and the verdict on each.
 import { html, nothing } from 'lit-html'
-import { show } from '#components/screens'
+import { show, skeleton } from '#components/screens'
 import type { Judged } from '#records/laboratory-standards'
 import type { TestRow } from '#records/laboratory-sheets'
 import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#src/chatluong/core/evaluate'
 import { lotResults } from '#src/chatluong/core/lot-results'
 import { standardLabels } from '#src/chatluong/core/standards'
 import { lots, samples } from '#src/chatluong/samples'
-import { svr, svrSheetState } from '#src/chatluong/sheet/svr'
+import { day, svr, svrSheetState } from '#src/chatluong/sheet/svr'
 import { activeStandard, getActiveSpecs } from '#src/chatluong/standards'
 import { _getLotStatus, neededResults } from '#src/chatluong/verdict'
 import { modules, publish } from '#utils/modules'
@@ -105,6 +105,7 @@ function verdict(lot: SvrLot, at: number) {
 }
 
 function view() {
+  if (day.loading) return skeleton('Đang tải dữ liệu...')
   collect()
   const standard = activeStandard()
   if (!_summaryLots.length)

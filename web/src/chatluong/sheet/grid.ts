@@ -11,7 +11,13 @@ import { unlessTyped } from '#components/unless-typed'
 import type { Reading, TestRow } from '#records/laboratory-sheets'
 import { readNumber } from '#utils/numbers'
 import { SAMPLE_GRADE_OPTIONS } from '#src/chatluong/core/constants'
-import { definitionOf, hasValue, type IndicatorDefinition, type SheetColumn } from '#src/chatluong/core/indicators'
+import {
+  definitionOf,
+  hasValue,
+  type IndicatorDefinition,
+  type SheetColumn,
+  stepDecimals,
+} from '#src/chatluong/core/indicators'
 import { rowKey } from '#src/chatluong/core/sheet-merge'
 import {
   fillCell,
@@ -47,8 +53,7 @@ export interface GridOptions {
 }
 
 const comma = (text: string) => text.replace('.', ',')
-const decimalsOf = ({ step }: SheetColumn) =>
-  step === undefined ? 2 : Math.max(1, (String(Number(step.toFixed(9))).split('.')[1] ?? '').length)
+const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max(1, stepDecimals(step)))
 
 /** The lot stays in sight beside the readings; phones have no room for its grade. */
 const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-md-table-cell' }

@@ -31,6 +31,7 @@ import {
   updateLatexStats,
   year,
 } from '#src/chatluong/sheet/latex'
+import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
 import { refusedNotice } from '#src/chatluong/sheet/refused'
 import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
 import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
@@ -125,14 +126,21 @@ function sheet(key: LatexIndicator) {
       <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>
       ${equipment(key)} ${rows.length ? grid.shared(key) : nothing}
       ${
-        rows.length && mayDeleteLots({ day, indicator: key })
-          ? html`<button
-              type="button"
-              class="btn btn-outline-secondary k-push"
-              @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
-            >
-              🗑️ Xóa dữ liệu lô
-            </button>`
+        rows.length
+          ? html`<span class="k-push d-flex gap-2">
+              ${printSheetButton('LATEX')}
+              ${
+                mayDeleteLots({ day, indicator: key })
+                  ? html`<button
+                      type="button"
+                      class="btn btn-outline-secondary"
+                      @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+                    >
+                      🗑️ Xóa dữ liệu lô
+                    </button>`
+                  : nothing
+              }
+            </span>`
           : nothing
       }
     </div>
@@ -158,7 +166,8 @@ function sheet(key: LatexIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${refusedNotice('LATEX')} ${figures()} ${tabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('LATEX')} ${figures()} ${tabs()}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('LATEX', latex)}</div>`}
     <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
   </div>`
 }

@@ -12,6 +12,7 @@ import { refusedNotice } from '#src/chatluong/sheet/refused'
 import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { fillButton } from '#src/chatluong/sheet/practice-fill'
+import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
 import { permissionBanner } from '#src/chatluong/sheet/submission'
 import {
   addRow,
@@ -42,7 +43,7 @@ import { loadSampTracking, trackingList } from '#src/chatluong/sampling/plan'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
-export const sheetButtons: View[] = [fillButton]
+export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
 
 const tabLabels: Record<string, string> = {
   ...Object.fromEntries(svrIndicators.map((key) => [key, SVR_INDICATORS[key].label])),
@@ -64,7 +65,7 @@ const shortFactory = (code = '') => code.replace('NMVALT', 'VA').replace('NMMO',
 function tag({ sample, lot, results, needed, data }: LotTag) {
   const { factory = '', batchNM = '', materialSuffix = '', grade = '' } = sample
   const done = results >= needed
-  const look = done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
+  const look = svr.lot === lot ? '' : done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
   const state = done ? 'Đủ mẫu' : `Còn thiếu ${needed - results} mẫu`
   return html`<button
     type="button"
@@ -176,7 +177,8 @@ function sheet(key: SvrIndicator) {
 export const view: View = () => {
   const key = openIndicator()
   return html`<div class="d-flex flex-column gap-2">
-    ${refusedNotice('SVR')} ${tabs()} ${key ? sheet(key) : html`<div class="k-bar">${dates()}</div>`}
+    ${refusedNotice('SVR')} ${tabs()}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('SVR', svr)}</div>`}
     <div id="svrSummary" ?hidden=${!!key}></div>
   </div>`
 }
