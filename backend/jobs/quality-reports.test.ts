@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { QTY_RULES } from '#records/laboratory-plan'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
 import { db, doc, updateDoc } from '#utils/db'
 
@@ -24,10 +25,12 @@ test('each night brings the lots that are complete by then into reports, every l
     'qualitySamples/c': sample('3', '2026-03-02', 'A4', { qtyCB: 2 }), // has one result of two
     'qualitySamples/d': sample('4', '2026-03-02', 'A3'),
     'qualitySamples/e': sample('5', '2026-02-28', 'A3'), // before the first day
+    'qualitySamples/f': sample('6', '2026-03-02', 'A3', { chkML: true, qtyML: 2 }), // nobody asks for these any more
+    [`${QTY_RULES}/none`]: { factory: 'A3', grade: 'SVR 10', indicator: 'chkML', qty: 0, fromDate: '2026-01-01' },
     'qualityTestsSVR/s': {
       indicator: 'CB',
       testDate: '2026-03-02',
-      rows: [row('1', 0.05), row('2', null), row('3', 0.05), row('4', 0.5), row('5', 0.05)],
+      rows: [row('1', 0.05), row('2', null), row('3', 0.05), row('4', 0.5), row('5', 0.05), row('6', 0.05)],
     },
   })
   const run = async () => {
@@ -39,7 +42,7 @@ test('each night brings the lots that are complete by then into reports, every l
       )
       .sort((one, other) => (one < other ? -1 : 1))
   }
-  const first = ['MO,0,4 RH', 'VA,0,1 A']
+  const first = ['MO,0,4 RH,6 A', 'VA,0,1 A']
   expect(await run()).toEqual(first)
   expect(await run()).toEqual(first)
   backend.documents.update('qualityTestsSVR/s', { rows: [row('2', 0.05)] })

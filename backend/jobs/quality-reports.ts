@@ -99,24 +99,27 @@ function judging(documents: Documents) {
 
 const whole = (value: unknown) => Math.trunc(Number(value)) || 0
 
-/** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
-function quantities(documents: Documents): Needed {
+/** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
+function quantities(documents: Documents): Record<'required' | 'needed', Needed> {
   const book = new RuleBook(all<QtyRule>(documents, QTY_RULES))
-  return (sample, indicator) => {
+  /** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
+  const required: Needed = (sample, indicator) => {
     const { factory, grade = '', materialSource, sampleDate: day = '', batchNM } = sample
     const flag = flagOf(indicator)
-    const stored = sample[quantityOf(flag)]
     const rule = book.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
-    if (rule) return whole(rule.qty) || whole(stored)
+    const stored = rule ? rule.qty : sample[quantityOf(flag)]
     if (stored !== undefined && stored !== null) return whole(stored)
     if (isInternalGrade(grade)) return INTERNAL_QTY
     return grade === 'SVR 10' && flag === 'chkML' ? SVR10_ML_FIXED_QTY : getSampSizeTCVN(flag, 1, 'normal')
   }
+  const needed: Needed = (sample, indicator, grade) =>
+    required(sample, indicator, grade) || whole(sample[quantityOf(flagOf(indicator))])
+  return { required, needed }
 }
 
 /** The lots with their results and verdicts; `from`: no sheet is older. */
 export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSample>, from: string) {
-  const needed = quantities(documents)
+  const { required, needed } = quantities(documents)
   const { label: standard, judge } = judging(documents)
   const lots = gatherLots({
     sheets: all<TestSheet>(documents, TESTS_SVR, { where: [['testDate', '>=', from]] }).filter((one) => !one.deletedAt),
@@ -126,7 +129,7 @@ export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSam
   })
   const statusOfLot = (key: LotKey) => {
     const lot = lots.get(key)
-    return { lot, status: lot ? statusOf(lot, open.get(key), needed, judge) : ('pending' as const) }
+    return { lot, status: lot ? statusOf(lot, open.get(key), required, judge) : ('pending' as const) }
   }
   return { standard, judge, statusOfLot }
 }

@@ -20,24 +20,22 @@ export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = active
     uncertainty: uncertaintyNow(),
   })
 
-/** Samples that a lot needs of an indicator; 0: none, or not known. */
-export function neededResults(sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) {
-  const flag = flagOf(indicator)
+/** Results without which a lot waits for its verdict; 0: none, as where the quantity table asks for no samples any more. */
+export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) => {
   const { factory, materialSource, sampleDate, batchPKN } = sample
-  return (
-    getAutoSampleQty(factory, sample.grade || grade, flag, materialSource, sampleDate, batchPKN) ||
-    Number(sample[quantityOf(flag)]) ||
-    0
-  )
+  return getAutoSampleQty(factory, sample.grade || grade, flagOf(indicator), materialSource, sampleDate, batchPKN)
 }
+/** Samples that are tested of a lot, and whose results count: also those that were agreed and are not required now. */
+export const neededResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) =>
+  requiredResults(sample, indicator, grade) || Number(sample[quantityOf(flagOf(indicator))]) || 0
 
 export const sampleOfLot = ({ key, lot }: SvrLot) => (key ? lots().get(key) : lots().latest(lot))
 
 /** Indicators that wait for results, with how many there are and how many it takes. */
-export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), neededResults)
+export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), requiredResults)
 
 export const _getLotStatus = (lot: SvrLot, standard = activeStandard()): LotStatus =>
-  statusOf(lot, sampleOfLot(lot), neededResults, (one, grade) => _evalLotChecks(one, grade, standard))
+  statusOf(lot, sampleOfLot(lot), requiredResults, (one, grade) => _evalLotChecks(one, grade, standard))
 
 /** Why a lot failed. */
 export const failures = (lot: SvrLot): Check[] => _evalLotChecks(lot).items.filter(({ status }) => status === 'RH')

@@ -17,7 +17,7 @@ import { planLoaded } from '#src/chatluong/sampling/loaded'
 import { getCurrentQtyForCombo, getQtyRuleForLot } from '#src/chatluong/sampling/quantities'
 import { _canEditSampleQty, _sampleQtyDenyReason } from '#src/chatluong/sampling/rights'
 import { testedLots } from '#src/chatluong/tested-lots'
-import { _getLotStatus, isRequired, type LotStatus, neededResults } from '#src/chatluong/verdict'
+import { _getLotStatus, isRequired, type LotStatus, requiredResults } from '#src/chatluong/verdict'
 import { today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -81,7 +81,7 @@ export function _slrAnalyze() {
       .filter((indicator) => isRequired(sample, indicator))
       .map((indicator): Item => {
         const flag = flagOf(indicator)
-        const [have, required] = [resultsOf(lot, indicator).length, neededResults(sample, indicator)]
+        const [have, required] = [resultsOf(lot, indicator).length, requiredResults(sample, indicator)]
         const table = getCurrentQtyForCombo(factory, grade, materialSource, flag)
         const short = have < required
         return {

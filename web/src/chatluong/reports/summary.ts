@@ -303,7 +303,7 @@ const split = (...lines: string[]) => lines.map((line, at) => (at ? html`<br />$
 function line({ lot, status, verdict, state }: JudgedLot, at: number) {
   return html`<tr>
     <td>${showDay(lot.testDate).slice(0, 5)}</td>
-    <td><b>${lot.lot}</b></td>
+    <td class="k-name"><b>${lot.lot}</b></td>
     <td>${lot.nm}</td>
     <td>${lot.grade}</td>
     ${figuresOf(lot, getActiveSpecs(lot.grade, report.standard), true).map(
@@ -317,13 +317,13 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
           ${text}
         </td>`,
     )}
-    <td class=${looks[status]}><b>${verdict}</b></td>
+    <td class="k-end ${looks[status]}"><b>${verdict}</b></td>
     <td>${state}</td>
   </tr>`
 }
 
 /** More of them only make the page slow: the PDF has all. */
-const MOST = 400
+const MOST = 250
 
 function table(shown: readonly JudgedLot[]) {
   const groups = figureGroups(true)
@@ -337,14 +337,14 @@ function table(shown: readonly JudgedLot[]) {
           <th colspan="2" rowspan="2">SỐ LÔ</th>
           <th rowspan="3">${split('HẠNG', 'DỰ KIẾN')}</th>
           ${groups.map(({ title, columns }) => html`<th colspan=${columns.length}>${title}</th>`)}
-          <th rowspan="3">${split('ĐẠT', 'HẠNG')}</th>
+          <th rowspan="3" class="k-end">${split('ĐẠT', 'HẠNG')}</th>
           <th rowspan="3">${split('TÌNH', 'TRẠNG')}</th>
         </tr>
         <tr>
           ${groups.map(({ unit, columns }) => html`<th colspan=${columns.length}>${unit}</th>`)}
         </tr>
         <tr>
-          <th>P.KN</th>
+          <th class="k-name">P.KN</th>
           <th>NM</th>
           ${groups.flatMap(({ columns }) =>
             columns.map(

@@ -23,7 +23,7 @@ import { fillsIndicator, seesIndicator } from '#src/chatluong/rights'
 import { lots, samples } from '#src/chatluong/samples'
 import { getSampleQty } from '#src/chatluong/sampling/quantities'
 import { getActiveSpecs, gradeTable } from '#src/chatluong/standards'
-import { neededResults } from '#src/chatluong/verdict'
+import { neededResults, requiredResults } from '#src/chatluong/verdict'
 import { sheetDay, tellSaved } from './day'
 import { sheetGrid } from './grid'
 
@@ -152,7 +152,7 @@ export function lotTags(key: SvrIndicator): LotTag[] {
     .sort((a, b) => Number(a.batchPKN) - Number(b.batchPKN))
     .map((sample) => {
       const lot = String(sample.batchPKN)
-      return { sample, lot, needed: neededResults(sample, key), results: 0, data: false, ...counts.get(lot) }
+      return { sample, lot, needed: requiredResults(sample, key), results: 0, data: false, ...counts.get(lot) }
     })
 }
 

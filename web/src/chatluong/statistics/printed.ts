@@ -2,13 +2,13 @@
 import { _COHDR } from '#src/chatluong/paper'
 import { escapeHtml } from '#utils/html'
 import type { ReportColumn, ReportSheet } from '#utils/excel-report'
-import { showNumber } from '#utils/numbers'
+import { round, showNumber, sum } from '#utils/numbers'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
 export const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
 @page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide }
 body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
-table { width: 100%; border-collapse: collapse; margin: 2mm 0 } thead { display: table-header-group } tr { break-inside: avoid }
+table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 } thead { display: table-header-group } tr { break-inside: avoid }
 th, td { padding: 2px 3px; border: 1px solid #000; font-size: 10pt; text-align: center }
 th { font-weight: bold; background: #e9e9e9; print-color-adjust: exact; -webkit-print-color-adjust: exact }
 .title { font-size: 14pt; font-weight: bold; text-align: center } .sub { font-size: 11pt; text-align: center }
@@ -44,6 +44,12 @@ function head(columns: readonly ReportColumn[]) {
   return `<tr>${upper.join('')}</tr><tr>${lower.join('')}</tr>`
 }
 
+/** As wide as in the workbook. */
+const widths = (columns: readonly ReportColumn[]) => {
+  const whole = sum(columns.map(({ rong = 8 }) => rong))
+  return columns.map(({ rong = 8 }) => `<col style="width:${round((100 * rong) / whole, 2)}%">`).join('')
+}
+
 function section({ cot, dong, tong, tieuDe, phuDe = '', donVi = '', maBM = [], ghiChu = [], ky = [] }: ReportSheet) {
   const rows = dong.map((row) => {
     if ('cong' in row) return `<tr><td class="left bold" colspan="${cot.length}">${escapeHtml(row.cong)}</td></tr>`
@@ -62,7 +68,7 @@ function section({ cot, dong, tong, tieuDe, phuDe = '', donVi = '', maBM = [], g
   return `<section>
 <div class="top"><div>${_COHDR()}</div><div class="right">${code}</div></div>
 <div class="title">${escapeHtml(tieuDe)}</div><div class="sub">${escapeHtml(phuDe)}</div><div class="right note">${escapeHtml(donVi)}</div>
-<table class="${cot.length > 30 ? 'densest' : cot.length > 16 ? 'dense' : ''}"><thead>${head(cot)}</thead><tbody>${rows.join('')}</tbody></table>
+<table class="${cot.length > 30 ? 'densest' : cot.length > 16 ? 'dense' : ''}"><colgroup>${widths(cot)}</colgroup><thead>${head(cot)}</thead><tbody>${rows.join('')}</tbody></table>
 ${ghiChu.map((note) => `<p class="note">${escapeHtml(note)}</p>`).join('')}
 <div class="signs">${ky.map((one) => `<div>${escapeHtml(one)}</div>`).join('')}</div>
 </section>`

@@ -197,13 +197,11 @@ const line = (row: RankedLot) =>
         }}
       />
     </td>
-    <td><b>${row.lot}</b></td>
+    <td class="k-name"><b>${row.lot}</b></td>
     <td>${row.nm}</td>
     <td class="text-nowrap">${row.grade}</td>
     ${figuresIn(row).map((figure) => html`<td class="k-num">${showFigure(figure)}</td>`)}
-    <td class=${row.xepLoai === 'Rớt hạng' ? 'text-danger fw-bold text-nowrap' : 'fw-bold text-nowrap'}>
-      ${row.xepLoai}
-    </td>
+    <td class=${row.xepLoai === 'Rớt hạng' ? 'text-danger fw-bold k-end' : 'fw-bold k-end'}>${row.xepLoai}</td>
     <td class="k-wrap">${row.xuat || html`<span class="text-secondary">Chưa xuất</span>`}</td>
     <td class="k-wrap">${row.kiem}</td>
   </tr>`
@@ -222,11 +220,11 @@ const table = (rows: readonly RankedLot[]) =>
               @change=${tickAll}
             />
           </th>
-          <th rowspan="2">Lô P.KN</th>
+          <th rowspan="2" class="k-name">Lô P.KN</th>
           <th rowspan="2">Lô NM</th>
           <th rowspan="2">Hạng<br />dự kiến</th>
           ${blocks.map(({ title, figures }) => html`<th colspan=${figures.length}>${title}</th>`)}
-          <th rowspan="2">Xếp loại</th>
+          <th rowspan="2" class="k-end">Xếp loại</th>
           <th rowspan="2">Đã xuất (CTGH)</th>
           <th rowspan="2">Kiểm lại</th>
         </tr>
