@@ -409,7 +409,7 @@ export function sample({ documents }: Backend): SampleRecords {
         lineGroup: 'muNuoc',
         shift: shift[0],
         crew: shiftsOf(factory, next).find(({ code: one }) => one === shift[0])?.crew,
-        date: next,
+        date: addDays(next, shift[3] < shift[2] ? 1 : 0), // the day on which the shift ends
         shiftStartDate: next,
         taodongDate: day,
         product: grade,
