@@ -10,12 +10,12 @@ const sheet: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
 export const rules: Rules = {
   ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, sheet])),
-  // What was issued stays as it is, except that a newer version takes its place; approvers issue it.
+  // The devices of a version stay as they were. Approvers issue it, put another in its place, and take it away.
   [EQUIPMENT_PLANS]: {
     read: sheet.read,
     write: (ask) =>
       worksInLab(ask) &&
       (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&
-      (ask.next?.trangThai !== 'active' || ask.doc?.trangThai === 'active' || isNamed(ask, 'tpknUids')),
+      ([ask.doc, ask.next].every((one) => !one || one.trangThai === 'draft') || isNamed(ask, 'tpknUids')),
   },
 }

@@ -12,7 +12,7 @@ import {
   type PlannedWork,
 } from '#records/laboratory-devices'
 import { followingPlan } from '#src/chatluong/core/control-plan'
-import { _tbKetLuan } from '#src/chatluong/core/devices'
+import { _tbKetLuan, figure } from '#src/chatluong/core/devices'
 import { addDays, addMonths, showDay, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
@@ -321,14 +321,26 @@ function calibrationList(devices: Record<string, Stored<LabDevice>>, year: numbe
   const inUse = Object.values(devices).filter(({ status, parentId }) => status !== 'broken' && !parentId)
   return Object.fromEntries(
     inUse.map((device, at) => {
-      const { code = '', name, indicators } = device
+      const { code = '', name, indicators, plan = {}, uValue, reqValue, unit = '' } = device
+      const given = (sign: string, value?: number | null) => (value ? `${sign} ${figure(value)} ${unit}` : '')
       const item: Stored<CalibrationItem> = {
         year,
         stt: at + 1,
         tenThietBi: name,
         soHieu: code,
+        namSD: String(device.yearInUse ?? ''),
+        nuocSanXuat: device.country,
+        phamViDo: device.range,
+        shc: device.shc,
+        kdbdd: given('±', uValue),
+        yeuCauSuDung: given('≤', reqValue),
+        kiemSoatKD: !!plan.kiemdinh,
+        kiemSoatHC: !!plan.hieuchuan,
+        kiemSoatKT: !!plan.kiemtra,
+        kiemSoatBT: !!plan.baotri,
+        ngayCapNhat: device.calibDate,
         chiTieuSD: Object.keys(indicators ?? {}).map((test) => test.replace(/^(SVR|LATEX)_/, '')),
-        ketLuan: _tbKetLuan(device as LabDevice) || 'PH',
+        ketLuan: _tbKetLuan(device as LabDevice),
       }
       return [`${CALIBRATION_LIST}/${year}-${code}`, item]
     }),

@@ -23,7 +23,7 @@ import {
   type ReadCertificate,
   textForm,
 } from './core/scanned-certificates'
-import { _tbTim, loadEquipment, nameOfDevice } from './equipment'
+import { _tbTim, nameOfDevice, recordsChanged } from './equipment'
 import { changeRecord } from './equipment/records'
 import { equipment } from './page'
 
@@ -450,7 +450,7 @@ async function apply() {
   } catch (error) {
     showToast(`Đã lưu ${saved}/${ready.length} giấy. Lỗi: ${reasonOf(error)}`, 'error')
   }
-  await loadEquipment()
+  await recordsChanged()
 }
 
 export const QlclCalibImport = { open, tachChuaGan }

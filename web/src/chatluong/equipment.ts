@@ -31,6 +31,9 @@ export async function loadEquipment() {
   await modules.QlclBuoc?.napTatCa()
 }
 
+/** After records of devices were written: their plans are others, and the forms in front show the records, too. */
+export const recordsChanged = () => Promise.all([loadEquipment(), modules.loadScheduleList?.(), modules.loadLyLich?.()])
+
 export const _tbTim = (id?: string) => devices.byId(id)
 
 /** "CB-03 — Cân phân tích" */

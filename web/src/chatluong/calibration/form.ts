@@ -27,7 +27,7 @@ const indicators = [
   'MST',
   'VISCOSITY',
 ]
-const labelOf = (key: string) =>
+export const labelOf = (key: string) =>
   ({ ...SVR_INDICATORS, ...LATEX_INDICATORS_CONFIG } as Record<string, { label?: string } | undefined>)[key]?.label ??
   key
 

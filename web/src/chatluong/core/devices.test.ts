@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
+import type { DeviceRecord, DeviceWork, LabDevice, PlanEntry } from '#records/laboratory-devices'
 import { _tbKeHoach, _tbLichNam, _tbLichViec, _tbMoTaDot, followingPlan, planFromRecords } from './control-plan'
 import { _tbKetLuan, _tbSapXepMeCon, hangsBelow, isDue } from './devices'
 
@@ -31,6 +31,20 @@ describe('the control plan', () => {
   ])('says of %s, every %s months', (moc, chuKy, byMonth, text) =>
     expect(_tbMoTaDot(moc, chuKy, byMonth, 2026).join('')).toBe(text),
   )
+
+  test.each<[DeviceWork, PlanEntry, string]>([
+    ['hieuchuan', { chuKy: 12, moc: '2024-02-29' }, '2026-02-28 2027-02-28 2028-02-29 2029-02-28 2030-02-28'],
+    ['gkhc', { chuKy: 12, moc: '2025-08-31' }, '2026-02-28 2027-02-28 2028-02-28 2029-02-28 2030-02-28'],
+    ['hieuchuan', { chuKy: 18, moc: '2025-08-31' }, '2027-02-28 2028-08-31 2030-02-28'],
+    ['hieuchuan', { chuKy: 36, moc: '2030-12-31' }, '2027-12-31 2030-12-31'],
+  ])('plans five years of %s from %o', (work, hieuchuan, due) => {
+    const days = [2026, 2027, 2028, 2029, 2030].flatMap((year) =>
+      Object.entries(_tbLichNam(device({ plan: { hieuchuan } }), year)[work]?.ngay ?? {}).map(
+        ([month, day]) => `${year}-${month.padStart(2, '0')}-${day}`,
+      ),
+    )
+    expect(days.join(' ')).toBe(due)
+  })
 
   test('counts the check between two calibrations from the main work', () => {
     const year = (chuKy: number) =>

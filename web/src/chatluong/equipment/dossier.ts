@@ -11,7 +11,7 @@ import type { DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laborat
 import { attachments, uploadAttachment } from '#src/chatluong/attachments'
 import { _tbKeHoach, isMain } from '#src/chatluong/core/control-plan'
 import { _tbCfLoai, _tbKetLuan, recordKinds, figure } from '#src/chatluong/core/devices'
-import { _tbTim, devices, loadEquipment } from '#src/chatluong/equipment'
+import { _tbTim, devices, recordsChanged } from '#src/chatluong/equipment'
 import { equipment } from '#src/chatluong/page'
 import { isLocal } from '#utils/device-list'
 import { showDay, today } from '#utils/dates'
@@ -84,7 +84,7 @@ async function read(dossier: Dossier) {
 
 /** After a change of the records: the device has another plan. */
 async function readAgain(dossier: Dossier) {
-  await Promise.all([read(dossier), loadEquipment()])
+  await Promise.all([read(dossier), recordsChanged()])
   dossier.device = _tbTim(dossier.device.id) ?? dossier.device
   for (const [key, { touched }] of dossier.entries) if (!touched) dossier.entries.delete(key)
   if (!dossier.checks.changed) dossier.checks = returnChecks(dossier.device)

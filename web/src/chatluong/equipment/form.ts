@@ -246,6 +246,12 @@ function indicators(draft: Draft) {
   )
 }
 
+/** A device that gets a later due date is not waiting for its calibration any more. */
+function dueAgain(draft: Draft) {
+  const { nextCalibDate } = followingPlan(planOf(draft.plan))
+  if (draft.status === 'calibration-due' && nextCalibDate > today()) draft.status = 'active'
+}
+
 function body(draft: Draft, id: string | undefined) {
   const { text, number, select } = fieldsOf(draft)
   const parents = equipment
@@ -259,11 +265,6 @@ function body(draft: Draft, id: string | undefined) {
     { value: 'KPH', label: 'KPH — không phù hợp' },
   ]
   const statuses = Object.entries(deviceStatuses).map(([value, { label }]) => ({ value, label }))
-  /** A device that gets a later due date is not waiting for its calibration any more. */
-  const dueAgain = () => {
-    const { nextCalibDate } = followingPlan(planOf(draft.plan))
-    if (draft.status === 'calibration-due' && nextCalibDate > today()) draft.status = 'active'
-  }
   return html`<datalist id="equipUnits">${suggestions(units())}</datalist>
     <div class="row g-2">
       ${text('code', 'Mã TB', 'col-6 col-md-4 col-lg-3', true)}
@@ -291,7 +292,7 @@ function body(draft: Draft, id: string | undefined) {
     </fieldset>
     <fieldset class="mt-4">
       <legend class="h6">KIỂM SOÁT</legend>
-      ${planEditor(draft.plan, dueAgain)}
+      ${planEditor(draft.plan, () => dueAgain(draft))}
       <div class="row g-2 mt-1">${text('calibOrg', 'Đơn vị hiệu chuẩn / kiểm định', 'col-12 col-lg-6')}</div>
     </fieldset>
     <fieldset class="mt-4">
@@ -314,7 +315,9 @@ export async function openEquipmentModal(id?: string) {
   })
   if (!device) return
   try {
+    const declared = mainOf(planOf(draft.plan))
     milestonesFrom(draft.plan, await recordsOf(device.id))
+    if (!same(declared, mainOf(planOf(draft.plan)))) dueAgain(draft)
     redraw()
   } catch (error) {
     console.warn('[equipment]', error) // the milestones stay as they are stored

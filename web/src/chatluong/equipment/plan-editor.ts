@@ -56,13 +56,14 @@ export function planOf({ work, rows }: PlanDraft): ControlPlan {
 
 const byMonth = (work: string) => !!TB_VIEC.find(({ ma }) => ma === work)?.theoThang
 
-/** Milestones follow the latest certificates and sheets, but for those that somebody has typed. */
+/** Milestones follow the latest certificates and sheets, but for those that somebody has typed, now or for a later day. */
 export function milestonesFrom({ work, rows }: PlanDraft, records: readonly DeviceRecord[]) {
   for (const [key, row] of Object.entries(rows)) {
     const kind = key === 'chinh' ? work : key
     const latest = latestOf(records, kind)
     if (!latest || row.typed) continue
     const moc = byMonth(kind) ? latest.ngay.slice(0, 7) : latest.ngay
+    if (row.moc > moc) continue
     Object.assign(row, { ...rowOf({ chuKy: row.chuKy, moc }), fromDossier: true })
   }
 }
@@ -159,7 +160,7 @@ export function planEditor(plan: PlanDraft, changed: () => void) {
         <tr>
           <th>Việc</th>
           <th style="width:8rem">Chu kỳ (tháng)</th>
-          <th style="width:14rem">Mốc tính</th>
+          <th style="width:16rem">Mốc tính</th>
           <th>Đến hạn</th>
         </tr>
       </thead>

@@ -65,7 +65,10 @@ export function catalogRows(devices: readonly LabDevice[]) {
       groups.get(title)!.push(row(e, con ? '' : ++number))
   return [...groups]
     .filter(([, rows]) => rows.length)
-    .map(([title, rows]) => `<tr><td colspan="18" class="g">${escapeHtml(title)}</td></tr>${rows.join('')}`)
+    .map(
+      ([title, rows]) =>
+        `<tr style="break-after:avoid"><td colspan="18" class="g">${escapeHtml(title)}</td></tr>${rows.join('')}`,
+    )
     .join('')
 }
 

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { batchesOf, chooseBatch, newEntry, suggestDue, suggestResult } from './entry'
+import { milestonesFrom, planDraft, planOf } from './plan-editor'
 import { changeRecord } from './records'
 import { mergedChecks } from './return-checks'
 
@@ -28,6 +29,9 @@ test('the plans of devices follow their certificates, and only these', async () 
 
   await changeRecord({ id: 'service', fields: null })
   expect(device('a').plan).toEqual(byHand) // it was entered by hand and has no certificate
+
+  await changeRecord({ fields: certificate('a', '2024-05-20') })
+  expect(device('a')).toMatchObject({ plan: byHand, nextCalibDate: '2027-02-01' }) // the last one has not come yet
 
   const fields = certificate('a', '2026-05-20', {
     hanKeTiep: '2027-05-19',
@@ -55,6 +59,13 @@ test('the plans of devices follow their certificates, and only these', async () 
   await changeRecord({ id, fields: null })
   expect(device('b')).toMatchObject({ plan: { baotri }, calibDate: '', nextCalibDate: '', cycleMonths: null })
   await expect(changeRecord({ id, fields: { noiDung: 'x' } })).rejects.toThrow('đã bị xoá')
+})
+
+test('milestones in the form of a device follow its dossier, but never back', () => {
+  const plan = planDraft({ hieuchuan: { chuKy: 12, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '2026-09' } })
+  const records = [certificate('a', '2026-03-31'), certificate('a', '2026-04-02', { loai: 'baotri' })]
+  milestonesFrom(plan, records as DeviceRecord[])
+  expect(planOf(plan)).toEqual({ hieuchuan: { chuKy: 12, moc: '2026-03-31' }, baotri: { chuKy: 6, moc: '2026-09' } })
 })
 
 test('the form of a record suggests, and leaves alone what was typed', () => {

@@ -2,7 +2,7 @@
 // written together with them, in one transaction.
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
-import { isMain, planFromRecords } from '#src/chatluong/core/control-plan'
+import { _tbKeHoach, isMain, latestOf, mainOf, planFromRecords } from '#src/chatluong/core/control-plan'
 import { uncertaintyFrom, uncertaintyWithout } from '#src/chatluong/core/devices'
 import { today } from '#utils/dates'
 import {
@@ -48,6 +48,12 @@ function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<L
   return { ...plan, ...(done && { status: 'active' }) }
 }
 
+/** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. */
+function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: DeviceRecord) {
+  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  return moc !== old?.ngay && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
+}
+
 interface Change {
   /** The stored record; a new one without. */
   id?: string
@@ -72,8 +78,9 @@ export function changeRecord({ id, fields }: Change) {
       if (!device) continue
       const others = (await recordsOf(device.id)).filter((one) => one.id !== ref.id)
       const own = now?.equipId === device.id ? now : undefined
+      const all = own ? [...others, own] : others
       const changes = {
-        ...(certificate && planned(device, own ? [...others, own] : others)),
+        ...(certificate && !isAhead(device, all, old) && planned(device, all)),
         ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
       }
       if (Object.keys(changes).length) updates.push([device.id, changes])
@@ -86,15 +93,5 @@ export function changeRecord({ id, fields }: Change) {
     for (const [deviceId, changes] of updates)
       transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })
     return ref.id
-  })
-}
-
-/** Reckons the main work of a device anew from its certificates, after they were written elsewhere. */
-export async function _tbTinhLaiKeHoach(deviceId: string) {
-  await runTransaction(db, async (transaction) => {
-    const device = await deviceIn(transaction, deviceId)
-    if (!device) return
-    const fields = planned(device, await recordsOf(deviceId))
-    transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...fields, ...stamps() })
   })
 }

@@ -3,6 +3,9 @@ import { html, nothing } from 'lit-html'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
+import type { DeviceWork } from '#records/laboratory-devices'
+import { _tbKeHoach, betweenCalibrations } from '#src/chatluong/core/control-plan'
+import { indicatorsOfDevice } from '#src/chatluong/core/devices'
 import { nameOfDevice } from '#src/chatluong/equipment'
 import { getFormTemplateCode } from '#src/chatluong/form-templates'
 import { _capTv } from '#src/chatluong/libraries'
@@ -15,10 +18,10 @@ import { showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { modules } from '#utils/modules'
 
-export const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number }> = {
-  KT: { label: 'kiểm tra nội bộ', appendix: 4 },
-  BT: { label: 'bảo trì', appendix: 6 },
-  GKHC: { label: 'kiểm tra giữa kỳ hiệu chuẩn', appendix: 8 },
+export const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
+  KT: { label: 'kiểm tra nội bộ', appendix: 4, work: 'kiemtra' },
+  BT: { label: 'bảo trì', appendix: 6, work: 'baotri' },
+  GKHC: { label: 'kiểm tra giữa kỳ hiệu chuẩn', appendix: 8, work: 'gkhc' },
 }
 
 const columns: readonly ReportColumn[] = [
@@ -37,6 +40,8 @@ const columns: readonly ReportColumn[] = [
 ]
 
 const verdict = ({ ketLuan }: Pick<EquipmentSheet, 'ketLuan'>) => (ketLuan === 'dat' ? 'Đạt' : 'Không đạt')
+/** The year in two digits, for a narrow column. */
+const shortDate = (day = '') => day.replace(/^\d\d(\d\d)-(\d\d)-(\d\d)$/, '$3/$2/$1')
 const empty = {
   soPhieu: '',
   tenThietBi: '',
@@ -54,7 +59,7 @@ type Form = typeof empty
 
 /** The tab of a kind: `export const { view, open } = sheetsTab('KT')`. */
 export function sheetsTab(type: SheetType) {
-  const { label, appendix } = PHIEU_CONFIG[type]
+  const { label, appendix, work } = PHIEU_CONFIG[type]
   const list = labList<EquipmentSheet>(equipmentSheets[type])
 
   function edit(id?: string) {
@@ -70,7 +75,19 @@ export function sheetsTab(type: SheetType) {
     const form = draft('plPhieu', row)
     const pick = draft('plMay', device, () => {
       const one = equipment.find(({ id: other }) => other === device.id)
-      if (one) Object.assign(row, { tenThietBi: one.name ?? '', soHieu: one.code ?? '', noiSuDung: one.location ?? '' })
+      if (!one) return
+      const { name = '', code = '', location = '' } = one
+      const plan = _tbKeHoach(one)
+      const months = work === 'gkhc' ? betweenCalibrations(plan)?.half : plan[work]?.chuKy
+      Object.assign(row, {
+        tenThietBi: name,
+        soHieu: code,
+        noiSuDung: location,
+        chuKy: months ? `${months} tháng` : '',
+        chiTieuSD: indicatorsOfDevice(one)
+          .map(({ ten }) => ten)
+          .join(', '),
+      })
     })
     const fields: Field[] = [
       { name: 'soPhieu', label: 'Số phiếu', required: true },
@@ -207,7 +224,7 @@ export function sheetsTab(type: SheetType) {
       <td>${one.tenThietBi}</td>
       <td>${one.soHieu}</td>
       <td>${one.chuKy}</td>
-      <td>${showDay(one.ngayThucHien)}</td>
+      <td>${shortDate(one.ngayThucHien)}</td>
       <td>${one.chiTieuSD}</td>
       <td>${one.noiSuDung}</td>
       <td><span class=${one.ketLuan === 'dat' ? 'k-st ok' : 'k-st bad'}>${verdict(one)}</span></td>

@@ -45,6 +45,8 @@ const states = {
   active: ['Đang hiệu lực', 'k-st ok'],
   obsolete: ['Hết hiệu lực', 'k-st'],
 } as const
+/** What is in force is for the approvers to take away. */
+const mayDelete = ({ trangThai }: EquipmentPlan) => trangThai === 'draft' || mayApprove()
 const nameOf = ({ lan }: EquipmentPlan) => (lan ? `Bổ sung lần ${lan}` : 'Ban hành lần đầu')
 const quiet = { look: 'btn btn-outline-secondary' }
 
@@ -70,7 +72,7 @@ export function view() {
         may && versions
           ? html`<div class="d-flex flex-wrap gap-2 k-push">
               ${one?.trangThai === 'draft' && mayApprove() ? busyButton('✅ Duyệt ban hành', bnDuyet) : nothing}
-              ${one ? busyButton('🗑 Xóa bản này', bnXoa, { look: 'btn btn-outline-danger' }) : nothing}
+              ${one && mayDelete(one) ? busyButton('🗑 Xóa bản này', bnXoa, { look: 'btn btn-outline-danger' }) : nothing}
               ${
                 versions.length
                   ? busyButton(`+ Bổ sung lần ${versions[0]!.lan + 1}`, () => bnChot(versions![0]!.lan + 1), quiet)
@@ -137,7 +139,10 @@ function print(one: EquipmentPlan) {
         .filter(Boolean)
         .join(' · '),
       wide: true,
-      signs: [`NGƯỜI LẬP ${one.nguoiLapTen}`, `PHÊ DUYỆT ${one.nguoiDuyetTen ?? ''}`],
+      signs: [
+        ['NGƯỜI LẬP', one.nguoiLapTen],
+        ['PHÊ DUYỆT', one.nguoiDuyetTen ?? ''],
+      ],
       body: markupOf(
         html`<table>
           <thead>

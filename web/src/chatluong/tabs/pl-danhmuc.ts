@@ -5,17 +5,10 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { openCalibItemModal } from '#src/chatluong/calibration/form'
+import { labelOf, openCalibItemModal } from '#src/chatluong/calibration/form'
 import { importDeviceList } from '#src/chatluong/calibration/import'
 import { getFormTemplateCode, getTemplateField } from '#src/chatluong/form-templates'
-import {
-  calibList,
-  calibration,
-  ensureCalibListLoaded,
-  showYear,
-  shownYear,
-  thisYear,
-} from '#src/chatluong/instruments'
+import { calibList, calibration, showYear, shownYear, thisYear } from '#src/chatluong/instruments'
 import { _capTv } from '#src/chatluong/libraries'
 import { reloadList } from '#src/chatluong/lists'
 import { equipment } from '#src/chatluong/page'
@@ -25,7 +18,7 @@ import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { modules } from '#utils/modules'
 
-export const open = ensureCalibListLoaded
+export const open = () => calibration.load()
 
 const controls = [
   ['kiemSoatKD', 'KĐ', 'Kiểm định'],
@@ -131,7 +124,7 @@ const table = (may: boolean) =>
               <td>${one.yeuCauSuDung}</td>
               <td>${conclusion(one)}</td>
               ${controls.map(([field, , full]) => html`<td>${one[field] ? html`<b title=${full}>✓</b>` : nothing}</td>`)}
-              <td class="k-wrap">${one.chiTieuSD?.join(', ')}</td>
+              <td class="k-wrap">${one.chiTieuSD?.map(labelOf).join(', ')}</td>
               <td>${showDay(one.ngayCapNhat)}</td>
             </tr>`,
         )}

@@ -14,19 +14,22 @@ import { equipment } from '#src/chatluong/page'
 import { department, formPage } from '#src/chatluong/paper'
 import { _showReportPreview } from '#src/chatluong/preview'
 import { markupOf } from '#src/chatluong/register/print'
-import { collection, db, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { publish } from '#utils/modules'
 
 let year = thisYear()
 let filed: ReadonlySet<string> = new Set()
 let unread = false
 
-export async function open() {
+export const open = loadScheduleList
+
+async function loadScheduleList() {
   const asked = year
   try {
     const inYear = [where('ngay', '>=', `${asked}-01-01`), where('ngay', '<=', `${asked}-12-31`)]
-    const { docs } = await getDocs(query(collection(db, EQUIPMENT_RECORDS), ...inYear))
+    const { docs } = answered(await getDocs(query(collection(db, EQUIPMENT_RECORDS), ...inYear)))
     if (asked !== year) return
     filed = filedIn(
       docs.map((one) => one.data() as DeviceRecord),
@@ -44,7 +47,7 @@ function choose(next: number) {
   year = next
   filed = new Set()
   redraw()
-  void open()
+  void loadScheduleList()
 }
 
 const title = () => `LỊCH HIỆU CHUẨN, KIỂM ĐỊNH VÀ KIỂM TRA NĂM ${year}`
@@ -129,7 +132,7 @@ function exportScheduleListPDF() {
       title: `Lịch hiệu chuẩn ${year}`,
       code: 'TB-LICH',
       heading: title(),
-      line: `Bộ phận: ${department} · Ngày in: ${showDay(today())}`,
+      line: [`Bộ phận: ${department}`, `Ngày in: ${showDay(today())}`],
       body: markupOf(html`${table()} ${footnote()}`),
       wide: true,
       signs: ['NGƯỜI LẬP', 'PHÊ DUYỆT'],
@@ -166,4 +169,11 @@ async function exportScheduleListExcel() {
       row.device.location,
     ]),
   })
+}
+
+publish({ loadScheduleList })
+declare module '#utils/modules' {
+  interface Modules {
+    loadScheduleList: typeof loadScheduleList
+  }
 }

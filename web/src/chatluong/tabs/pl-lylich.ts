@@ -170,3 +170,8 @@ export function view() {
 }
 
 publish({ loadLyLich })
+declare module '#utils/modules' {
+  interface Modules {
+    loadLyLich: typeof loadLyLich
+  }
+}
