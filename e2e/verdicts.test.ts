@@ -118,10 +118,16 @@ test('a lot has one verdict: in lists, prints and workbooks, on certificates, in
   await page.goto('/app-chatluong?tab=3')
   await page.getByText('Sổ chứng chỉ SVR').click()
   await page.getByText('LÔ THỬ').click()
-  const heads = page.getByRole('dialog').locator('h3')
-  await heads.first().waitFor()
-  const said = (await heads.allInnerTexts()).map((text) => [/Lô (\d+)/.exec(text)![1]!, codeOf(text)] as const)
-  expect(compare('certificate', said)).toBe(different.length)
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText(different[0]!.batchPKN!).first().waitFor()
+  const certificate = await dialog.innerText()
+  compare(
+    'certificate',
+    different.map(({ batchPKN = '' }) => {
+      const said = new RegExp(`\\s${batchPKN}\\s[^]*?(Rớt hạng|Chờ KN|\\([AB]\\))`).exec(certificate)
+      return [batchPKN, said ? codeOf(said[1]!) : certificate]
+    }),
+  )
 
   const plan = all<Tracking>(SAMPLING_TRACKING).filter(({ sampleDate }) => sampleDate?.startsWith(month))
   compare(
