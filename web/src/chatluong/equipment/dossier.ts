@@ -163,8 +163,9 @@ async function save(dossier: Dossier) {
 async function tbXoaBanGhi(dossier: Dossier, record: DeviceRecord) {
   const sure = await ask({
     title: 'Xoá bản ghi trong hồ sơ thiết bị',
-    text: html`Xoá "${record.noiDung || _tbCfLoai(record.loai).ten}" ngày ${showDay(record.ngay)}?<br /><br />
-      Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, không xoá để dọn cho gọn.`,
+    text: `Xoá "${record.noiDung || _tbCfLoai(record.loai).ten}" ngày ${showDay(record.ngay)}?
+
+Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, không xoá để dọn cho gọn.`,
     yes: 'Xoá',
     no: 'Giữ lại',
     danger: true,

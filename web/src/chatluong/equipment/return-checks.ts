@@ -15,7 +15,7 @@ import { modules } from '#utils/modules'
 import { changeDevice } from './records'
 
 const reasons = [
-  { value: 'sauhc', label: 'Sau hiệu chuẩn, kiểm định' },
+  { value: 'sauhc', label: 'Sau hiệu chuẩn' },
   { value: 'sausua', label: 'Sau sửa chữa' },
   { value: 'saubaotri', label: 'Sau bảo trì' },
   { value: 'saudichuyen', label: 'Sau di chuyển, cho mượn' },
@@ -111,8 +111,8 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
     </select>`
   return html`<tr>
     <td>${keyed(check, dateField({ label: 'Ngày', value: check.ngay, change: change('ngay') }))}</td>
-    <td>${select('lyDo', 'Lý do', reasons)}</td>
-    <td style="width:32%">${text('noiDung', 'Nội dung kiểm tra')}</td>
+    <td style="min-width:12rem">${select('lyDo', 'Lý do', reasons)}</td>
+    <td style="width:30%">${text('noiDung', 'Nội dung kiểm tra')}</td>
     <td>${select('ketQua', 'Kết quả', results)}</td>
     <td>${text('nguoiKiemTra', 'Người kiểm tra')}</td>
     <td>${text('nguoiChoPhep', 'Người cho phép dùng lại')}</td>

@@ -61,6 +61,7 @@ type Form = typeof empty
 export function sheetsTab(type: SheetType) {
   const { label, appendix, work } = PHIEU_CONFIG[type]
   const list = labList<EquipmentSheet>(equipmentSheets[type])
+  const heading = () => [`Phụ lục ${appendix}`, getFormTemplateCode('TB-DM')].filter(Boolean)
 
   function edit(id?: string) {
     const stored = list.byId(id)
@@ -160,7 +161,7 @@ export function sheetsTab(type: SheetType) {
     printRegister({
       title,
       name: `${title} ${one.soPhieu}`,
-      subtitle: `Số ${one.soPhieu} — Phụ lục ${appendix}`,
+      subtitle: [`Số ${one.soPhieu}`, ...heading()].join(' — '),
       signs: [['Người thực hiện', one.nguoiThucHien], 'Phụ trách phòng'],
       body: html`${factsTable([
           ['Tên thiết bị', one.tenThietBi],
@@ -186,7 +187,7 @@ export function sheetsTab(type: SheetType) {
       tenTep: `TTQLCL03_PL${appendix}.xlsx`,
       sheet: `PL${appendix}`,
       huong: 'ngang',
-      maBM: [`Phụ lục ${appendix}`, getFormTemplateCode('TB-DM')].filter(Boolean),
+      maBM: heading(),
       tieuDe: `DANH SÁCH PHIẾU ${label.toUpperCase()}`,
       cot: columns,
       dong: list.rows.map((one, at) => [
