@@ -308,6 +308,7 @@ export interface BusyOptions {
   /** What it reads meanwhile. */
   busy?: string
   id?: string
+  title?: string
   disabled?: boolean
 }
 
@@ -317,11 +318,12 @@ class BusyButton extends AsyncDirective {
 
   render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
     this.last = [label, run, options]
-    const { look: kind = 'btn btn-primary', busy, id, disabled } = options
+    const { look: kind = 'btn btn-primary', busy, id, title, disabled } = options
     return html`<button
       type="button"
       class=${kind}
       id=${id ?? nothing}
+      title=${title ?? nothing}
       ?disabled=${this.saving || disabled}
       aria-busy=${this.saving}
       @click=${this.press}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { certificateRows, certificateValue, limitText } from './certificate'
+import { certificateRows, certificateValue, decidingValues, limitText } from './certificate'
 import { emptyLot } from './evaluate'
 
 test('limits are written as certificates have them', () => {
@@ -31,8 +31,28 @@ test('a lot shows its mean over its range, or its worst value', () => {
     certificateValue(lot, { key: 'CB' }),
     certificateValue(lot, { key: 'MAU' }),
   ]).toEqual(['0.42', '0.020', '-'])
+  // Rounded before the statistics it would read 0.41, beyond the limit that the lot has kept.
+  expect(certificateValue(emptyLot('58', { TRO: [0.384, 0.385, 0.385, 0.386] }), { key: 'TRO' })).toBe('0.39')
   expect(certificateRows([lot, lot], {})[0]).toEqual({
     cells: ['1. Dirt content', '0.020', '0.020', '', 'TCVN 6089'],
     beside: ['% wt'],
   })
+})
+
+test('on the screen the deciding value of each indicator is marked by the limits of the grade', () => {
+  const lot = emptyLot('59', { CB: [0.02, 0.04], PRI_pri: [58, 72], MAU: [3, 4.5], ML: [58, 61, 66] })
+  const specs = { dirtMax: 0.05, priMin: 60, mooneyTarget: 60, mooneyTolerance: 5 }
+  const shown = (more = {}) =>
+    decidingValues(lot, { ...specs, ...more }).map(({ text, kept, limit }) => [text, kept, limit])
+  expect(shown()).toEqual([
+    ['0,072', false, '0,05 max'],
+    ['', undefined, ''],
+    ['', undefined, undefined],
+    ['', undefined, undefined],
+    ['', undefined, undefined],
+    ['58', false, undefined],
+    ['4,5', undefined, undefined],
+    ['66,0', false, undefined],
+  ])
+  expect(shown({ mooneyTolUp: 7, mooneyTolDown: 5 }).at(-1)).toEqual(['66,0', true, undefined])
 })

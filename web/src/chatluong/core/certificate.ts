@@ -1,7 +1,7 @@
 // What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
-import type { GradeSpec } from '#records/laboratory-standards'
-import { round } from '#utils/numbers'
-import { statistics, type SvrLot } from './evaluate'
+import type { GradeSpec, Judged } from '#records/laboratory-standards'
+import { round, showNumber } from '#utils/numbers'
+import { boundsOf, statistics, type Statistics, type SvrLot, valuesOf } from './evaluate'
 
 interface Indicator {
   key: 'CB' | 'TRO' | 'NITO' | 'BH' | 'Po' | 'PRI' | 'MAU' | 'ML'
@@ -77,7 +77,8 @@ export function certificateValue(lot: SvrLot, { key, hasSubRows }: Pick<Indicato
   const [low, high] = [Math.min(...values), Math.max(...values)]
   const mean = values.reduce((sum, one) => sum + one, 0) / values.length
   if (hasSubRows) return `${text(mean)}\n${text(low)}   ${text(high)}`
-  return text(meanAndSpread.has(key) ? statistics(values, digits)?.upper : high)
+  // From the figures by which the lot was judged: rounded once more, it still keeps the limit.
+  return text(meanAndSpread.has(key) ? statistics(values, 3)?.upper : high)
 }
 
 export interface CertificateRow {
@@ -96,3 +97,35 @@ export const certificateRows = (lots: readonly SvrLot[], specs: GradeSpec): Cert
     ],
     beside: one.hasSubRows ? ['Mean', 'Min-Max'] : one.unit ? [one.unit] : [],
   }))
+
+// ---- on the screen: the value of each indicator that decides about the delivery
+
+export interface DecidingValue {
+  /** '' without results. */
+  text: string
+  /** Within the limit of the grade, also where it has none; undefined: nothing to judge. */
+  kept?: boolean
+  /** Shown beside it; '' where the grade has none. */
+  limit?: string
+}
+const deciding: readonly (readonly [Judged, 'upper' | 'max' | 'min', decimals: number])[] = [
+  ['CB', 'upper', 3],
+  ['TRO', 'upper', 3],
+  ['BH', 'max', 2],
+  ['NITO', 'max', 2],
+  ['P0', 'min', 0],
+  ['PRI', 'min', 0],
+  ['MAU', 'max', 1],
+  ['ML', 'max', 1],
+] satisfies readonly (readonly [Judged, keyof Statistics, number])[]
+
+export const decidingValues = (lot: SvrLot, specs: GradeSpec): DecidingValue[] =>
+  deciding.map(([key, figure, places]) => {
+    const bounds = boundsOf(specs, key)
+    const limit = key === 'CB' || key === 'TRO' ? (bounds ? `${showNumber(bounds.max!)} max` : '') : undefined
+    const value = statistics(valuesOf(lot, key), places)?.[figure]
+    if (value === undefined) return { text: '', limit }
+    const { min = -Infinity, max = Infinity } = bounds ?? {}
+    const unjudged = !bounds && (key === 'MAU' || key === 'ML')
+    return { text: showNumber(value, places), limit, ...(!unjudged && { kept: value >= min && value <= max }) }
+  })

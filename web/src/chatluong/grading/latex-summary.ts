@@ -40,6 +40,38 @@ const verdicts: Record<LatexVerdict, unknown> = {
   failed: html`<b class="text-danger">KHÔNG ĐẠT</b>`,
 }
 
+/** Lots with their results, marked by the limits of their grade. `none` stands in the place of the rows. */
+export const latexTable = (lots: readonly LatexLot[], none: unknown = '') =>
+  html`<div class="card k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          <th>Lô</th>
+          <th>Loại</th>
+          ${columns.map(({ label }) => html`<th class="k-num">${label}</th>`)}
+          <th>Kết Quả</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${
+          lots.length
+            ? lots.map(
+                (lot) =>
+                  html`<tr>
+                    <td><b>${lot.lot}</b></td>
+                    <td>${lot.grade}</td>
+                    ${columns.map((column) => cell(lot, column))}
+                    <td>${verdicts[latexVerdict(lot, getLatexSpecs(lot.grade))]}</td>
+                  </tr>`,
+              )
+            : html`<tr>
+                <td colspan="10" class="k-wrap py-4 text-center">${none}</td>
+              </tr>`
+        }
+      </tbody>
+    </table>
+  </div>`
+
 export function renderLatexSummary() {
   const samples = new Set(samplesOfDay().map(({ batchPKN }) => batchPKN))
   const sheets = Object.entries(latexSheetState).map(([indicator, { rows }]) => ({ indicator, rows }))
@@ -49,40 +81,12 @@ export function renderLatexSummary() {
   const practised = lots.filter(({ generated }) => generated).map(({ lot }) => lot)
   const kind = latex.by === 'sampleDate' ? 'ngày sản xuất' : 'ngày soạn mẫu'
   return html`${
-      practised.length
-        ? html`<p class="alert alert-warning">Số liệu tập luyện không được tính: lô ${practised.join(', ')}.</p>`
-        : ''
-    }
-    <div class="card k-scroll">
-      <table class="table table-hover k-table" id="latexSummaryTable">
-        <thead>
-          <tr>
-            <th>Lô</th>
-            <th>Loại</th>
-            ${columns.map(({ label }) => html`<th class="k-num">${label}</th>`)}
-            <th>Kết Quả</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${
-            lots.length
-              ? lots.map(
-                  (lot) =>
-                    html`<tr>
-                      <td><b>${lot.lot}</b></td>
-                      <td>${lot.grade}</td>
-                      ${columns.map((column) => cell(lot, column))}
-                      <td>${verdicts[latexVerdict(lot, getLatexSpecs(lot.grade))]}</td>
-                    </tr>`,
-                )
-              : html`<tr>
-                  <td colspan="10" class="k-wrap py-4 text-center">
-                    ⚠ Không có lô latex nào có ${kind} ${showDay(latex.date)}. Đổi ngày hoặc loại ngày ở ô lọc phía
-                    trên.
-                  </td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-    </div>`
+    practised.length
+      ? html`<p class="alert alert-warning">Số liệu tập luyện không được tính: lô ${practised.join(', ')}.</p>`
+      : ''
+  }
+  ${latexTable(
+    lots,
+    `⚠ Không có lô latex nào có ${kind} ${showDay(latex.date)}. Đổi ngày hoặc loại ngày ở ô lọc phía trên.`,
+  )}`
 }

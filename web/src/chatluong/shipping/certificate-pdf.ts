@@ -3,16 +3,14 @@ import type { CellHookData } from 'jspdf-autotable'
 import { showToast } from '#components/toast'
 import type { LatexCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
 import { certificateRows } from '#src/chatluong/core/certificate'
-import { latexLots } from '#src/chatluong/core/latex'
+import type { SvrLot } from '#src/chatluong/core/evaluate'
 import { numberOf } from '#src/chatluong/core/lot-identity'
 import { department } from '#src/chatluong/paper'
-import { lots } from '#src/chatluong/samples'
-import { sheetLists, testsLatex } from '#src/chatluong/sheets'
 import { getActiveSpecs, getLatexSpecs } from '#src/chatluong/standards'
 import { showDay } from '#utils/dates'
 import { newPdf, pdfTable } from '#utils/pdf'
 import { settings } from '#utils/settings'
-import { lotsOfOrder, orderOf } from './summary'
+import { latexLotsOfOrder, lotsOfOrder, orderOf } from './summary'
 
 const SIDE = 15
 
@@ -32,13 +30,18 @@ async function page(order: ShippingOrder, row: SvrCertificate | LatexCertificate
   line(department, 21, 10, 'normal', SIDE, 'left')
   line('CHỨNG CHỈ CHẤT LƯỢNG', 33, 16, 'bold')
   line('QUALITY CERTIFICATE', 39, 12, 'italic')
-  line(`Số / No: ${order.certNo || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
-  const names = [order.lotNamePallet, order.lotNameLoose].filter(Boolean).join('; ')
+  // As it was issued, also when the instruction was changed since.
+  const latex = 'productType' in row
+  const product = (latex ? row.productType : row.svrType) || order.productType
+  const contract = latex ? row.contractRef : order.contract
+  const { lotNamePallet, lotNameLoose } = latex ? order : row
+  const names = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || order.selectedLots.map(numberOf).join(', ')
+  line(`Số / No: ${(latex ? row.certNo : order.certNo) || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
   const facts = [
     `Khách hàng / Customer: ${row.customer}`,
-    `Chỉ thị giao hàng / Delivery order: ${order.orderNo}${order.contract ? `    Hợp đồng / Contract: ${order.contract}` : ''}`,
-    `Sản phẩm / Product: ${order.grade || order.productType}    Số lượng / Quantity: ${row.quantity} MT`,
-    `Lô hàng / Lots: ${names || order.selectedLots.map(numberOf).join(', ')}`,
+    `Chỉ thị giao hàng / Delivery order: ${order.orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
+    `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT`,
+    `Lô hàng / Lots: ${names}${latex && row.lotNM ? `    Lô nhà máy / Factory lots: ${row.lotNM}` : ''}`,
   ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * SIDE) as string[])
   for (const [at, text] of facts.entries()) line(text, 55 + at * 5.5, 11, 'normal', SIDE, 'left')
   return { pdf, width, top: 55 + facts.length * 5.5 + 2 }
@@ -58,17 +61,14 @@ function beside(pdf: Pdf, texts: readonly string[], { cell }: CellHookData) {
       pdf.setFontSize(7.5).text(text, right, middle - height + (at + 0.8) * height, { align: 'right' })
 }
 
-async function svr(order: ShippingOrder, row: SvrCertificate) {
-  const { pdf, width, top } = await page(order, row)
-  const own = await lotsOfOrder(order)
-  const rows = certificateRows(own, getActiveSpecs(order.grade))
+/** Columns that a page has room for; further lots go on the next one. */
+const MOST_LOTS = 12
+
+async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY: number) {
+  const rows = certificateRows(own, getActiveSpecs(grade))
   const red = { lineColor: [200, 0, 0] as [number, number, number], lineWidth: 0.4 }
-  const factoryNumber = (key = '') => {
-    const sample = lots().get(key)
-    return sample ? `${sample.batchNM ?? ''}${sample.materialSuffix ?? ''}` : ''
-  }
-  const end = await pdfTable(pdf, {
-    startY: top,
+  return pdfTable(pdf, {
+    startY,
     margin: { left: SIDE, right: SIDE },
     head: [
       [
@@ -77,7 +77,7 @@ async function svr(order: ShippingOrder, row: SvrCertificate) {
         { content: 'Giới hạn\nLimits', rowSpan: 2, styles: { fontSize: 7 } },
         { content: 'Phương pháp\nTest method', rowSpan: 2 },
       ],
-      own.map(({ lot, key }) => [lot, factoryNumber(key)].filter(Boolean).join('\n')),
+      own.map(({ lot, nm }) => [lot, nm].filter(Boolean).join('\n')),
     ],
     body: rows.map(({ cells }) => cells),
     styles: { fontSize: 8.5, halign: 'center', valign: 'middle' },
@@ -90,20 +90,37 @@ async function svr(order: ShippingOrder, row: SvrCertificate) {
       if (texts && texts.length) beside(pdf, texts, hook)
     },
   })
+}
+
+async function svr(order: ShippingOrder, row: SvrCertificate) {
+  const { pdf, width, top } = await page(order, row)
+  const own = await lotsOfOrder(order)
+  let end = top
+  for (let from = 0; from < (own.length || 1); from += MOST_LOTS) {
+    if (from) {
+      const said = `CTGH ${order.orderNo}, ${showDay(row.certDate)} (tiếp theo / continued)`
+      pdf
+        .addPage()
+        .setFont('times', 'italic')
+        .setFontSize(10)
+        .setTextColor(0)
+        .text(said, SIDE, SIDE - 3)
+    }
+    end = await lotTable(pdf, own.slice(from, from + MOST_LOTS), row.svrType || order.grade, from ? SIDE : top)
+  }
   sign(pdf, width, end)
   return pdf
 }
 
 async function latex(order: ShippingOrder, row: LatexCertificate) {
-  if (!sheetLists.LATEX.fresh) await sheetLists.LATEX.load()
+  const own = await latexLotsOfOrder(order)
   const { pdf, width, top } = await page(order, row)
-  const found = latexLots(testsLatex)
   const specs = getLatexSpecs(order.grade)
   const limit = (text: string, value: number | null | undefined) => (value ? `${value} ${text}` : '')
   const lines = [
     ['Total solids content (TSC), %', 'tsc', limit('min', specs.tscMin), 'TCVN 6315'],
     ['Dry rubber content (DRC), %', 'drc', limit('min', specs.drcMin), 'TCVN 4858'],
-    ['Alkalinity (NH3), %', 'nh3', limit('min', specs.alkalinityMin), 'TCVN 4857'],
+    ['Alkalinity (NH3), %', 'nh3', limit('min', specs.alkalinityMin) || limit('max', specs.alkalinityMax), 'TCVN 4857'],
     ['Volatile fatty acid number', 'vfa', '', 'TCVN 6321'],
     ['KOH number', 'koh', limit('max', specs.kohMax), 'TCVN 4856'],
     ['Mechanical stability, s', 'mst', limit('min', specs.mstMin), 'TCVN 6316'],
@@ -115,7 +132,7 @@ async function latex(order: ShippingOrder, row: LatexCertificate) {
     head: [['Chỉ tiêu / Properties', ...order.selectedLots, 'Giới hạn / Limits', 'Phương pháp / Test method']],
     body: lines.map(([name, key, bound, method]) => [
       name,
-      ...order.selectedLots.map((id) => String(found.get(id)?.[key] ?? '-')),
+      ...own.map((lot) => String(lot[key] ?? '-')),
       bound,
       method,
     ]),

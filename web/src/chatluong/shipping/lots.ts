@@ -1,18 +1,22 @@
 // Lots that may be delivered: those that have passed, with what they weigh.
-import { factoriesOf } from '#records/factories'
+import { sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { gradeOfProduct } from '#src/chatluong/core/constants'
 import { latexLots, latexVerdict } from '#src/chatluong/core/latex'
 import { lotKey, numberOf } from '#src/chatluong/core/lot-identity'
 import { reportLots } from '#src/chatluong/reports/lots'
-import { latexSampleList, latexSamples, sampleList, samples } from '#src/chatluong/samples'
-import { sheetLists, testsLatex } from '#src/chatluong/sheets'
+import { latexSamples, samples } from '#src/chatluong/samples'
+import { testsLatex } from '#src/chatluong/sheets'
 import { getLatexSpecs } from '#src/chatluong/standards'
 import { _getLotStatus } from '#src/chatluong/verdict'
-import { collection, db, getDocs, query, where } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { readMany } from '#utils/whole-collection'
+import { orders } from './store'
+import { resultsLoaded } from './summary'
 
 export interface ShippableLot {
   id: string
@@ -21,64 +25,82 @@ export interface ShippableLot {
   day: string
   /** Tonnes; 0 when the factory's lot is not found. */
   weight: number
+  /** Number of another order that has the lot already. */
+  taken?: string
+  /** Of the order that is edited, as it is stored. */
+  own?: boolean
 }
 
 /** A lot waits this long at most. */
 const MONTHS = 12
 
-/** Tonnes by factory, grade, day and number of the factory's lots. */
-async function weights(factory: string, from: string) {
-  const codes = factoriesOf(factory)
-  const wanted = [where('productionDate', '>=', from)]
-  const { docs } = await getDocs(query(collection(db, FINISHED_LOTS), ...wanted))
-  const found = new Map<string, number>()
-  for (const one of docs) {
-    const lot = one.data() as FinishedLot
-    if (lot.deletedAt || (codes.length && !codes.includes(lot.factory as never))) continue
-    const kg = lot.totalWeight ?? lot.weightKg ?? 0
-    found.set(`${gradeOfProduct(lot.product)}|${lot.productionDate}|${lot.batchNM}`, round(Number(kg) / 1000, 3))
+/** The factories' lots since a day, by grade, day and number; the factories number theirs apart. */
+async function packed(from: string) {
+  const found = new Map<string, FinishedLot[]>()
+  for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
+    if (data.deletedAt) continue
+    const name = `${gradeOfProduct(data.product)}|${data.productionDate}|${data.batchNM}`
+    found.set(name, [...(found.get(name) ?? []), data])
   }
-  return found
+  /** Tonnes. */
+  return ({ factory, grade, sampleDate, batchNM, materialSuffix = '', lotWeightTon }: SvrSample) => {
+    const lot = found
+      .get(`${grade}|${sampleDate}|${batchNM}`)
+      ?.find((one) => sameFactory(one.factory, factory) && (one.materialSuffix ?? '') === materialSuffix)
+    return round(Number(lot?.totalWeight ?? lot?.weightKg ?? 0) / 1000, 3) || Number(lotWeightTon) || 0
+  }
 }
 
-export async function shippableLots({
-  productType,
-  grade,
-  factory,
-}: Pick<ShippingOrder, 'productType' | 'grade' | 'factory'>) {
+/** `stored`: the order that is edited. Its lots come first, however old they are. */
+export async function shippableLots(
+  { productType, grade, factory }: Pick<ShippingOrder, 'productType' | 'grade' | 'factory'>,
+  stored?: ShippingOrder,
+): Promise<ShippableLot[]> {
   const latex = productType === 'Latex'
-  const needed = latex ? [latexSampleList, sheetLists.LATEX] : [sampleList, sheetLists.SVR]
-  const read = await Promise.all(needed.map(async (list) => list.fresh || list.load()))
-  if (read.includes(false)) throw new Error('Chưa đọc được kết quả kiểm nghiệm. Kiểm tra mạng rồi thử lại.')
+  await resultsLoaded(latex)
+  const own = new Set(stored?.selectedLots)
+  const taken = new Map(
+    orders.rows
+      .filter(({ id }) => id !== stored?.id)
+      .flatMap(({ selectedLots, orderNo }) => selectedLots.map((lot) => [lot, orderNo] as const)),
+  )
   const from = addMonths(today(), -MONTHS)
-  const recent = (day = '') => day >= from
-  if (latex) {
+  const dayOf = ({ sampleDate, prepDate }: LabSample) => sampleDate || prepDate || ''
+  const fits = (one: LabSample, id: string) =>
+    !one.deletedAt && one.grade === grade && (dayOf(one) >= from || own.has(id))
+  const shown = (one: Omit<SvrSample, 'type'>, id: string, weight: number): ShippableLot => ({
+    id,
+    name: latex ? id : numberOf(id),
+    nm: `${one.batchNM ?? ''}${one.materialSuffix ?? ''}`,
+    day: dayOf(one),
+    weight,
+    taken: taken.get(id),
+    own: own.has(id),
+  })
+  const found = latex ? passedLatex() : await passedRubber()
+  return found.sort(
+    (a, b) =>
+      Number(b.own) - Number(a.own) ||
+      (a.day < b.day ? 1 : a.day > b.day ? -1 : a.name.localeCompare(b.name, 'vi', { numeric: true })),
+  )
+
+  function passedLatex() {
     const results = latexLots(testsLatex)
-    return latexSamples
-      .filter((one) => !one.deletedAt && one.grade === grade && recent(one.sampleDate || one.prepDate))
-      .flatMap((one): ShippableLot[] => {
-        const id = String(one.batchPKN ?? '')
-        const lot = results.get(id)
-        if (!lot || latexVerdict(lot, getLatexSpecs(grade)) !== 'passed') return []
-        return [{ id, name: id, nm: String(one.batchNM ?? ''), day: one.sampleDate || one.prepDate || '', weight: 0 }]
-      })
-  }
-  const wanted = samples.filter(
-    (one) => !one.deletedAt && one.grade === grade && (!factory || one.factory === factory) && recent(one.sampleDate),
-  )
-  const passed = new Set(
-    reportLots(wanted)
-      .filter((lot) => _getLotStatus(lot) === 'A')
-      .map(({ key }) => key),
-  )
-  const tonnes = await weights(factory, from)
-  return wanted
-    .filter((one) => passed.has(lotKey(one)))
-    .map((one): ShippableLot => {
-      const key = lotKey(one)
-      const weight = tonnes.get(`${grade}|${one.sampleDate}|${one.batchNM}`) ?? 0
-      const nm = `${one.batchNM ?? ''}${one.materialSuffix ?? ''}`
-      return { id: key, name: numberOf(key), nm, day: one.sampleDate ?? '', weight }
+    return latexSamples.flatMap((one) => {
+      const id = String(one.batchPKN ?? '')
+      const lot = fits(one, id) && results.get(id)
+      return lot && latexVerdict(lot, getLatexSpecs(grade)) === 'passed' ? [shown(one, id, 0)] : []
     })
-    .sort((a, b) => (a.day < b.day ? 1 : a.day > b.day ? -1 : a.name.localeCompare(b.name, 'vi', { numeric: true })))
+  }
+  async function passedRubber() {
+    const wanted = samples.filter((one) => fits(one, lotKey(one)) && (!factory || sameFactory(one.factory, factory)))
+    const passed = new Set(
+      reportLots(wanted)
+        .filter((lot) => _getLotStatus(lot) === 'A')
+        .map(({ key }) => key),
+    )
+    const days = wanted.map(({ sampleDate = '' }) => sampleDate).sort()
+    const tonnes = await packed(days[0] ?? from)
+    return wanted.filter((one) => passed.has(lotKey(one))).map((one) => shown(one, lotKey(one), tonnes(one)))
+  }
 }

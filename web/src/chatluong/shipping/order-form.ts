@@ -14,7 +14,10 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { shippableLots, type ShippableLot } from './lots'
 import { orders } from './store'
 
-type Form = Omit<ShippingOrder, 'id' | 'status' | 'certNo' | 'certDate' | 'certRecipient' | 'createdAt' | 'updatedAt'>
+type Form = Omit<
+  ShippingOrder,
+  'id' | 'quantity' | 'status' | 'certNo' | 'certDate' | 'certRecipient' | 'createdAt' | 'updatedAt'
+> & { quantity: number | null }
 
 const gradesOf = (type: ShippingOrder['productType']) =>
   Object.keys(type === 'Latex' ? getLatexSpecs() : defaultTable('TCCS112'))
@@ -31,9 +34,9 @@ export function openShippingOrderModal(id?: string) {
     productType: stored?.productType ?? 'SVR',
     grade: stored?.grade ?? '',
     factory: stored?.factory ?? '',
-    quantity: stored?.quantity ?? 0,
+    quantity: stored?.quantity || null,
     shippingType: stored?.shippingType ?? 'withCert',
-    selectedLots: [...(stored?.selectedLots ?? [])],
+    selectedLots: [], // ticked anew, among those that pass today
     lotNamePallet: stored?.lotNamePallet ?? '',
     lotNameLoose: stored?.lotNameLoose ?? '',
     note: stored?.note ?? '',
@@ -54,22 +57,20 @@ export function openShippingOrderModal(id?: string) {
       .map((one) => one.id)
       .filter((one) => (one === lot.id ? on : row.selectedLots.includes(one)))
     row.lotNamePallet = row.selectedLots.map(lotName).join(', ')
-    if (row.productType !== 'Latex') row.quantity = total()
+    if (row.productType !== 'Latex') row.quantity = total() || null
     redraw()
   }
   async function loadLots() {
-    lots = await shippableLots(row)
-    // An order that is edited keeps its lots, those that are still there.
-    const known = new Set(lots.map((one) => one.id))
-    row.selectedLots = row.selectedLots.filter((one) => known.has(one))
+    const asked = JSON.stringify([row.productType, row.grade, row.factory])
+    const found = await shippableLots(row, stored)
+    if (asked !== JSON.stringify([row.productType, row.grade, row.factory])) return // others were chosen meanwhile
+    lots = found
+    row.selectedLots = row.selectedLots.filter((id) => found.some((one) => one.id === id))
     redraw()
   }
 
   const lotList = () => {
-    if (!lots)
-      return row.selectedLots.length
-        ? html`<p>${row.selectedLots.map(lotName).join(', ')}</p>`
-        : html`<p class="text-secondary">Bấm "Tải lô đạt" để xem danh sách lô</p>`
+    if (!lots) return html`<p class="text-secondary">Bấm "Tải lô đạt" để xem danh sách lô</p>`
     if (!lots.length) return html`<p class="text-secondary">Không có lô nào đạt cho hạng này trong 12 tháng qua.</p>`
     return html`<div class="k-scroll border rounded p-2" style="max-height:14rem">
       <div class="row row-cols-1 row-cols-sm-2 row-cols-lg-3 g-1">
@@ -84,7 +85,8 @@ export function openShippingOrderModal(id?: string) {
               />
               <span
                 ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)}
-                ${lot.weight ? html`· ${showNumber(lot.weight)} tấn` : nothing}</span
+                ${lot.weight ? html`· ${showNumber(lot.weight)} tấn` : nothing}
+                ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}</span
               >
             </label>`,
         )}
@@ -161,8 +163,11 @@ export function openShippingOrderModal(id?: string) {
         const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
         const record = { ...row, quantity, ...Object.fromEntries(texts.map((key) => [key, row[key].trim()])) }
         const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
+        const changed = Object.entries(record).filter(
+          ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
+        )
         await orders.save(
-          stored ? record : { ...record, ...first },
+          stored ? Object.fromEntries(changed) : { ...record, ...first },
           stored?.id,
           stored ? 'Đã cập nhật chỉ thị giao hàng' : 'Đã thêm chỉ thị giao hàng',
         )

@@ -125,14 +125,11 @@ function register<Row extends SvrCertificate | LatexCertificate>(
     if (kieu === 'so2') return html`<td class="k-num">${shown === undefined ? '' : showNumber(shown)}</td>`
     return ten === lots && row.shippingOrderId
       ? html`<td class="k-wrap" style=${width}>
-          <button
-            type="button"
-            class="btn btn-link p-0 text-start"
-            title="Xem kết quả tổng hợp"
-            @click=${() => showCertLotSummary(row.shippingOrderId, kind)}
-          >
-            ${shown || 'Xem kết quả'}
-          </button>
+          ${busyButton(shown || 'Xem kết quả', () => showCertLotSummary(row.shippingOrderId, kind), {
+            look: 'btn btn-link p-0 text-start text-wrap',
+            busy: 'Đang tải…',
+            title: 'Xem kết quả tổng hợp',
+          })}
         </td>`
       : html`<td class="k-wrap" style=${width}>${shown}</td>`
   }
@@ -140,7 +137,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   function view() {
     const years = Array.from({ length: 6 }, (_, at) => String(thisYear() - at))
     const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
-    const message = rows ? 'Chưa có dữ liệu' : 'Đang tải...'
+    const message = rows ? 'Chưa có dữ liệu' : problem ? 'Lỗi tải dữ liệu' : 'Đang tải...'
     return html`<div class="k-bar align-items-center mb-2">
         <select class="form-select w-auto" aria-label="Năm" @change=${choose((chosen) => (year = +chosen))}>
           ${choices(years, String(year))}
@@ -170,9 +167,9 @@ function register<Row extends SvrCertificate | LatexCertificate>(
                         ${columns.map((column) => cell(row, column))}
                         <td class="text-nowrap k-end">
                           ${busyButton(
-                            '🖨',
+                            html`<span role="img" aria-label="In chứng chỉ">🖨</span>`,
                             async () => (await import('./certificate-pdf')).printCertificate(row, kind),
-                            { look: 'btn btn-link p-1', busy: '…' },
+                            { look: 'btn btn-link p-1', busy: '…', title: 'In chứng chỉ' },
                           )}
                           ${
                             _isAdminUser()

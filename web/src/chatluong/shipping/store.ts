@@ -3,15 +3,24 @@ import { redraw } from '#components/screens'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
-  type LatexCertificate,
   SHIPPING_ORDERS,
   type ShippingOrder,
   type ShippingStatus,
-  type SvrCertificate,
 } from '#records/quality-shipping'
+import { bookLine, type Issue } from '#src/chatluong/core/certificate-book'
 import { labList } from '#src/chatluong/lists'
 import { softDelete, softDeleteBatch } from '#src/chatluong/trash'
-import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { modules } from '#utils/modules'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
@@ -53,43 +62,18 @@ export const moveOn = (id: string, to: ShippingStatus) =>
     return { status: to }
   })
 
-export interface Issue {
-  certNo: string
-  certDate: string
-  certRecipient: string
-  contractRef: string
-  lotNM: string
-}
-
 /** The certificate with its line in the book; an order gets one, whoever else presses the button. */
 export async function issue(id: string, typed: Issue) {
   const place = doc(db, SHIPPING_ORDERS, id)
-  const { certNo, certDate, certRecipient, contractRef, lotNM } = typed
+  const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const
   await runTransaction(db, async (transaction) => {
     const order = (await transaction.get(place)).data() as ShippingOrder | undefined
     if (!order) throw new Error('Không tìm thấy chỉ thị')
     if (statusOf(order) !== 'pending') throw moved()
-    const common = {
-      certDate,
-      quantity: order.quantity || 0,
-      customer: order.customer,
-      certRecipient,
-      shippingOrderId: id,
-    }
-    const latex = order.productType === 'Latex'
-    const row: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'> = latex
-      ? { ...common, certNo, contractRef, lotNM, productType: order.grade || 'Zudor AD', note: order.note || '' }
-      : {
-          ...common,
-          svrType: order.grade || '',
-          soTT: order.orderNo,
-          lotNamePallet: order.lotNamePallet || '',
-          lotNameLoose: order.lotNameLoose || '',
-        }
+    const [book, line] = bookLine(order, id, typed)
     transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
-    const book = doc(collection(db, latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR))
-    transaction.set(book, { ...row, createdAt: serverTimestamp() })
+    transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
   })
   orders.put(id, fields)
   redraw()
@@ -97,8 +81,7 @@ export async function issue(id: string, typed: Issue) {
 
 /** Into the trash, with the certificates; answers how many. The administrators' right once one is issued. */
 export async function removeOrder({ id, orderNo }: ShippingOrder) {
-  const server = await getDocsFromServer(query(collection(db, SHIPPING_ORDERS), where('orderNo', '==', orderNo)))
-  const stored = server.docs.find((one) => one.id === id)?.data() as ShippingOrder | undefined
+  const stored = (await getDocFromServer(doc(db, SHIPPING_ORDERS, id))).data() as ShippingOrder | undefined
   if (stored && statusOf(stored) !== 'pending' && !modules._isAdminUser?.()) throw moved()
   let count = 0
   for (const name of [CERTIFICATES_SVR, CERTIFICATES_LATEX]) {

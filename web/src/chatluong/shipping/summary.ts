@@ -4,16 +4,26 @@ import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { emptyLot, type SvrLot } from '#src/chatluong/core/evaluate'
-import { latexIndicators, latexLots } from '#src/chatluong/core/latex'
+import { decidingValues } from '#src/chatluong/core/certificate'
+import { type LatexLot, latexLots } from '#src/chatluong/core/latex'
 import { lotKey, numberOf } from '#src/chatluong/core/lot-identity'
-import { analysisTable, analyzeIndicators } from '#src/chatluong/grading/recommendation'
-import { lots } from '#src/chatluong/samples'
-import { loadTestsSVR, sheetLists, testsLatex } from '#src/chatluong/sheets'
+import { latexTable } from '#src/chatluong/grading/latex-summary'
+import { latexSampleList, lots } from '#src/chatluong/samples'
+import { planLoaded } from '#src/chatluong/sampling/loaded'
+import { sheetLists, testsLatex } from '#src/chatluong/sheets'
+import { getActiveSpecs } from '#src/chatluong/standards'
 import { testedLots } from '#src/chatluong/tested-lots'
-import { _getLotStatus } from '#src/chatluong/verdict'
+import { _getLotStatus, type LotStatus } from '#src/chatluong/verdict'
 import { db, doc, getDoc } from '#utils/db'
-import { showNumber } from '#utils/numbers'
 import { orders } from './store'
+
+/** What certificates and verdicts rest on, as the server has it now: a page may be open since the morning. */
+export async function resultsLoaded(latex: boolean) {
+  const read = latex
+    ? await Promise.all([latexSampleList.fresh || latexSampleList.load(), sheetLists.LATEX.load()])
+    : [await sheetLists.SVR.load(), await planLoaded()]
+  if (read.includes(false)) throw new Error('Chưa đọc được kết quả kiểm nghiệm. Kiểm tra mạng rồi thử lại.')
+}
 
 export async function orderOf(id: string): Promise<ShippingOrder | undefined> {
   const known = orders.byId(id)
@@ -24,7 +34,7 @@ export async function orderOf(id: string): Promise<ShippingOrder | undefined> {
 
 /** All results of the order's lots, in its order; a lot that nobody has tested is empty. Older orders hold bare numbers. */
 export async function lotsOfOrder({ selectedLots, grade }: ShippingOrder): Promise<SvrLot[]> {
-  if (!sheetLists.SVR.fresh) await loadTestsSVR()
+  await resultsLoaded(false)
   const keys = selectedLots.map((id) => {
     const sample = id.includes('/') ? undefined : lots().latest(id)
     return sample ? lotKey(sample) : id
@@ -32,63 +42,65 @@ export async function lotsOfOrder({ selectedLots, grade }: ShippingOrder): Promi
   const results = testedLots(new Set(keys), { every: true })
   return keys.map((key) => {
     const lot = results.get(key) ?? emptyLot(numberOf(key), { key })
-    return { ...lot, grade: lot.grade || grade }
+    const { batchNM = '', materialSuffix = '' } = lots().get(key) ?? {}
+    return { ...lot, nm: `${batchNM}${materialSuffix}`, grade: lot.grade || grade }
   })
 }
 
-const looks = { A: 'k-st ok', B: 'k-st warn', RH: 'k-st bad', pending: 'k-st' } as const
+export async function latexLotsOfOrder({ selectedLots, grade }: ShippingOrder): Promise<LatexLot[]> {
+  await resultsLoaded(true)
+  const found = latexLots(testsLatex)
+  return selectedLots.map((lot) => {
+    const tested = found.get(lot)
+    return { ...tested, lot, grade: tested?.grade || grade }
+  })
+}
+
+const looks: Partial<Record<LotStatus, string>> = { A: 'k-st ok', B: 'k-st warn', pending: 'k-st' }
+function verdict(lot: SvrLot) {
+  const status = _getLotStatus(testedLots(new Set([lot.key!])).get(lot.key!) ?? lot)
+  const text =
+    status === 'pending' ? 'Chờ KN' : status === 'A' || status === 'B' ? `${lot.grade} (${status})` : 'Rớt hạng'
+  return html`<b class=${looks[status] ?? 'k-st bad'}>${text}</b>`
+}
+
+const marks = { true: 'k-num param-ok text-success', false: 'k-num param-warning text-danger', undefined: 'k-num' }
+const heads = ['Tạp chất', '', 'Tro', '', 'Bay hơi', 'Nitơ', 'P₀', 'PRI', 'Màu', 'Mooney']
+
+const svrTable = (all: readonly SvrLot[]) =>
+  html`<div class="k-scroll">
+    <table class="table k-table">
+      <thead>
+        <tr>
+          <th>Lô PKN</th>
+          <th>Lô NM</th>
+          <th>Hạng</th>
+          ${heads.map((head) => html`<th class="k-num">${head}</th>`)}
+          <th>Kết quả</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${all.map(
+          (lot) =>
+            html`<tr>
+              <td><b>${lot.lot}</b></td>
+              <td>${lot.nm}</td>
+              <td>${lot.grade}</td>
+              ${decidingValues(lot, getActiveSpecs(lot.grade)).map(
+                ({ text, kept, limit }) =>
+                  html`<td class=${marks[`${kept}`]}>${text}</td>
+                    ${limit === undefined ? '' : html`<td class="small text-secondary">${limit}</td>`}`,
+              )}
+              <td>${verdict(lot)}</td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
 
 export async function showCertLotSummary(orderId: string, kind: 'SVR' | 'Latex') {
   const order = await orderOf(orderId)
   if (!order) return showToast('Không tìm thấy chỉ thị', 'error')
-  const title = `Kết quả các lô của CTGH ${order.orderNo}`
-  if (kind === 'Latex') {
-    if (!sheetLists.LATEX.fresh) await sheetLists.LATEX.load()
-    const found = latexLots(testsLatex)
-    const values = ['tsc', 'drc', 'nh3', 'vfa', 'koh', 'mst', 'viscosity'] as const
-    openDialog({
-      title,
-      size: 'lg',
-      body: () =>
-        html`<div class="k-scroll">
-          <table class="table k-table">
-            <thead>
-              <tr>
-                <th>Lô</th>
-                ${latexIndicators.map((key) => html`<th class="k-num">${key}</th>`)}
-              </tr>
-            </thead>
-            <tbody>
-              ${order.selectedLots.map(
-                (id) =>
-                  html`<tr>
-                    <td><b>${id}</b></td>
-                    ${values.map((key) => html`<td class="k-num">${showNumber(found.get(id)?.[key])}</td>`)}
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>`,
-    })
-    return
-  }
-  const all = await lotsOfOrder(order)
-  openDialog({
-    title,
-    size: 'xl',
-    body: () =>
-      all.map((lot) => {
-        const judged = testedLots(new Set([lot.key!])).get(lot.key!) ?? lot
-        const status = _getLotStatus(judged)
-        const text =
-          status === 'pending' ? 'Chờ KN' : status === 'A' || status === 'B' ? `${lot.grade} (${status})` : 'Rớt hạng'
-        return html`<section class="mb-4">
-          <h3 class="h6">
-            Lô ${lot.lot} ${lot.nm ? `(${lot.nm})` : ''} — ${lot.grade}
-            <span class=${looks[status as keyof typeof looks] ?? 'k-st bad'}>${text}</span>
-          </h3>
-          ${analysisTable(analyzeIndicators(judged, lot.grade))}
-        </section>`
-      }),
-  })
+  const table = kind === 'Latex' ? latexTable(await latexLotsOfOrder(order)) : svrTable(await lotsOfOrder(order))
+  openDialog({ title: `Kết quả các lô của CTGH ${order.orderNo}`, size: 'xl', body: () => table })
 }

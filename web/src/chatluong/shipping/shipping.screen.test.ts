@@ -1,0 +1,76 @@
+import { afterAll, expect, test } from 'vitest'
+import { laboratoryOf } from '#backend/seed/wet-lab'
+import { withBackend } from '#backend/testing'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
+import '#src/chatluong/rights'
+import { loadSamples } from '#src/chatluong/samples'
+import { loadSampleQtyRules } from '#src/chatluong/sampling/quantities'
+import { addDays, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { shippableLots } from './lots'
+import { issue, orders, removeOrder } from './store'
+
+const before = modules.currentUser
+afterAll(() => void (modules.currentUser = before))
+const actAs = (role: string) => void (modules.currentUser = { id: 'tester', role } as typeof modules.currentUser)
+
+const order = (orderNo: string, more: Partial<ShippingOrder> = {}) => ({
+  orderNo,
+  orderDate: '2026-11-02',
+  customer: 'Lốp Bình Tân',
+  productType: 'SVR',
+  grade: 'SVR 3L',
+  quantity: 4.8,
+  shippingType: 'withCert',
+  selectedLots: ['2026/1'],
+  status: 'pending',
+  ...more,
+})
+const typed = { certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa', contractRef: '', lotNM: '' }
+
+test('an order gets one certificate, whoever else issues it; both go into the trash together', async () => {
+  const { documents } = await withBackend({ [`${SHIPPING_ORDERS}/a`]: order('CT-1') })
+  await orders.load()
+  await issue('a', typed)
+  await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
+  expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
+  expect(documents.list(CERTIFICATES_SVR).map(({ data }) => data)).toMatchObject([
+    { soTT: 'CT-1', svrType: 'SVR 3L', quantity: 4.8, shippingOrderId: 'a', lotNamePallet: '' },
+  ])
+  // The certificate came after this page had read the order.
+  const asRead = { ...orders.byId('a')!, status: 'pending' as const }
+  actAs('user')
+  await expect(removeOrder(asRead)).rejects.toThrow('đã đổi trạng thái')
+  expect(documents.list(CERTIFICATES_SVR)).toHaveLength(1)
+  actAs('admin')
+  expect(await removeOrder(asRead)).toBe(1)
+  expect([documents.list(CERTIFICATES_SVR), documents.list(SHIPPING_ORDERS)]).toEqual([[], []])
+})
+
+test('lots are offered with the weight of their own factory, and say which order has them', async () => {
+  const day = addDays(today(), -9)
+  const lot = (factory: string, totalWeight: number) => ({
+    factory,
+    product: 'SVR3L',
+    batchNM: '12',
+    productionDate: day,
+    totalWeight,
+  })
+  const made = [lot('A3', 3333), lot('A1', 4799.52)]
+  const key = (number: number) => `${day.slice(0, 4)}/${number}`
+  await withBackend({
+    ...laboratoryOf(made, today()),
+    ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
+    [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: [key(1)] }),
+    [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: [key(2)] }),
+  })
+  await Promise.all([orders.load(), loadSamples(), loadSampleQtyRules()])
+  const goods = { productType: 'SVR', grade: 'SVR 3L', factory: '' } as const
+  const found = await shippableLots(goods, orders.byId('b'))
+  expect(found.map(({ id, weight, own, taken }) => [id, weight, own, taken])).toEqual([
+    [key(2), 4.8, true, undefined],
+    [key(1), 3.333, false, 'CT-1'],
+  ])
+  expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2)])
+})
