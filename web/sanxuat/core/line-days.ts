@@ -9,6 +9,10 @@ export const dryingTrolleys = (record: Pick<LineRecord, 'stageData'> | null | un
   return stage?.trolleyDrying ?? stage?.params?.trolleyDrying ?? []
 }
 
+/** Sheets of the coagulum line, which works out of storage compartments. */
+export const isCampaign = ({ lineGroup, storageCompartment }: Partial<LineRecord>) =>
+  lineGroup === 'muTap' || !!storageCompartment
+
 const crossesMidnight = ({ timeIn, timeOut }: DryingTrolley) => {
   const [entry, exit] = [minutesOf(timeIn), minutesOf(timeOut)]
   return entry !== null && exit !== null && exit < entry

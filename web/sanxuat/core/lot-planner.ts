@@ -8,7 +8,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { round } from '#utils/numbers'
 import { PACKAGE_LETTERS, wholeNumber } from './bales'
 import { capacityOf, lotBales, lotCode, lotNumber, mayGrow, storeOf } from './finished-lots'
-import { dryingTrolleys } from './line-days'
+import { dryingTrolleys, isCampaign } from './line-days'
 import { troughsOf } from './troughs'
 
 export interface PlanRequest {
@@ -194,7 +194,7 @@ export function dryWeights(
   recordById: (id: string) => LineRecord | undefined,
 ): TrolleyWeight[] {
   const trolleys = dryingTrolleys(record).filter(({ trolleyNo }) => `${trolleyNo ?? ''}` !== '')
-  if (record.lineGroup === 'muTap' || record.storageCompartment) {
+  if (isCampaign(record)) {
     const { paramKLHoc, trolleys: filled = [] } = record.stageData?.taohat?.params ?? {}
     const perBox = Number(paramKLHoc) || 0
     const drc = Number(record.storageInfo?.drc) || 0

@@ -4,7 +4,7 @@ import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { absoluteMinutes, addDays, isDay, minutesOf } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from './clock'
 import { recordLoads, trolleyLoads } from './filled-trolleys'
-import { countingExitDay, dryingTrolleys } from './line-days'
+import { countingExitDay, dryingTrolleys, isCampaign } from './line-days'
 
 export interface TankTrolley {
   trolleyNo: number
@@ -68,11 +68,9 @@ function tankFinder(records: readonly LineRecord[]) {
   }
 }
 
-const isCoagulum = ({ lineGroup, storageCompartment }: LineRecord) => lineGroup === 'muTap' || !!storageCompartment
-
 /** Trolleys that are in the oven or have been there, by the tank's id. */
 export function trolleysByTank(all: readonly LineRecord[]): Record<string, TankTrolleys> {
-  const records = all.filter((record) => !record.deletedAt && !isCoagulum(record))
+  const records = all.filter((record) => !record.deletedAt && !isCampaign(record))
   const tankOf = tankFinder(records)
   const tanks: Record<string, TankTrolleys> = {}
   const tank = (id: string) => (tanks[id] ??= { thungs: {}, muongThung: {} })

@@ -1,4 +1,5 @@
 // Tools for administrators in the browser's console: what is stored of rolling and drying, and two repairs of sheets.
+// They answer with warnings: the page's console is quiet otherwise.
 //
 //   await _diagCarry()                                    // reports say what they found, and change nothing
 //   await _recoverMovedPhieu('2026-02-13', '2026-02-14')  // repairs list what they will change, and ask
@@ -6,8 +7,9 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import { leadingNumber } from '#sanxuat/core/limits'
 import { dividedDays } from '#sanxuat/core/drying-table'
-import { dryingTrolleys } from '#sanxuat/core/line-days'
+import { dryingTrolleys, isCampaign } from '#sanxuat/core/line-days'
 import { rolledTroughs } from '#sanxuat/core/rolling-order'
+import type { TankTrolley } from '#sanxuat/core/tank-trolleys'
 import { batchDay, laterStep } from '#sanxuat/core/troughs'
 import { recordsBefore } from '#sanxuat/earlier-records'
 import { SxPerm } from '#sanxuat/perm'
@@ -32,7 +34,7 @@ function mayRun() {
 
 function report(lines: readonly string[]): string {
   const text = lines.join('\n')
-  console.log(text)
+  console.warn(text)
   void showAlert(text).catch(() => {})
   return text
 }
@@ -139,18 +141,25 @@ export function _diagSayStore() {
   return report([`NGÀY XEM: ${mes.date}`, ...lines])
 }
 
+const exitDay = ({ dc, anchorDN, ovenStartMins, exitMins }: TankTrolley) =>
+  modules._exitShiftDate?.(dc, anchorDN, ovenStartMins, exitMins)
+
 /** Stored production days of the tanks' trolleys beside those that the shift plans give now. */
-export function _diagHoNsx() {
+export async function _diagHoNsx() {
   if (!mayRun()) return undefined
   const day = mes.date
+  const tanks = Object.entries(modules._computeHoThung?.(lineRecords) ?? {})
+  // The first question begins to read the shift plans.
+  const unread = () => tanks.some(([, { thungs }]) => Object.values(thungs).some((one) => exitDay(one) === undefined))
+  for (let left = 30; left && unread(); left--) await new Promise((next) => setTimeout(next, 100))
   const lines = [`NGÀY XEM: ${day} (ca-ra live > ngày xem = CHƯA ra ở ngày này)`]
-  for (const [tank, { thungs }] of Object.entries(modules._computeHoThung?.(lineRecords) ?? {})) {
+  for (const [tank, { thungs }] of tanks) {
     const trolleys = Object.values(thungs).sort((a, b) => Number(a.trolleyNo) - Number(b.trolleyNo))
     let [out, later] = [0, 0]
     const rows = trolleys.map((trolley) => {
-      const { trolleyNo, timeOut, ngaySanXuat, dc, anchorDN, ovenStartMins, exitMins } = trolley
+      const { trolleyNo, timeOut, ngaySanXuat } = trolley
       if (!timeOut) return ` #${trolleyNo} CÒN LÒ (chưa ra)`
-      const live = modules._exitShiftDate?.(dc, anchorDN, ovenStartMins, exitMins)
+      const live = exitDay(trolley)
       if (live && live <= day) out++
       else if (live) later++
       const shown = live === undefined ? '(đang nạp lịch)' : live || '-'
@@ -220,7 +229,7 @@ export function _diagCan(wanted: string | number) {
 /** Sheets that were moved away from their production day go back to it; nothing else in them changes. */
 export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
   if (!mayRun()) return
-  if (!isDay(coagulated) || !isDay(day)) return console.log('Dùng: _recoverMovedPhieu("2026-02-13", "2026-02-14")')
+  if (!isDay(coagulated) || !isDay(day)) return console.warn('Dùng: _recoverMovedPhieu("2026-02-13", "2026-02-14")')
   let moved: LineRecord[]
   try {
     moved = (await sheetsOfDay(coagulated)).filter(({ date }) => date !== day)
@@ -250,7 +259,7 @@ export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
     console.error('[recover]', error)
     return notify(`Lỗi khi ghi khôi phục: ${messageOf(error)}`, 'error')
   }
-  console.log('[recover] xong', moved.length)
+  console.warn('[recover] xong', moved.length)
   notify(
     `✅ Đã khôi phục ${moved.length} phiếu về ngày SX ${day}. Chuyển ô ngày về ${day} để xem lại Cán/Sấy.`,
     'success',
@@ -277,11 +286,12 @@ function divided(record: LineRecord, first: string, second: string) {
 /** Divides the trolleys of a batch that have left the oven between its two production days. */
 export async function _fixMeNgaySanXuat(coagulated?: string) {
   if (!mayRun()) return
-  if (!isDay(coagulated)) return console.log('Dùng: _fixMeNgaySanXuat("2026-02-13")')
+  if (!isDay(coagulated)) return console.warn('Dùng: _fixMeNgaySanXuat("2026-02-13")')
   const [first, second] = [addDays(coagulated, 1), addDays(coagulated, 2)]
   let plans: ReturnType<typeof divided>[]
   try {
-    const sheets = await sheetsOfDay(coagulated)
+    // A campaign goes on for days, and its trolleys are numbered from 1 on each of them.
+    const sheets = (await sheetsOfDay(coagulated)).filter((record) => !isCampaign(record))
     plans = sheets.map((record) => divided(record, first, second)).filter(({ days }) => days.size)
   } catch (error) {
     return void showAlert(`Lỗi truy vấn: ${messageOf(error)}`)

@@ -1,5 +1,5 @@
 // For administrators, from the console: the older lot book joins the common one, and lots get what their records know.
-// `await TabFinishedLots.migrateOldLots(true)` only counts.
+// `await TabFinishedLots.migrateOldLots(true)` only counts. What they list are warnings: the page's console is quiet otherwise.
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { lotYear } from '#sanxuat/core/finished-lots'
 import { originOfRecords, recordsOf } from '#sanxuat/lots'
@@ -45,7 +45,7 @@ export async function migrateOldLots(dry = false) {
     return true
   })
   const skipped = old!.length - fresh.length
-  console.info(`${dry ? '[DRY-RUN] ' : ''}${old!.length} lô cũ, ${fresh.length} lô di trú, ${skipped} bỏ qua`)
+  console.warn(`${dry ? '[DRY-RUN] ' : ''}${old!.length} lô cũ, ${fresh.length} lô di trú, ${skipped} bỏ qua`)
   if (dry) {
     notify(`DRY-RUN: ${fresh.length} lô sẽ di trú, ${skipped} bỏ qua (xem console)`, 'info')
     return { migrate: fresh.length, skipped }
@@ -134,7 +134,7 @@ export async function repairLotInfo(dry = false) {
         count.skipped++
         continue
       }
-      console.info(`${dry ? '[DRY-RUN] ' : ''}${lot.code ?? lot.id}`, change)
+      console.warn(`${dry ? '[DRY-RUN] ' : ''}${lot.code ?? lot.id}`, change)
       if (!dry) await updateDoc(doc(db, FINISHED_LOTS, lot.id), { ...change, ...stamps() })
       count.fixed++
     } catch (error) {

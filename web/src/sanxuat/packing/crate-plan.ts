@@ -6,6 +6,7 @@ import type { LineRecord, PackingStage } from '#records/line-records'
 import type { Warehouse } from '#records/warehouses'
 import { balesByTrolley } from '#sanxuat/core/bales'
 import { carriedTrolleys, expectedBales, ownTrolleys, type PackTrolley, proposedTrolleys } from '#sanxuat/core/crates'
+import { isCampaign } from '#sanxuat/core/line-days'
 import { packageCells, packInOrder } from '#sanxuat/core/lot-planner'
 import { mergedStages } from '#sanxuat/core/stages'
 import { recordsBefore } from '#sanxuat/earlier-records'
@@ -33,8 +34,6 @@ let proposed: readonly string[] = []
 
 /** Pressing and packing are one stage. */
 const isShown = () => mergedStages(modules.currentFactory ?? '', text('batchProduct')).packing
-const isScrap = (record: Partial<LineRecord> | undefined) =>
-  record?.lineGroup === 'muTap' || !!record?.storageCompartment
 
 const baleType = () => baleTypeOf(text('crateBaleType'))
 const baleWeight = () => Number(baleType()?.baleWeight) || 0
@@ -168,13 +167,14 @@ function collect() {
 // ---- the view
 
 /** Where the boxes were not weighed: what the bales of the record say about a trolley. */
-const estimate = () => (isScrap(sheet.record) && ticked().length ? (bales() * baleWeight()) / ticked().length : 0)
+const estimate = () =>
+  isCampaign(sheet.record ?? {}) && ticked().length ? (bales() * baleWeight()) / ticked().length : 0
 
 function weightLabel({ trolleyNo, dryKg, carried }: PackTrolley) {
   const kg = dryKg || (tickedKeys().includes(trolleyNo) ? estimate() : 0)
   if (kg > 0) return `~${showNumber(kg, 0)} kg khô`
   if (carried) return '⚠ chưa tra được KL khô'
-  return isScrap(sheet.record) ? 'KL theo hộc' : '~0 kg khô'
+  return isCampaign(sheet.record ?? {}) ? 'KL theo hộc' : '~0 kg khô'
 }
 
 function tick(key: string, on: boolean) {
@@ -223,7 +223,7 @@ function trolleyList() {
         : nothing
     }
     ${
-      isScrap(sheet.record)
+      isCampaign(sheet.record ?? {})
         ? html`<p class="form-text m-0">
             Mủ tạp: KL khô/thùng là <b>dự tính</b> — chia đều theo <b>Số bành × KL bành ÷ số thùng chọn</b> nếu chưa
             nhập KL hộc.

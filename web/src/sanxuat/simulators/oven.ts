@@ -311,7 +311,7 @@ export const OvenSimulator = {
     Object.assign(state, before)
     void followSheets()
     const listing = lines.join('\n')
-    console.log(listing)
+    console.warn(listing) // less is not printed
     alert(listing)
     return listing
   },
