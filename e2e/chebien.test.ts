@@ -228,3 +228,33 @@ test('the bales of a day are counted by shift until the day is complete, packed 
       ?.du
   await expect.poll(closed, { timeout: 30_000 }).toBe(true)
 })
+
+test('lots that two machines make at the same moment share no number and hold no bale too many', async () => {
+  const machines = await Promise.all(
+    ['admin', 'sanxuat'].map(async (as) => {
+      const page = await suite.open('/app-sanxuat', { as })
+      await page.locator('#factorySelect').selectOption('A1')
+      await page.locator('[data-tab=donggoi]').click()
+      await page.locator('#finishedLotsBody tr').first().waitFor()
+      await page.evaluate('TabFinishedLots.loadBaleTypes()')
+      return page
+    }),
+  )
+  const stored = () =>
+    new Map(suite.backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ id, data }) => [id, data]))
+  const before = stored()
+  const runs = [500, 500, 500]
+  // All of them want to fill up the same unfinished lot first.
+  const make = `Promise.all([${runs}].map((soBanh) => TabFinishedLots.createAutoLots({
+    soBanh, baleTypeId: 'b3333', product: 'SVR3L', materialSource: 'congty', productionLine: 'MN1',
+    trolleys: [{ trolleyNo: 1, bales: soBanh, muongNos: [] }], sourceLineRecordIds: [] }))).then(() => 0)`
+  await Promise.all(machines.map((page) => page.evaluate(make)))
+
+  const after = stored()
+  const bales = (lots: typeof after) => [...lots.values()].reduce((sum, { totalBales = 0 }) => sum + totalBales, 0)
+  const made = [...after].filter(([id]) => !before.has(id)).map(([, lot]) => lot)
+  expect(made.length).toBeGreaterThanOrEqual(20)
+  expect(new Set(made.map(({ batchNM }) => batchNM)).size).toBe(made.length)
+  expect(Math.max(...made.map(({ totalBales = 0 }) => totalBales))).toBe(144)
+  expect(bales(after) - bales(before)).toBe(2 * 3 * 500)
+})

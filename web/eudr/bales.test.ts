@@ -37,8 +37,15 @@ test('packages follow their lot', async () => {
 
   await EudrBales.generateForLot(lot) // the same split: what is known of the trolleys stays
   expect(stored()[2]!.trolleyAllocations).toMatchObject([{ soBanh: 8 }])
+  const trolleys = () =>
+    stored().map(({ bales, trolleyAllocations: own = [] }) => [bales, ...own.map((one) => one.soBanh)])
+  await EudrBales.generateForLot({ ...lot, totalBales: 144 }, { added: [{ trolleyNo: 5, C: 8, D: 36 }] })
+  const [a, b, c, d] = [[36, 36], [36], [36, 8, 8], [36, 36]]
+  expect(trolleys()).toEqual([a, b, c, d])
+  await EudrBales.generateForLot({ ...lot, totalBales: 78 }, { added: [] }) // taken back: what came last goes first
+  expect(trolleys()).toEqual([a, b, [6, 6]])
   await EudrBales.generateForLot({ ...lot, totalBales: 144 })
-  expect(stored().map(({ bales }) => bales)).toEqual([36, 36, 36, 36])
+  expect(trolleys()).toEqual([a, b, [36, 6], [36]])
 
   expect(await EudrBales.setDeletedByLot('lot', true)).toBe(4)
   expect(await EudrBales.getByLot('lot')).toEqual([])

@@ -18,8 +18,10 @@ export type CrateCell = { trolleyNo: string | number; recordId?: string | null; 
   unknown
 >
 export interface PackageOptions {
-  /** A list, even an empty one, has the packages written anew. */
+  /** All trolleys of the lot: a list, even an empty one, has the packages written anew. */
   crateAllocations?: readonly object[] | null
+  /** Trolleys whose bales came in on top. What is known of the others stays, as far as their bales do. */
+  added?: readonly object[]
 }
 
 async function write(operations: readonly BatchOperation[]) {
@@ -39,7 +41,20 @@ const trolleysIn = (letter: string, cells: readonly CrateCell[]) =>
     return soBanh > 0 ? [{ trolleyNo, soBanh, muongNos, recordId }] : []
   })
 
-async function generateForLot(lot: FinishedLot, { crateAllocations }: PackageOptions = {}): Promise<void> {
+/** The first bales of a package; none of it when its packages were of another size. */
+function stillIn(live: readonly Package[], split: readonly { letter: string; bales: number }[]) {
+  const last = Math.min(live.length, split.length) - 1
+  const sizes = new Map(live.map(({ package: letter, bales }) => [letter, bales]))
+  const same = split.every(({ letter, bales }, at) => at >= last || sizes.get(letter) === bales)
+  return (letter: string, room: number) =>
+    (same ? (live.find((one) => one.package === letter)?.trolleyAllocations ?? []) : []).flatMap((share) => {
+      const soBanh = Math.min(share.soBanh, room)
+      room -= soBanh
+      return soBanh > 0 ? { ...share, soBanh } : []
+    })
+}
+
+async function generateForLot(lot: FinishedLot, { crateAllocations, added }: PackageOptions = {}): Promise<void> {
   const split = lot?.id ? splitLot(lot) : []
   if (!split.length) return
   // A read that failed must not leave old packages beside the new ones.
@@ -48,7 +63,13 @@ async function generateForLot(lot: FinishedLot, { crateAllocations }: PackageOpt
   const same =
     live.length === split.length &&
     split.every(({ letter, bales }) => live.some((one) => one.package === letter && one.bales === bales))
-  if (!cells && same) return
+  if (!cells && !added && same) return
+  const before = stillIn(live, split)
+  function trolleysOf(letter: string, bales: number) {
+    const fresh = trolleysIn(letter, cells ?? (added as CrateCell[] | undefined) ?? [])
+    const count = fresh.reduce((sum, { soBanh }) => sum + soBanh, 0)
+    return cells ? fresh : [...before(letter, bales - count), ...fresh]
+  }
   const shared = {
     lotId: lot.id,
     lotCode: lot.code ?? '',
@@ -63,9 +84,9 @@ async function generateForLot(lot: FinishedLot, { crateAllocations }: PackageOpt
     ...live.map(({ id }): BatchOperation => ({ type: 'delete', collection: PACKAGES, docId: id })),
     ...split.map(({ letter, seq, bales, weight }): BatchOperation => {
       const docId = `${lot.id}-${letter}`
-      const trolleyAllocations = cells && trolleysIn(letter, cells)
+      const trolleyAllocations = trolleysOf(letter, bales)
       const data = { ...shared, kienId: docId, package: letter, seq, bales, weight }
-      const withTrolleys = trolleyAllocations?.length ? { ...data, trolleyAllocations } : data
+      const withTrolleys = trolleyAllocations.length ? { ...data, trolleyAllocations } : data
       return { type: 'create', collection: PACKAGES, docId, data: withTrolleys }
     }),
   ])

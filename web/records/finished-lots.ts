@@ -15,6 +15,8 @@ export interface PackedTrolley {
   trolleyNo: string
   /** Production day. */
   date?: string
+  /** The same for all lots of one press: a trolley may end one of them and begin the next. */
+  packedAt?: string
 }
 
 /** What bales were added to an unfinished lot, and what the lot was before. */

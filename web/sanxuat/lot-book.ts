@@ -171,21 +171,41 @@ async function highestStored(series: Series) {
   )
 }
 
+interface Numbers {
+  count: number
+  start?: number
+  hold?: boolean
+}
+type WithFirst<Result> = (transaction: Transaction, first: number) => Promise<Result> | Result
+
+/** The page's own runs wait for each other: only other machines are in each other's way. */
+const turns = new Map<string, Promise<unknown>>()
+
 /**
  * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `write` gets
  * the first one. Whoever does not write the lots in the same transaction holds the numbers for a while.
  */
-export async function takeNumbers<Result>(
+export function takeNumbers<Result>(series: Series, numbers: Numbers, work: WithFirst<Result>): Promise<Result> {
+  const id = counterId(series)
+  const mine = (turns.get(id) ?? Promise.resolve()).then(() => takeTurn(series, numbers, work))
+  turns.set(
+    id,
+    mine.catch(() => {}),
+  )
+  return mine
+}
+
+async function takeTurn<Result>(
   series: Series,
-  { count, start = 0, hold = false }: { count: number; start?: number; hold?: boolean },
-  work: (transaction: Transaction, first: number) => Promise<Result> | Result,
+  { count, start = 0, hold = false }: Numbers,
+  work: WithFirst<Result>,
 ): Promise<Result> {
   const counter = doc(db, LOT_COUNTERS, counterId(series))
   for (let attempt = 0; ; attempt++) {
     // The lots that another machine writes with its numbers come after this; then the counter has changed.
     const before = (await getDocFromServer(counter)).data() as LotCounter | undefined
     const highest = await highestStored(series)
-    const result = await runTransaction(db, async (transaction) => {
+    const run = async (transaction: Transaction) => {
       const stored = await transaction.get(counter)
       const now = stored.data() as LotCounter | undefined
       if (stampOf(now) !== stampOf(before)) return undefined
@@ -197,6 +217,11 @@ export async function takeNumbers<Result>(
       const { factory, year } = series
       transaction.set(counter, { factory, year, next, held, updatedAt: serverTimestamp() }, { merge: true })
       return { done }
+    }
+    // The client itself would wait for seconds before it tries again, with the same old numbers.
+    const result = await runTransaction(db, run, { maxAttempts: 1 }).catch((error: { code?: string }) => {
+      if (error.code !== 'aborted' && error.code !== 'failed-precondition') throw error
+      return undefined
     })
     if (result) return result.done
     if (attempt > 40) throw new Error('Nhiều máy đang lấy số lô cùng lúc. Hãy thử lại.')

@@ -21,12 +21,12 @@ import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './core/bales'
 import { capacityOf, gradeKey, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
+import { balesBySource } from './core/compartment-balance'
 import { baleLines, lotsOfTanks } from './core/tank-lots'
 import { filledUp, together } from './core/top-up'
 import {
   dryWeights,
   gradeOf,
-  type PackageCell,
   packageCells,
   packInOrder,
   type PackedPart,
@@ -189,6 +189,8 @@ export interface CreateOptions extends PlanOptions {
   numberedOn?: Record<string, string>
   /** All bales are of this storage compartment. */
   compartment?: string
+  /** Where one press makes lots of several runs. */
+  packedAt?: string
   /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
   check?: (transaction: Transaction) => Promise<void>
   wrapTypeId?: string
@@ -285,11 +287,19 @@ interface Slot {
   row?: LotRow
 }
 
+/** Somebody else filled or deleted lots that were to be filled up: plan again with what is there now. */
+class Moved extends Error {
+  constructor(readonly now: ReadonlyMap<string, FinishedLot | undefined>) {
+    super('Lô đang được máy khác đóng thêm. Hãy thử lại.')
+  }
+}
+
 /**
  * Creates and fills up the lots of a plan: all of them or none, and never above a lot's capacity, also when two machines
  * do so at the same moment. Answers the lots as they are then.
  */
-export async function createAutoLots(options: CreateOptions): Promise<FinishedLot[]> {
+export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot[]> {
+  const options = { ...wanted, packedAt: wanted.packedAt ?? new Date().toISOString() }
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
   const { rows } = options
@@ -328,9 +338,8 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
     const write = async (transaction: Transaction, first: number) => {
       const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
       const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
-      // Somebody else filled or deleted one of them: plan again with what is there now.
-      const moved = current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!))
-      if (moved) return { moved: current, ids: filled.map(({ lot }) => lot!.id) }
+      if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
+        throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
       await checkTanks(transaction, options)
       for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
       await options.check?.(transaction)
@@ -349,20 +358,20 @@ export async function createAutoLots(options: CreateOptions): Promise<FinishedLo
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
         written.push({ lot: { ...lot, id: place.id }, parts: one.parts })
       }
-      return { written }
+      return written
     }
     const series = { factory, year, product: options.product, materialSource: options.materialSource }
-    const result = await takeNumbers(series, { count: fresh.length, start: wholeNumber(options.startNum) }, write)
-    if (result.written) {
-      await refreshPackages(result.written)
+    try {
+      const written = await takeNumbers(series, { count: fresh.length, start: wholeNumber(options.startNum) }, write)
+      await refreshPackages(written)
       await loadLots().catch((error: unknown) => console.warn('[lots]', error))
-      return result.written.map(({ lot }) => lot)
-    }
-    if (attempt > 20) throw new Error('Lô đang được máy khác đóng thêm. Hãy thử lại.')
-    for (const [at, id] of result.ids.entries()) {
-      const place = lots.findIndex((lot) => lot.id === id)
-      const now = result.moved[at]
-      if (place >= 0) lots.splice(place, 1, ...(now ? [now] : []))
+      return written.map(({ lot }) => lot)
+    } catch (error) {
+      if (!(error instanceof Moved) || attempt > 20) throw error
+      for (const [id, now] of error.now) {
+        const place = lots.findIndex((lot) => lot.id === id)
+        if (place >= 0) lots.splice(place, 1, ...(now ? [now] : []))
+      }
     }
   }
 }
@@ -372,6 +381,7 @@ const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[]
     recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
     trolleyNo: trolleyNo.split('~')[0]!, // "73~0213" within a run
     date: options.numberedOn?.[trolleyNo] ?? options.dayOfTrolley?.[trolleyNo] ?? day,
+    packedAt: options.packedAt,
   }))
 
 const recordsBy = (slot: Slot, options: CreateOptions) =>
@@ -435,7 +445,7 @@ function newLot(number: number | string, slot: Slot, plan: PlannedLots, options:
 
 function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: CreateOptions) {
   const { bales, day, origin, tanks, row } = slot
-  const hoBanh = { ...lot.hoBanh }
+  const hoBanh = { ...(options.compartment ? balesBySource(lot) : lot.hoBanh) }
   for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
   return {
     id: lot.id,
@@ -449,14 +459,15 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
 }
 
 /** Which trolleys lie in the packages of a lot; those of earlier runs stay. A failure leaves the lots as they are. */
-async function refreshPackages(written: { lot: FinishedLot; parts: PackedPart[] }[]) {
-  for (const { lot, parts } of written)
-    try {
-      const cells: PackageCell[] = packageCells(parts)
-      await modules.EudrBales?.generateForLot(lot, { crateAllocations: cells })
-    } catch (error) {
-      console.error('[packages]', lot.code, error)
-      const { notify } = await import('#utils/notify')
-      notify(`Lô ${lot.code}: chưa ghi được kiện. Mở lô và in tem lại để tạo kiện.`, 'warning')
-    }
-}
+const refreshPackages = (written: readonly { lot: FinishedLot; parts: PackedPart[] }[]) =>
+  Promise.all(
+    written.map(async ({ lot, parts }) => {
+      try {
+        await modules.EudrBales?.generateForLot(lot, { added: packageCells(parts) })
+      } catch (error) {
+        console.error('[packages]', lot.code, error)
+        const { notify } = await import('#utils/notify')
+        notify(`Lô ${lot.code}: chưa ghi được kiện. Mở lô và in tem lại để tạo kiện.`, 'warning')
+      }
+    }),
+  )

@@ -1,8 +1,10 @@
-// What has become of the coagulum of a storage compartment: dry rubber that is in lots, that is being worked, and the rest.
+// What has become of the coagulum of a storage compartment: dry rubber that is in lots, that is being worked, and the rest; its
+// bales in lots beside those that the shifts have counted.
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import { round } from '#utils/numbers'
-import { lotBales, lotWeight } from './finished-lots'
+import { compartmentBales, wholeNumber } from './bales'
+import { gradeKey, lotBales, lotGrade, lotWeight } from './finished-lots'
 import { dryingTrolleys } from './line-days'
 import { dryWeights } from './lot-planner'
 
@@ -86,6 +88,50 @@ function sharesOf(
   const rest = total ? 1 - counted / total : 1
   if (rest > 0) for (const id of others) shares.set(id, (shares.get(id) ?? 0) + rest / others.length)
   return shares
+}
+
+// ---- bales
+
+/** Of a lot by compartment. Lots that were made elsewhere name their compartments only: each gave an equal part. */
+export function balesBySource({ hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot): Record<string, number> {
+  if (Object.keys(hoBanh).length) return hoBanh
+  const bales = lotBales(lot) ?? 0
+  return Object.fromEntries(blendingRefs.map((id, at) => [id, Math.floor((bales + at) / blendingRefs.length)]))
+}
+
+export interface GradeBales {
+  grade: string
+  lots: number
+  /** In these lots. */
+  banh: number
+  /** By the shifts that pressed them. */
+  counted: number
+}
+
+/** What was counted and is in no lot waits; lots may also hold more than the shifts have counted so far. */
+export function balesByGrade(
+  compartment: string,
+  campaigns: readonly LineRecord[],
+  lots: readonly FinishedLot[],
+): GradeBales[] {
+  const grades = new Map<string, GradeBales>()
+  const of = (grade: string) => {
+    const key = gradeKey(grade)
+    const known = grades.get(key) ?? { grade, lots: 0, banh: 0, counted: 0 }
+    grades.set(key, known)
+    return known
+  }
+  for (const lot of lots) {
+    const bales = balesBySource(lot)[compartment]
+    if (lot.deletedAt || bales === undefined || !lotGrade(lot)) continue
+    of(lotGrade(lot)).lots++
+    of(lotGrade(lot)).banh += bales
+  }
+  const { main, ca, extra } = compartmentBales(campaigns)
+  const usual = main?.product || [...grades.values()][0]?.grade || ''
+  for (const count of Object.values(ca)) of(usual).counted += wholeNumber(count)
+  for (const { grade, count } of extra) of(grade || usual).counted += wholeNumber(count)
+  return [...grades.values()].sort((one, other) => (one.grade < other.grade ? -1 : 1))
 }
 
 /** Numbers begin again every day of a campaign; older lots did not note the day. */

@@ -117,6 +117,9 @@ function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
   return first ? all.slice(first.prev?.packedTrolleys?.length ?? 0) : []
 }
 
+/** The trolleys of a compartment go into lots whole: no other press takes one that is packed. */
+const isWhole = ({ hoBanh = {}, blendingRefs = [] }: FinishedLot) => blendingRefs.some((id) => hoBanh[id])
+
 /**
  * Live lots that hold what a deleted one had: its trolleys were packed again, or a tank would have given more bales than it
  * has. `balesOfTank`: what a tank gave of the lot's grade; a tank without a count says nothing.
@@ -128,8 +131,17 @@ export function takenBy(
 ): FinishedLot[] {
   const live = lots.filter((one) => !one.deletedAt && one.id !== lot.id)
   const since = instantOf(lot.deletedAt)?.getTime() ?? Infinity
-  const own = new Set(lot.packedTrolleys?.map(trolleyKey))
-  const found = live.filter((one) => trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))))
+  const own = new Map(lot.packedTrolleys?.map((trolley) => [trolleyKey(trolley), trolley.packedAt]))
+  const found = live.filter(
+    (one) =>
+      trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))) ||
+      // The other lot may be the older one, and have come back from the bin itself.
+      (isWhole(lot) &&
+        one.packedTrolleys?.some((trolley) => {
+          const mine = own.get(trolleyKey(trolley))
+          return mine && trolley.packedAt && mine !== trolley.packedAt
+        })),
+  )
   for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
     const others = live.filter((one) => one.hoBanh?.[tank] && gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)))
     const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)

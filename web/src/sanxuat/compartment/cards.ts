@@ -12,7 +12,8 @@ import type { LineRecord } from '#records/line-records'
 import { compartmentBales, wholeNumber } from '#sanxuat/core/bales'
 import type { CountedShift } from '#sanxuat/core/campaign-clock'
 import type { CompartmentTrolley } from '#sanxuat/core/compartment-trolleys'
-import { lotBales, lotCode, lotGrade } from '#sanxuat/core/finished-lots'
+import { balesByGrade, type GradeBales } from '#sanxuat/core/compartment-balance'
+import { lotCode } from '#sanxuat/core/finished-lots'
 import type { PlannedLots } from '#sanxuat/core/lot-planner'
 import { campaignLabel, campaignSpan, compartmentKey } from '#sanxuat/core/line-days'
 import { shiftKey, splitKey } from '#sanxuat/core/tank-balance'
@@ -35,7 +36,16 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { balanceLine, openBalances } from './balance'
 import { closeCompartment, deleteCampaigns, reopenCompartment } from './close'
-import { addExtra, campaignsHere, dropExtra, saveBaleType, saveCount, setExtra, shiftsOfDay } from './counts'
+import {
+  addExtra,
+  campaignsHere,
+  campaignsOfCompartment,
+  dropExtra,
+  saveBaleType,
+  saveCount,
+  setExtra,
+  shiftsOfDay,
+} from './counts'
 import {
   changeExtra,
   changePack,
@@ -314,18 +324,13 @@ async function reloadLots() {
   void openBalances()
 }
 
+/** Its bales by grade, in lots and as the shifts have counted them. */
+export const gradesOf = (compartment: string) =>
+  balesByGrade(compartment, campaignsOfCompartment(compartment), compartment ? getLots() : [])
+
 /** Grades that are in lots already. */
-export function gradesInLots(compartment: string) {
-  const grades = new Map<string, { grade: string; lots: number; banh: number }>()
-  for (const lot of compartment ? getLots() : []) {
-    const grade = lotGrade(lot)
-    if (!grade || !lot.blendingRefs?.includes(compartment)) continue
-    const sum = grades.get(grade) ?? { grade, lots: 0, banh: 0 }
-    // A lot may hold bales of two compartments.
-    grades.set(grade, { grade, lots: sum.lots + 1, banh: sum.banh + (lot.hoBanh?.[compartment] ?? lotBales(lot) ?? 0) })
-  }
-  return [...grades.values()].sort((one, other) => (one.grade < other.grade ? -1 : 1))
-}
+const gradesInLots = (compartment: string) =>
+  gradesOf(compartment).flatMap(({ grade, lots, banh }) => (lots ? { grade, lots, banh } : []))
 
 // ---- packing
 
@@ -560,19 +565,14 @@ function more(key: string, closed: boolean) {
   </button>`
 }
 
-/** What was pressed and lies in no lot yet; lots may also hold more than the shifts have counted. */
-function unpacked(campaigns: readonly LineRecord[], inLots: number) {
-  const { ca, extra } = compartmentBales(campaigns)
-  const counted = [...Object.values(ca), ...extra.map(({ count }) => count)].reduce<number>(
-    (sum, count) => sum + wholeNumber(count),
-    0,
-  )
-  const left = counted - inLots
+/** What was pressed and lies in no lot yet. */
+function unpacked({ grade, banh, counted }: GradeBales) {
+  const left = counted - banh
   if (!left) return nothing
   return left > 0
-    ? html`<span>còn <b>${showNumber(left)}</b> bành chưa xếp</span>`
-    : html`<span class="k-st warn" title="Các ca ghi ${showNumber(counted)} bành, trong lô có ${showNumber(inLots)}"
-        >trong lô nhiều hơn số ca đã ghi ${showNumber(-left)} bành</span
+    ? html`<span>${productLabel(grade)}: còn <b>${showNumber(left)}</b> bành chưa xếp</span>`
+    : html`<span class="k-st warn" title="Các ca ghi ${showNumber(counted)} bành, trong lô có ${showNumber(banh)}"
+        >${productLabel(grade)}: trong lô nhiều hơn số ca đã ghi ${showNumber(-left)} bành</span
       >`
 }
 
@@ -580,7 +580,7 @@ function cardView(key: string, campaigns: readonly LineRecord[], lotOf: Readonly
   const [first] = campaigns
   const closed = campaigns.every(({ nganClosed }) => nganClosed)
   const here = trolleysOf(key, lotOf)
-  const grades = gradesInLots(key)
+  const grades = gradesOf(key)
   return html`<section class="card" data-ngan=${key}>
     <div class="card-header k-bar align-items-center py-2">
       <b>📦 ${campaignLabel(first!)}</b>
@@ -596,14 +596,12 @@ function cardView(key: string, campaigns: readonly LineRecord[], lotOf: Readonly
       <div class="d-grid gap-2">
         <div class="d-flex flex-wrap gap-2 align-items-center">
           <b>📦 Đóng lô</b>
-          ${grades.map(
-            ({ grade, lots: count, banh }) =>
-              html`<span class="k-st ok">${productLabel(grade)}: ${count} lô · ${showNumber(banh)} bành</span>`,
+          ${grades.map(({ grade, lots: count, banh }) =>
+            count
+              ? html`<span class="k-st ok">${productLabel(grade)}: ${count} lô · ${showNumber(banh)} bành</span>`
+              : nothing,
           )}
-          ${unpacked(
-            campaigns,
-            grades.reduce((sum, { banh }) => sum + banh, 0),
-          )}
+          ${grades.map(unpacked)}
         </div>
         ${[...here.packed].map(([code, trolleys]) => packedGroup(code, trolleys))} ${packing(key, campaigns, here)}
       </div>

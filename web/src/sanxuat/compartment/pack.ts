@@ -194,6 +194,7 @@ export async function pack(key: string): Promise<void> {
   const own = new Set<string>()
   const told: string[] = []
   const extras = [...state.extras]
+  const packedAt = new Date().toISOString()
   for (const line of wanted) {
     const run: typeof left = []
     for (let need = line.banh; need > 0;) {
@@ -223,6 +224,7 @@ export async function pack(key: string): Promise<void> {
         dayOfTrolley: named(({ dateOut }) => dateOut),
         numberedOn: named(({ date }) => date),
         ...(!key.startsWith('?') && { compartment: key }),
+        packedAt,
         check: checkFree(
           run.map(({ trolley }) => trolley),
           own,

@@ -8,10 +8,15 @@ import type { LineRecord } from '#records/line-records'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
 import type { ProductionBatch } from '#records/production-batches'
+import type { PackingGroup } from '#sanxuat/core/tank-lots'
+import { compartmentBales } from '#sanxuat/core/bales'
 import { loadPackaging, lots } from '#sanxuat/lot-book'
 import '#sanxuat/page'
 import { packBales, groupsHere } from '#src/sanxuat/balance/groups'
 import { saveHoBanhCa } from '#src/sanxuat/balance/save'
+import { gradesOf } from '#src/sanxuat/compartment/cards'
+import { addExtra, campaignsOfCompartment, saveCount, setExtra } from '#src/sanxuat/compartment/counts'
+import { changePack, pack as packCompartment, trolleysOf } from '#src/sanxuat/compartment/pack'
 import { batches, lineRecords, mes } from '#src/sanxuat/mes/state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
@@ -86,13 +91,58 @@ function tank(id: string, product: string) {
   }
 }
 
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+const sumOf = (counts: Record<string, number> = {}) => sum(Object.values(counts))
+
+/** Lots that random people undo, delete and bring back, in between what `ways` do; the same in every run. */
+function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
+  let seed = 1
+  const dice = (sides: number) => (seed = (seed * 48271) % 2147483647) % sides
+  const any = <Item>(items: readonly Item[]) => items[dice(items.length)]
+  const all = <Row>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }))
+  // Their ids are others in each run.
+  const place = ({ createdAt, product, code }: FinishedLot) => `${Number(createdAt)} ${product} ${code}`
+  const stored = () => all<FinishedLot>(FINISHED_LOTS).sort((one, other) => (place(one) < place(other) ? -1 : 1))
+  const live = () => stored().filter(({ deletedAt }) => !deletedAt)
+  const done: Record<string, number> = {}
+  const onLot = (lot: FinishedLot | undefined, work: (id: string) => Promise<unknown>) => lot && agreed(work(lot.id))
+  const common = {
+    undo: () => onLot(any(live().filter(({ topUps }) => topUps?.length)), book.undoLastTopUp),
+    delete: () => onLot(any(live()), book.deleteLot),
+    restore: () => onLot(any(stored().filter(({ deletedAt }) => deletedAt)), book.restoreLot),
+  }
+  /** A way that finds nothing to do answers nothing. */
+  async function play(steps: number, ways: Record<string, () => Promise<unknown> | undefined>, check: () => void) {
+    const list = [...Object.entries(ways), ...Object.entries(common), ...Object.entries(common)]
+    for (let step = 0; step < steps; step++) {
+      const [name, go] = any(list)!
+      const work = go()
+      if (work) done[name] = (done[name] ?? 0) + 1
+      await work
+      check()
+      for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
+        expect([step, name, totalBales]).toEqual([step, name, sumOf(hoBanh)])
+        expect(totalBales).toBeLessThanOrEqual(CAPACITY)
+        if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
+      }
+    }
+    expect(Math.min(...list.map(([name]) => done[name] ?? 0))).toBeGreaterThan(1)
+    expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
+    const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
+    expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(
+      sum(live().map(({ hoBanh }) => sumOf(hoBanh))),
+    )
+  }
+  return { dice, any, all, live, play }
+}
+
 test('bales of the tanks are in lots or left, whatever is counted, packed, filled up, undone, deleted and brought back', async () => {
   const shifts = ['SX-1', 'SX-2']
   const plan = [
     { code: 'SX-1', name: '1', startTime: '06:00', endTime: '14:00' },
     { code: 'SX-2', name: '2', startTime: '14:00', endTime: '22:00' },
   ]
-  const { documents } = await withBackend({
+  const backend = await withBackend({
     ...base,
     ...tank('h1', 'SVR3L'),
     ...tank('h2', 'SVR3L'),
@@ -100,55 +150,43 @@ test('bales of the tanks are in lots or left, whatever is counted, packed, fille
     [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: plan } },
   })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
-  const all = <Row>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }))
-  const stored = () => all<FinishedLot>(FINISHED_LOTS)
-  const live = () => stored().filter(({ deletedAt }) => !deletedAt)
-  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
-  const sumOf = (counts: Record<string, number> = {}) => sum(Object.values(counts))
-  const packed = () => live().map(({ hoBanh }) => sumOf(hoBanh))
-  let seed = 7
-  const dice = (sides: number) => (seed = (seed * 48271) % 2147483647) % sides
-  const any = <Item>(items: readonly Item[]) => items[dice(items.length)]
-  const done = { count: 0, pack: 0, hand: 0, undo: 0, delete: 0, restore: 0 }
+  const { dice, any, all, live, play } = lotGame(backend)
   mes.date = day
   lineRecords.push(...all<LineRecord>('productionLineRecords'))
   const follow = () => void batches.splice(0, batches.length, ...all<ProductionBatch>('productionBatches'))
+  follow()
 
-  for (let step = 0; step < 70; step++) {
-    follow()
-    const lot = any(live())
-    const filled = any(live().filter(({ topUps }) => topUps?.length))
-    const gone = any(stored().filter(({ deletedAt }) => deletedAt))
-    const group = any([...groupsHere().values()].filter(({ remain }) => remain > 0))
-    const batch = any(batches.filter(({ id }) => id !== 'ho'))!
-    const way = dice(8)
-    if (way < 2) {
+  const openGroup = () => any([...groupsHere().values()].filter(({ remain }) => remain > 0))
+  const takenOf = (group: PackingGroup) =>
+    group.hos.flatMap(({ id, remain }) => (remain ? [{ tank: id, bales: 1 + dice(remain) }] : []))
+  let number = 100
+  const pack = () => {
+    const group = openGroup()
+    return group && packBales(group, takenOf(group), {})
+  }
+  const ways = {
+    count() {
+      const batch = any(batches.filter(({ id }) => id !== 'ho'))!
       const key = `${day}|${any(shifts)}`
-      const more = 1 + dice(9)
-      if (dice(3)) await saveHoBanhCa(batch.id, key, String((batch.soBanhByCa?.[key] ?? 0) + more))
-      else {
-        const line = { key, grade: any(['SVR3L', 'SVR5', '']), baleTypeId: '', count: more }
-        const hoBanhExtra = [...(batch.hoBanhExtra ?? []), line]
-        documents.commit([{ set: `productionBatches/${batch.id}`, data: { hoBanhExtra }, merge: true }])
-      }
-      done.count++
-    } else if (way < 5 && group) {
-      const taken = group.hos.flatMap(({ id, remain }) => (remain ? [{ tank: id, bales: 1 + dice(remain) }] : []))
-      const bales = Math.min(CAPACITY, taken[0]!.bales)
-      const rows = [{ nm: String(100 + step), bales }]
-      if (way === 4) await packBales(group, [{ ...taken[0]!, bales }], { rows })
-      else await packBales(group, taken, {})
-      done[way === 4 ? 'hand' : 'pack']++
-    } else if (way === 5 && filled) {
-      await agreed(book.undoLastTopUp(filled.id))
-      done.undo++
-    } else if (way === 6 && lot) {
-      await agreed(book.deleteLot(lot.id))
-      done.delete++
-    } else if (way === 7 && gone) {
-      await agreed(book.restoreLot(gone.id))
-      done.restore++
-    }
+      return saveHoBanhCa(batch.id, key, String((batch.soBanhByCa?.[key] ?? 0) + 1 + dice(9)))
+    },
+    async otherGrade() {
+      const batch = any(batches.filter(({ id }) => id !== 'ho'))!
+      const line = { key: `${day}|SX-1`, grade: any(['SVR3L', 'SVR5', '']), baleTypeId: '', count: 1 + dice(9) }
+      const hoBanhExtra = [...(batch.hoBanhExtra ?? []), line]
+      backend.documents.commit([{ set: `productionBatches/${batch.id}`, data: { hoBanhExtra }, merge: true }])
+    },
+    pack,
+    packAgain: pack,
+    byHand() {
+      const group = openGroup()
+      if (!group) return undefined
+      const [first] = takenOf(group)
+      const bales = Math.min(CAPACITY, first!.bales)
+      return packBales(group, [{ ...first!, bales }], { rows: [{ nm: String(number++), bales }] })
+    },
+  }
+  await play(70, ways, () => {
     follow()
     const groups = [...groupsHere().values()]
     for (const { id, product, soBanhByCa, hoBanhExtra = [] } of batches)
@@ -156,25 +194,113 @@ test('bales of the tanks are in lots or left, whatever is counted, packed, fille
         const others = hoBanhExtra.filter((line) => (line.grade || product) === grade).map(({ count }) => count)
         const left = groups.flatMap((one) => (one.grade === grade ? one.hos.filter((entry) => entry.id === id) : []))
         const inLots = live().flatMap((one) => (one.product === grade ? (one.hoBanh?.[id] ?? []) : []))
-        expect([step, id, grade, sum(inLots) + sum(left.map(({ remain }) => remain))]).toEqual([
-          step,
+        expect([id, grade, sum(inLots) + sum(left.map(({ remain }) => remain))]).toEqual([
           id,
           grade,
           (product === grade ? sumOf(soBanhByCa) : 0) + sum(others),
         ])
       }
-    for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
-      expect(totalBales).toBe(sumOf(hoBanh))
-      expect(totalBales).toBeLessThanOrEqual(CAPACITY)
-      if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
-    }
-  }
-  expect(Math.min(...Object.values(done))).toBeGreaterThan(1)
-  expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
-  const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
-  expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(sum(packed()))
+  })
   batches.length = lineRecords.length = 0
   mes.date = ''
+})
+
+test('so are the bales of storage compartments, by grade; no trolley is packed twice', async () => {
+  const trolleys = (days: readonly string[]) =>
+    days.flatMap((date, at) =>
+      Array.from({ length: 3 }, (_, nth) => ({
+        trolleyNo: nth + 1, // again from 1 every day
+        date,
+        timeIn: '06:00',
+        timeOut: `0${nth + 1}:00`,
+        exitAbs: (Date.parse(date) + (at + nth) * 3_600_000) / 60_000,
+      })),
+    )
+  const campaign = (storageCompartment: string, days: readonly string[]) => ({
+    factory: 'A4',
+    productionLine: 'MT1',
+    lineGroup: 'muTap',
+    date: days[0],
+    storageCompartment,
+    storageInfo: { dry: 5000, drc: 50 },
+    product: 'SVR10',
+    baleTypeId: 'b',
+    stageData: { taohat: { params: { paramKLHoc: 10 } }, say: { trolleyDrying: trolleys(days) } },
+  })
+  const compartment = { materialType: 'coagulum', factory: 'A4', sourceType: 'cty', status: 'processing' }
+  const backend = await withBackend({
+    ...base,
+    'eudrBlending/n1': compartment,
+    'eudrBlending/n2': compartment,
+    'productionLineRecords/r1': campaign('n1', ['2026-03-02', '2026-03-03', day]),
+    'productionLineRecords/r2': campaign('n1', [day]),
+    'productionLineRecords/s': campaign('n2', ['2026-03-03', day]),
+  })
+  publish({ currentFactory: 'A4' })
+  mes.date = day
+  await Promise.all([book.loadFinishedLots(), loadPackaging(), modules.EudrBlending?.load()])
+  const { dice, any, all, live, play } = lotGame(backend)
+  const follow = () => void lineRecords.splice(0, lineRecords.length, ...all<LineRecord>('productionLineRecords'))
+  follow()
+
+  const compartments = ['n1', 'n2']
+  const balesOf = (key: string) => compartmentBales(campaignsOfCompartment(key))
+  const pack = () => {
+    const key = any(compartments)!
+    const free = trolleysOf(key).all.filter(({ lot }) => !lot)
+    if (!free.length) return undefined
+    const chosen = free.slice(0, 1 + dice(4))
+    const extras = dice(2) ? [{ grade: 'SVR20', banh: 1 + dice(5) }] : []
+    changePack(key, { from: chosen[0]!.stt, to: chosen.at(-1)!.stt, banh: chosen.length + dice(12), extras })
+    return packCompartment(key)
+  }
+  const ways = {
+    count: () => saveCount(any(compartments)!, `${day}|${any(['SX-1', 'SX-2'])}`, String(dice(40))),
+    async otherGrade() {
+      const key = any(compartments)!
+      await addExtra(key)
+      follow()
+      const at = balesOf(key).extra.length - 1
+      for (const [field, value] of [
+        ['key', `${day}|SX-1`],
+        ['grade', 'SVR20'],
+        ['count', String(1 + dice(9))],
+      ] as const) {
+        await setExtra(key, at, field, value)
+        follow()
+      }
+    },
+    pack,
+    packAgain: pack,
+    packMore: pack,
+  }
+  await play(70, ways, () => {
+    follow()
+    for (const key of compartments) {
+      const { ca, extra } = balesOf(key)
+      for (const { grade, banh, counted } of gradesOf(key)) {
+        const others = extra.filter((line) => (line.grade || 'SVR10') === grade).map(({ count }) => count)
+        const inLots = live().flatMap((one) => (one.product === grade ? (one.hoBanh?.[key] ?? []) : []))
+        expect([key, grade, banh, counted]).toEqual([
+          key,
+          grade,
+          sum(inLots),
+          (grade === 'SVR10' ? sumOf(ca) : 0) + sum(others),
+        ])
+      }
+    }
+    // Two lots share a trolley only where one press filled the first and began the second.
+    const presses = new Map<string, string>()
+    for (const { packedTrolleys = [] } of live())
+      for (const { recId, trolleyNo, date, packedAt = '' } of packedTrolleys) {
+        const name = [recId, date, trolleyNo].join(' ')
+        expect([name, presses.get(name) ?? packedAt]).toEqual([name, packedAt])
+        presses.set(name, packedAt)
+      }
+  })
+  lineRecords.length = 0
+  mes.date = ''
+  publish({ currentFactory: 'A1' })
 })
 
 test('what stands in a container stays; trolleys that were packed again do not come back', async () => {

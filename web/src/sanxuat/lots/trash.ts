@@ -161,7 +161,7 @@ Kiện QR tạo lại theo ${before} bành.`
       return void loadFinishedLots()
     }
     void _audit('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
-    await modules.EudrBales?.generateForLot(written, { crateAllocations: [] }).catch((error: unknown) =>
+    await modules.EudrBales?.generateForLot(written, { added: [] }).catch((error: unknown) =>
       console.error('[packages]', error),
     )
     notify(`Đã hoàn tác lấp — lô ${lotCode(lot)} về ${before} bành; ${removed} bành trả về hồ.`, 'success')
