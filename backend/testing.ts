@@ -1,5 +1,6 @@
 // A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
+import { vi } from 'vitest'
 import { catalogNames } from '#records/catalogs'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
@@ -42,6 +43,27 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   // An auditor of an earlier file may have closed the page for writing.
   if (person.role !== 'auditor') Object.assign(globalThis, { __RO_ACTIVE__: false })
   return backend
+}
+
+/** No transaction or count gets through, until `vi.unstubAllGlobals()` and `vi.restoreAllMocks()`. */
+export function cutNetwork() {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class {
+      readyState = 0
+      status = 0
+      onreadystatechange?: () => void
+      open() {}
+      setRequestHeader() {}
+      abort() {}
+      getResponseHeader = () => null
+      send() {
+        this.readyState = 4
+        setTimeout(() => this.onreadystatechange?.())
+      }
+    },
+  )
 }
 
 async function start() {

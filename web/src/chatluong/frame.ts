@@ -8,10 +8,12 @@ import { files, isOffered, tabs } from './tabs'
 
 const boxed = tabs.map((tab, number) => ({ ...tab, label: `${tab.icon} ${tab.label}`, box: `tab${number}` }))
 
+const marked = (tab: (typeof boxed)[number]) => (tab.waits?.() ? { ...tab, label: `${tab.label} ⚠️` } : tab)
+
 export function startFrame() {
   start({
     title: '🧪 Kiểm nghiệm',
-    groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered) }],
+    groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered).map(marked) }],
     files,
     user: accountChip,
     readOnly: () => !!modules.__RO_ACTIVE__,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { PRODUCTS } from '#records/laboratory'
 import '#utils/change-stamps'
 import { isLocal } from '#utils/device-list'
@@ -11,27 +11,6 @@ interface Product {
   group?: string
 }
 const codes = (rows: Product[]) => rows.map(({ code }) => code)
-
-/** Requests do not get through. */
-const cutNetwork = () => {
-  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-  vi.stubGlobal(
-    'XMLHttpRequest',
-    class {
-      readyState = 0
-      status = 0
-      onreadystatechange?: () => void
-      open() {}
-      setRequestHeader() {}
-      abort() {}
-      getResponseHeader = () => null
-      send() {
-        this.readyState = 4
-        setTimeout(() => this.onreadystatechange?.())
-      }
-    },
-  )
-}
 
 test('what is saved without a network stands in the list, survives the page and is stored once, as last edited', async () => {
   const backend = await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR' } })

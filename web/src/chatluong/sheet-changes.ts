@@ -6,14 +6,32 @@
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { db, deleteField, doc, type FirestoreError, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import {
+  db,
+  deleteField,
+  doc,
+  type FirestoreError,
+  getDoc,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+} from '#utils/db'
 import { showDay } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { exclusive } from '#utils/upload-queue'
 import { whenSaved } from '#utils/when-saved'
 import { definitionOf, type SheetKind } from './core/indicators'
-import { type Conflict, joinChanges, mergeRows, mergeRuns, type RowChange } from './core/sheet-merge'
+import {
+  besideStored,
+  type Conflict,
+  joinChanges,
+  mergeRows,
+  mergeRuns,
+  replacingStored,
+  type RowChange,
+  rowKey,
+} from './core/sheet-merge'
 import { sheetId, sheetLists } from './sheets'
 
 /** What was typed on one page for one sheet. */
@@ -41,8 +59,8 @@ export class SheetClosed extends Error {}
 const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id)
 const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
 
-const forgetDay = (kind: SheetKind, day: string) =>
-  kind === 'SVR' ? modules._invalidateSVRCache?.(day) : modules._invalidateLatexCache?.(day)
+const forgetDay = (kind: SheetKind, day: string, atOnce = false) =>
+  kind === 'SVR' ? modules._invalidateSVRCache?.(day, atOnce) : modules._invalidateLatexCache?.(day, atOnce)
 
 function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
   const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
@@ -102,10 +120,13 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
 const WAITING = 'qualityTests__waiting'
 export interface Waiting extends SheetChange {
   id: string
-  /** Somebody else's values stand in these cells: a person decides. */
-  held?: boolean
-  /** Why the server doesn't take them. They stay here, to be read, until a person sends them again or drops them. */
+  /**
+   * Why these readings are not in the sheet. They stay here, beside what the sheet holds, until a person sends them again
+   * or drops them; the sheet doesn't show them.
+   */
   refused?: string
+  /** The reason: somebody else has stored other values. */
+  clash?: boolean
 }
 const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
 const isOf = (a: Waiting, b: Waiting) => a.kind === b.kind && a.id === b.id && !a.refused && !b.refused
@@ -115,13 +136,14 @@ export const waitingChanges = (kind: SheetKind, id?: string) =>
   waiting().filter((change) => change.kind === kind && (!id || change.id === id) && !change.refused)
 export const refusedChanges = (kind: SheetKind) =>
   waiting().filter((change) => change.kind === kind && !!change.refused)
+export const hasRefusedReadings = (kind: SheetKind) => refusedChanges(kind).length > 0
 
 function hold(changes: readonly Waiting[]) {
   const all = waiting()
   for (const change of changes) {
     const at = all.findIndex((one) => isOf(one, change))
     const old = all[at]
-    if (old) all[at] = { ...old, ...change, rows: joinChanges(old.rows, change.rows), held: undefined }
+    if (old) all[at] = { ...old, ...change, rows: joinChanges(old.rows, change.rows) }
     else all.push(change)
     if (old?.runs && change.runs) all[at]!.runs = { was: old.runs.was, now: change.runs.now }
     else if (old?.runs) all[at]!.runs = old.runs
@@ -154,13 +176,18 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
   const before = waiting()
   const all = hold(changes.map((change) => ({ ...change, id: nameOf(change) })))
   let saved: Saved = { sheets: [], conflicts: [], offline: true }
+  let answered = false
   const sending = write(all).then(
     (result) => {
+      // Nobody waits for the answer any more: the next sending tells what stayed.
+      if (answered && result.conflicts.length) return void sendSheets()
       drop(all)
       saved = { ...result, offline: false }
     },
     (error: unknown) => {
-      if (!isOffline(error)) throw error
+      if (isOffline(error)) return
+      if (answered) return void sendSheets()
+      throw error
     },
   )
   try {
@@ -168,6 +195,8 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
   } catch (error) {
     keepOnDevice(WAITING, before.length ? before : undefined)
     throw error
+  } finally {
+    answered = true
   }
   return saved
 }
@@ -180,55 +209,55 @@ const whyRefused = (error: unknown) =>
     ? 'Kết quả của lô đã công bố, phiếu đã khóa, hoặc bạn không được nhập chỉ tiêu này.'
     : (error as Error).message
 
-/** Sends one change; answers what of it must go on waiting. */
-async function send(change: Waiting): Promise<Waiting[]> {
-  const { conflicts } = await write([change])
+/** Cells in which somebody else's values stayed. */
+function clashOf(change: Waiting, conflicts: readonly Conflict[]): Waiting[] {
   const rows = change.rows.flatMap((row) => {
-    const cells = Object.entries(row.cells).filter(([field]) =>
-      conflicts.some((one) => one.field === field && one.lot === row.lot && one.sampleNo === row.sampleNo),
-    )
-    return cells.length ? [{ ...row, cells: Object.fromEntries(cells) }] : []
+    const cells = Object.entries(row.cells).flatMap(([field, cell]) => {
+      const found = conflicts.find((one) => one.field === field && rowKey(one) === rowKey(row))
+      return found ? [[field, { ...cell, stored: found.theirs }]] : []
+    })
+    return cells.length ? [{ ...row, cells: Object.fromEntries(cells) as RowChange['cells'] }] : []
   })
-  if (!rows.length) return []
-  showToast(
-    `Phiếu ${nameForPeople(change)}: ${rows.length} mẫu đã có người khác nhập số khác. Mở phiếu để kiểm tra.`,
-    'warning',
-  )
-  return [{ ...change, rows, runs: undefined, held: true }]
+  return rows.length ? [{ ...change, rows, runs: undefined, clash: true, refused: 'Người khác đã nhập số khác.' }] : []
+}
+
+/** Sends one change; answers what of it did not get into the sheet. */
+const send = async (change: Waiting) => clashOf(change, (await write([change])).conflicts)
+
+async function refusedFor(change: Waiting, error: unknown): Promise<Waiting> {
+  const sheet = (await getDoc(refOf(change.kind, change.id))).data() as TestSheet | undefined
+  return { ...change, rows: besideStored(change.rows, sheet?.rows ?? []), refused: whyRefused(error) }
 }
 
 /** A lot that the server refuses holds back no other lot of its sheet. */
 async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> {
-  const refused = { ...change, refused: whyRefused(refusal) }
   const lots = [...new Set(change.rows.map(({ lot }) => String(lot)))]
-  if (refusal instanceof SheetClosed || (lots.length < 2 && !(lots.length && change.runs))) return [refused]
+  if (refusal instanceof SheetClosed || (lots.length < 2 && !(lots.length && change.runs)))
+    return [await refusedFor(change, refusal)]
   const parts: Waiting[] = lots.map((lot) => ({
     ...change,
     runs: undefined,
     rows: change.rows.filter((row) => String(row.lot) === lot),
   }))
   if (change.runs) parts.push({ ...change, rows: [] })
-  const left: Waiting[] = []
-  for (const part of parts)
-    try {
-      left.push(...(await send(part)))
-    } catch (error) {
+  const left = new Map<string, Waiting>()
+  for (const part of parts) {
+    const own = await send(part).catch((error: unknown) => {
       if (isOffline(error)) throw error // the whole change goes once more; what arrived is not written twice
-      left.push({ ...part, refused: whyRefused(error) })
+      return refusedFor(part, error).then((one) => [one])
+    })
+    for (const one of own) {
+      const same = left.get(one.refused!)
+      left.set(one.refused!, same ? { ...same, rows: [...same.rows, ...one.rows], runs: same.runs ?? one.runs } : one)
     }
-  const held = left.filter((one) => !one.refused)
-  const others = left.filter((one) => one.refused)
-  return [...(held.length ? [{ ...held[0]!, rows: held.flatMap(({ rows }) => rows) }] : []), ...others]
+  }
+  return [...left.values()]
 }
 
-/**
- * Sends what waits. Cells that somebody else has filled meanwhile wait on, for the tester to decide; so does what the
- * server refuses.
- */
+/** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
-    let count = 0
-    for (const change of waiting().filter(({ held, refused }) => !held && !refused))
+    for (const change of waiting().filter(({ refused }) => !refused))
       try {
         const left = await send(change).catch((error: unknown) => {
           if (isOffline(error)) throw error
@@ -237,27 +266,42 @@ export const sendSheets = () =>
         const typedOn = !waiting().some((one) => JSON.stringify(one) === JSON.stringify(change))
         if (typedOn) continue // it goes whole with the next sending
         drop([change], left)
-        if (!left.some(({ refused }) => refused)) {
-          count++
-          continue
-        }
-        forgetDay(change.kind, change.testDate) // the page doesn't go on showing them as part of the sheet
+        if (!left.length) continue
+        forgetDay(change.kind, change.testDate, true) // the page doesn't go on showing them as part of the sheet
+        if (change.kind === 'SVR') void modules._qcLockPublishedRows?.(true)
+        const clash = left.every((one) => one.clash)
+        const what = clash
+          ? 'người khác đã nhập số khác với số bạn nhập lúc mất mạng. Phiếu giữ số của họ.'
+          : 'máy chủ không nhận số liệu đã nhập lúc mất mạng.'
         showToast(
-          `Phiếu ${nameForPeople(change)}: máy chủ không nhận số liệu đã nhập lúc mất mạng. Mở tab Kết quả ${change.kind === 'SVR' ? 'SVR' : 'Latex'} để xem.`,
-          'error',
+          `Phiếu ${nameForPeople(change)}: ${what} Mở tab Kết quả ${change.kind === 'SVR' ? 'SVR' : 'Latex'} để xem.`,
+          clash ? 'warning' : 'error',
         )
       } catch (error) {
         console.warn(`[phiếu] ${change.id} chưa gửi được:`, error)
       }
     redraw()
-    return count
   })
 
-/** A person has read a refusal: the readings are sent once more, or dropped. */
-export async function settleRefused(change: Waiting, again: boolean) {
-  if (again) hold([{ ...change, refused: undefined }])
+/** Readings that cannot be saved any more, with what the sheet holds: for the tester to read. */
+export function keepRefused(changes: readonly SheetChange[], refused: string) {
+  if (!changes.length) return
+  keepOnDevice(WAITING, [...waiting(), ...changes.map((change) => ({ ...change, id: nameOf(change), refused }))])
+  redraw()
+}
+
+export function dropRefused(change: Waiting) {
   drop([change])
-  if (again) await sendSheets()
+  redraw()
+}
+
+/** The person wants these readings in the sheet, in the place of what it holds. Throws what people read. */
+export async function sendRefused(change: Waiting) {
+  const { refused: _reason, clash: _clash, ...own } = change
+  const { conflicts } = await saveSheets([{ ...own, rows: replacingStored(change.rows) }]).catch((error: unknown) => {
+    throw new Error(whyRefused(error))
+  })
+  drop([change], clashOf(change, conflicts))
   redraw()
 }
 
@@ -288,4 +332,11 @@ export async function changeSheet(kind: SheetKind, id: string, change: Change, w
   })
   if (changed) shown(kind, [changed])
   return changed
+}
+
+publish({ hasRefusedReadings })
+declare module '#utils/modules' {
+  interface Modules {
+    hasRefusedReadings: typeof hasRefusedReadings
+  }
 }

@@ -8,7 +8,7 @@ import { keepOnDevice } from '#utils/device-store'
 import { SVR_INDICATORS } from './core/indicators'
 import { changeOf } from './core/sheet-merge'
 import { loadSamples } from './samples'
-import { changeSheet, refusedChanges, saveSheets, sendSheets, settleRefused, waitingChanges } from './sheet-changes'
+import { changeSheet, refusedChanges, saveSheets, sendRefused, sendSheets, waitingChanges } from './sheet-changes'
 import { _fetchSVRByPrepDate, countFilledSamples, loadTestsSVR } from './sheets'
 
 const day = '2026-05-12'
@@ -93,7 +93,7 @@ test('what the server refuses after the network is back is kept for the tester, 
   await saveSheets([reading(2, { m0: 9 })]).catch(() => undefined)
   expect(refusedChanges('SVR')).toHaveLength(1)
   backend.documents.commit([{ set: `${PUBLISHED_LOTS}/2026`, data: { lots: {} } }])
-  await settleRefused(refusedChanges('SVR')[0]!, true)
+  await sendRefused(refusedChanges('SVR')[0]!)
   expect(refusedChanges('SVR')).toHaveLength(0)
   expect(stored().map((row) => row.lot)).toContain('57')
 }, 30_000)

@@ -1,6 +1,7 @@
 // The tabs of the laboratory page, in the order of the numbers by which links name them, and the parts of three of them.
 // Each is a file `tabs/KEY.ts`; one without a file is not offered.
 import type { TabFiles } from '#components/screens'
+import { modules } from '#utils/modules'
 import { _isAdminUser } from './rights'
 import { trashBadge } from './trash-badge'
 
@@ -12,14 +13,16 @@ export interface LabTab {
   may?: () => boolean
   /** Behind the label of a part: a count. */
   badge?: () => unknown
+  /** Marks the tab: something there waits for this person. */
+  waits?: () => boolean
 }
 
 export const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 
 export const tabs: readonly LabTab[] = [
   { key: 'mau', icon: '📥', label: 'Nhận mẫu' },
-  { key: 'svr', icon: '🧪', label: 'Kết quả SVR' },
-  { key: 'latex', icon: '💧', label: 'Kết quả Latex' },
+  { key: 'svr', icon: '🧪', label: 'Kết quả SVR', waits: () => !!modules.hasRefusedReadings?.('SVR') },
+  { key: 'latex', icon: '💧', label: 'Kết quả Latex', waits: () => !!modules.hasRefusedReadings?.('LATEX') },
   { key: 'xuathang', icon: '🚚', label: 'Xuất hàng & chứng chỉ' },
   { key: 'thongke', icon: '📊', label: 'Thống kê' },
   { key: 'kythuat', icon: '🔧', label: 'Hồ sơ kỹ thuật', may: () => technical.some(isOffered) },

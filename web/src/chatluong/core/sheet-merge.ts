@@ -12,6 +12,8 @@ export interface CellChange {
   /** What the cell may hold so that nobody else's reading is lost. */
   was: unknown[]
   now: unknown
+  /** What the sheet holds instead, where the reading did not get in. */
+  stored?: unknown
 }
 export interface RowChange extends RowName {
   /** The row had another lot or number before. */
@@ -72,6 +74,27 @@ export function joinChanges(first: readonly RowChange[], then: readonly RowChang
   }
   return [...joined.values()]
 }
+
+/** Beside each cell what the sheet holds. */
+export const besideStored = (changes: readonly RowChange[], rows: readonly TestRow[]): RowChange[] =>
+  changes.map((change) => {
+    const row = rows.find((one) => rowKey(one) === rowKey(change))
+    const cells = Object.entries(change.cells).map(([field, cell]) => [
+      field,
+      { ...cell, stored: row?.[field] ?? null },
+    ])
+    return { ...change, cells: Object.fromEntries(cells) as RowChange['cells'] }
+  })
+
+/** The person has seen what the sheet holds, and wants the own readings in its place. */
+export const replacingStored = (changes: readonly RowChange[]): RowChange[] =>
+  changes.map((change) => {
+    const cells = Object.entries(change.cells).map(([field, { was, now, stored = null }]) => [
+      field,
+      { was: [...was, stored], now },
+    ])
+    return { ...change, cells: Object.fromEntries(cells) as RowChange['cells'] }
+  })
 
 /** What of a change may go onto the row: readings for practice yield to what somebody has measured meanwhile. */
 export function fittingCells(definition: IndicatorDefinition, row: TestRow, { cells }: RowChange): RowChange['cells'] {

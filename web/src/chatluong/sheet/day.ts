@@ -1,17 +1,25 @@
 // The test sheets of one day on the page, for block rubber or for latex: read, filled in, saved. What somebody typed
 // stays through every reading of the day, and while another day is looked at.
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
-import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/audit/reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/core/indicators'
-import { changeOf, fittingCells, mergeRows, mergeRuns, type RowChange, rowKey } from '#src/chatluong/core/sheet-merge'
+import {
+  besideStored,
+  changeOf,
+  fittingCells,
+  mergeRows,
+  mergeRuns,
+  type RowChange,
+  rowKey,
+} from '#src/chatluong/core/sheet-merge'
+import { isPractice, readingsOf } from '#src/chatluong/core/typing'
 import { saveSheets, type SheetChange, waitingChanges } from '#src/chatluong/sheet-changes'
 import { gatherDay, readSheets, samplesFor, sheetLists } from '#src/chatluong/sheets'
+import type { SavedDay } from './saved'
 
 /** What a page has typed into one sheet and not saved. */
 interface Typed {
@@ -30,37 +38,8 @@ export interface DayOptions {
   elsewhere?: (row: TestRow) => LabSample | undefined
   /** Nobody changes the row any more: what was typed there is not saved. */
   fixed?: (row: TestRow) => boolean
-}
-
-export interface SavedDay {
-  /** Nothing was typed. */
-  idle?: boolean
-  /** The person gave no reasons for changed results: nothing was saved, all stays typed. */
-  abandoned?: boolean
-  offline?: boolean
-  /** Cells where another tester's value stands; the own one waits for another save. */
-  disputed: number
-  /** Lots that the sample book does not have on this day: their rows are not saved. */
-  unknown: string[]
-  /** Rows that were saved to another day, and left this one. */
-  moved: { lot: string; day: string }[]
-}
-
-/** Says what became of it; fails with words for people when it was refused. */
-export function tellSaved({ idle, abandoned, offline, disputed, unknown, moved }: SavedDay, label: string) {
-  if (abandoned) return
-  if (unknown.length)
-    showToast(`Chưa lưu các dòng của lô ${unknown.join(', ')}: sổ soạn mẫu ngày này không có lô đó.`, 'warning')
-  else if (disputed)
-    showToast(
-      `${disputed} ô vừa có người khác nhập số khác. Xem các ô màu vàng, lưu lần nữa để thay số của họ.`,
-      'warning',
-    )
-  else if (offline) showToast('Đã lưu offline!', 'warning')
-  else if (idle) showToast('Chưa có số liệu mới để lưu.', 'info')
-  else showToast(`Đã lưu phiếu ${label}!`)
-  for (const { lot, day } of moved)
-    showToast(`Lô ${lot} là mẫu ngày ${showDay(day)}: số liệu đã lưu vào phiếu ngày đó.`, 'info')
+  /** Takes what was typed into such rows before they were. The sheet doesn't go on showing it. */
+  refused?: (changes: SheetChange[]) => void
 }
 
 /** The sheets on the page, for whoever prints them. */
@@ -74,7 +53,7 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export function sheetDay(
   kind: SheetKind,
-  { fill, taken, busy = () => false, elsewhere, fixed = () => false }: DayOptions = {},
+  { fill, taken, busy = () => false, elsewhere, fixed = () => false, refused = () => {} }: DayOptions = {},
 ) {
   /** By indicator. The object stays; its sheets are others after each reading. */
   const sheets: Gathering = (openSheets[kind] = emptyGathering(kind))
@@ -99,8 +78,8 @@ export function sheetDay(
   const placeOf = (indicator: string, row: TestRow, field: string) => `${date} ${indicator} ${rowKey(row)} ${field}`
 
   /** The cells of a row that somebody filled in; grade and defaults come by themselves. */
-  function typedCells(indicator: string, row: TestRow) {
-    if (fixed(row)) return []
+  const typedCells = (indicator: string, row: TestRow) => (fixed(row) ? [] : filledCells(indicator, row))
+  function filledCells(indicator: string, row: TestRow) {
     const definition = definitionOf(kind, indicator)!
     const change = changeOf(definition, stored.get(row), row)
     if (!change) return []
@@ -139,8 +118,13 @@ export function sheetDay(
       const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
       if (!there) state.rows.push({ ...typed.row })
       else {
-        for (const [field, { now }] of Object.entries(fittingCells(definition, there, change)))
-          if (typed.stored || hasValue(now)) there[field] = now
+        for (const [field, { was, now }] of Object.entries(fittingCells(definition, there, change))) {
+          if (!typed.stored && !hasValue(now)) continue
+          const value = there[field]
+          const isNews = hasValue(value) && ![...was, now].includes(value) && readingsOf(definition).includes(field)
+          if (isNews) disputes.set(placeOf(indicator, there, field), value)
+          there[field] = now
+        }
         Object.assign(there, { lot: change.lot, sampleNo: change.sampleNo })
         computeRow(definition, there)
       }
@@ -148,33 +132,49 @@ export function sheetDay(
     if (runs) state.equipAssignments = mergeRuns(state.equipAssignments ?? [], runs.shown, runs.now)
   }
 
-  /** Cells that wait on this device for the network are part of the sheet; those that somebody must decide are typed. */
-  function layWaiting(indicator: string, held: boolean) {
+  /** Cells that wait on this device for the network are part of the sheet. */
+  function layWaiting(indicator: string) {
     const state = sheets[indicator]!
     const definition = definitionOf(kind, indicator)!
     const days = new Set(samplesOf(kind, samplesFor(kind), by, date).map((one) => one.prepDate || one.sampleDate))
     for (const change of waitingChanges(kind)) {
-      if (change.indicator !== indicator || !days.has(change.testDate) || !!change.held !== held) continue
+      if (change.indicator !== indicator || !days.has(change.testDate)) continue
       for (const { before, lot, sampleNo, cells } of change.rows) {
         let row = state.rows.find((one) => rowKey(one) === rowKey(before ?? { lot, sampleNo }))
-        if (!row && held) continue
+        if (fixed(row ?? { lot, sampleNo })) continue
         if (!row) state.rows.push((row = { lot, sampleNo }))
-        for (const [field, { now }] of Object.entries(cells)) {
-          if (held) disputes.set(placeOf(indicator, row, field), row[field])
-          row[field] = now
-        }
+        for (const [field, { now }] of Object.entries(cells)) row[field] = now
         computeRow(definition, row)
       }
     }
   }
 
+  /** What was typed into rows that nobody changes any more, beside what is stored there. */
+  const lockedOut = () =>
+    Object.entries(sheets).flatMap(([indicator, state]) =>
+      state.rows.flatMap((row): SheetChange[] => {
+        const definition = definitionOf(kind, indicator)!
+        const people = new Set([...readingsOf(definition), 'note']) // the rest comes by itself
+        const typed = fixed(row)
+          ? filledCells(indicator, row).filter((field) => people.has(field) && !isPractice(row, field))
+          : []
+        if (!typed.length) return []
+        const was = stored.get(row)
+        const { cells, ...name } = changeOf(definition, was, row)!
+        const own = Object.fromEntries(typed.map((field) => [field, cells[field]!]))
+        const testDate = dayOf(row)
+        const id = state.docIds?.[testDate]
+        return [{ kind, indicator, testDate, id, rows: besideStored([{ ...name, cells: own }], was ? [was] : []) }]
+      }),
+    )
+
   function take(read: readonly TestSheet[], typed: Record<string, Typed>) {
+    refused(lockedOut())
     Object.assign(sheets, gatherDay(kind, by, date, read))
     for (const [indicator, state] of Object.entries(sheets)) {
-      layWaiting(indicator, false)
+      layWaiting(indicator)
       for (const row of state.rows) stored.set(row, { ...row })
       shownRuns.set(indicator, copy(state.equipAssignments ?? []))
-      layWaiting(indicator, true)
       fill?.(indicator)
       if (typed[indicator]) layOver(indicator, typed[indicator])
     }
@@ -227,6 +227,11 @@ export function sheetDay(
     }
     return [...changes.values()]
   }
+  /** The day of the sheet to which a row belongs. */
+  function dayOf({ lot }: TestRow) {
+    const sample = samplesOf(kind, samplesFor(kind), by, date).find((one) => String(one.batchPKN) === String(lot))
+    return sample?.prepDate || sample?.sampleDate || date
+  }
   const wholeRow = (indicator: string, row: TestRow): RowChange =>
     changeOf(definitionOf(kind, indicator)!, undefined, row)!
 
@@ -268,6 +273,7 @@ export function sheetDay(
     async open(nextBy: DateKind, next: string) {
       if (`${nextBy} ${next}` !== keyNow()) {
         const typed = typedNow()
+        refused(lockedOut())
         if (Object.keys(typed).length) parked.set(keyNow(), typed)
         by = nextBy
         date = next
@@ -280,8 +286,8 @@ export function sheetDay(
       await day.refresh()
     },
 
-    /** Reads the day again. Under somebody's hands nothing changes. */
-    async refresh() {
+    /** Reads the day again. Under somebody's hands nothing changes, unless it shows what is not stored (`atOnce`). */
+    async refresh(atOnce = false) {
       if (!date) return
       const key = keyNow()
       const first = !known.has(key)
@@ -296,7 +302,7 @@ export function sheetDay(
         problem = ''
         known.set(key, read)
         loading = false
-        if (first || !busy()) take(read, { ...leave(), ...typedNow() })
+        if (first || atOnce || !busy()) take(read, { ...leave(), ...typedNow() })
       } catch (error) {
         if (key !== keyNow()) return
         console.error(`Load ${kind} sheets error:`, error)
@@ -309,11 +315,16 @@ export function sheetDay(
     },
 
     /** A day was written outside its screen: it is read again, at once or at its next opening. */
-    forget(changed: string) {
+    forget(changed: string, atOnce = false) {
       for (const [key, read] of known)
         if (key.endsWith(changed) || read.some(({ testDate }) => testDate === changed))
           if (key !== keyNow()) known.delete(key)
-          else if (!saving) void day.refresh()
+          else if (!saving) void day.refresh(atOnce)
+    },
+
+    /** Rows that nobody changes any more show what is stored. */
+    release() {
+      if (lockedOut().length) take(known.get(keyNow()) ?? sheetLists[kind].rows, typedNow())
     },
 
     /** Cells that are not saved. */
@@ -363,8 +374,10 @@ export function sheetDay(
         moved.has(row) && same(row, was) && !conflicts.some((one) => rowKey(one) === rowKey(row)) ? [row] : [],
       )
       sheets[indicator]!.rows = sheets[indicator]!.rows.filter((row) => !left.includes(row))
+      const stays = (row: TestRow) =>
+        unknown.has(String(row.lot || '(trống)')) || conflicts.some((one) => rowKey(one) === rowKey(row))
+      for (const [row, was] of sent) if (!stays(row)) stored.set(row, was)
       if (offline) {
-        for (const [row, was] of sent) if (!unknown.has(String(row.lot))) stored.set(row, was)
         shownRuns.set(indicator, copy(sheets[indicator]!.equipAssignments ?? []))
         turn++
       } else {

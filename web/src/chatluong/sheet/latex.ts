@@ -22,8 +22,9 @@ import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
-import { sheetDay, tellSaved } from './day'
+import { sheetDay } from './day'
 import { sheetGrid } from './grid'
+import { tellSaved } from './saved'
 
 export const SUMMARY = 'TONGHOP'
 export const latex = {
@@ -178,8 +179,8 @@ const names = {
   switchLatexIndicator,
   updateLatexStats,
   /** The latex sheets of a day have changed outside their screen. */
-  _invalidateLatexCache(changed: string) {
-    day.forget(changed)
+  _invalidateLatexCache(changed: string, atOnce = false) {
+    day.forget(changed, atOnce)
     updateLatexStats()
   },
 }

@@ -10,8 +10,12 @@ import { later, publish } from '#utils/modules'
 const load = () => import('./print')
 const look = { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' }
 
+/** Phones need the place for the sheet. */
 export const printSheetButton = (kind: SheetKind) =>
-  busyButton('🖨️ In phiếu', async () => (await load()).exportIndicatorSheetPDF(kind), look)
+  busyButton('🖨️ In phiếu', async () => (await load()).exportIndicatorSheetPDF(kind), {
+    ...look,
+    look: 'btn btn-outline-secondary d-none d-md-inline-block',
+  })
 
 /** Beside the summary: its table, and all sheets of each day on which the lots in sight were produced. */
 export function printDayButtons(kind: SheetKind, { by, date }: { by: DateKind; date: string }) {

@@ -22,10 +22,12 @@ import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#src/chatluong/
 import { fillsIndicator, seesIndicator } from '#src/chatluong/rights'
 import { lots, samples } from '#src/chatluong/samples'
 import { getSampleQty } from '#src/chatluong/sampling/quantities'
+import { keepRefused } from '#src/chatluong/sheet-changes'
 import { getActiveSpecs, gradeTable } from '#src/chatluong/standards'
 import { neededResults, requiredResults } from '#src/chatluong/verdict'
-import { sheetDay, tellSaved } from './day'
+import { sheetDay } from './day'
 import { sheetGrid } from './grid'
+import { tellSaved } from './saved'
 
 export const SUMMARY = 'TONGHOP'
 export const svr = {
@@ -96,11 +98,12 @@ const inSheet = () => !!document.activeElement?.closest('#svrSheetBody')
 export const day = sheetDay('SVR', {
   fill: fillRows,
   fixed: (row) => isOut(row),
+  refused: (changes) => keepRefused(changes, 'Lô đã công bố trước khi bạn lưu.'),
   busy: inSheet,
   taken() {
     if (svr.tab === SUMMARY) modules.renderSVRSummary?.()
     modules._syncSVRSampleStatuses?.()
-    void _qcLockPublishedRows()
+    void lockRows()
   },
 })
 export const svrSheetState = day.sheets
@@ -114,6 +117,12 @@ export function isOut(row: TestRow) {
 }
 /** Rows of the open sheet that are locked because of that. */
 export const lockedRows = (key: SvrIndicator) => day.sheets[key]!.rows.filter(isOut).length
+
+/** What was typed into rows of lots that have been published since is told above the sheet, which shows what is stored. */
+async function lockRows(force = false) {
+  await _qcLockPublishedRows(force)
+  day.release()
+}
 
 export const grid = sheetGrid({
   day,
@@ -214,13 +223,21 @@ export async function saveSVRSheet() {
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
   const locked = lockedRows(key)
+  /** Another device may have published a lot meanwhile. */
+  const moreLocked = async () => {
+    await lockRows(true)
+    return lockedRows(key) !== locked
+  }
   try {
-    tellSaved(await day.save(key), SVR_INDICATORS[key].label)
+    const saved = await day.save(key)
+    if (!saved.disputed || !(await moreLocked())) return tellSaved(saved, SVR_INDICATORS[key].label)
+    showToast('Có lô vừa được công bố với số của người khác. Số bạn nhập cho lô đó ghi ở đầu trang.', 'warning')
   } catch (error) {
-    // Another device may have published a lot meanwhile.
-    await _qcLockPublishedRows(true)
-    if (lockedRows(key) === locked) throw error
-    showToast('Có lô vừa được công bố nên dòng của lô đó đã khoá. Bấm Lưu lần nữa để lưu các lô còn lại.', 'warning')
+    if (!(await moreLocked())) throw error
+    showToast(
+      'Có lô vừa được công bố nên dòng của lô đó đã khoá; số bạn nhập ghi ở đầu trang. Bấm Lưu lần nữa để lưu các lô còn lại.',
+      'warning',
+    )
   }
 }
 
@@ -233,7 +250,7 @@ const names = {
   filterSVRSheetByLot,
   saveSVRSheet,
   getMLResolutionForLot,
-  _invalidateSVRCache: (changed: string) => day.forget(changed),
+  _invalidateSVRCache: (changed: string, atOnce = false) => day.forget(changed, atOnce),
 }
 publish(names)
 type Names = typeof names
