@@ -87,14 +87,15 @@ function judging(documents: Documents) {
   const rules = decisions?.rules ?? (national ? DEFAULT_DECISION_RULES_TCVN : DEFAULT_DECISION_RULES)
   const range = decisions?.allowableRange ?? (national ? DEFAULT_ALLOWABLE_RANGE_TCVN : DEFAULT_ALLOWABLE_RANGE)
   const uncertainty = { ...DEFAULT_UNCERTAINTY, ...documents.get(UNCERTAINTY_SETTINGS) }
+  const specOf = (grade: string) => specs[grade] ?? {}
   const judge = (lot: SvrLot, grade: string) =>
     evaluate(lot, {
-      spec: specs[grade] ?? {},
+      spec: specOf(grade),
       rules,
       range: national ? (range as AllowableRange) : ((range as Record<string, AllowableRange>)[grade] ?? {}),
       uncertainty,
     })
-  return { label: standardLabels[standard], judge }
+  return { standard: standardLabels[standard], specOf, judge }
 }
 
 const whole = (value: unknown) => Math.trunc(Number(value)) || 0
@@ -120,7 +121,7 @@ function quantities(documents: Documents): Record<'required' | 'needed', Needed>
 /** The lots with their results and verdicts; `from`: no sheet is older. */
 export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSample>, from: string) {
   const { required, needed } = quantities(documents)
-  const { label: standard, judge } = judging(documents)
+  const judges = judging(documents)
   const lots = gatherLots({
     sheets: all<TestSheet>(documents, TESTS_SVR, { where: [['testDate', '>=', from]] }).filter((one) => !one.deletedAt),
     book: new LotBook(all<SvrSample>(documents, SAMPLES)),
@@ -129,9 +130,9 @@ export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSam
   })
   const statusOfLot = (key: LotKey) => {
     const lot = lots.get(key)
-    return { lot, status: lot ? statusOf(lot, open.get(key), required, judge) : ('pending' as const) }
+    return { lot, status: lot ? statusOf(lot, open.get(key), required, judges.judge) : ('pending' as const) }
   }
-  return { standard, judge, statusOfLot }
+  return { ...judges, statusOfLot }
 }
 
 /** Answers how many reports were drawn up. Once more at the same moment: none. */

@@ -1,53 +1,86 @@
-// The daily quality reports of the sample company: those of its oldest days are published, the others wait for approval.
+// The daily quality reports of the sample company: those of its oldest days are published, with their PDFs; the others wait
+// for approval.
+import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { judgeLots, lapBaoCaoTuDong } from '#backend/jobs/quality-reports'
 import type { Backend } from '#backend/services'
+import { placeName } from '#records/factories'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
-import { LOT_RESULTS, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'
+import { LOT_RESULTS, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS, reportFile } from '#records/quality-reports'
 import { lotKey } from '#src/chatluong/core/lot-identity'
 import { lotResult } from '#src/chatluong/core/public-results'
 import { reportedKey } from '#src/chatluong/core/report-lots'
-import { today } from '#utils/dates'
+import { drawSummary } from '#src/chatluong/core/summary-paper'
+import { inWords, reportLotOf } from '#src/chatluong/core/summary-report'
+import { addDays, today } from '#utils/dates'
+import { fontSource } from '#utils/pdf'
 import { accounts, type SampleRecords } from './index'
 
 const DAYS = 3
 
-export function sample(backend: Backend): SampleRecords {
-  const { documents } = backend
-  lapBaoCaoTuDong(backend)
-  const waiting = documents.list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS).map(({ id, data }) => ({ ...data, id }))
-  const days = [...new Set(waiting.map(({ sampleDate }) => sampleDate))].sort().slice(0, DAYS)
+/** The night after the last tests of the lots, or the morning on which somebody approves. */
+const timeAfter = (day: string, clock: string) => new Date(`${addDays(day, 3)}T${clock}+07:00`).toISOString()
+
+export async function sample({ documents, files }: Backend): Promise<SampleRecords> {
+  lapBaoCaoTuDong({ documents })
+  const records: SampleRecords = {}
+  const reports = documents
+    .list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)
+    .map(({ id, data }): QualityReport => {
+      const createdAt = timeAfter(data.sampleDate, '04:30')
+      const drawn = { createdAt, history: data.history.map((step) => ({ ...step, timestamp: createdAt })) }
+      records[`${QUALITY_REPORTS}/${id}`] = drawn
+      return { ...data, ...drawn, id }
+    })
+    .sort((one, other) => `${one.sampleDate}${one.khoi}`.localeCompare(`${other.sampleDate}${other.khoi}`))
+  const days = [...new Set(reports.map(({ sampleDate }) => sampleDate))].slice(0, DAYS)
   if (!days.length) return {}
   const samples = new Map(
     documents
       .list<Omit<SvrSample, 'id'>>(SAMPLES, { where: [['sampleDate', 'in', days]] })
       .map(({ id, data }) => [lotKey(data), { ...data, id }]),
   )
-  const { judge, statusOfLot } = judgeLots(documents, samples, days[0]!)
+  const { standard, specOf, judge, statusOfLot } = judgeLots(documents, samples, days[0]!)
+  fontSource.read = (address) => readFile(resolve(import.meta.dirname, `../../web/public${address}`))
   const year = today().slice(0, 4)
-  const records: SampleRecords = {}
-  const chosen = waiting
-    .filter(({ sampleDate }) => days.includes(sampleDate))
-    .sort((one, other) => `${one.sampleDate}${one.khoi}`.localeCompare(`${other.sampleDate}${other.khoi}`))
-  for (const [at, waits] of chosen.entries()) {
-    const now = new Date().toISOString()
-    const step = { actor: 'admin', actorName: accounts.admin!.hoTen!, timestamp: now }
+  const published = reports.filter(({ sampleDate }) => days.includes(sampleDate))
+  for (const [at, waits] of published.entries()) {
+    const { id, factory, sampleDate, lotsSnapshot } = waits
+    const lots = lotsSnapshot.flatMap((item) => {
+      const key = reportedKey(waits, item)
+      const [own, { lot, status }] = [samples.get(key), statusOfLot(key)]
+      return own && lot ? [{ sample: own, lot, status }] : []
+    })
+    const now = timeAfter(sampleDate, `08:${10 + at}`)
+    const actorName = accounts.admin!.hoTen!
+    const { pdf, signAnchors } = await drawSummary({
+      lots: lots.map((one) => inWords(reportLotOf(one.sample, one.lot), one.status)),
+      specOf,
+      standard,
+      dateFrom: sampleDate,
+      dateTo: sampleDate,
+      factoryLabel: placeName(factory) || 'TOÀN CÔNG TY',
+      approved: { by: actorName, at: now },
+    })
+    const file = reportFile(id, 'final')
+    await files.put(file, new Uint8Array(pdf.output('arraybuffer')), 'application/pdf')
+    const step = { actor: 'admin', actorName, timestamp: now }
     const changes = {
       status: 'PUBLISHED' as const,
       certNumber: `KN-${year}-${String(at + 1).padStart(4, '0')}`,
       publishedAt: now,
+      signAnchors,
+      finalPdfUrl: files.url(file)!,
       history: [...waits.history, { ...step, action: 'auto_approve', note: 'Duyệt và công bố báo cáo ngày' }],
     }
-    records[`${QUALITY_REPORTS}/${waits.id}`] = changes
-    const report = { ...waits, ...changes }
-    for (const item of report.lotsSnapshot) {
-      const key = reportedKey(report, item)
-      const [own, { lot, status }] = [samples.get(key), statusOfLot(key)]
-      if (!own || !lot) continue
-      const [id, result] = lotResult({ report, sample: own, lot, status, verdict: judge(lot, lot.grade), now })
-      records[`${LOT_RESULTS}/${id}`] = result
+    Object.assign(records[`${QUALITY_REPORTS}/${id}`]!, changes)
+    for (const { sample: own, lot, status } of lots) {
+      const report = { ...waits, ...changes }
+      const [name, result] = lotResult({ report, sample: own, lot, status, verdict: judge(lot, lot.grade), now })
+      records[`${LOT_RESULTS}/${name}`] = result
     }
   }
-  records[`${REPORT_NUMBERS}/${year}`] = { last: chosen.length }
+  records[`${REPORT_NUMBERS}/${year}`] = { last: published.length }
   return records
 }

@@ -164,5 +164,8 @@ export interface PublishedLots {
   lots: Record<string, Record<string, string>>
 }
 
+/** Where its files lie: the draft, the one with the compiler's signature, the published one. */
+export const reportFile = (id: string, name: 'draft' | 'signed-1' | 'final') => `${QUALITY_REPORTS}/${id}/${name}.pdf`
+
 /** Published reports lock their lots. */
 export const isPublished = ({ status }: Pick<QualityReport, 'status'>) => status === 'PUBLISHED' || status === 'AMENDED'

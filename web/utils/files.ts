@@ -1,9 +1,24 @@
 // The file store: its SDK functions, and the store itself as `storage`.
-import { connectStorageEmulator, getStorage } from 'firebase/storage'
-import { app, whenEmbedded } from './backend'
+import {
+  connectStorageEmulator,
+  getDownloadURL as addressOf,
+  getStorage,
+  type StorageReference,
+} from 'firebase/storage'
+import { app, onPage, whenEmbedded } from './backend'
 
 export * from 'firebase/storage'
 
 export const storage = getStorage(app)
 
 whenEmbedded(({ hostname, port }) => connectStorageEmulator(storage, hostname, Number(port) || 80))
+
+/**
+ * For records that other people open. On the server of the page it goes without the server's name: each device may reach
+ * that by another.
+ */
+export async function getDownloadURL(place: StorageReference): Promise<string> {
+  const address = await addressOf(place)
+  const { hostname, pathname, search } = new URL(address)
+  return onPage && hostname === location.hostname ? pathname + search : address
+}

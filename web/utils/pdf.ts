@@ -17,17 +17,21 @@ const bytesOf = async (file: Bytes) =>
 const faces = { normal: '/fonts/times.ttf', bold: '/fonts/timesbd.ttf', italic: '/fonts/timesi.ttf' }
 export type Face = keyof typeof faces
 
+/** How a font is read by its address. The server puts its own way here. */
+export const fontSource = {
+  async read(address: string): Promise<Uint8Array> {
+    const answer = await fetch(address).catch(() => undefined)
+    if (!answer?.ok) throw new Error(`không tải được phông ${address}`)
+    return new Uint8Array(await answer.arrayBuffer())
+  },
+}
+
 const loaded = new Map<Face, Promise<Uint8Array>>()
 
 export function serifFont(face: Face): Promise<Uint8Array> {
   let font = loaded.get(face)
   if (!font) {
-    font = fetch(faces[face])
-      .catch(() => undefined)
-      .then(async (answer) => {
-        if (!answer?.ok) throw new Error(`không tải được phông ${faces[face]}`)
-        return new Uint8Array(await answer.arrayBuffer())
-      })
+    font = fontSource.read(faces[face])
     font.catch(() => loaded.delete(face)) // the next one tries again
     loaded.set(face, font)
   }

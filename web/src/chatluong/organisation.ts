@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import type { Choice } from '#components/choices'
 import type { LabFactory } from '#records/laboratory'
-import { factories as known, factoriesOf } from '#records/factories'
+import { placeName } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db } from '#utils/db'
@@ -60,11 +60,7 @@ export const factoryChoices = (): Choice[] =>
 
 /** The factory's full name; older records hold the code of a site. */
 export const _getFactoryFullName = (code = '') =>
-  factories.find((one) => one.code === code)?.name ||
-  factoriesOf(code)
-    .map((one) => known[one].name)
-    .join(', ') ||
-  code
+  factories.find((one) => one.code === code)?.name || placeName(code) || code
 
 /** Colleagues who work here now, for a choice of people. */
 export const presentPeople = () =>

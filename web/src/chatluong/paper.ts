@@ -2,9 +2,10 @@
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
+import { department } from './core/constants'
 import { _bmHaiDong } from './form-templates'
 
-export const department = 'PHÒNG QUẢN LÝ CHẤT LƯỢNG'
+export { department }
 
 /** Company and department, as markup for the top left of a form. */
 export const _COHDR = () => `${escapeHtml(settings.companyName.toUpperCase())}<br>${department}`

@@ -1,6 +1,9 @@
 // Values of the laboratory that its head may want to correct. Grades are written as the standards write them: "SVR 3L".
 import type { SvrFlag } from '#records/laboratory-samples'
 
+/** As it stands on printed forms. */
+export const department = 'PHÒNG QUẢN LÝ CHẤT LƯỢNG'
+
 /** The laboratory's own grades, outside both standards: no limits, no sampling plan, four samples for each indicator. */
 export const INTERNAL_GRADES: readonly string[] = ['SVR 20*']
 export const INTERNAL_QTY = 4

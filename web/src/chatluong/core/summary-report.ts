@@ -1,8 +1,12 @@
 // The report on many lots: which columns it has, what stands in them, and which lots pass its filters.
+import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { GradeSpec, Judged } from '#records/laboratory-standards'
 import { monthRange, weekStart } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from './evaluate'
+import { boundsOf, decimals, emptyLot, statistics, type SvrLot, valuesOf } from './evaluate'
+import type { DateKind } from './gathering'
+import { lotKey } from './lot-identity'
+import type { LotStatus } from './lot-status'
 
 export interface ReportLot extends SvrLot {
   /** The factory's number with its suffix. */
@@ -12,6 +16,31 @@ export interface ReportLot extends SvrLot {
   factory?: string
   materialSource?: string
 }
+
+/** As reports list a lot; one without results stands there too. `by`: the day that the report names. */
+export function reportLotOf(sample: SvrSample, found: SvrLot | undefined, by: DateKind = 'sampleDate'): ReportLot {
+  const { batchPKN = '', batchNM = '', materialSuffix = '', grade = '', factory, materialSource } = sample
+  const lot = found ?? emptyLot(String(batchPKN), { key: lotKey(sample), grade })
+  return { ...lot, nm: `${batchNM}${materialSuffix}`, testDate: sample[by] || '', factory, materialSource }
+}
+
+export interface JudgedLot {
+  lot: ReportLot
+  status: LotStatus
+  /** "SVR 10 (A)", "Rớt hạng" … */
+  verdict: string
+  /** What it still waits for. */
+  state: string
+}
+
+export const inWords = (lot: ReportLot, status: LotStatus, missing: readonly SvrIndicator[] = []): JudgedLot => ({
+  lot,
+  status,
+  verdict: status === 'pending' ? 'Chờ KN' : status === 'RH' ? 'Rớt hạng' : `${lot.grade} (${status})`,
+  state:
+    (missing.length ? `Thiếu ${missing.join(', ')}` : status === 'pending' ? 'Chưa có KQ' : 'Đủ KQ') +
+    (lot.generated ? ' (không tính số liệu tập luyện)' : ''),
+})
 
 // ---- columns
 

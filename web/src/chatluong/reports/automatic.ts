@@ -2,29 +2,31 @@
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { QualityReport, ReportedLot } from '#records/quality-reports'
+import { placeName } from '#records/factories'
+import { type QualityReport, type ReportedLot, reportFile } from '#records/quality-reports'
 import { mayApprove, qualityApprovalConfig } from '#src/chatluong/approval'
+import { blockFactories } from '#src/chatluong/core/auto-reports'
 import { reportedKey, sealOf } from '#src/chatluong/core/report-lots'
 import { lots } from '#src/chatluong/samples'
 import { testedLots } from '#src/chatluong/tested-lots'
 import { _getLotStatus } from '#src/chatluong/verdict'
 import { uploadFile } from '#utils/attachments'
+import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { reportActions } from './detail'
-import { _qrGenDraftPDF, reportFile } from './draft'
+import { _qrGenDraftPDF } from './draft'
 import { reportPanels } from './list'
 import { _qcLockPublishedRows } from './locks'
 import { publishIn, resultsRead } from './publication'
-import { _qcReports, changeReport, loadQualityReports } from './store'
+import { _qcReports, changeReport, isWaiting, loadQualityReports } from './store'
 
 const blocks = [
-  ['VA', 'Veloa – Ly Tâm'],
-  ['MO', 'Morith'],
+  ['VA', placeName(blockFactories.VA)],
+  ['MO', placeName(blockFactories.MO)],
   ['CTY', 'Toàn công ty'],
 ] as const
 
-const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
 export const _qrAutoTen = ({ khoi, lan }: QualityReport) =>
   `${blocks.find(([block]) => block === khoi)?.[1] ?? 'Báo cáo ngày'}${lan ? ` (bổ sung ${lan})` : ''}`
 
@@ -73,7 +75,8 @@ export async function qrAutoXemPdf(id: string) {
 async function _qrAutoDuyet1(report: QualityReport) {
   const { kept, dropped } = _qrAutoLotHienTai(report)
   if (!kept.length) throw new Error(NO_LOTS)
-  const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept })
+  const approved = { by: userName(), at: new Date().toISOString() }
+  const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
   const finalPdfUrl = await uploadFile(reportFile(report.id, 'final'), file)
   const note = `Duyệt và công bố báo cáo ngày với ${kept.length} lô${dropped.length ? `, để lại ${dropped.length} lô chưa đủ kết quả` : ''}`
   await changeReport(report.id, { action: 'auto_approve', note }, async (stored, transaction) => {

@@ -11,6 +11,7 @@ import {
   type ReportStep,
 } from '#records/quality-reports'
 import { mayCompile } from '#src/chatluong/approval'
+import { statusTexts } from '#src/chatluong/core/public-results'
 import { _getFactoryFullName } from '#src/chatluong/organisation'
 import { _isAdminUser } from '#src/chatluong/rights'
 import { sourceName } from '#src/chatluong/sources'
@@ -19,7 +20,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { createAmendment, qrDeleteDraft, qrRegenDraftPdf } from './draft'
 import { statusBadge } from './labels'
-import { _qcReports, _qrIsDraftLike, loadQualityReports, showPeriod } from './store'
+import { _qcReports, _qrIsDraftLike, isWaiting, loadQualityReports, showPeriod } from './store'
 
 /** Buttons for the next steps of a report; each says by itself for which states and people it is there. */
 export const reportActions: ((report: QualityReport) => unknown)[] = []
@@ -88,10 +89,12 @@ async function amend({ id }: QualityReport) {
   await openQReportDetail(created)
 }
 
-const files = ({ draftPdfUrl, signedPdfUrl, finalPdfUrl }: QualityReport) => {
+const files = (report: QualityReport) => {
+  const { draftPdfUrl, signedPdfUrl, finalPdfUrl } = report
   const all = [
     [draftPdfUrl, '📄 Bản nháp'],
-    [signedPdfUrl, '✍️ Bản ký lần 1'],
+    // What was sent back has to be signed anew.
+    [_qrIsDraftLike(report) ? '' : signedPdfUrl, '✍️ Bản ký lần 1'],
     [finalPdfUrl, '📢 Bản chính thức'],
   ] as const
   const there = all.filter(([address]) => address)
@@ -102,7 +105,9 @@ const files = ({ draftPdfUrl, signedPdfUrl, finalPdfUrl }: QualityReport) => {
             >${label}</a
           >`,
       )
-    : 'Chưa có tệp PDF'
+    : isWaiting(report)
+      ? 'Tệp PDF được lưu khi duyệt. Trước đó, "Xem PDF" dựng bản theo kết quả hiện tại.'
+      : 'Chưa có tệp PDF'
 }
 
 function body(report: QualityReport) {
@@ -119,7 +124,7 @@ function body(report: QualityReport) {
     ...(report.publishedAt ? ([['Công bố lúc', showDayTime(report.publishedAt)]] as [string, unknown][]) : []),
   ]
   return html`${
-      needsAmendment
+      needsAmendment && isPublished(report)
         ? html`<p class="alert alert-warning">⚠️ Có lô đã bị thu hồi sau khi công bố: cần phát hành bản sửa đổi.</p>`
         : nothing
     }
@@ -149,8 +154,11 @@ function body(report: QualityReport) {
 const step = ({ timestamp, actorName, note }: ReportStep) =>
   html`<li><span class="text-secondary">${showDayTime(timestamp)}</span> · <b>${actorName}</b> · ${note}</li>`
 
+const verdictLooks = { A: 'k-st ok', B: 'k-st warn', RH: 'k-st bad' }
+
 function lotTable(report: QualityReport) {
   const withActions = reportedLotActions.length > 0
+  const judged = report.lotsSnapshot.some(({ ketLuan }) => ketLuan)
   return html`<div class="k-scroll" style="max-height:22rem">
     <table class="table k-table">
       <thead>
@@ -158,6 +166,7 @@ function lotTable(report: QualityReport) {
           <th>P.KN</th>
           <th>Lô NM</th>
           <th>Hạng</th>
+          ${judged ? html`<th>Kết luận</th>` : nothing}
           <th>Nhà máy</th>
           <th>Chỉ tiêu</th>
           ${withActions ? html`<th></th>` : nothing}
@@ -170,6 +179,7 @@ function lotTable(report: QualityReport) {
               <td><b>${lot.pkn}</b></td>
               <td>${lot.nm}</td>
               <td>${lot.grade}</td>
+              ${judged ? html`<td>${lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`}</td>` : nothing}
               <td>${_getFactoryFullName(lot.factory)}</td>
               <td class="k-wrap">
                 ${

@@ -2,12 +2,19 @@
 import { ask, reasonOf, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
+import {
+  isPublished,
+  QUALITY_REPORTS,
+  type QualityReport,
+  type ReportedLot,
+  reportFile,
+} from '#records/quality-reports'
 import { logWith } from '#src/chatluong/action-log'
 import { mayCompile } from '#src/chatluong/approval'
 import { type Chosen, isComplete, lotsOfDay } from '#src/chatluong/core/report-lots'
 import { lotKey } from '#src/chatluong/core/lot-identity'
 import { standardLabels } from '#src/chatluong/core/standards'
+import type { SummaryPaper } from '#src/chatluong/core/summary-paper'
 import { _getFactoryFullName } from '#src/chatluong/organisation'
 import { _isAdminUser } from '#src/chatluong/rights'
 import { lots, samples } from '#src/chatluong/samples'
@@ -21,13 +28,10 @@ import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf }
 import { reportLots } from './lots'
 import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
 
-/** The files of a report: the draft, the one with the compiler's signature, the published one. */
-export const reportFile = (id: string, name: 'draft' | 'signed-1' | 'final') => `${QUALITY_REPORTS}/${id}/${name}.pdf`
-
 type DraftLots = Pick<QualityReport, 'factory' | 'materialSource' | 'sampleDate'> & { lotsSnapshot: ReportedLot[] }
 
 /** The PDF of a report from the results as they are now; withdrawn lots are left out. Its signature boxes come along. */
-export async function _qrGenDraftPDF(report: DraftLots) {
+export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper['approved']) {
   const { factory, materialSource, sampleDate, lotsSnapshot } = report
   const there = lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
   const data = reportLots(there.flatMap((lot) => lots().get(reportedKey(report, lot)) ?? []))
@@ -37,6 +41,7 @@ export async function _qrGenDraftPDF(report: DraftLots) {
     dateTo: sampleDate,
     factoryLabel: factory ? _getFactoryFullName(factory) : 'TOÀN CÔNG TY',
     filterText: materialSource && `Nguồn NL: ${sourceName(materialSource)}`,
+    approved,
     returnDoc: true,
   })
   if (!pdf) throw new Error('Không dựng được PDF — không có lô nào tra được dữ liệu.')

@@ -3,19 +3,22 @@ import { html } from 'lit-html'
 import type { ReportStatus } from '#records/quality-reports'
 
 interface Label {
+  /** With its sign, as on cards. */
   text: string
+  /** Badges have a sign of their own. */
+  name: string
   colour: string
   /** Of the badge. */
   look: string
 }
 export const statusLabels: Record<ReportStatus, Label> = {
-  DRAFT: { text: '📝 Nháp', colour: 'var(--k-edge)', look: 'k-st' },
-  PENDING_APPROVAL: { text: '⏳ Chờ duyệt', colour: 'var(--k-c3)', look: 'k-st warn' },
-  APPROVED: { text: '✓ Đã duyệt', colour: 'var(--k-c2)', look: 'k-st info' },
-  PUBLISHED: { text: '📢 Đã công bố', colour: 'var(--k-c1)', look: 'k-st ok' },
-  REJECTED: { text: '❌ Bị trả', colour: 'var(--k-c5)', look: 'k-st bad' },
-  AMENDED: { text: '✏️ Sửa đổi', colour: 'var(--k-c4)', look: 'k-st ok' },
-  SUPERSEDED: { text: 'Đã thay thế', colour: 'var(--k-edge)', look: 'k-st' },
+  DRAFT: { text: '📝 Nháp', name: 'Nháp', colour: 'var(--k-edge)', look: 'k-st' },
+  PENDING_APPROVAL: { text: '⏳ Chờ duyệt', name: 'Chờ duyệt', colour: 'var(--k-c3)', look: 'k-st warn' },
+  APPROVED: { text: '✓ Đã duyệt', name: 'Đã duyệt', colour: 'var(--k-c2)', look: 'k-st info' },
+  PUBLISHED: { text: '📢 Đã công bố', name: 'Đã công bố', colour: 'var(--k-c1)', look: 'k-st ok' },
+  REJECTED: { text: '❌ Bị trả', name: 'Bị trả', colour: 'var(--k-c5)', look: 'k-st bad' },
+  AMENDED: { text: '✏️ Sửa đổi', name: 'Sửa đổi', colour: 'var(--k-c4)', look: 'k-st ok' },
+  SUPERSEDED: { text: 'Đã thay thế', name: 'Đã thay thế', colour: 'var(--k-edge)', look: 'k-st' },
 }
 /** Those with a card; a replaced report has none. */
 export const counted: readonly ReportStatus[] = [
@@ -28,6 +31,6 @@ export const counted: readonly ReportStatus[] = [
 ]
 
 export function statusBadge(status: ReportStatus) {
-  const { text, look } = statusLabels[status] ?? { text: status, look: 'k-st' }
-  return html`<span class=${look}>${text}</span>`
+  const { name, look } = statusLabels[status] ?? { name: status, look: 'k-st' }
+  return html`<span class=${look}>${name}</span>`
 }

@@ -7,6 +7,7 @@ import { failure, redraw, skeleton, type View } from '#components/screens'
 import type { QualityReport, ReportStatus } from '#records/quality-reports'
 import { mayCompile } from '#src/chatluong/approval'
 import { _getFactoryFullName } from '#src/chatluong/organisation'
+import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail } from './detail'
 import { openCreateQualityReportModal } from './draft-dialog'
@@ -68,7 +69,7 @@ const line = (report: QualityReport, at: number) =>
     <td class="k-num">${report.lotsSnapshot.length}</td>
     <td>${statusBadge(report.status)}</td>
     <td>${report.createdByName || '—'}</td>
-    <td>${(report.createdAt ?? '').slice(0, 16).replace('T', ' ')}</td>
+    <td>${showDayTime(report.createdAt)}</td>
     <td>
       <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => openQReportDetail(report.id)}>
         📋 Chi tiết

@@ -24,7 +24,8 @@ export const reportList = {
 
 /** May still be rebuilt and deleted. */
 export const _qrIsDraftLike = ({ status }: Pick<QualityReport, 'status'>) => status === 'DRAFT' || status === 'REJECTED'
-const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
+/** A daily report that nobody has approved yet. */
+export const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
 
 type Period = Pick<QualityReport, 'sampleDate' | 'fromDate' | 'toDate'>
 export { reportedKey }
@@ -37,7 +38,8 @@ export function inPeriod(reports: readonly QualityReport[], from: string, to: st
     const day = sampleDate || fromDate
     return (!from || day >= from) && (!to || day <= to)
   }
-  const time = ({ createdAt }: Partial<QualityReport>) => createdAt ?? ''
+  // Those of one night are drawn up together: then the latest production day goes first.
+  const time = ({ createdAt = '', sampleDate = '' }: Partial<QualityReport>) => `${createdAt} ${sampleDate}`
   return [
     ...reports.filter(isIn).sort((one, other) => (time(one) < time(other) ? 1 : time(one) > time(other) ? -1 : 0)),
     ...reports.filter((report) => isWaiting(report) && !isIn(report)),

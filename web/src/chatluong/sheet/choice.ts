@@ -1,9 +1,18 @@
 // Above the test sheets: which indicator, and the sheets of which day.
 import { html, nothing } from 'lit-html'
+import { failure, skeleton } from '#components/screens'
 import { choices } from '#components/choices'
 import type { DateKind } from '#src/chatluong/core/gathering'
 import type { SheetKind } from '#src/chatluong/core/indicators'
 import { testDayPicker } from './test-day'
+
+/** Instead of "no lots on this day", as long as the sample book has not been read: nobody knows yet. */
+export const unreadBook = ({ fresh, problem }: { fresh: boolean; problem: string }, again: () => unknown) =>
+  fresh
+    ? undefined
+    : problem
+      ? failure('Không đọc được sổ mẫu.', 'Kiểm tra mạng rồi thử lại.', again)
+      : skeleton('Đang tải dữ liệu...')
 
 /** `id` begins with the kind in small letters, as `svrIndicatorTabs`. */
 const prefix = (kind: SheetKind) => kind.toLowerCase()

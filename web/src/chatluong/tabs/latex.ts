@@ -33,7 +33,7 @@ import {
 } from '#src/chatluong/sheet/latex'
 import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
 import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
+import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheet/choice'
 import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
 import { today } from '#utils/dates'
 
@@ -151,7 +151,8 @@ function sheet(key: LatexIndicator) {
           ? skeleton('Đang tải dữ liệu...')
           : rows.length
             ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
-            : empty(
+            : (!lots && unreadBook(latexSampleList, open)) ||
+              empty(
                 lots
                   ? 'Chưa có số liệu của chỉ tiêu này trong ngày đã chọn.'
                   : 'Không có mẫu latex nào trong ngày đã chọn.',

@@ -9,7 +9,7 @@ import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
 import { lockNote } from '#src/chatluong/reports/locks'
 import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { indicatorTabs, sheetDay } from '#src/chatluong/sheet/choice'
+import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheet/choice'
 import { keepInView } from '#src/chatluong/sheet/keep-in-view'
 import { fillButton } from '#src/chatluong/sheet/practice-fill'
 import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
@@ -169,7 +169,13 @@ function sheet(key: SvrIndicator) {
         : rows.length
           ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
           : html`<div class="card">
-              ${empty('Không có lô nào thử chỉ tiêu này trong ngày đã chọn.', 'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.')}
+              ${
+                unreadBook(sampleList, open) ??
+                empty(
+                  'Không có lô nào thử chỉ tiêu này trong ngày đã chọn.',
+                  'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.',
+                )
+              }
             </div>`
     }`
 }
