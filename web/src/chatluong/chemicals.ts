@@ -9,7 +9,7 @@ import { _hanThat } from './core/expiry'
 import { recordBook } from './register/book'
 import { type Field, recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
-import { dueDay, followBadge, followUp, type Kinds, kindTag, labelOf, registerList } from './register/list'
+import { dueDay, type Kinds, kindTag, labelOf, registerList } from './register/list'
 import { printRegister, printTable } from './register/print'
 
 export const HC_LOAI: Kinds = [
@@ -104,7 +104,6 @@ function expiry(row: Chemical) {
 function list() {
   const rows = chosen()
   return registerList(register, {
-    above: [followUp('hoachat', rows, 'chất chuẩn'), followUp('dungdich', rows, 'dung dịch tự pha')],
     title: 'Hóa chất, chất chuẩn và dung dịch',
     notice: 'ISO/IEC 17025 §6.4, §6.6 — hóa chất, chất chuẩn và vật tư thử nghiệm.',
     form: 'KT-HOACHAT',
@@ -112,6 +111,7 @@ function list() {
     rows,
     add: 'Thêm',
     empty: 'Chưa có mục nào',
+    followed: { hoachat: 'chất chuẩn', dungdich: 'dung dịch tự pha' },
     tools: html`<div class="form-check m-0">
         <input
           class="form-check-input"
@@ -125,13 +125,7 @@ function list() {
       <button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In danh mục</button>`,
     columns: [
       { label: 'Tên', show: ({ ten }) => ten },
-      {
-        label: 'Loại',
-        show: (row) => {
-          const kind = stepsOf(row)
-          return html`${kindTag(HC_LOAI, row.loai)} ${kind && followBadge(kind, row)}`
-        },
-      },
+      { label: 'Loại', show: ({ loai }) => kindTag(HC_LOAI, loai) },
       { label: 'Mã', show: ({ ma, maNSX }) => ma || maNSX },
       { label: 'Số lô', show: ({ soLo }) => soLo },
       { label: 'Hạn dùng', show: expiry },

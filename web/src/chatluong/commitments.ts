@@ -74,7 +74,7 @@ function list() {
     add: 'Thêm cam kết',
     empty: 'Chưa có cam kết nào',
     tools: html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In sổ</button>`,
-    followed: ['baomat', 'cam kết bảo mật'],
+    followed: { baomat: 'cam kết bảo mật' },
     columns: [
       { label: 'Họ tên', show: ({ hoTen }) => hoTen },
       { label: 'Đối tượng', show: ({ doiTuong }) => kindTag(BM_DOITUONG, doiTuong) },

@@ -210,7 +210,7 @@ const complaintList = () =>
     add: 'Khiếu nại mới',
     empty: 'Chưa ghi nhận khiếu nại nào',
     tools: tools(complaints.rows.map(({ ngayNhan }) => ngayNhan)),
-    followed: ['khieunai', 'phiếu khiếu nại'],
+    followed: { khieunai: 'phiếu khiếu nại' },
     columns: [
       { label: 'Số phiếu', show: ({ so }) => html`<b>${so}</b>` },
       { label: 'Ngày nhận', show: ({ ngayNhan }) => showDay(ngayNhan) },
@@ -252,7 +252,7 @@ const workList = () =>
     add: 'Ghi nhận mới',
     empty: 'Chưa ghi nhận công việc không phù hợp nào',
     tools: tools(works.rows.map(({ ngayPhatHien }) => ngayPhatHien)),
-    followed: ['kph', 'phiếu thử nghiệm không phù hợp'],
+    followed: { kph: 'phiếu thử nghiệm không phù hợp' },
     columns: [
       { label: 'Số phiếu', show: ({ so }) => html`<b>${so}</b>` },
       { label: 'Ngày phát hiện', show: ({ ngayPhatHien }) => showDay(ngayPhatHien) },

@@ -86,7 +86,7 @@ function list() {
     rows: [...book.rows].sort((a, b) => ((a.ngayHop || '') < (b.ngayHop || '') ? 1 : -1)),
     add: 'Cuộc xem xét mới',
     empty: 'Chưa có cuộc xem xét nào',
-    followed: ['xemxet', 'cuộc xem xét'],
+    followed: { xemxet: 'cuộc xem xét' },
     columns: [
       { label: 'Kỳ', show: ({ nam }) => `Kỳ ${nam}` },
       { label: 'Ngày họp', show: ({ ngayHop }) => showDay(ngayHop) },

@@ -97,7 +97,7 @@ function list() {
         ${choices(years, register.filter, 'Mọi năm')}
       </select>
       <button type="button" class="btn btn-outline-secondary" @click=${inSo}>🖨 In sổ</button>`,
-    followed: ['risk', 'đợt đánh giá rủi ro'],
+    followed: { risk: 'đợt đánh giá rủi ro' },
     columns: [
       { label: 'Mã đợt', show: ({ maDot }) => maDot },
       { label: 'Ngày', show: ({ ngayThucHien }) => showDay(ngayThucHien) },

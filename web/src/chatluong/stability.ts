@@ -80,7 +80,7 @@ const register: Register<ControlSample> = labRegister<ControlSample>({
     row.buoc = stepOf(row)
     // By these two the frequency of controls is counted.
     if (isPo({ chiTieuTen: row.chiTieuTen })) row.chiTieu = 'Po'
-    else if (/mooney|\bml\b/i.test(row.chiTieuTen)) row.chiTieu = 'ML'
+    else if (/mooney/i.test(row.chiTieuTen) || /\bML\b/.test(row.chiTieuTen)) row.chiTieu = 'ML' // "50 ml" is a volume
     return undefined
   },
   saved: () => 'Đã lưu mẫu kiểm soát',

@@ -90,7 +90,7 @@ function list() {
     add: 'Thêm nhà cung cấp',
     empty: register.filter ? 'Chưa có nhà cung cấp loại này' : 'Chưa có nhà cung cấp nào',
     tools: html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In danh sách</button>`,
-    followed: ['ncc', 'nhà cung cấp'],
+    followed: { ncc: 'nhà cung cấp' },
     columns: [
       { label: 'Nhà cung cấp', show: ({ ten }) => ten },
       {

@@ -6,7 +6,7 @@ export type Level = 'chinh' | 'R' | 'C' | 'G'
 
 export const levels: Record<Level, { sign: string; name: string; hint: string; look: string }> = {
   chinh: { sign: '☑', name: 'Làm chính', hint: 'Người làm chính', look: 'text-success' },
-  R: { sign: 'R', name: 'Thay thế', hint: 'Người thay thế', look: 'text-primary' },
+  R: { sign: 'R', name: 'Thay thế', hint: 'Người thay thế', look: 'text-info-emphasis' },
   C: { sign: 'C', name: 'Có thể làm', hint: 'Có thể thực hiện', look: 'text-body' },
   G: { sign: 'G', name: 'Dưới giám sát', hint: 'Thực hiện dưới giám sát', look: 'text-danger' },
 }

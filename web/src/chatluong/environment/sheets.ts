@@ -95,9 +95,10 @@ function sheetRow(sheet: Stored<EnvSheet>, now: string, may: boolean) {
       <button type="button" class="btn btn-link p-0 text-start" @click=${() => openSheet(id)}>
         ${ts.tenKhuVuc || maPhieu}
       </button>
+      ${followBadge('moitruong', sheet)}
     </td>
     <td>${ended ? nothing : html`<span class=${done < wanted ? 'k-st warn' : 'k-st ok'}>${progress}</span>`}</td>
-    <td>${maPhieu} ${followBadge('moitruong', sheet)}</td>
+    <td>${maPhieu}</td>
     <td>${periodOf(sheet)}</td>
     <td class="k-num">${dongDo.length}</td>
     <td>${outside ? html`<span class="k-st bad">${outside} lần</span>` : nothing}</td>

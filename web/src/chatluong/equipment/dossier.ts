@@ -46,6 +46,7 @@ export async function moHoSoThietBi(id: string) {
   const device = _tbTim(id)
   if (!device) return showToast('Không tìm thấy thiết bị', 'error')
   if (isLocal(id)) return showToast('Thiết bị này chưa gửi lên máy chủ — có mạng rồi mở lại hồ sơ.', 'warning')
+  if (open?.device.id === id && open.state === 'ready') return // with what is typed in it
   open?.dialog.close()
   const dialog = openDialog({
     id: 'equipRecordsModal',
@@ -240,11 +241,19 @@ function row(dossier: Dossier, record: DeviceRecord) {
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, fileUrl, fileName } = record
   const figures = typeof uValue === 'number' && [figure(uValue), reqValue && figure(reqValue)]
   return html`<tr class=${dossier.editing === record ? 'table-active' : ''}>
-    <td>${showDay(ngay)}</td>
+    <td>
+      ${showDay(ngay)}
+      ${
+        modules.QlclBuoc
+          ? html`<div class="text-wrap" style="width:11.5rem">
+              ${modules.QlclBuoc.nhanHang(record, dossier.records)}
+            </div>`
+          : nothing
+      }
+    </td>
     <td class="k-wrap">${donVi || '—'}</td>
     <td class="k-wrap">
       ${soGiay ? html`<b>${soGiay}</b>` : nothing} ${soGiay && noiDung ? html`<br />` : nothing}${noiDung}
-      ${modules.QlclBuoc ? html`<div>${modules.QlclBuoc.nhanHang(record, dossier.records)}</div>` : nothing}
     </td>
     <td>${showDay(hanKeTiep) || '—'}</td>
     <td>${figures ? `${figures.filter(Boolean).join(' / ')} ${unit ?? ''}` : '—'}</td>

@@ -37,7 +37,7 @@ export async function napTatCa() {
 }
 
 export function nhanHang(record: DeviceRecord, ofDevice: readonly DeviceRecord[]): unknown {
-  records.set(record.id, record)
+  if (!read || records.has(record.id)) records.set(record.id, record) // else it was deleted, or is too new
   if (!steps[record.loai]) return nothing
   if (!laMoiNhat(record, ofDevice))
     return html`<span class="small text-secondary">Đã có bản mới hơn — không theo dõi bước tiếp</span>`
@@ -93,14 +93,17 @@ async function edit({ id, equipId, loai }: DeviceRecord) {
 
 // ---- above the register
 
+/** Of a device that was deleted nobody can finish the steps: its records are silent until it is restored. */
 function unfinished() {
+  const known = new Set(equipment.map(({ id }) => id))
   const latest = new Map<string, string>()
   const place = ({ equipId, loai }: DeviceRecord) => `${equipId}|${loai}`
   for (const record of records.values())
-    if (record.ngay > (latest.get(place(record)) ?? '')) latest.set(place(record), record.ngay)
+    if (record.ngay >= (latest.get(place(record)) ?? '')) latest.set(place(record), record.ngay)
   const open: { record: DeviceRecord; state: Evaluation }[] = []
   for (const record of records.values()) {
-    const state = record.ngay === latest.get(place(record)) && evaluate(record)
+    const followed = known.has(record.equipId) && record.ngay === latest.get(place(record))
+    const state = followed && evaluate(record)
     if (state && !state.du) open.push({ record, state })
   }
   return open
@@ -110,7 +113,7 @@ function bands() {
   if (!read) return nothing
   const open = unfinished()
   const devices = equipment.filter((device) => !(device as { deleted?: boolean }).deleted)
-  const unfounded = devices.filter(isUnfounded).length
+  const unfounded = devices.filter(isUnfounded)
   const tooLong = devices
     .filter(({ status }) => status !== 'broken')
     .map((device) => ({ device, compared: arlSoSanh(device) }))
@@ -122,19 +125,21 @@ function bands() {
         html`<strong>${open.length} hồ sơ thiết bị chưa làm xong các bước theo ${THU_TUC}</strong> (sau khi nhận giấy
           hiệu chuẩn / kiểm định, kiểm tra nội bộ, bảo trì).`,
         open.map(({ record, state: { xong, tong } }) => [
-          tenMay(record.equipId) || 'Thiết bị không còn trong danh mục',
+          tenMay(record.equipId),
           () => mo(record.id),
           html` · ${record.soGiay || record.loai} · <strong>${xong}/${tong}</strong> bước`,
         ]),
       ),
-    unfounded &&
+    unfounded.length &&
       band(
         'danger',
         html`<strong
-            >${unfounded} thiết bị đang ghi kết luận PH/KPH "tự đánh giá" nhưng chưa khai U và yêu cầu sử dụng</strong
+            >${unfounded.length} thiết bị đang ghi kết luận PH/KPH "tự đánh giá" nhưng chưa khai U và yêu cầu sử
+            dụng</strong
           >
           — kết luận chưa có căn cứ theo ${THU_TUC} A.III.4 (so ĐKĐBĐ và số hiệu chính với yêu cầu sử dụng). Mở từng
           thiết bị khai U, đơn vị, yêu cầu sử dụng.`,
+        unfounded.map(({ id }) => [tenMay(id), () => modules.openEquipmentModal?.(id), nothing]),
       ),
     tooLong.length &&
       band(

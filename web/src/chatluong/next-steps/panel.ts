@@ -121,13 +121,18 @@ function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
 
 function button(record: PanelRecord, { buoc, kq }: ListedStep) {
   const press = (label: string, run: () => unknown) =>
-    html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${run}>${label}</button>`
-  if (buoc.tay) {
-    if (modules.__RO_ACTIVE__) return nothing
+    html`<button
+      type="button"
+      class=${narrow.matches ? 'btn btn-outline-secondary' : 'btn btn-sm btn-outline-secondary'}
+      @click=${run}
+    >
+      ${label}
+    </button>`
+  if (modules.__RO_ACTIVE__) return nothing // each of them changes something, or opens a form for it
+  if (buoc.tay)
     return kq.tt === 'xong'
       ? press('Bỏ xác nhận', () => unconfirm(buoc.ma))
       : press('Xác nhận đã làm', () => confirm(buoc.ma))
-  }
   const action = kq.mo && record.action(kq.mo)
   return action ? press(action.label, () => act(kq.mo!)) : nothing
 }

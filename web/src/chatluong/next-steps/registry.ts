@@ -71,7 +71,7 @@ function evaluate({ buoc, nhanh, choNhanh }: Registration<any>, row: FollowedRec
   return evaluateSteps(() => buoc(row), { nhanh: nhanh && (() => nhanh(row)), cho }, row)
 }
 
-/** A row's badge. */
+/** A row's badge. On a phone it has a line of its own. */
 export function nhan(kind: string, row: FollowedRecord | null | undefined): unknown {
   const registration = registered(kind)
   if (!registration || !isStored(row)) return nothing
@@ -84,7 +84,7 @@ export function nhan(kind: string, row: FollowedRecord | null | undefined): unkn
 export const badge = ({ xong, tong, du }: Evaluation, label: string, open: () => unknown) =>
   html`<button
     type="button"
-    class=${du ? 'btn btn-sm rounded-pill btn-outline-primary' : 'btn btn-sm rounded-pill btn-outline-danger'}
+    class="btn btn-sm rounded-pill d-block d-md-inline-block ${du ? 'btn-outline-primary' : 'btn-outline-danger'}"
     @click=${(event: Event) => {
       event.stopPropagation()
       open()

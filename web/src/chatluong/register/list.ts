@@ -42,12 +42,13 @@ export interface RegisterList<Row extends RegisterRecord> {
   tools?: unknown
   /** Between the bar and the list. */
   above?: unknown
-  /** The kind under which the steps after its records are followed, and what people call the records. */
-  followed?: readonly [kind: string, noun: string]
+  /** The kinds under which the steps after its records are followed, with what people call such records. */
+  followed?: Readonly<Record<string, string>>
 }
 
 export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: string) =>
   modules.QlclBuoc?.tomTatHtml(kind, rows, noun)
+/** It stands with the record's name, at the beginning of the row: there people see it on a phone, too. */
 export const followBadge = (kind: string, row: RegisterRecord) => modules.QlclBuoc?.nhan(kind, row)
 
 /** Said above a list that the server did not give. */
@@ -65,7 +66,8 @@ export interface ListOwner extends Pick<Register<RegisterRecord>, 'may' | 'mo' |
 }
 
 export function registerList<Row extends RegisterRecord>(register: ListOwner, list: RegisterList<Row>) {
-  const { columns, rows, kinds, followed } = list
+  const { columns, rows, kinds } = list
+  const followed = Object.entries(list.followed ?? {})
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">${list.title}</h2>
@@ -95,7 +97,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
           </div>`
         : nothing
     }
-    ${oldCopy(register.options.book)} ${list.above} ${followed && followUp(followed[0], rows, followed[1])}
+    ${oldCopy(register.options.book)} ${list.above} ${followed.map(([kind, noun]) => followUp(kind, rows, noun))}
     ${
       rows.length
         ? html`<div class="card k-scroll">
@@ -129,7 +131,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                                   ${show(row)}
                                 </button>`
                           }
-                          ${!at && followed ? followBadge(followed[0], row) : nothing}
+                          ${at ? nothing : followed.map(([kind]) => followBadge(kind, row))}
                         </td>`
                       })}
                     </tr>`,

@@ -91,10 +91,11 @@ function sheetRow(sheet: Stored<ControlSheet>, now: string, may: boolean) {
       <button type="button" class="btn btn-link p-0 text-start" @click=${() => openControlSheet(id)}>
         ${tenMay(thietBiId) || maPhieu}
       </button>
+      ${followBadge('ondinh', sheet)}
     </td>
     <td>${ts.chiTieuTen}</td>
     <td>${state}</td>
-    <td>${maPhieu} ${followBadge('ondinh', sheet)}</td>
+    <td>${maPhieu}</td>
     <td>${[ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')}</td>
     <td class="k-num">${counts.total}</td>
     <td>

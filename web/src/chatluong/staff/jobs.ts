@@ -131,7 +131,7 @@ function history() {
   }
   return html`<span>Đang áp dụng: <b>Số ${current.so}${SUFFIX}</b> từ ${showDay(current.ngayApDung)}</span>
     <select
-      class="form-select form-select-sm w-auto"
+      class="form-select form-select-sm w-auto mw-100"
       aria-label="In lại bản đã ban hành"
       @change=${({ target }: Event) => {
         const choice = target as HTMLSelectElement
@@ -190,7 +190,7 @@ function canhBao() {
             </button>`,
         )}
       </div>
-      <div id="staffPcHistory" class="k-push d-flex flex-wrap align-items-center gap-2 small">${history()}</div>
+      <div id="staffPcHistory" class="k-push mw-100 d-flex flex-wrap align-items-center gap-2 small">${history()}</div>
     </div>
     <div id="staffPcWarn">${warnings()}</div>`
 }

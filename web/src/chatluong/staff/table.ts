@@ -104,7 +104,7 @@ export function renderStaff(list: readonly LabAssignment[] = staffAssignments) {
       html`<div class="card">
         <div class="card-header k-bar align-items-center">
           <h2 class="h5 m-0">Phân công nhân sự</h2>
-          <div class="k-push d-flex gap-2">
+          <div class="k-push d-flex flex-wrap gap-2">
             ${busyButton('📥 Xuất Excel', exportStaff, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
             ${
               mayChange()

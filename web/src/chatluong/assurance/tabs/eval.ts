@@ -10,10 +10,10 @@ import { offer } from '#src/chatluong/assurance/module'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
 import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personName } from '#src/chatluong/organisation'
+import { followBadge, followUp } from '#src/chatluong/register/list'
 import { printRegister, printTable } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const filter = { indicator: '', result: '' }
@@ -65,7 +65,7 @@ export function view() {
           : nothing
       }
     </div>
-    ${QlclBuocQC()} ${modules.QlclBuoc?.tomTatHtml('danhgia', rows, 'phiên đánh giá')}
+    ${QlclBuocQC()} ${followUp('danhgia', rows, 'phiên đánh giá')}
     ${
       rows.length
         ? html`<div class="card k-scroll">
@@ -89,11 +89,12 @@ export function view() {
                         <button type="button" class="btn btn-link p-0" @click=${() => openEval(one.id)}>
                           ${showDay(one.evalDate) || 'Mở'}
                         </button>
+                        ${followBadge('danhgia', one)}
                       </td>
                       <td>${indicatorLabel(one.indicator)}</td>
                       <td>${one.grade}</td>
                       <td>${personName(one.performerId)}</td>
-                      <td>${verdict(one)} ${modules.QlclBuoc?.nhan('danhgia', one)}</td>
+                      <td>${verdict(one)}</td>
                       <td>
                         ${
                           one.status === 'signed'

@@ -8,6 +8,7 @@ import { offer } from '#src/chatluong/assurance/module'
 import { activeTable } from '#src/chatluong/assurance/validation'
 import { MV_HOSO, statusOf } from '#src/chatluong/assurance/validation-form'
 import { INDICATORS } from '#src/chatluong/core/assured'
+import { followBadge, followUp } from '#src/chatluong/register/list'
 import { printRegister } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { showDay } from '#utils/dates'
@@ -92,7 +93,7 @@ function versions() {
       <button type="button" class="btn btn-outline-secondary" @click=${turn(false)}>← Quay lại MV</button>
       <h3 class="h6 m-0">📜 LỊCH SỬ CÁC BẢN MV</h3>
     </div>
-    ${modules.QlclBuoc?.tomTatHtml('mv', all, 'bản xác nhận giá trị sử dụng (MV)')}
+    ${followUp('mv', all, 'bản xác nhận giá trị sử dụng (MV)')}
     ${
       all.length
         ? html`<div class="card k-scroll">
@@ -111,10 +112,10 @@ function versions() {
                 ${all.map(
                   (one) =>
                     html`<tr>
-                      <td><b>${one.version}</b></td>
+                      <td><b>${one.version}</b> ${followBadge('mv', one)}</td>
                       <td>${showDay(one.effectiveDate)}</td>
                       <td class="k-wrap">${one.decisionRef}</td>
-                      <td>${statusOf(one)}<br />${modules.QlclBuoc?.nhan('mv', one)}</td>
+                      <td>${statusOf(one)}</td>
                       <td>
                         ${MV_HOSO.map(({ ma, ten }) => {
                           const filled = !!one.tepHoSo?.[ma]?.length

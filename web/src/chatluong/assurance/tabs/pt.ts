@@ -93,7 +93,7 @@ function list() {
     rows: register.ds().filter(({ deleted }) => !deleted),
     add: 'Đợt mới',
     empty: 'Chưa có đợt thử nghiệm thành thạo nào',
-    followed: ['pt', 'đợt thử nghiệm thành thạo'],
+    followed: { pt: 'đợt thử nghiệm thành thạo' },
     columns: [
       { label: 'Đợt', show: nameOf },
       { label: 'Chương trình', show: ({ chuongTrinh }) => chuongTrinh, wrap: true },

@@ -42,13 +42,13 @@ const row = (person: Person) => {
   const signed = one?.status === 'signed'
   return html`<tr>
     <td>
-      <b>${nameOf(person)}</b>
-      <div class="small text-secondary">${codeOf(person)}</div>
+      <b>${nameOf(person)}</b><br />
+      <span class="small text-secondary">${codeOf(person)}</span>
+      ${one && followBadge('danhgianam', one)}
     </td>
     <td>${positionOf(person.id) || '—'}</td>
     <td>
       ${one ? html`<span class=${signed ? 'k-st ok' : 'k-st warn'}>${signed ? 'Đã ký' : 'Nháp, chờ ký'}</span>` : html`<span class="k-st">Chưa đánh giá</span>`}
-      ${one && followBadge('danhgianam', one)}
     </td>
     <td>${one && showDay(one.ngayDanhGia)}</td>
     <td>${one && verdict(one)}</td>

@@ -28,8 +28,9 @@ const row = (person: Person) => {
   const status = computeProfileStatus(person.id)
   return html`<tr>
     <td>
-      <b>${nameOf(person)}</b>
-      <div class="small text-secondary">${codeOf(person)}</div>
+      <b>${nameOf(person)}</b><br />
+      <span class="small text-secondary">${codeOf(person)}</span>
+      ${followBadge('nhansu', _banGhiNhanSu(person))}
     </td>
     <td>${positionOf(person.id) || '—'}</td>
     <td>
@@ -37,7 +38,6 @@ const row = (person: Person) => {
         ${steps.map(
           ([key, label]) => html`<span class=${status[key] ? 'k-st ok' : 'k-st'} title=${label}>${label}</span>`,
         )}
-        ${followBadge('nhansu', _banGhiNhanSu(person))}
       </div>
     </td>
     <td>

@@ -44,14 +44,12 @@ const row = (one: Stored<Training>) => {
       <button type="button" class="btn btn-link p-0 text-start" @click=${() => openTraining(one.id)}>
         ${personOf(userId) || '(không còn trong danh sách)'}
       </button>
+      ${followBadge('daotao', one)}
     </td>
     <td class="k-wrap">${noiDung}</td>
     <td>${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')}</td>
     <td>${coSoDaoTao}</td>
-    <td>
-      <span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${labelOf(types, type)}</span>
-      ${followBadge('daotao', one)}
-    </td>
+    <td><span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${labelOf(types, type)}</span></td>
     <td>${ketQua}</td>
     <td>${danhGiaHieuQua?.ketLuan}</td>
     <td>
