@@ -24,7 +24,7 @@ test('the form writes what was changed in it, and nothing that came in meanwhile
     [`${LAB_EQUIPMENT}/a`]: { code: 'CB-1', name: 'Cân', status: 'active', plan, nextCalibDate: yesterday, unit: 'mg' },
   })
   const stored = () => backend.documents.list<LabDevice>(LAB_EQUIPMENT).map(({ data }) => data)
-  document.body.innerHTML = '<div id="page"><div id="box"></div></div>'
+  document.body.innerHTML = '<div id="box"></div>'
   show('box', equipmentView)
   await loadEquipment()
   drawNow()

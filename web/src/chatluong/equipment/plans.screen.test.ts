@@ -33,7 +33,7 @@ async function start(uid: string) {
   )
   setCurrentUser(uid, { name: uid, role: 'user' })
   await loadQualityApprovalConfig()
-  document.body.innerHTML = '<div id="page"><div id="box"></div></div>'
+  document.body.innerHTML = '<div id="box"></div>'
   show('box', plans.view)
   drawNow()
   const year = document.getElementById('bnNam') as HTMLSelectElement
