@@ -70,7 +70,7 @@ export function refusedNotice(kind: SheetKind) {
   if (!changes.length) return nothing
   return html`<div class="alert alert-danger m-0" role="alert" id="refusedReadings">
     <strong>✕ Có số liệu bạn nhập chưa vào phiếu.</strong> Phiếu bên dưới hiện số đã lưu; số của bạn còn trên máy này.
-    <ul class="list-unstyled d-flex flex-column gap-2 mt-2 mb-0" style="max-height:40vh;overflow:auto">
+    <ul class="list-unstyled d-flex flex-column gap-2 mt-2 mb-0" style="max-height:60vh;overflow:auto">
       ${changes.map(one)}
     </ul>
   </div>`
