@@ -39,6 +39,7 @@ async function start(uid: string) {
   const year = document.getElementById('bnNam') as HTMLSelectElement
   year.value = String(nam) // the page's own was set when the module was loaded, maybe in another test's time
   year.dispatchEvent(new Event('change'))
+  drawNow() // without the versions of the test before
   await expect.poll(() => document.querySelector('#box tbody')).toBeTruthy()
   return backend
 }
