@@ -1,6 +1,6 @@
 // Files that belong to records: choosing, uploading with progress, removing.
 import type { Attachment } from '#records/attachments'
-import { deleteObject, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
+import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
 import { showNumber } from './numbers'
 
 export type { Attachment }
@@ -76,9 +76,9 @@ export async function attachFile(folder: string, file: File, { limit = 25, prefi
 }
 
 /** Removes a stored file that no record lists any more. A failure leaves only an unused file behind. */
-export async function removeFile(path: string | undefined) {
-  if (!path) return
-  await deleteObject(ref(storage, path)).catch((error: unknown) => console.warn('[files]', error))
+export async function removeFile(pathOrAddress: string | undefined) {
+  if (!pathOrAddress) return
+  await deleteObject(fileAt(pathOrAddress)).catch((error: unknown) => console.warn('[files]', error))
 }
 
 /** "1,5 MB" */

@@ -3,6 +3,7 @@ import {
   connectStorageEmulator,
   getDownloadURL as addressOf,
   getStorage,
+  ref,
   type StorageReference,
 } from 'firebase/storage'
 import { app, onPage, whenEmbedded } from './backend'
@@ -21,4 +22,10 @@ export async function getDownloadURL(place: StorageReference): Promise<string> {
   const address = await addressOf(place)
   const { hostname, pathname, search } = new URL(address)
   return onPage && hostname === location.hostname ? pathname + search : address
+}
+
+/** A file by its path, or by the address that `getDownloadURL` gave. */
+export function fileAt(pathOrAddress: string): StorageReference {
+  const name = /^\/v0\/b\/[^/]+\/o\/([^?]+)/.exec(pathOrAddress)?.[1]
+  return ref(storage, name ? decodeURIComponent(name) : pathOrAddress)
 }

@@ -148,6 +148,7 @@ async function qrCreateDraftReport(dialog: Dialog) {
 
 export function openCreateQualityReportModal() {
   if (!mayCompile()) return showToast(NOT_COMPILER, 'error')
+  type = 'SVR'
   scan = undefined
   loading = false
   problem = ''

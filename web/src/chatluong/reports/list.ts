@@ -57,7 +57,7 @@ function _qrKanbanCol(label: string, status: ReportStatus) {
   </div>`
 }
 
-const heads = ['#', 'Số báo cáo', 'Loại', 'Ngày SX', 'Nhà máy', 'Số lô', 'Trạng thái', 'Người lập', 'Lúc lập', '']
+const heads = ['#', 'Số báo cáo', 'Loại', 'Ngày SX', 'Nhà máy', 'Số lô', 'Trạng thái', 'Người lập', 'Lúc lập']
 
 const line = (report: QualityReport, at: number) =>
   html`<tr>
@@ -70,7 +70,7 @@ const line = (report: QualityReport, at: number) =>
     <td>${statusBadge(report.status)}</td>
     <td>${report.createdByName || '—'}</td>
     <td>${showDayTime(report.createdAt)}</td>
-    <td>
+    <td class="k-end">
       <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => openQReportDetail(report.id)}>
         📋 Chi tiết
       </button>
@@ -84,6 +84,7 @@ function table() {
       <thead>
         <tr>
           ${heads.map((head) => html`<th class=${head === 'Số lô' ? 'k-num' : ''}>${head}</th>`)}
+          <th class="k-end"></th>
         </tr>
       </thead>
       <tbody>
@@ -92,7 +93,7 @@ function table() {
           shown.length
             ? nothing
             : html`<tr>
-                <td colspan=${heads.length} class="text-secondary">Chưa có báo cáo</td>
+                <td colspan=${heads.length + 1} class="text-secondary">Chưa có báo cáo</td>
               </tr>`
         }
       </tbody>

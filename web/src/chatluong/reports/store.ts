@@ -7,7 +7,7 @@ import { type ActionDetails, actor, logWith } from '#src/chatluong/action-log'
 import { reportedKey } from '#src/chatluong/core/report-lots'
 import { refill } from '#src/chatluong/page'
 import { addMonths, monthOf, showDay, today } from '#utils/dates'
-import { collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
+import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
 
 /** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
 export const _qcReports: QualityReport[] = []
@@ -55,9 +55,8 @@ export async function loadQualityReports() {
   reportList.loading = true
   redraw()
   try {
-    const { docs, metadata } = await getDocs(query(collection(db, QUALITY_REPORTS), where('type', '==', type)))
+    const { docs } = answered(await getDocs(query(collection(db, QUALITY_REPORTS), where('type', '==', type))))
     if (own !== turn) return // meanwhile something else was chosen
-    if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
     const all = docs.map((one) => ({ ...one.data(), id: one.id }) as QualityReport)
     refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
     reportList.failed = false
