@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type LotResult, LOT_RESULTS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -80,6 +80,14 @@ test('results become a report that two people sign; buyers see them until a lot 
   await approver.locator('textarea').fill('Cân lại mẫu')
   await say(approver, 'Rút lô')
   await approver.getByText(`Đã rút lô ${lot.pkn}`).waitFor()
+  // The daily report of the same lots, which waits all the while, does not bring it back.
+  await approver.keyboard.press('Escape')
+  await approver
+    .locator('#qrAutoPanel tr', { hasText: showDay(day) })
+    .getByText('Duyệt cả ngày')
+    .click()
+  await say(approver, 'Đồng ý')
+  await approver.getByText('đã thuộc phiếu công bố khác').waitFor()
   await buyer.reload()
   await buyer.locator('#traceResult').getByText(lot.nm).first().waitFor()
   expect(await result.count()).toBe(0)

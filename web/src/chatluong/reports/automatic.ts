@@ -3,7 +3,13 @@ import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { placeName } from '#records/factories'
-import { type QualityReport, type ReportedLot, reportFile } from '#records/quality-reports'
+import {
+  isPublished,
+  QUALITY_REPORTS,
+  type QualityReport,
+  type ReportedLot,
+  reportFile,
+} from '#records/quality-reports'
 import { mayApprove, qualityApprovalConfig } from '#src/chatluong/approval'
 import { blockFactories } from '#src/chatluong/core/auto-reports'
 import { reportedKey, sealOf } from '#src/chatluong/core/report-lots'
@@ -13,6 +19,7 @@ import { _getLotStatus } from '#src/chatluong/verdict'
 import { uploadFile } from '#utils/attachments'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reportActions } from './detail'
 import { _qrGenDraftPDF } from './draft'
@@ -71,14 +78,33 @@ export async function qrAutoXemPdf(id: string) {
   }
 }
 
+/** Lots in the published reports of that day: also one that was withdrawn to be corrected comes back with their amendment. */
+async function reportedElsewhere({ id, sampleDate }: QualityReport) {
+  const { docs } = await getDocsFromServer(
+    query(collection(db, QUALITY_REPORTS), where('sampleDate', '==', sampleDate)),
+  )
+  const others = docs.filter((one) => one.id !== id).map((one) => one.data() as QualityReport)
+  return new Set(others.filter(isPublished).flatMap(({ lotsSnapshot }) => lotsSnapshot.map(({ pkn }) => pkn)))
+}
+
 /** Publishes the lots that have a verdict now, with their PDF; the others wait for a supplement. */
 async function _qrAutoDuyet1(report: QualityReport) {
-  const { kept, dropped } = _qrAutoLotHienTai(report)
-  if (!kept.length) throw new Error(NO_LOTS)
+  const { kept: judged, dropped } = _qrAutoLotHienTai(report)
+  if (!judged.length) throw new Error(NO_LOTS)
+  const elsewhere = await reportedElsewhere(report)
+  const kept = judged.filter(({ pkn }) => !elsewhere.has(pkn))
+  if (!kept.length)
+    throw new Error(
+      `Các lô ngày ${showDay(report.sampleDate)} đã thuộc phiếu công bố khác. Trả lại báo cáo này để bỏ nó.`,
+    )
   const approved = { by: userName(), at: new Date().toISOString() }
   const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
   const finalPdfUrl = await uploadFile(reportFile(report.id, 'final'), file)
-  const note = `Duyệt và công bố báo cáo ngày với ${kept.length} lô${dropped.length ? `, để lại ${dropped.length} lô chưa đủ kết quả` : ''}`
+  const note = [
+    `Duyệt và công bố báo cáo ngày với ${kept.length} lô`,
+    ...(dropped.length ? [`để lại ${dropped.length} lô chưa đủ kết quả`] : []),
+    ...(kept.length < judged.length ? [`bỏ ${judged.length - kept.length} lô thuộc phiếu công bố khác`] : []),
+  ].join(', ')
   await changeReport(report.id, { action: 'auto_approve', note }, async (stored, transaction) => {
     if (!isWaiting(stored)) throw new Error('Báo cáo không còn chờ duyệt')
     const next = { lotsSnapshot: kept, signAnchors, finalPdfUrl }
