@@ -8,7 +8,7 @@ export interface PrintSheet {
   label?: string
   /** "Khổ A4 đứng, 1 trang" */
   note?: string
-  /** Paper other than A4, for labels: "100mm 70mm". */
+  /** Paper other than A4, for labels: "100mm 70mm". Browsers do not know A6 by its name. */
   size?: string
   /** Opens the printer's dialog at once. */
   now?: boolean

@@ -125,7 +125,7 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
         </dl>
       </section>`,
   )
-  openPrintSheet({ sheets, label: `In ${sheets.length} tem`, size: 'A6' })
+  openPrintSheet({ sheets, label: `In ${sheets.length} tem`, size: '105mm 148mm' })
 }
 
 export const EudrBales = {

@@ -258,21 +258,21 @@ function planOfRows(options: CreateOptions, rows: readonly LotRow[]): PlannedLot
  * Two machines may pack the bales of a tank at the same moment. Called within the transaction that writes the lots, and in
  * line with others of the series, so that nobody packs them in between.
  */
-async function checkTanks(transaction: Transaction, options: CreateOptions) {
+export async function checkTanks(transaction: Transaction, tanks: readonly TankBales[], product?: string) {
   const wanted = new Map<string, number>()
-  for (const [tank, bales] of tanksOf(options)) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
+  for (const [tank, bales] of tanks) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
   for (const [id, bales] of wanted) {
     const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi tạo lô lại.')
+    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
     const { docs } = await getDocsFromServer(
       query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', id), '>', 0)),
     )
     const held = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
     const left = baleLines(batch, lotsOfTanks(held).get(id))
-      .filter(({ grade }) => !options.product || gradeKey(grade) === gradeKey(options.product))
+      .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
       .reduce((sum, { remain }) => sum + remain, 0)
     if (bales > left)
-      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi tạo lô lại.`)
+      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi làm lại.`)
   }
 }
 
@@ -312,8 +312,8 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
     const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
     const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
-    if (!tanks.length) return ofRun
-    return { ...(await _lotOriginFromBatches(tanks)), grade: options.product || ofRun.grade }
+    const origin = tanks.length ? await _lotOriginFromBatches(tanks) : ofRun
+    return { ...origin, grade: options.product || ofRun.grade }
   }
 
   for (let attempt = 0; ; attempt++) {
@@ -340,7 +340,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
       if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
         throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
-      await checkTanks(transaction, options)
+      await checkTanks(transaction, tanksOf(options), options.product)
       for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
       await options.check?.(transaction)
       const written: { lot: FinishedLot; parts: PackedPart[] }[] = []

@@ -105,6 +105,17 @@ export function takenBack(lot: FinishedLot) {
   }
 }
 
+/** The bales by tank after the lot's count was corrected: the largest share gives or takes the difference first. */
+export function recounted(hoBanh: Readonly<Record<string, number>>, difference: number): Record<string, number> {
+  const next = { ...hoBanh }
+  for (const [id, bales] of Object.entries(hoBanh).sort(([, one], [, other]) => other - one)) {
+    const change = Math.max(difference, -bales)
+    next[id] = bales + change
+    difference -= change
+  }
+  return next
+}
+
 // ---- lots that come back from the bin
 
 const trolleyKey = ({ recId, trolleyNo, date = '' }: PackedTrolley) => [recId, trolleyNo, date].join('|')

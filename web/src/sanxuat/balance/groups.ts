@@ -3,7 +3,7 @@ import { reasonOf } from '#components/dialog'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/core/finished-lots'
+import { factoriesOfStore, lotBales, lotCode, lotGrade, lotNumber } from '#sanxuat/core/finished-lots'
 import { hasLeft } from '#sanxuat/core/tank-balance'
 import {
   type BalesTaken,
@@ -137,7 +137,6 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
 
 function madeText(lot: FinishedLot, before: FinishedLot | undefined) {
   const bales = lotBales(lot) ?? 0
-  return before
-    ? `Lấp lô ${lotCode(lot)} +${bales - (lotBales(before) ?? 0)} = ${bales} bành`
-    : `Lô mới ${lotCode(lot)}: ${bales} bành`
+  const name = `${lotCode(lot)} (${productLabel(lotGrade(lot))})` // each grade has its own numbers
+  return before ? `Lấp lô ${name} +${bales - (lotBales(before) ?? 0)} = ${bales} bành` : `Lô mới ${name}: ${bales} bành`
 }

@@ -165,7 +165,9 @@ function packing(group: PackingGroup) {
   const open = plan.incompletesAll ?? []
   const lots = plan.topUps.length + plan.newLots.length
   async function make() {
-    const from = ticked.map(({ id, remain }) => ({ tank: id, bales: remain }))
+    // Bales that wait longest go first.
+    const inOrder = [...ticked].sort((one, other) => (one.date < other.date ? -1 : one.date > other.date ? 1 : 0))
+    const from = inOrder.map(({ id, remain }) => ({ tank: id, bales: remain }))
     const { topUp: topUpMode, startNum, wrap: wrapTypeId, pallet: palletTypeId, warehouse: warehouseId } = choice
     if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId }))) return
     Object.assign(choice, { startNum: '', topUp: 'auto' })

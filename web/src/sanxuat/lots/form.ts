@@ -4,11 +4,13 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
-import { capacityOf, lotBales, lotDay, lotNumber, lotWeight, makeLotCode } from '#sanxuat/core/finished-lots'
+import { capacityOf, lotBales, lotDay, lotGrade, lotNumber, lotWeight, makeLotCode } from '#sanxuat/core/finished-lots'
+import { recounted } from '#sanxuat/core/top-up'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from '#sanxuat/lot-book'
 import { suffixOf, takeNumbers } from '#sanxuat/lot-book'
+import { checkTanks } from '#sanxuat/lots'
 import { SxPerm } from '#sanxuat/perm'
-import { collection, db, doc, serverTimestamp } from '#utils/db'
+import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -94,6 +96,19 @@ const plain = (value: unknown) => JSON.stringify(value ?? '')
 const changes = (now: Record<string, unknown>, before: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(now).filter(([name, value]) => plain(value) !== plain(before[name])))
 
+/** The tanks follow a corrected count: their bales are in lots or left. */
+async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
+  const { hoBanh = {}, blendingRefs = [] } = lot
+  const next = recounted(hoBanh, bales - (lotBales(lot) ?? 0))
+  // Bales of a compartment are typed; those of a tank were counted, and others may have packed them.
+  const more = Object.keys(next).filter((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
+  if (more.length) {
+    const taken = more.map((id) => [id, next[id]! - hoBanh[id]!] as const)
+    await checkTanks(transaction, taken, lotGrade(lot))
+  }
+  return next
+}
+
 async function write(data: Record<string, any>) {
   const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
   const lot = stored
@@ -119,7 +134,9 @@ async function write(data: Record<string, any>) {
     if (!current || current.deletedAt) return 'Lô này vừa bị xóa.'
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
       return `Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`
-    transaction.update(place, { ...data_, ...stamps })
+    const counted = 'totalBales' in data_ && current.hoBanh
+    const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
+    transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
     return ''
   })
   if (refused) {
@@ -127,6 +144,11 @@ async function write(data: Record<string, any>) {
     return false
   }
   void _audit(lot ? 'update' : 'create', FINISHED_LOTS, place.id, lot ?? null, data_)
+  // Lots that were packed have packages already; those of others are made with their labels.
+  if (lot?.packedTrolleys?.length && 'totalBales' in data_)
+    await modules.EudrBales?.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch(
+      (error: unknown) => console.error('[packages]', error),
+    )
   notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
   void loadFinishedLots()
 }

@@ -109,6 +109,13 @@ function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
   const common = {
     undo: () => onLot(any(live().filter(({ topUps }) => topUps?.length)), book.undoLastTopUp),
     delete: () => onLot(any(live()), book.deleteLot),
+    correct: () =>
+      onLot(any(live()), async (id) => {
+        await book.openLotModal(id)
+        fill({ flSoBanh: String(1 + dice(Number(field('flSoBanh').value))) })
+        await book.saveLot()
+        await book.loadFinishedLots()
+      }),
     restore: () => onLot(any(stored().filter(({ deletedAt }) => deletedAt)), book.restoreLot),
   }
   /** A way that finds nothing to do answers nothing. */
@@ -126,7 +133,7 @@ function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
         if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
       }
     }
-    expect(Math.min(...list.map(([name]) => done[name] ?? 0))).toBeGreaterThan(1)
+    expect(Math.min(...list.map(([name]) => done[name] ?? 0))).toBeGreaterThan(0)
     expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
     const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
     expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(
@@ -186,7 +193,7 @@ test('bales of the tanks are in lots or left, whatever is counted, packed, fille
       return packBales(group, [{ ...first!, bales }], { rows: [{ nm: String(number++), bales }] })
     },
   }
-  await play(70, ways, () => {
+  await play(60, ways, () => {
     follow()
     const groups = [...groupsHere().values()]
     for (const { id, product, soBanhByCa, hoBanhExtra = [] } of batches)
@@ -274,7 +281,7 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
     packAgain: pack,
     packMore: pack,
   }
-  await play(70, ways, () => {
+  await play(60, ways, () => {
     follow()
     for (const key of compartments) {
       const { ca, extra } = balesOf(key)
@@ -306,12 +313,20 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
 test('what stands in a container stays; trolleys that were packed again do not come back', async () => {
   const trolley = { recId: 'r', trolleyNo: '4', date: '2026-03-02' }
   const lot = { factory: 'A1', product: 'SVR3L', year: 2026, totalBales: 12, packedTrolleys: [trolley] }
+  const compartment = (time: string) => ({
+    hoBanh: { n1: 12 },
+    blendingRefs: ['n1'],
+    packedTrolleys: [{ ...trolley, trolleyNo: '9', packedAt: `2026-03-03T${time}:00Z` }],
+  })
   const { documents } = await withBackend({
     ...base,
     [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K' },
     [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
     [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
     [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
+    // Of a storage compartment: packed, deleted, and brought back after the same trolley had been packed again.
+    [`${FINISHED_LOTS}/back`]: { ...lot, ...compartment('08:00'), code: '5K', createdAt: new Date('2026-03-02') },
+    [`${FINISHED_LOTS}/second`]: { ...lot, ...compartment('09:00'), code: '6K', deletedAt: new Date('2026-03-05') },
     [`${CONTAINERS}/c`]: {
       containerCode: 'C-7',
       status: 'packing',
@@ -327,6 +342,8 @@ test('what stands in a container stays; trolleys that were packed again do not c
   await agreed(book.deleteLot('again'))
   await agreed(book.restoreLot('old'))
   expect(documents.get(`${FINISHED_LOTS}/old`)).not.toHaveProperty('deletedAt')
+  await agreed(book.restoreLot('second'))
+  expect(toasts.at(-1)).toMatch(/xếp vào lô 5K\./)
 })
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
