@@ -3,7 +3,7 @@ import { reasonOf } from '#components/dialog'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { factoriesOfStore, lotBales, lotCode, lotGrade, lotNumber } from '#sanxuat/core/finished-lots'
+import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/core/finished-lots'
 import { hasLeft } from '#sanxuat/core/tank-balance'
 import {
   type BalesTaken,
@@ -117,7 +117,9 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
   const before = new Map(lots.map((lot) => [lot.id, lot]))
   try {
     const made = await createAutoLots(options)
-    told.push(...made.map((lot) => madeText(lot, before.get(lot.id))))
+    // Each grade has its own numbers: a press that packs several names the others.
+    const grade = told.length && options.product ? ` ${productLabel(options.product)}` : ''
+    told.push(...made.map((lot) => madeText(lot, before.get(lot.id)) + grade))
     notify(`📦 ${told.join(' · ')}`, 'success')
     for (const lot of made) {
       const old = before.get(lot.id)
@@ -137,6 +139,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
 
 function madeText(lot: FinishedLot, before: FinishedLot | undefined) {
   const bales = lotBales(lot) ?? 0
-  const name = `${lotCode(lot)} (${productLabel(lotGrade(lot))})` // each grade has its own numbers
-  return before ? `Lấp lô ${name} +${bales - (lotBales(before) ?? 0)} = ${bales} bành` : `Lô mới ${name}: ${bales} bành`
+  return before
+    ? `Lấp lô ${lotCode(lot)} +${bales - (lotBales(before) ?? 0)} = ${bales} bành`
+    : `Lô mới ${lotCode(lot)}: ${bales} bành`
 }

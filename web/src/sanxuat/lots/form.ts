@@ -159,6 +159,12 @@ const numberOf = (typed: unknown) =>
     .trim()
     .replace(/^0+(?=\d)/, '')
 
+/** A lot that was weighed gets its weight after that. */
+function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: Form) {
+  const { baleWeight } = capacityOf(baleTypeOf(baleTypeId))
+  if (bales && baleWeight) setValue('weight', round(bales * baleWeight, 2))
+}
+
 const shippedLot = () => !!stored && hasShipped(stored)
 const packing = {
   get disabled() {
@@ -194,8 +200,8 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       },
       validate: (number) => !!stored?.isRange || /^\d+$/.test(number.trim()) || 'Số lô chỉ gồm chữ số',
     },
-    { key: 'baleTypeId', id: 'flBaleType', label: 'Loại bành', type: 'select', full: true },
-    { key: 'bales', id: 'flSoBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0 },
+    { key: 'baleTypeId', id: 'flBaleType', label: 'Loại bành', type: 'select', full: true, onChange: weigh },
+    { key: 'bales', id: 'flSoBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0, onChange: weigh },
     {
       key: 'weight',
       id: 'flWeight',
