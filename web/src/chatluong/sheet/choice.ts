@@ -6,13 +6,13 @@ import type { DateKind } from '#src/chatluong/core/gathering'
 import type { SheetKind } from '#src/chatluong/core/indicators'
 import { testDayPicker } from './test-day'
 
-/** Instead of "no lots on this day", as long as the sample book has not been read: nobody knows yet. */
-export const unreadBook = ({ fresh, problem }: { fresh: boolean; problem: string }, again: () => unknown) =>
-  fresh
-    ? undefined
-    : problem
-      ? failure('Không đọc được sổ mẫu.', 'Kiểm tra mạng rồi thử lại.', again)
-      : skeleton('Đang tải dữ liệu...')
+/** Instead of "no lots on this day", as long as nobody knows: the sample book has not been read, or the tab is not `ready`. */
+export function unreadBook(book: { fresh: boolean; problem: string }, ready: boolean, open: () => unknown) {
+  if (book.fresh && ready) return undefined
+  return book.problem && ready
+    ? failure('Không đọc được sổ mẫu.', 'Kiểm tra mạng rồi thử lại.', open)
+    : skeleton('Đang tải dữ liệu...')
+}
 
 /** `id` begins with the kind in small letters, as `svrIndicatorTabs`. */
 const prefix = (kind: SheetKind) => kind.toLowerCase()

@@ -1,7 +1,7 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { empty, failure, skeleton, type View } from '#components/screens'
+import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/core/indicators'
 import { latexIndicators } from '#src/chatluong/core/latex'
@@ -151,7 +151,7 @@ function sheet(key: LatexIndicator) {
           ? skeleton('Đang tải dữ liệu...')
           : rows.length
             ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
-            : (!lots && unreadBook(latexSampleList, open)) ||
+            : (!lots && unreadBook(latexSampleList, ready, open)) ||
               empty(
                 lots
                   ? 'Chưa có số liệu của chỉ tiêu này trong ngày đã chọn.'
@@ -173,6 +173,9 @@ export const view: View = () => {
   </div>`
 }
 
+/** The day that the tab shows has been read once. */
+let ready = false
+
 export async function open() {
   keepInView()
   await _cacheHydrate()
@@ -184,6 +187,8 @@ export async function open() {
   ])
   updateLatexStats()
   await initLatexSheet()
+  ready = true
+  redraw()
 }
 
 addEventListener('beforeunload', (event) => {

@@ -1,7 +1,7 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { empty, failure, skeleton, type View } from '#components/screens'
+import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
@@ -170,7 +170,7 @@ function sheet(key: SvrIndicator) {
           ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
           : html`<div class="card">
               ${
-                unreadBook(sampleList, open) ??
+                unreadBook(sampleList, ready, open) ??
                 empty(
                   'Không có lô nào thử chỉ tiêu này trong ngày đã chọn.',
                   'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.',
@@ -189,6 +189,9 @@ export const view: View = () => {
   </div>`
 }
 
+/** The day that the tab shows has been read once. */
+let ready = false
+
 export async function open() {
   keepInView()
   await _cacheHydrate()
@@ -196,6 +199,8 @@ export async function open() {
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
   if (!sheetLists.SVR.fresh) void loadTestsSVR()
   await initSVRSheet()
+  ready = true
+  redraw()
 }
 
 sheetButtons.push(() => {
