@@ -25,6 +25,7 @@ const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categor
 const failed = new Set<string>()
 /** Is the list empty only because nobody answered? */
 export const areFactoriesUnread = () => !factories.length && failed.has('factories')
+export const arePeopleUnread = () => !personnelList.length && failed.has('personnel')
 
 /** Shows the device's copy, then what `read` brings; when that fails, the copy stays. */
 async function load<Row>(list: Row[], key: string, what: string, read: () => Promise<readonly Row[]>) {

@@ -49,10 +49,9 @@ let peopleLoaded = false
 export const peopleTab = {
   view: () => html`<div id="adminSubTab1"></div>`,
   open: async () => {
-    if (!peopleLoaded) {
-      await _capState()
-      peopleLoaded = (await modules.QlclHR?.loadAll()) === true
-    }
+    if (!peopleLoaded) _dangTai('adminSubTab1')
+    await _capState()
+    if (!peopleLoaded) peopleLoaded = (await modules.QlclHR?.loadAll()) === true
     _dongBoStateChoModule()
     await modules.QlclHR?.init()
     modules.renderStaff?.()

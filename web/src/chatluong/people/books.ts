@@ -84,15 +84,31 @@ export const loadAll = async () =>
   (await Promise.all([profiles.load(), loadCompetenceRequirements(), trainings.load(), assessments.load()])).every(
     Boolean,
   )
+/** What stands about a person comes from several lists. */
+export const allBooks = {
+  get problem() {
+    return profiles.problem || trainings.problem || assessments.problem
+  },
+  rows: profiles.rows,
+  load: loadAll,
+}
 
 // ---- about a person
 
-/** By the account's id; older assignments hold the e-mail or the user name. */
-export const _findPerson = (userId: string) =>
-  personnelList.find(({ id }) => id === userId) ??
-  personnelList.find(({ email }) => !!email && [email, email.split('@')[0]].includes(userId))
-export const nameOf = (person: (typeof personnelList)[number] | undefined) => person?.hoTen || person?.name || ''
-export const codeOf = (person: (typeof personnelList)[number] | undefined) => person?.employeeCode || person?.code || ''
+export type Person = (typeof personnelList)[number]
+/**
+ * By the account's id; older assignments hold the e-mail or the user name. Who has left the laboratory is still known by
+ * the profile.
+ */
+export function _findPerson(userId: string): Person | undefined {
+  const found =
+    personnelList.find(({ id }) => id === userId) ??
+    personnelList.find(({ email }) => !!email && [email, email.split('@')[0]].includes(userId))
+  const { hoTen, employeeCode } = profileOf(userId) ?? {}
+  return found ?? (hoTen ? { id: userId, hoTen, employeeCode } : undefined)
+}
+export const nameOf = (person: Person | undefined) => person?.hoTen || person?.name || ''
+export const codeOf = (person: Person | undefined) => person?.employeeCode || person?.code || ''
 /** Everybody in the list, with the employee code behind the name. */
 export const codedPeople = (): Choice[] =>
   personnelList.map((one) => ({

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import { personnelList, refill, staffAssignments } from '#src/chatluong/page'
 import { setCurrentUser } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { requirements } from './books'
 import { QlclHR } from './module'
@@ -136,6 +137,23 @@ test('an assessment takes what two people write, and keeps still once it is sign
   press('Hủy ký')
   await closed('assessmentModal')
   expect(backend.documents.get(path)).toMatchObject({ status: 'draft', kyTPQLCL: null, ketLuan: 'Tốt' })
+})
+
+test('whoever was assessed stays in the year’s list, also after leaving the laboratory', async () => {
+  const year = today().slice(0, 4)
+  refill(personnelList, [
+    { id: 'an', hoTen: 'An' },
+    { id: 'cuc', hoTen: 'Cúc', status: 'inactive' },
+  ])
+  await withBackend({
+    [`${LAB_PROFILES}/binh`]: { userId: 'binh', hoTen: 'Bình', employeeCode: 'NV2' },
+    [`${LAB_ASSESSMENTS}/binh_${year}`]: { userId: 'binh', nam: +year, status: 'draft' },
+  })
+  await QlclHR.loadAll()
+  document.body.innerHTML = '<div id="adminSubTab1"></div>'
+  await QlclHR.showTab('assessment')
+  const names = () => [...document.querySelectorAll('#qlclHr_assessment tbody b')].map((name) => name.textContent)
+  await expect.poll(names).toEqual(['An', 'Bình'])
 })
 
 test('only who approves signs, and a signed assessment is nobody’s to change', async () => {

@@ -10,7 +10,7 @@ import { markupOf } from '#src/chatluong/register/print'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
-import { _findPerson, assessments, nameOf, profileOf, requirements, trainings } from './books'
+import { _findPerson, assessments, nameOf, type Person, profileOf, requirements, trainings } from './books'
 
 export const FORMS = {
   PL1: ['Phụ lục 1', 'TT-QLCL-20/01'],
@@ -53,16 +53,15 @@ const table = (heads: readonly unknown[], rows: readonly (readonly unknown[])[])
       ${(rows.length ? rows : [heads.map(() => '\u00A0')]).map(
         (cells) =>
           html`<tr>
-            ${cells.map((cell) => html`<td class=${/^\d{4}-/.test(String(cell)) ? 'n' : ''}>${cell}</td>`)}
+            ${cells.map((cell) => html`<td class=${/^\d{4}-\d\d-/.test(String(cell)) ? 'n' : ''}>${cell}</td>`)}
           </tr>`,
       )}
     </tbody>
   </table>`
 
 const span = ({ tuNgay, denNgay }: { tuNgay: string; denNgay: string }) => `${tuNgay ?? ''} → ${denNgay ?? ''}`
-type Person = ReturnType<typeof _findPerson>
 
-function bodyPL1(profile: LabProfile, person: Person) {
+function bodyPL1(profile: LabProfile, person: Person | undefined) {
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}
   const school = [truong, namTotNghiep].filter(Boolean).join(', ')
   return html`${head('PL1', 'HỒ SƠ CÁ NHÂN')}
@@ -104,7 +103,7 @@ function bodyPL1(profile: LabProfile, person: Person) {
     )}`
 }
 
-function bodyPL5(assessment: Assessment, person: Person, profile: LabProfile | undefined) {
+function bodyPL5(assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) {
   const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL } = assessment
   const tick = html`<b>✓</b>`
   return html`${head('PL5', html`PHIẾU KIỂM TRA/GIÁM SÁT NĂNG LỰC<br />NĂM ${nam}`)}
@@ -154,9 +153,9 @@ function bodyPL5(assessment: Assessment, person: Person, profile: LabProfile | u
     <p><sup>(1)</sup> Tham khảo Phụ lục 4, TT-QLCL-20</p>`
 }
 
-const _buildPL1Html = (profile: LabProfile, person: Person) =>
+const _buildPL1Html = (profile: LabProfile, person: Person | undefined) =>
   page('Phụ lục 1 - Hồ sơ cá nhân', bodyPL1(profile, person))
-const _buildPL5Html = (assessment: Assessment, person: Person, profile: LabProfile | undefined) =>
+const _buildPL5Html = (assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) =>
   page('Phụ lục 5', bodyPL5(assessment, person, profile))
 
 function print(markup: string) {

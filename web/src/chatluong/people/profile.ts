@@ -169,7 +169,10 @@ const steps = [
 function _renderProfileTimeline(userId: string) {
   const status = computeProfileStatus(userId)
   return html`<section class="mb-4">
-    <h3 class="h6">TT-QLCL-20 — 5 bước</h3>
+    <div class="k-bar align-items-center mb-2">
+      <h3 class="h6 m-0">TT-QLCL-20 — 5 bước</h3>
+      ${profileOf(userId) ? forms(userId) : nothing}
+    </div>
     <ol class="list-unstyled d-flex flex-wrap gap-3 m-0">
       ${steps.map(([key, icon, label], at) => {
         const look = status[key] ? 'bg-success text-white' : 'bg-secondary-subtle text-secondary-emphasis'
@@ -235,7 +238,6 @@ export function openProfile(given: string) {
     title: html`${profile.hoTen || '—'} <small class="text-secondary">${profile.employeeCode || '—'}</small>`,
     size: 'xl',
     body: (dialog) => body(dialog, profile, disabled, owner),
-    buttons: () => (profileOf(userId) ? forms(userId) : nothing),
     save: disabled
       ? undefined
       : {
@@ -256,10 +258,12 @@ export function openProfile(given: string) {
 
 /** On paper stands what is stored. */
 const forms = (userId: string) => {
-  const look = 'btn btn-outline-secondary'
-  return html`<button type="button" class=${look} @click=${() => QlclHR.printPL1(userId)}>🖨 PL1</button>
+  const look = 'btn btn-sm btn-outline-secondary'
+  return html`<div class="d-flex flex-wrap gap-2 k-push">
+    <button type="button" class=${look} @click=${() => QlclHR.printPL1(userId)}>🖨 PL1</button>
     <button type="button" class=${look} @click=${() => QlclHR.printAllProfile(userId)}>🖨 Hồ sơ tổng hợp</button>
-    ${busyButton('📥 Excel', () => QlclHR.exportPL1Excel(userId), { look, busy: 'Đang xuất…' })}`
+    ${busyButton('📥 Excel', () => QlclHR.exportPL1Excel(userId), { look, busy: 'Đang xuất…' })}
+  </div>`
 }
 
 function body(

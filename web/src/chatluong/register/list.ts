@@ -1,6 +1,7 @@
 // The list of a register: what it serves, its filter, and a row for each record that opens it.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton } from '#components/dialog'
 import { empty } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#src/chatluong/form-templates'
@@ -51,10 +52,19 @@ export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: st
 /** It stands with the record's name, at the beginning of the row: there people see it on a phone, too. */
 export const followBadge = (kind: string, row: RegisterRecord) => modules.QlclBuoc?.nhan(kind, row)
 
+interface ReadList {
+  /** Why it could not be read. */
+  problem: string
+  rows: readonly unknown[]
+  load: () => Promise<unknown>
+}
 /** Said above a list that the server did not give. */
-export const oldCopy = ({ problem }: { problem: string }) =>
+export const oldCopy = ({ problem, rows, load }: ReadList) =>
   problem &&
-  html`<div class="alert alert-warning py-2" role="status">Không đọc được máy chủ: đang hiện bản trên máy này.</div>`
+  html`<div class="alert alert-warning py-2 k-bar align-items-center" role="status">
+    ${rows.length ? 'Không đọc được máy chủ: đang hiện bản trên máy này.' : 'Không đọc được máy chủ, và máy này chưa có bản nào.'}
+    ${busyButton('↻ Thử lại', load, { look: 'btn btn-sm btn-outline-secondary k-push', busy: 'Đang đọc…' })}
+  </div>`
 
 /** Clause and form above a register. */
 export const registerNotice = (notice: unknown, form?: string) =>
@@ -62,7 +72,7 @@ export const registerNotice = (notice: unknown, form?: string) =>
 
 /** A register, or what else opens its records by itself. */
 export interface ListOwner extends Pick<Register<RegisterRecord>, 'may' | 'mo' | 'filter' | 'loc'> {
-  options: { book: { problem: string } }
+  options: { book: ReadList }
 }
 
 export function registerList<Row extends RegisterRecord>(register: ListOwner, list: RegisterList<Row>) {

@@ -1,5 +1,6 @@
 // Once a year everybody is judged against what the position asks for; the head of the department signs.
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -7,6 +8,7 @@ import { showToast } from '#components/toast'
 import type { Assessment, Judgement } from '#records/laboratory-people'
 import { ASSESSED } from '#src/chatluong/core/competence'
 import { laboratoryPeople } from '#src/chatluong/core/people'
+import { presentPeople } from '#src/chatluong/organisation'
 import { personnelList } from '#src/chatluong/page'
 import {
   _findPerson,
@@ -15,6 +17,7 @@ import {
   myId,
   nameOf,
   orTell,
+  type Person,
   positionOf,
   writeAt,
 } from '#src/chatluong/people/books'
@@ -29,8 +32,6 @@ import { modules } from '#utils/modules'
 let year = +today().slice(0, 4)
 const idOf = (userId: string, of: number | string) => `${userId}_${of}`
 
-type Person = (typeof personnelList)[number]
-
 function verdict({ noiDung }: Assessment) {
   const judged = ASSESSED.map(([key]) => noiDung?.[key]?.dat)
   const [passed, failed] = [true, false].map((one) => judged.filter((dat) => dat === one).length)
@@ -42,7 +43,7 @@ const row = (person: Person) => {
   const signed = one?.status === 'signed'
   return html`<tr>
     <td>
-      <b>${nameOf(person)}</b><br />
+      <b>${nameOf(person) || '(không còn trong danh sách)'}</b><br />
       <span class="small text-secondary">${codeOf(person)}</span>
       ${one && followBadge('danhgianam', one)}
     </td>
@@ -83,6 +84,15 @@ const row = (person: Person) => {
   </tr>`
 }
 
+/** Who works here, and everybody who was assessed that year. */
+function assessedPeople(ofYear: readonly Assessment[]) {
+  const assessed = new Set(ofYear.map(({ userId }) => userId))
+  const present = new Set<Person>(presentPeople())
+  const shown = laboratoryPeople(personnelList).filter((one) => present.has(one) || assessed.has(one.id))
+  for (const { id } of shown) assessed.delete(id)
+  return [...shown, ...[...assessed].map((id) => _findPerson(id) ?? { id })]
+}
+
 export function view() {
   const now = +today().slice(0, 4)
   const years = [...new Set([now, now - 1, year, ...assessments.rows.map(({ nam }) => +nam)])].sort((a, b) => b - a)
@@ -114,7 +124,7 @@ export function view() {
           </tr>
         </thead>
         <tbody>
-          ${laboratoryPeople(personnelList).map(row)}
+          ${repeat(assessedPeople(ofYear), ({ id }) => id, row)}
         </tbody>
       </table>
     </div>`
@@ -272,34 +282,29 @@ function form({ userId, content, disabled, stored }: Form) {
         ${registerFields(owner, [{ name: 'ngayDanhGia', label: 'Ngày đánh giá', kind: 'date', width: 'full' }])}
       </div>
     </div>
-    <div class="k-scroll mb-3">
-      <table class="table k-table k-edit mb-0">
-        <thead>
-          <tr>
-            <th>STT</th>
-            <th>Nội dung kiểm tra/giám sát</th>
-            <th>Đánh giá</th>
-            <th style="min-width:14rem">Giải thích</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${ASSESSED.map(([key, label], at) => item(content.noiDung[key]!, key, label, at + 1, disabled))}
-        </tbody>
-      </table>
-    </div>
+    <h3 class="h6">Nội dung kiểm tra/giám sát</h3>
+    <ol class="list-unstyled mb-3">
+      ${ASSESSED.map(([key, label], at) => item(content.noiDung[key]!, key, `${at + 1}. ${label}`, disabled))}
+    </ol>
     ${registerFields(owner, texts)}`
 }
 
-const item = (judgement: Judgement, key: string, label: string, number: number, disabled: boolean) =>
-  html`<tr>
-    <td class="text-center">${number}</td>
-    <td class="k-wrap">${label}</td>
-    <td>
+/** Rows of the explanation, so that it can be read whole. */
+const rowsFor = (text: string) =>
+  Math.min(
+    6,
+    text.split('\n').reduce((rows, line) => rows + Math.max(1, Math.ceil(line.length / 28)), 0),
+  )
+
+const item = (judgement: Judgement, key: string, label: string, disabled: boolean) =>
+  html`<li class="row g-2 mt-0 pb-2 align-items-center border-top">
+    <span class="col-md-5">${label}</span>
+    <span class="col-md-3 text-nowrap">
       ${([true, false] as const).map(
         (dat) =>
-          html`<label class="form-check form-check-inline">
+          html`<label class="form-check form-check-inline m-0 me-3">
             <input
-              class="form-check-input"
+              class="form-check-input opacity-100"
               type="radio"
               name=${key}
               ?disabled=${disabled}
@@ -309,20 +314,26 @@ const item = (judgement: Judgement, key: string, label: string, number: number, 
                 redraw()
               }}
             />
-            <span class="form-check-label">${dat ? 'Đạt' : 'Không đạt'}</span>
+            <span class="form-check-label opacity-100">${dat ? 'Đạt' : 'Không đạt'}</span>
           </label>`,
       )}
-    </td>
-    <td>
-      <input
+    </span>
+    <span class="col-md-4">
+      <textarea
         class="form-control"
+        rows=${rowsFor(judgement.giaiThich)}
+        placeholder=${disabled ? '' : 'Giải thích'}
         aria-label="Giải thích: ${label}"
         ?disabled=${disabled}
         .defaultValue=${judgement.giaiThich}
-        @input=${({ target }: Event) => (judgement.giaiThich = (target as HTMLInputElement).value)}
-      />
-    </td>
-  </tr>`
+        @input=${({ target }: Event) => {
+          const field = target as HTMLTextAreaElement
+          judgement.giaiThich = field.value
+          field.rows = rowsFor(field.value)
+        }}
+      ></textarea>
+    </span>
+  </li>`
 
 offer({ openAssessment })
 declare module '#src/chatluong/people/module' {

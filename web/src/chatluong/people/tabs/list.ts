@@ -1,14 +1,23 @@
 // Who works in the laboratory, and how far each has come in the personnel procedure.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { failure } from '#components/screens'
 import type { FollowedRecord } from '#records/next-steps'
 import { laboratoryPeople, supervisionAlerts } from '#src/chatluong/core/people'
+import { arePeopleUnread, loadPersonnel } from '#src/chatluong/organisation'
 import { personnelList } from '#src/chatluong/page'
-import { codeOf, computeProfileStatus, nameOf, positionOf, profileOf, profiles } from '#src/chatluong/people/books'
+import {
+  allBooks,
+  codeOf,
+  computeProfileStatus,
+  nameOf,
+  type Person,
+  positionOf,
+  profileOf,
+  profiles,
+} from '#src/chatluong/people/books'
 import { QlclHR } from '#src/chatluong/people/module'
 import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
-
-type Person = (typeof personnelList)[number]
 
 const steps = [
   ['hoSo', 'Hồ sơ'],
@@ -51,6 +60,11 @@ const row = (person: Person) => {
   </tr>`
 }
 
+const nobody = html`⚠ Không tìm thấy nhân viên nào của phòng Chất lượng — danh sách lấy từ app Nhân sự, lọc theo phòng
+ban có chữ "QLCL" hoặc "chất lượng". Kiểm tra phòng ban của nhân viên bên app Nhân sự.`
+
+const readAgain = () => void Promise.all([loadPersonnel(), allBooks.load()])
+
 /** New colleagues whose supervision ends soon, or who have not proven themselves by an accuracy test. */
 function _renderSupervisionAlertsBanner() {
   const { ending, unproven } = supervisionAlerts(profiles.rows)
@@ -67,8 +81,9 @@ function _renderSupervisionAlertsBanner() {
 }
 
 export function view() {
+  if (arePeopleUnread()) return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
   const people = laboratoryPeople(personnelList)
-  return html`${oldCopy(profiles)} ${_renderSupervisionAlertsBanner()}
+  return html`${oldCopy(allBooks)} ${_renderSupervisionAlertsBanner()}
     ${followUp('nhansu', people.map(_banGhiNhanSu), 'nhân viên')}
     <div class="card k-scroll">
       <table class="table table-hover k-table mb-0">
@@ -85,10 +100,7 @@ export function view() {
             people.length
               ? repeat(people, ({ id }) => id, row)
               : html`<tr>
-                  <td colspan="4" class="text-wrap p-3">
-                    ⚠ Không tìm thấy nhân viên nào của phòng Chất lượng — danh sách lấy từ app Nhân sự, lọc theo phòng
-                    ban có chữ "QLCL" hoặc "chất lượng". Kiểm tra phòng ban của nhân viên bên app Nhân sự.
-                  </td>
+                  <td colspan="4" class="text-wrap p-3">${nobody}</td>
                 </tr>`
           }
         </tbody>

@@ -15,10 +15,10 @@ import { oldCopy } from '#src/chatluong/register/list'
 import { showDay } from '#utils/dates'
 
 const phases: Record<Phase, [label: string, look: string]> = {
-  training: ['🎓 Đào tạo', 'badge text-warning-emphasis bg-warning-subtle'],
-  supervised: ['🔍 Giám sát', 'badge text-info-emphasis bg-info-subtle'],
-  official: ['✓ Chính thức', 'badge text-success-emphasis bg-success-subtle'],
-  none: ['—', 'badge text-secondary-emphasis bg-secondary-subtle'],
+  training: ['🎓 Đào tạo', 'badge fs-6 text-warning-emphasis bg-warning-subtle'],
+  supervised: ['🔍 Giám sát', 'badge fs-6 text-info-emphasis bg-info-subtle'],
+  official: ['✓ Chính thức', 'badge fs-6 text-success-emphasis bg-success-subtle'],
+  none: ['—', 'badge fs-6 text-secondary-emphasis bg-secondary-subtle'],
 }
 const _phaseBadge = (phase: Phase) => html`<span class=${phases[phase][1]}>${phases[phase][0]}</span>`
 

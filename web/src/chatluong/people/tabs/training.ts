@@ -6,8 +6,7 @@ import { ask, openDialog, reasonOf } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Training } from '#records/laboratory-people'
-import { personnelList } from '#src/chatluong/page'
-import { codedPeople, mayKeepPeople, myId, nameOf, orTell, profileOf, trainings } from '#src/chatluong/people/books'
+import { _findPerson, codedPeople, mayKeepPeople, myId, nameOf, orTell, trainings } from '#src/chatluong/people/books'
 import { offer } from '#src/chatluong/people/module'
 import { copyOf, type Stored } from '#src/chatluong/register/book'
 import { draft, type Field, registerFields } from '#src/chatluong/register/form'
@@ -35,14 +34,12 @@ const choose =
     redraw()
   }
 
-const personOf = (userId: string) => nameOf(personnelList.find(({ id }) => id === userId)) || profileOf(userId)?.hoTen
-
 const row = (one: Stored<Training>) => {
   const { userId, type, tuNgay, denNgay, noiDung, coSoDaoTao, ketQua, danhGiaHieuQua } = one
   return html`<tr>
     <td>
       <button type="button" class="btn btn-link p-0 text-start" @click=${() => openTraining(one.id)}>
-        ${personOf(userId) || '(không còn trong danh sách)'}
+        ${nameOf(_findPerson(userId)) || '(không còn trong danh sách)'}
       </button>
       ${followBadge('daotao', one)}
     </td>
