@@ -22,7 +22,7 @@ import { round } from '#utils/numbers'
 import { wholeNumber } from './core/bales'
 import { capacityOf, gradeKey, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
 import { balesBySource } from './core/compartment-balance'
-import { baleLines, lotsOfTanks } from './core/tank-lots'
+import { baleLines, lotsOfTanks, sharedByTanks } from './core/tank-lots'
 import { filledUp, together } from './core/top-up'
 import {
   dryWeights,
@@ -159,6 +159,47 @@ export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
   return found.filter((one): one is LineRecord => !!one)
 }
 
+/** What a lot lacks and its line records know. */
+export async function missingOrigin(lot: Partial<FinishedLot>): Promise<Partial<FinishedLot>> {
+  const origin = await originOfRecords(await recordsOf(lot.sourceLineRecordIds ?? []))
+  const { product, materialSource, plotCodes, coc, receptionDate, blendingRefs, materialType } = origin
+  const grade = origin.grade || product
+  return {
+    ...(!lot.product && product && { product }),
+    ...(!lot.materialSource && materialSource && { materialSource }),
+    ...((!lot.grade || lot.grade === '-') && grade && { grade }),
+    ...(!lot.declaredSource?.plotCodes?.length && plotCodes.length && { declaredSource: { plotCodes } }),
+    ...(!lot.coc && coc && { coc }),
+    ...(!lot.receptionDate && receptionDate && { receptionDate }),
+    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs }),
+    ...(!lot.materialType && materialType && { materialType }),
+  }
+}
+
+/** Lots that hold bales of a tank. */
+async function lotsWith(tank: string) {
+  const { docs } = await getDocsFromServer(
+    query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', tank), '>', 0)),
+  )
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+}
+
+/** Bales that were pressed out of some line records, by the tanks or the compartment that fed them. */
+export async function balesOfRecords(ids: readonly string[], bales: number): Promise<Record<string, number>> {
+  const records = await recordsOf(ids)
+  const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
+  if (compartment) return { [compartment]: bales }
+  const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
+  const left = await Promise.all(
+    tanks.map(async (id) => {
+      const batch = await stored<ProductionBatch>(PRODUCTION_BATCHES, id)
+      const held = lotsOfTanks(await lotsWith(id)).get(id)
+      return { id, left: batch ? baleLines(batch, held).reduce((sum, { remain }) => sum + remain, 0) : 0 }
+    }),
+  )
+  return sharedByTanks(bales, left)
+}
+
 /** Which trolley lies in which package, as the packing sheets of the lot's records say. */
 export async function _aggregateCrateAllocations({ sourceLineRecordIds = [] }: FinishedLot) {
   const cells = (await recordsOf(sourceLineRecordIds)).flatMap((record) => {
@@ -264,11 +305,7 @@ export async function checkTanks(transaction: Transaction, tanks: readonly TankB
   for (const [id, bales] of wanted) {
     const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
     if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
-    const { docs } = await getDocsFromServer(
-      query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', id), '>', 0)),
-    )
-    const held = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
-    const left = baleLines(batch, lotsOfTanks(held).get(id))
+    const left = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
       .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
       .reduce((sum, { remain }) => sum + remain, 0)
     if (bales > left)

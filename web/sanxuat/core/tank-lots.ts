@@ -97,6 +97,17 @@ export function baleLines(
   return lines
 }
 
+/** Each tank gives what it has left; what nobody has counted yet belongs to the last one. */
+export function sharedByTanks(bales: number, tanks: readonly { id: string; left: number }[]): Record<string, number> {
+  const shares: Record<string, number> = {}
+  for (const [at, { id, left }] of tanks.entries()) {
+    const share = at === tanks.length - 1 ? bales : Math.min(bales, Math.max(0, left))
+    if (share > 0) shares[id] = share
+    bales -= share
+  }
+  return shares
+}
+
 // ---- what is packed together
 
 export interface PackedTank extends BaleLine {

@@ -8,7 +8,7 @@ import { capacityOf, lotBales, lotDay, lotGrade, lotNumber, lotWeight, makeLotCo
 import { recounted } from '#sanxuat/core/top-up'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from '#sanxuat/lot-book'
 import { suffixOf, takeNumbers } from '#sanxuat/lot-book'
-import { checkTanks } from '#sanxuat/lots'
+import { balesOfRecords, checkTanks, missingOrigin } from '#sanxuat/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
@@ -109,6 +109,17 @@ async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: num
   return next
 }
 
+/** A lot out of line records knows its gardens, and its bales are no longer left in the tanks. */
+async function sourceOf({ totalBales, product, grade, materialSource }: ReturnType<typeof fieldsOf>) {
+  if (!pending.length) return {}
+  const sourceLineRecordIds = [...pending]
+  const [origin, hoBanh] = await Promise.all([
+    missingOrigin({ product, grade, materialSource, sourceLineRecordIds }),
+    balesOfRecords(sourceLineRecordIds, totalBales ?? 0),
+  ])
+  return { ...origin, hoBanh, sourceLineRecordIds }
+}
+
 async function write(data: Record<string, any>) {
   const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
   const lot = stored
@@ -120,13 +131,13 @@ async function write(data: Record<string, any>) {
   const place = lot ? doc(db, FINISHED_LOTS, lot.id) : doc(collection(db, FINISHED_LOTS))
   const series = { factory, product, materialSource, year }
   const count = lot ? 0 : 1
+  const source = lot ? {} : await sourceOf(now)
 
   const refused = await takeNumbers(series, { count, start: lotNumber(now) }, async (transaction) => {
     if (renamed && (await doubleOf({ id: place.id, code, year, factory, product })))
       return `Lô "${code}" đã tồn tại trong năm ${year}`
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
     if (!lot) {
-      const source = pending.length ? { sourceLineRecordIds: [...pending] } : {}
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
       return ''
     }

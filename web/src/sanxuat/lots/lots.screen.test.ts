@@ -355,7 +355,12 @@ function fill(values: Record<string, string>) {
 }
 
 test('a lot made by hand is numbered once; a change of it leaves what others wrote', async () => {
-  const { documents } = await withBackend(base)
+  const { documents } = await withBackend({
+    ...base,
+    'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 60, sourceTankId: 'bon' },
+    'eudrBlending/bon': { plotCodes: ['L1'], materialType: 'latex' },
+    'productionLineRecords/phieu': { linkedBatches: [{ batchId: 'ho', batchNo: 'H01', muongs: [1] }] },
+  })
   await book.loadFinishedLots()
   const make = async (number: string) => {
     await book.openLotModal()
@@ -366,6 +371,8 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await make('055')
   const { id, data } = documents.list<FinishedLot>(FINISHED_LOTS)[0]!
   expect(data).toMatchObject({ code: '55K', totalWeight: 350.5, packagesPerLot: 2, sourceLineRecordIds: ['phieu'] })
+  // Its bales are no longer left in the tank, and it comes from the tank's gardens.
+  expect(data).toMatchObject({ hoBanh: { ho: 10 }, blendingRefs: ['bon'], declaredSource: { plotCodes: ['L1'] } })
   await make('55')
   expect(toasts.at(-1)).toBe('Lô "55K" đã tồn tại trong năm 2026')
   book.closeLotModal()

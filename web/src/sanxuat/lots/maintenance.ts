@@ -2,7 +2,7 @@
 // `await TabFinishedLots.migrateOldLots(true)` only counts. What they list are warnings: the page's console is quiet otherwise.
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { lotYear } from '#sanxuat/core/finished-lots'
-import { originOfRecords, recordsOf } from '#sanxuat/lots'
+import { missingOrigin } from '#sanxuat/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { addDoc, collection, db, doc, getDocsFromServer, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -96,23 +96,6 @@ export async function migrateOldLots(dry = false) {
   return { migrated, skipped }
 }
 
-/** What a lot lacks and its line records know. */
-async function missingIn(lot: FinishedLot): Promise<Partial<FinishedLot>> {
-  const origin = await originOfRecords(await recordsOf(lot.sourceLineRecordIds ?? []))
-  const { product, materialSource, plotCodes, coc, receptionDate, blendingRefs, materialType } = origin
-  const grade = origin.grade || product
-  return {
-    ...(!lot.product && product && { product }),
-    ...(!lot.materialSource && materialSource && { materialSource }),
-    ...((!lot.grade || lot.grade === '-') && grade && { grade }),
-    ...(!lot.declaredSource?.plotCodes?.length && plotCodes.length && { declaredSource: { plotCodes } }),
-    ...(!lot.coc && coc && { coc }),
-    ...(!lot.receptionDate && receptionDate && { receptionDate }),
-    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs }),
-    ...(!lot.materialType && materialType && { materialType }),
-  }
-}
-
 export async function repairLotInfo(dry = false) {
   if (!mayMaintain()) return undefined
   const count = { fixed: 0, skipped: 0, noSource: 0 }
@@ -129,7 +112,7 @@ export async function repairLotInfo(dry = false) {
     }
     try {
       // A record or tank that cannot be read leaves the lot as it is: half an origin would pass for a whole one.
-      const change = await missingIn(lot)
+      const change = await missingOrigin(lot)
       if (!Object.keys(change).length) {
         count.skipped++
         continue
