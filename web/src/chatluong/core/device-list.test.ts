@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _docBanDoCot, calcKetLuan, fixSymbolFont, parseNumericValue } from './device-list'
+import { _docBanDoCot, calcKetLuan, devicesIn, fixSymbolFont, parseNumericValue } from './device-list'
 
 test('the heads are found under a title, whole names before parts of names', () => {
   const head = ['STT', 'Tên thiết bị', 'Số hiệu', 'Năm SD', 'KĐBĐ', 'KĐ', 'HC']
@@ -27,4 +27,37 @@ test('a device is fit when it measures as well as the tests ask', () => {
     'KPH',
     '',
   ])
+})
+
+test("the list's own form is read back: heads of two lines, below a title of any length", () => {
+  const shared = [
+    'STT',
+    'Tên thiết bị',
+    'Số hiệu',
+    'KĐBĐ',
+    'Yêu cầu sử dụng',
+    'HÌNH THỨC KIỂM SOÁT',
+    '',
+    'Ngày cập nhật',
+  ]
+  const { devices, unnumbered } = devicesIn([
+    ['CÔNG TY', '', '', '', '', '', '', 'Phụ lục 2'],
+    ...Array.from({ length: 5 }, () => []),
+    ['DANH MỤC THIẾT BỊ'],
+    shared,
+    ['', '', '', '', '', 'HC', 'KT', ''],
+    [1, 'Cân', 'CB-01', '\uF0B10,05', '0,1 g', 'X', '-', '14/10/2026'],
+    [2, 'Quả cân', '', '', '', '', '', ''],
+    ['NGƯỜI DUYỆT'],
+  ])
+  expect([devices.length, unnumbered]).toEqual([1, 1])
+  expect(devices[0]).toMatchObject({
+    soHieu: 'CB-01',
+    kdbdd: '±0,05',
+    ketLuan: 'PH',
+    kiemSoatHC: true,
+    kiemSoatKT: false,
+    kiemSoatKD: false,
+    ngayCapNhat: '2026-10-14',
+  })
 })

@@ -1,4 +1,5 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
+import { dayOf } from '#utils/dates'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
 const heads: readonly (readonly [field: string, ...names: string[]])[] = [
@@ -78,4 +79,43 @@ export function parseNumericValue(text: string | null | undefined): number | nul
 export function calcKetLuan(uncertainty: string, requirement: string): 'PH' | 'KPH' | '' {
   const [u, limit] = [parseNumericValue(uncertainty), parseNumericValue(requirement)]
   return u === null || limit === null ? '' : u <= limit ? 'PH' : 'KPH'
+}
+
+// ---- the devices of a sheet
+
+const texts = ['tenThietBi', 'soHieu', 'namSD', 'nuocSanXuat', 'phamViDo', 'shc', 'kdbdd', 'yeuCauSuDung'] as const
+const flags = ['kiemSoatKD', 'kiemSoatHC', 'kiemSoatKT', 'kiemSoatBT'] as const
+const fieldsOf = <Field extends string, Value>(fields: readonly Field[], value: (field: Field) => Value) =>
+  Object.fromEntries(fields.map((field) => [field, value(field)])) as Record<Field, Value>
+
+const isFilled = (cell: unknown) => !!textOf(cell)
+
+/** The rows below the heads that name a device and its number; a mark in a control column is any text but a dash. */
+export function devicesIn(sheet: readonly (readonly unknown[])[]) {
+  // Company, title and empty lines stand above the table, often more than five.
+  const rows = sheet.slice(
+    Math.max(
+      0,
+      sheet.findIndex((row) => row.filter(isFilled).length > 2),
+    ),
+  )
+  let { headerIdx, colMap } = _docBanDoCot(rows)
+  const [head = [], below = []] = rows.slice(headerIdx)
+  // Heads of two lines: "KĐ", "HC" … stand below one that they share.
+  if (below.some(isFilled) && !isFilled(below[colMap.tenThietBi!]) && !isFilled(below[colMap.stt ?? 0]))
+    ({ colMap } = _docBanDoCot([head.map((cell, at) => (isFilled(below[at]) ? below[at] : cell))]))
+  const found = rows.slice(headerIdx + 1).map((row) => {
+    const cell = (field: string) => (colMap[field] === undefined ? '' : row[colMap[field]])
+    const text = (field: string) => fixSymbolFont(String(cell(field) ?? '')).trim()
+    const fields = fieldsOf(texts, text)
+    const stated = text('ketLuan').toUpperCase()
+    return {
+      ...fields,
+      ...fieldsOf(flags, (field) => !['', '-', '0'].includes(text(field))),
+      ketLuan: calcKetLuan(fields.kdbdd, fields.yeuCauSuDung) || (stated === 'PH' || stated === 'KPH' ? stated : ''),
+      ngayCapNhat: dayOf(cell('ngayCapNhat') as string | number),
+    }
+  })
+  const devices = found.filter(({ tenThietBi, soHieu }) => tenThietBi && soHieu)
+  return { devices, unnumbered: found.filter(({ tenThietBi, soHieu }) => tenThietBi && !soHieu).length }
 }

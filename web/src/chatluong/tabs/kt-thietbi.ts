@@ -41,7 +41,7 @@ export const view = () =>
             >
               <b>${formsOpen ? '▾' : '▸'} 🖨 Biểu mẫu thiết bị (TT-QLCL-03)</b>
             </button>
-            ${formsOpen ? html`<div class="card-body">${forms.view()}</div>` : nothing}
+            ${formsOpen ? html`<div class="card-body pt-1">${forms.view()}</div>` : nothing}
           </section>`
         : nothing
     }`
