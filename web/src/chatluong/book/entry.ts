@@ -118,6 +118,12 @@ export interface Batch {
   start?: number
 }
 
+/**
+ * So long a slow server may take. Without a network the wait ends earlier by itself; a copy on the device that overtakes the
+ * server's would bring numbers that others have got meanwhile.
+ */
+const PATIENCE = 40_000
+
 /** Samples of one entry are written together. */
 const MOST = 400
 
@@ -170,7 +176,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
     })
   let saved = false
   try {
-    saved = navigator.onLine !== false && (await whenSaved(write()))
+    saved = navigator.onLine !== false && (await whenSaved(write(), PATIENCE))
   } catch (error) {
     if ((error as FirestoreError).code === 'aborted')
       throw new Error('Nhiều người đang lưu cùng lúc. Hãy bấm lưu lần nữa.', { cause: error })
