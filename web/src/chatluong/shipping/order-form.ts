@@ -1,6 +1,6 @@
 // A delivery instruction: customer, goods, and the lots that have passed.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog } from '#components/dialog'
+import { busyButton, openDialog, reasonOf } from '#components/dialog'
 import { misread } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -166,11 +166,15 @@ export function openShippingOrderModal(id?: string) {
         const changed = Object.entries(record).filter(
           ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
         )
-        await orders.save(
-          stored ? Object.fromEntries(changed) : { ...record, ...first },
-          stored?.id,
-          stored ? 'Đã cập nhật chỉ thị giao hàng' : 'Đã thêm chỉ thị giao hàng',
-        )
+        await orders
+          .save(
+            stored ? Object.fromEntries(changed) : { ...record, ...first },
+            stored?.id,
+            stored ? 'Đã cập nhật chỉ thị giao hàng' : 'Đã thêm chỉ thị giao hàng',
+          )
+          .catch((error: unknown) => {
+            throw new Error(`Lỗi lưu dữ liệu: ${reasonOf(error)}`)
+          })
       },
     },
   })

@@ -220,7 +220,9 @@ function openIssueCertModal(order: ShippingOrder) {
           showToast('Vui lòng chọn ngày cấp', 'warning')
           return false
         }
-        await issue(order.id, typed)
+        await issue(order.id, typed).catch((error: unknown) => {
+          throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
+        })
         showToast('Đã cấp chứng chỉ thành công')
       },
     },
