@@ -32,6 +32,8 @@ export interface BackendOptions {
   timers?: boolean
   identity?: Partial<IdentityOptions>
   documents?: StoreOptions
+  /** Whether documents go out compressed. */
+  packed?: boolean
 }
 
 const exposed = [
@@ -66,7 +68,7 @@ function isWellFormed(path: string) {
 }
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
-  const { port = 0, dataDir, pages, timers = !!dataDir } = options
+  const { port = 0, dataDir, pages, timers = !!dataDir, packed = true } = options
   if (dataDir) mkdirSync(dataDir, { recursive: true })
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
   const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
@@ -85,7 +87,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
   const streams = new Documents(store, { verify, judge: await openRules(store) })
 
-  const services: Service[] = [serveDocuments(streams), identity, files, live]
+  const services: Service[] = [serveDocuments(streams, packed), identity, files, live]
 
   const server = createServer((request, response) => {
     void answer(request, response)

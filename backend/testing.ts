@@ -67,7 +67,10 @@ export function cutNetwork() {
 }
 
 async function start() {
-  const backend = await startBackend({ identity: { cheapHash: true } })
+  const backend = await startBackend({
+    identity: { cheapHash: true },
+    packed: false, // the windows of screen tests close in the middle of a stream
+  })
   setLogLevel('silent') // what a test refuses or repeats on purpose would fill the screen
   connect(backend.url)
   return backend

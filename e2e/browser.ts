@@ -15,21 +15,23 @@ const installed = () =>
 /** Of all sample accounts. */
 export const PASSWORD = 'journey password'
 
-const run = (script: string[], env = {}) =>
+/** How to start the browser of this machine. */
+export function browserHere() {
+  const executablePath = process.env.CHROMIUM || installed()
+  if (!executablePath) throw new Error('No Chromium found: install one, or name it in CHROMIUM')
+  const quiet =
+    '--disable-background-networking --disable-component-update --disable-sync --no-first-run --disable-quic'
+  return { executablePath, args: quiet.split(' ') }
+}
+
+export const run = (script: string[], env = {}) =>
   promisify(execFile)(process.execPath, script, { env: { ...process.env, ...env } })
 
 export default async function setup({ provide }: TestProject) {
-  const executablePath = process.env.CHROMIUM || installed()
-  if (!executablePath) throw new Error('No Chromium found: install one, or name it in CHROMIUM')
-  const quiet = '--disable-background-networking --disable-component-update --disable-sync --no-first-run'
+  const { executablePath, args } = browserHere()
   const browser = await chromium.launchServer({
     executablePath,
-    args: [
-      ...quiet.split(' '),
-      '--disable-quic',
-      '--use-fake-device-for-media-stream',
-      '--use-fake-ui-for-media-stream',
-    ],
+    args: [...args, '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   })
   const company = mkdtempSync(join(tmpdir(), 'company-'))
   const end = async () => {

@@ -6,16 +6,10 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, beforeEach, inject, onTestFailed } from 'vitest'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
-import { settings } from '#utils/settings'
 import { PASSWORD } from './browser'
+import { personsBrowser, type WindowOptions } from './person'
 
 export { PASSWORD }
-
-export interface WindowOptions {
-  /** A sample account; null opens the page as a stranger. */
-  as?: string | null
-  phone?: boolean
-}
 
 /**
  * Say it once at the top of a test file:
@@ -61,53 +55,14 @@ export function useSuite() {
     await Promise.all(contexts.splice(0).map((context) => context.close()))
   }
 
-  /** What the browser has stored after this person signed in. */
-  async function signIn(username: string) {
-    const email = `${username}@${settings.mailDomain}`
-    const address = `${backend.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`
-    const response = await fetch(address, { method: 'POST', body: JSON.stringify({ email, password: PASSWORD }) })
-    if (!response.ok) throw new Error(`${username} cannot sign in: ${await response.text()}`)
-    const { idToken, refreshToken, localId, displayName } = (await response.json()) as Record<string, string>
-    const stsTokenManager = { accessToken: idToken, refreshToken, expirationTime: Date.now() + 3_600_000 }
-    const user = {
-      uid: localId,
-      email,
-      displayName,
-      emailVerified: false,
-      isAnonymous: false,
-      providerData: [],
-      stsTokenManager,
-    }
-    return {
-      name: 'firebase:authUser:embedded:[DEFAULT]',
-      value: JSON.stringify({ ...user, apiKey: 'embedded', appName: '[DEFAULT]' }),
-    }
-  }
-
-  /** Else each page would ask for it. */
-  const agreed = (username: string) => ({ name: `pdpConsent:${username}`, value: settings.policyVersion })
-
   return {
     get backend() {
       return backend
     },
     /** Opens a page in a browser of its own, as another person on another device would. */
-    async open(path: string, { as = 'admin', phone = false }: WindowOptions = {}): Promise<Page> {
-      const context = await browser.newContext({
-        baseURL: backend.url,
-        locale: 'vi-VN',
-        timezoneId: 'Asia/Ho_Chi_Minh',
-        viewport: phone ? { width: 360, height: 640 } : { width: 1366, height: 768 },
-        hasTouch: phone,
-        isMobile: phone,
-        storageState: {
-          cookies: [],
-          origins: as ? [{ origin: backend.url, localStorage: [await signIn(as), agreed(as)] }] : [],
-        },
-      })
+    async open(path: string, options: WindowOptions = {}): Promise<Page> {
+      const context = await personsBrowser(browser, backend.url, options)
       contexts.push(context)
-      context.setDefaultTimeout(10_000)
-      await context.addInitScript('globalThis.__name = (f) => f') // the compiler's, in functions given to `evaluate`
       await context.route(
         (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
         (route) => route.abort(), // a journey does not depend on the internet

@@ -8,8 +8,8 @@ import { Channels } from './webchannel'
 const stream = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
 const single = /^\/v1\/(projects\/[^/]+\/databases\/[^/]+)\/documents(?:\/(.*?))?:(\w+)$/
 
-export function serveDocuments(documents: Documents): Service {
-  const channels = new Channels(documents)
+export function serveDocuments(documents: Documents, packed: boolean): Service {
+  const channels = new Channels(documents, packed)
   return {
     async handle(request, response, url) {
       const kind = stream.exec(url.pathname)?.[1]

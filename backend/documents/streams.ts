@@ -5,6 +5,7 @@ import type { Caller } from '#backend/services'
 import { StoreError, type Change, type Commit, type Fields, type Query } from './contract'
 import type { Store, StoredDocument, Value, Write } from './contract'
 import { documentPath, relative } from './paths'
+import { compileQuery } from './query'
 import { timeText } from './values'
 
 export type Message = Record<string, unknown>
@@ -93,6 +94,8 @@ interface Target {
   /** Documents that decided whether this may be read. */
   watched: Set<string>
 }
+
+type LimitedTarget = Target & Required<Pick<Target, 'query' | 'members'>>
 
 interface AddTarget {
   targetId: number
@@ -198,7 +201,8 @@ class Listen implements Stream {
   private resume(target: Target, judge: Judge, since: number | null): boolean {
     const { store } = this.host
     const { id, query, members } = target
-    if (since === null || members) return false
+    if (since === null) return false
+    if (members) return this.resumeLimited(target as LimitedTarget, judge, since)
     const results = this.results(target, judge)
     if (!query) {
       const document = results[0] ?? null
@@ -211,6 +215,33 @@ class Listen implements Stream {
     for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
     const held = new Set(results.map(({ path }) => path))
     for (const document of store.changedSince(query, since)) {
+      const member = held.has(document.path)
+      this.tell(document.path, { document, joined: member ? [id] : [], left: member ? [] : [id] }, judge)
+    }
+    this.send({ filter: { targetId: id, count: results.length } })
+    return true
+  }
+
+  /**
+   * With a limit, what did not change may have come in or gone out as well: only at the end of the list, and by no more
+   * places than documents have changed.
+   */
+  private resumeLimited(target: LimitedTarget, judge: Judge, since: number): boolean {
+    const { store } = this.host
+    const { id, query } = target
+    const { limit, offset } = compileQuery(query)
+    const deleted = store.deletedSince(query, since)
+    if (!deleted) return false
+    const changed = store.changedSince(query, since)
+    const places = changed.length + deleted.length
+    if (offset || places >= limit) return false
+
+    const results = this.results(target, judge)
+    const held = new Set(results.map(({ path }) => path))
+    const wider = store.run({ ...query, structuredQuery: { ...query.structuredQuery, limit: limit + places } })
+    const same = wider.filter(({ updated }) => updated <= since)
+    for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
+    for (const document of [...changed, ...same.slice(limit - places)]) {
       const member = held.has(document.path)
       this.tell(document.path, { document, joined: member ? [id] : [], left: member ? [] : [id] }, judge)
     }

@@ -2,6 +2,8 @@
 // Bodies are `LENGTH\nJSON`, with the length in UTF-16 units.
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Writable } from 'node:stream'
+import { constants, createGzip } from 'node:zlib'
 import { readBody } from '#backend/http'
 import type { Documents, Message, Send, Stream } from './streams'
 
@@ -12,6 +14,9 @@ const keepAlive = 30_000
 const largestChunk = 1 << 18
 const largestAnswer = 1 << 23
 const largestBody = 1 << 26
+
+/** Documents shrink to a twentieth; each message still goes out at once. */
+const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
 
 const framed = (text: string) => `${text.length}\n${text}`
 
@@ -24,7 +29,7 @@ class Channel {
   /** The last array that went into the present back channel. */
   private written = 0
   private size = 0
-  private back?: ServerResponse
+  private back?: Writable
   private single = false
   private flushing = false
   /** How many messages of the page were heard. */
@@ -107,17 +112,21 @@ class Channel {
     if (!this.back) this.wait()
   }
 
-  attach(response: ServerResponse, single: boolean, acknowledged: number) {
+  attach(response: ServerResponse, packed: boolean, single: boolean, acknowledged: number) {
     this.back?.end()
     clearTimeout(this.waiting)
-    this.back = response
+    const back = packed ? createGzip(squeeze) : response
+    this.back = back
     this.single = single
     this.size = 0
     this.written = acknowledged
+    if (packed) response.setHeader('content-encoding', 'gzip')
     response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
     response.flushHeaders()
+    if (back !== response) back.pipe(response)
     response.once('close', () => {
-      if (this.back !== response) return
+      if (back !== response) back.destroy()
+      if (this.back !== back) return
       this.back = undefined
       this.wait()
     })
@@ -147,7 +156,10 @@ const bearer = (form: URLSearchParams) =>
 export class Channels {
   private readonly open = new Map<string, Channel>()
 
-  constructor(private readonly documents: Documents) {}
+  constructor(
+    private readonly documents: Documents,
+    private readonly packed: boolean,
+  ) {}
 
   async handle(kind: 'Listen' | 'Write', request: IncomingMessage, response: ServerResponse, url: URL) {
     const ask = url.searchParams
@@ -183,7 +195,8 @@ export class Channels {
     const acknowledged = Number(ask.get('AID') ?? 0)
     channel.acknowledge(acknowledged)
     if (ask.get('RID') === 'rpc') {
-      channel.attach(response, ask.get('CI') === '1', acknowledged)
+      const packed = this.packed && /\bgzip\b/.test(String(request.headers['accept-encoding'] ?? ''))
+      channel.attach(response, packed, ask.get('CI') === '1', acknowledged)
     } else {
       channel.hear(form)
       answer(channel.state())

@@ -3,6 +3,7 @@
 import { redraw } from '#components/screens'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
+import { whenIdle } from '#utils/idle'
 
 /** A list from the server is fresh for so long: opening the page again costs no read. */
 const FRESH = 5 * 60_000
@@ -52,12 +53,10 @@ export function keptList<Item extends { id: string }>(collection: string, option
   function refreshLater() {
     if (planned || isFresh()) return
     planned = true
-    const run = () => {
+    void whenIdle(8000).then(() => {
       planned = false
       if (!isFresh()) void list.refresh()
-    }
-    if (typeof requestIdleCallback === 'function') requestIdleCallback(run, { timeout: 8000 })
-    else setTimeout(run, 4000)
+    })
   }
 
   const list = {

@@ -92,42 +92,36 @@ const actor = () => modules.currentUser?.id ?? null
 
 // ---- tanks
 
-/** How long a list of tanks serves, in ms. */
+/** How long the tanks of a day serve, in ms. */
 const FRESH = 20_000
-const MOST_TANKS = 1000
 
-let tanks: Tank[] | null = null
-let fetched = 0
 /** When somebody last wrote a tank past the tank store: nothing that was read before counts. */
 let invalidated = 0
-let reading: Promise<Tank[]> | null = null
+const readings = new Map<string, { began: number; tanks: Promise<Tank[]> }>()
 
-async function readTanks(): Promise<Tank[]> {
+/** With other days' tanks among them. */
+async function readTanks(day: string): Promise<Tank[]> {
   const store = modules.EudrBlending
-  if (store) {
-    const loaded = store.loadedAt()
-    const items = store.getItems()
-    if (loaded && Date.now() - loaded < FRESH && loaded > invalidated && items.length) return [...items]
-    const answer = await store.taiMayChu()
-    if (answer && store.lamMoiBatDau() > invalidated) return [...answer]
-  }
-  const newest = await FirestoreService.getDocs(BLENDING, { orderBy: 'date', limit: MOST_TANKS }).catch(() => null)
-  return (newest ?? (await FirestoreService.getDocs(BLENDING, { limit: MOST_TANKS }))) as unknown as Tank[]
+  const known = await store?.ensureDay(day, Math.max(invalidated, Date.now() - FRESH)).then(
+    () => [...store.getItems()],
+    () => undefined,
+  )
+  if (known) return known
+  const parts = [
+    ['date', '==', day],
+    ['materialType', '==', 'coagulum'],
+  ] as const
+  const answers = await Promise.all(parts.map((part) => FirestoreService.getDocs(BLENDING, { where: [part] })))
+  return [...new Map(answers.flat().map((tank) => [tank.id, tank])).values()] as unknown as Tank[]
 }
 
-function allTanks(): Promise<Tank[]> {
-  if (tanks && Date.now() - fetched < FRESH) return Promise.resolve(tanks)
-  if (reading) return reading
-  const mine = readTanks()
-    .then((found) => {
-      if (reading === mine) [tanks, fetched] = [found, Date.now()]
-      return found
-    })
-    .finally(() => {
-      if (reading === mine) reading = null
-    })
-  reading = mine
-  return mine
+function tanksOf(day: string): Promise<Tank[]> {
+  const before = readings.get(day)
+  if (before && Date.now() - before.began < FRESH) return before.tanks
+  const reading = { began: Date.now(), tanks: readTanks(day) }
+  readings.set(day, reading)
+  reading.tanks.catch(() => readings.get(day) === reading && readings.delete(day))
+  return reading.tanks
 }
 
 function tankView(tank: Tank, day: string, factory: string): TankView {
@@ -227,7 +221,7 @@ export const BatchProcessor = {
   async loadBlendingTanks(dateStr: string, factoryId: string): Promise<TankView[]> {
     if (!dateStr) return []
     try {
-      const found = await allTanks()
+      const found = await tanksOf(dateStr)
       BatchProcessor.tanksUnread = false
       return found
         .filter((tank) => !tank.deletedAt && (tank.factory || factoryId) === factoryId)
@@ -243,9 +237,8 @@ export const BatchProcessor = {
 
   /** For whoever writes `eudrBlending` past the tank store, after the write. */
   invalidateBlendingCache() {
-    tanks = reading = null
-    fetched = 0
     invalidated = Date.now()
+    readings.clear()
     modules.TabMES?.tanksChanged?.()
   },
 

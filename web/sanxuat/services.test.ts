@@ -29,7 +29,7 @@ test('a batch keeps the entries of its other stages and its day', async () => {
   expect(await BatchProcessor.loadBatches('A1')).toEqual([])
 })
 
-test('tanks of a day: borrowed while fresh, read again after a write past the store', async () => {
+test('tanks of a day come through the tank store, after a write past it anew; without it from the documents', async () => {
   const tank = {
     date: '2026-07-19',
     factory: 'A1',
@@ -37,27 +37,29 @@ test('tanks of a day: borrowed while fresh, read again after a write past the st
     tankNo: '3',
     vehicleRefs: [{ deliveryId: 'x' }],
   }
-  await withBackend({
+  const { documents } = await withBackend({
     'eudrBlending/a': { ...tank, status: 'full' },
     'eudrBlending/b': { ...tank, date: '2026-07-18', code: 'H1' },
-    'eudrBlending/c': { date: '2026-06-01', materialType: 'coagulum', binNumber: 28, status: 'full' },
+    'eudrBlending/c': { date: '2026-06-01', factory: 'A1', materialType: 'coagulum', binNumber: 28, status: 'full' },
     'eudrBlending/d': { date: '2026-07-19', materialType: 'coagulum', binNumber: 29, status: 'done' },
+    'eudrBlending/e': { ...tank, date: '2026-06-01' },
   })
-  const store = {
-    getItems: () => [{ ...tank, id: 'a', status: 'filling' }],
-    loadedAt: () => started,
-    taiMayChu: vi.fn(async () => store.getItems()),
-    lamMoiBatDau: () => started,
-  }
-  const started = Date.now() - 5
-  vi.stubGlobal('EudrBlending', store)
+  const found = async () =>
+    (await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1')).map(({ id, status }) => `${id} ${status}`)
+  vi.stubGlobal('currentFactory', 'A1')
   try {
-    const statuses = async () =>
-      (await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1')).map(({ id, status }) => `${id} ${status}`)
-    expect(await statuses()).toEqual(['a filling'])
-    expect(store.taiMayChu).not.toHaveBeenCalled()
-    BatchProcessor.invalidateBlendingCache()
-    expect(await statuses()).toEqual(['c full', 'a full']) // what the store had begun to read before is not used
+    const { EudrBlending } = await import('#eudr/blending')
+    for (const store of [EudrBlending, undefined]) {
+      documents.update('eudrBlending/a', { status: 'full' })
+      BatchProcessor.invalidateBlendingCache()
+      vi.stubGlobal('EudrBlending', store)
+      expect(await found()).toEqual(['c full', 'a full'])
+      documents.update('eudrBlending/a', { status: 'processing' })
+      expect(await found()).toEqual(['c full', 'a full'])
+      BatchProcessor.invalidateBlendingCache()
+      expect(await found()).toEqual(['c full', 'a processing'])
+      if (store) expect(store.getItems().map(({ id }) => id)).toEqual(['a', 'd', 'b', 'c']) // no other days
+    }
     expect((await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1'))[1]).toMatchObject({
       tankNo: 3,
       sourceReceipts: ['x'],

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { collection, db, deleteDoc, doc, query, runTransaction, setDoc, updateDoc, where } from './db'
+import { collection, db, deleteDoc, doc, limit, orderBy, query, runTransaction, setDoc, updateDoc, where } from './db'
 import { liveList, type LiveList } from './live-list'
 
 interface Row {
@@ -56,4 +56,24 @@ test('own writes come back at once, others wait until nobody is typing', async (
   rows.length = 0 // another list takes them over
   list.apply()
   expect(kg()).toEqual([])
+})
+
+test('a long list begins with its newest rows, and goes on as one list', async () => {
+  const five = [1, 2, 3, 4, 5].map((kg) => [`categoryTeams/${kg}`, { kg }] as const)
+  const { documents } = await withBackend(Object.fromEntries(five))
+  const heaviest = (most: number) => query(collection(db, 'categoryTeams'), orderBy('kg', 'desc'), limit(most))
+  const rows: Row[] = []
+  const seen: number[] = []
+  list = liveList<Row>(heaviest(2), { rows, busy: () => true, changed: () => seen.push(rows.length) })
+  await list.ready
+  await list.widen(heaviest(4))
+  expect([...new Set(seen)]).toEqual([2, 4]) // never empty, whoever types meanwhile
+  expect(list.waiting).toBe(false)
+
+  documents.commit([{ delete: 'categoryTeams/5' }])
+  await vi.waitFor(() => expect(list?.waiting).toBe(true))
+  await setDoc(doc(db, 'categoryTeams/6'), { kg: 6 })
+  expect(rows.map(({ kg }) => kg)).toContain(5)
+  list.apply()
+  expect(rows.map(({ kg }) => kg)).toEqual([6, 4, 3, 2])
 })

@@ -1,6 +1,6 @@
 // A list of records that follows the store. The page's own writes come back at once, also offline; changes made
 // elsewhere wait while somebody works in the list, and are offered.
-import { hook, onSnapshot, type DocumentData, type FirestoreError, type Query } from './db'
+import { hook, onSnapshot, type DocumentData, type FirestoreError, type Query, type QuerySnapshot } from './db'
 
 export interface LiveList {
   /** Changes from elsewhere wait: show `updateBanner(list)` from `components/update-banner`. */
@@ -13,6 +13,8 @@ export interface LiveList {
   live: boolean
   /** Settles with the first answer, or with the error that came in its place. */
   ready: Promise<void>
+  /** Goes on with a longer query; settles when the server has answered it, or with an error. Until then the rows stay. */
+  widen: (longer: Query<DocumentData>) => Promise<void>
   /** Takes the waiting changes in: for the banner's button, and when a form has been closed. */
   apply: () => void
   stop: () => void
@@ -67,10 +69,12 @@ export function liveList<Row extends { id: string }>(
 
   let stopped = false
   let settle = () => {}
+  let widened = () => {}
   const end = () => {
     list.live = false
     removeHook()
     settle()
+    widened()
   }
   const list: LiveList = {
     waiting: false,
@@ -78,6 +82,13 @@ export function liveList<Row extends { id: string }>(
     fromCache: true,
     live: true,
     ready: new Promise((done) => (settle = done)),
+    widen(longer) {
+      if (!list.live) return Promise.resolve()
+      answered = false
+      unsubscribe()
+      unsubscribe = listen(longer)
+      return new Promise((done) => (widened = done))
+    },
     apply() {
       if (stopped) return // the rows are somebody else's by now
       fillAll()
@@ -90,46 +101,46 @@ export function liveList<Row extends { id: string }>(
     },
   }
 
-  const unsubscribe = onSnapshot(
-    query,
-    { includeMetadataChanges: true }, // else a confirmed write cannot be told from one made elsewhere
-    (snapshot) => {
-      const own = new Set<string>()
-      let elsewhere = false
-      for (const { type, doc } of snapshot.docChanges({ includeMetadataChanges: true })) {
-        const { path } = doc.ref
-        const pending = doc.metadata.hasPendingWrites
-        if (pending || written.has(path)) own.add(path)
-        else elsewhere = true
-        if (pending) note(path)
-        else written.delete(path)
-        const row = { ...doc.data({ serverTimestamps: 'estimate' }), id: doc.id } as Row
-        if (type !== 'removed' && keep(row)) stored.set(path, row)
-        else stored.delete(path)
-      }
-      places = snapshot.docs.map((doc) => doc.ref.path)
-      const first = !list.loaded
-      const turned = list.fromCache !== snapshot.metadata.fromCache
-      list.loaded = true
-      list.fromCache = snapshot.metadata.fromCache
-      // What the device had kept is no more than a first look: the server's first answer still belongs to the opening.
-      const opening = !answered
-      answered ||= !list.fromCache
-      if (opening || !busy()) {
-        if (first || elsewhere || own.size || list.waiting) fillAll()
-      } else {
-        if (own.size) fillOwn(own)
-        list.waiting ||= elsewhere
-      }
-      settle()
-      if (first || turned || elsewhere || own.size) changed(elsewhere && !list.waiting)
-    },
-    (error) => {
-      end()
-      if (failed) failed(error)
-      else console.error('[live-list]', error)
-      changed(false)
-    },
-  )
+  const next = (snapshot: QuerySnapshot<DocumentData>) => {
+    const own = new Set<string>()
+    let elsewhere = false
+    for (const { type, doc } of snapshot.docChanges({ includeMetadataChanges: true })) {
+      const { path } = doc.ref
+      const pending = doc.metadata.hasPendingWrites
+      if (pending || written.has(path)) own.add(path)
+      else elsewhere = true
+      if (pending) note(path)
+      else written.delete(path)
+      const row = { ...doc.data({ serverTimestamps: 'estimate' }), id: doc.id } as Row
+      if (type !== 'removed' && keep(row)) stored.set(path, row)
+      else stored.delete(path)
+    }
+    places = snapshot.docs.map((doc) => doc.ref.path)
+    const first = !list.loaded
+    const turned = list.fromCache !== snapshot.metadata.fromCache
+    list.loaded = true
+    list.fromCache = snapshot.metadata.fromCache
+    // What the device had kept is no more than a first look: the server's first answer still belongs to the opening.
+    const opening = !answered
+    answered ||= !list.fromCache
+    if (opening || !busy()) {
+      if (first || elsewhere || own.size || list.waiting) fillAll()
+    } else {
+      if (own.size) fillOwn(own)
+      list.waiting ||= elsewhere
+    }
+    settle()
+    if (first || turned || elsewhere || own.size) changed(elsewhere && !list.waiting)
+    if (answered) widened()
+  }
+  const error = (problem: FirestoreError) => {
+    end()
+    if (failed) failed(problem)
+    else console.error('[live-list]', problem)
+    changed(false)
+  }
+  // Without the changes of metadata a confirmed write cannot be told from one made elsewhere.
+  const listen = (target: Query<DocumentData>) => onSnapshot(target, { includeMetadataChanges: true }, { next, error })
+  let unsubscribe = listen(query)
   return list
 }

@@ -16,7 +16,7 @@ import { containers, factoryNow, frame } from './frame'
 import { mayWrite } from './rights'
 import { sourceBadge } from './sources'
 import { statusLooks, statusSteps } from './status'
-import { loadProblem, store, tanks } from './store'
+import { isHeld, loadProblem, tanks } from './tank-list'
 
 const texts = {
   coagulum: {
@@ -105,9 +105,10 @@ const row = (tank: Tank) => {
 }
 
 function list(kind: keyof typeof texts) {
-  if (loadProblem() && !tanks.length)
-    return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
-  if (!store.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  if (!isHeld(frame.getWorkDate()))
+    return loadProblem()
+      ? failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
+      : html`<div class="card">${skeleton()}</div>`
   return kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`
 }
 

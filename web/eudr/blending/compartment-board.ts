@@ -16,7 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { mayWrite } from './rights'
 import { sourceBadge, sourceName } from './sources'
 import { statusLooks, statusSteps } from './status'
-import { store, tanks } from './store'
+import { readAt, tanks } from './tank-list'
 
 /** Category of records without one, as a choice: an empty value means all. */
 const NONE = '-'
@@ -225,7 +225,7 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
         <span class="text-secondary"
           >· ${showNumber(totalWeight)} kg tươi${drc ? ` · DRC ${showNumber(drc, 1)}%` : ''}</span
         >
-        ${keyed(store.loadedAt(), html`<div data-bin-balance=${bin.id} ${mount(askBalances)}></div>`)}
+        ${keyed(readAt(), html`<div data-bin-balance=${bin.id} ${mount(askBalances)}></div>`)}
       </div>
       <div class="text-secondary">
         ${fills.length} đợt nhập${bin.lastInputDate ? `, gần nhất ${showDay(bin.lastInputDate)}` : ''} ·

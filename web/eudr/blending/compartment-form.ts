@@ -11,12 +11,12 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { askBalances } from './compartment-board'
-import { factoryNow } from './frame'
+import { factoryNow, renewTanks } from './frame'
 import { may } from './rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
 import { NotSaved } from './save-tank'
 import { isPurchase, sourceOfCompartment, sources } from './sources'
-import { store, tanks } from './store'
+import { tanks } from './store'
 
 export interface CompartmentForm {
   id: string
@@ -129,7 +129,7 @@ async function save() {
     return true
   } catch (error) {
     if (!(error instanceof NumberTaken)) throw error
-    await store.taiMayChu()
+    await renewTanks()
     if (loaded) throw new NotSaved(`${error.message} Chọn số ngăn khác.`)
     compartmentForm.onBinNumberChange()
     throw new NotSaved(`${error.message} Nếu đây là lần chứa mới, lưu lại với mã ${code()}; nếu không, mở ngăn đã có.`)

@@ -7,13 +7,16 @@ import type {} from '#eudr/toll-delivery'
 import { containersOf } from '#eudr/factories'
 import { EudrSanLuongXe } from '#eudr/trucks'
 import { today } from '#utils/dates'
+import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
 import { store } from './store'
+import { ensureDay, factoryNow } from './tank-list'
+
+export { factoryNow }
 
 /** Empty: all days. */
 let workDate = ''
 
-export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
 export const containers = () => containersOf(factoryNow())
 
 /** Everybody who opens the form finds the trucks there; nobody waits for them. */
@@ -22,45 +25,66 @@ function readAhead() {
     EudrSanLuongXe.loadForDate(workDate).catch((error: Error) => console.warn('[Blending] xe:', error.message))
 }
 
+/** Names of partners and the like: the board comes without them first. */
+function readAside(sources: unknown) {
+  const aside = [modules.EudrPlots, modules.EudrToll, modules.EudrTollDelivery].map(async (one) => one?.ensureLoaded())
+  void Promise.all([...aside, sources]).then(redraw, (error: Error) =>
+    console.warn('[EUDR] blending aux load:', error.message),
+  )
+  readAhead()
+}
+
+/** The factory works day by day; traceability follows its goods through all of them. */
+const readTanks = (since?: number) =>
+  workDate && !modules.__isEudrApp ? ensureDay(workDate, since) : store.ensureLoaded()
+
+function show() {
+  readTanks().then(redraw, redraw) // the board says what went wrong, with a retry
+  redraw()
+}
+
+/** Reads the board's tanks as the server has them now; false when it does not answer. */
+export const renewTanks = () =>
+  modules.__isEudrApp || !workDate
+    ? store.taiMayChu().then(Boolean)
+    : readTanks(Date.now()).then(
+        () => true,
+        () => false,
+      )
+
 export const frame = {
   async init() {
-    // Names of partners and the like: the board comes without them first.
-    const aside: Promise<unknown>[] = [modules.EudrPlots, modules.EudrToll, modules.EudrTollDelivery].map(async (one) =>
-      one?.ensureLoaded(),
-    )
-    if (!modules.eudrIsPartner) aside.push(Promise.resolve(modules.EudrToll?._loadMatSources()))
-    void Promise.all(aside).then(redraw, (error: Error) => console.warn('[EUDR] blending aux load:', error.message))
-    await store.ensureLoaded().catch(() => {}) // the board says so, with a retry
     workDate ||= today()
-    readAhead()
+    const sources = modules.eudrIsPartner ? undefined : modules.EudrToll?._loadMatSources()
+    await readTanks().catch(() => {}) // the board says so, with a retry
     redraw()
+    void whenIdle(3000).then(() => readAside(sources))
   },
 
-  /** The board's texts follow the factory at every drawing. */
-  applyMaterialUI: redraw,
+  /** For another factory. */
+  applyMaterialUI: show,
 
   /** The factory's processing works on the same day. */
   onWorkDateChange() {
     workDate = typed('blendingWorkDate').slice(0, 10)
     readAhead()
-    redraw()
+    show()
     if (workDate) void modules.TabMES?.syncMesDate(workDate)
   },
   setWorkDate(date: string) {
     workDate = String(date ?? '').slice(0, 10)
     readAhead()
-    redraw()
+    show()
   },
   getWorkDate: () => workDate,
   clearWorkDate() {
     workDate = ''
-    redraw()
+    show()
   },
 
   /** Tanks and trucks as the server has them now. */
   async lamMoiNgay() {
-    const found = await store.taiMayChu()
-    if (!found) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
+    if (!(await renewTanks())) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
     if (workDate) {
       await EudrSanLuongXe.loadForDate(workDate)
       await EudrSanLuongXe.load()

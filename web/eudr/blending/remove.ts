@@ -9,6 +9,7 @@ import { showDay } from '#utils/dates'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { renewTanks } from './frame'
 import { may } from './rights'
 import { store, tanks } from './store'
 
@@ -67,5 +68,5 @@ export async function remove(id: string) {
   modules._invalidateNganBal?.()
   notify('Đã xóa!', 'success')
   redraw()
-  void store.taiMayChu()
+  void renewTanks()
 }

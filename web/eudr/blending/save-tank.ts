@@ -31,9 +31,8 @@ import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { cocOfLots } from './store'
+import { AROUND } from './tank-list'
 
-/** Tanks with trucks of a day are at most so many days away from it. */
-const AROUND = 3
 const ATTEMPTS = 5
 
 export interface TankToSave {

@@ -1,4 +1,4 @@
-// The tanks and compartments of all factories: loaded once for the whole page, first from the device's copy.
+// The store of tanks and compartments: what other modules ask of it by name, and their way from status to status.
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
@@ -7,13 +7,10 @@ import { modules } from '#utils/modules'
 import { union } from '#eudr/core/tanks'
 import type {} from '#eudr/compliance'
 import type {} from '#eudr/plots'
-import { keptList } from '#eudr/kept-list'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
+import { ensureDay, list, tanks } from './tank-list'
 
-const list = keptList<Tank>(BLENDING, { name: 'eudrBlending', orderBy: 'date' })
-export const tanks = list.items
-/** What went wrong with the last load; '' when it went well. */
-export const loadProblem = list.problem
+export { tanks }
 
 export const store = {
   load: list.load,
@@ -23,6 +20,7 @@ export const store = {
   loadedAt: list.loadedAt,
   lamMoiBatDau: list.refreshBegan,
   taiMayChu: list.refresh,
+  ensureDay,
 
   /** Used up: lots were made of it. */
   markDone: (ids: readonly string[]) => move('markDone', ids, 'done', (status) => status !== 'done'),

@@ -33,7 +33,8 @@ import { readWexVehicle } from '#sanluong/core/wex-vehicle'
 import { may } from './rights'
 import { feedsOf, NotSaved, saveTank } from './save-tank'
 import { companySource, isPurchase, purchaseSource } from './sources'
-import { store, tanks } from './store'
+import { tanks } from './store'
+import { ensureDay } from './tank-list'
 
 const REFRESH = 60_000
 
@@ -213,6 +214,7 @@ async function readTrucks(again = false) {
   open.problem = ''
   redraw()
   try {
+    ensureDay(open.date).catch(() => {}) // for what others took; the save reads it once more
     await EudrSanLuongXe.loadForDate(open.date)
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
@@ -494,8 +496,9 @@ export const tankForm = {
 export async function heldKg(truck: Truck) {
   await readCentrifuge(truck.ngay)
   if (!centrifuge.has(truck.ngay)) throw new Error('Chưa đọc được sổ ly tâm của ngày này.')
-  const fresh = (await store.taiMayChu()) ?? undefined
-  if (!fresh) throw new Error('Chưa đọc được các hồ.')
+  await ensureDay(truck.ngay, Date.now()).catch(() => {
+    throw new Error('Chưa đọc được các hồ.')
+  })
   return (form?.lines.get(truck.id)?.kg ?? 0) + sumKg(heldElsewhere([truck], others()).get(truck.id))
 }
 

@@ -2,6 +2,7 @@
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotsOf } from '#eudr/core/lot-filter'
 import { union } from '#eudr/core/tanks'
@@ -92,18 +93,22 @@ async function cascadeGradeFromBlend(tankId: string) {
   await book.ensureLoaded()
   await modules.EudrContainers?.ensureLoaded().catch(() => {})
   const locked = _lockedLotIds()
-  const gradeOf = (lot: FinishedLot) => {
-    const grades = (lot.blendingRefs ?? []).flatMap((id) => modules.EudrBlending?.getById(id)?.grade || [])
-    return new Set(grades).size === 1 ? grades[0] : undefined
+  const tankOf = async (id: string) =>
+    modules.EudrBlending?.getById(id) ?? (await FirestoreService.getDoc(BLENDING, id))
+  const gradeOf = async ({ blendingRefs = [] }: FinishedLot) => {
+    const tanks = await Promise.all(blendingRefs.map(tankOf))
+    const grades = new Set(tanks.flatMap((tank) => (!tank?.deletedAt && tank?.grade) || []))
+    return grades.size === 1 ? String([...grades][0]) : undefined
   }
   for (const lot of lots) {
-    const product = lot.blendingRefs?.includes(tankId) ? gradeOf(lot) : undefined
-    if (!product || product === lot.product) continue
-    if (locked.has(lot.id)) {
-      count.skipped++
-      continue
-    }
+    if (!lot.blendingRefs?.includes(tankId)) continue
     try {
+      const product = await gradeOf(lot)
+      if (!product || product === lot.product) continue
+      if (locked.has(lot.id)) {
+        count.skipped++
+        continue
+      }
       await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, { product })
       lot.product = product
       count.updated++

@@ -686,7 +686,7 @@ export function view() {
 export async function open() {
   takeOthers()
   void openBalances()
-  void modules.EudrBlending?.ensureLoaded().then(redraw, () => {})
+  void modules.EudrBlending?.ensureDay(mes.date).then(redraw, () => {})
   await Promise.all([openSheets(), _hoBalLoadWide(), _loadHoBalCfg(), bookRead ? undefined : loadFinishedLots()])
 }
 

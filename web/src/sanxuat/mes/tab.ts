@@ -21,6 +21,7 @@ import {
 import { collection, db, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
+import { whenIdle } from '#utils/idle'
 import { type LiveList, liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -28,6 +29,8 @@ import { showNumber } from '#utils/numbers'
 import { batches, lineRecords, mes, mesTankData, publishState, workspace, workspacesHere } from './state'
 
 const MOST_BATCHES = 800
+/** As many as the list shows at first. */
+export const FIRST_BATCHES = 100
 /** Their dashboards are tables in which several records are typed at once. */
 const TYPING_STAGES: readonly string[] = ['canmu', 'taohat', 'say']
 
@@ -41,53 +44,59 @@ export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: Live
 /** Line records do not change in the page while somebody types in them. */
 export const busyWithRecords = () =>
   formOpen() || (TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && modules._sayActiveTab === 'ho'))
-let listed = { factory: '', date: '' }
+let allBatches: Promise<void> | undefined
+/** The factory whose batches are listed; factory and day of the line records. */
+const listed = { batches: '', records: '' }
 
 // ---- lists that follow the store
 
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
 
 async function loadBatches() {
-  if (lists.batches?.live && listed.factory === factory()) return applyBatchFilters()
+  if (lists.batches?.live && listed.batches === factory()) return applyBatchFilters()
   lists.batches?.stop()
-  listed = { factory: factory(), date: '' }
-  const list = liveList<ProductionBatch>(
+  listed.batches = factory()
+  const newest = (most: number) =>
     query(
       collection(db, PRODUCTION_BATCHES),
       where('factory', '==', factory()),
       orderBy('createdAt', 'desc'),
-      limit(MOST_BATCHES),
-    ),
-    {
-      rows: batches,
-      keep: ({ deletedAt }) => !deletedAt,
-      order: (one, other) => created(other) - created(one),
-      busy: formOpen,
-      changed(elsewhere) {
-        redraw()
-        if (!elsewhere) return
-        if (isBatchStage(mes.stage)) renderStepDashboard()
-        void modules.loadCoagAccumulation?.()
-      },
-      failed(error) {
-        console.error('[batches]', error)
-        notify('Lỗi đồng bộ lô sản xuất (mạng?) — giữ dữ liệu cũ.', 'error')
-      },
+      limit(most),
+    )
+  let opened = false
+  const list = liveList<ProductionBatch>(newest(FIRST_BATCHES), {
+    rows: batches,
+    keep: ({ deletedAt }) => !deletedAt,
+    order: (one, other) => created(other) - created(one),
+    busy: formOpen,
+    changed(elsewhere) {
+      redraw()
+      if (!elsewhere || !opened) return
+      if (isBatchStage(mes.stage)) renderStepDashboard()
+      void modules.loadCoagAccumulation?.()
     },
-  )
+    failed(error) {
+      console.error('[batches]', error)
+      notify('Lỗi đồng bộ lô sản xuất (mạng?) — giữ dữ liệu cũ.', 'error')
+    },
+  })
   lists.batches = list
   await list.ready
+  opened = true
   renderStepDashboard()
   void modules.loadCoagAccumulation?.()
+  // The rest of the year comes when the screen stands.
+  allBatches = whenIdle(2000).then(() => list.widen(newest(MOST_BATCHES)))
 }
 
 /** Line records of the processing date; a new date or factory replaces the former list. */
 async function loadLineRecords() {
   if (!mes.date || !factory()) return
-  if (lists.records?.live && listed.date === mes.date && listed.factory === factory()) return
+  const wanted = `${factory()} ${mes.date}`
+  if (lists.records?.live && listed.records === wanted) return
   lists.records?.stop()
   lineRecords.length = 0
-  listed.date = mes.date
+  listed.records = wanted
   const ofDay = [where('factory', '==', factory()), where('date', '==', mes.date)]
   const list = liveList<LineRecord>(query(collection(db, LINE_RECORDS), ...ofDay), {
     rows: lineRecords,
@@ -163,6 +172,7 @@ export const stageText = (batch: ProductionBatch) =>
   SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
 
 async function exportBatches() {
+  await allBatches
   if (!batches.length) return notify('Không có dữ liệu để xuất', 'warning')
   const rows = batches.map((batch) => ({
     ...batch,
@@ -281,8 +291,9 @@ async function onMESDateChange(day = mes.date) {
     } catch (error) {
       console.warn('[tank board]', error)
     }
-  await Promise.all([loadMESTanks(day), loadLineRecords()])
+  const read = [loadMESTanks(day), loadLineRecords()]
   void modules.renderDailyShiftSchedule?.(day)
+  await Promise.all(read)
   renderStepDashboard()
 }
 
@@ -331,11 +342,12 @@ function openHoBatch(tankId: string, tankNo?: number) {
 export const TabMES = {
   async init() {
     initWorkspaceTabs()
-    const reading = loadBatches()
-    void materialSources.loadMaterialSources()
-    await initMESDate()
-    await reading
+    // The day first: what is asked for later also comes later.
+    const day = initMESDate()
     modules.renderMESProcessChain?.()
+    const year = loadBatches()
+    void materialSources.loadMaterialSources()
+    await Promise.all([day, year])
   },
   loadBatches,
   loadLineRecords,

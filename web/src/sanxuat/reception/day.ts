@@ -85,6 +85,7 @@ export function loadFactoryReceipts() {
 
 export function showReceiptsOf(day: string) {
   reception.day = day
+  modules.EudrBlending?.ensureDay(day).catch(() => {}) // which of them took each truck
   loadFactoryReceipts()
 }
 

@@ -24,7 +24,7 @@ let unread = false
 export async function loadVessels() {
   unread = false
   try {
-    await EudrBlending.ensureLoaded()
+    await EudrBlending.ensureDay(reception.day)
   } catch {
     unread = true
   }

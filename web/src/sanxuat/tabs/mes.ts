@@ -14,7 +14,7 @@ import { showCoagAccumulation } from '#src/sanxuat/batch/accumulation'
 import { getTCCSSummary } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { chooseTreatmentPane, panes } from '#src/sanxuat/mes/subtabs'
-import { efficiency, filteredBatches, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
+import { efficiency, filteredBatches, FIRST_BATCHES, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
 import '#src/sanxuat/shifts/plan'
 import '#src/sanxuat/steps/dashboard'
 import { tankStatus } from '#src/sanxuat/steps/tank-cards'
@@ -22,8 +22,7 @@ import { showDay } from '#utils/dates'
 import { later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
-const SHOWN = 100
-let more = SHOWN
+let more = FIRST_BATCHES
 
 publish(
   later(
@@ -255,7 +254,7 @@ function batchList() {
             type="button"
             class="btn btn-link"
             @click=${() => {
-              more += SHOWN * 2
+              more += FIRST_BATCHES * 2
               redraw()
             }}
           >

@@ -1,0 +1,66 @@
+// A year of production behind the sample company: its last two weeks again and again, each time further back.
+import type { Backend } from '#backend/services'
+import { BLENDING } from '#records/blending'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { LINE_RECORDS } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SHIFT_SCHEDULES } from '#records/shift-schedules'
+import { addDays, showDay, today } from '#utils/dates'
+
+const YEAR = 365
+/** The sample has whole days up to the day before yesterday. */
+const LAST = 2
+
+/** The collections with the days that the sample company has of them, and the field that names the day. */
+const copied = [
+  [BLENDING, 14, 'date'],
+  [PRODUCTION_BATCHES, 14, 'date'],
+  [LINE_RECORDS, 14, 'date'],
+  [SHIFT_SCHEDULES, 14, 'date'],
+  [FINISHED_LOTS, 112, 'productionDate'],
+] as const
+
+/** A stored value as it was so many days before; days also stand in codes, as 20261208 and 08/12/26. */
+function earlier(value: unknown, days: number, name = ''): unknown {
+  if (value instanceof Date) return new Date(+value - days * 86_400_000)
+  if (typeof value === 'number') return name.endsWith('Abs') ? value - days * 1440 : value
+  if (typeof value === 'string') return earlierText(value, days)
+  if (Array.isArray(value)) return value.map((one) => earlier(one, days))
+  if (value && typeof value === 'object')
+    return Object.fromEntries(
+      Object.entries(value).map(([key, one]) => [earlierText(key, days), earlier(one, days, key)]),
+    )
+  return value
+}
+const earlierText = (text: string, days: number) =>
+  text
+    .replace(/20\d\d-\d\d-\d\d/g, (day) => addDays(day, -days))
+    .replace(/20\d{6}/g, (day) => addDays(day.replace(/(....)(..)(..)/, '$1-$2-$3'), -days).replaceAll('-', ''))
+    .replace(/(\d\d)\/(\d\d)\/(\d\d)$/, (_, day, month, year) =>
+      showDay(addDays(`20${year}-${month}-${day}`, -days)).replace('/20', '/'),
+    )
+
+const dayOf = (value: unknown) => (value instanceof Date ? value.toISOString() : String(value ?? '')).slice(0, 10)
+
+export function addYear({ documents }: Backend) {
+  const counts: Record<string, number> = {}
+  for (const [collection, span, field] of copied) {
+    const to = addDays(today(), -LAST)
+    const from = addDays(to, -span)
+    const stretch = documents
+      .list(collection)
+      .filter(({ data }) => dayOf(data[field]) > from && dayOf(data[field]) <= to)
+    for (let back = span; back + span <= YEAR; back += span)
+      documents.commit(
+        stretch.map(({ id, data }) => {
+          const there = earlierText(id, back)
+          const copy = earlier(data, back) as Record<string, unknown>
+          // A compartment is used up, and filled again.
+          if (data.materialType === 'coagulum') Object.assign(copy, { status: 'done', binCycle: 1 + back / span })
+          return { set: `${collection}/${there === id ? `${id}-${back}` : there}`, data: copy }
+        }),
+      )
+    counts[collection] = documents.count(collection)
+  }
+  return counts
+}

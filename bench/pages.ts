@@ -1,0 +1,92 @@
+// How long people wait for a page with a year of production behind it: npx tsx bench/pages.ts [slower] [folder]
+// `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
+// folder for the next. On a busy machine look at the processor time, which others hardly change.
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { startBackend } from '#backend/server'
+import { browserHere, PASSWORD, run } from '#e2e/browser'
+import { personsBrowser } from '#e2e/person'
+import { addYear } from './factory-year'
+
+const TIMES = 7
+const slower = Number(process.argv[2] ?? 1)
+const kept = process.argv[3]
+const dataDir = kept ?? mkdtempSync(join(tmpdir(), 'bench-'))
+
+await run(['tools/build.js'])
+const isNew = !existsSync(join(dataDir, 'documents.db'))
+if (isNew) await run(['--import', 'tsx', 'e2e/company.ts', dataDir], { SAMPLE_PASSWORD: PASSWORD })
+const backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
+if (isNew) console.log(addYear(backend))
+const browser = await chromium.launch(browserHere())
+
+const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)
+
+/** Milliseconds from the page's address, or from the press on an element, until `ready` holds. */
+interface Opening {
+  ready: () => unknown
+  press?: string
+  before?: (page: Page) => Promise<unknown>
+}
+
+async function measure(what: string, address: string, { ready, press, before }: Opening) {
+  const took: number[] = []
+  const worked: number[] = []
+  for (let time = 0; time < TIMES; time++) {
+    const context = await personsBrowser(browser, backend.url, { as: 'sanxuat' })
+    const page = await context.newPage()
+    const session = await context.newCDPSession(page)
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+    const busy = async () => {
+      const { metrics } = await session.send('Performance.getMetrics')
+      return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+    }
+    if (slower > 1) await session.send('Emulation.setCPUThrottlingRate', { rate: slower })
+    await before?.(page)
+    await page.goto(address)
+    let [start, worked0] = [0, 0]
+    if (press) {
+      await page.locator(press).waitFor()
+      await page.waitForTimeout(1000 * slower)
+      worked0 = await busy()
+      start = await page.locator(press).evaluate((element: HTMLElement) => {
+        const now = performance.now()
+        element.click()
+        return now
+      })
+    }
+    const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`, undefined, { timeout: 60_000 })
+    took.push(Number(await end.jsonValue()) - start)
+    worked.push((await busy()) - worked0)
+    await context.close()
+  }
+  console.log(`${what.padEnd(62)}${median(took).padStart(6)} ms, processor ${median(worked).padStart(5)} ms`)
+}
+
+/** The batches are listed, and nothing in the tab is still being read. */
+const listed = () =>
+  document.querySelectorAll('#batchesTableBody tr').length >= 100 &&
+  !document.querySelector('#tab-mes section:not([hidden]) .placeholder')
+const wholeYear = () => document.querySelector('#batchTableDetails summary')?.textContent?.includes('/800)')
+
+const link = '/app-sanxuat?tab=2'
+const press = '[data-tab=mes]'
+const visited = async (page: Page) => {
+  await page.goto(link)
+  await page.waitForFunction(wholeYear)
+  await page.waitForTimeout(2000 * slower)
+}
+await measure('processing: press on the tab, a new device', '/app-sanxuat', { press, ready: listed })
+await measure('… until all batches of the year are there', '/app-sanxuat', { press, ready: wholeYear })
+await measure('processing: press on the tab, the device knows it', '/app-sanxuat', {
+  press,
+  ready: listed,
+  before: visited,
+})
+await measure('processing: by a link, a new device', link, { ready: listed })
+await measure('processing: by a link, the device knows it', link, { ready: listed, before: visited })
+await browser.close()
+await backend.close()
+if (!kept) rmSync(dataDir, { recursive: true })
