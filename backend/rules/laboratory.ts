@@ -55,6 +55,7 @@ import {
 } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/core/assignments'
+import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/core/validation-data'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
@@ -170,13 +171,21 @@ const keepsSigned = ({ doc, next }: Ask) =>
   !doc.tepDaKy.length ||
   signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 
-const assured = [ASSURANCE_PLANS, EVALUATIONS, METHOD_VALIDATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
+const assured = [ASSURANCE_PLANS, EVALUATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
 /** Corrective actions are raised for the findings of a signed round as well: their links are no part of it. */
 const withoutLinks = ({ updatedBy: _person, phatHien, ...rest }: Data) => ({
   ...rest,
   phatHien: Array.isArray(phatHien) ? phatHien.map(({ id: _id, carId: _sheet, ...finding }: Data) => finding) : [],
 })
+
+/** Who approves says what methods can do; the first version, which comes with the system, is stored by who comes first. */
+const validation: Rule = {
+  read: record.read,
+  write: (ask) =>
+    register('canApprove').write(ask) ||
+    (ask.id === FIRST_VALIDATION && !ask.doc && worksInLab(ask) && isDeepStrictEqual(ask.next?.data, MV_2023_DATA)),
+}
 
 const keeps = register('canInput', 'canApprove', 'canManageHR')
 
@@ -199,6 +208,7 @@ export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
+  [METHOD_VALIDATIONS]: validation,
   [AUDIT_ROUNDS]: signedBy('tepBanKy', keeps, withoutLinks),
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [ENV_AREAS]: register('canInput', 'canApprove', 'canManageHR'),

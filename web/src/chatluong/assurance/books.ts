@@ -20,6 +20,7 @@ import { OLDER_CORRECTIONS } from '#records/shared-register'
 import { loadCompanyCodes } from '#src/chatluong/company-codes'
 import { mergeFindings } from '#src/chatluong/core/audits'
 import { sharedCorrection, storedCorrection } from '#src/chatluong/core/corrections'
+import { mergeEntries, mergeFiles } from '#src/chatluong/core/merge'
 import { mergeResults } from '#src/chatluong/core/proficiency'
 import { napHuongDanPhuongPhap } from '#src/chatluong/guides'
 import { recordBook } from '#src/chatluong/register/book'
@@ -53,6 +54,11 @@ export const audits = recordBook<AuditRound>(AUDIT_ROUNDS, {
 export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
   serverTimes: true,
   newId: ({ version }) => `mv_${pathPart(version)}_${Date.now()}`,
+  merge: {
+    data: (before, mine, stored) => mergeEntries(before, mine, stored, mergeEntries),
+    tinhToan: mergeEntries,
+    tepHoSo: (before, mine, stored) => mergeEntries(before, mine, stored, mergeFiles),
+  },
 })
 export const providers = recordBook<RegisterRecord & { ten?: string; name?: string }>(PT_PROVIDERS)
 

@@ -1,11 +1,12 @@
 // From raw results to the figures of an indicator: pasted from a workbook, reckoned at once, taken into the open version.
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
-import { misread, numberField, typedNumber } from '#components/number-field'
+import { misread, numberField } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'
 import { type AssuredIndicator, _getIndicator, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
+import { _mvGradeKey } from '#src/chatluong/core/validation-data'
 import {
   computeExperiment,
   type Experiment,
@@ -16,14 +17,9 @@ import {
 import { modules } from '#utils/modules'
 import { offer } from './module'
 import { entryOf, openDraft } from './validation-form'
+import { limits, results } from './validation-results'
 
 const REPLICATES = 6
-const limits = [
-  ['r', 'r'],
-  ['rPct', 'r %'],
-  ['R', 'R'],
-  ['RPct', 'R %'],
-] as const
 const published = [
   ['SR', 'SR công bố'],
   ['Sr', 'Sr công bố'],
@@ -64,11 +60,11 @@ export function openMVCalc(key: string) {
 }
 const closeMVCalc = () => dialog?.close()
 
-/** The results shown belong to what stands in the fields: any change takes them away. */
+/** Results that are shown follow the fields. */
 function change(part: Partial<Experiment>) {
   Object.assign(input, part)
-  result = undefined
-  redraw()
+  if (result) _mvcTinh(true)
+  else redraw()
 }
 
 const empty = (): UncertaintyFields => ({ SR: null, Sr: null, n: null, p: null, ganDinh: null, ptn: null })
@@ -82,13 +78,12 @@ function body() {
           class="form-control"
           id="mvcHang"
           .defaultValue=${grades.join('; ')}
-          @change=${({ target }: Event) =>
-            change({
-              hang: (target as HTMLInputElement).value
-                .split(';')
-                .map((one) => one.trim())
-                .filter(Boolean),
-            })}
+          @change=${({ target }: Event) => {
+            const field = target as HTMLInputElement
+            const hang = field.value.split(';').flatMap((one) => _mvGradeKey(one) ?? [])
+            field.value = hang.join('; ') // "SVR L" has its figures under "SVR L, 3L"
+            change({ hang })
+          }}
         />
         <div class="form-text">Cách nhau bằng dấu chấm phẩy.</div>
       </div>
@@ -161,56 +156,12 @@ function body() {
     ${result ? results(result) : nothing}`
 }
 
-const figure = (value: number) => (Number.isFinite(value) ? typedNumber(+value.toPrecision(4)) : '—')
-const looks: Record<string, string> = {
-  Đạt: 'k-st ok',
-  '*': 'k-st warn',
-  'số lạc': 'k-st bad',
-  'Không đạt': 'k-st bad',
-}
-const verdict = (text: string) => (text === '—' ? text : html`<span class=${looks[text] ?? 'k-st'}>${text}</span>`)
-
-function results({ kq, knv }: ExperimentResult) {
-  return html`<p class="mt-3 mb-2">${knv.length} kiểm nghiệm viên: ${knv.join(', ')}</p>
-    <div class="k-scroll" id="mvcKQ">
-      <table class="table table-sm k-table mb-0">
-        <thead>
-          <tr>
-            ${['Cấp hạng', 'Trung bình', 'Grubbs', 'Cochran', 'r', 'r %', 'R', 'R %', 'U', 'Chệch %'].map(
-              (label, at) => html`<th class=${at ? 'k-num' : ''}>${label}</th>`,
-            )}
-          </tr>
-        </thead>
-        <tbody>
-          ${kq.map(({ hang, dc, u }) =>
-            dc.loi === undefined
-              ? html`<tr>
-                  <td>${hang}</td>
-                  <td class="k-num">${figure(dc.m)}</td>
-                  <td class="k-num">${verdict(dc.grubbs.danhGia)}</td>
-                  <td class="k-num">${verdict(dc.cochran.danhGia)}</td>
-                  ${limits.map(([key]) => html`<td class="k-num">${figure(dc[key])} ${verdict(dc.danhGia[key])}</td>`)}
-                  <td class="k-num">${u && u.loi === undefined ? figure(u.U) : '—'}</td>
-                  <td class="k-num">${u && u.loi === undefined && u.biasPct !== null ? figure(u.biasPct) : '—'}</td>
-                </tr>`
-              : html`<tr>
-                  <td>${hang}</td>
-                  <td colspan="9" class="text-danger">${dc.loi}</td>
-                </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>`
-}
-
 function _mvcTinh(silent = false) {
-  if (!input.dan.trim()) {
-    if (!silent) showToast('Chưa dán số liệu', 'warning')
-    return
-  }
-  if (!silent && misread('qaMVCalcModal')) return
-  result = { ...computeExperiment(input), of: { ...input } }
+  const pasted = !!input.dan.trim()
+  if (!silent && pasted && misread('qaMVCalcModal')) return
+  result = pasted ? { ...computeExperiment(input), of: { ...input } } : undefined
   if (silent) return redraw()
+  if (!pasted) return showToast('Chưa dán số liệu', 'warning')
   drawNow()
   document.getElementById('mvcKQ')?.scrollIntoView({ block: 'nearest' })
 }
@@ -218,7 +169,7 @@ function _mvcTinh(silent = false) {
 /** Takes the figures into the open version, which its own save stores. */
 function _mvcAp() {
   const draft = openDraft()
-  if (!result || !indicator || !draft) return false
+  if (!result || !indicator || !draft || misread('qaMVCalcModal')) return false
   const { kq, of } = result
   const good = kq.filter(isReckoned)
   for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))

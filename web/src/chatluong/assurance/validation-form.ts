@@ -17,8 +17,8 @@ import { companyCode } from '#src/chatluong/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
 import { copyOf } from '#src/chatluong/register/book'
 import { _currentUserCan } from '#src/chatluong/rights'
-import { attachFile, chooseFiles, pathPart, removeFile, showSize } from '#utils/attachments'
-import { collection, db, doc, serverTimestamp, Timestamp, writeBatch } from '#utils/db'
+import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
+import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -36,8 +36,15 @@ export const MV_HOSO = [
 export const statusOf = ({ status }: Partial<MethodValidation>) =>
   status === 'active' ? '✓ Đang hiệu lực' : !status || status === 'draft' ? '📝 Nháp' : '📦 Đã thay thế'
 
+export const statusLook = ({ status }: Partial<MethodValidation>) =>
+  status === 'active'
+    ? 'badge fs-6 text-success-emphasis bg-success-subtle'
+    : !status || status === 'draft'
+      ? 'badge fs-6 text-warning-emphasis bg-warning-subtle'
+      : 'badge fs-6 text-secondary-emphasis bg-secondary-subtle'
+
 let dialog: Dialog | undefined
-/** The version being edited, and how it was stored. */
+/** The version being edited, and how it was opened or last saved. */
 let draft: MethodValidation | undefined
 let before: MethodValidation | undefined
 
@@ -120,7 +127,7 @@ function body() {
       <label class=${required ? 'form-label k-req' : 'form-label'} for="mv-${field}">${label}</label>
       <input class="form-control" id="mv-${field}" .value=${unlessTyped(value)} @input=${write(field)} />
     </div>`
-  return html`<p>Trạng thái: <b>${statusOf(draft)}</b></p>
+  return html`<p>Trạng thái: <span class=${statusLook(draft)}>${statusOf(draft)}</span></p>
     <div class="row g-3">
       ${text('version', 'Phiên bản', version, true)}
       <div class="col-sm-6 col-lg-3">
@@ -167,7 +174,11 @@ function figures({ key, label, method, group }: AssuredIndicator) {
           <td>${grade}</td>
           ${validationFigures.map(
             (figure) =>
-              html`<td class=${figure === 'R' ? 'fw-bold' : ''} style="min-width:5.5rem">
+              html`<td
+                class=${figure === 'R' ? 'table-success' : ''}
+                title=${figure === 'R' ? 'Giới hạn để đánh giá tay nghề kiểm nghiệm viên' : nothing}
+                style="min-width:5.5rem"
+              >
                 ${numberField({
                   label: `${label}, ${grade}, ${figure}`,
                   value: table[grade]?.[figure],
@@ -208,9 +219,10 @@ function dossier({ ma, ten }: (typeof MV_HOSO)[number]) {
 
 async function _mvTaiTep(ma: string) {
   const version = draft
-  if (!version || (!version.id && !(await saveMVDraft(true)))) return
+  if (!version || !isNamed(version)) return
+  // Chosen first: after a slow save the browser would no longer open the choice.
   const [file] = await chooseFiles()
-  if (!file || !version.id) return
+  if (!file || draft !== version || (!version.id && !(await saveMVDraft(true)))) return
   let entry: Awaited<ReturnType<typeof attachFile>>
   try {
     entry = await attachFile(`mvRecords/${version.id}/${ma}`, file)
@@ -247,16 +259,25 @@ function gathered() {
 }
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-async function saveMVDraft(silent = false) {
+function isNamed({ version }: MethodValidation) {
+  if (!version) showToast('Nhập Phiên bản (VD: 2026)', 'error')
+  return !!version
+}
+
+let turn: Promise<unknown> = Promise.resolve()
+/** One save after the other: a new version is stored once, however fast the buttons are pressed. */
+function saveMVDraft(silent = false) {
+  const mine = turn.then(() => save(silent))
+  turn = mine.catch(() => {})
+  return mine
+}
+
+async function save(silent: boolean) {
   const version = gathered()
-  if (!version) return false
-  if (!version.version) {
-    showToast('Nhập Phiên bản (VD: 2026)', 'error')
-    return false
-  }
+  if (!version || !isNamed(version)) return false
   const stored = validations.byId(version.id)
   version.status = stored?.status ?? 'draft'
-  if (!silent && stored?.status === 'active' && !isSame(version.data, stored.data)) {
+  if (!silent && stored?.status === 'active' && !isSame(version.data, before?.data)) {
     const text = `Bạn đang sửa SỐ LIỆU (r, R, độ chệch, U) của bản MV ĐANG HIỆU LỰC "${version.version}".
 
 Các phiên đánh giá tay nghề từ giờ sẽ dùng số mới, nhưng số quyết định và ngày hiệu lực giữ nguyên. Nếu số liệu thay đổi do xác nhận lại phương pháp thì nên tạo bản MV mới và kích hoạt.
@@ -266,16 +287,19 @@ Vẫn lưu vào bản đang hiệu lực?`
   }
   const by = modules.currentUser?.id ?? null
   Object.assign(version, { updatedBy: by }, !version.id && { createdBy: by })
+  const written = copyOf(version)
+  let sent: boolean
   try {
-    const { entry } = await validations.save(version, before)
-    version.id = entry.id
-    before = copyOf(entry)
+    const saved = await validations.save(written, before)
+    sent = saved.sent
+    version.id = saved.entry.id
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     return false
   }
-  if (dialog) dialog.changed = false
-  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}`)
+  if (draft === version) before = { ...written, id: version.id }
+  if (dialog) dialog.changed = !isSame(version, before)
+  if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ' — trên máy này, sẽ gửi khi có mạng'}`)
   redraw()
   return true
 }
@@ -295,35 +319,27 @@ async function activateMV() {
   const text = `Kích hoạt bản MV "${version.version}" hiệu lực từ ${showDay(version.effectiveDate)}?
 
 Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U tiếp theo sẽ lookup từ bản này.`
-  if (!(await ask({ title, text, yes: 'Kích hoạt' }))) return
-  const by = modules.currentUser?.id ?? null
-  const id = version.id ?? `mv_${pathPart(version.version)}_${Date.now()}`
-  const { id: _id, buocTiep: _ticks, createdAt, ...fields } = version
-  const written = {
-    ...fields,
-    status: 'active' as const,
-    decision: { ...version.decision, approvedAt: new Date().toISOString(), approvedByUserId: by },
-    updatedBy: by,
-    ...(!version.id && { createdBy: by }),
-  }
+  if (!(await ask({ title, text, yes: 'Kích hoạt' })) || !(await saveMVDraft(true))) return
+  // Others may have put another version into force since the page was opened.
+  if (!(await validations.load())) return showToast('Lỗi: Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.', 'error')
+  const id = version.id!
   const others = validations.rows.filter((one) => one.status === 'active' && one.id !== id)
+  const updatedBy = modules.currentUser?.id ?? null
+  const approval = { approvedAt: new Date().toISOString(), approvedByUserId: updatedBy }
+  const change = { status: 'active' as const, decision: { ...version.decision, ...approval }, updatedBy }
   try {
     // All at once: the laboratory is never without a version in force.
     const batch = writeBatch(db)
     const table = collection(db, METHOD_VALIDATIONS)
     for (const one of others)
       batch.update(doc(table, one.id), { status: 'superseded', supersededBy: id, supersededAt: serverTimestamp() })
-    const times = { updatedAt: serverTimestamp(), ...(!version.id && { createdAt: serverTimestamp() }) }
-    if (version.id) batch.update(doc(table, id), { ...written, ...times })
-    else batch.set(doc(table, id), { ...written, ...times })
+    batch.update(doc(table, id), { ...change, updatedAt: serverTimestamp() })
     await batch.commit()
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   for (const one of others) Object.assign(one, { status: 'superseded', supersededBy: id })
-  let entry = validations.byId(id)
-  if (entry) Object.assign(entry, written)
-  else validations.rows.push((entry = { ...written, id, createdAt: createdAt ?? Timestamp.now() }))
+  const entry = Object.assign(validations.byId(id)!, change)
   validations.keep()
   showToast(`Đã kích hoạt bản MV ${version.version}`)
   closeCreateMV()

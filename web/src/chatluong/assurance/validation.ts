@@ -1,6 +1,12 @@
 // The validation in force: the limits by which analysts are judged.
 import { METHOD_VALIDATIONS, type MethodValidation, type ValidationEntry } from '#records/laboratory-assurance'
-import { _mvGradeKey, MV_2023_DATA, MV_VERSION_INFO } from '#src/chatluong/core/validation-data'
+import {
+  _mvGradeKey,
+  byGrade,
+  FIRST_VALIDATION,
+  MV_2023_DATA,
+  MV_VERSION_INFO,
+} from '#src/chatluong/core/validation-data'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { validations } from './books'
 
@@ -20,7 +26,7 @@ export function activeTable(): Pick<MethodValidation, 'data' | 'version' | 'effe
 export function _getMVEntry(indicator: string, grade?: string): ValidationEntry | null {
   const entries = activeTable().data[indicator] ?? {}
   const key = _mvGradeKey(grade)
-  return (key !== null && entries[key]) || Object.values(entries)[0] || null
+  return (key !== null && entries[key]) || byGrade(entries)[0]?.[1] || null
 }
 
 /** The largest difference that two results of one sample may have. */
@@ -29,14 +35,14 @@ export const _getR = (indicator: string, grade?: string) => _getMVEntry(indicato
 /** Gives an empty register its first version; after a failed reading nobody knows whether it is empty. */
 export async function seedMethodValidation() {
   if (validations.rows.length || validations.problem) return
-  const id = `mv_${MV_VERSION_INFO.version}`
   const first = { ...MV_VERSION_INFO, status: 'active' as const, data: MV_2023_DATA }
   try {
     await runTransaction(db, async (transaction) => {
-      const place = doc(db, METHOD_VALIDATIONS, id)
+      const place = doc(db, METHOD_VALIDATIONS, FIRST_VALIDATION)
       if (!(await transaction.get(place)).exists()) transaction.set(place, { ...first, createdAt: serverTimestamp() })
     })
-    if (!validations.byId(id)) validations.rows.push({ ...first, id, createdAt: Timestamp.now() })
+    if (!validations.byId(FIRST_VALIDATION))
+      validations.rows.push({ ...first, id: FIRST_VALIDATION, createdAt: Timestamp.now() })
     validations.keep()
   } catch (error) {
     console.warn('seedMethodValidation:', (error as Error).message)

@@ -42,6 +42,29 @@ test('precision of an experiment worked by hand, and one whose analysts do not d
   expect(tinhDoChum([[1, 2], []])).toMatchObject({ p: 1, loi: 'Cần ít nhất 2 kiểm nghiệm viên có số liệu' })
 })
 
+// Sulphur in coal, the first level of the example in ISO 5725-2, annex B: m = 0,690, s_r = 0,015, s_R = 0,026.
+test('precision of the example that the standard publishes', () => {
+  const found = tinhDoChum([
+    [0.71, 0.71, 0.7, 0.71],
+    [0.69, 0.67, 0.68],
+    [0.66, 0.65, 0.69],
+    [0.67, 0.65, 0.66],
+    [0.7, 0.69, 0.66, 0.71, 0.69],
+    [0.73, 0.74, 0.73],
+    [0.71, 0.71, 0.69],
+    [0.7, 0.65, 0.68],
+  ])
+  if (found.loi !== undefined) throw new Error(found.loi)
+  expect([found.m, found.sr, found.sR].map((one) => one.toFixed(3))).toEqual(['0.690', '0.015', '0.026'])
+  expect(found).toMatchObject({ grubbs: { danhGia: 'Đạt' }, cochran: { n: 3, danhGia: 'Đạt' } })
+})
+
+test('results that are all the same have no spread, however a computer adds them up', () => {
+  const same = [0.1, 0.1, 0.1]
+  const found = tinhDoChum([same, same, [0.1, 0.1]])
+  expect(found).toMatchObject({ r: 0, R: 0, s2Lam: false, grubbs: { danhGia: '—' }, cochran: { danhGia: '—' } })
+})
+
 test('uncertainty counts the bias', () => {
   const given = { SR: 0.05, Sr: 0.03, n: 2, p: 10, ganDinh: 1, ptn: 0.98 }
   const found = tinhU(given)

@@ -17,12 +17,16 @@ export function tb(list: Results) {
   return numbers.length ? total(numbers) / numbers.length : Number.NaN
 }
 
+/** The computer's own error: three times 0,1 has a mean of 0,10000000000000002. */
+const NOISE = 1e-12
+
 /** Standard deviation of a sample. */
 export function dlc(list: Results) {
   const numbers = soHoc(list)
   if (numbers.length < 2) return Number.NaN
   const middle = tb(numbers)
-  return Math.sqrt(total(numbers.map((one) => (one - middle) ** 2)) / (numbers.length - 1))
+  const spread = Math.sqrt(total(numbers.map((one) => (one - middle) ** 2)) / (numbers.length - 1))
+  return spread > NOISE * Math.abs(middle) ? spread : 0
 }
 
 // ---- special functions
@@ -137,7 +141,7 @@ function grubbs(means: readonly number[]): Precision['grubbs'] {
   const tra1 = grubbsTra(means.length, 0.01)
   const g = Math.max(Gp, Gp1)
   const judge = (): Verdict => {
-    if (!(spread > 0) || Number.isNaN(g) || Number.isNaN(tra5)) return '—'
+    if (!spread || Number.isNaN(tra5)) return '—'
     return g < tra5 ? 'Đạt' : g < tra1 ? '*' : 'số lạc'
   }
   return { Gp, Gp1, tra5, tra1, danhGia: judge() }
@@ -185,7 +189,8 @@ export function tinhDoChum(
   const T4 = total(knv.map(({ n }) => n * n))
   const T5 = total(knv.map(({ n, s }) => (n < 2 ? 0 : (n - 1) * s * s)))
   const s2r = T5 / (T3 - p)
-  const between = (((T2 * T3 - T1 ** 2) / (T3 * (p - 1)) - s2r) * T3 * (p - 1)) / (T3 ** 2 - T4)
+  const ofMeans = dlc(knv.map((one) => one.tb)) && (T2 * T3 - T1 ** 2) / (T3 * (p - 1))
+  const between = ((ofMeans - s2r) * T3 * (p - 1)) / (T3 ** 2 - T4)
   const s2Lam = between < 0
   const s2L = s2Lam ? 0 : between
   const s2R = s2r + s2L

@@ -84,6 +84,9 @@ export const MV_VERSION_INFO = {
   note: '',
 }
 
+/** Its id: the first version is stored once, however many pages find the register empty. */
+export const FIRST_VALIDATION = `mv_${MV_VERSION_INFO.version}`
+
 /** Which figures a product's grade goes by; null for none. */
 export function _mvGradeKey(grade: string | null | undefined): string | null {
   const text = grade?.trim()
@@ -94,3 +97,9 @@ export function _mvGradeKey(grade: string | null | undefined): string | null {
   if ((SVR_GRADES_MV as readonly string[]).includes(text)) return text
   return text === 'Zudor AD' || text.includes('HA') ? 'HA' : text
 }
+
+const listed: readonly string[] = [...SVR_GRADES_MV, ...LATEX_GRADES_MV]
+const place = (grade: string) => (listed.includes(grade) ? listed.indexOf(grade) : listed.length)
+/** Grades with their figures as people list them: some databases answer a record's parts by the alphabet. */
+export const byGrade = (entries: Record<string, ValidationEntry> = {}) =>
+  Object.entries(entries).sort(([one], [other]) => place(one) - place(other))

@@ -3,14 +3,15 @@ import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-ass
 import { round } from '#utils/numbers'
 import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
 
+const hasNames = (rows: readonly Cell[][]) => rows.some(([first]) => typeof first === 'string')
+
 /**
  * Rows of each analyst without the names, which stand in a first column when there is any text in it: in his first
  * row, or in all of them.
  */
-export function analystsOf(text: string, nLap: number): { name: string; rows: Cell[][] }[] {
-  const rows = docDan(text)
+export function analystsOf(rows: readonly Cell[][], nLap: number): { name: string; rows: Cell[][] }[] {
   const found: { name: string; rows: Cell[][] }[] = []
-  if (rows.some(([first]) => typeof first === 'string')) {
+  if (hasNames(rows)) {
     for (const [first, ...values] of rows) {
       const name = typeof first === 'string' ? first : (found.at(-1)?.name ?? 'KNV 1')
       if (found.at(-1)?.name !== name) found.push({ name, rows: [] })
@@ -23,6 +24,17 @@ export function analystsOf(text: string, nLap: number): { name: string; rows: Ce
   return found
 }
 
+/** Cells that no figure rests on: texts among the results, numbers among the names or beyond the grades. */
+export function leftOut(rows: readonly Cell[][], grades: number): Cell[] {
+  const names = hasNames(rows) ? 1 : 0
+  return rows.flatMap((row) =>
+    row.filter((cell, at) => {
+      if (cell === null) return false
+      return at < names ? typeof cell === 'number' : typeof cell === 'string' || at - names >= grades
+    }),
+  )
+}
+
 export interface Experiment {
   dan: string
   hang: readonly string[]
@@ -33,7 +45,8 @@ export interface Experiment {
 
 /** Of each grade that has results. */
 export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
-  const analysts = analystsOf(dan, nLap)
+  const pasted = docDan(dan)
+  const analysts = analystsOf(pasted, nLap)
   const kq = hang.flatMap((grade, column) => {
     const dc = tinhDoChum(
       analysts.map(({ rows }) => rows.map((row) => row[column])),
@@ -42,9 +55,14 @@ export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
     if (!dc.p) return []
     const given = u[grade]
     const complete = given && Object.values(given).length === 6 && Object.values(given).every(Number.isFinite)
-    return [{ hang: grade, dc, u: complete ? tinhU(given) : null }]
+    // The figures of each analyst, in the order of all: who has no result of this grade has none.
+    const own = [...dc.knv]
+    const analyst = analysts.map(({ rows }) =>
+      rows.some((row) => typeof row[column] === 'number') ? own.shift() : undefined,
+    )
+    return [{ hang: grade, dc, analyst, u: complete ? tinhU(given) : null }]
   })
-  return { kq, knv: analysts.map(({ name }) => name) }
+  return { kq, knv: analysts.map(({ name }) => name), leftOut: leftOut(pasted, hang.length) }
 }
 export type ExperimentResult = ReturnType<typeof computeExperiment>
 

@@ -6,9 +6,10 @@ import { validationFigures } from '#records/laboratory-assurance'
 import { validations } from '#src/chatluong/assurance/books'
 import { offer } from '#src/chatluong/assurance/module'
 import { activeTable } from '#src/chatluong/assurance/validation'
-import { MV_HOSO, statusOf } from '#src/chatluong/assurance/validation-form'
+import { MV_HOSO, statusLook, statusOf } from '#src/chatluong/assurance/validation-form'
 import { INDICATORS } from '#src/chatluong/core/assured'
-import { followBadge, followUp } from '#src/chatluong/register/list'
+import { byGrade } from '#src/chatluong/core/validation-data'
+import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
 import { printRegister } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { showDay } from '#utils/dates'
@@ -24,7 +25,7 @@ const percent = (value: number | null | undefined) => (number(value) ? `${number
 function rows() {
   const { data } = activeTable()
   return INDICATORS.flatMap(({ key, label, method }, at) =>
-    Object.entries(data[key] ?? {}).map(
+    byGrade(data[key]).map(
       ([grade, entry], nth, all) =>
         html`<tr>
           ${
@@ -33,7 +34,7 @@ function rows() {
               : html`<td class="c" rowspan=${all.length}>${at + 1}</td>
                   <td rowspan=${all.length}>${label}<br /><small>${method}</small></td>`
           }
-          <td>${grade}</td>
+          <td class="ps-2">${grade}</td>
           ${validationFigures.map((figure) => {
             const value = entry[figure]
             const shown = figure.endsWith('Pct') ? percent(value) : number(value)
@@ -72,7 +73,7 @@ function inForce() {
         <b>Bản đang hiệu lực: ${version}</b> — từ ${showDay(effectiveDate)}
         <div class="text-secondary">${decisionRef}</div>
       </div>
-      <div class="d-flex gap-2 k-push">
+      <div class="d-flex flex-wrap gap-2 k-push">
         <button type="button" class="btn btn-outline-secondary" @click=${showMVHistory}>📜 Lịch sử</button>
         <button type="button" class="btn btn-outline-secondary" @click=${printMV}>🖨 In bảng tổng hợp</button>
         ${
@@ -84,6 +85,7 @@ function inForce() {
         }
       </div>
     </div>
+    ${oldCopy(validations)}
     <div class="card k-scroll">${table('table k-table mb-0')}</div>`
 }
 
@@ -93,7 +95,7 @@ function versions() {
       <button type="button" class="btn btn-outline-secondary" @click=${turn(false)}>← Quay lại MV</button>
       <h3 class="h6 m-0">📜 LỊCH SỬ CÁC BẢN MV</h3>
     </div>
-    ${followUp('mv', all, 'bản xác nhận giá trị sử dụng (MV)')}
+    ${oldCopy(validations)} ${followUp('mv', all, 'bản xác nhận giá trị sử dụng (MV)')}
     ${
       all.length
         ? html`<div class="card k-scroll">
@@ -115,7 +117,7 @@ function versions() {
                       <td><b>${one.version}</b> ${followBadge('mv', one)}</td>
                       <td>${showDay(one.effectiveDate)}</td>
                       <td class="k-wrap">${one.decisionRef}</td>
-                      <td>${statusOf(one)}</td>
+                      <td><span class=${statusLook(one)}>${statusOf(one)}</span></td>
                       <td>
                         ${MV_HOSO.map(({ ma, ten }) => {
                           const filled = !!one.tepHoSo?.[ma]?.length

@@ -1,0 +1,36 @@
+// What one person made of a record's parts, put together with what others have stored meanwhile.
+import type { Attachment } from '#records/attachments'
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+type Entries<Value> = Readonly<Record<string, Value>>
+
+/** Entries changed here go over the stored ones; `inner` looks into those that both have. */
+export function mergeEntries<Value>(
+  before: Entries<Value> = {},
+  mine: Entries<Value> = {},
+  stored: Entries<Value> = {},
+  inner = (_before: Value | undefined, own: Value, _stored: Value | undefined) => own,
+): Record<string, Value> {
+  const keys = [...new Set([...Object.keys(stored), ...Object.keys(mine)])]
+  return Object.fromEntries(
+    keys.flatMap((key) => {
+      const [was, is, now] = [before[key], mine[key], stored[key]]
+      const value = same(was, is) ? now : is && inner(was, is, now)
+      return value === undefined ? [] : [[key, value]]
+    }),
+  )
+}
+
+/** Files attached by either stay; those taken away here go. */
+export function mergeFiles(
+  before: readonly Attachment[] = [],
+  mine: readonly Attachment[] = [],
+  stored: readonly Attachment[] = [],
+): Attachment[] {
+  const has = (list: readonly Attachment[], { duong }: Attachment) => list.some((one) => one.duong === duong)
+  return [
+    ...stored.filter((one) => has(mine, one) || !has(before, one)),
+    ...mine.filter((one) => !has(stored, one) && !has(before, one)),
+  ]
+}
