@@ -93,7 +93,9 @@ main { display: grid; grid-template-columns: 1fr 1fr; gap: 4mm 6mm; width: 190mm
 /** Of one sample, or of those that a list shows. */
 export function printNhanMauLuu(kind: string, id?: string, shown?: readonly Retained[]) {
   const svr = kind === 'SVR'
-  const all = (svr ? sampleList : latexSampleList).rows as readonly Retained[]
+  const book = svr ? sampleList : latexSampleList
+  const all = book.rows as readonly Retained[]
+  if (!all.length && !book.fresh) return showToast('Sổ soạn mẫu chưa tải xong. Hãy thử lại sau ít giây.', 'warning')
   const rows = id ? all.filter((one) => one.id === id) : (shown ?? all).filter(({ deletedAt }) => !deletedAt)
   if (!rows.length)
     return id ? showToast('Không tìm thấy mẫu', 'error') : showToast('Không có lô nào để in nhãn', 'warning')

@@ -79,7 +79,7 @@ export function validateTestsSVRIntegrity({ silent = false } = {}) {
     groups.set(key, [...(groups.get(key) ?? []), { id, updatedAt: updatedAt ?? createdAt }])
   }
   const dupGroups = [...groups].filter(([, docs]) => docs.length > 1).map(([key, docs]) => ({ key, docs }))
-  if (!silent && !dupGroups.length) console.info(`[integrity] qualityTestsSVR sạch — ${groups.size} combo unique.`)
+  if (!silent && !dupGroups.length) console.warn(`[integrity] qualityTestsSVR sạch — ${groups.size} combo unique.`)
   if (!silent && dupGroups.length) {
     console.error(`🚨 [integrity] PHÁT HIỆN ${dupGroups.length} GROUP TRÙNG trong qualityTestsSVR!`)
     console.table(

@@ -39,23 +39,23 @@ const putBack = (entry: TrashEntry) =>
 export async function migrateTrashToTier1({ dryRun = true }: { dryRun?: boolean } = {}) {
   const { docs } = await getDocsFromServer(collection(db, TRASH_COLLECTION))
   if (!docs.length) {
-    console.info('✓ Thùng rác trống. Không có gì để migrate.')
+    console.warn('✓ Thùng rác trống. Không có gì để migrate.')
     return []
   }
   const candidates = docs
     .map((one) => ({ ...(one.data() as TrashEntry), id: one.id }))
     .filter(({ originalCollection }) => isTier1(originalCollection))
-  console.info(`${candidates.length} bản ghi Tier 1 trong thùng rác`)
+  console.warn(`${candidates.length} bản ghi Tier 1 trong thùng rác`)
   console.table(
     candidates.map(({ id, originalCollection, originalId, label }) => ({ id, originalCollection, originalId, label })),
   )
   if (dryRun !== false) {
-    console.info('→ Chạy lại với migrateTrashToTier1({ dryRun: false }) để áp dụng.')
+    console.warn('→ Chạy lại với migrateTrashToTier1({ dryRun: false }) để áp dụng.')
     return candidates
   }
   if (!candidates.length) return candidates
   if (!(await modules.showConfirm!(question(candidates.length)))) {
-    console.info('User đã hủy.')
+    console.warn('User đã hủy.')
     return []
   }
   let errors = 0
@@ -66,7 +66,7 @@ export async function migrateTrashToTier1({ dryRun = true }: { dryRun?: boolean 
     })
   const restored = candidates.length - errors
   const total = `Migration: ${restored} restored, ${errors} errors. Reload để thấy data.`
-  console.info(total)
+  console.warn(total)
   showToast(total, restored ? 'success' : 'info')
   return candidates
 }

@@ -128,8 +128,8 @@ const PATIENCE = 40_000
 const MOST = 400
 
 /**
- * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples of the same year: numbers
- * and lots are looked up at the server, and only one entry of a year is written at a time.
+ * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
+ * of the same year: numbers and lots are looked up at the server, and only one entry of a year is written at a time.
  */
 export async function saveBatch({ common, rows, boxes, start }: Batch) {
   const year = productionYear(common)

@@ -119,7 +119,7 @@ export function validateSamplingTrackingIntegrity({ silent = false } = {}) {
     }))
   const ok = !dupGroups.length
   if (silent) return { ok, dupGroups }
-  if (ok) console.info(`[integrity] qualitySamplingTracking sạch — ${groups.size} lô.`)
+  if (ok) console.warn(`[integrity] qualitySamplingTracking sạch — ${groups.size} lô.`)
   else {
     console.error(`🚨 [integrity] ${dupGroups.length} lô có nhiều bản ghi theo dõi — báo bộ phận IT.`)
     console.table(

@@ -86,7 +86,7 @@ export async function cleanupInternalGradeTracking(): Promise<number> {
   if (!(await listsRead())) return 0
   const own = sampTrackingData.filter(({ grade, id }) => isInternalGrade(grade) && !isLocal(id))
   if (!own.length) {
-    console.info('✓ Không có tracking record nào của hạng nội bộ.')
+    console.warn('✓ Không có tracking record nào của hạng nội bộ.')
     showToast('Không có tracking record nào của hạng nội bộ.', 'info')
     return 0
   }
@@ -161,7 +161,7 @@ export async function debugLotPhase(lot: string | number) {
   const { factory = '', grade = '', materialSource: source = '', batchNM } = sample
   const day = sample.sampleDate || sample.prepDate || ''
   const key = lotKey(sample)
-  console.info({ factory, grade, source, day, season: getActiveSeasonStart(factory, day) })
+  console.warn({ factory, grade, source, day, season: getActiveSeasonStart(factory, day) })
   console.table(
     sampTrackingData
       .filter((one) => one.factory === factory && one.grade === grade && (one.materialSource ?? '') === source)
@@ -176,17 +176,17 @@ export async function debugLotPhase(lot: string | number) {
   console.table(before)
   const broken = before.map(({ result }) => result === 'A').lastIndexOf(false)
   const run = before.slice(broken + 1)
-  console.info(`Chuỗi lô "A" liền trước: ${run.length}`)
-  if (run.length < NEEDED_RUN) console.info(`→ GĐ1: còn thiếu ${NEEDED_RUN - run.length} lô "A" để đủ ${NEEDED_RUN}.`)
+  console.warn(`Chuỗi lô "A" liền trước: ${run.length}`)
+  if (run.length < NEEDED_RUN) console.warn(`→ GĐ1: còn thiếu ${NEEDED_RUN - run.length} lô "A" để đủ ${NEEDED_RUN}.`)
   else {
     const short = run.slice(-NEEDED_RUN).filter((one) => !_isLotFullyEvaluatedAtN13(one.key))
-    console.info(
+    console.warn(
       short.length
         ? `→ GĐ1: chưa đủ 13 mẫu ở các lô ${short.map(({ lotPKN }) => lotPKN).join(', ')}.`
         : '→ Phải là GĐ2.',
     )
   }
-  console.info({
+  console.warn({
     phase: getPhaseForFactoryGrade(factory, grade, source, day, key),
     mode: getCurrentInspectionMode(factory, grade, source, day, key),
   })

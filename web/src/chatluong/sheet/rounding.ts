@@ -5,7 +5,7 @@ import { testsSVR } from '#src/chatluong/sheets'
 
 export function previewRoundingChanges() {
   if (!testsSVR.length) {
-    console.info('Chưa tải kết quả KN — mở tab Kiểm Nghiệm SVR rồi chạy lại.')
+    console.warn('Chưa tải kết quả KN — mở tab Kiểm Nghiệm SVR rồi chạy lại.')
     return []
   }
   const changes = testsSVR.flatMap(({ indicator, testDate, rows = [] }) =>
@@ -35,12 +35,12 @@ export function previewRoundingChanges() {
         }),
       ),
   )
-  if (!changes.length) console.info('✓ Không dòng nào đổi số hiển thị.')
+  if (!changes.length) console.warn('✓ Không dòng nào đổi số hiển thị.')
   else {
-    console.info(`${changes.length} dòng đổi số sau khi thống nhất làm tròn nửa lên:`)
+    console.warn(`${changes.length} dòng đổi số sau khi thống nhất làm tròn nửa lên:`)
     console.table(changes)
     const lots = [...new Set(changes.map(({ chiTieu, lo }) => `${chiTieu} · lô ${lo}`))]
-    console.info(`Ảnh hưởng ${lots.length} (chỉ tiêu × lô): ${lots.join(', ')}`)
+    console.warn(`Ảnh hưởng ${lots.length} (chỉ tiêu × lô): ${lots.join(', ')}`)
   }
   return changes
 }

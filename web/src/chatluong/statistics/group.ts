@@ -274,10 +274,10 @@ export async function debugBCSampleCount(month: number, year: number, grade = ''
     .sort((one, other) => Number(one.PKN) - Number(other.PKN))
   const totalSamples = rows.reduce((total, row) => total + row.MAX_dedup, 0)
   const asked = [`T${month}/${year}`, grade, factory].filter(Boolean).join(' | ')
-  console.info(`=== DEBUG số mẫu BC Tập đoàn — ${asked} ===`)
-  console.info(`Số lô (theo NSX): ${rows.length} | TỔNG SỐ MẪU (Σ max/lô, đã dedup): ${totalSamples}`)
+  console.warn(`=== DEBUG số mẫu BC Tập đoàn — ${asked} ===`)
+  console.warn(`Số lô (theo NSX): ${rows.length} | TỔNG SỐ MẪU (Σ max/lô, đã dedup): ${totalSamples}`)
   console.table(rows)
-  console.info(
+  console.warn(
     'Cột MAX_dedup = số mẫu của lô (max chỉ tiêu, đã dedup); MAX_raw = trước dedup (nếu lệch → có mẫu trùng).',
   )
   return { lots: rows.length, totalSamples, rows }
