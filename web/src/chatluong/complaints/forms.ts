@@ -72,13 +72,15 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
       ? [{ name: 'lyDoKhongThuoc', label: 'Lý do không thuộc', width: 'half' } as const]
       : []),
   ]
-  const followUp: Field[] = [
+  const investigation: Field[] = [
     person('nguoiDieuTra', 'Người điều tra'),
     person('nguoiPheDuyet', 'Người phê duyệt kết quả'),
     action,
     text('ketQuaDieuTra', 'Kết quả điều tra'),
     { ...text('nguyenNhan', 'Nguyên nhân'), width: 'half' },
     { ...text('bienPhap', 'Biện pháp'), width: 'half' },
+  ]
+  const notice: Field[] = [
     day('ngayThongBao', 'Ngày thông báo kết quả'),
     { name: 'hinhThucThongBao', label: 'Hình thức thông báo', hint: 'Số công văn, email …' },
   ]
@@ -90,9 +92,10 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
       ${registerFields(form, fields)}
       ${
         one.thuocTrachNhiem === false
-          ? nothing
+          ? html`<h3 class="h6 mt-4">Thông báo</h3>
+              ${registerFields(form, notice)}`
           : html`<h3 class="h6 mt-4">Điều tra và thông báo</h3>
-              ${registerFields(form, followUp)}`
+              ${registerFields(form, [...investigation, ...notice])}`
       }
       ${recordFiles(register, {
         heading: 'Hồ sơ kèm theo',

@@ -44,7 +44,7 @@ export function sheetsView() {
       <h2 class="h5 m-0">📋 Phiếu theo dõi nhiệt độ, độ ẩm</h2>
       ${
         may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${createSheet}>
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => createSheet()}>
               + Tạo phiếu theo dõi
             </button>`
           : nothing
@@ -149,11 +149,13 @@ function period(day: string, due: string | undefined) {
   </p>`
 }
 
-export function createSheet() {
+/** For the area that is named, or any other. */
+export function createSheet(khuVucId?: string) {
   if (isRefused()) return
   const offered = areas.rows.filter(({ ngungTheoDoi }) => !ngungTheoDoi)
   if (!offered.length) return showToast('Khai khu vực theo dõi trước', 'warning')
-  const row = { khuVucId: offered[0]!.id, ngayBatDau: today(), nguoiTheoDoi: watcherOf(offered[0]) }
+  const first = offered.find(({ id }) => id === khuVucId) ?? offered[0]!
+  const row = { khuVucId: first.id, ngayBatDau: today(), nguoiTheoDoi: watcherOf(first) }
   const area = () => areas.byId(row.khuVucId)
   const due = () => _tbTim(area()?.thietBiId)?.nextCalibDate
   const form = draft('mtPhieu', row, (field) => {

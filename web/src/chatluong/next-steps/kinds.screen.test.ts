@@ -2,7 +2,7 @@
 import { html, render } from 'lit-html'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Evaluation, PtRound } from '#records/laboratory-assurance'
-import type { Training } from '#records/laboratory-people'
+import type { Assessment, Training } from '#records/laboratory-people'
 import type {
   Chemical,
   Complaint,
@@ -23,6 +23,7 @@ import { judgedControls } from '#src/chatluong/core/stability'
 import { tooRare } from './frequency'
 import { daotao, klDaoTao } from './kinds/daotao'
 import { danhgia } from './kinds/danhgia'
+import { danhgianam } from './kinds/danhgianam'
 import { dungdich } from './kinds/dungdich'
 import { chuKyKiem, hoachat } from './kinds/hoachat'
 import { khieunai } from './kinds/khieunai'
@@ -340,6 +341,13 @@ test('trainings: the conclusion decides who gets the work', () => {
   })
   expect(coDaoTao17025([], [{ noiDung: '', ketQua: 'Chứng chỉ ISO 17025' }])).toBe(true)
   expect(coDaoTao17025([course('f', '', { type: 'planned', noiDung: 'ISO 17025' })])).toBe(false)
+})
+
+test('an assessment that was signed again is filed again', () => {
+  const signed = (ngayKy: string) => ({ status: 'signed', kyTPQLCL: { ten: 'Bình', ngayKy } }) as Partial<Assessment>
+  const row = { ...signed('2026-07-02'), buocTiep: { luu_20260702: tick } }
+  expect(list(danhgianam, row).luu_20260702).toMatch(/^xong/)
+  expect(list(danhgianam, { ...row, ...signed('2026-07-04') }).luu_20260704).toBe('tay: ')
 })
 
 test('indicators that are controlled too rarely', () => {

@@ -1,4 +1,5 @@
 // What the steps of people, trainings and assessments have in common.
+import type { Training } from '#records/laboratory-people'
 import { done, missing, type Step } from '#src/chatluong/core/next-steps'
 import { staffAssignments } from '#src/chatluong/page'
 import { _pcTim } from '#src/chatluong/rights'
@@ -25,14 +26,15 @@ export const buocPhanCong = <Row extends { userId: string }>(canCu: string): Ste
   },
 })
 
-async function training(id?: string) {
+async function training(id?: string, known?: Partial<Training>) {
   await modules.QlclHR?.showTab('training')
-  modules.QlclHR?.openTraining(id)
+  modules.QlclHR?.openTraining(id, known)
 }
 export const peopleActions = {
   phancong: () => modules.QlclHR?.showTab('assignment'),
   daotaoSua: ({ id }: { id?: string }) => training(id),
-  daotaoMoi: () => training(),
+  daotaoMoi: ({ userId, noiDung = '' }: { userId: string; noiDung?: string }) =>
+    training(undefined, { userId, noiDung }),
 }
 export const peopleButtons = {
   phancong: '👥 Mở tab Phân Công',

@@ -51,6 +51,7 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
     expect(QlclNCC.ds().map(({ ten }) => ten)).toEqual(['Phòng thử nghiệm B', 'Đo lường'])
     expect(backend.documents.list(SUPPLIERS)).toHaveLength(2)
     expect(moLoai).toHaveBeenCalledExactlyOnceWith('ncc', QlclNCC.ds()[0])
+    await QlclNCC.leave() // asks nothing: the saved record is closed
   } finally {
     Object.assign(modules, before)
   }

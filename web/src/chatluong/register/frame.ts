@@ -176,6 +176,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     },
     async leave() {
       const current = row
+      if (!current) return
       const changed = Object.keys({ ...unchanged, ...row }).some(
         (field) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row]),
       )

@@ -40,7 +40,9 @@ export function controlSheetsView() {
       <h2 class="h5 m-0">📋 Phiếu kiểm tra độ ổn định</h2>
       ${
         may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${createControlSheet}>+ Tạo phiếu</button>`
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => createControlSheet()}>
+              + Tạo phiếu
+            </button>`
           : nothing
       }
     </div>
@@ -146,9 +148,9 @@ function period(day: string, { hanDung }: ControlSample) {
     }`
 }
 
-export function createControlSheet() {
+export function createControlSheet(thietBiId = '') {
   if (isRefused()) return
-  const row = { mauId: '', thietBiId: '', ngayBatDau: today(), nguoiLap: userName() }
+  const row = { mauId: '', thietBiId, ngayBatDau: today(), nguoiLap: userName() }
   const sample = () => samples.byId(row.mauId)
   /** Those that the sample is for; all when it names none. */
   const devices = () => {

@@ -52,7 +52,8 @@ export const danhgianam: Registration<Assessment> = {
           : missing('phieu', 'Phiếu còn là bản nháp.'),
     },
     {
-      ma: 'luu',
+      // Signed again after a correction, it is another paper.
+      ma: ['luu', row.kyTPQLCL?.ngayKy?.replaceAll('-', '')].filter(Boolean).join('_'),
       ten: 'In phiếu (PL5), lấy chữ ký trên giấy và lưu hồ sơ nhân sự',
       ai: 'Nhân viên KSTL',
       canCu: STEP,

@@ -14,7 +14,7 @@ export const dungdich: Registration<Chemical> = {
   bang: CHEMICALS,
   tieuDe: ({ ten }) => ten,
   phu: ({ ma, nongDo, daHuy }) => dotted(ma, nongDo, daHuy && 'đã hủy'),
-  theoDoi: ({ loai }) => loai === 'dungdich',
+  theoDoi: ({ loai, daHuy }) => loai === 'dungdich' && !daHuy,
   buoc: ({ ten, nongDo, ngayPha, nguoiPha, hanTuPha, noiBaoQuan, dieuKienBaoQuan, daHuy, ngayHuy }) => [
     {
       ma: 'hoso',

@@ -183,7 +183,7 @@ export const moitruong: Registration<EnvSheet> = {
   hanhDong: {
     ghi: ({ id }) => modules.QlclMoiTruong?.moPhieu(id!),
     khuvuc: ({ ts }) => modules.QlclMoiTruong?.moKv(ts.khuVucId),
-    taophieu: () => modules.QlclMoiTruong?.taoPhieu(),
+    taophieu: ({ ts }) => modules.QlclMoiTruong?.taoPhieu(ts.khuVucId),
   },
   nhanNut: { ghi: '📝 Mở phiếu ghi nhận', khuvuc: '✏️ Mở khu vực', taophieu: '+ Tạo phiếu mới' },
   sauKhiDoi: () => document.getElementById('mtPane') && modules.QlclMoiTruong?.render(),

@@ -118,8 +118,11 @@ export const nhansu: Registration<Person> = {
   hanhDong: {
     ...peopleActions,
     hoso: ({ userId }) => modules.QlclHR?.openProfile(userId),
-    danhgia: () => modules.QlclHR?.showTab('assessment'),
+    async danhgia({ userId }) {
+      await modules.QlclHR?.showTab('assessment')
+      modules.QlclHR?.openAssessment(userId, today().slice(0, 4))
+    },
   },
-  nhanNut: { ...peopleButtons, hoso: '📂 Mở hồ sơ', danhgia: '⭐ Mở tab Đánh Giá Năng Lực' },
+  nhanNut: { ...peopleButtons, hoso: '📂 Mở hồ sơ', danhgia: '⭐ Mở phiếu đánh giá' },
 }
 modules.QlclBuoc?.dangKy('nhansu', nhansu)

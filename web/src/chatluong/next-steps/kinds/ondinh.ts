@@ -262,7 +262,7 @@ export const ondinh: Registration<ControlSheet> = {
   hanhDong: {
     nhap: ({ id }) => modules.QlclOnDinh?.moPhieu(id!),
     mau: (sheet) => (sampleOf(sheet) ? modules.QlclOnDinh?.moMau(sheet.ts.mauId) : modules.QlclOnDinh?.doiMan('mau')),
-    taophieu: () => modules.QlclOnDinh?.taoPhieu(),
+    taophieu: ({ thietBiId }) => modules.QlclOnDinh?.taoPhieu(thietBiId),
   },
   nhanNut: { nhap: '📝 Mở phiếu nhập số liệu', mau: '✏️ Mở chuẩn kiểm soát', taophieu: '+ Tạo phiếu mới' },
   sauKhiDoi: () => document.getElementById('odPane') && modules.QlclOnDinh?.render(),

@@ -131,7 +131,8 @@ const trimmed = <Row extends object>(row: Row) =>
     Object.entries(row).map(([name, value]) => [name, typeof value === 'string' ? value.trim() : value]),
   ) as Row
 
-function openTraining(id?: string) {
+/** A new one may begin with what is known of it. */
+function openTraining(id?: string, known: Partial<Training> = {}) {
   const stored = trainings.byId(id)
   if (id && !stored) return showToast('Không tìm thấy hồ sơ đào tạo', 'error')
   const before = stored && copyOf<Training>(stored)
@@ -145,6 +146,7 @@ function openTraining(id?: string) {
     hinhThuc: 'internal',
     ketQua: '',
     danhGiaHieuQua: null,
+    ...known,
     ...copyOf({ ...before }),
   }
   const effect = { nguoiDanhGia: '', ngay: '', ketLuan: '', ghiChu: '', ...training.danhGiaHieuQua }
