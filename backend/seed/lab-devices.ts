@@ -1,6 +1,5 @@
 // The laboratory's measuring equipment with its dossiers of the last years: most of it in order, some due soon or overdue,
 // some out of service. This year's calibration list follows from the register.
-import { PDFDocument, StandardFonts } from 'pdf-lib'
 import type { Backend } from '#backend/services'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
@@ -17,10 +16,11 @@ import { addDays, addMonths, showDay, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
+import { confirmed, plain, scan, tester } from './papers'
 
 const measuring = 'Trung tâm Đo lường Miền Đông (mẫu)'
 const institute = 'Viện Kỹ thuật Hiệu chuẩn Phương Nam (mẫu)'
-const [tester, helper, head] = ['Võ Thị Nghiệm', 'Mai Xuân Lộc', 'Cao Thị Hiền'] as const
+const [helper, head] = ['Mai Xuân Lộc', 'Cao Thị Hiền'] as const
 
 /** U, and the largest that the tests accept. */
 type Uncertainty = [value: number, accepted: number] | null
@@ -164,13 +164,6 @@ const byHand: Partial<Record<PlannedWork, string[]>> = {
   kiemtra: ['ld_ky', 'ph_nhan', 'ph_thongbao'],
   baotri: ['danhgia', 'ld_ky', 'luu'],
 }
-const ticks = (kind: PlannedWork, day: string) =>
-  Object.fromEntries(
-    byHand[kind]!.map((step) => [
-      step,
-      { by: 'kiemnghiem', byName: tester, at: `${addDays(day, 4)}T03:00:00.000Z`, ghiChu: '' },
-    ]),
-  )
 
 type Stored<Record> = Omit<Record, 'id'>
 
@@ -230,7 +223,7 @@ export function laboratoryDevices(now: string) {
         reqValue: value === null ? null : (device.reqValue ?? null),
         ketQua: latest && _tbKetLuan(device as LabDevice) === 'KPH' ? 'Không đạt' : 'Đạt',
         // What was done in the last weeks still waits for signatures and labels.
-        ...(ngay < addDays(now, -45) && { buocTiep: ticks(loai, ngay) }),
+        ...(ngay < addDays(now, -45) && { buocTiep: confirmed(ngay, ...byHand[loai]!) }),
         createdAt: new Date(`${addDays(ngay, 2)}T02:00:00Z`),
         createdBy: 'kiemnghiem',
         ...more,
@@ -272,27 +265,10 @@ export function laboratoryDevices(now: string) {
   return { devices, records }
 }
 
-const plain = (text: string) =>
-  text
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .replace(/đ/g, 'd')
-    .replace(/Đ/g, 'D')
-    .replace(/[^\x20-\x7E]/g, '-')
-
 const titles: Partial<Record<string, string>> = {
   hieuchuan: 'GIẤY CHỨNG NHẬN HIỆU CHUẨN',
   kiemdinh: 'GIẤY CHỨNG NHẬN KIỂM ĐỊNH',
   baotri: 'PHIẾU BẢO TRÌ THIẾT BỊ',
-}
-
-/** A page that says what the certificate would. */
-async function scan(lines: readonly string[]) {
-  const pdf = await PDFDocument.create()
-  const font = await pdf.embedFont(StandardFonts.Helvetica)
-  const page = pdf.addPage([595, 842])
-  lines.forEach((line, at) => page.drawText(plain(line), { x: 60, y: 760 - at * 26, size: at ? 12 : 18, font }))
-  return pdf.save()
 }
 
 /** The last certificate and the last maintenance sheet of each device have been scanned. */

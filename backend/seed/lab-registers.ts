@@ -1,4 +1,5 @@
 // The laboratory's registers: whom it buys from, and what stands in its cupboards.
+import type { Backend } from '#backend/services'
 import { COMPANY_PROFILE } from '#records/laboratory-assurance'
 import {
   CHEMICALS,
@@ -18,8 +19,9 @@ import {
 import { ISO_NCRS } from '#records/shared-register'
 import { sharedWork } from '#src/chatluong/core/complaints'
 import { REVIEW_INPUTS } from '#src/chatluong/core/reviews'
-import { addDays, addMonths, today } from '#utils/dates'
+import { addDays, addMonths, showDay, today } from '#utils/dates'
 import type { SampleRecords } from './index'
+import { attached, confirmed, tester } from './papers'
 
 const made = (day: string) => ({ createdAt: `${day}T02:00:00.000Z`, updatedAt: `${day}T02:00:00.000Z` })
 
@@ -48,7 +50,7 @@ function suppliers(now: string): SampleRecords {
         ketQuaDanhGia: ago === null ? '' : 'Đạt',
         daPheDuyet: ago !== null,
         ngayPheDuyet,
-        nguoiPheDuyet: ago === null ? '' : 'Võ Thị Nghiệm',
+        nguoiPheDuyet: ago === null ? '' : tester,
         chuKyThang,
         ngayDanhGiaLai: '',
         ghiChu: '',
@@ -127,6 +129,7 @@ function chemicals(now: string): SampleRecords {
       soLo: 'RM-60-14',
       nongDo: 'ML 60,2 ± 0,5',
       hanNSX: addMonths(now, 14),
+      ngayKiemGanNhat: addMonths(now, -3),
     },
     {
       ten: 'Quả cân chuẩn 200 g',
@@ -154,7 +157,7 @@ const year = +today().slice(0, 4)
 const commitments = (): SampleRecords =>
   Object.fromEntries(
     [
-      ['Võ Thị Nghiệm', 'nhansu', 'Phụ trách phòng thử nghiệm', ''],
+      [tester, 'nhansu', 'Phụ trách phòng thử nghiệm', ''],
       ['Trần Hữu Tài (mẫu)', 'nhathau', 'Kỹ thuật viên hiệu chuẩn', addMonths(today(), 7)],
       ['Đỗ Quang Minh (mẫu)', 'benngoai', 'Chuyên gia đánh giá', addMonths(today(), -1)],
     ].map(([hoTen = '', doiTuong = '', chucDanh = '', hieuLucDen = ''], at) => {
@@ -184,15 +187,15 @@ const risks = (): SampleRecords =>
         ngayThucHien: `${nam}-02-20`,
         phamVi: 'caihai',
         phamViChiTiet: '',
-        nguoiThucHien: 'Võ Thị Nghiệm',
+        nguoiThucHien: tester,
         thanhPhan: 'Toàn phòng',
         soRuiRo: 6 - at,
         soCoHoi: 2,
         ketLuan: 'Các rủi ro ở mức chấp nhận được sau biện pháp xử lý.',
         ghiChu: '',
-        trangThai: 'dangthuchien',
-        ngayPheDuyet: '',
-        nguoiPheDuyet: '',
+        trangThai: at ? 'dangthuchien' : 'daduyet',
+        ngayPheDuyet: at ? '' : `${nam}-03-02`,
+        nguoiPheDuyet: at ? '' : 'Cao Thị Hiền',
         tep: [],
         ...made(`${nam}-02-20`),
       }
@@ -209,7 +212,7 @@ function review(): SampleRecords {
     thuKy: 'Mai Xuân Lộc',
     thanhPhan: [
       { hoTen: 'Lê Minh Quản', chucDanh: 'Chủ trì' },
-      { hoTen: 'Võ Thị Nghiệm', chucDanh: 'Phụ trách phòng thử nghiệm' },
+      { hoTen: tester, chucDanh: 'Phụ trách phòng thử nghiệm' },
     ],
     dauVao: Object.fromEntries(REVIEW_INPUTS.map(([letter]) => [letter, { daXet: true, ghi: '' }])),
     quyetDinh: [
@@ -218,7 +221,7 @@ function review(): SampleRecords {
     ].map(([noiDung = '', loai = '', trangThai = '', hanHoanThanh = '']) => ({
       noiDung,
       loai,
-      nguoiThucHien: 'Võ Thị Nghiệm',
+      nguoiThucHien: tester,
       hanHoanThanh,
       trangThai,
       ghiChu: '',
@@ -243,7 +246,7 @@ function complaints(): SampleRecords {
     nguoiThucHien: 'Mai Xuân Lộc',
     thuocTrachNhiem: true,
     lyDoKhongThuoc: '',
-    nguoiDieuTra: 'Võ Thị Nghiệm',
+    nguoiDieuTra: tester,
     ketQuaDieuTra: '',
     nguyenNhan: '',
     bienPhap: '',
@@ -287,12 +290,45 @@ const codes = {
   docCodes: { unitSuffix: '/QLCL', assuranceProc: 'TT-QLCL-08', mvProc: 'TT-QLCL-06', mvInstruction: 'HD-QLCL-06' },
 }
 
-export const sample = (): SampleRecords => ({
-  [COMPANY_PROFILE]: codes,
-  ...commitments(),
-  ...complaints(),
-  ...risks(),
-  ...review(),
-  ...suppliers(today()),
-  ...chemicals(today()),
-})
+/** Some records are whole: their papers are there, and what follows from them is done. Others still wait. */
+async function finish(backend: Backend, records: SampleRecords) {
+  const now = today()
+  const whole: [path: string, field: string, folder: string, title: string, day: string, ...steps: string[]][] = [
+    [`${SUPPLIERS}/ncc-1`, 'tepNangLuc', 'suppliers', 'Phạm vi công nhận', addMonths(now, -5), 'phieuhoi'],
+    [`${SUPPLIERS}/ncc-2`, 'tepNangLuc', 'suppliers', 'Phạm vi công nhận', addMonths(now, -13), 'phieuhoi'],
+    [`${SUPPLIERS}/ncc-3`, 'tepNangLuc', 'suppliers', 'Hồ sơ năng lực', addMonths(now, -8)],
+    [`${SUPPLIERS}/ncc-6`, 'tepNangLuc', 'suppliers', 'Quyết định công nhận', addMonths(now, -6)],
+    [`${CHEMICALS}/hoachat-1`, 'tepCoA', 'chemicals', 'Phiếu kiểm nghiệm', addMonths(now, -4)],
+    [`${CHEMICALS}/hoachat-6`, 'tepCoA', 'chemicals', 'Giấy chứng nhận chất chuẩn', addMonths(now, -4)],
+    [`${COMMITMENTS}/camket-1`, 'tepCamKet', 'confidentiality', 'Bản cam kết', addMonths(now, -13), 'phobien'],
+    [
+      `${RISK_ROUNDS}/ruiro-${year - 1}`,
+      'tep',
+      'riskRecords',
+      'Bảng nhận diện rủi ro',
+      `${year - 1}-02-20`,
+      'chamdiem',
+      'muccao',
+      'chuongtrinh',
+      'hieuluc',
+    ],
+  ]
+  for (const [path, field, folder, title, day, ...steps] of whole) {
+    const record = records[path] as { ten?: string; hoTen?: string; maDot?: string }
+    const of = record.ten ?? record.hoTen ?? record.maDot ?? ''
+    const paper = await attached(backend, `qlcl/${folder}/${path.split('/')[1]}`, day, [title, of, showDay(day)])
+    Object.assign(record, { [field]: [paper], ...(steps.length && { buocTiep: confirmed(day, ...steps) }) })
+  }
+  return records
+}
+
+export const sample = (backend: Backend) =>
+  finish(backend, {
+    [COMPANY_PROFILE]: codes,
+    ...commitments(),
+    ...complaints(),
+    ...risks(),
+    ...review(),
+    ...suppliers(today()),
+    ...chemicals(today()),
+  })

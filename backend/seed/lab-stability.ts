@@ -1,4 +1,5 @@
 // Checks of the plastimeter, the Mooney viscometer and a balance between their calibrations.
+import type { Backend } from '#backend/services'
 import {
   CONTROL_SAMPLES,
   CONTROL_SHEETS,
@@ -10,8 +11,7 @@ import { conclude, controlCode, correctedValue, runRules, snapshotOf, toStep } f
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { dice } from './dice'
 import type { SampleRecords } from './index'
-
-const tester = 'Võ Thị Nghiệm'
+import { attached, confirmed, tester } from './papers'
 
 /** Code, kind, indicator, unit, mean, deviation, step; its device. */
 const checks: [string, string, string, string, number, number, number, string, chiTieu?: string][] = [
@@ -20,7 +20,7 @@ const checks: [string, string, string, string, number, number, number, string, c
   ['QC-200', 'khoiluong', 'Khối lượng', 'g', 200.0001, 0.0002, 0.0001, 'CB-01'],
 ]
 
-export function sample(): SampleRecords {
+export async function sample(backend: Backend): Promise<SampleRecords> {
   const records: SampleRecords = {}
   const now = today()
   for (const [at, [maMau, loai, chiTieuTen, donVi, mean, S, buoc, device, chiTieu]] of checks.entries()) {
@@ -33,7 +33,7 @@ export function sample(): SampleRecords {
       ...(chiTieu && { chiTieu }),
       donVi,
       buoc,
-      tbTheoDoiId: '',
+      tbTheoDoiId: loai === 'khoiluong' ? 'QC-01' : '',
       shc: null,
       u: null,
       ngayTao,
@@ -48,6 +48,11 @@ export function sample(): SampleRecords {
       updatedAt: `${ngayTao}T02:00:00.000Z`,
     }
     const id = `mau-${maMau}`
+    // The record of the plastimeter's sample is still to be scanned.
+    if (at !== 1)
+      one.tepBienBan = [
+        await attached(backend, `qlcl/qcSamples/${id}`, ngayTao, ['Biên bản tạo mẫu kiểm soát', maMau, chiTieuTen]),
+      ]
     const ts = snapshotOf({ ...one, id })
     const dongDo: ControlReading[] = []
     for (let ngay = ngayTao; ngay < now; ngay = addDays(ngay, 1)) {
@@ -66,6 +71,7 @@ export function sample(): SampleRecords {
       nguoiLap: tester,
       ts,
       dongDo,
+      ...(at === 0 && { buocTiep: confirmed(ngayTao, 'dochech') }),
       createdAt: `${ngayTao}T02:00:00.000Z`,
       updatedAt: `${now}T02:00:00.000Z`,
     }
