@@ -149,7 +149,7 @@ const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
 export const onlyTicks = ({ doc, next }: Ask) =>
   !!doc && !!next && isDeepStrictEqual(withoutTicks(doc), withoutTicks(next))
 
-/** A record with its signed copy is closed: nothing else changes until the copy is taken out. */
+/** A record with its signed copy is closed: nothing else changes, and it stays, until the copy is taken out. */
 function signedBy(field: string, rule: Rule, whole = (record: Data) => record): Rule {
   const signed = (record: Data | null) => Array.isArray(record?.[field]) && record[field].length > 0
   const content = ({ [field]: _files, buocTiep: _ticks, updatedAt: _time, ...rest }: Data) => rest
@@ -158,9 +158,8 @@ function signedBy(field: string, rule: Rule, whole = (record: Data) => record): 
     write: (ask) =>
       rule.write(ask) &&
       (!ask.doc ||
-        !ask.next ||
         !signed(ask.doc) ||
-        isDeepStrictEqual(whole(content(ask.doc)), whole(content(ask.next)))),
+        (!!ask.next && isDeepStrictEqual(whole(content(ask.doc)), whole(content(ask.next))))),
   }
 }
 

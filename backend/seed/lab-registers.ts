@@ -23,6 +23,8 @@ import { addDays, addMonths, showDay, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 import { attached, confirmed, tester } from './papers'
 
+const head = 'Cao Thị Hiền'
+
 const made = (day: string) => ({ createdAt: `${day}T02:00:00.000Z`, updatedAt: `${day}T02:00:00.000Z` })
 
 function suppliers(now: string): SampleRecords {
@@ -50,7 +52,7 @@ function suppliers(now: string): SampleRecords {
         ketQuaDanhGia: ago === null ? '' : 'Đạt',
         daPheDuyet: ago !== null,
         ngayPheDuyet,
-        nguoiPheDuyet: ago === null ? '' : tester,
+        nguoiPheDuyet: ago === null ? '' : head,
         chuKyThang,
         ngayDanhGiaLai: '',
         ghiChu: '',
@@ -157,7 +159,7 @@ const year = +today().slice(0, 4)
 const commitments = (): SampleRecords =>
   Object.fromEntries(
     [
-      [tester, 'nhansu', 'Phụ trách phòng thử nghiệm', ''],
+      [tester, 'nhansu', 'Chuyên viên', ''],
       ['Trần Hữu Tài (mẫu)', 'nhathau', 'Kỹ thuật viên hiệu chuẩn', addMonths(today(), 7)],
       ['Đỗ Quang Minh (mẫu)', 'benngoai', 'Chuyên gia đánh giá', addMonths(today(), -1)],
     ].map(([hoTen = '', doiTuong = '', chucDanh = '', hieuLucDen = ''], at) => {
@@ -187,7 +189,7 @@ const risks = (): SampleRecords =>
         ngayThucHien: `${nam}-02-20`,
         phamVi: 'caihai',
         phamViChiTiet: '',
-        nguoiThucHien: tester,
+        nguoiThucHien: head,
         thanhPhan: 'Toàn phòng',
         soRuiRo: 6 - at,
         soCoHoi: 2,
@@ -195,7 +197,7 @@ const risks = (): SampleRecords =>
         ghiChu: '',
         trangThai: at ? 'dangthuchien' : 'daduyet',
         ngayPheDuyet: at ? '' : `${nam}-03-02`,
-        nguoiPheDuyet: at ? '' : 'Cao Thị Hiền',
+        nguoiPheDuyet: at ? '' : 'Lê Minh Quản',
         tep: [],
         ...made(`${nam}-02-20`),
       }
@@ -203,34 +205,54 @@ const risks = (): SampleRecords =>
     }),
   )
 
-function review(): SampleRecords {
-  const one: ManagementReview = {
-    nam: year - 1,
-    ngayHop: `${year}-01-16`,
-    diaDiem: 'Phòng họp A',
-    chuTri: 'Lê Minh Quản',
-    thuKy: 'Mai Xuân Lộc',
-    thanhPhan: [
-      { hoTen: 'Lê Minh Quản', chucDanh: 'Chủ trì' },
-      { hoTen: tester, chucDanh: 'Phụ trách phòng thử nghiệm' },
-    ],
-    dauVao: Object.fromEntries(REVIEW_INPUTS.map(([letter]) => [letter, { daXet: true, ghi: '' }])),
-    quyetDinh: [
+/** What a review found, by the letters of its inputs. */
+const findings: Record<string, string> = {
+  a: 'Thêm một khách hàng lốp xe; tiêu chuẩn SVR không thay đổi trong kỳ.',
+  b: 'Đạt 5/6 mục tiêu; thời gian trả kết quả trung bình 1,8 ngày (mục tiêu 1,5).',
+  c: 'Chính sách và thủ tục còn phù hợp.',
+  e: 'Một điểm không phù hợp loại 2, hai khuyến nghị; đã lập phiếu khắc phục.',
+  f: 'Các phiếu trong kỳ đều đúng hạn.',
+  g: 'Đoàn giám sát ghi một khuyến nghị.',
+  h: 'Số mẫu tăng khoảng 8 %, chủ yếu là latex.',
+  i: 'Khách hàng hài lòng; kiểm nghiệm viên đề nghị thêm máy đo độ dẻo.',
+  j: 'Một khiếu nại về chỉ số PRI, đã trả lời khách hàng.',
+  l: 'Thiếu một máy đo độ dẻo dự phòng vào mùa cao điểm.',
+  n: 'Các đợt thử nghiệm thành thạo đều đạt.',
+}
+
+function reviews(): SampleRecords {
+  const review = (nam: number, ...decisions: [text: string, group: string, state: string, due: string][]) => {
+    const one: ManagementReview = {
+      nam,
+      ngayHop: `${nam + 1}-01-16`,
+      diaDiem: 'Phòng họp A',
+      chuTri: 'Lê Minh Quản',
+      thuKy: 'Mai Xuân Lộc',
+      thanhPhan: [
+        { hoTen: 'Lê Minh Quản', chucDanh: 'Chủ trì' },
+        { hoTen: head, chucDanh: 'Trưởng phòng' },
+        { hoTen: tester, chucDanh: 'Kiểm nghiệm viên' },
+      ],
+      dauVao: Object.fromEntries(
+        REVIEW_INPUTS.map(([letter]) => [letter, { daXet: true, ghi: findings[letter] ?? 'Không có vấn đề.' }]),
+      ),
+      quyetDinh: decisions.map(([noiDung, loai, trangThai, hanHoanThanh]) => {
+        return { noiDung, loai, nguoiThucHien: head, hanHoanThanh, trangThai, ghiChu: '' }
+      }),
+      ketLuan: 'Hệ thống quản lý phù hợp và có hiệu lực.',
+      tepBienBan: [],
+      ...made(`${nam + 1}-01-16`),
+    }
+    return { [`${REVIEWS}/xemxet-${nam}`]: one }
+  }
+  return {
+    ...review(year - 2, ['Thay cân phân tích của phòng latex', 'nguonluc', 'xong', `${year - 1}-06-30`]),
+    ...review(
+      year - 1,
       ['Mua thêm một máy đo độ dẻo dự phòng', 'nguonluc', 'dang', `${year}-12-31`],
       ['Đào tạo lại phương pháp xác định chất bẩn', 'caitien', 'xong', `${year}-04-30`],
-    ].map(([noiDung = '', loai = '', trangThai = '', hanHoanThanh = '']) => ({
-      noiDung,
-      loai,
-      nguoiThucHien: tester,
-      hanHoanThanh,
-      trangThai,
-      ghiChu: '',
-    })),
-    ketLuan: 'Hệ thống quản lý phù hợp và có hiệu lực.',
-    tepBienBan: [],
-    ...made(`${year}-01-16`),
+    ),
   }
-  return { [`${REVIEWS}/xemxet-${year - 1}`]: one }
 }
 
 function complaints(): SampleRecords {
@@ -312,10 +334,19 @@ async function finish(backend: Backend, records: SampleRecords) {
       'chuongtrinh',
       'hieuluc',
     ],
+    [
+      `${REVIEWS}/xemxet-${year - 2}`,
+      'tepBienBan',
+      'mgmtReview',
+      'Biên bản đã ký',
+      `${year - 1}-01-20`,
+      'guimr',
+      'tgd',
+    ],
   ]
   for (const [path, field, folder, title, day, ...steps] of whole) {
-    const record = records[path] as { ten?: string; hoTen?: string; maDot?: string }
-    const of = record.ten ?? record.hoTen ?? record.maDot ?? ''
+    const record = records[path] as { ten?: string; hoTen?: string; maDot?: string; nam?: number }
+    const of = record.ten ?? record.hoTen ?? record.maDot ?? `Kỳ ${record.nam}`
     const paper = await attached(backend, `qlcl/${folder}/${path.split('/')[1]}`, day, [title, of, showDay(day)])
     Object.assign(record, { [field]: [paper], ...(steps.length && { buocTiep: confirmed(day, ...steps) }) })
   }
@@ -328,7 +359,7 @@ export const sample = (backend: Backend) =>
     ...commitments(),
     ...complaints(),
     ...risks(),
-    ...review(),
+    ...reviews(),
     ...suppliers(today()),
     ...chemicals(today()),
   })

@@ -24,16 +24,23 @@ export function labelRows(row: Partial<Chemical>) {
 }
 
 const looks = `
-  .hc-sheet { display: flex; flex-wrap: wrap; align-content: flex-start; gap: 3mm; width: 210mm; min-height: 296mm; margin: 0 auto; padding: 6mm; background: #fff; }
-  .hc-label { width: 50mm; height: 30mm; overflow: hidden; padding: 1mm 1.5mm; font: 7pt/1.25 Arial, sans-serif; color: #000; border: .3mm solid #000; border-radius: 1.5mm; break-inside: avoid; }
-  .hc-label b:first-child { display: -webkit-box; overflow: hidden; margin-bottom: .6mm; font-size: 8pt; text-align: center; border-bottom: .2mm solid #000; -webkit-line-clamp: 2; -webkit-box-orient: vertical; }
+  .hc-sheet { display: flex; flex-wrap: wrap; align-content: flex-start; gap: 3mm; width: 210mm; margin: 0 auto; padding: 6mm; background: #fff; }
+  .hc-sheet + .hc-sheet { break-before: page; } @media screen { .hc-sheet { min-height: 296mm; margin-bottom: 5mm; } }
+  .hc-label { display: flex; flex-direction: column; justify-content: space-between; width: 50mm; height: 30mm; overflow: hidden; padding: 1mm 1.5mm; font: 7.6pt/1.2 Arial, sans-serif; color: #000; border: .3mm solid #000; border-radius: 1.5mm; }
+  .hc-label > * { flex: none; }
+  .hc-label b:first-child { display: -webkit-box; overflow: hidden; font-size: 8pt; text-align: center; border-bottom: .2mm solid #000; -webkit-line-clamp: 2; -webkit-box-orient: vertical; }
   .hc-label div { display: flex; justify-content: space-between; gap: 1mm; } .hc-label div b { text-align: right; }`
 
 const place = 'hcNhanTo'
+/** Three in a row, eight rows; the form's code has room above them. */
+const ON_SHEET = 24
 
 export function printLabels(row: Partial<Chemical> | undefined) {
   if (!row) return showToast('Không tìm thấy', 'error')
   let count = 8
+  const code = _bmHaiDong('KT-NHANHC', 'font-size:9pt')
+  const { title } = document
+  document.title = `Nhãn ${row.ten}` // names the file when it is printed into one
   const label = html`<div class="hc-label">
     <b>${row.ten}</b>${labelRows(row).map(([name, value]) => html`<div><span>${name}</span><b>${value}</b></div>`)}
   </div>`
@@ -62,10 +69,15 @@ export function printLabels(row: Partial<Chemical> | undefined) {
         />
         <span class="text-secondary">Dán lên chai ngay sau khi pha hoặc mở nắp.</span>
       </div>
-      <div style="font-size:9pt">${unsafeHTML(_bmHaiDong('KT-NHANHC', 'font-size:9pt'))}</div>
+      ${code && html`<div style="padding:5mm 6mm 0">${unsafeHTML(code)}</div>`}
       <div id=${place}></div>`,
-    closed: () => forget(place),
+    closed() {
+      forget(place)
+      document.title = title
+    },
   })
-  show(place, () => html`<div class="hc-sheet">${Array.from({ length: count }, () => label)}</div>`)
+  const sheet = (_one: unknown, at: number) =>
+    html`<div class="hc-sheet">${Array.from({ length: Math.min(ON_SHEET, count - at * ON_SHEET) }, () => label)}</div>`
+  show(place, () => Array.from({ length: Math.ceil(count / ON_SHEET) }, sheet))
   drawNow()
 }

@@ -6,6 +6,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { printLabels } from './chemical-labels'
 import { _hanThat } from './core/expiry'
+import { peopleNames } from './organisation'
 import { recordBook } from './register/book'
 import { type Field, recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
@@ -57,7 +58,7 @@ const register: Register<Chemical> = labRegister<Chemical>({
     ngayHuy: '',
     tepCoA: [],
   }),
-  numbers: ['thangSauMo', 'chuKyKiemThang'],
+  counts: ['thangSauMo', 'chuKyKiemThang'],
   flags: ['daHuy', 'khongHan'],
   check({ ten, khongHan, canCuKhongHan }) {
     if (!ten.trim()) return 'Nhập tên'
@@ -148,7 +149,8 @@ function list() {
 }
 
 function detail(row: Chemical) {
-  const made = row.loai === 'dungdich'
+  // Dates of a solution count whatever the record is now called.
+  const made = row.loai === 'dungdich' || !!row.ngayPha || !!row.hanTuPha
   const checked = row.khongHan || row.loai === 'chatchuan'
   const end = _hanThat(row)
   const dates: (Field | false)[] = [
@@ -158,7 +160,7 @@ function detail(row: Chemical) {
     !row.khongHan && { name: 'thangSauMo', label: 'Dùng được sau khi mở', kind: 'number', unit: 'tháng' },
     made && { name: 'ngayPha', label: 'Ngày pha', kind: 'date' },
     made && !row.khongHan && { name: 'hanTuPha', label: 'Hạn dung dịch tự pha', kind: 'date' },
-    { name: 'nguoiPha', label: made ? 'Người pha' : 'Người nhận' },
+    { name: 'nguoiPha', label: made ? 'Người pha' : 'Người nhận', suggest: peopleNames() },
     { name: 'khongHan', label: 'Không có hạn dùng (chuẩn vật lý)', kind: 'flag', width: 'full' },
     row.khongHan && { name: 'canCuKhongHan', label: 'Căn cứ khai không có hạn', required: true, width: 'full' },
     checked && { name: 'chuKyKiemThang', label: 'Chu kỳ kiểm tra lại', kind: 'number', unit: 'tháng' },
@@ -186,7 +188,7 @@ function detail(row: Chemical) {
         dates.filter((field): field is Field => !!field),
       )}
       <p class="mt-3 mb-0" role="status">
-        ${end ? html`Dùng đến: ${dueDay(end.day)} (${end.reason})` : 'Chưa đủ ngày để tính hạn dùng.'}
+        ${end ? html`Dùng đến: ${dueDay(end.day, { over: end.check ? 'quá hạn' : 'hết hạn' })} (${end.reason})` : 'Chưa đủ ngày để tính hạn dùng.'}
       </p>
       <h3 class="h6 mt-4">Bảo quản và hủy</h3>
       ${registerFields(register, [
@@ -217,9 +219,9 @@ function print() {
       { label: 'TT', show: (_row, at) => at + 1, centred: true },
       { label: 'Tên', show: ({ ten, nongDo }) => [ten, nongDo].filter(Boolean).join(', ') },
       { label: 'Loại', show: ({ loai }) => labelOf(HC_LOAI, loai) },
-      { label: 'Mã số', show: ({ ma, maNSX }) => ma || maNSX },
+      { label: 'Mã số', show: ({ ma, maNSX }) => ma || maNSX, whole: true },
       { label: 'Nhà sản xuất', show: ({ nhaSanXuat }) => nhaSanXuat },
-      { label: 'Số lô', show: ({ soLo }) => soLo },
+      { label: 'Số lô', show: ({ soLo }) => soLo, whole: true },
       { label: 'Ngày nhận', show: ({ ngayNhan }) => showDay(ngayNhan), centred: true },
       { label: 'Ngày mở / pha', show: ({ ngayMo, ngayPha }) => showDay(ngayPha || ngayMo), centred: true },
       { label: 'Hạn dùng', show: (row) => showDay(_hanThat(row)?.day), centred: true },

@@ -60,8 +60,18 @@ const register: Register<Commitment> = labRegister<Commitment>({
   detail,
 })
 
-const nameOf = ({ hoTen, name }: { hoTen?: string; name?: string }) => hoTen || name || ''
+type Person = (typeof personnelList)[number] & { chucDanh?: string }
+const nameOf = ({ hoTen, name }: Person) => hoTen || name || ''
+/** In words: `position` is an id of the catalog. */
+const titleOf = ({ chucDanh, assignments = [], position }: Person) =>
+  chucDanh || (assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0])?.positionName || position
+
 const notSigned = () => withoutCommitment(personnelList, register.ds()).map(nameOf)
+/** By group, then by name. */
+const sorted = () =>
+  [...register.ds()].sort((a, b) =>
+    (a.doiTuong ?? '') < (b.doiTuong ?? '') ? -1 : a.doiTuong === b.doiTuong ? compareText(a.hoTen, b.hoTen) : 1,
+  )
 
 function list() {
   const left = notSigned()
@@ -70,7 +80,7 @@ function list() {
     notice: 'ISO/IEC 17025 §4.2.4 — mọi người làm việc cho phòng thử nghiệm phải giữ bí mật thông tin.',
     form: 'QM-BAOMAT',
     kinds: BM_DOITUONG,
-    rows: register.ds().filter(({ doiTuong }) => !register.filter || doiTuong === register.filter),
+    rows: sorted().filter(({ doiTuong }) => !register.filter || doiTuong === register.filter),
     add: 'Thêm cam kết',
     empty: 'Chưa có cam kết nào',
     tools: html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In sổ</button>`,
@@ -79,7 +89,7 @@ function list() {
       { label: 'Họ tên', show: ({ hoTen }) => hoTen },
       { label: 'Đối tượng', show: ({ doiTuong }) => kindTag(BM_DOITUONG, doiTuong) },
       { label: 'Chức danh', show: ({ chucDanh }) => chucDanh },
-      { label: 'Đơn vị / tổ chức', show: ({ toChuc }) => toChuc },
+      { label: 'Đơn vị / tổ chức', show: ({ toChuc }) => toChuc, wrap: true },
       { label: 'Ngày ký', show: ({ ngayKy }) => showDay(ngayKy) },
       {
         label: 'Hiệu lực đến',
@@ -102,13 +112,11 @@ function list() {
 
 /** Name and title come from the staff list, so that they agree with it. */
 function chonNhanSu(id: string) {
-  const person = personnelList.find((one) => one.id === id) as
-    | { hoTen?: string; name?: string; chucDanh?: string; position?: string }
-    | undefined
+  const person: Person | undefined = personnelList.find((one) => one.id === id)
   register.dat('userId', id)
   if (!person) return
   register.dat('hoTen', nameOf(person))
-  register.dat('chucDanh', person.chucDanh || person.position || register.row?.chucDanh || '')
+  register.dat('chucDanh', titleOf(person) || register.row?.chucDanh || '')
 }
 
 function detail(row: Commitment) {
@@ -153,9 +161,6 @@ function detail(row: Commitment) {
 
 function print() {
   if (!register.ds().length) return showToast('Chưa có cam kết nào để in', 'warning')
-  const rows = [...register.ds()].sort((a, b) =>
-    (a.doiTuong ?? '') < (b.doiTuong ?? '') ? -1 : a.doiTuong === b.doiTuong ? compareText(a.hoTen, b.hoTen) : 1,
-  )
   const left = notSigned()
   printRegister({
     title: 'Sổ cam kết bảo mật',
@@ -164,7 +169,7 @@ function print() {
     wide: true,
     margin: 12,
     signs: ['Người lập', 'Lãnh đạo phòng'],
-    body: html`${printTable(rows, [
+    body: html`${printTable(sorted(), [
       { label: 'TT', show: (_row, at) => at + 1, centred: true },
       { label: 'Họ tên', show: ({ hoTen }) => hoTen },
       { label: 'Chức danh', show: ({ chucDanh }) => chucDanh },

@@ -71,6 +71,8 @@ export const presentPeople = () =>
   })
 
 const nameIn = ({ hoTen, name }: Person) => hoTen || name || ''
+/** Suggested where a name is typed. */
+export const peopleNames = () => [...new Set(presentPeople().map(nameIn).filter(Boolean))]
 /** '' for nobody, and for people who are no longer in the catalog. */
 export function personName(id: string | null | undefined) {
   const person = id && personnelList.find((one) => one.id === id)

@@ -7,12 +7,11 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type ManagementReview, type ReviewDecision, REVIEWS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
-import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews'
-import { personChoices } from './organisation'
+import { peopleNames } from './organisation'
 import { recordBook } from './register/book'
-import { type FieldOwner, recordHead, registerFields } from './register/form'
+import { type FieldOwner, fileLink, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
 import { registerList } from './register/list'
 import { printRegister, printTable } from './register/print'
@@ -59,12 +58,18 @@ const register: Register<ManagementReview> = labRegister<ManagementReview>({
   },
   followed: () => 'xemxet',
   followsOnlyAdding: true,
+  closed: ({ tepBienBan }) => !!tepBienBan?.length,
+  complete(row) {
+    row.thanhPhan ??= []
+    row.dauVao ??= {}
+    row.quyetDinh ??= []
+  },
   list,
   detail,
 })
 
-const isLocked = (row: ManagementReview | null) => !!row?.tepBienBan?.length
-const mayEdit = () => register.may() && !isLocked(register.row)
+const isLocked = register.options.closed!
+const mayEdit = () => register.may() && !isLocked(register.row ?? {})
 /** The fields of a review, closed with its minutes. */
 const fields: FieldOwner = {
   get row() {
@@ -111,9 +116,6 @@ function list() {
 }
 
 function detail(row: ManagementReview) {
-  row.thanhPhan ??= []
-  row.dauVao ??= {}
-  row.quyetDinh ??= []
   return html`${recordHead(
       register,
       `Xem xét của lãnh đạo kỳ ${row.nam ?? ''}`,
@@ -125,8 +127,8 @@ function detail(row: ManagementReview) {
         { name: 'nam', label: 'Kỳ (năm)', kind: 'number', required: true },
         { name: 'ngayHop', label: 'Ngày họp', kind: 'date', required: true },
         { name: 'diaDiem', label: 'Địa điểm' },
-        { name: 'chuTri', label: 'Chủ trì', required: true, suggest: personChoices().map(({ label }) => label) },
-        { name: 'thuKy', label: 'Thư ký', suggest: personChoices().map(({ label }) => label) },
+        { name: 'chuTri', label: 'Chủ trì', required: true, suggest: peopleNames() },
+        { name: 'thuKy', label: 'Thư ký', suggest: peopleNames() },
       ])}
       <h3 class="h6 mt-4">2. Thành phần tham dự</h3>
       <div id="xxThanhPhan">${attendees(row)}</div>
@@ -149,7 +151,7 @@ const typed = (set: (text: string) => void) => (event: Event) => set((event.targ
 function attendees({ thanhPhan }: ManagementReview) {
   const may = mayEdit()
   const cell = (at: number, field: 'hoTen' | 'chucDanh', label: string) =>
-    html`<td>
+    html`<td style="min-width:11rem">
       <input
         class="form-control"
         aria-label="${label} ${at + 1}"
@@ -159,7 +161,7 @@ function attendees({ thanhPhan }: ManagementReview) {
         @change=${typed((text) => datTv(at, field, text))}
       />
     </td>`
-  return html`<datalist id="xxDsNv">${suggestions(personChoices().map(({ label }) => label))}</datalist> ${
+  return html`<datalist id="xxDsNv">${suggestions(peopleNames())}</datalist> ${
       thanhPhan.length
         ? html`<div class="k-scroll">
             <table class="table table-sm k-table k-edit">
@@ -198,7 +200,7 @@ function attendees({ thanhPhan }: ManagementReview) {
           </div>`
         : html`<p class="text-secondary">chưa nhập thành phần tham dự</p>`
     }
-    ${may ? html`<button type="button" class="btn btn-outline-secondary" @click=${themTv}>+ Thành viên</button>` : nothing}`
+    ${may ? html`<button type="button" class="btn btn-outline-secondary mt-2" @click=${themTv}>+ Thành viên</button>` : nothing}`
 }
 
 function themTv() {
@@ -219,9 +221,9 @@ function datTv(at: number, field: 'hoTen' | 'chucDanh', text: string) {
 
 function input(row: ManagementReview, letter: string, label: string) {
   const may = mayEdit()
-  const value = row.dauVao[letter] ?? { daXet: false, ghi: '' }
+  const value = { daXet: false, ghi: '', ...row.dauVao[letter] }
   const change = (part: Partial<typeof value>) => {
-    row.dauVao = { ...row.dauVao, [letter]: { ...value, ...row.dauVao[letter], ...part } }
+    row.dauVao = { ...row.dauVao, [letter]: { daXet: false, ghi: '', ...row.dauVao[letter], ...part } }
     redraw()
   }
   return html`<div class="row g-2 py-2 border-bottom align-items-center">
@@ -239,14 +241,15 @@ function input(row: ManagementReview, letter: string, label: string) {
       </div>
     </div>
     <div class="col-lg-6">
-      <input
+      <textarea
         class="form-control"
+        rows=${Math.min(6, Math.max(1, Math.ceil(value.ghi.length / 60)))}
         aria-label="Kết quả xem xét ${letter}"
-        placeholder="Kết quả xem xét"
+        placeholder=${may ? 'Kết quả xem xét' : ''}
         ?disabled=${!may}
         .value=${unlessTyped(value.ghi)}
         @change=${typed((ghi) => change({ ghi }))}
-      />
+      ></textarea>
     </div>
   </div>`
 }
@@ -272,7 +275,7 @@ function decisions(row: ManagementReview) {
     html`<input
       class="form-control"
       aria-label=${label}
-      placeholder=${label}
+      placeholder=${may ? label : ''}
       list=${field === 'nguoiThucHien' ? 'xxDsNv' : nothing}
       ?disabled=${!may}
       .value=${unlessTyped(one[field])}
@@ -336,16 +339,16 @@ function minutes(row: ManagementReview) {
     ${
       isLocked(row)
         ? row.tepBienBan.map(
-            ({ ten, url }, at) =>
+            (file, at) =>
               html`<div>
-                <a href=${safeUrl(url)} target="_blank" rel="noopener">🔏 ${ten}</a>
+                ${fileLink(file, '🔏')}
                 ${
                   may
                     ? html`<button
                         type="button"
                         class="btn btn-link text-danger"
                         title="Gỡ ra để mở khóa"
-                        aria-label="Gỡ ${ten} ra để mở khóa"
+                        aria-label="Gỡ ${file.ten} ra để mở khóa"
                         @click=${() => register.xoaTep(at)}
                       >
                         ×
@@ -385,7 +388,10 @@ function print() {
         { label: '', show: ([letter]) => letter, centred: true },
         { label: 'Nội dung', show: ([, label]) => label },
         { label: 'Đã xét', show: ([letter]) => (row.dauVao[letter]?.daXet ? '✓' : ''), centred: true },
-        { label: 'Kết quả', show: ([letter]) => row.dauVao[letter]?.ghi },
+        {
+          label: 'Kết quả',
+          show: ([letter]) => html`<div style="white-space:pre-line">${row.dauVao[letter]?.ghi}</div>`,
+        },
       ])}
       <h2>Quyết định và hành động</h2>
       ${printTable(decided(row), [

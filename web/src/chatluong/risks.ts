@@ -8,6 +8,7 @@ import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks'
+import { peopleNames } from './organisation'
 import { recordBook } from './register/book'
 import { recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
@@ -46,11 +47,10 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
     nguoiPheDuyet: '',
     tep: [],
   }),
-  numbers: ['soRuiRo', 'soCoHoi'],
+  counts: ['soRuiRo', 'soCoHoi'],
   wholeNumbers: ['nam'],
   check(row, silent) {
     row.nam ||= thisYear()
-    for (const count of ['soRuiRo', 'soCoHoi'] as const) if ((row[count] ?? 0) < 0) row[count] = null
     if (!row.maDot.trim()) return 'Nhập mã đợt'
     if (!row.ngayThucHien) return 'Chọn ngày thực hiện'
     const missing = silent || row.trangThai !== 'daduyet' ? [] : missingOf(row)
@@ -133,19 +133,19 @@ function detail(row: RiskRound) {
         { name: 'ngayThucHien', label: 'Ngày thực hiện', kind: 'date', required: true },
         { name: 'phamVi', label: 'Phạm vi', options: RR_PHAMVI.map(([value, label]) => ({ value, label })) },
         { name: 'phamViChiTiet', label: 'Chi tiết phạm vi' },
-        { name: 'nguoiThucHien', label: 'Người thực hiện' },
+        { name: 'nguoiThucHien', label: 'Người thực hiện', suggest: peopleNames() },
         { name: 'thanhPhan', label: 'Thành phần tham gia', width: 'full' },
         { name: 'soRuiRo', label: 'Số rủi ro nhận diện', kind: 'number', hint: 'Không có rủi ro nào: ghi 0' },
         { name: 'soCoHoi', label: 'Số cơ hội nhận diện', kind: 'number', hint: 'Không có cơ hội nào: ghi 0' },
         { name: 'ketLuan', label: 'Kết luận', kind: 'area', width: 'full' },
         { name: 'ngayPheDuyet', label: 'Ngày phê duyệt', kind: 'date' },
-        { name: 'nguoiPheDuyet', label: 'Người phê duyệt' },
+        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames() },
         { name: 'ghiChu', label: 'Ghi chú' },
       ])}
       ${recordFiles(register, {
         heading: 'Bằng chứng',
         hint: 'Bảng nhận diện rủi ro và cơ hội của phòng (bản đã ký), biên bản họp, kế hoạch xử lý — theo đúng biểu mẫu công ty đang dùng.',
-        none: html`<span class="k-st warn">chưa đính kèm — hồ sơ chưa có gì chứng minh đã làm</span>`,
+        none: html`<b class="text-warning-emphasis">chưa đính kèm — hồ sơ chưa có gì chứng minh đã làm</b>`,
         add: '📎 Đính kèm bằng chứng',
       })}
       <small class="text-secondary mt-2">Đính kèm là lưu ngay, không cần bấm Lưu lại.</small>

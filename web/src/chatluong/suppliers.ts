@@ -4,6 +4,7 @@ import { SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { addMonths, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
+import { peopleNames } from './organisation'
 import { recordBook } from './register/book'
 import { recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
@@ -92,7 +93,7 @@ function list() {
     tools: html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In danh sách</button>`,
     followed: { ncc: 'nhà cung cấp' },
     columns: [
-      { label: 'Nhà cung cấp', show: ({ ten }) => ten },
+      { label: 'Nhà cung cấp', show: ({ ten }) => ten, wrap: true },
       {
         label: 'Loại dịch vụ',
         show: ({ loai }) => kindTag(NCC_LOAI, loai),
@@ -132,7 +133,7 @@ function detail(row: Supplier) {
         { name: 'ketQuaDanhGia', label: 'Kết quả đánh giá', kind: 'area', width: 'half' },
         { name: 'daPheDuyet', label: 'Đã phê duyệt sử dụng', kind: 'flag' },
         { name: 'ngayPheDuyet', label: 'Ngày phê duyệt', kind: 'date', required: row.daPheDuyet },
-        { name: 'nguoiPheDuyet', label: 'Người phê duyệt' },
+        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames() },
         { name: 'chuKyThang', label: 'Chu kỳ đánh giá lại', kind: 'number', unit: 'tháng' },
         { name: 'ngayDanhGiaLai', label: 'Ngày đánh giá lại gần nhất', kind: 'date' },
       ])}
@@ -177,6 +178,7 @@ function print() {
             nguoiPheDuyet && html`<i>${nguoiPheDuyet}</i>`,
           ),
         centred: true,
+        whole: true,
       },
       { label: 'Đánh giá lại', show: (row) => showDay(reviewDue(row)), centred: true },
       { label: 'Hồ sơ', show: ({ tepNangLuc }) => (tepNangLuc?.length ? 'Có' : ''), centred: true },

@@ -75,6 +75,7 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
   },
   saved: () => 'Đã lưu hồ sơ đợt đánh giá',
   deletion: (round) => ({ title: 'Xóa đợt', message: auditName(round) }),
+  closed: isClosed,
   staysOpen: true,
   list,
   detail: (round) => auditDetail(register, round, operations),
@@ -138,12 +139,7 @@ function openAudit(id?: string) {
 const closeAudit = () => register.dong()
 
 async function saveAudit(silent = false) {
-  if (!(await register.luu(silent))) {
-    const { open, row } = register
-    if (open && row && !isClosed(row) && (await audits.load()) && isClosed(audits.byId(open) ?? {}))
-      showToast('Đợt này đã được khóa bằng bản ký trên máy khác. Mở lại đợt để xem.', 'warning')
-    return false
-  }
+  if (!(await register.luu(silent))) return false
   await _adDongBoMa()
   return true
 }

@@ -119,8 +119,9 @@ export const registerFields = (register: FieldOwner, fields: readonly Field[]) =
   html`<div class="row g-3">${fields.map((field) => registerField(register, field))}</div>`
 
 /** Back to the list, the record's name, saving, deleting, and what else the register offers. */
-export const recordHead = <Row extends RegisterRecord>(register: Register<Row>, title: unknown, more?: unknown) =>
-  html`<div class="k-bar align-items-center mb-3">
+export function recordHead<Row extends RegisterRecord>(register: Register<Row>, title: unknown, more?: unknown) {
+  const closed = register.options.closed?.(register.row ?? {})
+  return html`<div class="k-bar align-items-center mb-3">
     <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
     <h2 class="h5 m-0">${title}</h2>
     ${
@@ -128,15 +129,16 @@ export const recordHead = <Row extends RegisterRecord>(register: Register<Row>, 
         ? html`<div class="d-flex gap-2 k-push">
             ${more}
             ${
-              register.open
+              register.open && !closed
                 ? html`<button type="button" class="btn btn-outline-danger" @click=${register.xoa}>🗑️ Xóa</button>`
                 : nothing
             }
-            ${busyButton('💾 Lưu', () => register.luu())}
+            ${closed ? nothing : busyButton('💾 Lưu', () => register.luu())}
           </div>`
         : nothing
     }
   </div>`
+}
 
 export interface FileTexts {
   heading: unknown
@@ -144,6 +146,18 @@ export interface FileTexts {
   none: unknown
   add: string
 }
+
+/** Opens a stored file; a long name is cut, and shown whole by the pointer. */
+export const fileLink = ({ ten, url }: Attachment, icon = '📎') =>
+  html`<a
+    class="d-inline-block text-truncate align-middle"
+    style="max-width:min(25rem,65vw)"
+    href=${safeUrl(url)}
+    title=${ten}
+    target="_blank"
+    rel="noopener"
+    >${icon} ${ten}</a
+  >`
 
 /** The attached files, with what adds and removes them. */
 export function recordFiles<Row extends RegisterRecord>(register: Register<Row>, texts: FileTexts) {
@@ -158,16 +172,16 @@ export function recordFiles<Row extends RegisterRecord>(register: Register<Row>,
       list?.length
         ? html`<ul class="list-unstyled">
             ${list.map(
-              ({ ten, url }, at) =>
+              (file, at) =>
                 html`<li>
-                  <a href=${safeUrl(url)} target="_blank" rel="noopener">📎 ${ten}</a>
+                  ${fileLink(file)}
                   ${
                     may
                       ? html`<button
                           type="button"
                           class="btn btn-link text-danger"
-                          aria-label="Xóa ${ten}"
-                          title="Xóa"
+                          aria-label="Xóa ${file.ten}"
+                          title="Xóa tệp"
                           @click=${() => register.xoaTep(at)}
                         >
                           ×

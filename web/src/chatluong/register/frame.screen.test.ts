@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { CHEMICALS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { _hanThat } from '#src/chatluong/core/expiry'
+import { QlclXemXet } from '#src/chatluong/reviews'
 import { QlclNCC, reviewDue } from '#src/chatluong/suppliers'
 import { modules } from '#utils/modules'
 
@@ -77,9 +78,27 @@ test('the earliest end counts, and says what it rests on', () => {
 
 test('a record with its signed copy is closed, also for pages that were opened before', async () => {
   const copy = { ten: 'bien-ban.pdf', duong: 'a' }
-  const backend = await withBackend({ [`${REVIEWS}/a`]: { nam: 2026, ketLuan: 'cũ', tepBienBan: [copy] } })
-  const { db, doc, updateDoc } = await import('#utils/db')
+  const review = { nam: 2026, ngayHop: '2026-01-16', chuTri: 'Quản', ketLuan: 'cũ', tepBienBan: [] }
+  const backend = await withBackend({ [`${REVIEWS}/a`]: review })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclXemXet.loadAll()
+    QlclXemXet.mo('a')
+    backend.documents.update(`${REVIEWS}/a`, { tepBienBan: [copy] })
+    QlclXemXet.dat('ketLuan', 'mới')
+    expect(await QlclXemXet.luu()).toBe(false)
+    expect(document.body.textContent).toContain('đã được khóa bằng bản ký trên máy khác')
+    expect(QlclXemXet.row?.ketLuan).toBe('mới') // what was typed stays, to be copied
+    QlclXemXet.mo('a')
+    expect(QlclXemXet.options.closed!(QlclXemXet.row!)).toBe(true)
+    QlclXemXet.dong()
+  } finally {
+    modules.currentUser = before
+  }
+  const { db, deleteDoc, doc, updateDoc } = await import('#utils/db')
   const place = doc(db, REVIEWS, 'a')
+  await expect(deleteDoc(place)).rejects.toThrow()
   await expect(updateDoc(place, { ketLuan: 'mới' })).rejects.toThrow()
   await expect(updateDoc(place, { ketLuan: 'mới', tepBienBan: [] })).rejects.toThrow()
   await updateDoc(place, { 'buocTiep.gui': { by: 'u' } })

@@ -36,12 +36,18 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   create: () => Row
   /** Fields that are no text, for `dat`: months are whole numbers, flags true or false. */
   numbers?: readonly (keyof Row & string)[]
+  /** Numbers that are never below 0. */
+  counts?: readonly (keyof Row & string)[]
   wholeNumbers?: readonly (keyof Row & string)[]
   flags?: readonly (keyof Row & string)[]
   /** What is wrong with the record, also when it is saved for a file; asked before anything is written. */
   check: (row: Row, silent: boolean) => string | false | undefined
   saved: (row: Row) => string
   deletion: (row: Row) => { title: string; message: string; note?: string }
+  /** Gives a record from earlier years what its form needs. */
+  complete?: (row: Row) => void
+  /** Is it closed by its signed copy? The server then refuses changes, also those of pages that were opened before. */
+  closed?: (row: Partial<Row>) => boolean
   /** Why a record may not go; others rest on it. */
   kept?: (row: Row) => string | false | undefined
   files?: RegisterFiles<Row>
@@ -99,6 +105,16 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   let filter = ''
   let turn: Promise<unknown> = Promise.resolve()
 
+  /** What to say about a refusal: the record may have been closed, or deleted, since it was opened here. */
+  async function whyNot(error: unknown) {
+    const elsewhere = !!open && !options.closed?.(row ?? {}) && (error as { code?: string }).code
+    if (elsewhere === 'not-found') return 'Hồ sơ này đã bị xóa trên máy khác.'
+    if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
+      if (options.closed(book.byId(open) ?? {}))
+        return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'
+    return reasonOf(error)
+  }
+
   const view = () => (row ? options.detail(row) : options.list())
   const attached = () => ((row as Record<string, unknown> | null)?.[files!.field] ?? []) as Attachment[]
   const attach = (list: Attachment[]) => Object.assign(row!, { [files!.field]: list })
@@ -117,7 +133,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     try {
       result = await book.save(written, before)
     } catch (error) {
-      showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+      showToast(`Lỗi lưu: ${await whyNot(error)}`, 'error')
       return false
     }
     const { entry, sent } = result
@@ -161,10 +177,14 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       const entry = book.byId(id)
       if (id && !entry) return showToast('Không tìm thấy', 'error')
       if (!id && !register.may()) return showToast(options.refusal, 'error')
+      // Numbers, and what a record takes over from the last one, come from the list.
+      if (!id && book.problem && !book.rows.length)
+        return showToast('Chưa đọc được danh sách từ máy chủ. Bấm "Thử lại" rồi mới thêm.', 'error')
       created = false
       open = entry?.id ?? ''
       row = entry ? copyOf(entry as Row) : options.create()
-      before = entry && copyOf(entry as Row)
+      options.complete?.(row)
+      before = entry && copyOf(row)
       unchanged = copyOf(row)
       register.render()
       redraw()
@@ -189,6 +209,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       let next = value
       if (is(options.flags)) next = value === true || value === 'true'
       else if (is(options.numbers)) next = readNumber(value)
+      else if (is(options.counts)) next = (readNumber(value) ?? -1) < 0 ? null : readNumber(value)
       else if (is(options.wholeNumbers)) {
         const number = readNumber(value)
         next = number === null ? null : Math.trunc(number)
@@ -205,7 +226,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     async xoa() {
       const current = row
       if (!current || !open) return
-      const reason = options.kept?.(current)
+      const reason = options.closed?.(current)
+        ? 'Hồ sơ đã khóa bằng bản ký: gỡ bản ký ra rồi mới xóa được'
+        : options.kept?.(current)
       if (reason) return showToast(reason, 'warning')
       const { title, message, note } = options.deletion(current)
       const sure = await ask({ title, text: [message, note].filter(Boolean).join('\n\n'), yes: 'Xóa', danger: true })
@@ -213,22 +236,27 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       try {
         await book.remove(open)
       } catch (error) {
-        return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+        return showToast(`Lỗi: ${await whyNot(error)}`, 'error')
       }
       if (options.deletesFiles) await Promise.all(attached().map(({ duong }) => removeFile(duong)))
       showToast('Đã xóa', 'info')
       if (row === current) register.dong()
     },
     async taiTep() {
-      if (!files || !row || (!open && !(await register.luu(true)))) return
       const current = row
+      if (!files || !current) return
+      const wrong = !open && options.check(current, true)
+      if (wrong) return showToast(wrong, 'warning')
+      // Browsers open the picker only right after the press: a new record is stored when the file is there.
       const [file] = await chooseFiles()
-      if (!file || !open || row !== current) return
+      if (!file || row !== current) return
+      if (refusal(file)) return showToast(refusal(file), 'error')
+      if ((!open && !(await register.luu(true))) || row !== current) return
       let entry: Attachment
       try {
         entry = await uploadAttachment(`${files.folder}/${open}`, file)
       } catch (error) {
-        return showToast(refusal(file) || `Lỗi tải tệp: ${reasonOf(error)}`, 'error')
+        return showToast(`Lỗi tải tệp: ${reasonOf(error)}`, 'error')
       }
       if (row !== current) {
         await removeFile(entry.duong) // the record was left meanwhile

@@ -111,7 +111,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
     ${
       rows.length
         ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table mb-0">
+            <table class="table table-hover k-table k-stack mb-0">
               <thead>
                 <tr>
                   ${columns.map(({ label, number }) => html`<th class=${number ? 'k-num' : ''}>${label}</th>`)}
@@ -127,21 +127,25 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                       style="cursor:pointer"
                       @click=${(event: Event) => openFrom(event, register, row.id)}
                     >
-                      ${columns.map(({ show, number, wrap }, at) => {
+                      ${columns.map(({ label, show, number, wrap }, at) => {
+                        const value = show(row)
                         const look = number ? 'k-num' : wrap ? 'k-wrap' : ''
+                        if (at)
+                          return html`<td
+                            class="${look} ${isBlank(value) ? 'd-none d-md-table-cell' : ''}"
+                            data-label=${label || nothing}
+                          >
+                            ${value}
+                          </td>`
                         return html`<td class=${look}>
-                          ${
-                            at
-                              ? show(row)
-                              : html`<button
-                                  type="button"
-                                  class="btn btn-link p-0 text-start"
-                                  @click=${() => register.mo(row.id)}
-                                >
-                                  ${show(row)}
-                                </button>`
-                          }
-                          ${at ? nothing : followed.map(([kind]) => followBadge(kind, row))}
+                          <button
+                            type="button"
+                            class=${wrap ? 'btn btn-link m-0 p-0 text-start text-wrap' : 'btn btn-link m-0 p-0 text-start'}
+                            @click=${() => register.mo(row.id)}
+                          >
+                            ${value}
+                          </button>
+                          ${followed.map(([kind]) => followBadge(kind, row))}
                         </td>`
                       })}
                     </tr>`,
@@ -152,6 +156,8 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
         : empty(list.empty)
     }`
 }
+
+const isBlank = (value: unknown) => value === nothing || value === '' || value === null || value === undefined
 
 /** A press anywhere in the row, but not on a control of its own. */
 function openFrom({ target }: Event, register: ListOwner, id: string) {

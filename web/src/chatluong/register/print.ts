@@ -33,18 +33,18 @@ export function markupOf(template: unknown) {
 
 const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
   @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; }
-  @media screen { body { padding: 8mm; } }
-  body { margin: 0; font: 12pt 'Times New Roman', serif; }
+  body { margin: 0; padding: 0 1px; font: 12pt 'Times New Roman', serif; }
   table { width: 100%; border-collapse: collapse; }
   th, td { border: 1px solid #000; padding: 4px 6px; vertical-align: top; font-size: ${tableText}pt; }
   th { background: #eee; } thead { display: table-header-group; } tr { break-inside: avoid; }
   header, footer { display: flex; justify-content: space-between; }
   h1 { margin: 12px 0 0; font-size: 15pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 2px 0 10px; text-align: center; font-style: italic; }
-  .c { text-align: center; }
+  @media screen { body { padding: 8mm; } }
+  .c { text-align: center; } .line { white-space: nowrap; }
   .box { min-height: 34px; padding: 4px 6px; border: 1px solid #000; white-space: pre-line; }
-  h2 { margin: 10px 0 3px; font-size: 11pt; }
-  footer { justify-content: space-around; margin-top: 18px; text-align: center; font-size: 11pt; break-inside: avoid; }
+  h2 { margin: 10px 0 3px; font-size: 11pt; break-after: avoid; }
+  footer { justify-content: space-around; margin-top: 18px; text-align: center; font-size: 11pt; break-inside: avoid; break-before: avoid; }
   footer i { display: block; margin-bottom: 60px; }`
 
 /** Pages under one head; texts in templates are escaped by them. */
@@ -76,6 +76,8 @@ export interface PrintColumn<Row> {
   label: string
   show: (row: Row, at: number) => unknown
   centred?: boolean
+  /** Short texts that are not broken into lines. */
+  whole?: boolean
 }
 
 /** `none` is said in a row of its own where there are no others. */
@@ -90,7 +92,10 @@ export const printTable = <Row>(rows: readonly Row[], columns: readonly PrintCol
       ${rows.map(
         (row, at) =>
           html`<tr>
-            ${columns.map(({ show, centred }) => html`<td class=${centred ? 'c' : ''}>${show(row, at)}</td>`)}
+            ${columns.map(
+              ({ show, centred, whole }) =>
+                html`<td class="${centred ? 'c' : ''} ${whole ? 'line' : ''}">${show(row, at)}</td>`,
+            )}
           </tr>`,
       )}
       ${
