@@ -3,6 +3,7 @@ import { PDFDocument, StandardFonts } from 'pdf-lib'
 import type { Backend } from '#backend/services'
 import type { Attachment } from '#records/attachments'
 import type { StepTick } from '#records/next-steps'
+import { pathPart } from '#utils/attachments'
 import { addDays } from '#utils/dates'
 
 export const tester = 'Võ Thị Nghiệm'
@@ -32,8 +33,8 @@ export async function attached(
   day: string,
   lines: readonly [title: string, ...string[]],
 ): Promise<Attachment> {
-  const ten = `${plain(lines[0])}.pdf`
-  const duong = `${folder}/${Date.parse(day)}_${ten.replaceAll(' ', '_')}`
+  const ten = `${lines[0]}.pdf`
+  const duong = `${folder}/${Date.parse(day)}_${pathPart(plain(ten))}`
   const content = await scan(lines)
   await files.put(duong, content, 'application/pdf')
   return { ten, duong, url: files.url(duong)!, co: content.length, ngay: `${day}T03:00:00.000Z`, nguoi: tester }
