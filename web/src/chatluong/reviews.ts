@@ -1,5 +1,6 @@
 // Reviews by the management: what was looked at, what was decided, and the signed minutes that close the record.
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
@@ -8,7 +9,15 @@ import { unlessTyped } from '#components/unless-typed'
 import { type ManagementReview, type ReviewDecision, REVIEWS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews'
+import { mergedRows } from './core/people'
+import {
+  carriedOver,
+  DECISION_GROUPS,
+  DECISION_STATES,
+  emptyDecision,
+  mergedInputs,
+  REVIEW_INPUTS,
+} from './core/reviews'
 import { peopleNames } from './organisation'
 import { recordBook } from './register/book'
 import { type FieldOwner, fileLink, recordHead, registerFields } from './register/form'
@@ -16,7 +25,13 @@ import { labRegister, type Register } from './register/frame'
 import { registerList } from './register/list'
 import { printRegister, printTable } from './register/print'
 
-const book = recordBook<ManagementReview>(REVIEWS)
+const book = recordBook<ManagementReview>(REVIEWS, {
+  merge: {
+    thanhPhan: (before, mine, stored) => mergedRows(before ?? [], mine, stored ?? []),
+    quyetDinh: (before, mine, stored) => mergedRows(before ?? [], mine, stored ?? []),
+    dauVao: mergedInputs,
+  },
+})
 
 const register: Register<ManagementReview> = labRegister<ManagementReview>({
   book,
@@ -174,7 +189,9 @@ function attendees({ thanhPhan }: ManagementReview) {
                 </tr>
               </thead>
               <tbody>
-                ${thanhPhan.map(
+                ${repeat(
+                  thanhPhan,
+                  (one) => one,
                   (_one, at) =>
                     html`<tr>
                       <td>${at + 1}</td>
@@ -243,7 +260,7 @@ function input(row: ManagementReview, letter: string, label: string) {
     <div class="col-lg-6">
       <textarea
         class="form-control"
-        rows=${Math.min(6, Math.max(1, Math.ceil(value.ghi.length / 60)))}
+        rows=${Math.min(6, Math.ceil(value.ghi.length / (innerWidth < 768 ? 32 : 65)) || 1)}
         aria-label="Kết quả xem xét ${letter}"
         placeholder=${may ? 'Kết quả xem xét' : ''}
         ?disabled=${!may}
@@ -281,7 +298,9 @@ function decisions(row: ManagementReview) {
       .value=${unlessTyped(one[field])}
       @change=${typed((value) => set(one, { [field]: value }))}
     />`
-  return html`${row.quyetDinh.map(
+  return html`${repeat(
+    row.quyetDinh,
+    (one) => one,
     (one, at) =>
       html`<div class="row g-2 py-2 border-bottom">
         <div class="col-lg-6">${text(one, 'noiDung', 'Nội dung quyết định')}</div>

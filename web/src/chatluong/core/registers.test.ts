@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Commitment, ManagementReview, RiskRound } from '#records/laboratory-registers'
 import { withoutCommitment } from './commitments'
-import { carriedOver } from './reviews'
+import { carriedOver, mergedInputs } from './reviews'
 import { missingOf, nextCode } from './risks'
 
 test('colleagues without a promise in force are named', () => {
@@ -38,6 +38,14 @@ test('a review takes over what the one before it left undone', () => {
     ['z', 'hieuluc', 'dang', 'Chuyển tiếp từ kỳ 2025'],
   ])
   expect(carriedOver([])).toEqual({ dauVao: {}, quyetDinh: [] })
+})
+
+test('two people fill in the inputs of one review', () => {
+  const [empty, theirs, mine] = ['', 'của họ', 'của tôi'].map((ghi) => ({ daXet: !!ghi, ghi }))
+  expect(mergedInputs({ a: empty!, b: empty! }, { a: empty!, b: mine! }, { a: theirs!, b: empty! })).toEqual({
+    a: theirs,
+    b: mine,
+  })
 })
 
 test('rounds are numbered in their year, and approved when nothing is missing', () => {

@@ -41,6 +41,18 @@ export const emptyDecision = (): ReviewDecision => ({
   ghiChu: '',
 })
 
+type Inputs = ManagementReview['dauVao']
+
+/** Several people fill in a review before the meeting: those inputs that one has changed, over what is stored by now. */
+export const mergedInputs = (before: Inputs = {}, mine: Inputs, stored: Inputs = {}): Inputs => ({
+  ...stored,
+  ...Object.fromEntries(
+    Object.entries(mine).filter(
+      ([letter, { daXet, ghi }]) => before[letter]?.daXet !== daXet || before[letter]?.ghi !== ghi,
+    ),
+  ),
+})
+
 /** Decisions of the last review that are not done, and the input that tells of them. */
 export function carriedOver(reviews: readonly ManagementReview[]): Pick<ManagementReview, 'dauVao' | 'quyetDinh'> {
   const last = reviews.reduce<ManagementReview | undefined>(

@@ -50,6 +50,8 @@ export function listChange(before: unknown, after: unknown) {
   return added.length ? after : arrayRemove(...gone)
 }
 
+export const DELETED = 'Hồ sơ này đã bị xóa trên máy khác.'
+
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
 export interface BookOptions<Row> {
@@ -113,7 +115,8 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       let sent = true
       if (together.length)
         await runTransaction(db, async (transaction) => {
-          const stored = (await transaction.get(place)).data() ?? {}
+          const stored = (await transaction.get(place)).data()
+          if (!stored) throw new Error(DELETED)
           for (const [field, put] of together)
             update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
           transaction.update(place, { ...update, updatedAt: now })

@@ -13,7 +13,7 @@ import { mayInRegister } from '#src/chatluong/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { copyOf, type RecordBook, type Stored } from './book'
+import { copyOf, DELETED, type RecordBook, type Stored } from './book'
 
 export interface RegisterFiles<Row> {
   /** The record's list of them. */
@@ -108,7 +108,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   /** What to say about a refusal: the record may have been closed, or deleted, since it was opened here. */
   async function whyNot(error: unknown) {
     const elsewhere = !!open && !options.closed?.(row ?? {}) && (error as { code?: string }).code
-    if (elsewhere === 'not-found') return 'Hồ sơ này đã bị xóa trên máy khác.'
+    if (elsewhere === 'not-found') return DELETED
     if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
       if (options.closed(book.byId(open) ?? {}))
         return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'
