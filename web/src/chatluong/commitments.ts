@@ -150,12 +150,14 @@ function detail(row: Commitment) {
         { name: 'phamVi', label: 'Phạm vi cam kết', kind: 'area', width: 'half' },
         { name: 'ghiChu', label: 'Ghi chú', kind: 'area', width: 'half' },
       ])}
-      ${recordFiles(register, {
-        heading: 'Bản cam kết đã ký',
-        hint: 'Bản scan có chữ ký. Không có bản ký thì dòng này chỉ là một lời khai, không phải bằng chứng.',
-        none: missing,
-        add: '📎 Thêm bản đã ký',
-      })}
+      <div id="bmTep">
+        ${recordFiles(register, {
+          heading: 'Bản cam kết đã ký',
+          hint: 'Bản scan có chữ ký. Không có bản ký thì dòng này chỉ là một lời khai, không phải bằng chứng.',
+          none: missing,
+          add: '📎 Thêm bản đã ký',
+        })}
+      </div>
     </div>`
 }
 
