@@ -7,6 +7,9 @@ export type { Attachment }
 
 const MB = 1024 * 1024
 
+/** Chrome says so since 113, and Windows 7 has 109; this came with the same release. */
+const saysCancelled = () => !!globalThis.CSS?.supports('background-image', 'image-set("a.png" 1x)')
+
 /** Asks for files; an empty list when nothing is chosen. */
 export function chooseFiles(accept = 'application/pdf,image/*', { multiple = false, camera = false } = {}) {
   return new Promise<File[]>((done) => {
@@ -22,6 +25,8 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
     }
     input.addEventListener('change', finish)
     input.addEventListener('cancel', finish)
+    // Older browsers only give the focus back.
+    if (!saysCancelled()) window.addEventListener('focus', () => setTimeout(finish, 1500), { once: true })
     document.body.append(input) // some browsers forget an input that is nowhere on the page
     input.click()
   })

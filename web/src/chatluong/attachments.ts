@@ -49,13 +49,15 @@ export interface AttachmentList {
 }
 
 async function addTo({ folder, prefix, add, added, failed = 'Lỗi tải tệp: ' }: AttachmentList) {
-  const place = typeof folder === 'function' ? await folder() : folder
-  const [chosen] = place ? await chooseFiles() : []
+  // Browsers open the picker only right after the press: a new record is stored when the file is there.
+  const [chosen] = await chooseFiles()
   if (!chosen) return
   const wrong = refusal(chosen)
   if (wrong) return showToast(wrong, 'error')
   let file: Attachment | undefined
   try {
+    const place = typeof folder === 'function' ? await folder() : folder
+    if (!place) return
     file = await uploadAttachment(place, chosen, prefix)
     await add!(file)
   } catch (error) {

@@ -146,7 +146,7 @@ function findings(register: Register<AuditRound>, round: AuditRound, does: Audit
   return html`${
     round.phatHien.length
       ? html`<div class="k-scroll">
-          <table class="table k-table k-edit align-middle mb-2">
+          <table class="table k-table k-edit k-stack align-middle mb-2">
             <thead>
               <tr>
                 <th>Mã</th>
@@ -203,7 +203,7 @@ function row(
         />`
       : finding[field]
   return html`<tr>
-    <td>
+    <td style="flex:none">
       ${cell('ma', 'Mã', '5.7rem')}
       ${
         isOldCode(finding)
@@ -234,8 +234,8 @@ function row(
       }
     </td>
     <td>${cell('dieuKhoan', 'Điều khoản', '6rem', '§7.7')}</td>
-    <td>${cell('boPhan', 'Bộ phận', '12.5rem', 'Bộ phận')}</td>
-    <td style="min-width:15rem">
+    <td>${cell('boPhan', 'Bộ phận', '14rem', 'Bộ phận')}</td>
+    <td style="min-width:15rem;flex-basis:100%">
       ${
         may
           ? html`<textarea

@@ -196,7 +196,9 @@ function _adSetPH(at: number, field: keyof Finding, value: string) {
   const { phatHien = [] } = register.row ?? {}
   const finding = phatHien[at]
   if (!finding || !mayEdit()) return redraw()
-  const next = field === 'mucDo' ? atLevel(phatHien, finding, value) : { ...finding, [field]: value }
+  const carId = sheetOf(register.open, finding, corrections.rows)?.id
+  const known = carId ? { ...finding, carId } : finding
+  const next = field === 'mucDo' ? atLevel(phatHien, known, value) : { ...known, [field]: value }
   register.dat(
     'phatHien',
     phatHien.map((one) => (one === finding ? next : one)),
@@ -226,13 +228,14 @@ async function _adTaoHDKP(at: number) {
   if (!round || !findingId || !register.may()) return
   if (!mayRaise(round, finding()!))
     return showToast('Đợt đã có giấy chứng nhận — không lập thêm phiếu YHK cho đợt này', 'warning')
-  if (!register.open && !(await saveAudit(true))) return
+  // A sheet names a finding that is stored.
+  if (!isClosed(round) && !(await saveAudit(true))) return
   const loaiPhieu = sheetKind(finding()!)
-  const carCode = _carSoMoi(loaiPhieu, +round.nam)
+  let carCode: string
   try {
-    const { id } = await _carAdd({
+    const sheet = await _carAdd({
       loaiPhieu,
-      carCode,
+      carCode: _carSoMoi(loaiPhieu, +round.nam),
       lanMoPhieu: '1',
       createdDate: today(),
       ngayNeu: today(),
@@ -247,7 +250,8 @@ async function _adTaoHDKP(at: number) {
       truongNhomCGDG: leadOf(round),
       issueDescription: moTa ?? '',
     })
-    round.phatHien = round.phatHien.map((one) => (one.id === findingId ? { ...one, carId: id } : one))
+    carCode = sheet.carCode
+    round.phatHien = round.phatHien.map((one) => (one.id === findingId ? { ...one, carId: sheet.id } : one))
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

@@ -21,7 +21,7 @@ import { modules } from '#utils/modules'
 import { leadOf, mayKeep, register as auditRegister } from './audits'
 import { audits, corrections } from './books'
 import { printCAR, printFix } from './correction-print'
-import { _carSoMoi } from './corrections'
+import { _carSoMoi, freeNumber } from './corrections'
 import { offer } from './module'
 
 interface Open {
@@ -30,6 +30,8 @@ interface Open {
   row: CorrectiveAction
   /** The sheet as it was opened or last saved. */
   before?: CorrectiveAction & { id: string }
+  /** The number that was proposed: at the first save another sheet may have got it. */
+  proposed?: string
   dialog: Dialog
 }
 let open: Open | undefined
@@ -80,17 +82,18 @@ function openSheet(asked: CorrectionKind, id?: string) {
   open?.dialog.close()
   const kind = sheet ? _carLoai(sheet) : asked
   const row = filled(kind, sheet)
-  const dialog = openDialog({
+  openDialog({
     id: kind === 'yhk' ? 'qaCARModal' : 'qaFixModal',
     size: 'xl',
     title: CAR_LOAI[kind].label,
-    body: () => (open ? body(open) : nothing),
+    body(dialog) {
+      open ??= { kind, row, dialog, ...(sheet ? { before: copyOf(sheet) } : { proposed: row.carCode }) }
+      return body(open)
+    },
     cancel: 'Đóng',
-    buttons: () => (open ? buttons(open) : nothing),
+    buttons: () => open && buttons(open),
     closed: () => (open = undefined),
   })
-  open = { kind, row, dialog, ...(sheet && { before: copyOf(sheet) }) }
-  redraw()
 }
 const openCAR = (id?: string) => openSheet('yhk', id)
 const openFix = (id?: string) => openSheet('suachua', id)
@@ -150,7 +153,8 @@ function sourceFields({ kind, row }: Open, disabled: boolean) {
 
 function findingChoice(kind: CorrectionKind, row: CorrectiveAction, disabled: boolean) {
   const round = roundOf(row)
-  const { ofKind, open: free } = openFindings(round, kind, open?.before && _carTimPhatHien(round, open.before)?.id)
+  const own = open?.before && _carTimPhatHien(round, open.before)?.id
+  const { ofKind, open: free } = openFindings(round, kind, corrections.rows, own)
   const levels = kind === 'yhk' ? 'NC loại 1 / loại 2' : 'khuyến nghị'
   const none = !round
     ? '— chọn đợt đánh giá để lấy phát hiện —'
@@ -183,13 +187,14 @@ function _carDoiDot(choice: string) {
   const { kind, row } = open
   const [, from, key = ''] = /^(dot|src):(.*)$/.exec(choice) ?? []
   const round = from === 'dot' ? audits.byId(key) : undefined
+  if (round) open.proposed = _carSoMoi(kind, +round.nam)
   change(
     round
       ? {
           auditRoundId: round.id,
           source: kindOf(round) === 'benngoai' ? 'audit_ext' : 'audit_int',
           findingId: '',
-          carCode: _carSoMoi(kind, +round.nam),
+          carCode: open.proposed,
           ...(kind === 'yhk' && { truongNhomCGDG: row.truongNhomCGDG || leadOf(round) }),
         }
       : { auditRoundId: '', source: key || 'other', findingId: '' },
@@ -390,10 +395,17 @@ async function save(sheet: Open, silent: boolean) {
   }
   const locked = isLocked(before)
   dialog.changed = false
+  let note = ''
   try {
+    if (written.carCode === sheet.proposed && !locked) {
+      row.carCode = written.carCode = await freeNumber(written)
+      if (row.carCode !== sheet.proposed) note = ` với số ${row.carCode}: ${sheet.proposed} đã có phiếu khác dùng`
+      sheet.proposed = row.carCode
+    }
     const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
     const { entry } = await corrections.save({ ...before, ...change } as CorrectiveAction, before)
     sheet.before = copyOf(entry)
+    sheet.proposed = undefined
   } catch (error) {
     dialog.changed = true
     await corrections.load()
@@ -405,7 +417,7 @@ async function save(sheet: Open, silent: boolean) {
   if (!locked) await _carGanNguocVaoDot(sheet.before, before?.auditRoundId)
   redraw()
   if (silent) return true
-  showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}`)
+  showToast(`Đã lưu ${CAR_LOAI[kind].label.toLowerCase()}${note}`)
   dialog.close()
   return true
 }

@@ -4,7 +4,15 @@ import { choices } from '#components/choices'
 import { redraw, show } from '#components/screens'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { auditTitle } from '#src/chatluong/core/audits'
-import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI, isLocked, isPending } from '#src/chatluong/core/corrections'
+import {
+  _carLoai,
+  CAR_LOAI,
+  CAR_NGUON,
+  CAR_TRANGTHAI,
+  isLocked,
+  isPending,
+  yearOf,
+} from '#src/chatluong/core/corrections'
 import { dueDay, type ListOwner, registerList } from '#src/chatluong/register/list'
 import { showDay } from '#utils/dates'
 import { mayKeep } from './audits'
@@ -30,10 +38,6 @@ const books = [
   ['yhk', '🚨 Yêu cầu hành động khắc phục'],
   ['suachua', '🔧 Sửa chữa, cải tiến'],
 ] as const
-
-/** The year in the sheet's number: sheets of an audit belong to its year. */
-const yearOf = ({ carCode, createdDate = '' }: CorrectiveAction) =>
-  /-(\d{4})-/.exec(carCode)?.[1] ?? createdDate.slice(0, 4)
 
 function source({ auditRoundId, findingCode, source: key = 'other' }: CorrectiveAction) {
   const round = audits.byId(auditRoundId)

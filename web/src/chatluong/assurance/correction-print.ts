@@ -17,23 +17,24 @@ import { audits, corrections } from './books'
 
 const _carCssIn = (page = 'portrait; margin: 15mm') => `
   @page { size: A4 ${page}; }
-  @media screen { body { padding: 10mm; } }
-  body { margin: 0; font: 13pt/1.5 'Times New Roman', serif; }
+  body { margin: 0; padding: 0 1px; font: 13pt/1.5 'Times New Roman', serif; }
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 0 0 3mm; font-size: 11pt; font-style: italic; text-align: center; }
   table { width: 100%; border-collapse: collapse; }
   th, td { padding: 1mm 1.5mm; border: 1px solid #000; vertical-align: top; font-size: 11pt; line-height: 1.35; }
   td { white-space: pre-line; }
   th { background: #eee; print-color-adjust: exact; -webkit-print-color-adjust: exact; }
+  th:last-child { min-width: 27mm; }
   thead { display: table-header-group; } tr { break-inside: avoid; }
-  .c { text-align: center; white-space: nowrap; }
+  .c { text-align: center; } .line { white-space: nowrap; }
   th small { display: block; font-style: italic; font-weight: normal; }
   .ends { display: flex; gap: 5mm; justify-content: space-between; font-size: 12pt; }
-  .ends > * { flex: 1; }
+  .ends > * { flex: 1; } .ends > :first-child { flex-grow: 1.3; }
   .signs { display: flex; justify-content: space-between; margin-top: 2mm; font-size: 12pt; text-align: center; break-inside: avoid; }
-  .signs > * { flex: 1; } .signs i { display: block; height: 18mm; font-size: 10.5pt; }
+  .signs > * { flex: 1; } .signs i { display: block; height: 15mm; font-size: 10.5pt; }
   h2 { margin: 3mm 0 0; font-size: 13pt; break-after: avoid; }
   .dots { min-height: 1.5em; border-bottom: 1px dotted #000; white-space: pre-line; overflow-wrap: anywhere; }
+  @media screen { body { padding: 10mm; } }
   hr { margin: 3mm 0 0; border: 0; border-top: 1px solid #000; }`
 
 function _carXem(title: string, form: string, body: unknown, page?: string) {
@@ -48,7 +49,7 @@ const byNumber = (a: CorrectiveAction, b: CorrectiveAction) =>
 const _carLoc = (kind: CorrectionKind) => corrections.rows.filter((one) => _carLoai(one) === kind).sort(byNumber)
 const measures = ({ bienPhap, actionsText }: CorrectiveAction) => bienPhap || actionsText
 const finished = ({ ngayHoanThanh, boaReportDate }: CorrectiveAction) => showDay(ngayHoanThanh || boaReportDate)
-const number = { label: 'Số phiếu', show: ({ carCode }: CorrectiveAction) => carCode, centred: true }
+const number = { label: 'Số phiếu', show: ({ carCode }: CorrectiveAction) => carCode, centred: true, whole: true }
 
 const missing = () => showToast('Không tìm thấy phiếu', 'error')
 
@@ -94,11 +95,11 @@ export function printFix(id: string) {
           ${rows.map(
             (one) =>
               html`<tr>
-                <td class="c">${one.carCode}</td>
+                <td class="c line">${one.carCode}</td>
                 <td>${one.issueDescription}</td>
                 <td>${measures(one)}</td>
                 <td>${done(one)}</td>
-                <td style="text-align:center">${one.xacNhanTruongDonVi}</td>
+                <td class="c">${one.xacNhanTruongDonVi}</td>
               </tr>`,
           )}
         </tbody>
@@ -149,12 +150,14 @@ export function printCAR(id: string) {
     'QA-YHK',
     html`<h1>Phiếu yêu cầu hành động khắc phục</h1>
       <div class="ends">
-        <div>Số phiếu: <b>${sheet.carCode}</b></div>
+        <div>Số phiếu: <b class="line">${sheet.carCode}</b></div>
         <div>Lần mở phiếu: <b>${sheet.lanMoPhieu || '1'}</b></div>
         <div>Ngày: ${day(sheet.createdDate)}</div>
       </div>
-      <div>Bộ phận: <b>${sheet.boPhan}</b></div>
-      <div>Nguồn: <b>${from}</b></div>
+      <div class="ends">
+        <div>Bộ phận: <b>${sheet.boPhan}</b></div>
+        <div>Nguồn: <b>${from}</b></div>
+      </div>
       <div class="ends">
         <div>Mã phát hiện: <b>${sheet.findingCode}</b></div>
         <div>Điều khoản: <b>${sheet.clause}</b></div>

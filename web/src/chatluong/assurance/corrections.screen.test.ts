@@ -5,7 +5,7 @@ import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
 import { nextSheetNumber } from '#src/chatluong/core/corrections'
 import { modules } from '#utils/modules'
 import { corrections, evaluations } from './books'
-import { _carUpdate, _createCARFromEval } from './corrections'
+import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval } from './corrections'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -73,4 +73,15 @@ test('sheets live in the shared register: moved once, changed in parts, closed b
   expect(stored('old')).toBeFalsy()
   await corrections.load()
   expect(corrections.byId('old')).toBeUndefined()
+})
+
+test('what others have raised since the page was opened takes no second sheet and no second number', async () => {
+  const { documents } = await withBackend({})
+  await corrections.load()
+  const sheet = { carCode: _carSoMoi('yhk', 2025), source: 'PT', sourceId: 'round', indicator: 'ML' }
+  const stored = { domain: 'lab17025', labKind: 'car', ...sheet }
+  documents.set(`${ISO_NCRS}/theirs`, stored)
+  await expect(_carAdd(sheet)).rejects.toThrow(sheet.carCode)
+  expect((await _carAdd({ ...sheet, indicator: 'PRI' })).carCode).toBe('HĐKP-2025-002')
+  expect(documents.list(ISO_NCRS)).toHaveLength(2)
 })

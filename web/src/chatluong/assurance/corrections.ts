@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { EVALUATIONS } from '#records/laboratory-assurance'
 import { companyCode } from '#src/chatluong/company-codes'
-import { nextSheetNumber } from '#src/chatluong/core/corrections'
+import { _carLoai, isSameCause, nextSheetNumber, yearOf } from '#src/chatluong/core/corrections'
 import { copyOf } from '#src/chatluong/register/book'
 import { _currentUserCan } from '#src/chatluong/rights'
 import type { Batch } from '#src/chatluong/shared-register'
@@ -18,10 +18,27 @@ import { corrections, evaluations } from './books'
 export const _carSoMoi = (kind: string, year?: number) =>
   nextSheetNumber(kind, year || +today().slice(0, 4), corrections.rows, companyCode('unitSuffix'))
 
-/** Stores a new sheet, and what `also` writes with it; answers it as it stands in the list. */
+/**
+ * The number that was proposed for a sheet, or the next one if it was given away meanwhile: pages stay open for days.
+ * Reads the register again.
+ */
+export async function freeNumber(sheet: CorrectiveAction) {
+  if (!(await corrections.load()) && !corrections.rows.length)
+    throw new Error('Chưa đọc được sổ hành động khắc phục từ máy chủ, hãy thử lại.')
+  const isTaken = corrections.rows.some(({ carCode }) => carCode === sheet.carCode)
+  return isTaken ? _carSoMoi(_carLoai(sheet), +yearOf(sheet)) : sheet.carCode
+}
+
+/**
+ * Raises a sheet, and stores with it what `also` writes; answers it as it stands in the list. Refuses a second one for
+ * the same cause.
+ */
 export async function _carAdd(sheet: CorrectiveAction, also?: (batch: Batch, id: string) => void) {
   const { id: _id, ...data } = sheet
-  return (await corrections.save({ status: 'open', ...data }, undefined, also)).entry
+  const carCode = await freeNumber(sheet)
+  const other = corrections.rows.find((one) => isSameCause(sheet, one))
+  if (other) throw new Error(`việc này đã có phiếu ${other.carCode}`)
+  return (await corrections.save({ status: 'open', ...data, carCode }, undefined, also)).entry
 }
 
 /** Changes some fields of a sheet. */

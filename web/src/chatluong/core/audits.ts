@@ -183,10 +183,15 @@ export const _carTimPhatHien = (
     (id && round.phatHien.find((one) => one.carId === id)) ||
     undefined)
 
-/** Those for which a sheet of this kind can be written: without one, or with this one. */
-export function openFindings(round: AuditRound | undefined, kind: CorrectionKind, keep?: string) {
+/** Those for which a sheet of this kind can be written: without one, or with the one whose finding is to be kept. */
+export function openFindings(
+  round: Stored<AuditRound> | undefined,
+  kind: CorrectionKind,
+  sheets: readonly Stored<CorrectiveAction>[],
+  keep?: string,
+) {
   const ofKind = round?.phatHien.filter((one) => sheetKind(one) === kind) ?? []
-  return { ofKind, open: ofKind.filter((one) => !one.carId || one.id === keep) }
+  return { ofKind, open: ofKind.filter((one) => one.id === keep || !sheetOf(round!.id, one, sheets)) }
 }
 
 /** The findings with a sheet at the one that it belongs to, and nowhere else. */

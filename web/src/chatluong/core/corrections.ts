@@ -54,6 +54,19 @@ export function nextSheetNumber(
   return `${prefix}${year}-${String(Math.max(0, ...numbers) + 1).padStart(3, '0')}${unit}`
 }
 
+/** The year in a sheet's number: sheets of an audit belong to its year. */
+export const yearOf = ({ carCode, createdDate = '' }: Pick<CorrectiveAction, 'carCode' | 'createdDate'>) =>
+  /-(\d{4})-/.exec(carCode)?.[1] ?? createdDate.slice(0, 4)
+
+/** Were both raised for the same finding, evaluation or result? */
+export const isSameCause = (one: CorrectiveAction, other: CorrectiveAction) =>
+  one.findingId
+    ? one.findingId === other.findingId && one.auditRoundId === other.auditRoundId
+    : !!one.sourceId &&
+      one.sourceId === other.sourceId &&
+      one.source === other.source &&
+      (one.indicator || '') === (other.indicator || '')
+
 /** What the management system reads of a sheet. */
 export const sharedCorrection = (
   sheet: CorrectiveAction,

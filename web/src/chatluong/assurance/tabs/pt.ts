@@ -411,10 +411,10 @@ async function _ptTaoCAR(at: number) {
   if (!register.open && !(await register.luu(true))) return
   const { nam, dot, chuongTrinh, nhaCungCap } = round
   const z = row.z === null ? '?' : typedNumber(row.z)
-  const carCode = _carSoMoi('yhk', +nam)
+  let carCode: string
   try {
-    const { id } = await _carAdd({
-      carCode,
+    const sheet = await _carAdd({
+      carCode: _carSoMoi('yhk', +nam),
       createdDate: today(),
       source: 'PT',
       sourceId: register.open!,
@@ -423,7 +423,8 @@ async function _ptTaoCAR(at: number) {
       status: 'open',
     })
     // Its cells may have been changed meanwhile.
-    Object.assign(round.chiTieu.find(({ ma }) => ma === row.ma) ?? row, { correctiveActionId: id })
+    Object.assign(round.chiTieu.find(({ ma }) => ma === row.ma) ?? row, { correctiveActionId: sheet.id })
+    carCode = sheet.carCode
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
