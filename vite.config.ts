@@ -1,4 +1,5 @@
 // Every web/*.html is a page. Its first scripts stay few and small; what a tab brings comes in files of its own.
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
 import { defineConfig } from 'vite'
@@ -9,28 +10,39 @@ import { serviceWorkers } from './tools/service-workers.ts'
 const entries = pageNames().map((name) => resolve('web', `${name}.html`))
 
 interface Graph {
-  getModuleInfo: (id: string) => { importedIds: readonly string[] } | null
+  getModuleInfo: (id: string) => { importedIds: readonly string[]; dynamicallyImportedIds: readonly string[] } | null
 }
 
-/** The pages that load a module at their start, by the module; what a tab brings later is not in it. */
-function firstLoads(pages: string[]) {
+/** What each page loads behind its start, whichever tab is opened: the files of `src/<app>/background`. */
+const behind = readdirSync('web/src').flatMap((app) => {
+  const folder = resolve('web/src', app, 'background')
+  const files = existsSync(folder) ? readdirSync(folder).filter((file) => !file.includes('.test.')) : []
+  return files.map((file) => [app, resolve(folder, file)] as const)
+})
+
+/** The pages that load a module from the given files on, by the module. What a tab brings later counts only if `ever`. */
+function loadedBy(files: readonly (readonly [page: string, file: string])[], ever = false) {
   const loads = new Map<string, string[]>()
   return (id: string, graph: Graph) => {
     if (!loads.size)
-      for (const page of pages) {
-        const name = basename(page, '.html')
+      for (const [name, file] of files) {
         const follow = (module: string) => {
           const known = loads.get(module) ?? []
           if (known.includes(name)) return
           loads.set(module, [...known, name])
-          graph.getModuleInfo(module)?.importedIds.forEach(follow)
+          const info = graph.getModuleInfo(module)
+          info?.importedIds.forEach(follow)
+          if (ever) info?.dynamicallyImportedIds.forEach(follow)
         }
-        follow(page)
+        follow(file)
       }
     return loads.get(id)
   }
 }
-const startOf = firstLoads(entries)
+const pages = entries.map((page) => [basename(page, '.html'), page] as const)
+const startOf = loadedBy(pages)
+const everOf = loadedBy(pages, true)
+const behindOf = loadedBy(behind)
 
 const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
@@ -47,7 +59,7 @@ export default defineConfig(({ command }) => ({
       output: {
         strictExecutionOrder: true, // merged files import each other
         codeSplitting: {
-          // A group also takes what its modules import: with Firestore first, the portal would load it.
+          includeDependenciesRecursively: false, // else pages load what only others need
           groups: [
             { name: 'firebase', test: /@firebase[\\/](app|auth)[\\/]/ },
             { name: 'firestore', test: /@firebase[\\/]firestore[\\/]/ },
@@ -64,6 +76,14 @@ export default defineConfig(({ command }) => ({
               },
               debugName: 'shared',
               minShareCount: 2,
+            },
+            // What some pages load behind their start: else a tab waits for a hundred small files.
+            {
+              name: (id: string, graph: Graph) =>
+                startOf(id, graph) || !behindOf(id, graph)
+                  ? null
+                  : `behind-${everOf(id, graph)!.join('-').replaceAll('app-', '')}`,
+              debugName: 'behind',
             },
           ],
         },
