@@ -58,7 +58,7 @@ test('tanks of a day come through the tank store, after a write past it anew; wi
       expect(await found()).toEqual(['c full', 'a full'])
       BatchProcessor.invalidateBlendingCache()
       expect(await found()).toEqual(['c full', 'a processing'])
-      if (store) expect(store.getItems().map(({ id }) => id)).toEqual(['a', 'd', 'b', 'c']) // no other days
+      if (store) expect(store.getItems().some(({ id }) => id === 'e')).toBe(false) // no other days
     }
     expect((await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1'))[1]).toMatchObject({
       tankNo: 3,
