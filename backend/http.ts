@@ -1,5 +1,6 @@
 // Reading requests and answering them, for all services.
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { gzip } from 'node:zlib'
 
 export class TooLarge extends Error {}
 
@@ -15,8 +16,18 @@ export async function readBody(request: IncomingMessage, limit = 1 << 20): Promi
   return Buffer.concat(chunks)
 }
 
+/** Bytes from which compressing is quicker than a slow line. */
+const LARGE = 50_000
+
 export function sendJson(response: ServerResponse, status: number, value: unknown) {
   const body = Buffer.from(JSON.stringify(value))
-  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'content-length': body.length })
-  response.end(body)
+  const send = (bytes: Buffer) => {
+    response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'content-length': bytes.length })
+    response.end(bytes)
+  }
+  if (body.length < LARGE || !/\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))) return send(body)
+  gzip(body, { level: 1 }, (error, packed) => {
+    if (!error) response.setHeader('content-encoding', 'gzip')
+    send(error ? body : packed)
+  })
 }

@@ -4,6 +4,7 @@ import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
+import { addDays, today } from '#utils/dates'
 import { saveTank } from './blending/save-tank'
 import { lineOf } from './core/allocations'
 import { EudrSanLuongXe, lotsOfTruck } from './trucks'
@@ -31,6 +32,29 @@ test('tanks are read once for everybody, and their status follows what is stored
   await EudrBlending.reopenIfDone(['a', 'c'])
   await EudrBlending.markDone(['c'])
   expect(['a', 'c'].map(status)).toEqual(['full', 'done'])
+})
+
+test('a factory reads the tanks around its day and its compartments; those of all days when somebody wants them', async () => {
+  const day = (ago: number) => addDays(today(), -ago)
+  const { documents } = await withBackend({
+    'eudrBlending/a': tank({ date: day(0) }),
+    'eudrBlending/near': tank({ date: day(2), factory: 'A3' }),
+    'eudrBlending/old': tank({ date: day(70) }),
+    'eudrBlending/oldest': tank({ date: day(800) }),
+    'eudrBlending/bin': { date: day(70), factory: 'A1', materialType: 'coagulum' },
+    'eudrBlending/other': { date: day(70), factory: 'A4', materialType: 'coagulum' },
+  })
+  vi.stubGlobal('currentFactory', 'A1')
+  const ids = () => EudrBlending.getItems().map(({ id }) => id)
+  EudrBlending.getItems().splice(0) // an earlier test's
+  await EudrBlending.ensureDay(day(0), Date.now())
+  expect(ids()).toEqual(['a', 'near', 'bin'])
+  EudrBlending.clearWorkDate()
+  await vi.waitFor(() => expect(ids().sort()).toEqual(['a', 'bin', 'near', 'old', 'oldest', 'other']))
+
+  documents.commit([{ delete: 'eudrBlending/a' }, { set: 'eudrBlending/new', data: tank({ date: day(1) }) }])
+  await EudrBlending.ensureDay(day(0), Date.now())
+  expect(ids().sort()).toEqual(['bin', 'near', 'new', 'old', 'oldest', 'other'])
 })
 
 test('lots are found again from the weighings; when these cannot be read the stored ones stay', async () => {

@@ -112,7 +112,6 @@ export async function originOfTanks(ids: readonly string[]): Promise<Origin> {
   const origin = noOrigin()
   const certificates: unknown[] = []
   const known = modules.EudrBlending
-  await known?.ensureLoaded().catch(() => {})
   for (const id of new Set(ids.filter(Boolean))) {
     const tank = (known?.getById(id) as BlendingTank | undefined) ?? (await stored<BlendingTank>(BLENDING, id))
     if (!tank) continue

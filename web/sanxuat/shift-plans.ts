@@ -14,9 +14,21 @@ import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { userName } from '#utils/current-user'
 import { addDays } from '#utils/dates'
-import { collection, db, doc, getDoc, getDocs, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  getDoc,
+  getDocs,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
+import { QCache } from '#utils/qcache'
 import {
   byProduction,
   otherDay,
@@ -183,6 +195,7 @@ async function loadNextDay(day: string) {
 
 const DEPARTMENTS = 'categoryDepartments'
 const SHIFT_TYPE = 'ca_sx'
+const FRESH = 5 * 60_000
 interface Department {
   id: string
   code?: string
@@ -200,8 +213,11 @@ async function departmentsOf(code: string): Promise<Department[]> {
     return []
   })
   if (found?.length) return found
-  const { docs } = await getDocs(query(collection(db, DEPARTMENTS), where('type', '==', SHIFT_TYPE)))
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as Department).filter((one) => one.factory === code)
+  const all = await QCache.get('sx:shifts', FRESH, async () => {
+    const { docs } = answered(await getDocs(query(collection(db, DEPARTMENTS), where('type', '==', SHIFT_TYPE))))
+    return docs.map((one) => ({ ...one.data(), id: one.id }) as Department)
+  })
+  return all.filter((one) => one.factory === code)
 }
 
 /** The shifts that the administration gives the factory, else the usual ones. */

@@ -1,6 +1,6 @@
 // The board of the chosen factory's tanks or compartments.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
+import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
@@ -16,7 +16,7 @@ import { containers, factoryNow, frame } from './frame'
 import { mayWrite } from './rights'
 import { sourceBadge } from './sources'
 import { statusLooks, statusSteps } from './status'
-import { isHeld, loadProblem, tanks } from './tank-list'
+import { isHeld, loadProblem, readDownTo, tanks } from './tank-list'
 
 const texts = {
   coagulum: {
@@ -38,6 +38,8 @@ const texts = {
     add: '+ Tạo hồ',
   },
 }
+
+const SHOWN = 300
 
 /** The tanks of the work date. */
 function shown() {
@@ -145,7 +147,16 @@ function table(kind: 'feed' | 'latex') {
         </tr>
       </thead>
       <tbody id="blendingBody">
-        ${repeat(found, ({ id }) => id, row)}
+        ${capped(found, SHOWN, heads.length, row, 'hồ cũ hơn')}
+        ${
+          readDownTo && !day
+            ? html`<tr>
+                <td colspan=${heads.length} class="text-secondary">
+                  Đang tải những ngày trước ${showDay(readDownTo)}…
+                </td>
+              </tr>`
+            : nothing
+        }
       </tbody>
     </table>
   </div>`

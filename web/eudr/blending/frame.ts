@@ -10,7 +10,7 @@ import { today } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
 import { store } from './store'
-import { ensureDay, factoryNow } from './tank-list'
+import { ensureAllDays, ensureDay, factoryNow } from './tank-list'
 
 export { factoryNow }
 
@@ -20,7 +20,8 @@ let workDate = ''
 export const containers = () => containersOf(factoryNow())
 
 /** Everybody who opens the form finds the trucks there; nobody waits for them. */
-function readAhead() {
+async function readAhead() {
+  await whenIdle(3000)
   if (workDate && !modules.eudrIsPartner)
     EudrSanLuongXe.loadForDate(workDate).catch((error: Error) => console.warn('[Blending] xe:', error.message))
 }
@@ -31,12 +32,14 @@ function readAside(sources: unknown) {
   void Promise.all([...aside, sources]).then(redraw, (error: Error) =>
     console.warn('[EUDR] blending aux load:', error.message),
   )
-  readAhead()
+  void readAhead()
 }
 
 /** The factory works day by day; traceability follows its goods through all of them. */
-const readTanks = (since?: number) =>
-  workDate && !modules.__isEudrApp ? ensureDay(workDate, since) : store.ensureLoaded()
+const readTanks = async (since?: number) => {
+  if (modules.__isEudrApp) await store.ensureLoaded()
+  else await (workDate ? ensureDay(workDate, since) : ensureAllDays(() => !workDate))
+}
 
 function show() {
   readTanks().then(redraw, redraw) // the board says what went wrong, with a retry
@@ -45,7 +48,7 @@ function show() {
 
 /** Reads the board's tanks as the server has them now; false when it does not answer. */
 export const renewTanks = () =>
-  modules.__isEudrApp || !workDate
+  modules.__isEudrApp
     ? store.taiMayChu().then(Boolean)
     : readTanks(Date.now()).then(
         () => true,
@@ -62,19 +65,19 @@ export const frame = {
   },
 
   /** For another factory. */
-  applyMaterialUI: show,
+  applyMaterialUI: () => (workDate ? show() : redraw()),
 
   /** The factory's processing works on the same day. */
   onWorkDateChange() {
     workDate = typed('blendingWorkDate').slice(0, 10)
-    readAhead()
     show()
+    void readAhead()
     if (workDate) void modules.TabMES?.syncMesDate(workDate)
   },
   setWorkDate(date: string) {
     workDate = String(date ?? '').slice(0, 10)
-    readAhead()
     show()
+    void readAhead()
   },
   getWorkDate: () => workDate,
   clearWorkDate() {

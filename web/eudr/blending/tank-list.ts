@@ -4,9 +4,11 @@ import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
 import { containersOf } from '#eudr/factories'
 import { keptList } from '#eudr/kept-list'
-import { addDays } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
 
 /** A truck's latex may lie in tanks of so many days around it. */
 export const AROUND = 3
@@ -18,88 +20,150 @@ const PATIENCE = 1000
 export const list = keptList<Tank>(BLENDING, { name: 'eudrBlending', orderBy: 'date' })
 export const tanks = list.items
 
+export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
+
+// ---- parts of the list
+
+interface Part {
+  key: string
+  where: NonNullable<DocsQuery['where']>
+  /** Does the query answer this one? */
+  holds: (tank: Tank) => boolean
+}
 interface Reading {
   began: number
   answer?: Promise<void>
   /** The tanks are there, if only as the device had kept them. */
   held?: boolean
 }
-export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
-
-/** By factory and day. */
 const readings = new Map<string, Reading>()
-const keyOf = (factory: string, day: string) => `${factory}|${day}`
-let daysReadAt = 0
+let partsReadAt = 0
+let allDaysHeld = false
 let problem = ''
+
+const dated = (from: string, to: string) => (tank: Tank) => tank.date >= from && tank.date <= to
+
+/** The tanks around a day. */
+function around(day: string): Part {
+  const [from, to] = [addDays(day, -AROUND), addDays(day, AROUND)]
+  return {
+    key: day,
+    where: [
+      ['date', '>=', from],
+      ['date', '<=', to],
+    ],
+    holds: dated(from, to),
+  }
+}
+/** Where latex is blended, those of other factories are of no use. */
+function compartments(): Part {
+  const factory = factoryNow()
+  const all = !factory || containersOf(factory) === 'coagulum'
+  return {
+    key: all ? 'all' : factory,
+    where: [['materialType', '==', 'coagulum'], ...(all ? [] : ([['factory', 'in', [factory, '']]] as const))],
+    holds: (tank) => tank.materialType === 'coagulum' && (all || tank.factory === factory || tank.factory === ''),
+  }
+}
 
 /** What went wrong with the last read; '' when it went well. */
 export const loadProblem = () => problem || list.problem()
 /** Changes when tanks were read. */
-export const readAt = () => Math.max(list.loadedAt(), daysReadAt)
-/** An empty day stands for all days. */
-export const isHeld = (day: string, factory = factoryNow()) =>
-  !!list.loadedAt() || !!readings.get(keyOf(factory, day))?.held
-
-const near = (day: string): DocsQuery['where'] => [
-  ['date', '>=', addDays(day, -AROUND)],
-  ['date', '<=', addDays(day, AROUND)],
-]
-/** Where latex is blended, those of other factories are of no use. */
-const compartments = (factory: string): DocsQuery['where'] => [
-  ['materialType', '==', 'coagulum'],
-  ...(factory && containersOf(factory) !== 'coagulum' ? ([['factory', 'in', [factory, '']]] as const) : []),
-]
-
-async function read(factory: string, day: string, source: DocsQuery['source']) {
-  const parts = [near(day), compartments(factory)]
-  const answers = await Promise.all(parts.map((where) => FirestoreService.getDocs(BLENDING, { where, source })))
-  return answers.flat() as unknown as Tank[]
+export const readAt = () => Math.max(list.loadedAt(), partsReadAt)
+/** Whether the board has what it shows. An empty day stands for all days. */
+export function isHeld(day: string) {
+  if (list.loadedAt()) return true
+  if (!day) return allDaysHeld
+  const part = containersOf(factoryNow()) === 'coagulum' ? compartments() : around(day)
+  return !!readings.get(part.key)?.held
 }
 
-/** They take the place of what the page holds of these days and compartments. */
-function take(found: readonly Tank[], factory: string, day: string) {
-  const [from, to] = [addDays(day, -AROUND), addDays(day, AROUND)]
-  const all = !factory || containersOf(factory) === 'coagulum'
-  const isRead = (tank: Tank) =>
-    (tank.date >= from && tank.date <= to) ||
-    (tank.materialType === 'coagulum' && (all || !tank.factory || tank.factory === factory))
-  const next = new Map(tanks.filter((tank) => !isRead(tank)).map((tank) => [tank.id, tank]))
+/** What `holds` is true of is replaced by what was found. */
+function take(found: readonly Tank[], holds: Part['holds']) {
+  const next = new Map(tanks.filter((tank) => !holds(tank)).map((tank) => [tank.id, tank]))
   for (const tank of found) if (tank.date && !tank.deletedAt) next.set(tank.id, tank)
   const newestFirst = (one: Tank, other: Tank) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)
   tanks.splice(0, tanks.length, ...[...next.values()].sort(newestFirst))
-  daysReadAt = Date.now()
+  partsReadAt = Date.now()
+}
+
+function ensure({ key, where, holds }: Part, since: number): Promise<void> {
+  const before = readings.get(key)
+  if (before?.answer && before.began > since) return before.answer
+  const mine: Reading = { began: Date.now(), held: before?.held }
+  readings.set(key, mine)
+  const read = async (source: DocsQuery['source']) =>
+    (await FirestoreService.getDocs(BLENDING, { where, source })) as unknown as Tank[]
+  const show = (found: readonly Tank[]) => {
+    if (readings.get(key) !== mine) return // a later read knows better
+    take(found, holds)
+    mine.held = true
+    redraw()
+  }
+  const showKept = async () => {
+    if (mine.held || list.loadedAt()) return
+    const kept = await read('cache').catch(() => [])
+    if (kept.length && !mine.held) show(kept)
+  }
+  const late = setTimeout(() => void showKept(), PATIENCE)
+  problem = ''
+  mine.answer = read('server').then(show, async (error: Error) => {
+    mine.answer = undefined // the next caller tries again
+    console.warn('[EUDR] eudrBlending', key, error.message)
+    await showKept()
+    problem = error.message
+    throw error
+  })
+  return mine.answer.finally(() => clearTimeout(late))
 }
 
 /**
  * The tanks around a day, and the compartments, as the server had them after `since`. A weak network does not hold up the
  * page: until the server answers, the device's copy is shown. Fails when it does not answer.
  */
-export function ensureDay(day: string, since = Date.now() - REUSE): Promise<void> {
-  const factory = factoryNow()
-  const key = keyOf(factory, day)
-  const before = readings.get(key)
-  if (before?.answer && before.began > since) return before.answer
-  const mine: Reading = { began: Date.now(), held: before?.held }
-  readings.set(key, mine)
-  const show = (found: readonly Tank[]) => {
-    if (readings.get(key) !== mine) return // a later read knows better
-    take(found, factory, day)
-    mine.held = true
-    redraw()
-  }
-  const showKept = async () => {
-    if (isHeld(day, factory)) return
-    const kept = await read(factory, day, 'cache').catch(() => [])
-    if (kept.length && !mine.held) show(kept)
-  }
-  const late = setTimeout(() => void showKept(), PATIENCE)
+export async function ensureDay(day: string, since = Date.now() - REUSE): Promise<void> {
+  await Promise.all([around(day), compartments()].map((part) => ensure(part, since)))
+}
+
+// ---- all days
+
+/** The tanks of a season are many: they come in stretches of so many days, the newest first. */
+const STRETCH = 60
+const EVER = '9999-12-31'
+/** While older ones are on their way: the first day that is here. */
+export let readDownTo = ''
+let round = 0
+
+/** Reads the tanks of all days, as long as they are wanted. */
+export async function ensureAllDays(wanted: () => boolean): Promise<void> {
+  const mine = ++round
   problem = ''
-  mine.answer = read(factory, day, 'server').then(show, async (error: Error) => {
-    mine.answer = undefined // the next caller tries again
-    console.warn('[EUDR] eudrBlending', day, error.message)
-    await showKept()
-    problem = error.message
+  try {
+    const first = { orderBy: 'date', orderDir: 'asc', limit: 1, source: 'server' } as const
+    const [oldest] = await FirestoreService.getDocs(BLENDING, first)
+    let to = EVER
+    while (mine === round && wanted() && oldest && to >= oldest.date) {
+      const from = addDays(to === EVER ? today() : to, -STRETCH)
+      const found = await readMany<Omit<Tank, 'id'>>(collection(db, BLENDING), [
+        ['date', '>=', from],
+        ['date', '<=', to],
+      ])
+      take(
+        found.map(({ id, data }) => ({ ...data, id }) as Tank),
+        dated(from, to),
+      )
+      readDownTo = from
+      allDaysHeld = true
+      redraw()
+      to = addDays(from, -1)
+    }
+  } catch (error) {
+    const kept = (await FirestoreService.getDocs(BLENDING, { source: 'cache' }).catch(() => [])) as unknown as Tank[]
+    if (kept.length && !allDaysHeld) take(kept, () => true)
+    allDaysHeld ||= kept.length > 0
+    problem = (error as Error).message
     throw error
-  })
-  return mine.answer.finally(() => clearTimeout(late))
+  } finally {
+    if (mine === round) readDownTo = ''
+  }
 }

@@ -1,4 +1,4 @@
-// What tabs call by page-wide names from their first moment on. It is loaded while the rights are read.
+// What tabs call by page-wide names from their first moment on. It is loaded while the person is being recognised.
 import '#sanxuat/audit'
 import '#sanxuat/given-names'
 import '#sanxuat/labels'
@@ -9,4 +9,4 @@ import './finished-lots'
 import './process-chain'
 import { redraw } from '#components/screens'
 
-loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))
+export const readOverrides = () => loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))

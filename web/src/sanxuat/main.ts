@@ -17,13 +17,22 @@ import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { applyTabPermissions, initFactorySelector, startFrame } from './frame'
+import { tabs } from './tabs'
 import './offline-store'
 
 // Modules that several tabs call by name; each file imports one, or a group of them.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
+const tabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+
+// Code comes while the person is being recognised, also that of the tab that a link names. What fails is said later.
+const names = import('./given')
+names.catch(() => {})
+const linked = tabs[Number(new URLSearchParams(location.search).get('tab') ?? NaN)]
+tabFiles[`./tabs/${linked?.key}.ts`]?.().catch(() => {})
+
 async function signedIn({ uid, email }: User) {
-  const names = import('./given')
+  void names.then(({ readOverrides }) => readOverrides()).catch(() => {})
   const [record] = await Promise.all([
     getDocSoon(doc(db, PERSONNEL, uid)).then(
       (snapshot) => snapshot.data() as Personnel | undefined,
@@ -44,6 +53,6 @@ async function signedIn({ uid, email }: User) {
 toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
 publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-startFrame(import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']))
+startFrame(tabFiles)
 await traceIfAsked(() => import('#utils/perf-trace'))
 whenSignedIn(signedIn)

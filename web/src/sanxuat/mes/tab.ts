@@ -44,6 +44,8 @@ export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: Live
 /** Line records do not change in the page while somebody types in them. */
 export const busyWithRecords = () =>
   formOpen() || (TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && modules._sayActiveTab === 'ho'))
+/** What the screen shows of the day; the rest of the year's batches comes after it. */
+let dayRead: Promise<unknown> = Promise.resolve()
 let allBatches: Promise<void> | undefined
 /** The factory whose batches are listed; factory and day of the line records. */
 const listed = { batches: '', records: '' }
@@ -85,8 +87,7 @@ async function loadBatches() {
   opened = true
   renderStepDashboard()
   void modules.loadCoagAccumulation?.()
-  // The rest of the year comes when the screen stands.
-  allBatches = whenIdle(2000).then(() => list.widen(newest(MOST_BATCHES)))
+  allBatches = dayRead.then(() => whenIdle(2000)).then(() => list.widen(newest(MOST_BATCHES)))
 }
 
 /** Line records of the processing date; a new date or factory replaces the former list. */
@@ -285,14 +286,15 @@ async function onMESDateChange(day = mes.date) {
   mes.date = day
   // Treatment and coagulation belong to one day of reception: the tank board follows.
   const board = modules.EudrBlending
-  if (board && typed('blendingWorkDate') && typed('blendingWorkDate') !== day)
+  const shown = board?.getWorkDate() // none: all days
+  if (shown && shown !== day)
     try {
-      board.setWorkDate(day)
+      board!.setWorkDate(day)
     } catch (error) {
       console.warn('[tank board]', error)
     }
   const read = [loadMESTanks(day), loadLineRecords()]
-  void modules.renderDailyShiftSchedule?.(day)
+  dayRead = Promise.allSettled([...read, modules.renderDailyShiftSchedule?.(day)])
   await Promise.all(read)
   renderStepDashboard()
 }
