@@ -26,6 +26,7 @@ import { registerFields } from '#src/chatluong/register/form'
 import type { Register } from '#src/chatluong/register/frame'
 import { modules } from '#utils/modules'
 import { corrections } from './books'
+import { stateOf } from './corrections'
 
 export interface AuditActions {
   saveAudit: (silent?: boolean) => Promise<boolean>
@@ -280,8 +281,9 @@ function sheetCell(
     const repair = _carLoai(sheet) === 'suachua'
     const open = () => (repair ? modules.QlclAssurance?.openFix(sheet.id) : modules.QlclAssurance?.openCAR(sheet.id))
     return html`<button type="button" class="btn btn-outline-secondary" title="Mở phiếu" @click=${open}>
-      ${repair ? '🔧' : '🚨'} ${sheet.carCode}
-    </button>`
+        ${repair ? '🔧' : '🚨'} ${sheet.carCode}
+      </button>
+      <div>${stateOf(sheet)}</div>`
   }
   if (!register.may() || !mayRaise(round, finding)) return '—'
   const request = sheetKind(finding) === 'yhk'

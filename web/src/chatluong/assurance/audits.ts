@@ -22,6 +22,7 @@ import {
   sheetKind,
   sheetOf,
 } from '#src/chatluong/core/audits'
+import { isPending } from '#src/chatluong/core/corrections'
 import { personName } from '#src/chatluong/organisation'
 import { labRegister, type Register } from '#src/chatluong/register/frame'
 import { registerList } from '#src/chatluong/register/list'
@@ -117,13 +118,16 @@ const formOf = (round: AuditRound) => AUDIT_KINDS[kindOf(round)].forms.find(([ke
 
 function found({ id, phatHien }: AuditRound) {
   if (!phatHien?.length) return '—'
-  const without = phatHien.filter((one) => !sheetOf(id, one, corrections.rows)).length
+  const sheets = phatHien.map((one) => sheetOf(id, one, corrections.rows))
+  const without = sheets.filter((one) => !one).length
+  const pending = sheets.filter((one) => one && isPending(one)).length
   const counts = LEVELS.map(({ key, nhan }) => [phatHien.filter(({ mucDo }) => mucDo === key).length, nhan] as const)
   return html`${counts
     .filter(([count]) => count)
     .map(([count, nhan]) => `${count} ${nhan}`)
     .join(' · ')}
-  ${without ? html`<div class="text-danger">${without} chưa lập phiếu</div>` : nothing}`
+  ${without ? html`<div class="text-danger">${without} chưa lập phiếu</div>` : nothing}
+  ${pending ? html`<div class="text-secondary">${pending} phiếu chưa xong</div>` : nothing}`
 }
 
 export const renderAuditTab = () => register.render()

@@ -4,20 +4,13 @@ import { choices } from '#components/choices'
 import { redraw, show } from '#components/screens'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { auditTitle } from '#src/chatluong/core/audits'
-import {
-  _carLoai,
-  CAR_LOAI,
-  CAR_NGUON,
-  CAR_TRANGTHAI,
-  isLocked,
-  isPending,
-  yearOf,
-} from '#src/chatluong/core/corrections'
+import { _carLoai, CAR_LOAI, CAR_NGUON, isLocked, isPending, yearOf } from '#src/chatluong/core/corrections'
 import { dueDay, type ListOwner, registerList } from '#src/chatluong/register/list'
 import { showDay } from '#utils/dates'
 import { mayKeep } from './audits'
 import { audits, corrections } from './books'
 import { printSoCar } from './correction-print'
+import { stateOf } from './corrections'
 import { offer, QlclAssurance } from './module'
 
 let book: CorrectionKind = 'yhk'
@@ -109,13 +102,7 @@ function view() {
                 isPending(one) ? dueDay(one.thoiGianHoanThanh, { soon: 7 }) : showDay(one.thoiGianHoanThanh),
             }
           : { label: 'Kết quả', show: ({ ketQuaThucHien }) => ketQuaThucHien, wrap: true },
-        {
-          label: 'Tình trạng',
-          show({ status }) {
-            const [label, look] = CAR_TRANGTHAI[status || 'open'] ?? CAR_TRANGTHAI.open
-            return html`<span class=${look}>${label}</span>`
-          },
-        },
+        { label: 'Tình trạng', show: stateOf },
       ],
     })}`
 }

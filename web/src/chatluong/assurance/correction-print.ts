@@ -84,8 +84,8 @@ export function printFix(id: string) {
           <tr>
             <th style="width:1%">Số phiếu</th>
             <th>Vấn đề cần sửa chữa, cải tiến</th>
-            <th>Biện pháp khắc phục - phân công thực hiện</th>
-            <th>
+            <th style="width:24%">Biện pháp khắc phục - phân công thực hiện</th>
+            <th style="width:24%">
               Kết quả thực hiện<small>(Người thực hiện ghi kết quả thực hiện, ký tên và trình ký xác nhận)</small>
             </th>
             <th>Xác nhận của<br />Trưởng đơn vị</th>

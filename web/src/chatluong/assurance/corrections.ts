@@ -1,11 +1,12 @@
 // Corrective actions as other records raise them: numbers, new sheets, and changes of single fields.
+import { html } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { EVALUATIONS } from '#records/laboratory-assurance'
 import { companyCode } from '#src/chatluong/company-codes'
-import { _carLoai, isSameCause, nextSheetNumber, yearOf } from '#src/chatluong/core/corrections'
+import { _carLoai, CAR_TRANGTHAI, isSameCause, nextSheetNumber, yearOf } from '#src/chatluong/core/corrections'
 import { copyOf } from '#src/chatluong/register/book'
 import { _currentUserCan } from '#src/chatluong/rights'
 import type { Batch } from '#src/chatluong/shared-register'
@@ -13,6 +14,12 @@ import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { corrections, evaluations } from './books'
+
+/** How far a sheet is, the same wherever it is shown. */
+export function stateOf({ status }: CorrectiveAction) {
+  const [label, look] = CAR_TRANGTHAI[status || 'open'] ?? CAR_TRANGTHAI.open
+  return html`<span class=${look}>${label}</span>`
+}
 
 /** The next number of a kind ("yhk", "suachua") in a year; else in this one. */
 export const _carSoMoi = (kind: string, year?: number) =>
