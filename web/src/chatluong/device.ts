@@ -10,6 +10,7 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
 import { Timestamp } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
@@ -22,6 +23,8 @@ const large = new Set([
   TESTS_SVR,
   TESTS_LATEX,
   SAMPLING_TRACKING,
+  ENV_SHEETS,
+  CONTROL_SHEETS,
 ])
 const memory = new Map<string, string>()
 let filled = false

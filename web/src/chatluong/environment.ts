@@ -3,45 +3,27 @@ import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { judged, shortDays } from './core/environment'
+import { _cacheHydrate } from './device'
 import { areasView, deleteArea, openArea } from './environment/areas'
-import { openCharts, printOpenCharts } from './environment/charts'
-import { printSheet } from './environment/print'
-import { addReading, deleteReading, openSheet } from './environment/sheet'
-import { createSheet, deleteSheet, sheetsView } from './environment/sheets'
+import { createSheet, envSheets } from './environment/sheets'
 import { areas, sheets } from './environment/store'
-import { registerNotice } from './register/list'
+import { readingScreens } from './register/reading-view'
 
-const screens = [
-  ['phieu', '📋 Phiếu theo dõi'],
-  ['khuvuc', '🏛️ Khu vực & ngưỡng'],
-] as const
-let screen = 'phieu'
+const screens = { phieu: '📋 Phiếu theo dõi', khuvuc: '🏛️ Khu vực & ngưỡng' }
+let screen: keyof typeof screens = 'phieu'
 
 const notice = html`ℹ️ <b>§6.3</b> — theo dõi và kiểm soát điều kiện môi trường ở nơi ảnh hưởng tới kết quả. Ghi nhận
   <b>đầu giờ sáng trước khi thử nghiệm</b> và đầu giờ chiều. Khu vực cần theo dõi gồm cả
   <b>nơi bảo quản dung dịch chuẩn</b>, không chỉ phòng thử nghiệm.`
 
 const view = () =>
-  html`${registerNotice(notice, 'KT-MOITRUONG')}
-    <div class="d-flex flex-wrap gap-2 mb-3">
-      ${screens.map(
-        ([key, label]) =>
-          html`<button
-            type="button"
-            class=${key === screen ? 'btn btn-primary' : 'btn btn-outline-secondary'}
-            aria-pressed=${key === screen}
-            @click=${() => QlclMoiTruong.doiMan(key)}
-          >
-            ${label}
-          </button>`,
-      )}
-    </div>
-    ${screen === 'khuvuc' ? areasView() : sheetsView()}`
+  html`${readingScreens(notice, 'KT-MOITRUONG', screens, screen, (key) => QlclMoiTruong.doiMan(key))}
+  ${screen === 'khuvuc' ? areasView() : envSheets.view()}`
 
 export const QlclMoiTruong = {
   async loadAll() {
-    await areas.load()
-    await sheets.load()
+    await _cacheHydrate()
+    await Promise.all([areas.load(), sheets.load()])
   },
   render() {
     show('mtPane', view)
@@ -57,19 +39,16 @@ export const QlclMoiTruong = {
   xoaKv: deleteArea,
   dsPhieu: () => sheets.rows,
   taoPhieu: createSheet,
-  moPhieu: openSheet,
-  xoaPhieu: deleteSheet,
+  moPhieu: envSheets.open,
+  xoaPhieu: envSheets.remove,
   /** These two work on the open sheet. */
-  ghi: addReading,
-  xoaDong: deleteReading,
+  ghi: envSheets.add,
+  xoaDong: envSheets.removeReading,
   chamPhieu: judged,
   ngayHut: shortDays,
-  bieuDo: openCharts,
-  inPhieu(id: string) {
-    const sheet = sheets.byId(id)
-    if (sheet) printSheet(sheet)
-  },
-  inBieuDo: printOpenCharts,
+  bieuDo: envSheets.openCharts,
+  inPhieu: envSheets.print,
+  inBieuDo: envSheets.printCharts,
 }
 publish({ QlclMoiTruong })
 declare module '#utils/modules' {

@@ -1,21 +1,19 @@
 // Stability of the measuring equipment: control samples, and the sheets on which devices are checked with them.
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/number-field'
-import { showToast } from '#components/toast'
 import type { ControlSample } from '#records/laboratory-registers'
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { controlLimits, isPo, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability'
 import { _tbTim, deviceChoices } from './equipment'
+import { _cacheHydrate } from './device'
 import { tenMay } from './next-steps/shared'
 import { recordFiles, recordHead, registerFields } from './register/form'
 import { labRegister, type Register } from './register/frame'
-import { type Kinds, kindTag, registerList, registerNotice } from './register/list'
-import { openControlChart, printOpenChart } from './stability/chart'
-import { printControlSheet } from './stability/print'
-import { addControl, deleteControl, openControlSheet } from './stability/sheet'
-import { createControlSheet, deleteControlSheet, controlSheetsView } from './stability/sheets'
+import { type Kinds, kindTag, registerList } from './register/list'
+import { readingScreens } from './register/reading-view'
+import { controlSheets, createControlSheet } from './stability/sheets'
 import { isRefused } from '#src/chatluong/register/readings'
 import { samples, sheets } from './stability/store'
 
@@ -43,11 +41,8 @@ const captionOf = (loai: string) => captions[loai] ?? captions.mau!
 /** A physical sample lives three months; the others as long as their reference is calibrated. */
 const MONTHS = 3
 
-const screens = [
-  ['phieu', '📋 Phiếu kiểm tra'],
-  ['mau', '🎯 Chuẩn kiểm soát'],
-] as const
-let screen = 'phieu'
+const screens = { phieu: '📋 Phiếu kiểm tra', mau: '🎯 Chuẩn kiểm soát' }
+let screen: keyof typeof screens = 'phieu'
 
 const register: Register<ControlSample> = labRegister<ControlSample>({
   book: samples,
@@ -96,21 +91,8 @@ const register: Register<ControlSample> = labRegister<ControlSample>({
     removing: 'Gỡ biên bản này ra?',
   },
   list: () =>
-    html`${registerNotice(notice)}
-      <div class="d-flex flex-wrap gap-2 mb-3">
-        ${screens.map(
-          ([key, label]) =>
-            html`<button
-              type="button"
-              class=${key === screen ? 'btn btn-primary' : 'btn btn-outline-secondary'}
-              aria-pressed=${key === screen}
-              @click=${() => doiMan(key)}
-            >
-              ${label}
-            </button>`,
-        )}
-      </div>
-      ${screen === 'mau' ? samplesView() : controlSheetsView()}`,
+    html`${readingScreens(notice, undefined, screens, screen, doiMan)}
+    ${screen === 'mau' ? samplesView() : controlSheets.view()}`,
   detail,
 })
 
@@ -256,8 +238,9 @@ function doiMan(key: string) {
 
 export const QlclOnDinh = {
   async loadAll() {
-    await samples.load()
-    return sheets.load()
+    await _cacheHydrate()
+    const [, read] = await Promise.all([samples.load(), sheets.load()])
+    return read
   },
   render: () => register.render(),
   doiMan,
@@ -273,18 +256,14 @@ export const QlclOnDinh = {
   taiTepMau: () => register.taiTep(),
   xoaTepMau: (at: number) => register.xoaTep(at),
   taoPhieu: createControlSheet,
-  moPhieu: openControlSheet,
-  xoaPhieu: deleteControlSheet,
+  moPhieu: controlSheets.open,
+  xoaPhieu: controlSheets.remove,
   /** These two work on the open sheet. */
-  nhapDo: addControl,
-  xoaDong: deleteControl,
-  bieuDo: openControlChart,
-  inBieuDo: printOpenChart,
-  inPhieu(id: string) {
-    const sheet = sheets.byId(id)
-    if (sheet) printControlSheet(sheet)
-    else showToast('Không tìm thấy phiếu', 'error')
-  },
+  nhapDo: controlSheets.add,
+  xoaDong: controlSheets.removeReading,
+  bieuDo: controlSheets.openCharts,
+  inBieuDo: controlSheets.printCharts,
+  inPhieu: controlSheets.print,
   dsMau: () => samples.rows,
   dsPhieu: () => sheets.rows,
   chamPhieu: judgedControls,

@@ -91,7 +91,8 @@ async function deletions(): Promise<number | null> {
 
 /** Straight from the server. Fails without a network; then the device's copy stands. */
 async function whole(name: string): Promise<Row[]> {
-  await within(waitForPendingWrites(db), 3000) // what was changed here without a network
+  // What was changed here without a network; while there is none it can't arrive.
+  if (globalThis.navigator?.onLine !== false) await within(waitForPendingWrites(db), 3000)
   return (await readWhole(collection(db, name))).map(({ id, data }) => ({ ...data, id }))
 }
 

@@ -3,6 +3,7 @@
 import type { EnvArea, EnvConditions, EnvReading, EnvSheet } from '#records/laboratory-registers'
 import { lastDay, showDay } from '#utils/dates'
 import { mean, readNumber, round, showNumber } from '#utils/numbers'
+import { inOrder } from './readings'
 
 /** When in the day a reading is taken. The codes sort as the day goes; narrow places show the last word. */
 export const MT_BUOI: Record<string, string> = { 1: 'Đầu giờ sáng', 2: 'Đầu giờ chiều', 3: 'Đầu ca tối' }
@@ -144,9 +145,8 @@ export const startOf = ({ ngayBatDau, ky }: EnvSheet) => ngayBatDau || (ky ? `${
 export const endOf = ({ ts, ky }: EnvSheet) => ts.hanHC || (ky ? lastDay(ky) : '')
 export const hasEnded = (sheet: EnvSheet, today: string) => !!endOf(sheet) && endOf(sheet) < today
 
-const place = ({ ngay, buoi }: EnvReading) => `${ngay ?? ''} ${buoi ?? ''}`
-export const inOrder = (readings: readonly EnvReading[]) =>
-  [...readings].sort((a, b) => (place(a) < place(b) ? -1 : Number(place(a) > place(b))))
+/** Readings are ordered by it. */
+export const momentOf = ({ ngay, buoi }: EnvReading) => `${ngay ?? ''} ${buoi ?? ''}`
 
 export interface JudgedReading {
   d: EnvReading
@@ -155,7 +155,7 @@ export interface JudgedReading {
   vp: string[]
 }
 export const judged = ({ dongDo, ts }: EnvSheet): JudgedReading[] =>
-  inOrder(dongDo).map((d, i) => ({ d, i, vp: violations(d, ts) }))
+  inOrder(dongDo, momentOf).map((d, i) => ({ d, i, vp: violations(d, ts) }))
 
 export interface ShortDay {
   ngay: string

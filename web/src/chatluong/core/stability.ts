@@ -3,6 +3,7 @@
 import type { ControlReading, ControlSample, ControlSheet, ControlSnapshot } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
+import { inOrder } from './readings'
 
 export const USUAL_STEP = 0.1
 
@@ -98,8 +99,8 @@ export function runRules(readings: readonly Pick<ControlReading, 'giaTri'>[], ts
   return rules
 }
 
-export const byDay = (readings: readonly ControlReading[]) =>
-  [...readings].sort((a, b) => (a.ngay < b.ngay ? -1 : Number(a.ngay > b.ngay)))
+/** Readings are ordered by it. */
+export const dayOf = ({ ngay }: ControlReading) => ngay
 
 export interface JudgedControl {
   d: ControlReading
@@ -108,19 +109,15 @@ export interface JudgedControl {
   vp: RunRule[]
 }
 export function judgedControls({ dongDo, ts }: Pick<ControlSheet, 'dongDo' | 'ts'>): JudgedControl[] {
-  const readings = byDay(dongDo)
+  const readings = inOrder(dongDo, dayOf)
   return readings.map((d, i) => ({ d, i, kl: conclude(d.giaTri, ts), vp: runRules(readings.slice(0, i + 1), ts) }))
 }
 
-export function warningCounts(sheet: ControlSheet) {
-  const all = judgedControls(sheet)
-  return {
-    total: all.length,
-    do: all.filter(({ kl }) => kl.ma === 'khongdat').length,
-    vang: all.filter(({ kl }) => kl.ma === 'canhbao').length,
-    chuoi: all.filter(({ vp }) => vp.some(({ muc }) => muc === 'do')).length,
-  }
-}
+export const warningCounts = (readings: readonly JudgedControl[]) => ({
+  do: readings.filter(({ kl }) => kl.ma === 'khongdat').length,
+  vang: readings.filter(({ kl }) => kl.ma === 'canhbao').length,
+  chuoi: readings.filter(({ vp }) => vp.some(({ muc }) => muc === 'do')).length,
+})
 
 /** The period ends with its last day. */
 export const controlEnded = ({ ts }: Pick<ControlSheet, 'ts'>, today: string) => !!ts.hanDung && ts.hanDung < today
@@ -168,7 +165,7 @@ export function controlRefusal(
     return [`Ngày ${day} trước ngày bắt đầu kiểm soát (${showDay(sheet.ngayBatDau)})`, 'warning']
   if (sheet.dongDo.some((one) => one.ngay === ngay))
     return [`Đã có số liệu ngày ${day} — xóa dòng cũ nếu muốn nhập lại`, 'warning']
-  const rules = runRules(byDay([...sheet.dongDo, reading]), sheet.ts)
+  const rules = runRules(inOrder([...sheet.dongDo, reading], dayOf), sheet.ts)
   const serious = conclude(giaTri, sheet.ts).ma === 'khongdat' || rules.some(({ muc }) => muc === 'do')
   if (serious && !xuLy) return ['Phải ngừng sử dụng hoặc vi phạm chuỗi — ghi rõ đã xử lý thế nào', 'warning']
 }

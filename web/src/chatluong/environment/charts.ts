@@ -1,8 +1,6 @@
 // A sheet as a trend: one chart for each quantity, with the limits and the readings outside them, and a summary.
 import { html, nothing } from 'lit-html'
-import { chart, type ChartConfig, chartImage, chartOn } from '#components/chart'
-import { openDialog } from '#components/dialog'
-import { showToast } from '#components/toast'
+import { chart, type ChartConfig } from '#components/chart'
 import type { EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,
@@ -21,8 +19,6 @@ import {
 import { showShortDay } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { periodOf } from './head'
-import { printCharts } from './print'
-import { sheets } from './store'
 
 // On charts these colours stand for the quantity and for what is out of limits.
 const RED = '#dc2626'
@@ -105,16 +101,15 @@ function summaryBlock({ name, unit, count, mean, low, high, outside, margin }: S
   </div>`
 }
 
-export function openCharts(id: string) {
-  const sheet = sheets.byId(id)
-  if (!sheet) return
-  if (!sheet.dongDo.length) return showToast('Phiếu chưa có số liệu nào', 'warning')
+/** The ids of their canvases. */
+export const canvases = quantities.map(({ key }) => looks[key].id)
+
+export function trends(sheet: EnvSheet) {
   const readings = judged(sheet)
   const blocks = summaries(sheet.dongDo, limitsOf(sheet.ts))
-  const charts = quantities.map((one) => ({ one, config: trend(sheet, readings, one) }))
-  const dialog = openDialog({
-    title: `📈 Xu hướng — ${sheet.maPhieu}`,
-    size: 'xl',
+  const charts = quantities.map((one) => ({ look: looks[one.key], config: trend(sheet, readings, one) }))
+  return {
+    title: `Xu hướng — ${sheet.maPhieu}`,
     body: () =>
       html`<p class="text-secondary">
           ${sheet.ts.tenKhuVuc} · ${periodOf(sheet)} · giới hạn hiệu dụng ${effectiveRange(sheet.ts)}
@@ -127,25 +122,8 @@ export function openCharts(id: string) {
           }
         </div>
         ${charts.map(
-          ({ one: { key }, config }) =>
-            html`<div class="mb-3">${chart(config, { ...looks[key], label: looks[key].name, height: '220px' })}</div>`,
+          ({ look, config }) =>
+            html`<div class="mb-3">${chart(config, { id: look.id, label: look.name, height: '220px' })}</div>`,
         )}`,
-    buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => printOpenCharts(id)}>
-        🖨 In biểu đồ
-      </button>`,
-    closed: () => dialog.element.querySelectorAll('canvas').forEach((canvas) => chartOn(canvas)?.destroy()),
-  })
-}
-
-/** The images are those of the open charts. */
-export function printOpenCharts(id: string) {
-  const sheet = sheets.byId(id)
-  if (!sheet) return
-  const images = quantities.map(
-    ({ key, name }) => [name, chartImage(document.getElementById(looks[key].id) as HTMLCanvasElement | null)] as const,
-  )
-  const drawn = images.filter(([, image]) => image)
-  if (!drawn.length) return showToast('Mở cửa sổ biểu đồ rồi mới in được', 'warning')
-  printCharts(sheet, drawn)
+  }
 }

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { ENV_AREAS, ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import { loadEquipment } from '#src/chatluong/equipment'
 import { QlclMoiTruong } from '#src/chatluong/environment'
 import { addDays, today } from '#utils/dates'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
 
 const press = async (text: string) => {
   const button = () =>
@@ -91,3 +92,40 @@ test('a sheet takes the readings of several devices, and opens its next steps on
   await QlclMoiTruong.xoaKv('k')
   expect(backend.documents.get(`${ENV_AREAS}/k`)).toBeTruthy()
 })
+
+test('a reading taken without a network is sent later, and shown beside the one that somebody else took', async () => {
+  const now = today()
+  const reading = { ngay: now, buoi: '1', nhietDoDo: 27, nhietDo: 27, doAmDo: null, doAm: null, nguoiGhi: 'Lộc' }
+  const theirs = { ...reading, xuLy: '', ghiLuc: 'x' }
+  const sheet = { maPhieu: 'MT-1', ngayBatDau: now, ts: { tenKhuVuc: 'Phòng cân', hanHC: '' }, dongDo: [] }
+  const backend = await withBackend({ [`${ENV_SHEETS}/s`]: sheet })
+  const stored = () => (backend.documents.get(`${ENV_SHEETS}/s`) as unknown as EnvSheet).dongDo
+  vi.stubGlobal('currentUser', { id: 'tester', role: 'admin', hoTen: 'Lan' })
+  await QlclMoiTruong.loadAll()
+  QlclMoiTruong.moPhieu('s')
+
+  cutNetwork()
+  await disableNetwork(db)
+  try {
+    QlclMoiTruong.ghi()
+    type('mtGhi-buoi', '1')
+    type('mtGhi-nhietDoDo', '27,4')
+    await press('💾 Ghi nhận')
+    await expect.poll(() => document.getElementById('toasts')?.textContent).toContain('sẽ gửi khi có mạng')
+    expect(QlclMoiTruong.dsPhieu()[0]!.dongDo).toMatchObject([{ nhietDo: 27.4, nguoiGhi: 'Lan' }])
+    backend.documents.update(`${ENV_SHEETS}/s`, { dongDo: [theirs] })
+  } finally {
+    vi.restoreAllMocks()
+    vi.unstubAllGlobals()
+    await enableNetwork(db)
+  }
+  await expect.poll(stored, { timeout: 20_000 }).toMatchObject([theirs, { nhietDo: 27.4 }])
+
+  vi.stubGlobal('currentUser', { id: 'tester', role: 'admin' })
+  await press('Đóng')
+  QlclMoiTruong.moPhieu('s')
+  await expect.poll(() => document.getElementById('dialogs')?.textContent).toContain('Ghi trùng')
+  void QlclMoiTruong.xoaDong(1)
+  await press('Xóa')
+  await expect.poll(stored).toEqual([theirs])
+}, 30_000)

@@ -1,4 +1,4 @@
-// What the head of a monitoring sheet tells, on the screen and on paper.
+// What the head of a monitoring sheet and its columns tell, on the screen and on paper.
 import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
 import { effectiveRange, endOf, figure, prescribedRange, quantities, startOf } from '#src/chatluong/core/environment'
 import { tenMay } from '#src/chatluong/next-steps/shared'

@@ -1,7 +1,14 @@
 // Monitoring sheets on paper: the sheet with its readings, and its charts.
 import { html } from 'lit-html'
 import type { EnvSheet } from '#records/laboratory-registers'
-import { effectiveRange, type JudgedReading, judged, prescribedRange, slotOf } from '#src/chatluong/core/environment'
+import {
+  effectiveRange,
+  type JudgedReading,
+  judged,
+  prescribedRange,
+  quantities,
+  slotOf,
+} from '#src/chatluong/core/environment'
 import { factsTable, printRegister, printTable } from '#src/chatluong/register/print'
 import { showDay } from '#utils/dates'
 import { headOf, periodOf, valueColumns } from './head'
@@ -35,7 +42,8 @@ export function printSheet(sheet: EnvSheet) {
   })
 }
 
-export function printCharts(sheet: EnvSheet, images: readonly (readonly [name: string, image: string])[]) {
+/** An image for each quantity, where there is one. */
+export function printCharts(sheet: EnvSheet, images: readonly string[]) {
   const { ts, maPhieu } = sheet
   const readings = judged(sheet)
   printRegister({
@@ -52,10 +60,11 @@ export function printCharts(sheet: EnvSheet, images: readonly (readonly [name: s
         ['Số lần ghi', readings.length],
         ['Ngoài ngưỡng', readings.filter(({ vp }) => vp.length).length || 'không lần nào'],
       ])}
-      ${images.map(
-        ([name, image]) =>
+      ${quantities.map(
+        ({ name }, at) =>
+          images[at] &&
           html`<img
-            src=${image}
+            src=${images[at]}
             alt=${name}
             style="box-sizing:border-box;width:100%;margin-bottom:8px;border:1px solid #bbb"
           />`,

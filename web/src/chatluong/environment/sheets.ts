@@ -1,19 +1,22 @@
-// The monitoring sheets: which areas are watched, what is still missing today, and a new sheet for an area.
+// The monitoring sheets, each with what was read in one room while its instrument was calibrated, and a new one for an area.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, openDialog } from '#components/dialog'
-import { empty } from '#components/screens'
+import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { EnvArea, EnvSheet } from '#records/laboratory-registers'
+import type { EnvArea, EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
   copyOfArea,
   correctionsOf,
   effectiveRange,
   figure,
   hasEnded,
+  type JudgedReading,
   judged,
+  momentOf,
+  MT_BUOI,
   prescribedRange,
+  refusalOf,
   sheetCode,
+  shortDays,
   startOf,
   watcherOf,
 } from '#src/chatluong/core/environment'
@@ -22,104 +25,87 @@ import { tenMay } from '#src/chatluong/next-steps/shared'
 import { personnelList } from '#src/chatluong/page'
 import type { Stored } from '#src/chatluong/register/book'
 import { draft, registerFields } from '#src/chatluong/register/form'
-import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
+import { readingSheets, type Warning } from '#src/chatluong/register/reading-sheets'
+import { isRefused } from '#src/chatluong/register/readings'
 import { showDay, today } from '#utils/dates'
-import { compareText } from '#utils/text'
-import { periodOf } from './head'
-import { createdNow, openSheet } from './sheet'
-import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { canvases, trends } from './charts'
+import { readingEntry } from './entry'
+import { headOf, periodOf, valueColumns } from './head'
+import { printCharts, printSheet } from './print'
 import { areas, sheets } from './store'
 
-export function sheetsView() {
-  const may = mayWrite()
-  const now = today()
-  // What is being written comes first.
-  const rows = [...sheets.rows].sort(
-    (a, b) =>
-      Number(hasEnded(a, now)) - Number(hasEnded(b, now)) ||
-      compareText(startOf(b), startOf(a)) ||
-      compareText(a.ts.tenKhuVuc, b.ts.tenKhuVuc),
-  )
-  return html`<div class="k-bar align-items-center mb-2">
-      <h2 class="h5 m-0">📋 Phiếu theo dõi nhiệt độ, độ ẩm</h2>
-      ${
-        may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => createSheet()}>
-              + Tạo phiếu theo dõi
-            </button>`
-          : nothing
-      }
-    </div>
-    ${oldCopy(sheets)} ${followUp('moitruong', rows, 'phiếu')}
-    ${
-      rows.length
-        ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table mb-0">
-              <thead>
-                <tr>
-                  <th>Khu vực</th>
-                  <th>Hôm nay</th>
-                  <th>Phiếu</th>
-                  <th>Thời gian</th>
-                  <th class="k-num">Lần ghi</th>
-                  <th>Ngoài ngưỡng</th>
-                  <th>Tình trạng</th>
-                  ${may ? html`<th></th>` : nothing}
-                </tr>
-              </thead>
-              <tbody>
-                ${repeat(
-                  rows,
-                  ({ id }) => id,
-                  (row) => sheetRow(row, now, may),
-                )}
-              </tbody>
-            </table>
-          </div>`
-        : empty('Chưa có phiếu theo dõi nào')
-    }`
+function warnings(readings: readonly JudgedReading[]): Warning[] {
+  const outside = readings.filter(({ vp }) => vp.length).length
+  return outside ? [['bad', `${outside} lần ngoài ngưỡng`]] : []
 }
 
-function sheetRow(sheet: Stored<EnvSheet>, now: string, may: boolean) {
-  const { ts, maPhieu, id, dongDo } = sheet
-  const outside = judged(sheet).filter(({ vp }) => vp.length).length
-  const ended = hasEnded(sheet, now)
-  const done = dongDo.filter(({ ngay }) => ngay === now).length
-  const wanted = ts.soLanNgay || 1
-  const progress = ts.soLanNgay ? `${done}/${wanted} lần` : `${done} lần`
-  const open = ({ target }: Event) => {
-    if (!(target as Element).closest('button')) openSheet(id)
-  }
-  return html`<tr style="cursor:pointer" @click=${open}>
-    <td>
-      <button type="button" class="btn btn-link p-0 text-start" @click=${() => openSheet(id)}>
-        ${ts.tenKhuVuc || maPhieu}
-      </button>
-      ${followBadge('moitruong', sheet)}
-    </td>
-    <td>${ended ? nothing : html`<span class=${done < wanted ? 'k-st warn' : 'k-st ok'}>${progress}</span>`}</td>
-    <td>${maPhieu}</td>
-    <td>${periodOf(sheet)}</td>
-    <td class="k-num">${dongDo.length}</td>
-    <td>${outside ? html`<span class="k-st bad">${outside} lần</span>` : nothing}</td>
-    <td>${ended ? html`<span class="k-st">đã hết kỳ</span>` : html`<span class="k-st ok">đang ghi</span>`}</td>
-    ${
-      may
-        ? html`<td>
-            <button
-              type="button"
-              class="btn btn-link"
-              aria-label="Xóa phiếu ${maPhieu}"
-              title="Xóa"
-              @click=${() => deleteSheet(id)}
-            >
-              🗑️
-            </button>
-          </td>`
-        : nothing
-    }
-  </tr>`
+function progress({ dongDo, ts }: EnvSheet, day: string) {
+  const count = dongDo.filter(({ ngay }) => ngay === day).length
+  return { done: count >= (ts.soLanNgay || 1), text: ts.soLanNgay ? `${count}/${ts.soLanNgay} lần` : `${count} lần` }
 }
+
+function notes(sheet: EnvSheet) {
+  const missing = shortDays(sheet)
+  return missing.length
+    ? html`<details class="mt-3">
+        <summary>
+          <span class="k-st warn">${missing.length} ngày ghi thiếu</span> so với ${missing[0]!.can} lần/ngày
+        </summary>
+        <p class="mb-0 mt-1">${missing.map(({ ngay, co, can }) => `${showDay(ngay)} (${co}/${can})`).join(', ')}</p>
+      </details>`
+    : nothing
+}
+
+export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
+  book: sheets,
+  kind: 'moitruong',
+  noun: 'lần ghi',
+  texts: {
+    title: '📋 Phiếu theo dõi nhiệt độ, độ ẩm',
+    add: 'Tạo phiếu theo dõi',
+    empty: 'Chưa có phiếu theo dõi nào',
+    deletion: 'Xóa phiếu theo dõi',
+  },
+  create: () => createSheet(),
+  subject: ['Khu vực', ({ ts }) => ts.tenKhuVuc],
+  startOf,
+  hasEnded,
+  periodOf,
+  progress,
+  warnings,
+  headOf,
+  momentOf,
+  refusalOf,
+  judged,
+  slotOf: ({ buoi }) => MT_BUOI[buoi] ?? buoi,
+  columns: (sheet) => [
+    ...valueColumns(sheet).map(({ label, show }) => ({
+      label,
+      show: ({ d }: JudgedReading) => show(d),
+      number: true,
+    })),
+    {
+      label: 'Đánh giá',
+      show: ({ vp }) =>
+        vp.length ? html`<span class="text-danger">✕ ${vp.join(' · ')}</span>` : html`<span class="k-st ok">Đạt</span>`,
+      wrap: true,
+    },
+    { label: 'Xử lý', show: ({ d }) => d.xuLy, wrap: true },
+    { label: 'Người ghi', show: ({ d }) => d.nguoiGhi },
+  ],
+  notes,
+  entry: readingEntry,
+  entryTexts: {
+    add: '📝 Ghi nhận',
+    save: '💾 Ghi nhận',
+    saved: 'Đã ghi nhận',
+    deletion: 'Xóa ghi nhận ngày',
+  },
+  charts: trends,
+  canvases,
+  print: printSheet,
+  printCharts,
+})
 
 const bold = (text: unknown) => html`<b>${text}</b>`
 const known = (value: unknown) => bold(figure(value))
@@ -200,44 +186,19 @@ export function createSheet(khuVucId?: string) {
         const last = due()
         if (last && ngayBatDau > last)
           return warn(`Ngày bắt đầu đã quá hạn hiệu chuẩn của nhiệt ẩm kế (${showDay(last)})`)
-        // Somebody else may have begun one since this page was opened.
-        if (!(await sheets.load())) return failed(new Error(`Không đọc được các phiếu đã có. ${sheets.problem}`))
-        if (sheets.rows.some((sheet) => sheet.ts.khuVucId === chosen.id && !hasEnded(sheet, today())))
-          return warn('Khu vực này đang có phiếu mở — mở phiếu đó ra ghi tiếp')
-        const maPhieu = sheetCode(ngayBatDau, chosen.ten)
-        try {
-          const { entry } = await sheets.save({
-            maPhieu,
-            ngayBatDau,
-            ts: copyOfArea(chosen, last ?? '', row.nguoiTheoDoi),
-            dongDo: [],
-          })
-          dialog.close()
-          showToast(`Đã tạo phiếu ${maPhieu}`)
-          createdNow(entry.id)
-          openSheet(entry.id)
-        } catch (error) {
-          return failed(error)
+        const sheet = {
+          maPhieu: sheetCode(ngayBatDau, chosen.ten),
+          ngayBatDau,
+          ts: copyOfArea(chosen, last ?? '', row.nguoiTheoDoi),
+          dongDo: [],
         }
+        return envSheets.begin(
+          dialog,
+          sheet,
+          ({ ts }) => ts.khuVucId === chosen.id,
+          'Khu vực này đang có phiếu mở — mở phiếu đó ra ghi tiếp',
+        )
       },
     },
   })
-}
-
-export async function deleteSheet(id: string) {
-  const sheet = sheets.byId(id)
-  if (!sheet || isRefused()) return
-  const sure = await ask({
-    title: 'Xóa phiếu theo dõi',
-    text: `Xóa phiếu ${sheet.maPhieu} (${sheet.dongDo.length} lần ghi)?\n\nPhiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏi.`,
-    yes: 'Xóa',
-    no: 'Giữ lại',
-    danger: true,
-  })
-  if (!sure) return
-  try {
-    await sheets.remove(id)
-  } catch (error) {
-    failed(error)
-  }
 }

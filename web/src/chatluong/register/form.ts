@@ -25,12 +25,18 @@ export interface Field {
   unit?: string
   required?: boolean
   hint?: unknown
-  /** Over the whole width, or half of it, or two on a phone; else a third. */
-  width?: 'full' | 'half' | 'quarter'
+  /** Over the whole width, or half of it, or half of it also on a phone, or two on a phone; else a third. */
+  width?: 'full' | 'half' | 'pair' | 'quarter'
   disabled?: boolean
 }
 
-const widths = { full: 'col-12', half: 'col-md-6', third: 'col-sm-6 col-lg-4', quarter: 'col-6 col-lg-3' }
+const widths = {
+  full: 'col-12',
+  half: 'col-md-6',
+  pair: 'col-6',
+  third: 'col-sm-6 col-lg-4',
+  quarter: 'col-6 col-lg-3',
+}
 
 /** Whose fields they are: a register with its open record, or a `draft`. */
 export interface FieldOwner {

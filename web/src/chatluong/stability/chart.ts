@@ -1,16 +1,11 @@
 // A control sheet as a chart: the readings between the lines of the sample.
-import { html } from 'lit-html'
-import { chart, type ChartConfig, chartImage, chartOn } from '#components/chart'
-import { openDialog } from '#components/dialog'
-import { showToast } from '#components/toast'
+import { chart, type ChartConfig } from '#components/chart'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, judgedControls, showValue } from '#src/chatluong/core/stability'
 import { tenMay } from '#src/chatluong/next-steps/shared'
 import { showShortDay } from '#utils/dates'
-import { printControlChart } from './print'
-import { sheets } from './store'
 
-const CANVAS = 'odBieuDo'
+export const CANVAS = 'odBieuDo'
 const colours = { '': '#2563eb', dat: '#2563eb', canhbao: '#d97706', khongdat: '#dc2626' }
 
 function trend(sheet: ControlSheet): ChartConfig {
@@ -55,28 +50,10 @@ function trend(sheet: ControlSheet): ChartConfig {
   }
 }
 
-export function openControlChart(id: string) {
-  const sheet = sheets.byId(id)
-  if (!sheet) return
-  if (!sheet.dongDo.length) return showToast('Phiếu chưa có số liệu nào', 'warning')
+export const controlChart = (sheet: ControlSheet) => {
   const config = trend(sheet)
-  const dialog = openDialog({
-    title: `📈 ${tenMay(sheet.thietBiId)} — ${sheet.maPhieu}`,
-    size: 'xl',
-    body: () => html`${chart(config, { id: CANVAS, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' })}`,
-    buttons: () =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => printOpenChart(id)}>
-        🖨 In biểu đồ
-      </button>`,
-    closed: () => dialog.element.querySelectorAll('canvas').forEach((canvas) => chartOn(canvas)?.destroy()),
-  })
-}
-
-/** The image is that of the open chart. */
-export function printOpenChart(id: string) {
-  const sheet = sheets.byId(id)
-  const image = chartImage(document.getElementById(CANVAS) as HTMLCanvasElement | null)
-  if (!sheet) return
-  if (!image) return showToast('Mở cửa sổ biểu đồ rồi mới in được', 'warning')
-  printControlChart(sheet, image)
+  return {
+    title: `${tenMay(sheet.thietBiId)} — ${sheet.maPhieu}`,
+    body: () => chart(config, { id: CANVAS, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' }),
+  }
 }

@@ -32,7 +32,7 @@ export function printControlSheet(sheet: ControlSheet) {
   })
 }
 
-export function printControlChart(sheet: ControlSheet, image: string) {
+export function printControlChart(sheet: ControlSheet, [image]: readonly string[]) {
   printRegister({
     title: 'Biểu đồ độ ổn định thiết bị',
     name: `Biểu đồ ${sheet.maPhieu}`,

@@ -1,14 +1,16 @@
-// The control sheets, and a new one for a device and a sample.
+// The control sheets, each of a device with a control sample, and a new one.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, openDialog } from '#components/dialog'
-import { empty } from '#components/screens'
+import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { ControlSample, ControlSheet } from '#records/laboratory-registers'
+import type { ControlReading, ControlSample, ControlSheet } from '#records/laboratory-registers'
 import {
   controlCode,
   controlEnded,
   controlLimits,
+  controlRefusal,
+  dayOf,
+  type JudgedControl,
+  judgedControls,
   showValue,
   snapshotOf,
   stepOf,
@@ -17,111 +19,72 @@ import {
 import { _tbTim, deviceChoices } from '#src/chatluong/equipment'
 import { tenMay } from '#src/chatluong/next-steps/shared'
 import { personChoices } from '#src/chatluong/organisation'
-import type { Stored } from '#src/chatluong/register/book'
 import { draft, registerFields } from '#src/chatluong/register/form'
-import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
+import { readingSheets, type Warning } from '#src/chatluong/register/reading-sheets'
+import { isRefused } from '#src/chatluong/register/readings'
 import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
-import { compareText } from '#utils/text'
-import { createdNow, openControlSheet } from './sheet'
-import { failed, isRefused, mayWrite } from '#src/chatluong/register/readings'
+import { CANVAS, controlChart } from './chart'
+import { controlEntry, ruleLines } from './entry'
+import { controlHead } from './head'
+import { printControlChart, printControlSheet } from './print'
 import { samples, sheets } from './store'
 
-export function controlSheetsView() {
-  const may = mayWrite()
-  const now = today()
-  const rows = [...sheets.rows].sort(
-    (a, b) =>
-      Number(controlEnded(a, now)) - Number(controlEnded(b, now)) ||
-      compareText(b.ngayBatDau, a.ngayBatDau) ||
-      compareText(a.maPhieu, b.maPhieu),
-  )
-  return html`<div class="k-bar align-items-center mb-2">
-      <h2 class="h5 m-0">📋 Phiếu kiểm tra độ ổn định</h2>
-      ${
-        may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => createControlSheet()}>
-              + Tạo phiếu
-            </button>`
-          : nothing
-      }
-    </div>
-    ${oldCopy(sheets)} ${followUp('ondinh', rows, 'phiếu')}
-    ${
-      rows.length
-        ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table mb-0">
-              <thead>
-                <tr>
-                  <th>Thiết bị</th>
-                  <th>Chỉ tiêu</th>
-                  <th>Hôm nay</th>
-                  <th>Phiếu</th>
-                  <th>Thời gian</th>
-                  <th class="k-num">Lần đo</th>
-                  <th>Cảnh báo</th>
-                  ${may ? html`<th></th>` : nothing}
-                </tr>
-              </thead>
-              <tbody>
-                ${repeat(
-                  rows,
-                  ({ id }) => id,
-                  (row) => sheetRow(row, now, may),
-                )}
-              </tbody>
-            </table>
-          </div>`
-        : empty('Chưa có phiếu kiểm tra nào')
-    }`
+const looks = { '': 'k-st', dat: 'k-st ok', canhbao: 'k-st warn', khongdat: 'k-st bad' }
+
+function warnings(readings: readonly JudgedControl[]): Warning[] {
+  const { do: stopped, vang, chuoi } = warningCounts(readings)
+  return [
+    ...(stopped ? [['bad', `${stopped} ngừng dùng`] as const] : []),
+    ...(vang ? [['warn', `${vang} báo bảo trì`] as const] : []),
+    ...(chuoi ? [['bad', `${chuoi} vi phạm chuỗi`] as const] : []),
+  ]
 }
 
-function sheetRow(sheet: Stored<ControlSheet>, now: string, may: boolean) {
-  const { id, ts, maPhieu, dongDo, thietBiId, ngayBatDau } = sheet
-  const counts = warningCounts(sheet)
-  const done = dongDo.some(({ ngay }) => ngay === now)
-  const state = controlEnded(sheet, now)
-    ? html`<span class="k-st">đã hết kỳ</span>`
-    : done
-      ? html`<span class="k-st ok">đã đo</span>`
-      : html`<span class="k-st warn">chưa đo</span>`
-  return html`<tr
-    style="cursor:pointer"
-    @click=${({ target }: Event) => (target as Element).closest('button') || openControlSheet(id)}
-  >
-    <td>
-      <button type="button" class="btn btn-link p-0 text-start" @click=${() => openControlSheet(id)}>
-        ${tenMay(thietBiId) || maPhieu}
-      </button>
-      ${followBadge('ondinh', sheet)}
-    </td>
-    <td>${ts.chiTieuTen}</td>
-    <td>${state}</td>
-    <td>${maPhieu}</td>
-    <td>${[ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')}</td>
-    <td class="k-num">${counts.total}</td>
-    <td>
-      ${counts.do ? html`<span class="k-st bad">${counts.do} ngừng dùng</span>` : nothing}
-      ${counts.vang ? html`<span class="k-st warn">${counts.vang} báo bảo trì</span>` : nothing}
-      ${counts.chuoi ? html`<span class="k-st bad">${counts.chuoi} vi phạm chuỗi</span>` : nothing}
-    </td>
-    ${
-      may
-        ? html`<td>
-            <button
-              type="button"
-              class="btn btn-link"
-              aria-label="Xóa phiếu ${maPhieu}"
-              title="Xóa"
-              @click=${() => deleteControlSheet(id)}
-            >
-              🗑️
-            </button>
-          </td>`
-        : nothing
-    }
-  </tr>`
-}
+export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedControl>({
+  book: sheets,
+  kind: 'ondinh',
+  noun: 'lần đo',
+  texts: {
+    title: '📋 Phiếu kiểm tra độ ổn định',
+    add: 'Tạo phiếu',
+    empty: 'Chưa có phiếu kiểm tra nào',
+    deletion: 'Xóa phiếu kiểm tra',
+  },
+  create: () => createControlSheet(),
+  subject: ['Thiết bị', ({ thietBiId }) => tenMay(thietBiId)],
+  about: ['Chỉ tiêu', ({ ts }) => ts.chiTieuTen],
+  startOf: ({ ngayBatDau }) => ngayBatDau,
+  hasEnded: controlEnded,
+  periodOf: ({ ngayBatDau, ts }) => [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – '),
+  progress({ dongDo }, day) {
+    const done = dongDo.some(({ ngay }) => ngay === day)
+    return { done, text: done ? 'đã đo' : 'chưa đo' }
+  },
+  warnings,
+  headOf: controlHead,
+  momentOf: dayOf,
+  refusalOf: controlRefusal,
+  judged: judgedControls,
+  columns: ({ ts }) => [
+    { label: 'Số đọc', show: ({ d }) => showValue(d.soDoc, ts), number: true },
+    { label: 'Giá trị', show: ({ d }) => showValue(d.giaTri, ts), number: true },
+    {
+      label: 'Kết luận',
+      show: ({ kl, vp }) =>
+        html`${kl.chu ? html`<span class="${looks[kl.ma]} text-wrap">${kl.chu}</span>` : '—'} ${ruleLines(vp)}`,
+      wrap: true,
+    },
+    { label: 'Xử lý', show: ({ d }) => d.xuLy, wrap: true },
+    { label: 'Người kiểm', show: ({ d }) => d.nguoiKiem },
+  ],
+  entry: controlEntry,
+  entryTexts: { add: '📝 Nhập số liệu', save: '💾 Ghi', saved: 'Đã ghi', deletion: 'Xóa lần đo ngày' },
+  charts: controlChart,
+  canvases: [CANVAS],
+  print: printControlSheet,
+  printCharts: printControlChart,
+})
 
 function parameters(sample: ControlSample) {
   const limits = controlLimits(sample)
@@ -213,44 +176,21 @@ export function createControlSheet(thietBiId = '') {
         if (!ngayBatDau) return warn('Chọn thời gian bắt đầu kiểm soát')
         if (chosen.hanDung && ngayBatDau > chosen.hanDung)
           return warn(`Ngày bắt đầu đã quá hạn sử dụng của mẫu (${showDay(chosen.hanDung)})`)
-        // Somebody else may have begun one since this page was opened.
-        if (!(await sheets.load())) return failed(new Error(`Không đọc được các phiếu đã có. ${sheets.problem}`))
-        const open = sheets.rows.some(
-          (one) => one.thietBiId === thietBiId && one.ts.mauId === chosen.id && !controlEnded(one, today()),
-        )
-        if (open) return warn(`Máy này đang có phiếu mở với mẫu ${chosen.maMau} — mở phiếu đó ra nhập tiếp`)
-        const maPhieu = controlCode(ngayBatDau, _tbTim(thietBiId)?.code ?? '')
-        try {
-          const { entry } = await sheets.save({
-            maPhieu,
-            thietBiId,
-            ngayBatDau,
-            nguoiLap: row.nguoiLap.trim(),
-            ts: snapshotOf(chosen),
-            dongDo: [],
-          })
-          dialog.close()
-          showToast(`Đã tạo phiếu ${maPhieu}`)
-          createdNow(entry.id)
-          openControlSheet(entry.id)
-        } catch (error) {
-          return failed(error)
+        const sheet = {
+          maPhieu: controlCode(ngayBatDau, _tbTim(thietBiId)?.code ?? ''),
+          thietBiId,
+          ngayBatDau,
+          nguoiLap: row.nguoiLap.trim(),
+          ts: snapshotOf(chosen),
+          dongDo: [],
         }
+        return controlSheets.begin(
+          dialog,
+          sheet,
+          (other) => other.thietBiId === thietBiId && other.ts.mauId === chosen.id,
+          `Máy này đang có phiếu mở với mẫu ${chosen.maMau} — mở phiếu đó ra nhập tiếp`,
+        )
       },
     },
   })
-}
-
-export async function deleteControlSheet(id: string) {
-  const sheet = sheets.byId(id)
-  if (!sheet || isRefused()) return
-  const text = `Xóa phiếu ${sheet.maPhieu} (${sheet.dongDo.length} lần đo)?
-
-Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏi.`
-  if (!(await ask({ title: 'Xóa phiếu kiểm tra', text, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
-  try {
-    await sheets.remove(id)
-  } catch (error) {
-    failed(error)
-  }
 }
