@@ -170,7 +170,7 @@ const keepsSigned = ({ doc, next }: Ask) =>
   !doc.tepDaKy.length ||
   signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 
-const assured = [ASSURANCE_PLANS, EVALUATIONS, OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
+const assured = [OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
 /** Corrective actions are raised for the findings of a signed round as well: their links are no part of it. */
 const withoutLinks = ({ updatedBy: _person, phatHien, ...rest }: Data) => ({
@@ -187,6 +187,22 @@ const validation: Rule = {
 }
 
 const keeps = register('canInput', 'canApprove', 'canManageHR')
+
+const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
+/** What follows a signed evaluation, its corrective action and next steps, is no part of it. */
+const evaluated = ({ correctiveActionId: _sheet, buocTiep: _ticks, updatedAt: _at, updatedBy: _by, ...rest }: Data) =>
+  rest
+const unsigned = ({ status: _1, signedAt: _2, signedByUserId: _3, signedByName: _4, ...rest }: Data) => evaluated(rest)
+/** Who approves signs evaluations in his own name, and takes a signature back without other changes. */
+function evaluates(ask: Ask) {
+  const { doc, next } = ask
+  if (!keeps.write(ask)) return false
+  if (!isSigned(doc)) return !isSigned(next) || (approves(ask) && next!.signedByUserId === ask.caller?.uid)
+  if (!next) return false
+  if (isSigned(next)) return isDeepStrictEqual(evaluated(doc!), evaluated(next))
+  return approves(ask) && isDeepStrictEqual(unsigned(doc!), unsigned(next))
+}
+const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
 export const rules: Rules = {
   [ISO_NCRS]: {
@@ -207,6 +223,8 @@ export const rules: Rules = {
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
+  [ASSURANCE_PLANS]: register('canApprove', 'canManageHR'),
+  [EVALUATIONS]: { read: record.read, write: evaluates },
   [METHOD_VALIDATIONS]: validation,
   [AUDIT_ROUNDS]: signedBy('tepBanKy', keeps, withoutLinks),
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },

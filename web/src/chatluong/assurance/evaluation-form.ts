@@ -7,9 +7,19 @@ import { misread, numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
-import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
+import { type Evaluation, type EvaluationRow, EVALUATIONS } from '#records/laboratory-assurance'
 import { _getIndicator, indicatorLabel, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
-import { isJudged, judgeEvaluation, judgeRow, type TypedRow } from '#src/chatluong/core/evaluation'
+import {
+  contentOf,
+  type EvaluationContent,
+  isJudged,
+  isSameContent,
+  judgeEvaluation,
+  judgeRow,
+  mergeContent,
+  type TypedRow,
+} from '#src/chatluong/core/evaluation'
+import { timCAR } from '#src/chatluong/next-steps/corrective'
 import { personChoices, personName } from '#src/chatluong/organisation'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
@@ -23,11 +33,14 @@ import { _getMVEntry, _getR, activeTable } from './validation'
 /** The results of an analyst in his profile. */
 const PROFILES = 'qlclPersonnelProfile'
 
-type Draft = Omit<Evaluation, 'rows' | 'overallResult' | 'mvVersion'> & { rows: TypedRow[] }
 let dialog: Dialog | undefined
-let draft: Draft | undefined
+/** The evaluation as it was opened; undefined for a new one. */
+let opened: (Evaluation & { id: string }) | undefined
+/** What is typed. */
+let draft: EvaluationContent | undefined
 
 const emptyRow = (): TypedRow => ({ lot: '', sampleNo: '', result1: null, result2: null })
+const isLocked = () => opened?.status === 'signed'
 
 /** Grades that have figures of their own for the indicator; else those of its group. */
 function gradesOf(indicator: string): string[] {
@@ -40,26 +53,19 @@ function settleGrade() {
   if (!grades.includes(draft!.grade)) draft!.grade = grades[0] ?? ''
 }
 
+function edit(stored: typeof opened) {
+  opened = stored && { ...stored }
+  draft = contentOf(stored ?? {})
+  draft.evalDate ||= today()
+  draft.indicator ||= INDICATORS[0]!.key
+  if (!stored) draft.rows = [emptyRow(), emptyRow(), emptyRow()]
+  if (!isLocked()) settleGrade()
+}
+
 export function openEval(id?: string) {
   const stored = evaluations.byId(id)
   if (id && !stored) return showToast('Không tìm thấy phiên đánh giá', 'error')
-  draft = {
-    id: stored?.id,
-    evalDate: stored?.evalDate || today(),
-    location: stored?.location ?? '',
-    indicator: stored?.indicator || INDICATORS[0]!.key,
-    grade: stored?.grade ?? '',
-    performerId: stored?.performerId ?? '',
-    evaluatorId: stored?.evaluatorId ?? '',
-    conclusion: stored?.conclusion ?? '',
-    rows: stored
-      ? stored.rows.map(({ lot, sampleNo, result1, result2 }) => ({ lot, sampleNo, result1, result2 }))
-      : [emptyRow(), emptyRow(), emptyRow()],
-    status: stored?.status ?? 'draft',
-    signedAt: stored?.signedAt,
-    signedByName: stored?.signedByName,
-  }
-  if (draft.status !== 'signed') settleGrade()
+  edit(stored)
   dialog = openDialog({
     id: 'qaEvalModal',
     size: 'xl',
@@ -67,7 +73,7 @@ export function openEval(id?: string) {
     body,
     cancel: 'Đóng',
     buttons,
-    closed: () => (dialog = draft = undefined),
+    closed: () => (dialog = draft = opened = undefined),
   })
 }
 const closeEval = () => dialog?.close()
@@ -75,7 +81,7 @@ const closeEval = () => dialog?.close()
 const mayEnter = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
 
 function buttons() {
-  const signed = draft?.status === 'signed'
+  const signed = isLocked()
   const approves = _currentUserCan('canApprove')
   return html`${
     signed && approves
@@ -97,11 +103,15 @@ const choose = (field: 'indicator' | 'grade' | 'performerId' | 'evaluatorId') =>
 
 function body() {
   if (!draft) return nothing
-  const { indicator, grade, rows, signedAt, signedByName } = draft
-  const locked = draft.status === 'signed'
-  const allowed = _getR(indicator, grade)
-  const entry = _getMVEntry(indicator, grade)
-  const judged = rows.map((row) => judgeRow(row, allowed)).filter(isJudged)
+  const { indicator, grade } = draft
+  const locked = isLocked()
+  // What is signed stays as it was judged then, also when another validation is in force by now.
+  const { mvVersion = '', signedAt, signedByName } = opened ?? {}
+  const version = locked ? mvVersion : activeTable().version
+  const entry = version === activeTable().version ? _getMVEntry(indicator, grade) : null
+  const allowed = locked ? (opened!.rows[0]?.allowedR ?? null) : _getR(indicator, grade)
+  const rows = locked ? opened!.rows : draft.rows.map((row) => judgeRow(row, allowed))
+  const judged = rows.filter(isJudged)
   const passed = judged.filter(({ pass }) => pass).length
   const select = (id: string, label: string, field: Parameters<typeof choose>[0], options: unknown, width: string) =>
     html`<div class=${width}>
@@ -149,10 +159,10 @@ function body() {
     <p class="mt-3 mb-2">
       R cho phép: <b id="evRAllowed">${allowed === null ? '—' : typedNumber(allowed)}</b>
       ${
-        entry
+        entry || locked
           ? html`<small class="text-secondary" id="evMVInfo"
-              >MV ${activeTable().version} | r=${typedNumber(entry.r)} · R=${typedNumber(entry.R)} ·
-              U=${typedNumber(entry.U)}</small
+              >MV ${version}
+              ${entry && html`| r=${typedNumber(entry.r)} · R=${typedNumber(entry.R)} · U=${typedNumber(entry.U)}`}</small
             >`
           : nothing
       }
@@ -172,7 +182,7 @@ function body() {
           </tr>
         </thead>
         <tbody id="evRowsBody">
-          ${rows.map((row, at) => resultRow(row, at, allowed, locked))}
+          ${rows.map((row, at) => resultRow(draft!.rows[at]!, row, at, locked))}
         </tbody>
       </table>
     </div>
@@ -200,8 +210,7 @@ function body() {
     ></textarea>`
 }
 
-function resultRow(row: TypedRow, at: number, allowed: number | null, disabled: boolean) {
-  const judged = judgeRow(row, allowed)
+function resultRow(row: TypedRow, judged: EvaluationRow, at: number, disabled: boolean) {
   const known = isJudged(judged)
   const field = (name: 'lot' | 'sampleNo', label: string) =>
     html`<td style="min-width:6rem">
@@ -229,7 +238,7 @@ function resultRow(row: TypedRow, at: number, allowed: number | null, disabled: 
     ${field('lot', 'Lô')} ${field('sampleNo', 'Mẫu')} ${result('result1', 'KQ lần đầu')}
     ${result('result2', 'KQ đo lại')}
     <td class="k-num">${known ? showNumber(judged.deviationR, 4) : '—'}</td>
-    <td class="k-num">${allowed === null ? '—' : typedNumber(allowed)}</td>
+    <td class="k-num">${typedNumber(judged.allowedR) || '—'}</td>
     <td>
       ${known ? html`<span class=${judged.pass ? 'k-st ok' : 'k-st bad'}>${judged.pass ? 'Đạt' : 'KĐ'}</span>` : '—'}
     </td>
@@ -263,38 +272,56 @@ function _removeEvalRow(at: number) {
 
 // ---- storing
 
-/** Writes the evaluation unless somebody has signed it meanwhile, and the results into the analyst's profile. */
-async function store(change: Partial<Evaluation>) {
-  const { id: known, rows: typed, status: _status, signedAt: _at, signedByName: _name, ...fields } = draft!
-  const by = modules.currentUser?.id ?? null
-  const written = {
-    ...fields,
-    location: fields.location.trim(),
-    conclusion: fields.conclusion.trim(),
-    mvVersion: activeTable().version,
-    ...judgeEvaluation(typed, _getR(fields.indicator, fields.grade)),
-    updatedBy: by,
-    ...change,
-  }
-  const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
-  await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(place)).data() as Evaluation | undefined
-    if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
-    if (stored?.status === 'signed') throw new Error('Phiên này đã được ký trên máy khác. Đóng lại rồi mở để xem.')
-    const times = { updatedAt: serverTimestamp(), ...(!known && { createdAt: serverTimestamp(), createdBy: by }) }
-    if (known) transaction.update(place, { ...written, ...times })
-    else transaction.set(place, { ...written, ...times })
-  })
-  let entry = evaluations.byId(known)
-  if (entry) Object.assign(entry, written)
-  else {
-    entry = { ...(written as Evaluation), id: place.id, createdAt: Timestamp.now() }
-    evaluations.rows.unshift(entry)
-  }
-  draft!.id = place.id
+/** Into the list, as it is stored. */
+function keep(one: NonNullable<typeof opened>) {
+  const entry = evaluations.byId(one.id)
+  if (entry) Object.assign(entry, one)
+  else evaluations.rows.unshift(one)
   evaluations.keep()
-  await linkToProfile(entry).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
-  return { entry, isNew: !known }
+  redraw()
+}
+
+/**
+ * Writes what was typed here into the evaluation as it is by now, unless somebody has signed it meanwhile, and the
+ * results into the analyst's profile.
+ */
+async function store(change: Partial<Evaluation>) {
+  const known = opened?.id
+  const by = modules.currentUser?.id ?? null
+  const typed = draft!
+  const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
+  const whole = await runTransaction(db, async (transaction) => {
+    const stored = known ? ((await transaction.get(place)).data() as Evaluation | undefined) : undefined
+    if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
+    const isSigned = stored?.status === 'signed'
+    // Nobody signs what he has not seen.
+    if (stored && (isSigned || (change.status === 'signed' && !isSameContent(opened!, stored)))) {
+      keep({ ...stored, id: place.id })
+      throw new Error(
+        isSigned
+          ? 'Phiên này đã được ký trên máy khác. Đóng lại rồi mở để xem.'
+          : 'Phiên này vừa được sửa trên máy khác. Đóng lại rồi mở để xem trước khi ký.',
+      )
+    }
+    const content = stored ? mergeContent(contentOf(opened!), typed, contentOf(stored)) : typed
+    const written = {
+      ...content,
+      location: content.location.trim(),
+      conclusion: content.conclusion.trim(),
+      mvVersion: activeTable().version,
+      ...judgeEvaluation(content.rows, _getR(content.indicator, content.grade)),
+      updatedBy: by,
+      ...(!known && { createdBy: by }),
+      ...change,
+    }
+    if (known) transaction.update(place, { ...written, updatedAt: serverTimestamp() })
+    else transaction.set(place, { ...written, createdAt: serverTimestamp(), updatedAt: serverTimestamp() })
+    return { createdAt: Timestamp.now(), ...stored, ...written, id: place.id } as NonNullable<typeof opened>
+  })
+  keep(whole)
+  edit(whole)
+  await linkToProfile(whole).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
+  return { entry: evaluations.byId(whole.id)!, isNew: !known }
 }
 
 async function linkToProfile(evaluation: Evaluation & { id: string }) {
@@ -332,6 +359,7 @@ async function saveEval() {
       raise &&
       entry.overallResult === 'fail' &&
       !entry.correctiveActionId &&
+      !timCAR(undefined, 'PL4', entry.id) &&
       (await ask({ title: question, yes: 'Lập phiếu' }))
     )
       await raise(entry.id)
@@ -367,7 +395,7 @@ function done(entry: Evaluation, isNew: boolean) {
 }
 
 async function unsignEval() {
-  const entry = evaluations.byId(draft?.id)
+  const entry = evaluations.byId(opened?.id)
   if (!entry || !_currentUserCan('canApprove')) return
   if (!(await ask({ title: 'Hủy ký?', text: 'Phiên trở lại bản nháp và sửa được.', yes: 'Hủy ký', no: 'Giữ chữ ký' })))
     return

@@ -1,16 +1,18 @@
 // The evaluations of analysts.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { typedNumber } from '#components/number-field'
-import { empty, redraw } from '#components/screens'
+import { redraw } from '#components/screens'
 import type { Evaluation } from '#records/laboratory-assurance'
 import { evaluations } from '#src/chatluong/assurance/books'
 import { openEval } from '#src/chatluong/assurance/evaluation-form'
 import { offer } from '#src/chatluong/assurance/module'
+import { sheetLink } from '#src/chatluong/assurance/sheet-link'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
+import { timCAR } from '#src/chatluong/next-steps/corrective'
 import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personName } from '#src/chatluong/organisation'
-import { followBadge, followUp } from '#src/chatluong/register/list'
+import { type ListOwner, registerList } from '#src/chatluong/register/list'
 import { printRegister, printTable } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { showDay } from '#utils/dates'
@@ -22,96 +24,72 @@ function _setEvalFilter(field: keyof typeof filter, value: string) {
   redraw()
 }
 
-const results = [
-  { value: 'pass', label: 'Đạt' },
-  { value: 'fail', label: 'Không đạt' },
-]
+const owner: ListOwner = {
+  get filter() {
+    return filter.result
+  },
+  options: { book: evaluations },
+  may: () => (['canManageHR', 'canInput', 'canApprove'] as const).some(_currentUserCan),
+  mo: openEval,
+  loc: (result) => _setEvalFilter('result', result),
+}
 
-const verdict = ({ overallResult }: Evaluation) =>
-  overallResult === 'pass'
-    ? html`<span class="k-st ok">Đạt</span>`
-    : overallResult === 'fail'
-      ? html`<span class="k-st bad">Không đạt</span>`
-      : '—'
+function verdict({ id, overallResult, correctiveActionId }: Evaluation) {
+  if (!overallResult) return '—'
+  if (overallResult === 'pass') return html`<span class="k-st ok">Đạt</span>`
+  return html`<span class="k-st bad">Không đạt</span> ${sheetLink(timCAR(correctiveActionId, 'PL4', id))}`
+}
 
 export function view() {
-  const rows = evaluations.rows.filter(
-    (one) =>
-      !one.deleted &&
-      (!filter.indicator || one.indicator === filter.indicator) &&
-      (!filter.result || one.overallResult === filter.result),
+  const all = evaluations.rows.filter(({ deleted }) => !deleted)
+  const rows = all.filter(
+    ({ indicator, overallResult }) =>
+      (!filter.indicator || indicator === filter.indicator) && (!filter.result || overallResult === filter.result),
   )
-  const select = (field: keyof typeof filter, label: string, options: Parameters<typeof choices>[0], first: string) =>
-    html`<select
+  return registerList(owner, {
+    title: 'Phiên đánh giá tay nghề',
+    notice: 'ISO/IEC 17025 §7.7.1 — so kết quả đo lại của kiểm nghiệm viên với độ tái lập R của phương pháp.',
+    form: 'DB-DANHGIA',
+    kinds: [
+      ['pass', 'Đạt'],
+      ['fail', 'Không đạt'],
+    ],
+    rows,
+    add: 'Phiên đánh giá',
+    empty: all.length ? 'Không có phiên nào như đã lọc' : 'Chưa có phiên đánh giá nào',
+    tools: html`<select
       class="form-select w-auto"
-      aria-label=${label}
-      @change=${({ target }: Event) => _setEvalFilter(field, (target as HTMLSelectElement).value)}
+      aria-label="Chỉ tiêu"
+      @change=${({ target }: Event) => _setEvalFilter('indicator', (target as HTMLSelectElement).value)}
     >
-      ${choices(options, filter[field], first)}
-    </select>`
-  return html`<div class="k-bar align-items-center mb-2">
-      ${select(
-        'indicator',
-        'Chỉ tiêu',
+      ${choices(
         INDICATORS.map(({ key }) => ({ value: key, label: indicatorLabel(key) })),
+        filter.indicator,
         'Mọi chỉ tiêu',
       )}
-      ${select('result', 'Kết quả', results, 'Mọi kết quả')}
-      ${
-        _currentUserCan('canManageHR') || _currentUserCan('canInput') || _currentUserCan('canApprove')
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openEval()}>
-              + Phiên đánh giá
-            </button>`
-          : nothing
-      }
-    </div>
-    ${QlclBuocQC()} ${followUp('danhgia', rows, 'phiên đánh giá')}
-    ${
-      rows.length
-        ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table mb-0">
-              <thead>
-                <tr>
-                  <th>Ngày</th>
-                  <th>Chỉ tiêu</th>
-                  <th>Cấp hạng</th>
-                  <th>Người thực hiện</th>
-                  <th>Kết quả</th>
-                  <th>Trạng thái</th>
-                  <th></th>
-                </tr>
-              </thead>
-              <tbody>
-                ${rows.map(
-                  (one) =>
-                    html`<tr>
-                      <td>
-                        <button type="button" class="btn btn-link p-0" @click=${() => openEval(one.id)}>
-                          ${showDay(one.evalDate) || 'Mở'}
-                        </button>
-                        ${followBadge('danhgia', one)}
-                      </td>
-                      <td>${indicatorLabel(one.indicator)}</td>
-                      <td>${one.grade}</td>
-                      <td>${personName(one.performerId)}</td>
-                      <td>${verdict(one)}</td>
-                      <td>
-                        ${
-                          one.status === 'signed'
-                            ? html`<span class="k-st ok">Đã ký ${showDay(one.signedAt)}</span>`
-                            : html`<span class="k-st">Nháp</span>`
-                        }
-                      </td>
-                      <td>
-                        <button type="button" class="btn btn-link p-0" @click=${() => printPL4(one.id)}>🖨 In</button>
-                      </td>
-                    </tr>`,
-                )}
-              </tbody>
-            </table>
-          </div>`
-        : empty('Chưa có phiên đánh giá nào')
-    }`
+    </select>`,
+    above: QlclBuocQC(),
+    followed: { danhgia: 'phiên đánh giá' },
+    columns: [
+      { label: 'Ngày', show: ({ evalDate }) => showDay(evalDate) || 'Mở' },
+      { label: 'Chỉ tiêu', show: ({ indicator }) => indicatorLabel(indicator) },
+      { label: 'Cấp hạng', show: ({ grade }) => grade },
+      { label: 'Người thực hiện', show: ({ performerId }) => personName(performerId) },
+      { label: 'Kết quả', show: verdict },
+      {
+        label: 'Trạng thái',
+        show: ({ status, signedAt }) =>
+          status === 'signed'
+            ? html`<span class="k-st ok">Đã ký ${showDay(signedAt)}</span>`
+            : html`<span class="k-st">Nháp</span>`,
+      },
+      {
+        label: '',
+        show: ({ id }) =>
+          html`<button type="button" class="btn btn-link p-0" @click=${() => printPL4(id)}>🖨 In</button>`,
+      },
+    ],
+  })
 }
 
 function printPL4(id: string) {
@@ -153,11 +131,11 @@ function printPL4(id: string) {
         'KẾT LUẬN:',
         `${box(overallResult === 'pass', 'ĐẠT', 'Đạt')} ${box(overallResult === 'fail', 'KHÔNG ĐẠT', 'Không đạt')} (${rows.filter(({ pass }) => pass).length}/${rows.length})`,
       )}
-      ${line('Nhận xét:', conclusion)}
+      <div style="white-space:pre-line"><b>Nhận xét:</b> ${conclusion}</div>
       <footer style="justify-content:flex-end">
         <div>
           <b>TRƯỞNG PHÒNG QLCL</b><br />
-          ${status === 'signed' ? `Đã ký: ${signedByName} - ${showDay(signedAt)}` : html`<i></i>`}
+          ${status === 'signed' ? `Đã ký: ${signedByName} - ${showDay(signedAt)}` : html`<i>(ký, ghi rõ họ tên)</i>`}
         </div>
       </footer>`,
   })

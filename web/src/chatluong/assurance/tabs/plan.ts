@@ -11,6 +11,7 @@ import { offer } from '#src/chatluong/assurance/module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
 import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personChoices, personName } from '#src/chatluong/organisation'
+import { oldCopy } from '#src/chatluong/register/list'
 import { printRegister, printTable } from '#src/chatluong/register/print'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -47,9 +48,9 @@ export function view() {
       </select>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${printPL1}>🖨 In kế hoạch</button>
     </div>
-    ${QlclBuocQC()}
+    ${oldCopy(plans)} ${QlclBuocQC()}
     <div class="card k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Chỉ tiêu</th>
@@ -72,7 +73,7 @@ function row({ key, method }: AssuredIndicator) {
   return html`<tr>
     <td><b>${indicatorLabel(key)}</b></td>
     <td>${method}</td>
-    <td class="k-num">${frequencyOf(item)}</td>
+    <td class="k-num" data-label="Tần suất (lần/năm)">${frequencyOf(item)}</td>
     <td>${personName(item?.responsibleUserId)}</td>
     <td class="k-wrap">${item?.note}</td>
     <td>
@@ -129,7 +130,7 @@ function openPlanItem(indicator: string) {
             value: item.frequency,
             decimals: 0,
             unit: 'lần/năm',
-            change: (value) => (item.frequency = Math.trunc(value ?? 0) || USUAL),
+            change: (value) => (item.frequency = Math.max(0, Math.trunc(value ?? 0)) || USUAL),
           })}
         </div>
         <div class="col-sm-7">

@@ -11,10 +11,10 @@ import type { Attachment } from '#records/attachments'
 import type { PtRound, PtRow } from '#records/laboratory-assurance'
 import { providers, rounds } from '#src/chatluong/assurance/books'
 import { offer } from '#src/chatluong/assurance/module'
+import { sheetLink } from '#src/chatluong/assurance/sheet-link'
 import { attachments } from '#src/chatluong/attachments'
 import { _getIndicator } from '#src/chatluong/core/assured'
 import { belongsTo, changeCell, groupOf, indicatorsOf, isDouble, nextRound } from '#src/chatluong/core/proficiency'
-import { CAR_TRANGTHAI } from '#src/chatluong/core/corrections'
 import { huongDanPhuongPhapHtml } from '#src/chatluong/guides'
 import { timCAR } from '#src/chatluong/next-steps/corrective'
 import { personChoices, personName } from '#src/chatluong/organisation'
@@ -266,10 +266,6 @@ function files(
 
 /** Also one whose number the round could not keep. */
 const sheetOf = ({ correctiveActionId, ma }: PtRow) => timCAR(correctiveActionId, 'PT', register.open || undefined, ma)
-async function openSheet(id?: string) {
-  await import('#src/chatluong/assurance/correction-form')
-  modules.QlclAssurance?.openCAR(id)
-}
 
 function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
   const indicator = _getIndicator(row.ma)
@@ -284,12 +280,14 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
     >
       ${choices(options, row[field] as string, first)}
     </select>`
+  // The score shows behind the empty field as well: it is reckoned while the person comes there from the field before.
   const number = (field: 'kqPhong' | 'giaTriGan' | 'sd' | 'z', label: string) =>
     html`<td style="min-width:6.5rem">
       ${numberField({
         label: `${label}, ${labelOf(row.ma)}`,
         value: row[field],
         disabled: !may,
+        placeholder: field === 'z' ? typedNumber(row.z) : undefined,
         change: (value) => _ptSetCell(at, field, value),
       })}
     </td>`
@@ -319,14 +317,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
     <td class="text-nowrap">
       ${
         sheet
-          ? html`<button
-              type="button"
-              class="btn btn-sm btn-outline-secondary"
-              title="Mở phiếu: ${CAR_TRANGTHAI[sheet.status || 'open']?.[0]}"
-              @click=${() => openSheet(sheet.id)}
-            >
-              🚨 ${sheet.carCode}
-            </button>`
+          ? sheetLink(sheet)
           : may && row.kyHieu === '2*' && modules.QlclAssurance?._carAdd
             ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
             : nothing
