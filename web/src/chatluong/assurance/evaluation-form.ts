@@ -21,12 +21,13 @@ import {
 } from '#src/chatluong/core/evaluation'
 import { timCAR } from '#src/chatluong/next-steps/corrective'
 import { personChoices, personName } from '#src/chatluong/organisation'
+import { oldCopy } from '#src/chatluong/register/list'
 import { _currentUserCan } from '#src/chatluong/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { evaluations } from './books'
+import { evaluations, validations } from './books'
 import { offer } from './module'
 import { _getMVEntry, _getR, activeTable } from './validation'
 
@@ -156,6 +157,7 @@ function body() {
       ${select('evPerformer', 'Người thực hiện', 'performerId', choices(personChoices(), draft.performerId, '-- Chọn --'), 'col-sm-6')}
       ${select('evEvaluator', 'Người đánh giá kết quả', 'evaluatorId', choices(personChoices(), draft.evaluatorId, '-- Chọn --'), 'col-sm-6')}
     </div>
+    ${!locked && validations.problem ? html`<div class="mt-3">${oldCopy(validations)}</div>` : nothing}
     <p class="mt-3 mb-2">
       R cho phép: <b id="evRAllowed">${allowed === null ? '—' : typedNumber(allowed)}</b>
       ${

@@ -1,17 +1,12 @@
 // The corrective action that a record has led to: how far it is, and the way to it.
 import { html, nothing } from 'lit-html'
 import type { CorrectiveAction } from '#records/corrective-actions'
-import { CAR_TRANGTHAI } from '#src/chatluong/core/corrections'
 import { modules } from '#utils/modules'
+import { stateOf } from './corrections'
 
 async function open(id: string | undefined) {
   await import('./correction-form')
   modules.QlclAssurance?.openCAR(id)
-}
-
-function stateOf({ status }: CorrectiveAction) {
-  const [label, look] = CAR_TRANGTHAI[status || 'open'] ?? CAR_TRANGTHAI.open
-  return html`<span class=${look}>${label}</span>`
 }
 
 export const sheetLink = (sheet: CorrectiveAction | undefined) =>
