@@ -80,6 +80,8 @@ export function openEval(id?: string) {
 const closeEval = () => dialog?.close()
 
 const mayEnter = () => _currentUserCan('canManageHR') || _currentUserCan('canInput')
+/** Who approves also corrects what he signs. */
+export const mayWork = () => mayEnter() || _currentUserCan('canApprove')
 
 function buttons() {
   const signed = isLocked()
@@ -106,6 +108,7 @@ function body() {
   if (!draft) return nothing
   const { indicator, grade } = draft
   const locked = isLocked()
+  const fixed = locked || !mayWork()
   // What is signed stays as it was judged then, also when another validation is in force by now.
   const { mvVersion = '', signedAt, signedByName } = opened ?? {}
   const version = locked ? mvVersion : activeTable().version
@@ -117,7 +120,7 @@ function body() {
   const select = (id: string, label: string, field: Parameters<typeof choose>[0], options: unknown, width: string) =>
     html`<div class=${width}>
       <label class="form-label" for=${id}>${label}</label>
-      <select class="form-select" id=${id} ?disabled=${locked} @change=${choose(field)}>
+      <select class="form-select" id=${id} ?disabled=${fixed} @change=${choose(field)}>
         ${options}
       </select>
     </div>`
@@ -131,14 +134,14 @@ function body() {
     <div class="row g-3">
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="evDate">Thời gian</label>
-        ${dateField({ id: 'evDate', value: draft.evalDate, disabled: locked, change: (day) => (draft!.evalDate = day) })}
+        ${dateField({ id: 'evDate', value: draft.evalDate, disabled: fixed, change: (day) => (draft!.evalDate = day) })}
       </div>
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="evLocation">Địa điểm</label>
         <input
           class="form-control"
           id="evLocation"
-          ?disabled=${locked}
+          ?disabled=${fixed}
           .value=${unlessTyped(draft.location)}
           @input=${text('location')}
         />
@@ -184,13 +187,13 @@ function body() {
           </tr>
         </thead>
         <tbody id="evRowsBody">
-          ${rows.map((row, at) => resultRow(draft!.rows[at]!, row, at, locked))}
+          ${rows.map((row, at) => resultRow(draft!.rows[at]!, row, at, fixed))}
         </tbody>
       </table>
     </div>
     <div class="k-bar align-items-center">
       ${
-        locked
+        fixed
           ? nothing
           : html`<button type="button" class="btn btn-outline-secondary" @click=${_addEvalRow}>+ Thêm dòng</button>`
       }
@@ -206,7 +209,7 @@ function body() {
       class="form-control"
       id="evConclusion"
       rows="2"
-      ?disabled=${locked}
+      ?disabled=${fixed}
       .value=${unlessTyped(draft.conclusion)}
       @input=${text('conclusion')}
     ></textarea>`
@@ -335,7 +338,7 @@ async function linkToProfile(evaluation: Evaluation & { id: string }) {
     ngay: evalDate,
     chiTieu: indicator,
     maMau: `${lot}/${sampleNo}`,
-    ketQua: `R=${deviationR === null ? '—' : deviationR.toFixed(4)}`,
+    ketQua: `R=${showNumber(deviationR, 4) || '—'}`,
     nguoiKiemTra: personName(evaluatorId),
     dat: pass,
   }))

@@ -32,6 +32,7 @@ test('what the provider reports stays', () => {
   expect(changeCell(one, 'z', '')).toMatchObject({ z: 2, kyHieu: 'Đạt' })
   one = changeCell(changeCell(one, 'kyHieu', '2*'), 'z', '0,1')
   expect(one).toMatchObject({ z: 0.1, kyHieu: '2*' })
+  expect(changeCell(one, 'kyHieu', '')).toMatchObject({ kyHieu: 'Đạt' })
 })
 
 test('a year has one round of each number and group', () => {

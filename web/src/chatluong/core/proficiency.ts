@@ -14,8 +14,10 @@ export function scoreOf({ kqPhong, giaTriGan, sd }: Pick<PtRow, 'kqPhong' | 'gia
 /** A cell of the row has changed: what is reckoned follows, what was taken from the provider's report stays. */
 export function changeCell(row: PtRow, field: keyof PtRow, typed: unknown): PtRow {
   const next: PtRow = { ...row }
-  if (field === 'kyHieu') return { ...next, kyHieu: (typed as PtSymbol) || null, kyHieuTay: true }
-  if (field === 'z') {
+  if (field === 'kyHieu') {
+    next.kyHieuTay = !!typed // without a choice it follows the score again
+    next.kyHieu = typed as PtSymbol
+  } else if (field === 'z') {
     const z = readNumber(typed)
     next.zTay = z !== null
     next.z = z ?? scoreOf(next)

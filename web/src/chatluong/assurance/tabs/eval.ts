@@ -5,7 +5,7 @@ import { typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import type { Evaluation } from '#records/laboratory-assurance'
 import { evaluations } from '#src/chatluong/assurance/books'
-import { openEval } from '#src/chatluong/assurance/evaluation-form'
+import { mayWork, openEval } from '#src/chatluong/assurance/evaluation-form'
 import { offer } from '#src/chatluong/assurance/module'
 import { sheetLink } from '#src/chatluong/assurance/sheet-link'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
@@ -14,7 +14,6 @@ import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
 import { personName } from '#src/chatluong/organisation'
 import { type ListOwner, registerList } from '#src/chatluong/register/list'
 import { printRegister, printTable } from '#src/chatluong/register/print'
-import { _currentUserCan } from '#src/chatluong/rights'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -29,7 +28,7 @@ const owner: ListOwner = {
     return filter.result
   },
   options: { book: evaluations },
-  may: () => (['canManageHR', 'canInput', 'canApprove'] as const).some(_currentUserCan),
+  may: mayWork,
   mo: openEval,
   loc: (result) => _setEvalFilter('result', result),
 }

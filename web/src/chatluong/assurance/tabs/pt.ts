@@ -251,6 +251,7 @@ function files(
     redraw()
     throw new Error('hồ sơ chưa lưu được')
   }
+  if (!may && !list?.length) return html`<div class="text-secondary">chưa có</div>`
   return attachments({
     files: list,
     folder: async () => (register.open || (await register.luu(true)) ? `ptRecords/${register.open}` : ''),
