@@ -315,27 +315,29 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
       />
     </td>
     <td>${files(round, 'hoSo', row.hoSo, may)}</td>
-    <td class="text-nowrap">
-      ${
-        sheet
-          ? sheetLink(sheet)
-          : may && row.kyHieu === '2*' && modules.QlclAssurance?._carAdd
-            ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
+    <td>
+      <div class="d-flex align-items-center gap-1">
+        ${
+          sheet
+            ? html`<div class="d-flex flex-column align-items-start gap-1">${sheetLink(sheet)}</div>`
+            : may && row.kyHieu === '2*' && modules.QlclAssurance?._carAdd
+              ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
+              : nothing
+        }
+        ${
+          may
+            ? html`<button
+                type="button"
+                class="btn btn-link text-danger"
+                title="Bỏ chỉ tiêu"
+                aria-label="Bỏ chỉ tiêu ${labelOf(row.ma)}"
+                @click=${() => _ptXoaChiTieu(at)}
+              >
+                🗑
+              </button>`
             : nothing
-      }
-      ${
-        may
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Bỏ chỉ tiêu"
-              aria-label="Bỏ chỉ tiêu ${labelOf(row.ma)}"
-              @click=${() => _ptXoaChiTieu(at)}
-            >
-              🗑
-            </button>`
-          : nothing
-      }
+        }
+      </div>
     </td>
   </tr>`
 }
