@@ -30,12 +30,24 @@ let drawer: typeof Chart | undefined
 /** The chart on this canvas, if there is one. */
 export const chartOn = (canvas: HTMLCanvasElement) => drawer?.getChart(canvas)
 
-/** The chart on this canvas as an image for prints, on white: the canvas itself is transparent. '' when there is none. */
-export function chartImage(canvas: HTMLCanvasElement | null): string {
-  if (!canvas || !chartOn(canvas)) return ''
-  const copy = document.createElement('canvas')
-  const { width, height } = Object.assign(copy, { width: canvas.width, height: canvas.height })
+/** Pixels of a chart on paper; it is drawn twice as fine. */
+export type PaperSize = readonly [width: number, height: number]
+
+/**
+ * The chart on this canvas as an image for prints, on white: the canvas itself is transparent. '' when there is none.
+ * With a size it looks the same from every screen: that of a phone would give large letters and few of them.
+ */
+export function chartImage(canvas: HTMLCanvasElement | null, size?: PaperSize): string {
+  const chart = canvas && chartOn(canvas)
+  if (!chart) return ''
+  const { devicePixelRatio } = chart.options
   try {
+    if (size) {
+      chart.options.devicePixelRatio = 2
+      chart.resize(...size)
+    }
+    const copy = document.createElement('canvas')
+    const { width, height } = Object.assign(copy, { width: canvas.width, height: canvas.height })
     const paper = copy.getContext('2d')!
     paper.fillStyle = '#fff'
     paper.fillRect(0, 0, width, height)
@@ -43,6 +55,11 @@ export function chartImage(canvas: HTMLCanvasElement | null): string {
     return copy.toDataURL()
   } catch {
     return ''
+  } finally {
+    if (size) {
+      chart.options.devicePixelRatio = devicePixelRatio
+      chart.resize()
+    }
   }
 }
 

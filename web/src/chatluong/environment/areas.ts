@@ -35,7 +35,7 @@ export function areasView() {
     </div>
     ${oldCopy(areas)}
     <div class="card k-scroll">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Khu vực</th>
@@ -70,11 +70,13 @@ export function areasView() {
 const areaRow = (area: Stored<EnvArea>, may: boolean) =>
   html`<tr>
     <td><b>${area.ten}</b></td>
-    <td class="k-wrap">${area.moTa}</td>
-    <td>${prescribed(area, temperature)}</td>
-    <td>${prescribed(area, humidity)}</td>
-    <td>${area.soLanNgay ? `${area.soLanNgay} lần/ngày` : html`<span class="k-st warn">chưa quy định</span>`}</td>
-    <td>${tenMay(area.thietBiId) || none}</td>
+    <td class="k-wrap" data-label="Mô tả">${area.moTa}</td>
+    <td data-label="Nhiệt độ">${prescribed(area, temperature)}</td>
+    <td data-label="Độ ẩm">${prescribed(area, humidity)}</td>
+    <td data-label="Tần suất">
+      ${area.soLanNgay ? `${area.soLanNgay} lần/ngày` : html`<span class="k-st warn">chưa quy định</span>`}
+    </td>
+    <td data-label="Thiết bị đo">${tenMay(area.thietBiId) || none}</td>
     <td>
       ${
         area.ngungTheoDoi
@@ -222,6 +224,7 @@ export function openArea(id?: string) {
 export async function deleteArea(id: string) {
   const area = areas.byId(id)
   if (!area || isRefused()) return
+  if (!(await sheets.load())) return failed(new Error(`Không biết khu vực có phiếu hay chưa. ${sheets.problem}`))
   const used = sheets.rows.filter(({ ts }) => ts.khuVucId === id).length
   if (used)
     return showToast(`Khu vực đang có ${used} phiếu theo dõi — đánh dấu "ngừng theo dõi" thay vì xóa`, 'warning')

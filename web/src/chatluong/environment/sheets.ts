@@ -20,13 +20,13 @@ import {
   startOf,
   watcherOf,
 } from '#src/chatluong/core/environment'
-import { _tbTim } from '#src/chatluong/equipment'
+import { _tbTim, devices } from '#src/chatluong/equipment'
 import { tenMay } from '#src/chatluong/next-steps/shared'
 import { personnelList } from '#src/chatluong/page'
 import type { Stored } from '#src/chatluong/register/book'
 import { draft, registerFields } from '#src/chatluong/register/form'
 import { readingSheets, type Warning } from '#src/chatluong/register/reading-sheets'
-import { isRefused } from '#src/chatluong/register/readings'
+import { failed, isRefused } from '#src/chatluong/register/readings'
 import { showDay, today } from '#utils/dates'
 import { canvases, trends } from './charts'
 import { readingEntry } from './entry'
@@ -103,6 +103,7 @@ export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
   },
   charts: trends,
   canvases,
+  paper: [720, 330],
   print: printSheet,
   printCharts,
 })
@@ -179,6 +180,10 @@ export function createSheet(khuVucId?: string) {
     save: {
       label: '💾 Tạo phiếu',
       async run(dialog) {
+        // What the sheet copies now holds for all its readings.
+        const read = await Promise.all([areas.load(), devices.load()])
+        if (read.includes(false))
+          return failed(new Error('Không đọc được khu vực và thiết bị. Kiểm tra mạng rồi thử lại.'))
         const chosen = area()
         const { ngayBatDau } = row
         if (!chosen) return warn('Chọn khu vực')

@@ -1,7 +1,8 @@
 // Sheets that fill up with readings, on the screen: their list, an open one with its readings in the order of time, the
 // entry of a new one, and its charts.
 import { html, nothing } from 'lit-html'
-import { chartImage, chartOn } from '#components/chart'
+import { chartImage, chartOn, type PaperSize } from '#components/chart'
+import '#components/chart-fullscreen'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { misread } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
@@ -63,8 +64,9 @@ export interface ReadingSheetOptions<Reading, Sheet extends ReadingSheet<Reading
   entry: (sheet: () => Stored<Sheet>) => ReadingEntry<Reading>
   entryTexts: { add: string; save: string; saved: string; deletion: string }
   charts: (sheet: Sheet) => { title: string; body: () => unknown }
-  /** Element ids of the charts. */
+  /** Element ids of the charts, and how large they are on paper. */
   canvases: readonly string[]
+  paper: PaperSize
   print: (sheet: Sheet) => void
   /** An image for each canvas; '' for one that could not be taken. */
   printCharts: (sheet: Sheet, images: readonly string[]) => void
@@ -320,7 +322,7 @@ Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏ
     const sheet = book.byId(id)
     if (!sheet) return
     const images = options.canvases.map((canvas) =>
-      chartImage(document.getElementById(canvas) as HTMLCanvasElement | null),
+      chartImage(document.getElementById(canvas) as HTMLCanvasElement | null, options.paper),
     )
     if (images.some(Boolean)) options.printCharts(sheet, images)
     else showToast('Mở cửa sổ biểu đồ rồi mới in được', 'warning')

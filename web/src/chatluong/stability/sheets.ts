@@ -82,6 +82,7 @@ export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedC
   entryTexts: { add: '📝 Nhập số liệu', save: '💾 Ghi', saved: 'Đã ghi', deletion: 'Xóa lần đo ngày' },
   charts: controlChart,
   canvases: [CANVAS],
+  paper: [1000, 460],
   print: printControlSheet,
   printCharts: printControlChart,
 })
