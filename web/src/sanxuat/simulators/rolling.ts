@@ -24,7 +24,16 @@ import { type Row, rollingRows } from '#src/sanxuat/inline/rolling/rows'
 import { daySheets, sheetsProblem } from '#src/sanxuat/inline/sheets'
 import { coagulationDay, loadWindows, shiftInfo, windowsOf } from '#src/sanxuat/inline/windows'
 import { batches, mes } from '#src/sanxuat/mes/state'
-import { absoluteMinutes, addDays, daysBetween, fromAbsoluteMinutes, showDay, timeNow, today } from '#utils/dates'
+import {
+  absoluteMinutes,
+  addDays,
+  daysBetween,
+  fromAbsoluteMinutes,
+  showDay,
+  showShortDay,
+  timeNow,
+  today,
+} from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
@@ -137,6 +146,8 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
   const { sign, name, colour } = states[reached]
   const { batchId, batchNo, recordId, startAbs, endAbs, order, dc, ca, crew, product, source, td, tgCanDuKien } = run
   const clock = (absolute: number | null) => (absolute === null ? '' : fromAbsoluteMinutes(absolute).time)
+  const rolled = startAbs === null ? null : fromAbsoluteMinutes(startAbs).day
+  const otherDay = reached === 'da' && rolled && rolled !== fromAbsoluteMinutes(minute).day ? showShortDay(rolled) : ''
   const traced = !!(batchId || recordId)
   const title = [
     `Mương ${muong}`,
@@ -145,7 +156,9 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
     product,
     sourceName(source),
     `đánh đông ${showDay(td)}`,
-    startAbs === null ? tgCanDuKien && `dự kiến cán ${tgCanDuKien}` : `cán ${clock(startAbs)}–${clock(endAbs)}`,
+    startAbs === null
+      ? tgCanDuKien && `dự kiến cán ${tgCanDuKien}`
+      : `cán ${clock(startAbs)}–${clock(endAbs)} ${otherDay}`.trim(),
     dc && lineName(dc),
     ca && `${shiftInfo(ca).name} ${crew}`.trim(),
     traced && 'bấm để truy xuất',
@@ -158,7 +171,7 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
           >`
     }
     <span class="d-block">${tankName(batchNo)}</span>
-    <span class="d-block">${sign} ${clock(startAbs) || tgCanDuKien}</span>`
+    <span class="d-block">${sign} ${otherDay || clock(startAbs) || tgCanDuKien}</span>`
   const text = title.filter(Boolean).join(' · ')
   return traced
     ? html`<button
