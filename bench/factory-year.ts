@@ -55,8 +55,12 @@ export function addYear({ documents }: Backend) {
         stretch.map(({ id, data }) => {
           const there = earlierText(id, back)
           const copy = earlier(data, back) as Record<string, unknown>
-          // A compartment is used up, and filled again.
-          if (data.materialType === 'coagulum') Object.assign(copy, { status: 'done', binCycle: 1 + back / span })
+          if (collection === BLENDING && data.materialType === 'coagulum')
+            Object.assign(copy, { status: 'done', binCycle: 1 + back / span }) // used up, and filled again
+          if (collection === FINISHED_LOTS) {
+            const number = String(Number.parseInt(String(data.batchNM), 10) + 1000 * (back / span))
+            Object.assign(copy, { batchNM: number, code: number, lotCode: number })
+          }
           return { set: `${collection}/${there === id ? `${id}-${back}` : there}`, data: copy }
         }),
       )

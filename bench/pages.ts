@@ -36,6 +36,7 @@ async function measure(what: string, address: string, { ready, press, before }: 
   const worked: number[] = []
   for (let time = 0; time < TIMES; time++) {
     const context = await personsBrowser(browser, backend.url, { as: 'sanxuat' })
+    context.setDefaultTimeout(60_000)
     const page = await context.newPage()
     const session = await context.newCDPSession(page)
     await session.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -57,7 +58,7 @@ async function measure(what: string, address: string, { ready, press, before }: 
         return now
       })
     }
-    const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`, undefined, { timeout: 60_000 })
+    const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`)
     took.push(Number(await end.jsonValue()) - start)
     worked.push((await busy()) - worked0)
     await context.close()

@@ -47,6 +47,8 @@ export const busyWithRecords = () =>
 /** What the screen shows of the day; the rest of the year's batches comes after it. */
 let dayRead: Promise<unknown> = Promise.resolve()
 let allBatches: Promise<void> | undefined
+/** The list has no more than the newest batches yet. */
+export let olderComing = false
 /** The factory whose batches are listed; factory and day of the line records. */
 const listed = { batches: '', records: '' }
 
@@ -87,7 +89,14 @@ async function loadBatches() {
   opened = true
   renderStepDashboard()
   void modules.loadCoagAccumulation?.()
-  allBatches = dayRead.then(() => whenIdle(2000)).then(() => list.widen(newest(MOST_BATCHES)))
+  olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
+  allBatches = dayRead
+    .then(() => whenIdle(2000))
+    .then(() => list.widen(newest(MOST_BATCHES)))
+    .then(() => {
+      if (lists.batches === list) olderComing = false
+      redraw()
+    })
 }
 
 /** Line records of the processing date; a new date or factory replaces the former list. */
@@ -173,7 +182,7 @@ export const stageText = (batch: ProductionBatch) =>
   SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
 
 async function exportBatches() {
-  await allBatches
+  await Promise.race([allBatches, new Promise((done) => setTimeout(done, 5000))]) // without a network: what is here
   if (!batches.length) return notify('Không có dữ liệu để xuất', 'warning')
   const rows = batches.map((batch) => ({
     ...batch,

@@ -14,7 +14,16 @@ import { showCoagAccumulation } from '#src/sanxuat/batch/accumulation'
 import { getTCCSSummary } from '#src/sanxuat/form/stages'
 import { batches, mes, mesTankData, workspace, workspacesHere } from '#src/sanxuat/mes/state'
 import { chooseTreatmentPane, panes } from '#src/sanxuat/mes/subtabs'
-import { efficiency, filteredBatches, FIRST_BATCHES, lists, stageText, statusText, TabMES } from '#src/sanxuat/mes/tab'
+import {
+  efficiency,
+  filteredBatches,
+  FIRST_BATCHES,
+  lists,
+  olderComing,
+  stageText,
+  statusText,
+  TabMES,
+} from '#src/sanxuat/mes/tab'
 import '#src/sanxuat/shifts/plan'
 import '#src/sanxuat/steps/dashboard'
 import { tankStatus } from '#src/sanxuat/steps/tank-cards'
@@ -175,7 +184,10 @@ function batchList() {
   const found = filteredBatches()
   return html`<details class="card" id="batchTableDetails" open>
     <summary class="card-header">
-      📋 Lô sản xuất <span class="text-secondary">(${found.length}/${batches.length})</span>
+      📋 Lô sản xuất
+      <span class="text-secondary"
+        >(${found.length}/${batches.length})${olderComing ? ' · đang tải những lô cũ hơn…' : nothing}</span
+      >
     </summary>
     <div class="card-body k-bar py-2">
       <input
