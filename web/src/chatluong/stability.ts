@@ -79,7 +79,8 @@ const register: Register<ControlSample> = labRegister<ControlSample>({
     return undefined
   },
   saved: () => 'Đã lưu mẫu kiểm soát',
-  kept({ id }) {
+  async kept({ id }) {
+    if (!(await sheets.load())) return `Không biết mẫu có phiếu hay chưa. ${sheets.problem}`
     const users = sheets.rows.filter(({ ts }) => ts.mauId === id).length
     return users > 0 && `Mẫu đang được ${users} phiếu kiểm tra dùng — không xóa được, hồ sơ sẽ mất căn cứ kết luận`
   },
@@ -165,7 +166,7 @@ function preview(row: ControlSample) {
       u
         ? html`<div>
             Thu hẹp theo U ${typedNumber(u)} của chuẩn: đạt khi nằm trong ${plain(low + u)} – ${plain(high - u)}, ngừng
-            dùng khi ra ngoài ${min + u} – ${max - u}
+            dùng khi ra ngoài ${plain(min + u)} – ${plain(max - u)}
           </div>`
         : nothing
     }

@@ -48,8 +48,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   complete?: (row: Row) => void
   /** Is it closed by its signed copy? The server then refuses changes, also those of pages that were opened before. */
   closed?: (row: Partial<Row>) => boolean
-  /** Why a record may not go; others rest on it. */
-  kept?: (row: Row) => string | false | undefined
+  /** Why a record may not go: others rest on it, as the server knows. */
+  kept?: (row: Row) => Promise<string | false>
   files?: RegisterFiles<Row>
   /** The attached files go with the record. */
   deletesFiles?: boolean
@@ -228,7 +228,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       if (!current || !open) return
       const reason = options.closed?.(current)
         ? 'Hồ sơ đã khóa bằng bản ký: gỡ bản ký ra rồi mới xóa được'
-        : options.kept?.(current)
+        : await options.kept?.(current)
       if (reason) return showToast(reason, 'warning')
       const { title, message, note } = options.deletion(current)
       const sure = await ask({ title, text: [message, note].filter(Boolean).join('\n\n'), yes: 'Xóa', danger: true })

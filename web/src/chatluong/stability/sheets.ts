@@ -21,7 +21,7 @@ import { tenMay } from '#src/chatluong/next-steps/shared'
 import { personChoices } from '#src/chatluong/organisation'
 import { draft, registerFields } from '#src/chatluong/register/form'
 import { readingSheets, type Warning } from '#src/chatluong/register/reading-sheets'
-import { isRefused } from '#src/chatluong/register/readings'
+import { failed, isRefused } from '#src/chatluong/register/readings'
 import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { CANVAS, controlChart } from './chart'
@@ -170,6 +170,8 @@ export function createControlSheet(thietBiId = '') {
     save: {
       label: '💾 Tạo phiếu',
       async run(dialog) {
+        // What the sheet copies now holds for all its readings.
+        if (!(await samples.load())) return failed(new Error(`Không đọc được chuẩn kiểm soát. ${samples.problem}`))
         const chosen = sample()
         const { thietBiId, ngayBatDau } = row
         if (!chosen) return warn('Chọn mẫu kiểm soát')
