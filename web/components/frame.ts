@@ -1,4 +1,4 @@
-// The frame of a page: top bar, groups, tabs, the banner of the read-only mode, and a section for each opened tab.
+// The frame of a page: top bar, groups, tabs, and a section for each opened tab.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow, openTab, show, type TabFiles, type View } from './screens'
@@ -30,7 +30,6 @@ export interface FrameOptions {
   user?: View
   /** Between top bar and groups: the offline bar, a choice of the factory. */
   under?: View
-  readOnly?: () => boolean
   /** Called with each tab that comes to the front. */
   onTab?: (key: string) => void
 }
@@ -73,12 +72,11 @@ export const currentTab = () => current?.key
 const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
 
 function view() {
-  const { title, subtitle, home = '/', groups: offered, user, under, readOnly } = frame!
+  const { title, subtitle, home = '/', groups: offered, user, under } = frame!
   const groups = offered()
   const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
   document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
-  return html`${readOnly?.() ? readOnlyBanner : nothing}
-  ${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
+  return html`${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
   ${
     groups.length > 1
       ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng">
@@ -109,8 +107,6 @@ function view() {
       ></main>`,
   )}`
 }
-
-const readOnlyBanner = html`<div class="k-readonly" role="status">🔒 GIÁM SÁT — Chỉ xem (không chỉnh sửa)</div>`
 
 /** The top bar by itself, for pages without tabs. */
 export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string | null; user?: unknown }) =>

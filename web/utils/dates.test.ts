@@ -34,6 +34,10 @@ test.each([
   expect(dates.dayOf(stored)).toBe(shown && '2026-02-14')
 })
 
+test('a month alone is shown as it stands', () => {
+  expect([dates.showDay('2026-09'), dates.showDay('2026-09-21')]).toEqual(['2026-09', '21/09/2026'])
+})
+
 test('days and months move by the calendar', () => {
   expect(dates.addDays('2026-02-28', 1)).toBe('2026-03-01')
   expect(dates.addDays('2026-01-01', -1)).toBe('2025-12-31')

@@ -86,19 +86,19 @@ export const isDay = (text: unknown): text is string =>
 
 // ---- showing
 
-/** `DD/MM/YYYY`; '' for no date. */
-export function showDay(value: StoredDate): string {
-  const [year, month, day] = dayOf(value).split('-')
-  return day ? `${day}/${month}/${year}` : ''
-}
+const dayFirst = (day: string) => day.split('-').reverse().join('/')
+
+/** `DD/MM/YYYY`; a month alone, which some older records have, as it stands; '' for no date. */
+export const showDay = (value: StoredDate): string =>
+  typeof value === 'string' && /^\d{4}-\d{2}$/.test(value) ? value : dayFirst(dayOf(value))
 
 /** `DD/MM` for narrow columns and axes. */
-export const showShortDay = (value: StoredDate) => showDay(value).slice(0, 5)
+export const showShortDay = (value: StoredDate) => dayFirst(dayOf(value)).slice(0, 5)
 
 /** `DD/MM/YYYY HH:MM`; '' for no date. */
 export function showDayTime(value: StoredDate): string {
-  const day = showDay(value)
-  return day && `${day} ${timeOf(value)}`
+  const day = dayOf(value)
+  return day && `${dayFirst(day)} ${timeOf(value)}`
 }
 
 const WEEKDAYS = ['Chủ nhật', 'Thứ hai', 'Thứ ba', 'Thứ tư', 'Thứ năm', 'Thứ sáu', 'Thứ bảy']

@@ -16,7 +16,6 @@ export function startFrame() {
     groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered).map(marked) }],
     files,
     user: accountChip,
-    readOnly: () => !!modules.__RO_ACTIVE__,
     onTab(key) {
       modules.PT?.mark(`tab ${key}`, '', true)
       document.querySelector('.k-tabs .active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
