@@ -75,6 +75,10 @@ export function sheetKeys(event: KeyboardEvent) {
   // Enter never sends the form around the sheet.
   if (next || (event.key === 'Enter' && way)) event.preventDefault()
   if (next) goTo(next)
+  else if (event.key === 'Enter' && way) {
+    field.blur() // in the last row, too, the sheet takes the value
+    goTo(field)
+  }
 }
 
 function wayOf({ key, shiftKey }: KeyboardEvent, field: Field): Way | undefined {

@@ -14,6 +14,7 @@ const page = (title: string, style: string, body: unknown) =>
   _showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
 * { box-sizing: border-box } body { margin: 0; font-family: "Times New Roman", "Liberation Serif", serif; color: #000 }
+@media screen { body { padding: 8mm } }
 ${style}</style></head><body>${markupOf(body)}</body></html>`,
   )
 

@@ -2,6 +2,7 @@
 // lots that wait in vain.
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
+import { bookOrder } from '#src/chatluong/core/sample-book'
 import { _canEditSampleQty } from '#src/chatluong/sampling/rights'
 import { modules } from '#utils/modules'
 import { _getFilteredSamples, bookButtons, mayWriteBook, sampleActions } from './list'
@@ -23,7 +24,7 @@ bookButtons.push(
       type="button"
       class="btn btn-outline-secondary"
       title="In nhãn mẫu lưu của các lô đang hiện"
-      @click=${() => modules.printNhanMauLuu?.('SVR', '', _getFilteredSamples())}
+      @click=${() => modules.printNhanMauLuu?.('SVR', '', _getFilteredSamples().sort(bookOrder))}
     >
       🏷️ In nhãn
     </button>`,

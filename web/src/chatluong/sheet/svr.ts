@@ -119,7 +119,7 @@ export function isOut(row: TestRow) {
 export const lockedRows = (key: SvrIndicator) => day.sheets[key]!.rows.filter(isOut).length
 
 /** What was typed into rows of lots that have been published since is told above the sheet, which shows what is stored. */
-async function lockRows(force = false) {
+export async function lockRows(force = false) {
   await _qcLockPublishedRows(force)
   day.release()
 }

@@ -84,8 +84,8 @@ export function openShippingOrderModal(id?: string) {
                 @change=${({ target }: Event) => tick(lot, (target as HTMLInputElement).checked)}
               />
               <span
-                ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)}
-                ${lot.weight ? html`· ${showNumber(lot.weight)} tấn` : nothing}
+                ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
+                ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
                 ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}</span
               >
             </label>`,
@@ -153,7 +153,7 @@ export function openShippingOrderModal(id?: string) {
         if (
           row.shippingType === 'withCert' &&
           row.productType !== 'Latex' &&
-          weight &&
+          ticked().every((lot) => lot.weight) && // else the sum is not that of the delivery
           Math.abs(weight - quantity) > 0.01 + 1e-9
         )
           return warn(

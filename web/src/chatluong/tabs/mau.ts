@@ -46,7 +46,7 @@ bookButtons.push(
 export const view = () =>
   html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
-    <div class="d-lg-flex bg-white">
+    <div class="d-lg-flex align-items-end bg-white">
       <div class="flex-fill" style="min-width:0">
         ${tabBar(
           books,

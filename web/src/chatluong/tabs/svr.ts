@@ -24,6 +24,7 @@ import {
   isLocked,
   loadSVRIndicatorSheet,
   lockedRows,
+  lockRows,
   type LotTag,
   lotsOf,
   lotTags,
@@ -198,6 +199,7 @@ export async function open() {
   // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
   if (!sheetLists.SVR.fresh) void loadTestsSVR()
+  if (ready) void lockRows(true) // what was published since the tab was last open
   await initSVRSheet()
   ready = true
   redraw()

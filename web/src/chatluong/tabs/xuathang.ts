@@ -23,4 +23,4 @@ function choose(key: string) {
 
 export const view = () =>
   html`${tabBar(parts, shown.key, choose, 'Xuất hàng và chứng chỉ')}
-    <div class="mt-3">${shown.view()}</div>`
+    <div>${shown.view()}</div>`
