@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import type { Complaint } from '#records/laboratory-registers'
+import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { modules } from '#utils/modules'
 import { QlclKhieuNai } from './complaints'
@@ -49,6 +49,19 @@ test('older records move into the shared register once; a save leaves what the m
   documents.delete(`${ISO_NCRS}/a`) // by the management system
   await QlclKhieuNai.loadAll()
   expect(QlclKhieuNai.ds().some(({ id }) => id === 'a')).toBe(false)
+})
+
+test('a number that somebody else took meanwhile is not given twice', async () => {
+  const { documents } = await withBackend()
+  QlclKhieuNai.doiTab('kn')
+  await QlclKhieuNai.loadAll()
+  QlclKhieuNai.mo()
+  QlclKhieuNai.dat('noiDung', 'Giao chậm')
+  const year = new Date().getFullYear()
+  documents.commit([{ set: `${COMPLAINTS}/other`, data: { so: `KHN-${year}-001`, noiDung: 'Sai nhãn' } }])
+  expect(await QlclKhieuNai.luu()).toBe(true)
+  const numbers = documents.list<Complaint>(COMPLAINTS).map(({ data }) => data.so)
+  expect(numbers.sort()).toEqual([`KHN-${year}-001`, `KHN-${year}-002`])
 })
 
 test('numbers go on in their year; nobody looks into his own work', () => {

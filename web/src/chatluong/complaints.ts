@@ -7,6 +7,7 @@ import { OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { lookUp, timHDKP } from './complaints/actions'
+import { companyCode } from './company-codes'
 import { complaintForm, workForm } from './complaints/forms'
 import { printBook, printOne } from './complaints/print'
 import {
@@ -59,6 +60,9 @@ const common = {
 const files = (folder: Tab) =>
   ({ field: 'tep', folder: `qlcl/complaintRecords/${folder}`, added: 'Đã tải tệp', removing: 'Xóa tệp này?' }) as const
 
+const complaintNumber = () => nextNumber('KHN', complaints.rows, thisYear(), companyCode('unitSuffix'))
+const workNumber = () => nextNumber('KPH', works.rows, thisYear(), companyCode('unitSuffix'))
+
 const closing = (trangThai: string, missing: readonly string[]) =>
   trangThai === 'dong' && missing.length > 0 && `Chưa đóng được, còn thiếu: ${missing.join(', ')}`
 
@@ -66,8 +70,9 @@ export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
   ...common,
   book: complaints,
   files: files('kn'),
+  number: { field: 'so', next: complaintNumber },
   create: () => ({
-    so: nextNumber('KHN', complaints.rows, thisYear()),
+    so: complaintNumber(),
     ngayNhan: today(),
     nguoiKhieuNai: '',
     lienHe: '',
@@ -102,8 +107,9 @@ export const workRegister: Register<NonconformingWork> = labRegister<Nonconformi
   ...common,
   book: works,
   files: files('kp'),
+  number: { field: 'so', next: workNumber },
   create: () => ({
-    so: nextNumber('KPH', works.rows, thisYear()),
+    so: workNumber(),
     ngayPhatHien: today(),
     nguoiPhatHien: '',
     congDoan: 'thunghiem',

@@ -48,6 +48,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   complete?: (row: Row) => void
   /** Is it closed by its signed copy? The server then refuses changes, also those of pages that were opened before. */
   closed?: (row: Partial<Row>) => boolean
+  /** A number of its own for each record: others may have taken the proposed one since. */
+  number?: { field: keyof Row & string; next: () => string }
   /** Why a record may not go: others rest on it, as the server knows. */
   kept?: (row: Row) => Promise<string | false>
   files?: RegisterFiles<Row>
@@ -119,6 +121,15 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   const attached = () => ((row as Record<string, unknown> | null)?.[files!.field] ?? []) as Attachment[]
   const attach = (list: Attachment[]) => Object.assign(row!, { [files!.field]: list })
 
+  async function renumber(added: Row) {
+    if (!options.number || !(await book.load())) return
+    const { field, next } = options.number
+    const taken = added[field]
+    if (!book.rows.some((one) => one[field] === taken)) return
+    Object.assign(added, { [field]: next() })
+    showToast(`Số ${taken} đã có người dùng. Phiếu này mang số ${added[field]}.`, 'warning')
+  }
+
   async function save(silent: boolean): Promise<boolean> {
     const current = row
     if (!current) return false
@@ -128,6 +139,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       return false
     }
     const adds = !open
+    if (adds) await renumber(current)
     const written = copyOf(current)
     let result: Awaited<ReturnType<typeof book.save>>
     try {
