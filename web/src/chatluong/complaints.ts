@@ -7,7 +7,7 @@ import { OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { lookUp, timHDKP } from './complaints/actions'
-import { companyCode } from './company-codes'
+import { companyCode, loadCompanyCodes } from './company-codes'
 import { complaintForm, workForm } from './complaints/forms'
 import { printBook, printOne } from './complaints/print'
 import {
@@ -310,8 +310,7 @@ function inSo() {
 }
 
 async function loadAll() {
-  await complaints.load()
-  await works.load()
+  await Promise.all([complaints.load(), works.load(), loadCompanyCodes()])
   void lookUp([...complaints.rows, ...works.rows], true)
 }
 
