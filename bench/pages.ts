@@ -1,6 +1,6 @@
-// How long people wait for a page with a year of production behind it: npx tsx bench/pages.ts [slower] [folder]
+// How long people wait for a page with a year of production behind it: npx tsx bench/pages.ts [slower] [folder] [page]
 // `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
-// folder for the next. On a busy machine look at the processor time, which others hardly change.
+// folder for the next. `page`: only what is measured under this name, as `traceability`. On a busy machine look at the processor time, which others hardly change.
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,6 +13,7 @@ import { addYear } from './factory-year'
 const TIMES = 7
 const slower = Number(process.argv[2] ?? 1)
 const kept = process.argv[3]
+const only = process.argv[4] ?? ''
 const dataDir = kept ?? mkdtempSync(join(tmpdir(), 'bench-'))
 
 await run(['tools/build.js'])
@@ -26,17 +27,29 @@ const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(n
 
 /** Milliseconds from the page's address, or from the press on an element, until `ready` holds. */
 interface Opening {
-  ready: () => unknown
+  /** A function, or its text. */
+  ready: string | (() => unknown)
   press?: string
   before?: (page: Page) => Promise<unknown>
+  as?: string
+  /** Chosen on this device; else the page's first. */
+  factory?: string | undefined
 }
 
-async function measure(what: string, address: string, { ready, press, before }: Opening) {
+async function measure(what: string, address: string, { ready, press, before, as = 'sanxuat', factory }: Opening) {
+  if (!what.startsWith(only)) return
   const took: number[] = []
   const worked: number[] = []
-  for (let time = 0; time < TIMES; time++) {
-    const context = await personsBrowser(browser, backend.url, { as: 'sanxuat' })
+  const device = async () => {
+    const context = await personsBrowser(browser, backend.url, { as })
     context.setDefaultTimeout(60_000)
+    if (factory) await context.addInitScript((code) => sessionStorage.setItem('currentFactory', code), factory)
+    return context
+  }
+  const visited = before && (await device())
+  if (visited) await before(await visited.newPage())
+  for (let time = 0; time < TIMES; time++) {
+    const context = visited ?? (await device())
     const page = await context.newPage()
     const session = await context.newCDPSession(page)
     await session.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -45,7 +58,6 @@ async function measure(what: string, address: string, { ready, press, before }: 
       return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
     }
     if (slower > 1) await session.send('Emulation.setCPUThrottlingRate', { rate: slower })
-    await before?.(page)
     await page.goto(address)
     let [start, worked0] = [0, 0]
     if (press) {
@@ -61,8 +73,9 @@ async function measure(what: string, address: string, { ready, press, before }: 
     const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`)
     took.push(Number(await end.jsonValue()) - start)
     worked.push((await busy()) - worked0)
-    await context.close()
+    await (visited ? page : context).close()
   }
+  await visited?.close()
   console.log(`${what.padEnd(62)}${median(took).padStart(6)} ms, processor ${median(worked).padStart(5)} ms`)
 }
 
@@ -80,7 +93,7 @@ const visited = async (page: Page) => {
   await page.waitForTimeout(2000 * slower)
 }
 await measure('processing: press on the tab, a new device', '/app-sanxuat', { press, ready: listed })
-await measure('… until all batches of the year are there', '/app-sanxuat', { press, ready: wholeYear })
+await measure('processing: … until all batches of the year are there', '/app-sanxuat', { press, ready: wholeYear })
 await measure('processing: press on the tab, the device knows it', '/app-sanxuat', {
   press,
   ready: listed,
@@ -88,6 +101,33 @@ await measure('processing: press on the tab, the device knows it', '/app-sanxuat
 })
 await measure('processing: by a link, a new device', link, { ready: listed })
 await measure('processing: by a link, the device knows it', link, { ready: listed, before: visited })
+
+/** By then a device has its copy of the large lists, ms. */
+const SETTLED = 30_000
+const trace = '/app-eudr'
+const shown = (selector: string) => `() => document.querySelector('main:not([hidden]) ${selector}')`
+const whole = '.k-kpi:nth-child(8)' // the last figure
+/** The tabs with what stands in them once they are read; where somebody is who presses on them, and the factory. */
+const tabs = [
+  ['overview', '?tab=tongquan', whole],
+  ['tanks', '?tab=hotron', ':is(#blendingHead, .k-state)', '', 'text=🏭 Chế biến'],
+  ['compartments', '?tab=hotron', '[data-bin-balance]', '', 'text=🏭 Chế biến', 'A4'],
+  ['lots', '?tab=lo', ':is(#lotsBody, .k-state)', '?tab=hotron', 'button[data-tab=lo]'],
+  ['storage tanks', '?tab=lo', '#latexTanksBody tr', '?tab=hotron', 'button[data-tab=lo]', 'A2'],
+  ['containers', '?tab=container', '#containersBody tr', '?tab=hopdong', 'button[data-tab=container]'],
+] as const
+for (const [what, tab, selector, from, press, factory] of tabs) {
+  const opening = { as: 'admin', ready: shown(selector), factory }
+  const before = async (page: Page) => {
+    await page.goto(trace + tab)
+    await page.waitForTimeout(SETTLED)
+  }
+  await measure(`traceability: ${what} by a link, a new device`, trace + tab, opening)
+  await measure(`traceability: ${what} by a link, the device knows it`, trace + tab, { ...opening, before })
+  if (!press) continue
+  await measure(`traceability: press on ${what}, a new device`, trace + from, { ...opening, press })
+  await measure(`traceability: press on ${what}, the device knows it`, trace + from, { ...opening, press, before })
+}
 await browser.close()
 await backend.close()
 if (!kept) rmSync(dataDir, { recursive: true })

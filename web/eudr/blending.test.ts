@@ -7,6 +7,7 @@ import { EudrBlending } from './blending'
 import { addDays, today } from '#utils/dates'
 import { saveTank } from './blending/save-tank'
 import { lineOf } from './core/allocations'
+import { readSources } from './lots/sources'
 import { EudrSanLuongXe, lotsOfTruck } from './trucks'
 
 const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
@@ -55,6 +56,28 @@ test('a factory reads the tanks around its day and its compartments; those of al
   documents.commit([{ delete: 'eudrBlending/a' }, { set: 'eudrBlending/new', data: tank({ date: day(1) }) }])
   await EudrBlending.ensureDay(day(0), Date.now())
   expect(ids().sort()).toEqual(['bin', 'near', 'new', 'old', 'oldest', 'other'])
+})
+
+test('the tanks behind a lot are read whatever their day; without them its form stays closed', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/open': tank({ date: '2024-02-01', status: 'full' }),
+    'eudrBlending/used': tank({ date: '2023-02-01', status: 'done', plotCodes: ['P1'] }),
+    'eudrBlending/unknown': tank({ date: '2022-02-01', status: 'done' }),
+  })
+  EudrBlending.getItems().splice(0) // an earlier test's
+  await EudrBlending.ensureStatus('full')
+  expect(EudrBlending.getItems().map(({ id }) => id)).toEqual(['open'])
+  documents.commit([{ set: 'eudrBlending/open', data: { status: 'done' }, merge: true }])
+  await EudrBlending.ensureStatus('full')
+  expect(EudrBlending.getById('open')?.status).toBe('done') // of its day it is still a tank
+
+  expect(await readSources(['used', 'deleted'], 'full')).toBe(true)
+  expect(EudrBlending.getById('used')?.plotCodes).toEqual(['P1'])
+  expect(EudrBlending.areHeld(['used', 'deleted'])).toBe(true)
+  await disableNetwork(db)
+  const opens = [await readSources(['used'], 'full'), await readSources(['unknown'], 'full')]
+  await enableNetwork(db)
+  expect(opens).toEqual([true, false])
 })
 
 test('lots are found again from the weighings; when these cannot be read the stored ones stay', async () => {

@@ -1,14 +1,20 @@
 // A collection that the whole page shares: read once, first from the device's copy, then renewed from the server when the
 // browser has nothing else to do. Other modules take its list instead of reading the collection themselves.
 import { redraw } from '#components/screens'
+import { onPage } from '#utils/backend'
+import { collection, db } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { whenIdle } from '#utils/idle'
+import { modules } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
 
 /** A list from the server is fresh for so long: opening the page again costs no read. */
 const FRESH = 5 * 60_000
 /** Callers within this time share a load. */
 const REUSE = 60_000
+/** A new device gets its copy when the person has settled: storing thousands of documents holds up what is asked for meanwhile. */
+const SETTLED = 20_000
 
 export interface KeptListOptions<Item> {
   /** Of messages in the console, and the key of the time at which this device last read everything. */
@@ -20,7 +26,7 @@ export interface KeptListOptions<Item> {
   renewed?: () => void
 }
 
-export function keptList<Item extends { id: string }>(collection: string, options: KeptListOptions<Item>) {
+export function keptList<Item extends { id: string }>(path: string, options: KeptListOptions<Item>) {
   const { name, orderBy, sort, renewed } = options
   /** Refilled, never replaced. */
   const items: Item[] = []
@@ -35,8 +41,18 @@ export function keptList<Item extends { id: string }>(collection: string, option
   const isFresh = () => Date.now() - lastRead() < FRESH
 
   async function read(source?: DocsQuery['source']) {
-    const found = await FirestoreService.getDocs(collection, { orderBy, source })
+    const found = await FirestoreService.getDocs(path, { orderBy, source })
     return found.filter(({ deletedAt }) => !deletedAt) as unknown as Item[]
+  }
+
+  /**
+   * Thousands of documents in half a second, where the SDK takes several: it stores each one first. None where that way
+   * is closed: a partner, for one, may ask only for what is his.
+   */
+  async function readQuickly() {
+    if (!onPage || orderBy || modules.eudrIsPartner) return []
+    const found = await readWhole(collection(db, path)).catch(() => [])
+    return found.flatMap(({ id, data }) => (data.deletedAt ? [] : ({ ...data, id } as unknown as Item)))
   }
 
   function hold(found: Item[]) {
@@ -50,13 +66,13 @@ export function keptList<Item extends { id: string }>(collection: string, option
   }
 
   /** When the browser has nothing else to do. */
-  function refreshLater() {
+  async function refreshLater(after = 0) {
     if (planned || isFresh()) return
     planned = true
-    void whenIdle(8000).then(() => {
-      planned = false
-      if (!isFresh()) void list.refresh()
-    })
+    if (after) await new Promise((done) => setTimeout(done, after))
+    await whenIdle(8000)
+    planned = false
+    if (!isFresh()) void list.refresh()
   }
 
   const list = {
@@ -77,8 +93,13 @@ export function keptList<Item extends { id: string }>(collection: string, option
       const kept = lastRead() ? await read('cache').catch(() => []) : []
       if (kept.length) {
         hold(kept)
-        refreshLater()
+        void refreshLater()
         return items
+      }
+      const quick = await readQuickly()
+      if (quick.length) {
+        void refreshLater(SETTLED)
+        return hold(quick)
       }
       try {
         const found = await read()

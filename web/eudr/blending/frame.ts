@@ -35,9 +35,9 @@ function readAside(sources: unknown) {
   void readAhead()
 }
 
-/** The factory works day by day; traceability follows its goods through all of them. */
+/** A season's tanks are too many to wait for; those of a partner are few. */
 const readTanks = async (since?: number) => {
-  if (modules.__isEudrApp) await store.ensureLoaded()
+  if (modules.eudrIsPartner) await store.ensureLoaded()
   else await (workDate ? ensureDay(workDate, since) : ensureAllDays(() => !workDate))
 }
 
@@ -48,7 +48,7 @@ function show() {
 
 /** Reads the board's tanks as the server has them now; false when it does not answer. */
 export const renewTanks = () =>
-  modules.__isEudrApp
+  modules.eudrIsPartner
     ? store.taiMayChu().then(Boolean)
     : readTanks(Date.now()).then(
         () => true,

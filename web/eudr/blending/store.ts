@@ -8,7 +8,7 @@ import { union } from '#eudr/core/tanks'
 import type {} from '#eudr/compliance'
 import type {} from '#eudr/plots'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
-import { ensureDay, list, tanks } from './tank-list'
+import { areHeld, ensureDay, ensureStatus, ensureTanks, list, tanks } from './tank-list'
 
 export { tanks }
 
@@ -21,6 +21,9 @@ export const store = {
   lamMoiBatDau: list.refreshBegan,
   taiMayChu: list.refresh,
   ensureDay,
+  ensureTanks,
+  ensureStatus,
+  areHeld,
 
   /** Used up: lots were made of it. */
   markDone: (ids: readonly string[]) => move('markDone', ids, 'done', (status) => status !== 'done'),

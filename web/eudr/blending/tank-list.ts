@@ -1,7 +1,7 @@
 // The tanks and compartments that the page holds. The work of a day needs those around it and the compartments, which is
 // little; the whole list is read for whoever asks for it, first from the device's copy.
 import { redraw } from '#components/screens'
-import { BLENDING, type Tank } from '#records/blending'
+import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { containersOf } from '#eudr/factories'
 import { keptList } from '#eudr/kept-list'
 import { addDays, today } from '#utils/dates'
@@ -123,6 +123,70 @@ function ensure({ key, where, holds }: Part, since: number): Promise<void> {
  */
 export async function ensureDay(day: string, since = Date.now() - REUSE): Promise<void> {
   await Promise.all([around(day), compartments()].map((part) => ensure(part, since)))
+}
+
+// ---- tanks that goods were or will be made of, whatever their day
+
+/** Ids that one query may ask for. */
+const TOGETHER = 30
+/** Asked for, and not there: deleted, or never a tank. */
+const gone = new Set<string>()
+
+/** Does the page know these tanks, or that there are none? */
+export const areHeld = (ids: readonly string[]) => ids.every((id) => gone.has(id) || !!list.byId(id))
+const noteGone = (ids: readonly string[]) => ids.filter((id) => !list.byId(id)).forEach((id) => gone.add(id))
+
+async function stored(ids: readonly string[]): Promise<Tank[]> {
+  const where = [['__name__', 'in', ids]] as const
+  const found = await FirestoreService.getDocs(BLENDING, { where, source: 'server' }).catch(async (error: Error) => {
+    const kept = await FirestoreService.getDocs(BLENDING, { where, source: 'cache' }).catch(() => [])
+    if (kept.length < ids.length) throw error
+    return kept
+  })
+  return found as unknown as Tank[]
+}
+
+async function renew(ids: readonly string[], known: readonly Tank[] = []) {
+  const groups: string[][] = []
+  for (let at = 0; at < ids.length; at += TOGETHER) groups.push(ids.slice(at, at + TOGETHER))
+  const found = [...known, ...(await Promise.all(groups.map(stored))).flat()]
+  const renewed = new Set([...ids, ...found.map(({ id }) => id)])
+  if (renewed.size) take(found, ({ id }) => renewed.has(id))
+  noteGone(ids)
+}
+
+/** Reads those of these tanks that the page does not hold, or all of them `again`. Fails when one cannot be read. */
+export async function ensureTanks(ids: readonly string[], again = false): Promise<void> {
+  if (!modules.eudrIsPartner) return renew([...new Set(ids)].filter((id) => id && (again || !areHeld([id]))))
+  await list.ensureLoaded()
+  noteGone(ids)
+}
+
+/** The tanks in one of these states, as the server has them now. When it does not answer: what the device knows, and fails. */
+export async function ensureStatus(...states: TankStatus[]): Promise<void> {
+  if (modules.eudrIsPartner) {
+    await list.ensureLoaded()
+    return
+  }
+  const where = [['status', 'in', states]] as const
+  const read = async (source: DocsQuery['source']) =>
+    (await FirestoreService.getDocs(BLENDING, { where, source })) as unknown as Tank[]
+  try {
+    const found = await read('server')
+    const still = new Set(found.map(({ id }) => id))
+    const moved = tanks.filter(({ id, status }) => status && states.includes(status) && !still.has(id))
+    await renew(
+      moved.map(({ id }) => id),
+      found,
+    )
+  } catch (error) {
+    const kept = await read('cache').catch(() => [])
+    await renew(
+      [],
+      kept.filter(({ id }) => !list.byId(id)),
+    )
+    throw error
+  }
 }
 
 // ---- all days

@@ -11,6 +11,7 @@ import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DailyFill, firstDayFrom, nextCycle, sumFills, tooEarly } from '#eudr/core/storage-tanks'
 import { EudrFactories } from '#eudr/factories'
+import { readSources } from '#eudr/lots/sources'
 import { book } from '#eudr/lots/store'
 import { showDay, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
@@ -288,7 +289,8 @@ export const latexForm = {
   async openModal(id?: string) {
     const stored = id ? storageTanks().find((tank) => tank.id === id) : undefined
     if (id && !stored) return
-    await modules.EudrBlending?.ensureLoaded().catch(console.warn)
+    const fed = (stored?.dailyFills ?? []).flatMap(({ feedingId }) => feedingId || [])
+    if (!(await readSources(fed, 'full', 'processing'))) return
     const readonly = !!modules.__RO_ACTIVE__ || (!!stored && (isMirrored(stored) || stored.status === 'done'))
     form = {
       stored,

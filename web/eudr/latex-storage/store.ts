@@ -19,7 +19,7 @@ export const isMirrored = ({ lyTamLoId }: FinishedLot) => !!lyTamLoId
 
 export const tankStore = {
   async load() {
-    await Promise.all([book.ensureLoaded(), modules.EudrBlending?.ensureLoaded()])
+    await book.ensureLoaded()
     return storageTanks()
   },
   ensureLoaded: () => tankStore.load(),

@@ -5,6 +5,7 @@ import { plotsOf, totalOf } from '#eudr/core/lot-filter'
 import { EudrFactories } from '#eudr/factories'
 import { modules } from '#utils/modules'
 import { showDay } from '#utils/dates'
+import { areUnread } from './sources'
 import { partnerName } from './store'
 
 const badge = (look: string, text: unknown, title = '') =>
@@ -100,6 +101,12 @@ export function _originBadge(lot: FinishedLot) {
       looks.yellow,
       '🛒 Thu mua',
       'Nguồn mua ngoài — không có toạ độ lô vườn, không đủ điều kiện truy xuất EUDR',
+    )
+  if (modules.EudrBlending?.areHeld(lot.blendingRefs ?? []) === false)
+    return badge(
+      looks.green,
+      '🏭 Cty …',
+      areUnread() ? 'Chưa đọc được hồ nguồn: có thể lẫn mủ thu mua' : 'Đang tải hồ nguồn…',
     )
   const { purchased, total } = _thuMuaKg(lot)
   if (!purchased) return badge(looks.green, '🏭 Cty')

@@ -26,6 +26,7 @@ import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './badges'
+import { askTanks } from './sources'
 import { book, lots, lotStore, partnerName, sources } from './store'
 
 let filter = emptyFilter()
@@ -59,7 +60,7 @@ const ranges: Record<string, Preset> = { today: presets.today, '7d': presets.wee
 
 export const lotBook = {
   async init() {
-    const background = [modules.EudrBlending?.ensureLoaded(), lotStore.loadMatSources(), lotStore.loadBaleTypes()]
+    const background = [lotStore.loadMatSources(), lotStore.loadBaleTypes()]
     if (!opened) set({ from: today(), to: today() })
     opened = true
     const factory = modules.getEudrFactory?.() ?? ''
@@ -339,6 +340,8 @@ function table() {
         </button>`,
       )}
     </div>`
+  const drawn = found.slice(0, rows)
+  askTanks(drawn)
   const twins = new Map<string, FinishedLot[]>()
   for (const lot of lots) {
     const [code, same] = [lot.code ?? '', twins.get(lot.code ?? '')]
@@ -356,7 +359,7 @@ function table() {
           </tr>
         </thead>
         <tbody id="lotsBody">
-          ${repeat(found.slice(0, rows), ({ id }) => id, row(twins))}
+          ${repeat(drawn, ({ id }) => id, row(twins))}
         </tbody>
         <tfoot>
           <tr>

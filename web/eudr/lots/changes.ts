@@ -57,7 +57,9 @@ async function remove(id: string) {
   // Another device may have made a lot of the same tank: only the server's list frees it.
   if (!(await book.refresh())) return
   const free = blendingRefs.filter((tank) => !lots.some((one) => one.blendingRefs?.includes(tank)))
-  if (free.length) await modules.EudrBlending?.reopenIfDone(free)
+  if (!free.length) return
+  await modules.EudrBlending?.ensureTanks(free).catch(console.warn)
+  await modules.EudrBlending?.reopenIfDone(free)
 }
 
 async function refreshSource(id: string) {
@@ -68,6 +70,7 @@ App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.
   if (!(await showConfirm(question))) return
   showToast('Đang cập nhật lô nguồn…', 'info')
   try {
+    await modules.EudrBlending?.ensureTanks(lot.blendingRefs ?? [])
     const found: (readonly string[])[] = []
     for (const tank of lot.blendingRefs ?? []) {
       const read = await modules.EudrBlending?.refreshBinPlots(tank)

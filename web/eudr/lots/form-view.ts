@@ -24,7 +24,8 @@ import {
   ofTanks,
 } from './form'
 import { saveLot } from './save'
-import { lotStore, sources } from './store'
+import { readSources } from './sources'
+import { lotById, lotStore, sources } from './store'
 
 const materials: Record<string, string> = { nuoc: 'Mủ nước', ...SUBTYPE }
 
@@ -214,9 +215,9 @@ function tanks(form: LotForm) {
 export async function openModal(id?: string) {
   const { EudrAccess } = modules
   if (EudrAccess && !EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
-  await Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources(), modules.EudrBlending?.ensureLoaded()]).catch(
-    console.warn,
-  )
+  const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
+  if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
+  await catalogs
   if (!act.fill(id)) return showToast('Không tìm thấy lô này. Hãy làm mới danh sách.', 'warning')
   openDialog({
     id: 'lotModal',

@@ -1,0 +1,49 @@
+// The tanks that finished lots are made of: read for the rows that are shown, and for a form before it opens.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { TankStatus } from '#records/blending'
+import type { FinishedLot } from '#records/finished-lots'
+import { modules } from '#utils/modules'
+
+/** After a failure the next look at the book tries again, at the earliest after this time, ms. */
+const PAUSE = 30_000
+let reading = false
+let failedAt = 0
+
+/** Could the tanks of the shown lots not be read? */
+export const areUnread = () => failedAt > 0
+
+/** The book shows its lots at once; what their tanks add follows. */
+export function askTanks(shown: readonly FinishedLot[]) {
+  const board = modules.EudrBlending
+  const refs = shown.flatMap(({ blendingRefs = [] }) => blendingRefs)
+  if (!board || reading || Date.now() - failedAt < PAUSE || board.areHeld(refs)) return
+  reading = true
+  board
+    .ensureTanks(refs)
+    .then(
+      () => (failedAt = 0),
+      (error: Error) => {
+        failedAt = Date.now()
+        console.warn('[EUDR] hồ của lô:', error.message)
+      },
+    )
+    .finally(() => {
+      reading = false
+      redraw()
+    })
+}
+
+/**
+ * For a form: the tanks that its record was made of, and those that are offered. Without the first a save would lose
+ * gardens, so that the form stays closed (false).
+ */
+export async function readSources(own: readonly string[] = [], ...offered: TankStatus[]): Promise<boolean> {
+  const board = modules.EudrBlending
+  if (!board) return true
+  const [open, made] = await Promise.allSettled([board.ensureStatus(...offered), board.ensureTanks(own, true)])
+  const known = made.status === 'fulfilled' || board.areHeld(own)
+  if (!known) showToast('Không tải được hồ nguồn. Kiểm tra mạng rồi thử lại.', 'error')
+  else if (open.status === 'rejected') showToast('Không có mạng: danh sách hồ để chọn có thể thiếu.', 'warning')
+  return known
+}
