@@ -5,7 +5,7 @@ import { directive } from 'lit-html/directive.js'
 import { publish } from '#utils/modules'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
-import { showToast } from './toast'
+import { isPartMissing, PART_MISSING, showToast } from './toast'
 
 export interface DialogOptions {
   /** A getter may follow what the dialog shows. */
@@ -297,8 +297,8 @@ const working = (text = 'Đang lưu…') =>
 export function reasonOf(error: unknown) {
   const { message, cause, code = (cause as { code?: string } | undefined)?.code } = error as Error & { code?: string }
   if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
-  // The browser's own words for a part of the page, or a record, that did not come
-  if (/unavailable|network|timeout|deadline/.test(code ?? '') || /dynamically imported|client is offline/.test(message))
+  if (isPartMissing(error)) return PART_MISSING
+  if (/unavailable|network|timeout|deadline/.test(code ?? '') || /client is offline/.test(message))
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   return message || String(error)
 }

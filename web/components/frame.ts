@@ -1,5 +1,6 @@
 // The frame of a page: top bar, groups, tabs, and a section for each opened tab.
 import { html, nothing } from 'lit-html'
+import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow, openTab, show, type TabFiles, type View } from './screens'
 
@@ -122,6 +123,23 @@ export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string 
     ${bar.user}
   </header>`
 
+/** On phones bars are wider than the screen: what was chosen moves into sight, and the page stays where it is. */
+class InSight extends Directive {
+  private moved = false
+  override update({ element }: ElementPart) {
+    if (this.moved) return
+    this.moved = true
+    requestAnimationFrame(() => {
+      const bar = element.parentElement!
+      const [tab, all] = [element.getBoundingClientRect(), bar.getBoundingClientRect()]
+      if (tab.left < all.left || tab.right > all.right)
+        bar.scrollLeft += (tab.left + tab.right - all.left - all.right) / 2
+    })
+  }
+  render() {}
+}
+const inSight = directive(InSight)
+
 /** A bar of tabs; inside a tab or a drawer, too. */
 export const tabBar = (
   tabs: readonly { key: string; label: unknown }[],
@@ -138,6 +156,7 @@ export const tabBar = (
           aria-current=${tab.key === chosen ? 'page' : nothing}
           data-tab=${tab.key}
           @click=${() => choose(tab.key)}
+          ${tab.key === chosen ? inSight() : nothing}
         >
           ${tab.label}
         </button>`,

@@ -78,4 +78,14 @@ function draw() {
   )
 }
 
+/** What a person reads when a part of the page does not come: no network, or a newer build has taken its place. */
+export const PART_MISSING = 'Không mở được phần này. Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.'
+export const isPartMissing = (error: unknown) => /dynamically imported/.test(String((error as Error)?.message))
+
+// Buttons load their forms when they are pressed, and most of them wait for nothing.
+if (typeof document !== 'undefined')
+  addEventListener('unhandledrejection', ({ reason }) => {
+    if (isPartMissing(reason)) showToast(PART_MISSING, 'error')
+  })
+
 publish({ showToast })

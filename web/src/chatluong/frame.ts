@@ -16,10 +16,7 @@ export function startFrame() {
     groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered).map(marked) }],
     files,
     user: accountChip,
-    onTab(key) {
-      modules.PT?.mark(`tab ${key}`, '', true)
-      document.querySelector('.k-tabs .active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
-    },
+    onTab: (key) => modules.PT?.mark(`tab ${key}`, '', true),
   })
 }
 

@@ -23,8 +23,6 @@ export function subTabs(parts: readonly LabTab[], box: string, label: string) {
       if (!part) return
       chosen = part
       drawNow()
-      const bar = document.getElementById(`${box}0`)?.parentElement
-      bar?.querySelector('.k-tabs .active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
       await openTab(files, part.key, `${box}${parts.indexOf(part)}`)
     },
     view: () =>

@@ -93,7 +93,9 @@ const states = {
     'alert alert-info',
     '✏️',
     'Bạn được phân công làm KNV cho CT này.',
-    html`Nhập kết quả rồi <b>Lưu</b> — lô có kết quả là bên công bố tổng hợp được ngay. Lô đã công bố sẽ tự khoá.`,
+    html`<span class="d-none d-md-inline"
+      >Nhập kết quả rồi <b>Lưu</b> — lô có kết quả là bên công bố tổng hợp được ngay. Lô đã công bố sẽ tự khoá.</span
+    >`,
   ],
 } as const
 
