@@ -1,10 +1,10 @@
 // How long people wait for a page with a year of production behind it: npx tsx bench/pages.ts [slower] [folder] [page]
 // `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
-// folder for the next. `page`: only what is measured under this name, as `traceability`. On a busy machine look at the processor time, which others hardly change.
+// folder for the next. `page`: `processing` or `traceability`, else both. On a busy machine look at the processor time, which others hardly change.
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { type BrowserContext, chromium } from 'playwright-core'
 import { startBackend } from '#backend/server'
 import { browserHere, PASSWORD, run } from '#e2e/browser'
 import { personsBrowser } from '#e2e/person'
@@ -13,7 +13,7 @@ import { addYear } from './factory-year'
 const TIMES = 7
 const slower = Number(process.argv[2] ?? 1)
 const kept = process.argv[3]
-const only = process.argv[4] ?? ''
+const only = process.argv[4]
 const dataDir = kept ?? mkdtempSync(join(tmpdir(), 'bench-'))
 
 await run(['tools/build.js'])
@@ -30,27 +30,26 @@ interface Opening {
   /** A function, or its text. */
   ready: string | (() => unknown)
   press?: string
-  before?: (page: Page) => Promise<unknown>
+  /** A device that has been here before; else a new one each time. */
+  known?: BrowserContext | undefined
   as?: string
   /** Chosen on this device; else the page's first. */
   factory?: string | undefined
 }
 
-async function measure(what: string, address: string, { ready, press, before, as = 'sanxuat', factory }: Opening) {
-  if (!what.startsWith(only)) return
+async function device(as = 'sanxuat') {
+  const context = await personsBrowser(browser, backend.url, { as })
+  context.setDefaultTimeout(60_000)
+  return context
+}
+
+async function measure(what: string, address: string, { ready, press, known, as, factory = '' }: Opening) {
   const took: number[] = []
   const worked: number[] = []
-  const device = async () => {
-    const context = await personsBrowser(browser, backend.url, { as })
-    context.setDefaultTimeout(60_000)
-    if (factory) await context.addInitScript((code) => sessionStorage.setItem('currentFactory', code), factory)
-    return context
-  }
-  const visited = before && (await device())
-  if (visited) await before(await visited.newPage())
   for (let time = 0; time < TIMES; time++) {
-    const context = visited ?? (await device())
+    const context = known ?? (await device(as))
     const page = await context.newPage()
+    if (factory) await page.addInitScript((code) => sessionStorage.setItem('currentFactory', code), factory)
     const session = await context.newCDPSession(page)
     await session.send('Performance.enable', { timeDomain: 'threadTicks' })
     const busy = async () => {
@@ -73,61 +72,68 @@ async function measure(what: string, address: string, { ready, press, before, as
     const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`)
     took.push(Number(await end.jsonValue()) - start)
     worked.push((await busy()) - worked0)
-    await (visited ? page : context).close()
+    await (known ? page : context).close()
   }
-  await visited?.close()
   console.log(`${what.padEnd(62)}${median(took).padStart(6)} ms, processor ${median(worked).padStart(5)} ms`)
 }
 
-/** The batches are listed, and nothing in the tab is still being read. */
-const listed = () =>
-  document.querySelectorAll('#batchesTableBody tr').length >= 100 &&
-  !document.querySelector('#tab-mes section:not([hidden]) .placeholder')
-const wholeYear = () => document.querySelector('#batchTableDetails summary')?.textContent?.includes('/800)')
+async function processing() {
+  /** The batches are listed, and nothing in the tab is still being read. */
+  const listed = () =>
+    document.querySelectorAll('#batchesTableBody tr').length >= 100 &&
+    !document.querySelector('#tab-mes section:not([hidden]) .placeholder')
+  const wholeYear = () => document.querySelector('#batchTableDetails summary')?.textContent?.includes('/800)')
 
-const link = '/app-sanxuat?tab=2'
-const press = '[data-tab=mes]'
-const visited = async (page: Page) => {
+  const link = '/app-sanxuat?tab=2'
+  const press = '[data-tab=mes]'
+  const known = await device()
+  const page = await known.newPage()
   await page.goto(link)
   await page.waitForFunction(wholeYear)
   await page.waitForTimeout(2000 * slower)
+  await page.close()
+  await measure('processing: press on the tab, a new device', '/app-sanxuat', { press, ready: listed })
+  await measure('… until all batches of the year are there', '/app-sanxuat', { press, ready: wholeYear })
+  await measure('processing: press on the tab, the device knows it', '/app-sanxuat', { press, ready: listed, known })
+  await measure('processing: by a link, a new device', link, { ready: listed })
+  await measure('processing: by a link, the device knows it', link, { ready: listed, known })
 }
-await measure('processing: press on the tab, a new device', '/app-sanxuat', { press, ready: listed })
-await measure('processing: … until all batches of the year are there', '/app-sanxuat', { press, ready: wholeYear })
-await measure('processing: press on the tab, the device knows it', '/app-sanxuat', {
-  press,
-  ready: listed,
-  before: visited,
-})
-await measure('processing: by a link, a new device', link, { ready: listed })
-await measure('processing: by a link, the device knows it', link, { ready: listed, before: visited })
 
-/** By then a device has its copy of the large lists, ms. */
-const SETTLED = 30_000
-const trace = '/app-eudr'
-const shown = (selector: string) => `() => document.querySelector('main:not([hidden]) ${selector}')`
-const whole = '.k-kpi:nth-child(8)' // the last figure
-/** The tabs with what stands in them once they are read; where somebody is who presses on them, and the factory. */
-const tabs = [
-  ['overview', '?tab=tongquan', whole],
-  ['tanks', '?tab=hotron', ':is(#blendingHead, .k-state)', '', 'text=🏭 Chế biến'],
-  ['compartments', '?tab=hotron', '[data-bin-balance]', '', 'text=🏭 Chế biến', 'A4'],
-  ['lots', '?tab=lo', ':is(#lotsBody, .k-state)', '?tab=hotron', 'button[data-tab=lo]'],
-  ['storage tanks', '?tab=lo', '#latexTanksBody tr', '?tab=hotron', 'button[data-tab=lo]', 'A2'],
-  ['containers', '?tab=container', '#containersBody tr', '?tab=hopdong', 'button[data-tab=container]'],
-] as const
-for (const [what, tab, selector, from, press, factory] of tabs) {
-  const opening = { as: 'admin', ready: shown(selector), factory }
-  const before = async (page: Page) => {
-    await page.goto(trace + tab)
-    await page.waitForTimeout(SETTLED)
+async function traceability() {
+  const start = '/app-eudr'
+  /** By then a device has its copy of the large lists, ms. */
+  const settled = 30_000
+  /** The tabs with what stands in them once they are read; where somebody is who presses on them, and the factory. */
+  const tabs = [
+    ['overview', '?tab=tongquan', '.k-kpi:nth-child(8)'],
+    ['tanks', '?tab=hotron', ':is(#blendingHead, .k-state)', '', 'text=🏭 Chế biến'],
+    ['compartments', '?tab=hotron', '[data-bin-balance]', '', 'text=🏭 Chế biến', 'A4'],
+    ['lots', '?tab=lo', ':is(#lotsBody, .k-state)', '?tab=hotron', 'button[data-tab=lo]'],
+    ['storage tanks', '?tab=lo', '#latexTanksBody tr', '?tab=hotron', 'button[data-tab=lo]', 'A2'],
+    ['containers', '?tab=container', '#containersBody tr', '?tab=hopdong', 'button[data-tab=container]'],
+  ] as const
+  const known = await device('admin')
+  const visit = await known.newPage()
+  for (const [, tab] of tabs) {
+    await visit.goto(start + tab)
+    await visit.waitForTimeout(tab === tabs[0][1] ? settled : 5000)
   }
-  await measure(`traceability: ${what} by a link, a new device`, trace + tab, opening)
-  await measure(`traceability: ${what} by a link, the device knows it`, trace + tab, { ...opening, before })
-  if (!press) continue
-  await measure(`traceability: press on ${what}, a new device`, trace + from, { ...opening, press })
-  await measure(`traceability: press on ${what}, the device knows it`, trace + from, { ...opening, press, before })
+  await visit.close()
+  for (const [what, tab, selector, from, press, factory] of tabs) {
+    const ready = `() => document.querySelector('main:not([hidden]) ${selector}')`
+    for (const [who, context] of [
+      ['a new device', undefined],
+      ['the device knows it', known],
+    ] as const) {
+      const opening = { as: 'admin', ready, factory, known: context }
+      await measure(`${what}: by a link, ${who}`, start + tab, opening)
+      if (press) await measure(`${what}: press on the tab, ${who}`, start + from, { ...opening, press })
+    }
+  }
 }
+
+if (!only || only === 'processing') await processing()
+if (!only || only === 'traceability') await traceability()
 await browser.close()
 await backend.close()
 if (!kept) rmSync(dataDir, { recursive: true })

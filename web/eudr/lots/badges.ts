@@ -5,7 +5,7 @@ import { plotsOf, totalOf } from '#eudr/core/lot-filter'
 import { EudrFactories } from '#eudr/factories'
 import { modules } from '#utils/modules'
 import { showDay } from '#utils/dates'
-import { areUnread } from './sources'
+import { missingTanks } from './sources'
 import { partnerName } from './store'
 
 const badge = (look: string, text: unknown, title = '') =>
@@ -103,11 +103,7 @@ export function _originBadge(lot: FinishedLot) {
       'Nguồn mua ngoài — không có toạ độ lô vườn, không đủ điều kiện truy xuất EUDR',
     )
   if (modules.EudrBlending?.areHeld(lot.blendingRefs ?? []) === false)
-    return badge(
-      looks.green,
-      '🏭 Cty …',
-      areUnread() ? 'Chưa đọc được hồ nguồn: có thể lẫn mủ thu mua' : 'Đang tải hồ nguồn…',
-    )
+    return badge(looks.green, '🏭 Cty …', missingTanks())
   const { purchased, total } = _thuMuaKg(lot)
   if (!purchased) return badge(looks.green, '🏭 Cty')
   return badge(

@@ -26,7 +26,7 @@ import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './badges'
-import { askTanks } from './sources'
+import { askTanks, missingTanks } from './sources'
 import { book, lots, lotStore, partnerName, sources } from './store'
 
 let filter = emptyFilter()
@@ -371,6 +371,7 @@ function table() {
         </tfoot>
       </table>
     </div>
+    ${missingTanks() ? html`<p class="text-secondary px-3 my-2" role="status">${missingTanks()}</p>` : nothing}
     ${
       found.length > rows
         ? html`<button

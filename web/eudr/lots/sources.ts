@@ -10,14 +10,24 @@ const PAUSE = 30_000
 let reading = false
 let failedAt = 0
 
-/** Could the tanks of the shown lots not be read? */
-export const areUnread = () => failedAt > 0
+/** While the tanks of the shown lots are not all there: why. */
+export const missingTanks = () =>
+  reading
+    ? 'Đang tải hồ nguồn của các lô…'
+    : failedAt
+      ? 'Chưa đọc được hồ nguồn: lô ghi “Cty …” có thể lẫn mủ thu mua.'
+      : ''
 
 /** The book shows its lots at once; what their tanks add follows. */
 export function askTanks(shown: readonly FinishedLot[]) {
   const board = modules.EudrBlending
   const refs = shown.flatMap(({ blendingRefs = [] }) => blendingRefs)
-  if (!board || reading || Date.now() - failedAt < PAUSE || board.areHeld(refs)) return
+  if (!board || reading) return
+  if (board.areHeld(refs)) failedAt = 0
+  else if (Date.now() - failedAt > PAUSE) readFor(board, refs)
+}
+
+function readFor(board: NonNullable<typeof modules.EudrBlending>, refs: readonly string[]) {
   reading = true
   board
     .ensureTanks(refs)
