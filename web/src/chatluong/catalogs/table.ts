@@ -23,6 +23,10 @@ export interface CatalogTable<Row extends LabRow> {
 
 export const mayKeep = () => _isAdminUser() && !modules.__RO_ACTIVE__
 
+/** Settings that are edited where they stand: an auditor reads them, without the controls that write. */
+export const inPlace = (view: unknown) =>
+  modules.__RO_ACTIVE__ ? html`<fieldset class="k-look" disabled>${view}</fieldset>` : view
+
 async function remove<Row extends LabRow>({ list, removing, nameOf }: CatalogTable<Row>, row: Row) {
   if (!(await showConfirm(removing))) return
   await list.remove(row.id, nameOf(row)).catch((error: Error) => showToast(`Chưa xóa được: ${error.message}`, 'error'))

@@ -10,6 +10,7 @@ import { receiveView } from '#src/chatluong/book/receive'
 import '#src/chatluong/book/upkeep'
 import { loadTab0 } from '#src/chatluong/first-tab'
 import { maySetSources } from '#src/chatluong/sources'
+import { modules } from '#utils/modules'
 
 interface Book {
   key: string
@@ -58,7 +59,11 @@ export const view = () =>
           'Sổ',
         )}
       </div>
-      <span class="d-flex align-items-center border-bottom px-2 py-1">${refreshButton()}</span>
+      ${
+        modules.__RO_ACTIVE__
+          ? nothing
+          : html`<span class="d-flex align-items-center border-bottom px-2 py-1">${refreshButton()}</span>`
+      }
     </div>
     ${books.find(({ key }) => key === front)!.view()}
   </div>`

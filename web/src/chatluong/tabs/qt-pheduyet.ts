@@ -9,6 +9,7 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { ApprovalSettings } from '#records/quality-reports'
 import { changeApproval, loadQualityApprovalConfig, qualityApprovalConfig } from '#src/chatluong/approval'
+import { inPlace } from '#src/chatluong/catalogs/table'
 import { definitionOf, indicatorsOf, type SheetKind } from '#src/chatluong/core/indicators'
 import { personName, presentPeople } from '#src/chatluong/organisation'
 import { _capState } from '#src/chatluong/page'
@@ -182,9 +183,11 @@ function general() {
 
 export const open = () => Promise.all([loadQualityApprovalConfig(), _capState()])
 export const view = () =>
-  html`<div class="d-grid gap-2">
-    ${role(compilers, 'Người lập báo cáo (TKKL)', 'Lập báo cáo chất lượng từ các lô đủ kết quả và ký lần 1.')}
-    ${role(approvers, 'Người duyệt báo cáo (TPKN)', 'Duyệt và ký lần 2, hoặc trả lại báo cáo; thu hồi lô đã công bố.')}
-    <section class="card k-scroll">${tests('SVR', 'Chỉ tiêu SVR')} ${tests('LATEX', 'Chỉ tiêu latex')}</section>
-    ${general()}
-  </div>`
+  inPlace(
+    html`<div class="d-grid gap-2">
+      ${role(compilers, 'Người lập báo cáo (TKKL)', 'Lập báo cáo chất lượng từ các lô đủ kết quả và ký lần 1.')}
+      ${role(approvers, 'Người duyệt báo cáo (TPKN)', 'Duyệt và ký lần 2, hoặc trả lại báo cáo; thu hồi lô đã công bố.')}
+      <section class="card k-scroll">${tests('SVR', 'Chỉ tiêu SVR')} ${tests('LATEX', 'Chỉ tiêu latex')}</section>
+      ${general()}
+    </div>`,
+  )

@@ -1,5 +1,6 @@
 // Standards and the rules by which lots are judged. Everybody reads them, administrators change them.
 import { html, nothing } from 'lit-html'
+import { inPlace } from '#src/chatluong/catalogs/table'
 import { loadDecisionRules, loadUncertaintySettings } from '#src/chatluong/decision-rules'
 import { decisionsView, openDecisions, uncertaintyView } from '#src/chatluong/grading/decisions'
 import { editableTable, openTables, standardInfo, standards } from '#src/chatluong/grading/tables'
@@ -13,5 +14,7 @@ export async function open() {
 }
 
 export const view = () =>
-  html`<section class="card card-body mb-2">${standardInfo()}</section>
-    ${_isAdminUser() ? html`${standards.map(editableTable)} ${decisionsView()} ${uncertaintyView()}` : nothing}`
+  inPlace(
+    html`<section class="card card-body mb-2">${standardInfo()}</section>
+      ${_isAdminUser() ? html`${standards.map(editableTable)} ${decisionsView()} ${uncertaintyView()}` : nothing}`,
+  )
