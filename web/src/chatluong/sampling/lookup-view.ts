@@ -1,5 +1,5 @@
 // Which samples the plan asks for a lot of this size, and by which constants it passes.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import type { InspectionMode } from '#records/laboratory-plan'
@@ -48,7 +48,10 @@ const method = (name: PlanMethod, prefix: 'samp' | 'sampSig', title: string, let
 
 function result() {
   const letter = codeLetter(Number.parseInt(asked.size, 10) || 0, asked.level)
-  if (!letter) return asked.size ? html`<p class="text-secondary mb-0">Cỡ lô từ 2 đến 150.000.</p>` : nothing
+  if (!letter)
+    return html`<p class="text-secondary mb-0">
+      ${asked.size ? 'Cỡ lô từ 2 đến 150.000.' : 'Nhập cỡ lô để xem số mẫu cần lấy.'}
+    </p>`
   return html`<div id="sampPlanResult">
     <p>Chữ mã: <b class="fs-4" id="sampCodeLetter">${letter}</b></p>
     <div class="row g-3">

@@ -11,7 +11,7 @@ body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif"
 table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 } thead { display: table-header-group } tr { break-inside: avoid }
 th, td { padding: 2px 3px; border: 1px solid #000; font-size: 10pt; text-align: center }
 th { font-weight: bold; background: #e9e9e9; print-color-adjust: exact; -webkit-print-color-adjust: exact }
-.title { font-size: 14pt; font-weight: bold; text-align: center } .sub { font-size: 11pt; text-align: center }
+.title { margin-top: 3mm; font-size: 14pt; font-weight: bold; text-align: center } .sub { font-size: 11pt; text-align: center }
 .left { text-align: left } .right { text-align: right } .bold { font-weight: bold } .num { font-size: 10pt; text-align: right }
 .total td { font-weight: bold; border-top: 2px solid #000 }
 .dense th, .dense td { padding: 1px; font-size: 7pt } .densest th, .densest td { padding: 1px 0; font-size: 6pt }
