@@ -76,6 +76,9 @@ export function _tbNhanChiTieu(device: LabDevice) {
 
 const soft = (text: unknown) => (text ? html`<div class="small text-secondary">${text}</div>` : nothing)
 
+/** Phones show each device as a card with what people need beside it; the rest is in its dossier. */
+const atDesk = 'd-none d-md-table-cell'
+
 function row({ e: device, con }: { e: LabDevice; con: boolean }) {
   const { id, code, name, location, serial, brand, model, range, resolution, status = 'active' } = device
   const { cycleMonths, calibDate, nextCalibDate } = device
@@ -86,12 +89,12 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
     <td class="k-wrap" style=${con ? 'min-width:11rem;padding-left:1.75rem' : 'min-width:11rem'}>
       ${con ? '↳ ' : nothing}${name}${soft(location)}
     </td>
-    <td class="k-wrap" style="min-width:6.5rem">${brand}${soft(model)}</td>
-    <td class="k-wrap" style="min-width:12rem">${range || '—'}${soft(resolution)}${_tbNhanU(device)}</td>
-    <td class="k-wrap" style="min-width:8rem">${_tbNhanChiTieu(device)}</td>
-    <td>${cycleMonths ? `${cycleMonths} tháng` : '—'}</td>
-    <td>${showDay(calibDate) || '—'}</td>
-    <td>
+    <td class="${atDesk} k-wrap" style="min-width:6.5rem">${brand}${soft(model)}</td>
+    <td class="${atDesk} k-wrap" style="min-width:12rem">${range || '—'}${soft(resolution)}${_tbNhanU(device)}</td>
+    <td class="${atDesk} k-wrap" style="min-width:8rem">${_tbNhanChiTieu(device)}</td>
+    <td class=${atDesk}>${cycleMonths ? `${cycleMonths} tháng` : '—'}</td>
+    <td class=${atDesk}>${showDay(calibDate) || '—'}</td>
+    <td data-label="Hạn kế tiếp">
       ${showDay(nextCalibDate) || '—'}
       ${left ? html`<div class="small" style="color:var(--k-warn)">(còn ${left} ngày)</div>` : nothing}
     </td>
@@ -151,7 +154,7 @@ function table() {
   if (!equipment.length && !devices.fresh) return skeleton()
   const list = _tbSapXepMeCon(shownDevices())
   return html`<div class="k-scroll" style="max-height:70vh">
-    <table class="table table-hover k-table mb-0">
+    <table class="table table-hover k-table k-stack mb-0">
       <thead>
         <tr>
           ${heads.map((head) => html`<th class=${head ? nothing : 'k-end k-acts'}>${head}</th>`)}
