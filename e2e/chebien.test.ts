@@ -128,7 +128,10 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await inDialog(page, '💾 Lưu phiếu')
   await told(page, 'Đã lưu phiếu.')
   await card.getByText('Nhập thông số').click()
+  const valueOf = (id: string) => expect.poll(() => page.locator(id).inputValue())
+  await valueOf('#paramSoLuongBanh').toBe('42')
   await inDialog(page, '📦 Tạo lô thành phẩm')
+  await valueOf('#flSoBanh').toBe('42')
   await page.locator('#flBaleType').selectOption({ index: 1 })
   await inDialog(page, '💾 Lưu')
   const lot = () =>

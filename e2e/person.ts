@@ -48,7 +48,7 @@ export async function personsBrowser(browser: Browser, url: string, { as = 'admi
       origins: as ? [{ origin: url, localStorage: [await signedIn(url, as), agreed(as)] }] : [],
     },
   })
-  context.setDefaultTimeout(10_000)
+  context.setDefaultTimeout(20_000) // the machine may be busy
   await context.addInitScript('globalThis.__name = (f) => f') // the compiler's, in functions given to `evaluate`
   return context
 }

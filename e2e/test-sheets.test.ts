@@ -129,7 +129,7 @@ test('readings are typed with the number pad', async () => {
   expect(await cell(page, 5, 'm1').inputValue()).toBe('21,5')
   await press('2 1 . 5 0 1 Enter')
   await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
-  expect(await cell(page, 5, 'result').inputValue()).toBe('0,010')
+  await expect.poll(() => cell(page, 5, 'result').inputValue()).toBe('0,010')
 })
 
 test('the last results of a lot give it its verdict, and the sampling plan its record', async () => {

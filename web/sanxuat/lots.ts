@@ -189,11 +189,11 @@ export async function balesOfRecords(ids: readonly string[], bales: number): Pro
   const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
   if (compartment) return { [compartment]: bales }
   const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
+  const held = lotsOfTanks(lots)
   const left = await Promise.all(
     tanks.map(async (id) => {
       const batch = await stored<ProductionBatch>(PRODUCTION_BATCHES, id)
-      const held = lotsOfTanks(await lotsWith(id)).get(id)
-      return { id, left: batch ? baleLines(batch, held).reduce((sum, { remain }) => sum + remain, 0) : 0 }
+      return { id, left: batch ? baleLines(batch, held.get(id)).reduce((sum, { remain }) => sum + remain, 0) : 0 }
     }),
   )
   return sharedByTanks(bales, left)

@@ -49,7 +49,9 @@ export async function createFinishedLotFromBaogoi() {
   } catch (error) {
     console.error('[donggoi]', error)
   }
-  await new Promise((built) => setTimeout(built, 60))
+  // A busy device draws the form later.
+  for (let tries = 0; tries < 50 && !(tries && field('flProduct')); tries++)
+    await new Promise((later) => setTimeout(later, 60))
   for (const [id, value] of values) {
     const input = field(id)
     if (!value || !input) continue
