@@ -173,25 +173,27 @@ function lotTable(report: QualityReport) {
         </tr>
       </thead>
       <tbody>
-        ${report.lotsSnapshot.map(
-          (lot) =>
-            html`<tr class=${lot.withdrawn ? 'text-secondary' : ''}>
-              <td><b>${lot.pkn}</b></td>
-              <td>${lot.nm}</td>
-              <td>${lot.grade}</td>
-              ${judged ? html`<td>${lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`}</td>` : nothing}
-              <td>${_getFactoryFullName(lot.factory)}</td>
-              <td class="k-wrap">
-                ${
-                  lot.withdrawn
-                    ? html`<span class="k-st bad">Đã thu hồi</span> ${lot.withdrawnReason}
-                        <small>(${lot.withdrawnByName}, ${showDayTime(lot.withdrawnAt)})</small>`
-                    : lot.required.join(', ')
-                }
-              </td>
-              ${withActions ? html`<td>${reportedLotActions.map((action) => action(report, lot))}</td>` : nothing}
-            </tr>`,
-        )}
+        ${[...report.lotsSnapshot]
+          .sort((one, other) => Number(one.pkn) - Number(other.pkn))
+          .map(
+            (lot) =>
+              html`<tr class=${lot.withdrawn ? 'text-secondary' : ''}>
+                <td><b>${lot.pkn}</b></td>
+                <td>${lot.nm}</td>
+                <td>${lot.grade}</td>
+                ${judged ? html`<td>${lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`}</td>` : nothing}
+                <td>${_getFactoryFullName(lot.factory)}</td>
+                <td class="k-wrap">
+                  ${
+                    lot.withdrawn
+                      ? html`<span class="k-st bad">Đã thu hồi</span> ${lot.withdrawnReason}
+                          <small>(${lot.withdrawnByName}, ${showDayTime(lot.withdrawnAt)})</small>`
+                      : lot.required.join(', ')
+                  }
+                </td>
+                ${withActions ? html`<td>${reportedLotActions.map((action) => action(report, lot))}</td>` : nothing}
+              </tr>`,
+          )}
       </tbody>
     </table>
   </div>`

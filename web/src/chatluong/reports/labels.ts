@@ -1,6 +1,6 @@
 // The states of a quality report as people see them.
-import { html } from 'lit-html'
-import type { ReportStatus } from '#records/quality-reports'
+import { html, nothing } from 'lit-html'
+import { isPublished, type QualityReport, type ReportStatus } from '#records/quality-reports'
 
 interface Label {
   /** With its sign, as on cards. */
@@ -34,3 +34,7 @@ export function statusBadge(status: ReportStatus) {
   const { name, look } = statusLabels[status] ?? { name: status, look: 'k-st' }
   return html`<span class=${look}>${name}</span>`
 }
+
+/** A lot was withdrawn from it: whoever compiles reports has to follow up. */
+export const amendmentBadge = (report: QualityReport) =>
+  report.needsAmendment && isPublished(report) ? html`<span class="k-st warn">Cần sửa đổi</span>` : nothing

@@ -11,7 +11,7 @@ import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail } from './detail'
 import { openCreateQualityReportModal } from './draft-dialog'
-import { counted, statusBadge, statusLabels } from './labels'
+import { amendmentBadge, counted, statusBadge, statusLabels } from './labels'
 import { _qcReports, loadQualityReports, reportList, showPeriod } from './store'
 
 /** Further buttons beside "Tạo báo cáo", for compilers and administrators. */
@@ -45,7 +45,7 @@ function _qrKanbanCol(label: string, status: ReportStatus) {
               class="list-group-item list-group-item-action"
               @click=${() => openQReportDetail(report.id)}
             >
-              <b>${report.certNumber || `DRAFT-${report.id.slice(0, 6)}`}</b><br />
+              <b>${report.certNumber || `DRAFT-${report.id.slice(0, 6)}`}</b> ${amendmentBadge(report)}<br />
               <span class="text-secondary"
                 >${showPeriod(report)} · ${report.lotsSnapshot.length} lô · ${report.type}</span
               >
@@ -67,7 +67,7 @@ const line = (report: QualityReport, at: number) =>
     <td>${showPeriod(report)}</td>
     <td>${_getFactoryFullName(report.factory) || '—'}</td>
     <td class="k-num">${report.lotsSnapshot.length}</td>
-    <td>${statusBadge(report.status)}</td>
+    <td>${statusBadge(report.status)} ${amendmentBadge(report)}</td>
     <td>${report.createdByName || '—'}</td>
     <td>${showDayTime(report.createdAt)}</td>
     <td class="k-end">
