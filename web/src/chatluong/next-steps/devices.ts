@@ -6,9 +6,10 @@ import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/l
 import { arlSoSanh } from '#src/chatluong/core/control-intervals'
 import type { Evaluation } from '#src/chatluong/core/next-steps'
 import { equipment } from '#src/chatluong/page'
-import { collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { collection, db, doc, getDoc } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
 import { BUOC, danhGia, isUnfounded, laMoiNhat, TEN_THU_TUC, THU_TUC } from './device-steps'
 import { openPanel } from './panel'
 import { goiYNcc, loadProviders } from './providers'
@@ -27,8 +28,8 @@ const evaluate = (record: DeviceRecord) => danhGia(steps, record, deviceOf(recor
 /** After the register was loaded. When the reading fails, what was there before stays. */
 export async function napTatCa() {
   try {
-    const found = await getDocs(collection(db, EQUIPMENT_RECORDS))
-    records = new Map(found.docs.map((one) => [one.id, { ...one.data(), id: one.id } as DeviceRecord]))
+    const found = await readMany<DeviceRecord>(collection(db, EQUIPMENT_RECORDS))
+    records = new Map(found.map(({ id, data }) => [id, { ...data, id }]))
     read = true
   } catch (error) {
     console.warn('[next steps]', error)
