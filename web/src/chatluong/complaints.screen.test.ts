@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
 import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { modules } from '#utils/modules'
@@ -62,6 +63,31 @@ test('a number that somebody else took meanwhile is not given twice', async () =
   expect(await QlclKhieuNai.luu()).toBe(true)
   const numbers = documents.list<Complaint>(COMPLAINTS).map(({ data }) => data.so)
   expect(numbers.sort()).toEqual([`KHN-${year}-001`, `KHN-${year}-002`])
+})
+
+test('a complaint raises one corrective action', async () => {
+  const complaint = { so: 'KHN-2026-001', noiDung: 'PRI thấp', thuocTrachNhiem: true, maHDKP: '', trangThai: 'moi' }
+  const { documents } = await withBackend({ [`${COMPLAINTS}/a`]: complaint })
+  document.body.innerHTML = '<div id="knPane"></div><div id="dialogs"></div>'
+  QlclKhieuNai.doiTab('kn')
+  await QlclKhieuNai.loadAll()
+  const raise = async () => {
+    QlclKhieuNai.mo('a')
+    drawNow()
+    const button = [...document.querySelectorAll('button')].find((one) => one.textContent.includes('Lập phiếu HĐKP'))
+    button!.click()
+    await vi.waitFor(() => expect(documents.get<Complaint>(`${COMPLAINTS}/a`)?.maHDKP).toMatch(/^HĐKP-/))
+    QlclKhieuNai.dong()
+  }
+  await raise()
+  const [sheet, ...more] = documents.list(ISO_NCRS)
+  expect(more).toEqual([])
+  expect(sheet!.data).toMatchObject({ labKind: 'car', source: 'khieunai', sourceId: 'a', labStatus: 'open' })
+
+  documents.update(`${COMPLAINTS}/a`, { maHDKP: '' }) // as if its number had not arrived
+  await QlclKhieuNai.loadAll()
+  await raise()
+  expect(documents.list(ISO_NCRS)).toHaveLength(1)
 })
 
 test('numbers go on in their year; nobody looks into his own work', () => {

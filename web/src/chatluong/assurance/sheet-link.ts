@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { modules } from '#utils/modules'
+import { corrections } from './books'
 import { stateOf } from './corrections'
 
 async function open(id: string | undefined) {
-  await import('./correction-form')
+  await Promise.all([import('./correction-form'), corrections.byId(id) ?? corrections.load()])
   modules.QlclAssurance?.openCAR(id)
 }
 

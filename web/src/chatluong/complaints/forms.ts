@@ -13,6 +13,7 @@ import {
 import { personChoices } from '#src/chatluong/organisation'
 import { type Field, type FieldOwner, recordFiles, recordHead, registerFields } from '#src/chatluong/register/form'
 import type { Register } from '#src/chatluong/register/frame'
+import { actionOf } from './corrective'
 
 const options = (all: readonly (readonly [string, string, ...unknown[]])[]) =>
   all.map(([value, label]) => ({ value, label }))
@@ -53,7 +54,16 @@ const missingBox = (missing: readonly string[]) =>
 const printButton = (print: () => void) =>
   html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In phiếu</button>`
 
-const action: Field = { name: 'maHDKP', label: 'Số phiếu HĐKP', hint: 'Số của hành động khắc phục đã mở' }
+/** `asked`: this record has to lead to one. */
+const action = <Row extends Complaint | NonconformingWork>(
+  register: Register<Row>,
+  one: Row,
+  asked: boolean | null,
+): Field => ({
+  name: 'maHDKP',
+  label: 'Số phiếu HĐKP',
+  hint: asked ? actionOf(register, one) : 'Số của hành động khắc phục đã mở',
+})
 
 export function complaintForm(register: Register<Complaint>, one: Complaint, print: () => void) {
   const warning = notIndependent(one)
@@ -75,7 +85,7 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
   const investigation: Field[] = [
     person('nguoiDieuTra', 'Người điều tra'),
     person('nguoiPheDuyet', 'Người phê duyệt kết quả'),
-    action,
+    action(register, one, one.thuocTrachNhiem),
     text('ketQuaDieuTra', 'Kết quả điều tra'),
     { ...text('nguyenNhan', 'Nguyên nhân'), width: 'half' },
     { ...text('bienPhap', 'Biện pháp'), width: 'half' },
@@ -95,7 +105,7 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
           ? html`<h3 class="h6 mt-4">Thông báo</h3>
               ${registerFields(form, notice)}`
           : html`<h3 class="h6 mt-4">Điều tra và thông báo</h3>
-              ${registerFields(form, [...investigation, ...notice])}`
+              ${registerFields(form, [...investigation, ...notice])} `
       }
       ${recordFiles(register, {
         heading: 'Hồ sơ kèm theo',
@@ -135,7 +145,7 @@ export function workForm(register: Register<NonconformingWork>, one: Nonconformi
         person('nguoiChoPhep', 'Người cho phép tiếp tục công việc'),
         day('ngayChoPhep', 'Ngày cho phép'),
         decision('canHDKP', 'Cần mở hành động khắc phục?', 'Cần', 'Không cần'),
-        ...(one.canHDKP ? [action] : []),
+        ...(one.canHDKP ? [action(register, one, true)] : []),
       ])}
       ${recordFiles(register, {
         heading: 'Hồ sơ kèm theo',
