@@ -1,50 +1,81 @@
-import { PDFDocument } from 'pdf-lib'
+import { PDFDocument, StandardFonts } from 'pdf-lib'
 import { expect, test } from 'vitest'
-import { type DeviceRecord, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { useSuite } from './journey'
 
 const suite = useSuite()
 
-/** A bundle of one-page certificates that the stand-in for the AI can read. */
-async function bundle(certificates: object[]) {
+/** As a scanner delivers them: one page after the other. */
+async function bundle(pages: string[][]) {
   const document = await PDFDocument.create()
-  for (const certificate of certificates) {
-    const said = `%GIAY ${Buffer.from(JSON.stringify(certificate)).toString('base64')}\n`
-    document.addPage().node.addContentStream(document.context.register(document.context.stream(said)))
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  for (const lines of pages) {
+    const page = document.addPage([595, 842])
+    lines.forEach((line, at) => page.drawText(line, { x: 60, y: 780 - at * 20, size: 12, font }))
   }
   return Buffer.from(await document.save())
 }
+
+const codes = ['CB-01', 'TS-01', 'MW-01']
+const certificate = (number: string, nth: number) => [
+  `So: ${number}`,
+  'Thiet bi: May do',
+  ...(nth ? [`Ma quan ly: ${codes[nth % 3]}`] : []),
+  nth === 1 ? 'Ngay hieu chuan: ?' : 'Ngay hieu chuan: 02/11/2026',
+  'Han ke tiep: 02/11/2027',
+]
 
 test('sixty scanned certificates reach the dossiers of their devices once, however often they are read', async () => {
   const series = `HC${Date.now()}-`
   const records = () =>
     suite.backend.documents.list<DeviceRecord>(EQUIPMENT_RECORDS).filter(({ data }) => data.soGiay?.startsWith(series))
-  const codes = ['BH-01', 'BH-02', 'MAY-LA']
-  const certificates = Array.from({ length: 60 }, (_, nth) => ({
-    certNo: series + nth,
-    idCode: codes[nth % 3],
-    calibratedAt: '2026-11-02',
-    calibDueAt: '2027-11-02',
-    calibResult: 'dat',
-  }))
-  const buffer = await bundle(certificates)
-  const page = await suite.open('/app-chatluong?tab=5&kt=1', { as: 'admin' })
+  const pages = Array.from({ length: 60 }, (_, nth) => certificate(series + nth, nth))
+  pages.splice(6, 0, [`So: ${series}5`, 'U = 0,4 mg (k = 2)']) // its second page begins another batch
+  const buffer = await bundle(pages)
+  const page = await suite.open('/app-chatluong?tab=5&kt=1', { as: 'kiemnghiem' })
+  const dialog = page.locator('#calibImportModal')
   const read = async () => {
     const [chooser] = await Promise.all([
       page.waitForEvent('filechooser'),
       page.getByRole('button', { name: 'Đọc giấy hiệu chuẩn' }).click(),
     ])
     await chooser.setFiles({ name: 'giay.pdf', mimeType: 'application/pdf', buffer })
-    await page.getByText('20 giấy chưa gán được thiết bị').waitFor()
   }
-  await read()
-  await page.getByRole('button', { name: 'Áp dụng 40 giấy' }).click()
-  await page.getByRole('button', { name: 'Áp dụng', exact: true }).click()
-  await page.getByText('Đã lưu 40 giấy').waitFor()
-  expect(records()).toHaveLength(40)
+  const apply = async (count: number) => {
+    await dialog.getByRole('button', { name: `Áp dụng ${count} giấy` }).click()
+    await page.getByRole('button', { name: 'Áp dụng', exact: true }).click()
+  }
 
-  await page.locator('#calibImportModal').getByRole('button', { name: 'Đóng', exact: true }).last().click()
+  // Somebody closes the page in the middle of it.
   await read()
-  await page.getByText('40 giấy đã có trong hệ thống').waitFor()
-  expect(await page.getByRole('button', { name: /Áp dụng \d+ giấy/ }).count()).toBe(0)
+  await apply(58)
+  await dialog.getByText('đã lưu').first().waitFor()
+  await page.reload()
+  await read()
+  const known = await dialog.getByText(/^\d+ giấy đã có trong hệ thống$/).innerText()
+  const rest = 58 - parseInt(known)
+  await apply(rest)
+  await page.getByText(`Đã lưu ${rest} giấy`).waitFor()
+
+  // One was hard to read, and one has no device.
+  await dialog.getByLabel('Ngày', { exact: true }).fill('2026-11-03')
+  await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).fill('ln 01')
+  await dialog.getByLabel(`Thiết bị của giấy ${series}0`, { exact: true }).press('Tab')
+  await apply(2)
+  await page.getByText('Đã lưu 2 giấy').waitFor()
+
+  expect(new Set(records().map(({ data }) => data.soGiay)).size).toBe(60)
+  expect(records()).toHaveLength(60)
+  const joined = records().find(({ data }) => data.soGiay === `${series}5`)!.data
+  expect(joined).toMatchObject({ equipId: 'MW-01', uValue: 0.4, unit: 'mg', ngay: '2026-11-02' })
+  const file = await PDFDocument.load(await (await fetch(new URL(joined.fileUrl!, suite.backend.url))).arrayBuffer())
+  expect(file.getPageCount()).toBe(2)
+  const device = suite.backend.documents.get(`${LAB_EQUIPMENT}/TS-01`) as unknown as LabDevice
+  expect(device).toMatchObject({ calibDate: '2026-11-03', nextCalibDate: '2027-11-02' })
+
+  await dialog.getByRole('button', { name: 'Đóng', exact: true }).last().click()
+  await read()
+  await dialog.getByText('60 giấy đã có trong hệ thống').waitFor()
+  expect(await dialog.getByRole('button', { name: /Áp dụng \d+ giấy/ }).count()).toBe(0)
 })

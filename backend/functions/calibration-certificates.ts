@@ -1,9 +1,10 @@
 // Reads scanned calibration certificates: some pages at a time, as the laboratory's page sends them.
-import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
-import type { ReadCertificate } from '#src/chatluong/core/scanned-certificates'
+import { AiError, askAi } from '#backend/outside/ai'
+import type { CalibrationPoint, ReadCertificate } from '#src/chatluong/core/scanned-certificates'
+import { dayOf } from '#utils/dates'
+import { certificateReader } from './printed-certificates'
 import { callable, FunctionError, writersOnly } from './registry'
 
-const APP = 'giayhieuchuan'
 /** Base64 is a third longer than the file. */
 const LARGEST = 14_000_000
 
@@ -11,8 +12,8 @@ const task = `Bạn đọc giấy chứng nhận hiệu chuẩn / kiểm định
 theo thứ tự trang. Chỉ chép những gì in trên giấy, không suy đoán; ô không có thì bỏ trống. Ngày dạng YYYY-MM-DD.
 Các ô: certNo, pageStart, pageEnd (số trang trong tệp này, từ 1), deviceName, brand, model, serial, idCode (mã nhận dạng),
 range, min, max, unit, d, resolution, e, scaleUnit, calibRange, sealNo, sealNo2, certOrg, calibratedAt, calibDueAt,
-cycleMonths (số tháng ghi trên giấy), results [{channel, standard, indicated, error, unit}], uncertainty, correction,
-calibResult ("dat", "khongdat" hoặc "khongketluan"), note, uncertainFields (tên các ô không chắc).
+cycleMonths (số tháng ghi trên giấy), results [{channel, standard, indicated, error, unit}], uncertainty (kèm đơn vị),
+correction, calibResult ("dat", "khongdat" hoặc "khongketluan"), note, uncertainFields (tên các ô không chắc).
 Trang chỉ có bảng kết quả của một giấy có phần đầu ở trang trước: vẫn trả về một phần tử với certNo in ở đầu trang.`
 
 callable('readCalibrationCertificates', async (call) => {
@@ -24,7 +25,7 @@ callable('readCalibrationCertificates', async (call) => {
   try {
     const files = [{ mimeType: mime, base64 }]
     const { text } = await askAi(
-      { app: APP, system: task, text: 'Đọc các giấy trong tệp này.', files, json: true },
+      { app: certificateReader, system: task, text: 'Đọc các giấy trong tệp này.', files, json: true },
       call.signal,
     )
     return { certs: certificatesIn(text, offset) }
@@ -36,6 +37,22 @@ callable('readCalibrationCertificates', async (call) => {
   }
 })
 
+const texts = [
+  'certNo', 'deviceName', 'brand', 'model', 'serial', 'idCode', 'range', 'min', 'max', 'unit', 'd', 'resolution', 'e',
+  'scaleUnit', 'calibRange', 'sealNo', 'sealNo2', 'certOrg', 'uncertainty', 'correction', 'note',
+] as const // prettier-ignore
+const ofPoint = ['channel', 'standard', 'indicated', 'error', 'unit'] as const
+
+const objects = (value: unknown) =>
+  (Array.isArray(value) ? value : []).filter((one): one is Record<string, unknown> => !!one && typeof one === 'object')
+/** An AI writes 0.3 where it should write "0,3", and null for what is not there. */
+const written = (value: unknown) =>
+  typeof value === 'number' ? String(value).replace('.', ',') : typeof value === 'string' ? value.trim() : ''
+const textsOf = <Field extends string>(one: Record<string, unknown>, fields: readonly Field[]) =>
+  Object.fromEntries(fields.map((field) => [field, written(one[field])]).filter(([, text]) => text)) as {
+    [key in Field]?: string
+  }
+
 /** What the AI wrote, with pages counted over the whole file. */
 export function certificatesIn(text: string, offset: number): ReadCertificate[] {
   let certs: unknown
@@ -44,27 +61,27 @@ export function certificatesIn(text: string, offset: number): ReadCertificate[] 
   } catch {
     throw new FunctionError('INTERNAL', 'AI trả lời không đúng khuôn. Thử đọc lại.')
   }
-  const page = (value: unknown) => Math.max(1, Math.trunc(Number(value)) || 1) + offset
-  return (Array.isArray(certs) ? certs : [])
-    .filter((one): one is ReadCertificate => !!one && typeof one === 'object')
-    .map((one) => ({ ...one, pageStart: page(one.pageStart), pageEnd: page(one.pageEnd ?? one.pageStart) }))
-}
-
-// Without a hosted model: a PDF that says of itself what stands on each page, as the samples for trying do. A real scan
-// says nothing, and is refused as unread.
-scriptAnswers(APP, async ({ files = [] }) => {
-  const { PDFDocument, PDFRawStream, decodePDFRawStream } = await import('pdf-lib')
-  const document = await PDFDocument.load(Buffer.from(files[0]?.base64 ?? '', 'base64'))
-  const certs = document.getPages().flatMap((page, at) => {
-    const { Contents } = page.node.normalizedEntries() as { Contents?: { asArray: () => unknown[] } }
-    const streams = (Contents?.asArray() ?? []).map((ref) => document.context.lookup(ref as never))
-    const written = streams.map((stream) =>
-      stream instanceof PDFRawStream ? Buffer.from(decodePDFRawStream(stream).decode()).toString('latin1') : '',
+  const page = (value: unknown) => Math.max(1, Math.trunc(Number(value)) || 1)
+  return objects(certs).map((one) => {
+    const pageStart = page(one.pageStart)
+    const unsure = (Array.isArray(one.uncertainFields) ? one.uncertainFields : []).filter(
+      (name) => typeof name === 'string',
     )
-    const found = /%GIAY ([A-Za-z0-9+/=]+)/.exec(written.join('\n'))
-    if (!found) return []
-    const own = JSON.parse(Buffer.from(found[1]!, 'base64').toString()) as ReadCertificate
-    return [{ ...own, pageStart: at + 1, pageEnd: at + 1 }]
+    const days = (['calibratedAt', 'calibDueAt'] as const).map((field) => {
+      const day = dayOf(written(one[field]))
+      if (!day && written(one[field])) unsure.push(field)
+      return [field, day]
+    })
+    const verdict = written(one.calibResult)
+    return {
+      ...textsOf(one, texts),
+      ...Object.fromEntries(days),
+      pageStart: pageStart + offset,
+      pageEnd: Math.max(pageStart, page(one.pageEnd)) + offset,
+      cycleMonths: Math.max(0, Number(one.cycleMonths) || 0),
+      results: objects(one.results).map((point): CalibrationPoint => textsOf(point, ofPoint)),
+      calibResult: (['dat', 'khongdat', 'khongketluan'] as const).find((known) => known === verdict) ?? '',
+      uncertainFields: unsure,
+    }
   })
-  return certs.length ? JSON.stringify({ certs }) : undefined
-})
+}

@@ -32,7 +32,7 @@ test('the SDK calls a function and reads its refusals; only errors meant for peo
   expect(await callFunction('tryCallable', undefined, 'us-central1')).toMatchObject({ uid: 'tester' })
   await expect(callFunction('tryCallable', { refuse: true })).rejects.toMatchObject({
     code: 'functions/failed-precondition',
-    message: expect.stringContaining('not now'),
+    message: 'not now',
     details: { retry: 3 },
   })
   await expect(callFunction('tryCallable', { crash: true })).rejects.toMatchObject({

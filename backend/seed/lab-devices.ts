@@ -282,11 +282,21 @@ async function storeScans({ files }: Backend, { devices, records }: ReturnType<t
     if (!(loai in titles) || !isLast(record)) continue
     const fileName = `${equipId}_${plain(soGiay)}.pdf`
     const filePath = `qlcl/equipmentRecords/${equipId}/${Date.parse(ngay)}_${fileName}`
-    const lines = [`${titles[loai]} (MẪU)`, `Số: ${soGiay}`, donVi]
-    lines.push(`Thiết bị: ${device.name} - ${device.model} - S/N ${device.serial}`)
-    lines.push(
-      `Ngày: ${showDay(ngay)}    Hạn: ${showDay(hanKeTiep)}    U = ${record.uValue ?? '-'} ${record.unit ?? ''}`,
-    )
+    const work = loai === 'kiemdinh' ? 'kiểm định' : loai === 'hieuchuan' ? 'hiệu chuẩn' : 'thực hiện'
+    const lines = [
+      `${titles[loai]} (MẪU)`,
+      `Số: ${soGiay}`,
+      `Tên thiết bị: ${device.name}`,
+      `Hãng: ${device.brand}`,
+      `Model: ${device.model}`,
+      `S/N: ${device.serial}`,
+      `Mã quản lý: ${device.code}`,
+      `Nơi ${work}: ${donVi}`,
+      `Ngày ${work}: ${showDay(ngay)}`,
+      `Hạn kế tiếp: ${showDay(hanKeTiep)}`,
+      ...(record.uValue ? [`U = ${figure(record.uValue)} ${record.unit}`] : []),
+      `Kết luận: ${record.ketQua}`,
+    ]
     await files.put(filePath, await scan(lines), 'application/pdf')
     Object.assign(record, { fileName, filePath, fileUrl: files.url(filePath) })
   }

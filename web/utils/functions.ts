@@ -31,7 +31,18 @@ const timeout = 540_000
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
 export async function callFunction<Answer>(name: string, data?: unknown, region: string = callableRegion) {
   const { service, httpsCallable } = await callables(region)
-  return (await httpsCallable<unknown, Answer>(service, name, { timeout })(data)).data
+  try {
+    return (await httpsCallable<unknown, Answer>(service, name, { timeout })(data)).data
+  } catch (error) {
+    throw inWords(error as Error)
+  }
+}
+
+/** The SDK puts the HTTP status behind the server's own words; 0 means that no answer came. */
+function inWords(error: Error) {
+  const [, said = '', status] = /^(.*) \[(\d+)\]$/s.exec(error.message) ?? []
+  if (status) error.message = status === '0' ? 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.' : said
+  return error
 }
 
 /**

@@ -226,7 +226,8 @@ export async function openPdf(file: Bytes): Promise<PDFDocumentProxy> {
   const data = await bytesOf(file)
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   GlobalWorkerOptions.workerSrc ||= new URL('pdfjs-dist/legacy/build/pdf.worker.min.mjs', import.meta.url).href
-  return getDocument({ data, BinaryDataFactory: ReaderParts, useWorkerFetch: false }).promise
+  // Fonts that a file leaves to the reader are none of our errors.
+  return getDocument({ data, BinaryDataFactory: ReaderParts, useWorkerFetch: false, verbosity: 0 }).promise
 }
 
 /** What only some files need: the pictures of scanners, and the ticks and signs of forms. */

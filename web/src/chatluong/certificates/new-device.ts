@@ -23,7 +23,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
     location: '',
   }
   const form = draft('hcMay', row)
-  openDialog({
+  return openDialog({
     size: 'lg',
     title: `＋ Lập thiết bị mới từ giấy ${cert.certNo ?? ''} (trang ${cert.pageStart ?? '?'})`,
     body: () =>

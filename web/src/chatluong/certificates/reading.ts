@@ -1,26 +1,48 @@
 // A scanned bundle is cut into some pages at a time, which are read side by side; what is read is joined again.
+import type { PDFDocument } from 'pdf-lib'
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { joinCertificates, type ReadCertificate } from '#src/chatluong/core/scanned-certificates'
-import { showToast } from '#components/toast'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
+import { showNumber } from '#utils/numbers'
 import { editPdf, takePages } from '#utils/pdf'
 
 const PAGES = 6
 const AT_ONCE = 3
-const LARGEST = 10 * 1024 * 1024
+const MB = 1024 * 1024
+const LARGEST = 10 * MB
 const PAUSE = 3000
 
-export interface FailedBatch {
-  batch: number
-  /** From 1. */
-  page: number
-  message: string
+export interface Batch {
+  number: number
+  /** From 0. */
+  pages: number[]
+  state: 'waiting' | 'read' | 'failed'
+  certificates: ReadCertificate[]
+  /** Why it was not read. */
+  problem?: string
 }
-export interface Reading {
-  done: number
-  count: number
-  failed: FailedBatch[]
+export interface Scan {
+  document: PDFDocument
+  pageCount: number
+  batches: Batch[]
+  /** Nobody waits for it any more. */
+  left?: boolean
+}
+
+export async function openScan(file: File): Promise<Scan> {
+  const document = await editPdf(file).catch((error: unknown) => {
+    throw new Error('Không mở được tệp này: tệp hỏng hoặc không phải PDF.', { cause: error })
+  })
+  const pageCount = document.getPageCount()
+  const batches = Array.from({ length: Math.ceil(pageCount / PAGES) }, (_, at): Batch => {
+    const from = at * PAGES
+    const pages = Array.from({ length: Math.min(PAGES, pageCount - from) }, (_, nth) => from + nth)
+    return { number: at + 1, pages, state: 'waiting', certificates: [] }
+  })
+  return { document, pageCount, batches }
 }
 
 async function base64Of(bytes: Uint8Array<ArrayBuffer>) {
@@ -39,7 +61,7 @@ const isPassing = (error: unknown) => {
   return passing.test(code || message || '')
 }
 
-async function readBatch(base64: string, pageOffset: number) {
+async function askReader(base64: string, pageOffset: number) {
   const ask = () =>
     callFunction<{ certs?: ReadCertificate[] }>('readCalibrationCertificates', {
       base64,
@@ -55,37 +77,33 @@ async function readBatch(base64: string, pageOffset: number) {
   }
 }
 
-/** `told` hears of every batch. A batch that fails leaves the others alone. */
-export async function readCertificates(file: File, told: (reading: Reading) => void) {
-  const document = await editPdf(file)
-  const pages = document.getPageCount()
-  const count = Math.ceil(pages / PAGES)
-  const replies: ReadCertificate[][] = Array.from({ length: count }, () => [])
-  const reading: Reading = { done: 0, count, failed: [] }
-  told(reading)
-  let next = 0
+async function readBatch({ document }: Scan, batch: Batch) {
+  const bytes = await takePages(document, batch.pages)
+  if (bytes.length > LARGEST) {
+    const said = `Đợt ${batch.number} nặng ${showNumber(bytes.length / MB, 1)} MB — bỏ qua. Xin giảm độ phân giải bản scan.`
+    showToast(said, 'warning')
+    Object.assign(batch, { state: 'failed', problem: said })
+  } else Object.assign(batch, { state: 'read', certificates: await askReader(await base64Of(bytes), batch.pages[0]!) })
+}
+
+/** Reads the batches that have not been read yet; `told` hears of each. One that fails leaves the others alone. */
+export async function readCertificates(scan: Scan, told: () => void) {
+  const waiting = scan.batches.filter(({ state }) => state !== 'read')
+  for (const batch of waiting) batch.state = 'waiting'
+  told()
   async function work() {
-    while (next < count) {
-      const at = next++
-      const from = at * PAGES
-      const own = Array.from({ length: Math.min(PAGES, pages - from) }, (_, nth) => from + nth)
+    for (let batch = waiting.shift(); batch && !scan.left; batch = waiting.shift()) {
       try {
-        const bytes = await takePages(document, own)
-        if (bytes.length > LARGEST) {
-          const size = (bytes.length / 1024 / 1024).toFixed(1)
-          showToast(`Đợt ${at + 1} nặng ${size} MB — bỏ qua. Xin giảm độ phân giải bản scan.`, 'warning')
-        } else replies[at] = await readBatch(await base64Of(bytes), from)
+        await readBatch(scan, batch)
       } catch (error) {
-        console.error(`[Đọc giấy] đợt ${at + 1}:`, error)
-        reading.failed.push({ batch: at + 1, page: from + 1, message: (error as Error).message || 'lỗi không rõ' })
+        console.error(`[Đọc giấy] đợt ${batch.number}:`, error)
+        Object.assign(batch, { state: 'failed', problem: reasonOf(error) || 'lỗi không rõ' })
       }
-      reading.done++
-      told(reading)
+      told()
     }
   }
-  await Promise.all(Array.from({ length: Math.min(AT_ONCE, count) }, work))
-  reading.failed.sort((a, b) => a.batch - b.batch)
-  return { certificates: joinCertificates(replies), pages }
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  return joinCertificates(scan.batches.map(({ certificates }) => certificates))
 }
 
 export interface Recorded {
@@ -95,21 +113,17 @@ export interface Recorded {
 }
 const GROUP = 30
 
-/** Certificates that are recorded already, by their number. */
+/** Certificates that are recorded already, by their number. Throws when the server does not answer. */
 export async function recordedNumbers(certificates: readonly ReadCertificate[]) {
-  const found = new Map<string, Recorded>()
+  const found = new Map<string, Recorded[]>()
   const numbers = [...new Set(certificates.map(({ certNo = '' }) => certNo.trim()).filter(Boolean))]
   for (let at = 0; at < numbers.length; at += GROUP) {
     const group = numbers.slice(at, at + GROUP)
     const { docs } = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where('soGiay', 'in', group)))
     for (const one of docs) {
-      const {
-        soGiay = '',
-        ngay = '',
-        equipId = '',
-      } = one.data() as { soGiay?: string; ngay?: string; equipId?: string }
+      const { soGiay = '', ngay = '', equipId = '' } = one.data() as Record<string, string | undefined>
       const key = soGiay.trim()
-      if (!found.has(key)) found.set(key, { id: one.id, ngay, equipId })
+      found.set(key, [...(found.get(key) ?? []), { id: one.id, ngay, equipId }])
     }
   }
   return found

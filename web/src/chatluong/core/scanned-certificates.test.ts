@@ -7,6 +7,7 @@ import {
   joinCertificates,
   nearDevices,
   pagesOf,
+  uncertaintyIn,
 } from './scanned-certificates'
 
 test('a certificate that a batch has cut is whole again; two with one number far apart stay two', () => {
@@ -60,4 +61,16 @@ test('a cycle is never guessed', () => {
   expect(cycleBy({ calibratedAt: '2026-03-01', calibDueAt: '2027-02-28' }, { plan })).toBe(12)
   expect(cycleBy({ calibratedAt: '2026-03-01' }, { plan })).toBe(24)
   expect(cycleBy({}, {})).toBe(0)
+})
+
+test.each([
+  ['0,3 mg (k = 2)', 0.3, 'mg'],
+  ['U = ± 0,08 °C; k = 2; P = 95 %', 0.08, '°C'],
+  ['1.2%', 1.2, '%'],
+  ['0,5', 0.5, ''],
+  ['(0,2 + 0,001·L) µm', null, ''],
+  ['2,5 x 10-3 g', null, ''],
+  ['không nêu', null, ''],
+])('the uncertainty in "%s"', (text, uValue, unit) => {
+  expect(uncertaintyIn(text)).toEqual({ uValue, unit })
 })

@@ -1,6 +1,7 @@
 // Calibration certificates as they are read from a scanned bundle: joined where a batch cut them, and matched to devices.
 import type { LabDevice } from '#records/laboratory-devices'
 import { daysBetween, isDay } from '#utils/dates'
+import { readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { cycleOf } from './control-plan'
 
@@ -46,7 +47,7 @@ export interface ReadCertificate {
 }
 
 /** Names, models and serial numbers as they are compared. */
-export const textForm = (text = '') => fold(text).trim()
+export const textForm = (text = '') => fold(text)
 /** Codes: without what stands in brackets, and only letters and digits. */
 export const codeForm = (text = '') => fold(text.replace(/\([^)]*\)|\[[^\]]*\]/g, '')).replace(/[^a-z0-9]/g, '')
 
@@ -70,8 +71,8 @@ const ofHead = [
 const isEmpty = (value: unknown) => !value || (Array.isArray(value) && !value.length)
 /** Only pages of results: the head lies in another batch. */
 const isFragment = ({ deviceName, calibratedAt }: ReadCertificate) => !deviceName && !calibratedAt
-const startOf = ({ pageStart = 1 }: ReadCertificate) => pageStart
-const endOf = (one: ReadCertificate) => one.pageEnd ?? startOf(one)
+export const startOf = ({ pageStart = 1 }: ReadCertificate) => pageStart
+export const endOf = (one: ReadCertificate) => one.pageEnd ?? startOf(one)
 
 /** `replies`: the certificates of each batch, in the order of the file. */
 export function joinCertificates(replies: readonly (readonly ReadCertificate[])[]): ReadCertificate[] {
@@ -164,6 +165,16 @@ export function deviceByText<One extends Device>(
     devices.find(({ name }) => textForm(name) === wanted) ??
     (found.length === 1 ? found[0] : undefined)
   )
+}
+
+const factor = /\b(k|p|t|s)\s*[=≈]\s*[\d.,]+\s*%?/gi
+/** U and its unit out of what certificates say: "U = ± 0,3 mg (k = 2; P = 95 %)". No value where it is a formula. */
+export function uncertaintyIn(text = ''): { uValue: number | null; unit: string } {
+  const [, figure = '', rest = ''] =
+    /^(?:.*[=±])?\s*([\d.,]*\d)\s*(.*)$/.exec(text.replace(/\([^)]*\)/g, ' ').replace(factor, ' ')) ?? []
+  const [unit = '', more = ''] = rest.split(/[\s;,]+/)
+  const isFormula = /^[x×*·+^e]|^10/i.test(unit) || /^[x×*·+]/.test(more)
+  return isFormula ? { uValue: null, unit: '' } : { uValue: readNumber(figure), unit }
 }
 
 /** Months between calibrations: as the certificate says, else as the device has it; never guessed. */
