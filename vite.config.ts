@@ -48,6 +48,7 @@ const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
 export default defineConfig(({ command }) => ({
   root: 'web',
+  resolve: { alias: { re2js: resolve('web/utils/no-patterns.ts') } },
   appType: 'mpa',
   build: {
     outDir: '../dist',

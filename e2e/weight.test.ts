@@ -4,7 +4,7 @@ import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 
 const LIMITS: Record<string, number> = { 'index.html': 120 } // KB of script, gzipped
-const OTHERS = 250
+const OTHERS = 215
 
 const pages = readdirSync('dist').filter((name) => name.endsWith('.html'))
 
