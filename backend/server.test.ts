@@ -1,5 +1,6 @@
 // What the server does beside the services: pages, what follows a write, timed work.
 import { once } from 'node:events'
+import { connect } from 'node:net'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -61,4 +62,36 @@ test('what follows a write, and timed work by hand', async () => {
   expect(await runJob('test job')).toBe(1)
   expect(documents.get('backendJobs/test job')).toMatchObject({ error: null })
   await expect(runJob('unknown')).rejects.toThrow('unknown')
+})
+
+test('no request of a stranger ends or blocks the server', async () => {
+  const { port, url } = await withBackend()
+  const post = (path: string, body: string) =>
+    `POST ${path} HTTP/1.1\r\nHost: x\r\nContent-Length: ${Buffer.byteLength(body)}\r\n\r\n${body}`
+  const upgrade =
+    'Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: x\r\n\r\n'
+  const listen = '/google.firestore.v1.Firestore/Listen/channel'
+  const requests = [
+    `GET // HTTP/1.1\r\nHost: x\r\n${upgrade}`,
+    `GET /%zz HTTP/1.1\r\nHost: x\r\n${upgrade}`,
+    `GET http://[ HTTP/1.1\r\nHost: x\r\n${upgrade}`,
+    `GET /.ws HTTP/1.1\r\nHost: x\r\n${upgrade}`,
+    'GET // HTTP/1.1\r\nHost: x\r\n\r\n',
+    'GET http://[ HTTP/1.1\r\nHost: x\r\n\r\n',
+    'OPTIONS * HTTP/1.1\r\nHost: x\r\nOrigin: x\r\n\r\n',
+    post(`${listen}?VER=8&RID=1`, 'count=1e300'),
+    post(`${listen}?VER=8&RID=1`, 'count=2&req0___data__=null&req1___data__=%7B'),
+    post(`${listen}?VER=8&RID=1`, 'a&'.repeat(600_000)),
+    post('/v1/projects/p/databases/d/documents:runQuery', 'null'),
+    post('/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword', 'null'),
+  ]
+  for (const text of requests) {
+    const socket = connect(port, '127.0.0.1').on('error', () => {})
+    socket.write(text)
+    await Promise.race([once(socket, 'data'), once(socket, 'close')])
+    socket.destroy()
+    const start = performance.now()
+    expect((await fetch(url)).status, text.slice(0, 200)).toBe(404)
+    expect(performance.now() - start, text.slice(0, 200)).toBeLessThan(500)
+  }
 })

@@ -10,7 +10,7 @@ import { openStore, type StoreOptions } from './documents/store'
 import { Documents } from './documents/streams'
 import { openFiles } from './files/index'
 import { openFunctions } from './functions/index'
-import { sendJson } from './http'
+import { sendJson, TooLarge } from './http'
 import { openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
@@ -59,11 +59,13 @@ function allowOrigin(request: IncomingMessage, response: ServerResponse): boolea
   return true
 }
 
-function isWellFormed(path: string) {
+/** The address that a request names, or null if it is none. */
+function addressOf({ url = '/' }: IncomingMessage): URL | null {
   try {
-    return !decodeURIComponent(path).includes('\0')
+    const address = new URL(url.startsWith('/') ? `http://localhost${url}` : url)
+    return decodeURIComponent(address.pathname).includes('\0') ? null : address
   } catch {
-    return false
+    return null
   }
 }
 
@@ -90,20 +92,25 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const services: Service[] = [serveDocuments(streams, packed), identity, files, live]
 
   const server = createServer((request, response) => {
-    void answer(request, response)
+    answer(request, response).catch(() => response.destroy())
   })
   server.requestTimeout = 0 // large files over slow lines
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy())
-    const url = new URL(request.url ?? '/', 'http://localhost')
-    if (!services.some((service) => service.upgrade?.(request, socket, head, url))) socket.destroy()
+    try {
+      const url = addressOf(request)
+      if (url && services.some((service) => service.upgrade?.(request, socket, head, url))) return
+    } catch (error) {
+      console.error('upgrade:', error)
+    }
+    socket.destroy()
   })
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     try {
       if (allowOrigin(request, response)) return
-      const url = new URL(request.url ?? '/', 'http://localhost')
-      if (!isWellFormed(url.pathname)) {
+      const url = addressOf(request)
+      if (!url) {
         response.writeHead(400).end()
         return
       }
@@ -111,8 +118,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       sendJson(response, 404, { error: { code: 404, status: 'NOT_FOUND', message: 'Not found' } })
     } catch (error) {
       if (request.destroyed && !request.complete) return // the page has gone
-      console.error(`${request.method} ${request.url?.split('?')[0]}:`, error)
+      const tooLarge = error instanceof TooLarge
+      if (!tooLarge) console.error(`${request.method} ${request.url?.split('?')[0]}:`, error)
       if (response.headersSent) response.destroy()
+      else if (tooLarge) response.writeHead(413, { connection: 'close' }).end()
       else sendJson(response, 500, { error: { code: 500, status: 'INTERNAL', message: 'Internal error' } })
     }
   }

@@ -14,6 +14,8 @@ const keepAlive = 30_000
 const largestChunk = 1 << 18
 const largestAnswer = 1 << 23
 const largestBody = 1 << 26
+/** The same for the first request of a channel, which comes before anybody is known. */
+const largestGreeting = 1 << 20
 
 /** Documents shrink to a twentieth; each message still goes out at once. */
 const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
@@ -103,11 +105,13 @@ class Channel {
 
   hear(form: URLSearchParams) {
     const from = Number(form.get('ofs') ?? 0)
-    for (let i = 0; i < Number(form.get('count') ?? 0); i++) {
-      const text = form.get(`req${i}___data__`)
-      if (from + i < this.heard || text === null) continue // a request may come twice
-      this.heard = from + i + 1
-      this.stream.receive(JSON.parse(text) as Message)
+    for (const [name, text] of form) {
+      const place = /^req(\d{1,9})___data__$/.exec(name)?.[1]
+      if (place === undefined || from + Number(place) < this.heard) continue // a request may come twice
+      this.heard = from + Number(place) + 1
+      const message: unknown = JSON.parse(text)
+      if (!message || typeof message !== 'object') throw new SyntaxError('Not a message')
+      this.stream.receive(message as Message)
     }
     if (!this.back) this.wait()
   }
@@ -168,7 +172,8 @@ export class Channels {
       response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
       response.end(framed(JSON.stringify(value)))
     }
-    const form = new URLSearchParams(request.method === 'POST' ? (await readBody(request, largestBody)).toString() : '')
+    const largest = id && this.open.has(id) ? largestBody : largestGreeting
+    const form = new URLSearchParams(request.method === 'POST' ? (await readBody(request, largest)).toString() : '')
 
     if (!id) {
       const channel = new Channel(() => this.open.delete(channel.id))
@@ -179,7 +184,7 @@ export class Channels {
           : this.documents.write(bearer(form), channel.send)
       response.setHeader('x-http-session-id', channel.id)
       answer([[0, ['c', channel.id, '', 8, 12, keepAlive]]])
-      channel.hear(form)
+      this.tell(channel, form)
       return
     }
     const channel = this.open.get(id)
@@ -198,8 +203,18 @@ export class Channels {
       const packed = this.packed && /\bgzip\b/.test(String(request.headers['accept-encoding'] ?? ''))
       channel.attach(response, packed, ask.get('CI') === '1', acknowledged)
     } else {
-      channel.hear(form)
+      this.tell(channel, form)
       answer(channel.state())
+    }
+  }
+
+  /** Who does not speak the protocol loses the channel. */
+  private tell(channel: Channel, form: URLSearchParams) {
+    try {
+      channel.hear(form)
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) console.error('Documents:', error)
+      channel.close()
     }
   }
 
