@@ -88,6 +88,7 @@ test('entries follow at the interval; confirmed trolleys and those of the day be
     { timeIn: '23:40' },
     { timeIn: '05:00', exitConfirmed: true },
     { timeIn: '07:00' },
+    { timeIn: '07:10', exitedByShift: 'SX-1' },
   ]
   expect([...entryTimes(rows, 10)]).toEqual([[4, '00:00']])
   expect([...entryTimes([{ timeIn: '06:00' }, {}, {}], 4.5)]).toEqual([

@@ -22,6 +22,10 @@ export interface OvenTrolley {
   overnight?: boolean
   /** Its exit is confirmed: nothing that is reckoned changes it. */
   exitConfirmed?: boolean
+  /** The shift that ended with the trolley out of the oven, and whether its row takes input from others. */
+  exitedByShift?: string
+  ofOtherShift?: boolean
+  locked?: boolean
 }
 
 /** A time before the start of the run lies on the next day. */
@@ -179,8 +183,12 @@ export const showTemperatures = ({ b1, b2 }: TrolleyTemperatures) =>
 
 // ---- entries and exits
 
-/** Confirmed rows keep their times, and so do those of the day before: they did not enter at this day's interval. */
-const isFixed = ({ exitConfirmed, overnight }: OvenTrolley) => !!exitConfirmed || !!overnight
+/**
+ * Confirmed rows keep their times, and so do those that a shift handed over, which the form may hide, and those of the
+ * day before: they did not enter at this day's interval.
+ */
+const isFixed = ({ exitConfirmed, overnight, exitedByShift, ofOtherShift, locked }: OvenTrolley) =>
+  [exitConfirmed, overnight, exitedByShift, ofOtherShift, locked].some(Boolean)
 
 /** By row, the entries that follow from that of `base`, else from the first one. `interval` in minutes, also fractions. */
 export function entryTimes(

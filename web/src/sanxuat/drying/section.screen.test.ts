@@ -110,6 +110,23 @@ test('a night of drying: trolleys of the crumbing, times at the interval, shifts
   const oven = 'ovenDailyOps/LO1_2026-03-07__2026-03-05'
   expect(backend.documents.get(oven)).toMatchObject({ factoryId: 'A1', ovenStartTime: '22:00', exitInterval: 10 })
 
+  // A colleague corrects a trolley while the form is open, and an older sheet names no shifts.
+  const older = trolleys.map(({ shiftIn: _in, shiftOut: _out, ...trolley }) => trolley)
+  const write = (trolleyDrying: unknown) =>
+    backend.documents.commit([
+      { update: 'productionLineRecords/one', data: { 'stageData.say.trolleyDrying': trolleyDrying } },
+    ])
+  write(older)
+  press('#batchModal .btn-close')
+  await modules.editLineRecordAtStage!('one', 'say')
+  write(older.map((trolley) => (trolley.trolleyNo === 3 ? { ...trolley, timeOut: '05:10', note: 'sửa' } : trolley)))
+  enter('#ovenReadyTime', '22:40')
+  enter('[data-trolley="1"] [id^=dryOut]', '0340')
+  await modules.saveLineRecord!()
+  const both = stored('one').stageData.say.trolleyDrying
+  expect(both[0]).toMatchObject({ timeOut: '03:40', dateOut: '2026-03-07' })
+  expect(both[2]).toMatchObject({ timeOut: '05:10', note: 'sửa' })
+
   // Another record of the same run finds its times, and changes only what it knows better.
   press('#batchModal .btn-close')
   await modules.editLineRecordAtStage!('two', 'say')

@@ -3,6 +3,7 @@ import type { DryingStage, DryingTrolley, LineRecord, TemperatureRow, TrolleyShi
 import { recordLoads, type TransferTrolley, type TrolleyLoad } from '#sanxuat/core/filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/core/line-days'
 import type { OvenTimes } from '#sanxuat/core/oven-run'
+import { EARLY_START } from '#sanxuat/core/rolling-windows'
 import { troughChoices } from '#sanxuat/core/troughs'
 import { shiftName } from '#sanxuat/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
@@ -138,7 +139,7 @@ export function daysOf({ timeIn, timeOut, overnight, stored }: DryingRow): { dat
   const start = shiftStart()
   const [entry, exit] = [minutesOf(timeIn), minutesOf(timeOut)]
   const production = text('lineRecordProductionDate')
-  const late = entry !== null && start.minute !== null && entry < start.minute
+  const late = entry !== null && start.minute !== null && entry < start.minute - EARLY_START
   const known = stored?.timeIn === timeIn ? stored.dateIn : undefined
   const dateIn =
     entry === null
@@ -152,6 +153,10 @@ export function daysOf({ timeIn, timeOut, overnight, stored }: DryingRow): { dat
 
 export type ExitDay = Pick<DryingTrolley, 'dateIn' | 'dateOut' | 'ngaySanXuat' | 'raLoCa'>
 
+/** A shift that the plan told for a time that nobody changed is no change of this form's. */
+const shiftToStore = (shift: TrolleyShift | null, stored: DryingTrolley['shiftIn'], sameTime: boolean) =>
+  sameTime && shift?.resolved ? stored : shift
+
 /** Members that nothing changed stay as they are stored, also those that only other tables know. */
 function entryOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>, days: ExitDay | undefined): DryingTrolley {
   const load = loadOf(row, crumbed)
@@ -162,8 +167,8 @@ function entryOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>, days
     ...days,
     muongNos: load.troughs.length ? load.troughs : undefined,
     xhTime: load.filledAt,
-    shiftIn: row.timeIn ? row.shiftIn : null,
-    shiftOut: inside ? null : row.shiftOut,
+    shiftIn: row.timeIn ? shiftToStore(row.shiftIn, row.stored?.shiftIn, row.stored?.timeIn === row.timeIn) : null,
+    shiftOut: inside ? null : shiftToStore(row.shiftOut, row.stored?.shiftOut, row.stored?.timeOut === row.timeOut),
     exitConfirmed: !inside && row.exitConfirmed,
     exitedByShift: row.exitedByShift,
     overnight: row.overnight,
