@@ -1,6 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { PlanningLink } from '#records/planning'
-import type { Plot } from '#records/plots'
 import type { Ring } from './geo'
 import type {} from './modules'
 
@@ -18,12 +17,6 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    SanluongDossier: {
-      init: (context: object) => unknown
-      open: (codeOrPlot: string | Plot, tab?: string) => unknown
-      isOpen: () => boolean
-      refresh: () => void
-    }
     SanluongCondition: { init: (context: object) => unknown; clearCache?: () => void }
     SanluongMonitoring: { init: (context: object) => unknown }
     SanluongLoDocs: { init: (context: object) => unknown }

@@ -1,0 +1,119 @@
+// `SanluongDossier`: what the page knows of one garden lot, in a drawer with a tab for each subject. How a subject joins
+// it: `dossier/README.md`.
+import { showToast } from '#components/toast'
+import type { Plot } from '#records/plots'
+import { publish } from '#utils/modules'
+import { type StoredDate, showDay } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
+import { readNumber, showNumber } from '#utils/numbers'
+import { centroidOf } from './core/lot-area'
+import { hideDrawer, scrollUp, showDrawer } from './dossier/drawer'
+import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
+import { addTab, askAgain, drawer, type DossierTab, visibleTabs } from './dossier/state'
+import { SchemaRender } from './lot-schema'
+
+export type { DossierContext, DossierRecord, LotYieldSummary } from './dossier/record'
+export type { DossierTab } from './dossier/state'
+
+type Way = [leaves: boolean, go: (actions: Partial<DossierActions>, code: string, argument: string) => unknown]
+/** The buttons that lead back into the page, and whether the drawer closes for them. */
+const ways: Record<string, Way> = {
+  map: [true, (page, code) => page.goMap?.(code)],
+  catalog: [true, (page, code) => page.openCatalog?.(code)],
+  pc: [true, (page, code) => page.openPc?.(code)],
+  yield: [true, (page, code) => page.openYield?.(code)],
+  sodat: [true, (page, code) => page.openSoDat?.(code)],
+  edit: [false, (page, code) => page.editLo?.(drawer.lot!.loDocId, code)],
+  'alert-new': [false, (page, code) => page.newAlert?.(code, drawer.lot!.name)],
+  'alert-detail': [false, (page, _, id) => page.openAlert?.(id)],
+}
+
+function press(action: string, argument: string) {
+  if (action === 'close') SanluongDossier.close()
+  else if (action === 'tab') SanluongDossier.openTab(argument)
+  else SanluongDossier.act(action, argument)
+}
+
+export const SanluongDossier = {
+  /** Takes what the page offers; a later call adds to it. */
+  init(context: Partial<DossierContext>) {
+    Object.assign(drawer.context, context)
+    const named = (name: keyof DossierContext) => (value: string) =>
+      (drawer.context[name] as ((value: string) => string) | undefined)?.(value) || value
+    const names: Record<string, (value: string) => string> = {
+      doi: named('doiName'),
+      to: named('toName'),
+      worker: named('workerName'),
+      user: (value) => drawer.context.userName?.(value) ?? '',
+    }
+    SchemaRender.setRefResolver((kind, value) => (Object.hasOwn(names, kind) ? names[kind]!(value) : value))
+    return SanluongDossier
+  },
+  ctx: () => drawer.context,
+  /** Adds a tab, or replaces the one with its id. */
+  register: (tab: DossierTab) => addTab(tab),
+
+  /** Shows a lot, on this tab or the first. */
+  open(codeOrPlot: string | Plot, tab?: string) {
+    const lot = resolveLot(codeOrPlot, drawer.context)
+    if (!lot.code) return showToast('Không xác định được lô.', 'error')
+    drawer.lot = lot
+    drawer.tab = tab || visibleTabs()[0]?.id || ''
+    drawer.open = true
+    askAgain()
+    showDrawer(press, () => SanluongDossier.close())
+    scrollUp()
+  },
+  /** Shows another tab; whoever changed something in its own tab calls it to be asked again. */
+  openTab(id?: string) {
+    if (!drawer.lot) return
+    const before = drawer.tab
+    drawer.tab = id || visibleTabs()[0]?.id || ''
+    askAgain()
+    if (before !== drawer.tab) scrollUp()
+  },
+  close() {
+    if (!drawer.open) return
+    drawer.open = false
+    hideDrawer()
+  },
+  isOpen: () => drawer.open,
+  /** The page's lists have changed. */
+  refresh() {
+    if (!drawer.open || !drawer.lot) return
+    drawer.lot = resolveLot(drawer.lot.code, drawer.context)
+    askAgain()
+  },
+
+  resolve: (codeOrPlot: string | Plot) => resolveLot(codeOrPlot, drawer.context),
+  /** The lot that is shown, or was last. */
+  record: () => drawer.lot,
+  /** Carries out what a `data-act` of the drawer names. */
+  act(action: string, argument = '') {
+    const { lot, context, tabs } = drawer
+    if (!lot) return
+    const way = Object.hasOwn(ways, action) ? ways[action] : undefined
+    if (way) {
+      const [leaves, go] = way
+      if (leaves) SanluongDossier.close()
+      return go(context.actions ?? {}, lot.code, argument)
+    }
+    if (action === 'export') return import('./dossier/export').then(({ exportDossier }) => exportDossier(lot, context))
+    const owner = tabs.find(({ actions }) => actions && Object.hasOwn(actions, action))
+    return owner?.actions![action]!(lot, context, argument)
+  },
+
+  uniqPc,
+  pcVisible: (lot = drawer.lot) => visiblePanels(lot, drawer.context),
+  centroidOf,
+  dateOf: (value: StoredDate) => (value ? showDay(value) : ''),
+  num: (value: unknown, decimals = 0) => showNumber(readNumber(value) ?? 0, decimals),
+  esc: escapeHtml,
+}
+
+publish({ SanluongDossier })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongDossier: typeof SanluongDossier
+  }
+}
