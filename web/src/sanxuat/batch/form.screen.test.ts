@@ -6,6 +6,7 @@ import { clearForm, number, put, settle, text, type } from '#src/sanxuat/form/st
 import { batches, mes, mesTankData } from '#src/sanxuat/mes/state'
 import '#src/sanxuat/mes/tab'
 import '#sanxuat/page'
+import { storeBatch } from './save'
 import { modules, publish } from '#utils/modules'
 import { clearBoSung, collectMuongData, getMuongRanges, loadMuongData, validateMuongDuplicate } from './channels'
 import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './form'
@@ -111,6 +112,11 @@ test('a failed save keeps the form; a tank that another machine took makes no se
   await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('đã có lô H03/02'))
   expect(documents.list('productionBatches')).toHaveLength(1)
   modules.closeBatchModal!()
+
+  const head = { sourceTankId: 'u', batchNo: 'H04/01', factory: 'A1' }
+  const sheet = { stage: 'xulymu', params: {}, opened: {}, beside: {} }
+  const both = await Promise.allSettled([storeBatch('', head, sheet), storeBatch('', head, sheet)])
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
 test('troughs: twice in the batch, or in another batch of the day', () => {

@@ -13,6 +13,7 @@ import {
   query,
   runTransaction,
   serverTimestamp,
+  type Transaction,
   where,
 } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -39,9 +40,10 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
   const changed = Object.keys({ ...opened, ...params }).filter((key) => differs(params[key], opened[key]))
   if (!id) await refuseTakenTank(head.sourceTankId)
   const all = collection(db, PRODUCTION_BATCHES)
-  const ref = id ? doc(all, id) : doc(all)
+  let ref = id ? doc(all, id) : doc(all)
 
   await runTransaction(db, async (transaction) => {
+    if (!id && head.sourceTankId) ref = await freePlace(transaction, head.sourceTankId)
     const stored = id ? ((await transaction.get(ref)).data() as ProductionBatch | undefined) : undefined
     if (id && (!stored || stored.deletedAt)) throw new Error('Lô đã bị xóa trên máy khác.')
     const before = stored ? batchParams(stored, stage) : undefined
@@ -84,10 +86,22 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
   return ref.id
 }
 
-/** One tank makes one batch: another machine may have been faster. */
+const taken = ({ batchNo }: ProductionBatch) => new Error(`Hồ này đã có lô ${batchNo} (tạo trên máy khác).`)
+
+/** The batch of a tank has an id made of it, so that two machines cannot both store one; batches in the bin keep theirs. */
+async function freePlace(transaction: Transaction, tank: string) {
+  for (let place = 1; ; place++) {
+    const ref = doc(db, PRODUCTION_BATCHES, place === 1 ? `ho-${tank}` : `ho-${tank}-${place}`)
+    const before = (await transaction.get(ref)).data() as ProductionBatch | undefined
+    if (!before) return ref
+    if (!before.deletedAt) throw taken(before)
+  }
+}
+
+/** One tank makes one batch: another machine may have been faster, also with a batch whose id says nothing of its tank. */
 async function refuseTakenTank(tank: string | null | undefined) {
   if (!tank) return
   const { docs } = await getDocsFromServer(query(collection(db, PRODUCTION_BATCHES), where('sourceTankId', '==', tank)))
   const other = docs.map((one) => one.data() as ProductionBatch).find(({ deletedAt }) => !deletedAt)
-  if (other) throw new Error(`Hồ này đã có lô ${other.batchNo} (tạo trên máy khác).`)
+  if (other) throw taken(other)
 }

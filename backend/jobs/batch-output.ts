@@ -1,0 +1,44 @@
+// A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh.
+import type { Backend } from '#backend/services'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { wholeNumber } from '#sanxuat/core/bales'
+import { baleLines, lotsOfTanks } from '#sanxuat/core/tank-lots'
+import { onWrite } from './index'
+
+type Held = Record<string, number | string>
+
+const baleWeight = ({ baleWeight, totalWeight = 0, totalBales = 0 }: FinishedLot) =>
+  Number(baleWeight) || (totalBales > 0 ? totalWeight / totalBales : 0)
+
+function settle({ documents }: Backend, id: string) {
+  const path = `${PRODUCTION_BATCHES}/${id}`
+  const batch = documents.get<ProductionBatch>(path)
+  if (!batch || batch.deletedAt) return
+  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [[`hoBanh.\`${id}\``, '>', 0]] })
+  const held = lotsOfTanks(lots.map((lot) => ({ ...lot.data, id: lot.id }))).get(id) ?? []
+  const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeight(lot), 0))
+  const packed = !!held.length && baleLines(batch, held).every(({ remain }) => remain <= 0)
+  const finished = !!batch.hoChot && packed
+  const status = finished ? 'completed' : batch.status === 'completed' ? 'taodong_done' : batch.status
+  if (status !== batch.status || outputWeight !== (batch.outputWeight ?? 0))
+    documents.update(path, { status, outputWeight })
+}
+
+onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
+  const shares = (lot: object | null) =>
+    (lot && !('deletedAt' in lot && lot.deletedAt) ? ((lot as FinishedLot).hoBanh ?? {}) : {}) as Held
+  const weight = (lot: object | null) => (lot ? baleWeight(lot as FinishedLot) : 0)
+  const [was, now] = [shares(before), shares(after)]
+  for (const id of new Set([...Object.keys(was), ...Object.keys(now)]))
+    if (wholeNumber(was[id]) !== wholeNumber(now[id]) || (now[id] && weight(before) !== weight(after)))
+      settle(backend, id)
+})
+
+/** What says how many bales there are, and whether the tank is closed. */
+const counted = ({ hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra }: Partial<ProductionBatch>) =>
+  JSON.stringify([hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra])
+
+onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
+  if (before && after && counted(before) !== counted(after)) settle(backend, id)
+})
