@@ -29,7 +29,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { fold, matches } from '#utils/text'
-import { readWexVehicle } from '#sanluong/core/wex-vehicle'
+import { readWexVehicle, vehicleKey } from '#sanluong/core/wex-vehicle'
 import { may } from './rights'
 import { feedsOf, NotSaved, saveTank } from './save-tank'
 import { companySource, isPurchase, purchaseSource } from './sources'
@@ -123,7 +123,7 @@ export function visibleRows(rows = allRows()): Row[] {
 }
 
 /** What identifies a vehicle on all its trips. */
-const plateOf = (vehicle: string) => readWexVehicle(vehicle).plate.replace(/^(\d+A)\d{1,2}$/, '$1')
+const plateOf = (vehicle: string) => vehicleKey(readWexVehicle(vehicle).plate)
 
 /** Other trips of a used-up truck that still have latex. */
 export function otherTrips({ truck }: Row, rows: Row[]) {

@@ -7,7 +7,7 @@ import { normCode } from '#utils/text'
 import { handoverCode } from './handover-code'
 import { newestHandovers, tripOf } from './newest-handovers'
 import { kgOf, noKg, type ByKind } from './yield-factors'
-import { vehicleOf } from './wex-vehicle'
+import { vehicleKey, vehicleOf } from './wex-vehicle'
 
 export interface HandoverRow {
   id: string
@@ -59,14 +59,14 @@ const keyOf = (one: Handover) => [normCode(one.vehicleNo), tripOf(one), one.idbo
 
 export function handoverRows({ handovers, harvest, confirmations }: DayOfHandovers): HandoverRow[] {
   const accepted = new Set(
-    harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleOf(record).plate),
+    harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
   )
   const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
   const documents = new Map<string, number>()
   for (const one of handovers) if (!one.deleted) documents.set(keyOf(one), (documents.get(keyOf(one)) ?? 0) + 1)
   return newestHandovers(handovers, keyOf).map((one) => {
     const [pefc, cs] = [byKind(one.pefc), byKind(one.cs)]
-    const plate = normCode(one.vehicleNo)
+    const plate = vehicleKey(one.vehicleNo)
     return {
       id: one.id,
       code: handoverCode(one),

@@ -8,7 +8,7 @@ import { monthOf } from '#utils/dates'
 import { compareText, fold } from '#utils/text'
 import { LT_DONG } from './constants'
 import { teamOfUnit } from './unit-team'
-import { readWexVehicle } from './wex-vehicle'
+import { readWexVehicle, vehicleKey } from './wex-vehicle'
 import { kgOf } from './yield-factors'
 
 export interface AcceptanceLine {
@@ -68,8 +68,7 @@ export function tankAllocations(month: string, tanks: Iterable<BlendingTank>): O
 
 // ---- vehicles and teams
 
-/** The vehicle without the trip that may stand behind its letter: "25A2" is vehicle 25A. */
-const plateOf = (soXe: string) => readWexVehicle(soXe).plate.replace(/^(\d+[AT])\d{1,2}$/, '$1')
+const plateOf = (soXe: string) => vehicleKey(readWexVehicle(soXe).plate)
 /** The teams' tank trucks, and their trucks for mixed rubber. */
 const isTeamVehicle = (plate: string) => /^\d+[AT]$/.test(plate)
 export const NO_PLATE = '(không số xe)'

@@ -8,6 +8,7 @@ import { normCode } from '#utils/text'
 import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from './constants'
 import { newestHandovers, tripOf } from './newest-handovers'
+import { _loKeyOf } from './lot-key'
 import { lotOf, panelOf } from './panel-lot'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
 import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
@@ -199,10 +200,14 @@ export function allocateToLots(
   rules: FieldRules,
   onShare?: Give,
 ): LotAllocation {
-  const isLot = (code: string) => Object.hasOwn(lotIndex, code)
-  const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[code]?.dienTich)) || 0
+  // Weighings write a code in several ways.
+  const written = new Map(Object.keys(lotIndex).map((code) => [_loKeyOf(code), code]))
+  const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(_loKeyOf(code)) ?? code))
+  const isLot = (code: string) => Object.hasOwn(lotIndex, asListed(code))
+  const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[asListed(code)]?.dienTich)) || 0
   const lots = new Map<string, LotYield>()
-  function lotYield(code: string) {
+  function lotYield(given: string) {
+    const code = asListed(given)
     let lot = lots.get(code)
     if (!lot) {
       const { ten_lo = code, idphongban = '', idbophan = '' } = (isLot(code) && lotIndex[code]) || {}
@@ -215,7 +220,7 @@ export function allocateToLots(
     const lot = lotYield(code)
     lot.qk += kg
     lot.byLoai[kind] += kg
-    onShare?.(code, kind, kg, place)
+    onShare?.(lot.code, kind, kg, place)
   }
 
   const unallocList = allocateCompany(period, teams, rules, (one, kind) => lotOf(one, kind, isLot), give)

@@ -2,11 +2,10 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
-import { normCode } from '#utils/text'
 import { ruleDates } from './constants'
 import { tripOf } from './newest-handovers'
 import { kgOf, type FieldRules } from './yield-factors'
-import { vehicleOf } from './wex-vehicle'
+import { vehicleKey, vehicleOf } from './wex-vehicle'
 
 export interface Truck {
   record: HarvestRecord
@@ -25,11 +24,11 @@ const keyOf = ({ idphongban, idbophan, ngay }: Weighing | Handover) => pointKey(
 export function joinTrucks(harvest: HarvestRecord[], handovers: Handover[], weighings: Weighing[]): Truck[] {
   const byPlate = group(
     handovers.filter(({ ngay, vehicleNo }) => ngay && vehicleNo),
-    ({ ngay, vehicleNo }) => `${ngay}|${normCode(vehicleNo)}`,
+    ({ ngay, vehicleNo }) => `${ngay}|${vehicleKey(vehicleNo)}`,
   )
   const vehicles = harvest.map((record) => {
     const { plate, trip } = vehicleOf(record)
-    return { record, trip, key: plate && `${record.importDate}|${plate}` }
+    return { record, trip, key: plate && `${record.importDate}|${vehicleKey(plate)}` }
   })
   const sameVehicle = group(vehicles, ({ key }) => key)
   const unmeasured = new Set(

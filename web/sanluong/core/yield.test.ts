@@ -117,6 +117,10 @@ test('trucks keep their own trip only where both sides show the same trips; corr
   const second = truck({ soXe: '1-9A-2', qkMuNuoc: 80 })
   expect(allocate(weighings, [truck({ qkMuNuoc: 40 }), second], handovers).dry).toEqual({ L1: 40, L2: 80 })
   expect(allocate(weighings, [second], handovers).dry).toEqual({ L1: 20, L2: 60 })
+  // The trip may stand behind the vehicle's letter, and a weighing writes its lot in its own way.
+  const lettered = truck({ soXe: '1-9A2-2-100P', qkMuNuoc: 80 })
+  const written = [weighings[0]!, { ...weighings[1]!, idvc_danhmuc_lo: 'l-2' }]
+  expect(allocate(written, [truck({ qkMuNuoc: 40 }), lettered], handovers).dry).toEqual({ L1: 40, L2: 80 })
 })
 
 test('mixed rubber goes to the panel it was tapped on, and what nobody weighed to all who weighed there', () => {

@@ -198,7 +198,7 @@ export function focusPlot(code: string) {
   const shown = wanted && byId.get(wanted.id)
   const path = shown && layer?.paths.get(shown)
   if (!holder || !path) return false
-  clearTimeout(firstFit)
+  keepPlace()
   holder.map.getContainer().scrollIntoView({ block: 'nearest' }) // on phones it lies below the figures
   holder.map.fitBounds(path.getBounds(), { padding: [60, 60], maxZoom: 17, animate: false })
   select(shown, path.getCenter())
@@ -212,15 +212,29 @@ export function loTaiDiem(lat: number, lng: number) {
 // ---- view
 
 export const fitBounds = () => void layer?.fit()
-/** All lots come into view soon after the first drawing, unless somebody has asked for a place meanwhile. */
+/**
+ * All lots come into view soon after the first drawing, unless somebody has asked for a place meanwhile; where another tab
+ * is in front, once the map is seen.
+ */
 let firstFit: ReturnType<typeof setTimeout> | undefined
+function fitSoon() {
+  const timer = setTimeout(() => {
+    if (holder?.map.getSize().x) return fitBounds()
+    holder?.map.once('resize', () => firstFit === timer && fitSoon())
+  }, 200) // the box may still be growing
+  firstFit = timer
+}
+function keepPlace() {
+  clearTimeout(firstFit)
+  firstFit = undefined
+}
 
 export function fitPlots(wanted: (plot: Plot) => boolean) {
   if (!holder || !layer || !wanted) return false
   const bounds = holder.L.latLngBounds([])
   for (const [plot, path] of layer.paths) if (wanted(plot)) bounds.extend(path.getBounds())
   if (!bounds.isValid()) return false
-  clearTimeout(firstFit)
+  keepPlace()
   holder.map.flyToBounds(bounds, { padding: [40, 40], maxZoom: 15, duration: 0.8 })
   return true
 }
@@ -272,7 +286,7 @@ export async function render() {
     )
     drawLots(made)
     stale = false
-    if (layer?.paths.size) firstFit = setTimeout(fitBounds, 200) // the box may still be growing
+    if (layer?.paths.size) fitSoon()
   } catch (error) {
     opening = undefined
     trouble = 'Không mở được bản đồ.'
