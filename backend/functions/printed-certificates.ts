@@ -1,7 +1,7 @@
 // Without a hosted model: certificates that came as text are read by the names in front of their values, "Số: HC-12". A
 // value that ends with "?" is one that the reader is not sure of. Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import type { ReadCertificate } from '#src/chatluong/core/scanned-certificates'
+import type { ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
 import { fold } from '#utils/text'
 
 export const certificateReader = 'giayhieuchuan'

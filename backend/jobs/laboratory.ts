@@ -2,7 +2,7 @@
 import type { Backend } from '#backend/services'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS, type LabAssignment, type LabRights } from '#records/laboratory'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { rightsToStore } from '#src/chatluong/core/permission-index'
+import { rightsToStore } from '#src/chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
 import { daily, onWrite } from './index'
 

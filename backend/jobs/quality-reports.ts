@@ -16,15 +16,20 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
-import { dailyReports, openLots } from '#src/chatluong/core/auto-reports'
-import { AUTO_REPORTS_FROM, INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#src/chatluong/core/constants'
-import { evaluate, type SvrLot } from '#src/chatluong/core/evaluate'
-import { flagOf, quantityOf } from '#src/chatluong/core/indicators'
-import { LotBook, type LotKey } from '#src/chatluong/core/lot-identity'
-import { gatherLots, type Needed, statusOf } from '#src/chatluong/core/lot-status'
-import { productionNumber, RuleBook } from '#src/chatluong/core/quantity-rules'
-import { reportedKey } from '#src/chatluong/core/report-lots'
-import { getSampSizeTCVN } from '#src/chatluong/core/sampling-sizes'
+import { dailyReports, openLots } from '#src/chatluong/reports/core/auto-reports'
+import {
+  AUTO_REPORTS_FROM,
+  INTERNAL_QTY,
+  isInternalGrade,
+  SVR10_ML_FIXED_QTY,
+} from '#src/chatluong/terms/core/constants'
+import { evaluate, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
+import { flagOf, quantityOf } from '#src/chatluong/terms/core/indicators'
+import { LotBook, type LotKey } from '#src/chatluong/terms/core/lot-identity'
+import { gatherLots, type Needed, statusOf } from '#src/chatluong/verdicts/core/lot-status'
+import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
+import { reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
+import { getSampSizeTCVN } from '#src/chatluong/sampling/core/sampling-sizes'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_ALLOWABLE_RANGE_TCVN,
@@ -35,7 +40,7 @@ import {
   DEFAULT_UNCERTAINTY,
   standardLabels,
   standardOf,
-} from '#src/chatluong/core/standards'
+} from '#src/chatluong/verdicts/core/standards-rules'
 import { isDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
-import { seededPositions } from '#src/chatluong/core/competence'
+import { seededPositions } from '#src/chatluong/people/core/competence'
 import type { Ask, Rule, Rules } from './index'
 import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
 

@@ -54,8 +54,8 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
-import { holdsOn } from '#src/chatluong/core/assignments'
-import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/core/validation-data'
+import { holdsOn } from '#src/chatluong/frame/core/assignments'
+import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'

@@ -1,6 +1,13 @@
 // Temperature and humidity in the laboratory's rooms: a period that has ended and the one that is being written.
 import { ENV_AREAS, ENV_SHEETS, type EnvArea, type EnvReading, type EnvSheet } from '#records/laboratory-registers'
-import { copyOfArea, corrected, limitsOf, quantities, sheetCode, violations } from '#src/chatluong/core/environment'
+import {
+  copyOfArea,
+  corrected,
+  limitsOf,
+  quantities,
+  sheetCode,
+  violations,
+} from '#src/chatluong/registers/environment/core/environment-rules'
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'

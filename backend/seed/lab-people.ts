@@ -8,7 +8,7 @@ import {
   type LabProfile,
   type Training,
 } from '#records/laboratory-people'
-import { ASSESSED } from '#src/chatluong/core/competence'
+import { ASSESSED } from '#src/chatluong/people/core/competence'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 

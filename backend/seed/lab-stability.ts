@@ -7,7 +7,14 @@ import {
   type ControlSample,
   type ControlSheet,
 } from '#records/laboratory-registers'
-import { conclude, controlCode, correctedValue, runRules, snapshotOf, toStep } from '#src/chatluong/core/stability'
+import {
+  conclude,
+  controlCode,
+  correctedValue,
+  runRules,
+  snapshotOf,
+  toStep,
+} from '#src/chatluong/registers/stability/core/stability-rules'
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { dice } from './dice'
 import type { SampleRecords } from './index'

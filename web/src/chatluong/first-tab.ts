@@ -1,9 +1,9 @@
 // What the first tab shows: at once from the device, then from the server. It stands on the modules in `background`.
 import { redraw } from '#components/screens'
 import { type Modules, modules, publish } from '#utils/modules'
-import { startToday } from './book/state'
-import { _cacheHydrate } from './device'
-import { _enforceAppVersion } from './version-gate'
+import { startToday } from './samples/sample-state'
+import { _cacheHydrate } from './frame/device'
+import { _enforceAppVersion } from './frame/version-gate'
 
 /** For so long the tab is drawn again from memory alone. */
 export const TAB0_CHO_MOI = 3 * 60_000

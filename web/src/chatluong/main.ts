@@ -18,11 +18,11 @@ import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { linkedTab, openFirst, startFrame } from './frame'
-import { syncLocalToFirestore } from './lists'
-import './libraries'
-import './registers'
-import './rights'
-import './round'
+import { syncLocalToFirestore } from './frame/lists'
+import './frame/libraries'
+import './register-frame/registers'
+import './frame/rights'
+import './sheets/round'
 
 // What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -65,11 +65,11 @@ async function signedIn(account: User) {
 toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
 publish({ generateCode: datedCode })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-publish(later(() => import('./preview'), '_showReportPreview'))
-publish(later(() => import('./labels'), 'printNhanMauLuu'))
-publish(later(() => import('./guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
+publish(later(() => import('./frame/preview'), '_showReportPreview'))
+publish(later(() => import('./samples/sample-labels'), 'printNhanMauLuu'))
+publish(later(() => import('./catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
 addEventListener('online', () => void start('offline', syncLocalToFirestore))
-if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./numpad')).startNumpad())
+if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./sheets/numpad')).startNumpad())
 whenSignedIn(signedIn)

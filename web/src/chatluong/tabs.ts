@@ -2,8 +2,8 @@
 // Each is a file `tabs/KEY.ts`; one without a file is not offered.
 import type { TabFiles } from '#components/screens'
 import { modules } from '#utils/modules'
-import { _isAdminUser } from './rights'
-import { trashBadge } from './trash-badge'
+import { _isAdminUser } from './frame/rights'
+import { trashBadge } from './trash/trash-badge'
 
 export interface LabTab {
   key: string

@@ -6,7 +6,7 @@ import { busyButton } from '#components/dialog'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
 import type { AuditFiles, AuditRound, Finding } from '#records/laboratory-assurance'
-import { attachments } from '#src/chatluong/attachments'
+import { attachments } from '#src/chatluong/frame/attachments'
 import {
   _adMucDo,
   AUDIT_KINDS,
@@ -19,13 +19,13 @@ import {
   sheetKind,
   sheetOf,
   signedLabel,
-} from '#src/chatluong/core/audits'
-import { _carLoai } from '#src/chatluong/core/corrections'
-import { personChoices } from '#src/chatluong/organisation'
-import { registerFields } from '#src/chatluong/register/form'
-import type { Register } from '#src/chatluong/register/frame'
+} from '#src/chatluong/assurance/core/audits-rules'
+import { _carLoai } from '#src/chatluong/assurance/core/corrections-rules'
+import { personChoices } from '#src/chatluong/frame/organisation'
+import { registerFields } from '#src/chatluong/register-frame/register-form'
+import type { Register } from '#src/chatluong/register-frame/register-frame'
 import { modules } from '#utils/modules'
-import { corrections } from './books'
+import { corrections } from './assurance-books'
 import { stateOf } from './corrections'
 
 export interface AuditActions {

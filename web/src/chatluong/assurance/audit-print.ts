@@ -1,9 +1,9 @@
 // An audit round on paper: who looked at what, and what was found.
 import { html } from 'lit-html'
 import type { AuditRound } from '#records/laboratory-assurance'
-import { _adKhoang, _adMucDo, auditName, kindOf, sheetOf } from '#src/chatluong/core/audits'
-import { factsTable, printRegister, printTable } from '#src/chatluong/register/print'
-import { corrections } from './books'
+import { _adKhoang, _adMucDo, auditName, kindOf, sheetOf } from '#src/chatluong/assurance/core/audits-rules'
+import { factsTable, printRegister, printTable } from '#src/chatluong/register-frame/register-print'
+import { corrections } from './assurance-books'
 
 export function printRound(round: AuditRound, lead: string) {
   const outside = kindOf(round) === 'benngoai'

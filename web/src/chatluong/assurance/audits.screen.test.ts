@@ -2,12 +2,12 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { ISO_NCRS } from '#records/shared-register'
-import { _adMaKeTiep, atLevel, isDoubleAudit, mergeFindings } from '#src/chatluong/core/audits'
+import { _adMaKeTiep, atLevel, isDoubleAudit, mergeFindings } from '#src/chatluong/assurance/core/audits-rules'
 import { modules } from '#utils/modules'
 import { register } from './audits'
-import { audits, corrections } from './books'
+import { audits, corrections } from './assurance-books'
 import './correction-form'
-import { QlclAssurance } from './module'
+import { QlclAssurance } from './assurance-module'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))

@@ -21,19 +21,19 @@ import {
   roundLabel,
   sheetKind,
   sheetOf,
-} from '#src/chatluong/core/audits'
-import { isPending } from '#src/chatluong/core/corrections'
-import { personName } from '#src/chatluong/organisation'
-import { labRegister, type Register } from '#src/chatluong/register/frame'
-import { registerList } from '#src/chatluong/register/list'
+} from '#src/chatluong/assurance/core/audits-rules'
+import { isPending } from '#src/chatluong/assurance/core/corrections-rules'
+import { personName } from '#src/chatluong/frame/organisation'
+import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
+import { registerList } from '#src/chatluong/register-frame/register-list'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { newCode } from '#utils/codes'
 import { auditDetail } from './audit-form'
 import { printRound } from './audit-print'
-import { audits, corrections } from './books'
+import { audits, corrections } from './assurance-books'
 import { _carAdd, _carSoMoi, _carUpdate } from './corrections'
-import { offer } from './module'
+import { offer } from './assurance-module'
 
 const userName = () => modules.currentUser?.hoTen || modules.currentUser?.name || ''
 
@@ -278,6 +278,6 @@ const operations = {
 }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -8,21 +8,36 @@ import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
-import { attachments } from '#src/chatluong/attachments'
-import { INDICATORS, indicatorLabel } from '#src/chatluong/core/assured'
-import { _adBuId, _adMucDo, _carTimPhatHien, auditName, kindOf, linked, openFindings } from '#src/chatluong/core/audits'
-import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_NGUON_TAY, CAR_TRANGTHAI, isLocked } from '#src/chatluong/core/corrections'
-import { presentPeople } from '#src/chatluong/organisation'
-import { copyOf } from '#src/chatluong/register/book'
-import { type Field, registerFields } from '#src/chatluong/register/form'
+import { attachments } from '#src/chatluong/frame/attachments'
+import { INDICATORS, indicatorLabel } from '#src/chatluong/assurance/core/assured'
+import {
+  _adBuId,
+  _adMucDo,
+  _carTimPhatHien,
+  auditName,
+  kindOf,
+  linked,
+  openFindings,
+} from '#src/chatluong/assurance/core/audits-rules'
+import {
+  _carLoai,
+  CAR_LOAI,
+  CAR_NGUON,
+  CAR_NGUON_TAY,
+  CAR_TRANGTHAI,
+  isLocked,
+} from '#src/chatluong/assurance/core/corrections-rules'
+import { presentPeople } from '#src/chatluong/frame/organisation'
+import { copyOf } from '#src/chatluong/register-frame/register-book'
+import { type Field, registerFields } from '#src/chatluong/register-frame/register-form'
 import { db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { leadOf, mayKeep, register as auditRegister } from './audits'
-import { audits, corrections } from './books'
+import { audits, corrections } from './assurance-books'
 import { printCAR, printFix } from './correction-print'
 import { _carSoMoi, freeNumber } from './corrections'
-import { offer } from './module'
+import { offer } from './assurance-module'
 
 interface Open {
   kind: CorrectionKind
@@ -464,6 +479,6 @@ const operations = {
 }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -3,15 +3,22 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, show } from '#components/screens'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
-import { auditTitle } from '#src/chatluong/core/audits'
-import { _carLoai, CAR_LOAI, CAR_NGUON, isLocked, isPending, yearOf } from '#src/chatluong/core/corrections'
-import { dueDay, type ListOwner, registerList } from '#src/chatluong/register/list'
+import { auditTitle } from '#src/chatluong/assurance/core/audits-rules'
+import {
+  _carLoai,
+  CAR_LOAI,
+  CAR_NGUON,
+  isLocked,
+  isPending,
+  yearOf,
+} from '#src/chatluong/assurance/core/corrections-rules'
+import { dueDay, type ListOwner, registerList } from '#src/chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 import { mayKeep } from './audits'
-import { audits, corrections } from './books'
+import { audits, corrections } from './assurance-books'
 import { printSoCar } from './correction-print'
 import { stateOf } from './corrections'
-import { offer, QlclAssurance } from './module'
+import { offer, QlclAssurance } from './assurance-module'
 
 let book: CorrectionKind = 'yhk'
 let year = ''
@@ -119,6 +126,6 @@ function _setCarSo(kind: CorrectionKind) {
 const operations = { renderCARTab, _setCarSo, printSoCar }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS, OLDER_CORRECTIONS } from '#records/shared-register'
-import { nextSheetNumber } from '#src/chatluong/core/corrections'
+import { nextSheetNumber } from '#src/chatluong/assurance/core/corrections-rules'
 import { modules } from '#utils/modules'
-import { corrections, evaluations } from './books'
+import { corrections, evaluations } from './assurance-books'
 import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval } from './corrections'
 
 const before = modules.currentUser

@@ -5,15 +5,21 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { EVALUATIONS } from '#records/laboratory-assurance'
-import { companyCode } from '#src/chatluong/company-codes'
-import { _carLoai, CAR_TRANGTHAI, isSameCause, nextSheetNumber, yearOf } from '#src/chatluong/core/corrections'
-import { copyOf } from '#src/chatluong/register/book'
-import { _currentUserCan } from '#src/chatluong/rights'
-import type { Batch } from '#src/chatluong/shared-register'
+import { companyCode } from '#src/chatluong/catalogs/company-codes'
+import {
+  _carLoai,
+  CAR_TRANGTHAI,
+  isSameCause,
+  nextSheetNumber,
+  yearOf,
+} from '#src/chatluong/assurance/core/corrections-rules'
+import { copyOf } from '#src/chatluong/register-frame/register-book'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
+import type { Batch } from '#src/chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { corrections, evaluations } from './books'
+import { corrections, evaluations } from './assurance-books'
 
 /** How far a sheet is, the same wherever it is shown. */
 export function stateOf({ status }: CorrectiveAction) {

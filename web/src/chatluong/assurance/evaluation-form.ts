@@ -8,7 +8,13 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { type Evaluation, type EvaluationRow, EVALUATIONS } from '#records/laboratory-assurance'
-import { _getIndicator, indicatorLabel, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
+import {
+  _getIndicator,
+  indicatorLabel,
+  INDICATORS,
+  LATEX_GRADES_MV,
+  SVR_GRADES_MV,
+} from '#src/chatluong/assurance/core/assured'
 import {
   contentOf,
   type EvaluationContent,
@@ -18,17 +24,17 @@ import {
   judgeRow,
   mergeContent,
   type TypedRow,
-} from '#src/chatluong/core/evaluation'
-import { timCAR } from '#src/chatluong/next-steps/corrective'
-import { personChoices, personName } from '#src/chatluong/organisation'
-import { oldCopy } from '#src/chatluong/register/list'
-import { _currentUserCan } from '#src/chatluong/rights'
+} from '#src/chatluong/assurance/core/evaluation'
+import { timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
+import { personChoices, personName } from '#src/chatluong/frame/organisation'
+import { oldCopy } from '#src/chatluong/register-frame/register-list'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { evaluations, validations } from './books'
-import { offer } from './module'
+import { evaluations, validations } from './assurance-books'
+import { offer } from './assurance-module'
 import { _getMVEntry, _getR, activeTable } from './validation'
 
 /** The results of an analyst in his profile. */
@@ -418,6 +424,6 @@ async function unsignEval() {
 const operations = { openEval, closeEval, saveEval, signEval, unsignEval, _addEvalRow, _removeEvalRow }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -2,12 +2,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
-import { refill, staffAssignments } from '#src/chatluong/page'
+import { refill, staffAssignments } from '#src/chatluong/frame/page'
 import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { evaluations, validations } from './books'
+import { evaluations, validations } from './assurance-books'
 import './evaluation-form'
-import { QlclAssurance } from './module'
+import { QlclAssurance } from './assurance-module'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))

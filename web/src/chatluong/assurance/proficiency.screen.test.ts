@@ -2,8 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
 import { modules } from '#utils/modules'
-import { rounds } from './books'
-import { QlclAssurance } from './module'
+import { rounds } from './assurance-books'
+import { QlclAssurance } from './assurance-module'
 import { open } from './tabs/pt'
 
 const before = modules.currentUser

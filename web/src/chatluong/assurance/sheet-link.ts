@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { modules } from '#utils/modules'
-import { corrections } from './books'
+import { corrections } from './assurance-books'
 import { stateOf } from './corrections'
 
 async function open(id: string | undefined) {

@@ -5,17 +5,22 @@ import { misread, numberField } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'
-import { type AssuredIndicator, _getIndicator, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
-import { _mvGradeKey } from '#src/chatluong/core/validation-data'
+import {
+  type AssuredIndicator,
+  _getIndicator,
+  LATEX_GRADES_MV,
+  SVR_GRADES_MV,
+} from '#src/chatluong/assurance/core/assured'
+import { _mvGradeKey } from '#src/chatluong/assurance/core/validation-data'
 import {
   computeExperiment,
   type Experiment,
   type ExperimentResult,
   figuresOf,
   isReckoned,
-} from '#src/chatluong/core/validation-experiment'
+} from '#src/chatluong/assurance/core/validation-experiment'
 import { modules } from '#utils/modules'
-import { offer } from './module'
+import { offer } from './assurance-module'
 import { entryOf, openDraft } from './validation-form'
 import { limits, results } from './validation-results'
 
@@ -200,6 +205,6 @@ function _mvcAp() {
 const operations = { openMVCalc, closeMVCalc, _mvcTinh, _mvcAp }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

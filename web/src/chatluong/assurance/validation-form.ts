@@ -13,17 +13,22 @@ import {
   validationFigures,
   type ValidationTable,
 } from '#records/laboratory-assurance'
-import { companyCode } from '#src/chatluong/company-codes'
-import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#src/chatluong/core/assured'
-import { copyOf } from '#src/chatluong/register/book'
-import { _currentUserCan } from '#src/chatluong/rights'
+import { companyCode } from '#src/chatluong/catalogs/company-codes'
+import {
+  type AssuredIndicator,
+  INDICATORS,
+  LATEX_GRADES_MV,
+  SVR_GRADES_MV,
+} from '#src/chatluong/assurance/core/assured'
+import { copyOf } from '#src/chatluong/register-frame/register-book'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { validations } from './books'
-import { offer } from './module'
+import { validations } from './assurance-books'
+import { offer } from './assurance-module'
 import { activeTable } from './validation'
 
 export const MV_HOSO = [
@@ -350,6 +355,6 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
 const operations = { openCreateMV, closeCreateMV, saveMVDraft, activateMV, _mvTaiTep, _mvXoaTep }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module './assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -1,8 +1,8 @@
 // What the raw results of an indicator give: the figures of each grade with their verdicts, and how they were reckoned.
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/number-field'
-import type { Precision, Verdict } from '#src/chatluong/core/mv-calc'
-import type { ExperimentResult } from '#src/chatluong/core/validation-experiment'
+import type { Precision, Verdict } from '#src/chatluong/assurance/core/mv-calc'
+import type { ExperimentResult } from '#src/chatluong/assurance/core/validation-experiment'
 
 export const limits = [
   ['r', 'r'],

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { METHOD_VALIDATIONS, type MethodValidation } from '#records/laboratory-assurance'
-import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/core/validation-data'
+import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { modules } from '#utils/modules'
-import { validations } from './books'
-import { QlclAssurance } from './module'
+import { validations } from './assurance-books'
+import { QlclAssurance } from './assurance-module'
 import { _getActiveMV, _getR, seedMethodValidation } from './validation'
 import { entryOf } from './validation-form'
 

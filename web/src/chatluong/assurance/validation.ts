@@ -6,9 +6,9 @@ import {
   FIRST_VALIDATION,
   MV_2023_DATA,
   MV_VERSION_INFO,
-} from '#src/chatluong/core/validation-data'
+} from '#src/chatluong/assurance/core/validation-data'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
-import { validations } from './books'
+import { validations } from './assurance-books'
 
 /** Should there be two, the one that was approved last. */
 export const _getActiveMV = () =>

@@ -1,2 +1,2 @@
-import '#src/chatluong/instruments'
-import '#src/chatluong/analysis-table'
+import '#src/chatluong/equipment/instruments'
+import '#src/chatluong/frame/analysis-table'

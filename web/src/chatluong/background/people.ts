@@ -1,3 +1,3 @@
 // People, their rights, and the factories: every tab asks for them.
-import '#src/chatluong/organisation'
-import '#src/chatluong/staff'
+import '#src/chatluong/frame/organisation'
+import '#src/chatluong/people/staff'

@@ -1,5 +1,5 @@
 // Standards, rules and verdicts: sheets, summaries and reports ask for them.
-import '#src/chatluong/standards'
-import '#src/chatluong/decision-rules'
-import '#src/chatluong/verdict'
-import '#src/chatluong/grading/year'
+import '#src/chatluong/verdicts/standards'
+import '#src/chatluong/verdicts/decision-rules'
+import '#src/chatluong/verdicts/verdict'
+import '#src/chatluong/verdicts/verdict-year'

@@ -3,10 +3,10 @@ import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import { drawNow, show } from '#components/screens'
-import { loadEquipment } from '#src/chatluong/equipment'
+import { loadEquipment } from './equipment'
 import { addDays, today } from '#utils/dates'
-import { openEquipmentModal } from './form'
-import { daysLeft, equipmentView } from './table'
+import { openEquipmentModal } from './equipment-form'
+import { daysLeft, equipmentView } from './equipment-table'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 function type(id: string, text: string) {

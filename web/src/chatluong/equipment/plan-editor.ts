@@ -16,7 +16,7 @@ import {
   TB_VIEC,
   TB_VIEC_PHU,
   type Work,
-} from '#src/chatluong/core/control-plan'
+} from '#src/chatluong/equipment/core/control-plan'
 import { today } from '#utils/dates'
 
 interface Row extends PlanEntry {

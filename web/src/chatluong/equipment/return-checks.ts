@@ -8,11 +8,11 @@ import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
-import { devices } from '#src/chatluong/equipment'
+import { devices } from './equipment'
 import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { changeDevice } from './records'
+import { changeDevice } from './equipment-records'
 
 const reasons = [
   { value: 'sauhc', label: 'Sau hiệu chuẩn' },

@@ -2,8 +2,8 @@
 import { html } from 'lit-html'
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
 import { SHARED_STATUSES } from '#records/shared-register'
-import { CAR_TRANGTHAI } from '#src/chatluong/core/corrections'
-import { complete, done, missing, type Step, type StepResult } from '#src/chatluong/core/next-steps'
+import { CAR_TRANGTHAI } from '#src/chatluong/assurance/core/corrections-rules'
+import { complete, done, missing, type Step, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { modules } from '#utils/modules'
 
 type Filed = Pick<Complaint | NonconformingWork, 'maHDKP' | 'tep' | 'trangThai'>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
-import { arlLoai, arlSoSanh } from '#src/chatluong/core/control-intervals'
+import { arlLoai, arlSoSanh } from '#src/chatluong/equipment/core/control-intervals'
 import { BUOC, danhGia, isUnfounded, laMoiNhat } from './device-steps'
 
 const steps = BUOC(() => '')

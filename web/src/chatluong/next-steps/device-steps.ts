@@ -1,9 +1,15 @@
 // What the calibration procedure asks for after a certificate has come, a device was checked or maintained.
 import { html } from 'lit-html'
 import type { Conformity, DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
-import { ARL05, arlSoSanh } from '#src/chatluong/core/control-intervals'
-import { _tbKetLuan, figure, getEquipStatusText, hasBasis } from '#src/chatluong/core/devices'
-import { done, type Evaluation, evaluateSteps, missing, type Step } from '#src/chatluong/core/next-steps'
+import { ARL05, arlSoSanh } from '#src/chatluong/equipment/core/control-intervals'
+import { _tbKetLuan, figure, getEquipStatusText, hasBasis } from '#src/chatluong/equipment/core/devices'
+import {
+  done,
+  type Evaluation,
+  evaluateSteps,
+  missing,
+  type Step,
+} from '#src/chatluong/next-steps/core/next-steps-rules'
 import { showDay } from '#utils/dates'
 
 export const THU_TUC = 'TT-QLCL-03/11'

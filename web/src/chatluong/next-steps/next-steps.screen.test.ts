@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { redraw, show } from '#components/screens'
 import type { FollowedRecord } from '#records/next-steps'
-import { QlclBuoc } from '#src/chatluong/next-steps'
-import { lamChung } from './shared'
+import { QlclBuoc } from './next-steps'
+import { lamChung } from './next-steps-shared'
 
 interface Sheet extends FollowedRecord {
   maPhieu: string

@@ -1,8 +1,8 @@
 // What the steps of people, trainings and assessments have in common.
 import type { Training } from '#records/laboratory-people'
-import { done, missing, type Step } from '#src/chatluong/core/next-steps'
-import { staffAssignments } from '#src/chatluong/page'
-import { _pcTim } from '#src/chatluong/rights'
+import { done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'
+import { staffAssignments } from '#src/chatluong/frame/page'
+import { _pcTim } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 

@@ -2,13 +2,13 @@ import { afterEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { SvrSample } from '#records/laboratory-samples'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
-import { changeApproval, qualityApprovalConfig, readApproval } from '#src/chatluong/approval'
-import { emptyLot } from '#src/chatluong/core/evaluate'
-import { lotsOfDay } from '#src/chatluong/core/report-lots'
+import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
+import { emptyLot } from '#src/chatluong/verdicts/core/evaluate'
+import { lotsOfDay } from '#src/chatluong/reports/core/report-lots-rules'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { changeReport, inPeriod, stepOf } from './store'
+import { changeReport, inPeriod, stepOf } from './report-store'
 
 const initial = { ...qualityApprovalConfig }
 afterEach(() => {

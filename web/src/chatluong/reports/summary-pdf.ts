@@ -1,13 +1,13 @@
 // The report on many lots as a PDF, by the standard and the limits that hold on the page.
 import type { Standard } from '#records/laboratory-standards'
 import type { SignAnchor } from '#records/quality-reports'
-import { standardLabels } from '#src/chatluong/core/standards'
-import { drawSummary, type SummaryPaper } from '#src/chatluong/core/summary-paper'
-import type { ReportLot } from '#src/chatluong/core/summary-report'
-import { _capTv } from '#src/chatluong/libraries'
-import { activeStandard, getActiveSpecs } from '#src/chatluong/standards'
+import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
+import { drawSummary, type SummaryPaper } from '#src/chatluong/reports/core/summary-paper'
+import type { ReportLot } from '#src/chatluong/reports/core/summary-report'
+import { _capTv } from '#src/chatluong/frame/libraries'
+import { activeStandard, getActiveSpecs } from '#src/chatluong/verdicts/standards'
 import { publish } from '#utils/modules'
-import { judgeLot } from './lots'
+import { judgeLot } from './report-lots'
 
 export interface SummaryReport extends Omit<SummaryPaper, 'lots' | 'specOf' | 'standard'> {
   data: readonly ReportLot[]

@@ -8,18 +8,24 @@ import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Judged } from '#records/laboratory-standards'
-import { fmtK } from '#src/chatluong/core/acceptability'
-import { valuesOf } from '#src/chatluong/core/evaluate'
-import { type EvaluatedIndicator, hasLimit, judge, planOf, SVR_LIMITS } from '#src/chatluong/core/lot-evaluation'
-import { lotKey } from '#src/chatluong/core/lot-identity'
-import { longestRun, NEEDED_RUN } from '#src/chatluong/core/sampling-chain'
-import { factoryChoices } from '#src/chatluong/organisation'
-import { lots } from '#src/chatluong/samples'
-import { materialSources } from '#src/chatluong/sources'
-import { testedLots } from '#src/chatluong/tested-lots'
+import { fmtK } from '#src/chatluong/sampling/core/acceptability'
+import { valuesOf } from '#src/chatluong/verdicts/core/evaluate'
+import {
+  type EvaluatedIndicator,
+  hasLimit,
+  judge,
+  planOf,
+  SVR_LIMITS,
+} from '#src/chatluong/sampling/core/lot-evaluation'
+import { lotKey } from '#src/chatluong/terms/core/lot-identity'
+import { longestRun, NEEDED_RUN } from '#src/chatluong/sampling/core/sampling-chain'
+import { factoryChoices } from '#src/chatluong/frame/organisation'
+import { lots } from '#src/chatluong/samples/samples'
+import { materialSources } from '#src/chatluong/samples/sources'
+import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { deviation, mean, readNumber, round, showNumber } from '#utils/numbers'
-import { planLoaded } from './loaded'
-import { chain, getCurrentInspectionMode, getPhaseForFactoryGrade, isStraight } from './plan'
+import { planLoaded } from './sampling-loaded'
+import { chain, getCurrentInspectionMode, getPhaseForFactoryGrade, isStraight } from './sampling-plan'
 
 type Typed = Record<string, { mean: string; sd: string }>
 const blank = () => ({

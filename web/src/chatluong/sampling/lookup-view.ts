@@ -11,7 +11,7 @@ import {
   type InspectionLevel,
   type PlanMethod,
   planLine,
-} from '#src/chatluong/core/acceptability'
+} from '#src/chatluong/sampling/core/acceptability'
 
 const asked = { size: '', level: 'II' as InspectionLevel, aql: '1.00' }
 const modes: readonly (readonly [InspectionMode, string])[] = [

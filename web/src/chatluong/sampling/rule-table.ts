@@ -8,19 +8,19 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
-import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS } from '#src/chatluong/core/constants'
-import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf } from '#src/chatluong/core/indicators'
-import { _computeQtyRuleImpact, type Candidate } from '#src/chatluong/core/rule-impact'
-import { _getFactoryFullName, factoryChoices } from '#src/chatluong/organisation'
-import { samples } from '#src/chatluong/samples'
-import { countFilledSamples } from '#src/chatluong/sheets'
-import { materialSources, sourceName, sourceOf } from '#src/chatluong/sources'
-import { actor } from '#src/chatluong/action-log'
+import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
+import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf } from '#src/chatluong/terms/core/indicators'
+import { _computeQtyRuleImpact, type Candidate } from '#src/chatluong/sampling/core/rule-impact'
+import { _getFactoryFullName, factoryChoices } from '#src/chatluong/frame/organisation'
+import { samples } from '#src/chatluong/samples/samples'
+import { countFilledSamples } from '#src/chatluong/sheets/sheets'
+import { materialSources, sourceName, sourceOf } from '#src/chatluong/samples/sources'
+import { actor } from '#src/chatluong/trash/action-log'
 import { isDay, showDay, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { inTransactions } from '#utils/batches'
 import { publish } from '#utils/modules'
-import { planLoaded } from './loaded'
+import { planLoaded } from './sampling-loaded'
 import {
   _legacyAutoQty,
   currentRule,
@@ -28,8 +28,8 @@ import {
   loadSampleQtyRules,
   ruleList,
   sampleQtyRules,
-} from './quantities'
-import { _canEditSampleQty, _sampleQtyDenyReason } from './rights'
+} from './sampling-quantities'
+import { _canEditSampleQty, _sampleQtyDenyReason } from './sampling-rights'
 
 export interface RuleCombination {
   factory: string

@@ -6,13 +6,13 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
-import { isInternalGrade, SAMPLE_GRADE_OPTIONS } from '#src/chatluong/core/constants'
-import { SVR_LIMITS } from '#src/chatluong/core/lot-evaluation'
-import { type ChainEntry, keyOfTracking, longestRun, NEEDED_RUN } from '#src/chatluong/core/sampling-chain'
-import { _getFactoryFullName, factoryChoices } from '#src/chatluong/organisation'
-import { lots, samples } from '#src/chatluong/samples'
-import { sourceName } from '#src/chatluong/sources'
-import { restoreOperational, softDeleteOperational } from '#src/chatluong/trash'
+import { isInternalGrade, SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
+import { SVR_LIMITS } from '#src/chatluong/sampling/core/lot-evaluation'
+import { type ChainEntry, keyOfTracking, longestRun, NEEDED_RUN } from '#src/chatluong/sampling/core/sampling-chain'
+import { _getFactoryFullName, factoryChoices } from '#src/chatluong/frame/organisation'
+import { lots, samples } from '#src/chatluong/samples/samples'
+import { sourceName } from '#src/chatluong/samples/sources'
+import { restoreOperational, softDeleteOperational } from '#src/chatluong/trash/trash'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
@@ -24,8 +24,8 @@ import {
   planTurn,
   sampTrackingData,
   trackingList,
-} from './plan'
-import { exportSampTracking } from './upkeep'
+} from './sampling-plan'
+import { exportSampTracking } from './sampling-upkeep'
 
 export const modeLabels: Record<InspectionMode, string> = { normal: 'Thường', tight: 'Ngặt', reduced: 'Giảm' }
 const modeLooks: Record<InspectionMode, string> = { normal: 'k-st', tight: 'k-st bad', reduced: 'k-st ok' }

@@ -10,10 +10,10 @@ import {
   lotOfTracking,
   trackedLot,
   type TrackedLot,
-} from '#src/chatluong/core/sampling-chain'
+} from '#src/chatluong/sampling/core/sampling-chain'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { sampTrackingData, trackingList } from './plan'
+import { sampTrackingData, trackingList } from './sampling-plan'
 
 const AT_ONCE = 30 // values of one `in`
 

@@ -3,13 +3,13 @@ import { laboratoryOf } from '#backend/seed/wet-lab'
 import { withBackend } from '#backend/testing'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
-import '#src/chatluong/rights'
-import { loadSamples } from '#src/chatluong/samples'
-import { loadSampleQtyRules } from '#src/chatluong/sampling/quantities'
+import '#src/chatluong/frame/rights'
+import { loadSamples } from '#src/chatluong/samples/samples'
+import { loadSampleQtyRules } from '#src/chatluong/sampling/sampling-quantities'
 import { addDays, today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { shippableLots } from './lots'
-import { issue, orders, removeOrder } from './store'
+import { shippableLots } from './shipping-lots'
+import { issue, orders, removeOrder } from './shipping-store'
 
 const before = modules.currentUser
 afterAll(() => void (modules.currentUser = before))

@@ -1,10 +1,10 @@
 // Quality reports: drawn up, signed twice, published.
 import { settingsLoaded } from '#src/chatluong/first-tab'
-import { reportsView } from '#src/chatluong/reports/list'
-import '#src/chatluong/reports/publication'
-import '#src/chatluong/reports/signing'
-import '#src/chatluong/reports/automatic'
-import { loadQualityReports } from '#src/chatluong/reports/store'
+import { reportsView } from '#src/chatluong/reports/report-list'
+import '#src/chatluong/reports/report-publication'
+import '#src/chatluong/reports/report-signing'
+import '#src/chatluong/reports/report-automatic'
+import { loadQualityReports } from '#src/chatluong/reports/report-store'
 import { publish } from '#utils/modules'
 
 export const view = reportsView

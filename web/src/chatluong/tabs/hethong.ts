@@ -1,5 +1,5 @@
 // Records of the laboratory's management system.
-import { subTabs } from '#src/chatluong/sub-tabs'
+import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { system } from '#src/chatluong/tabs'
 
 const parts = subTabs(system, 'htSub', 'Hồ sơ hệ thống')

@@ -1,5 +1,5 @@
 // Reviews by the management.
-import '#src/chatluong/reviews'
-import { registerTab } from '#src/chatluong/registers'
+import '#src/chatluong/registers/reviews/reviews'
+import { registerTab } from '#src/chatluong/register-frame/registers'
 
 export const { view, open } = registerTab('QlclXemXet', 'xxPane')

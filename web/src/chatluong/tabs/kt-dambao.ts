@@ -1,5 +1,5 @@
 // Assurance of test results.
-import '#src/chatluong/assurance/module'
-import { assuranceTab } from '#src/chatluong/registers'
+import '#src/chatluong/assurance/assurance-module'
+import { assuranceTab } from '#src/chatluong/register-frame/registers'
 
 export const { view, open } = assuranceTab

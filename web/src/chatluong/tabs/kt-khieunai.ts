@@ -1,5 +1,5 @@
 // Complaints and nonconforming work.
-import '#src/chatluong/complaints'
-import { registerTab } from '#src/chatluong/registers'
+import '#src/chatluong/registers/complaints/complaints'
+import { registerTab } from '#src/chatluong/register-frame/registers'
 
 export const { view, open } = registerTab('QlclKhieuNai', 'knPane')

@@ -1,5 +1,5 @@
 // People and competence.
-import '#src/chatluong/people/module'
-import { peopleTab } from '#src/chatluong/registers'
+import '#src/chatluong/people/people-module'
+import { peopleTab } from '#src/chatluong/register-frame/registers'
 
 export const { view, open } = peopleTab

@@ -1,11 +1,11 @@
 // Measuring equipment: the next steps of its records, its register, and the forms of its procedure below.
-import '#src/chatluong/certificate-import'
+import '#src/chatluong/equipment/certificate-import'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { loadEquipment } from '#src/chatluong/equipment'
-import { equipmentView } from '#src/chatluong/equipment/table'
-import { loadFormTemplates } from '#src/chatluong/form-templates'
-import { subTabs } from '#src/chatluong/sub-tabs'
+import { loadEquipment } from '#src/chatluong/equipment/equipment'
+import { equipmentView } from '#src/chatluong/equipment/equipment-table'
+import { loadFormTemplates } from '#src/chatluong/frame/form-templates'
+import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { equipmentForms, isOffered } from '#src/chatluong/tabs'
 import { publish } from '#utils/modules'
 

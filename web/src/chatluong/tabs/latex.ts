@@ -3,15 +3,15 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/core/indicators'
-import { latexIndicators } from '#src/chatluong/core/latex'
-import { _cacheHydrate } from '#src/chatluong/device'
+import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/terms/core/indicators'
+import { latexIndicators } from '#src/chatluong/sheets/core/latex'
+import { _cacheHydrate } from '#src/chatluong/frame/device'
 import { settingsLoaded } from '#src/chatluong/first-tab'
-import { renderLatexSummary } from '#src/chatluong/grading/latex-summary'
-import { latexSampleList, loadLatexSamples } from '#src/chatluong/samples'
-import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
-import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
-import { keepInView } from '#src/chatluong/sheet/keep-in-view'
+import { renderLatexSummary } from '#src/chatluong/verdicts/latex-summary'
+import { latexSampleList, loadLatexSamples } from '#src/chatluong/samples/samples'
+import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheets/delete-lots'
+import { equipmentLabel, openEquipment } from '#src/chatluong/sheets/sheet-equipment'
+import { keepInView } from '#src/chatluong/sheets/keep-in-view'
 import {
   beginLots,
   day,
@@ -30,11 +30,11 @@ import {
   switchLatexIndicator,
   updateLatexStats,
   year,
-} from '#src/chatluong/sheet/latex'
-import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
-import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheet/choice'
-import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets'
+} from '#src/chatluong/sheets/sheet-latex'
+import { printDayButtons, printSheetButton } from '#src/chatluong/sheets/print-buttons'
+import { refusedNotice } from '#src/chatluong/sheets/sheet-refused'
+import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheets/sheet-choice'
+import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets/sheets'
 import { today } from '#utils/dates'
 
 const figures = () =>

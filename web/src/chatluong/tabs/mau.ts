@@ -2,14 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { redraw, type View } from '#components/screens'
-import { figuresView, refreshButton } from '#src/chatluong/book/figures'
-import { latexReceiveView } from '#src/chatluong/book/latex-receive'
-import { latexSamplesView } from '#src/chatluong/book/latex-samples'
-import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/book/list'
-import { receiveView } from '#src/chatluong/book/receive'
-import '#src/chatluong/book/upkeep'
+import { figuresView, refreshButton } from '#src/chatluong/samples/sample-figures'
+import { latexReceiveView } from '#src/chatluong/samples/latex-receive'
+import { latexSamplesView } from '#src/chatluong/samples/latex-samples'
+import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/samples/sample-list'
+import { receiveView } from '#src/chatluong/samples/sample-receive'
+import '#src/chatluong/samples/sample-upkeep'
 import { loadTab0 } from '#src/chatluong/first-tab'
-import { maySetSources } from '#src/chatluong/sources'
+import { maySetSources } from '#src/chatluong/samples/sources'
 import { modules } from '#utils/modules'
 
 interface Book {
@@ -31,14 +31,14 @@ const press = (label: string, run: () => unknown, look = 'btn btn-outline-second
 bookButtons.push(
   () =>
     mayWriteBook() && maySetSources()
-      ? press('⚙️ Nguồn NL', async () => (await import('#src/chatluong/book/source-form')).openSourceForm())
+      ? press('⚙️ Nguồn NL', async () => (await import('#src/chatluong/samples/source-form')).openSourceForm())
       : nothing,
-  () => press('📄 In sổ', async () => (await import('#src/chatluong/book/print')).openExportRangePDFModal()),
+  () => press('📄 In sổ', async () => (await import('#src/chatluong/samples/sample-print')).openExportRangePDFModal()),
   () =>
     mayWriteBook()
       ? press(
           '➕ Soạn mẫu',
-          async () => (await import('#src/chatluong/book/entry-form')).openSampleForm(),
+          async () => (await import('#src/chatluong/samples/sample-entry-form')).openSampleForm(),
           'btn btn-primary',
         )
       : nothing,

@@ -1,9 +1,9 @@
 // The label of an internal check.
 import { html } from 'lit-html'
-import { _tbTim, deviceChoices } from '#src/chatluong/equipment'
-import { printNhanKTNoiBo } from '#src/chatluong/labels'
-import { personChoices } from '#src/chatluong/organisation'
-import { draft, registerFields } from '#src/chatluong/register/form'
+import { _tbTim, deviceChoices } from '#src/chatluong/equipment/equipment'
+import { printNhanKTNoiBo } from '#src/chatluong/samples/sample-labels'
+import { personChoices } from '#src/chatluong/frame/organisation'
+import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 

@@ -12,13 +12,13 @@ import {
   onCpkTypeChange,
   run,
   runCpkAnalysis,
-} from '#src/chatluong/capability/analysis'
-import { charts } from '#src/chatluong/capability/charts'
-import { readingBox, readingButton } from '#src/chatluong/capability/reading'
-import { summary, table } from '#src/chatluong/capability/table'
-import { numberOf } from '#src/chatluong/core/lot-identity'
-import { factoryChoices } from '#src/chatluong/organisation'
-import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#src/chatluong/samples'
+} from '#src/chatluong/statistics/capability/capability-analysis'
+import { charts } from '#src/chatluong/statistics/capability/capability-charts'
+import { readingBox, readingButton } from '#src/chatluong/statistics/capability/capability-reading'
+import { summary, table } from '#src/chatluong/statistics/capability/capability-table'
+import { numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { factoryChoices } from '#src/chatluong/frame/organisation'
+import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#src/chatluong/samples/samples'
 
 const set = (field: 'grade' | 'factory' | 'from' | 'to') => (value: string) => {
   choice[field] = value

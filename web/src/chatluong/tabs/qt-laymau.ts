@@ -5,20 +5,24 @@ import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
 import { evaluationPanel } from '#src/chatluong/sampling/evaluation-view'
-import { planLoaded } from '#src/chatluong/sampling/loaded'
+import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
 import { lookupPanel } from '#src/chatluong/sampling/lookup-view'
-import { loadSampTracking, loadSampTrackingFromStorage } from '#src/chatluong/sampling/plan'
-import { migrateAutoCreateTrackingForCompletedLots } from '#src/chatluong/sampling/records'
+import { loadSampTracking, loadSampTrackingFromStorage } from '#src/chatluong/sampling/sampling-plan'
+import { migrateAutoCreateTrackingForCompletedLots } from '#src/chatluong/sampling/sampling-records'
 import {
   fixSampleIndicatorMismatch,
   forceResyncAllSampleQty,
   repairSampleQuantities,
-} from '#src/chatluong/sampling/repair'
-import { _canEditSampleQty } from '#src/chatluong/sampling/rights'
+} from '#src/chatluong/sampling/sampling-repair'
+import { _canEditSampleQty } from '#src/chatluong/sampling/sampling-rights'
 import { openSampleQtySettings } from '#src/chatluong/sampling/rule-table'
-import { maySetSeasons, openSeasonModal } from '#src/chatluong/sampling/seasons'
+import { maySetSeasons, openSeasonModal } from '#src/chatluong/sampling/sampling-seasons'
 import { trackingPanel } from '#src/chatluong/sampling/tracking-view'
-import { cleanOrphanedTracking, cleanupInternalGradeTracking, mayCleanTracking } from '#src/chatluong/sampling/upkeep'
+import {
+  cleanOrphanedTracking,
+  cleanupInternalGradeTracking,
+  mayCleanTracking,
+} from '#src/chatluong/sampling/sampling-upkeep'
 
 const panels = [
   ['Tra cứu kế hoạch', lookupPanel],

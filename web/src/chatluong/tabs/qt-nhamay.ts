@@ -1,8 +1,8 @@
 // The factories, as the organisation catalogs have them.
 import { html } from 'lit-html'
 import { failure } from '#components/screens'
-import { factories } from '#src/chatluong/page'
-import { areFactoriesUnread, loadFactories } from '#src/chatluong/organisation'
+import { factories } from '#src/chatluong/frame/page'
+import { areFactoriesUnread, loadFactories } from '#src/chatluong/frame/organisation'
 
 const none = 'Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.'
 const unread = () =>

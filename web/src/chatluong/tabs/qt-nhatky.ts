@@ -14,9 +14,9 @@ import {
   loadAuditLog,
   log,
   NEWEST,
-} from '#src/chatluong/audit/log'
-import { fieldLabel, kindOfEntry, timeOfEntry, valueText } from '#src/chatluong/core/edits'
-import { definitionOf, indicatorsOf } from '#src/chatluong/core/indicators'
+} from '#src/chatluong/trash/trash-log'
+import { fieldLabel, kindOfEntry, timeOfEntry, valueText } from '#src/chatluong/sheets/core/edits'
+import { definitionOf, indicatorsOf } from '#src/chatluong/terms/core/indicators'
 import { showDay, showDayTime } from '#utils/dates'
 
 type Chosen = 'collection' | 'indicator' | 'search'

@@ -1,8 +1,8 @@
 // Products, and how they are packed.
 import { html } from 'lit-html'
-import { baleTable, palletTable, wrapTable } from '#src/chatluong/catalogs/packing'
-import { productTable } from '#src/chatluong/catalogs/products'
-import { catalogTable } from '#src/chatluong/catalogs/table'
+import { baleTable, palletTable, wrapTable } from '#src/chatluong/catalogs/catalog-packing'
+import { productTable } from '#src/chatluong/catalogs/catalog-products'
+import { catalogTable } from '#src/chatluong/catalogs/catalog-table'
 
 const tables = [productTable, baleTable, wrapTable, palletTable]
 

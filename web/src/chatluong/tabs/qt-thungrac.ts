@@ -8,9 +8,9 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { backupCard } from '#src/chatluong/backup/restore'
-import { _isAdminUser } from '#src/chatluong/rights'
-import { trashLabel } from '#src/chatluong/trash-labels'
+import { backupCard } from '#src/chatluong/backup/backup-restore'
+import { _isAdminUser } from '#src/chatluong/frame/rights'
+import { trashLabel } from '#src/chatluong/trash/trash-labels'
 import {
   endChosen,
   endOne,
@@ -23,7 +23,7 @@ import {
   restoreOne,
   shownTrash,
   trash,
-} from '#src/chatluong/trash-list'
+} from '#src/chatluong/trash/trash-list'
 
 const mayWrite = () => !modules.__RO_ACTIVE__
 const mayEnd = () => mayWrite() && _isAdminUser()

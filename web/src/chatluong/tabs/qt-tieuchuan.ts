@@ -1,11 +1,11 @@
 // Standards and the rules by which lots are judged. Everybody reads them, administrators change them.
 import { html, nothing } from 'lit-html'
-import { inPlace } from '#src/chatluong/catalogs/table'
-import { loadDecisionRules, loadUncertaintySettings } from '#src/chatluong/decision-rules'
-import { decisionsView, openDecisions, uncertaintyView } from '#src/chatluong/grading/decisions'
-import { editableTable, openTables, standardInfo, standards } from '#src/chatluong/grading/tables'
-import { _isAdminUser } from '#src/chatluong/rights'
-import { loadActiveStandard, loadStandardSpecs } from '#src/chatluong/standards'
+import { inPlace } from '#src/chatluong/catalogs/catalog-table'
+import { loadDecisionRules, loadUncertaintySettings } from '#src/chatluong/verdicts/decision-rules'
+import { decisionsView, openDecisions, uncertaintyView } from '#src/chatluong/verdicts/verdict-decisions'
+import { editableTable, openTables, standardInfo, standards } from '#src/chatluong/verdicts/verdict-tables'
+import { _isAdminUser } from '#src/chatluong/frame/rights'
+import { loadActiveStandard, loadStandardSpecs } from '#src/chatluong/verdicts/standards'
 
 export async function open() {
   await Promise.all([loadActiveStandard(), loadStandardSpecs(), loadDecisionRules(), loadUncertaintySettings()])

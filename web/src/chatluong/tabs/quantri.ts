@@ -1,5 +1,5 @@
 // What the whole laboratory works with: its catalogs, forms and settings, and the trash.
-import { subTabs } from '#src/chatluong/sub-tabs'
+import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { administration } from '#src/chatluong/tabs'
 
 const parts = subTabs(administration, 'qtSub', 'Quản trị')

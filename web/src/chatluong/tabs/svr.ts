@@ -4,16 +4,16 @@ import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { later, publish } from '#utils/modules'
-import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/core/indicators'
-import { equipmentLabel, openEquipment } from '#src/chatluong/sheet/equipment'
-import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheet/delete-lots'
-import { lockNote } from '#src/chatluong/reports/locks'
-import { refusedNotice } from '#src/chatluong/sheet/refused'
-import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheet/choice'
-import { keepInView } from '#src/chatluong/sheet/keep-in-view'
-import { fillButton } from '#src/chatluong/sheet/practice-fill'
-import { printDayButtons, printSheetButton } from '#src/chatluong/sheet/print-buttons'
-import { permissionBanner } from '#src/chatluong/sheet/submission'
+import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/terms/core/indicators'
+import { equipmentLabel, openEquipment } from '#src/chatluong/sheets/sheet-equipment'
+import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheets/delete-lots'
+import { lockNote } from '#src/chatluong/reports/report-locks'
+import { refusedNotice } from '#src/chatluong/sheets/sheet-refused'
+import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheets/sheet-choice'
+import { keepInView } from '#src/chatluong/sheets/keep-in-view'
+import { fillButton } from '#src/chatluong/sheets/practice-fill'
+import { printDayButtons, printSheetButton } from '#src/chatluong/sheets/print-buttons'
+import { permissionBanner } from '#src/chatluong/sheets/sheet-submission'
 import {
   addRow,
   day,
@@ -34,14 +34,14 @@ import {
   SUMMARY,
   svr,
   switchSVRIndicator,
-} from '#src/chatluong/sheet/svr'
-import '#src/chatluong/grading/recommendation'
-import '#src/chatluong/sheet/svr-statuses'
-import { _cacheHydrate } from '#src/chatluong/device'
+} from '#src/chatluong/sheets/svr'
+import '#src/chatluong/verdicts/verdict-recommendation'
+import '#src/chatluong/sheets/svr-statuses'
+import { _cacheHydrate } from '#src/chatluong/frame/device'
 import { settingsLoaded } from '#src/chatluong/first-tab'
-import { loadSamples, sampleList } from '#src/chatluong/samples'
-import { loadSampTracking, trackingList } from '#src/chatluong/sampling/plan'
-import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets'
+import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
+import { loadSampTracking, trackingList } from '#src/chatluong/sampling/sampling-plan'
+import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
 export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
@@ -220,4 +220,4 @@ sheetButtons.push(() => {
 addEventListener('beforeunload', (event) => {
   if (day.anyUnsaved()) event.preventDefault()
 })
-publish(later(() => import('#src/chatluong/sheet/rounding'), 'previewRoundingChanges'))
+publish(later(() => import('#src/chatluong/sheets/sheet-rounding'), 'previewRoundingChanges'))

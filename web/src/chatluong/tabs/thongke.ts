@@ -1,10 +1,10 @@
 // Figures on lots, and the workbooks that the company and its group ask for.
 import { html } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { exportTHChatLuongMu } from '#src/chatluong/statistics/company'
-import { exportBCTapDoan } from '#src/chatluong/statistics/group'
-import { exportStatsReport } from '#src/chatluong/statistics/progress'
-import { subTabs } from '#src/chatluong/sub-tabs'
+import { exportTHChatLuongMu } from '#src/chatluong/statistics/statistics-company'
+import { exportBCTapDoan } from '#src/chatluong/statistics/statistics-group'
+import { exportStatsReport } from '#src/chatluong/statistics/statistics-progress'
+import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { figures } from '#src/chatluong/tabs'
 import { publish } from '#utils/modules'
 

@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { redraw } from '#components/screens'
-import { ordersView } from '#src/chatluong/shipping/orders'
-import { latexRegister, svrRegister } from '#src/chatluong/shipping/registers'
-import { orders } from '#src/chatluong/shipping/store'
+import { ordersView } from '#src/chatluong/shipping/shipping-orders'
+import { latexRegister, svrRegister } from '#src/chatluong/shipping/shipping-registers'
+import { orders } from '#src/chatluong/shipping/shipping-store'
 
 const parts = [
   { key: 'ctgh', label: '🚚 Chỉ thị giao hàng', view: ordersView, load: () => orders.load() },

@@ -4,16 +4,16 @@ import { choices } from '#components/choices'
 import { typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import type { Evaluation } from '#records/laboratory-assurance'
-import { evaluations } from '#src/chatluong/assurance/books'
+import { evaluations } from '#src/chatluong/assurance/assurance-books'
 import { mayWork, openEval } from '#src/chatluong/assurance/evaluation-form'
-import { offer } from '#src/chatluong/assurance/module'
+import { offer } from '#src/chatluong/assurance/assurance-module'
 import { sheetLink } from '#src/chatluong/assurance/sheet-link'
-import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
-import { timCAR } from '#src/chatluong/next-steps/corrective'
-import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
-import { personName } from '#src/chatluong/organisation'
-import { type ListOwner, registerList } from '#src/chatluong/register/list'
-import { printRegister, printTable } from '#src/chatluong/register/print'
+import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/assurance/core/assured'
+import { timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
+import { QlclBuocQC } from '#src/chatluong/next-steps/next-steps-frequency'
+import { personName } from '#src/chatluong/frame/organisation'
+import { type ListOwner, registerList } from '#src/chatluong/register-frame/register-list'
+import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -143,6 +143,6 @@ function printPL4(id: string) {
 const operations = { _setEvalFilter, printPL4 }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module '#src/chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}
 }

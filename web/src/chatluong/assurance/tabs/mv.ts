@@ -3,15 +3,15 @@ import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { validationFigures } from '#records/laboratory-assurance'
-import { validations } from '#src/chatluong/assurance/books'
-import { offer } from '#src/chatluong/assurance/module'
+import { validations } from '#src/chatluong/assurance/assurance-books'
+import { offer } from '#src/chatluong/assurance/assurance-module'
 import { activeTable } from '#src/chatluong/assurance/validation'
 import { MV_HOSO, statusLook, statusOf } from '#src/chatluong/assurance/validation-form'
-import { INDICATORS } from '#src/chatluong/core/assured'
-import { byGrade } from '#src/chatluong/core/validation-data'
-import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
-import { printRegister } from '#src/chatluong/register/print'
-import { _currentUserCan } from '#src/chatluong/rights'
+import { INDICATORS } from '#src/chatluong/assurance/core/assured'
+import { byGrade } from '#src/chatluong/assurance/core/validation-data'
+import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
+import { printRegister } from '#src/chatluong/register-frame/register-print'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -165,6 +165,6 @@ function printMV() {
 const operations = { showMVHistory, printMV }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module '#src/chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}
 }

@@ -6,14 +6,14 @@ import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/laboratory-assurance'
-import { plans } from '#src/chatluong/assurance/books'
-import { offer } from '#src/chatluong/assurance/module'
-import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/core/assured'
-import { QlclBuocQC } from '#src/chatluong/next-steps/frequency'
-import { personChoices, personName } from '#src/chatluong/organisation'
-import { oldCopy } from '#src/chatluong/register/list'
-import { printRegister, printTable } from '#src/chatluong/register/print'
-import { _currentUserCan } from '#src/chatluong/rights'
+import { plans } from '#src/chatluong/assurance/assurance-books'
+import { offer } from '#src/chatluong/assurance/assurance-module'
+import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/assurance/core/assured'
+import { QlclBuocQC } from '#src/chatluong/next-steps/next-steps-frequency'
+import { personChoices, personName } from '#src/chatluong/frame/organisation'
+import { oldCopy } from '#src/chatluong/register-frame/register-list'
+import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -184,7 +184,7 @@ function printPL1() {
 
 const operations = { openPlanItem, _setPlanYear, printPL1 }
 offer(operations)
-declare module '#src/chatluong/assurance/module' {
+declare module '#src/chatluong/assurance/assurance-module' {
   interface Assurance {
     openPlanItem: typeof openPlanItem
     _setPlanYear: typeof _setPlanYear

@@ -9,19 +9,26 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
 import type { PtRound, PtRow } from '#records/laboratory-assurance'
-import { providers, rounds } from '#src/chatluong/assurance/books'
-import { offer } from '#src/chatluong/assurance/module'
+import { providers, rounds } from '#src/chatluong/assurance/assurance-books'
+import { offer } from '#src/chatluong/assurance/assurance-module'
 import { sheetLink } from '#src/chatluong/assurance/sheet-link'
-import { attachments } from '#src/chatluong/attachments'
-import { _getIndicator } from '#src/chatluong/core/assured'
-import { belongsTo, changeCell, groupOf, indicatorsOf, isDouble, nextRound } from '#src/chatluong/core/proficiency'
-import { huongDanPhuongPhapHtml } from '#src/chatluong/guides'
-import { timCAR } from '#src/chatluong/next-steps/corrective'
-import { personChoices, personName } from '#src/chatluong/organisation'
-import { registerFields } from '#src/chatluong/register/form'
-import { labRegister, type Register } from '#src/chatluong/register/frame'
-import { registerList } from '#src/chatluong/register/list'
-import { printRegister, printTable } from '#src/chatluong/register/print'
+import { attachments } from '#src/chatluong/frame/attachments'
+import { _getIndicator } from '#src/chatluong/assurance/core/assured'
+import {
+  belongsTo,
+  changeCell,
+  groupOf,
+  indicatorsOf,
+  isDouble,
+  nextRound,
+} from '#src/chatluong/assurance/core/proficiency'
+import { huongDanPhuongPhapHtml } from '#src/chatluong/catalogs/guides'
+import { timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
+import { personChoices, personName } from '#src/chatluong/frame/organisation'
+import { registerFields } from '#src/chatluong/register-frame/register-form'
+import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
+import { registerList } from '#src/chatluong/register-frame/register-list'
+import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -471,6 +478,6 @@ const operations = {
 }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/assurance/module' {
+declare module '#src/chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}
 }

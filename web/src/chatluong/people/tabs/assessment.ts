@@ -6,10 +6,10 @@ import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Assessment, Judgement } from '#records/laboratory-people'
-import { ASSESSED } from '#src/chatluong/core/competence'
-import { laboratoryPeople } from '#src/chatluong/core/people'
-import { presentPeople } from '#src/chatluong/organisation'
-import { personnelList } from '#src/chatluong/page'
+import { ASSESSED } from '#src/chatluong/people/core/competence'
+import { laboratoryPeople } from '#src/chatluong/people/core/people'
+import { presentPeople } from '#src/chatluong/frame/organisation'
+import { personnelList } from '#src/chatluong/frame/page'
 import {
   _findPerson,
   assessments,
@@ -20,12 +20,12 @@ import {
   type Person,
   positionOf,
   writeAt,
-} from '#src/chatluong/people/books'
-import { offer, QlclHR } from '#src/chatluong/people/module'
-import { copyOf, type Stored } from '#src/chatluong/register/book'
-import { draft, type Field, registerFields } from '#src/chatluong/register/form'
-import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
-import { _currentUserCan } from '#src/chatluong/rights'
+} from '#src/chatluong/people/people-books'
+import { offer, QlclHR } from '#src/chatluong/people/people-module'
+import { copyOf, type Stored } from '#src/chatluong/register-frame/register-book'
+import { draft, type Field, registerFields } from '#src/chatluong/register-frame/register-form'
+import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -336,7 +336,7 @@ const item = (judgement: Judgement, key: string, label: string, disabled: boolea
   </li>`
 
 offer({ openAssessment })
-declare module '#src/chatluong/people/module' {
+declare module '#src/chatluong/people/people-module' {
   interface People {
     openAssessment: typeof openAssessment
   }

@@ -4,13 +4,13 @@ import { busyButton, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { PositionRequirements, Requirements } from '#records/laboratory-people'
-import { REQUIREMENTS } from '#src/chatluong/core/competence'
-import { myId, orTell, requirements } from '#src/chatluong/people/books'
-import { offer, QlclHR } from '#src/chatluong/people/module'
-import { copyOf } from '#src/chatluong/register/book'
-import { draft, registerFields } from '#src/chatluong/register/form'
-import { oldCopy } from '#src/chatluong/register/list'
-import { _currentUserCan } from '#src/chatluong/rights'
+import { REQUIREMENTS } from '#src/chatluong/people/core/competence'
+import { myId, orTell, requirements } from '#src/chatluong/people/people-books'
+import { offer, QlclHR } from '#src/chatluong/people/people-module'
+import { copyOf } from '#src/chatluong/register-frame/register-book'
+import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
+import { oldCopy } from '#src/chatluong/register-frame/register-list'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 
 const row = ({ positionKey, positionLabel, order, requirements: texts }: PositionRequirements) =>
   html`<tr>
@@ -106,7 +106,7 @@ function openCompetenceReq(positionKey: string) {
 }
 
 offer({ openCompetenceReq })
-declare module '#src/chatluong/people/module' {
+declare module '#src/chatluong/people/people-module' {
   interface People {
     openCompetenceReq: typeof openCompetenceReq
   }

@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { failure } from '#components/screens'
 import type { FollowedRecord } from '#records/next-steps'
-import { laboratoryPeople, supervisionAlerts } from '#src/chatluong/core/people'
-import { arePeopleUnread, loadPersonnel } from '#src/chatluong/organisation'
-import { personnelList } from '#src/chatluong/page'
+import { laboratoryPeople, supervisionAlerts } from '#src/chatluong/people/core/people'
+import { arePeopleUnread, loadPersonnel } from '#src/chatluong/frame/organisation'
+import { personnelList } from '#src/chatluong/frame/page'
 import {
   allBooks,
   codeOf,
@@ -15,9 +15,9 @@ import {
   positionOf,
   profileOf,
   profiles,
-} from '#src/chatluong/people/books'
-import { QlclHR } from '#src/chatluong/people/module'
-import { followBadge, followUp, oldCopy } from '#src/chatluong/register/list'
+} from '#src/chatluong/people/people-books'
+import { QlclHR } from '#src/chatluong/people/people-module'
+import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
 
 const steps = [
   ['hoSo', 'Hồ sơ'],

@@ -7,11 +7,11 @@ import {
   getSupervisionStatus,
   type Phase,
   supervisionAlerts,
-} from '#src/chatluong/core/people'
-import { positionLabel } from '#src/chatluong/core/levels'
-import { profiles } from '#src/chatluong/people/books'
-import { QlclHR } from '#src/chatluong/people/module'
-import { oldCopy } from '#src/chatluong/register/list'
+} from '#src/chatluong/people/core/people'
+import { positionLabel } from '#src/chatluong/frame/core/levels'
+import { profiles } from '#src/chatluong/people/people-books'
+import { QlclHR } from '#src/chatluong/people/people-module'
+import { oldCopy } from '#src/chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 
 const phases: Record<Phase, [label: string, look: string]> = {

@@ -6,12 +6,20 @@ import { ask, openDialog, reasonOf } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Training } from '#records/laboratory-people'
-import { _findPerson, codedPeople, mayKeepPeople, myId, nameOf, orTell, trainings } from '#src/chatluong/people/books'
-import { offer } from '#src/chatluong/people/module'
-import { copyOf, type Stored } from '#src/chatluong/register/book'
-import { draft, type Field, registerFields } from '#src/chatluong/register/form'
-import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register/list'
-import { _currentUserCan } from '#src/chatluong/rights'
+import {
+  _findPerson,
+  codedPeople,
+  mayKeepPeople,
+  myId,
+  nameOf,
+  orTell,
+  trainings,
+} from '#src/chatluong/people/people-books'
+import { offer } from '#src/chatluong/people/people-module'
+import { copyOf, type Stored } from '#src/chatluong/register-frame/register-book'
+import { draft, type Field, registerFields } from '#src/chatluong/register-frame/register-form'
+import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register-frame/register-list'
+import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -223,6 +231,6 @@ async function deleteTraining(id: string) {
 const operations = { openTraining, deleteTraining }
 offer(operations)
 type Operations = typeof operations
-declare module '#src/chatluong/people/module' {
+declare module '#src/chatluong/people/people-module' {
   interface People extends Operations {}
 }

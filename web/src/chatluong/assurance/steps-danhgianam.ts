@@ -1,0 +1,88 @@
+// Yearly assessments of people.
+import { type Assessment, LAB_ASSESSMENTS } from '#records/laboratory-people'
+import { ASSESSED } from '#src/chatluong/people/core/competence'
+import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
+import { HEAD, THU_TUC } from '#src/chatluong/next-steps/people-steps'
+import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
+import { personName } from '#src/chatluong/frame/organisation'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+
+const STEP = `${THU_TUC} bước 5`
+const isSigned = ({ status }: Assessment) => status === 'signed'
+const failed = ({ noiDung }: Assessment) => ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
+
+export const danhgianam: Registration<Assessment> = {
+  thuTuc: THU_TUC,
+  bang: LAB_ASSESSMENTS,
+  tieuDe: ({ userId, nam }) => `đánh giá năng lực ${nam} của ${personName(userId)}`,
+  phu: ({ ngayDanhGia, ketLuan }) => dotted(ngayDanhGia && `đánh giá ngày ${showDay(ngayDanhGia)}`, ketLuan),
+  buoc: (row) => [
+    {
+      ma: 'ketluan',
+      ten: 'Đánh giá đủ các nội dung và ghi kết luận',
+      ai: HEAD,
+      canCu: STEP,
+      kiem({ noiDung, ketLuan, giaiThichKhongDat }) {
+        const left = ASSESSED.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean').map(([, name]) => name)
+        const explained =
+          !failed(row).length ||
+          giaiThichKhongDat?.trim() ||
+          failed(row).every(([key]) => noiDung[key]!.giaiThich?.trim())
+        return complete(
+          'phieu',
+          [
+            ...left.map((name) => ['', `đánh giá "${name}"`] as const),
+            [explained, 'giải thích nội dung không đạt'],
+            [ketLuan, 'kết luận'],
+          ],
+          ketLuan,
+        )
+      },
+    },
+    {
+      ma: 'ky',
+      ten: 'Trưởng phòng QLCL ký phê duyệt',
+      ai: HEAD,
+      canCu: STEP,
+      kiem: ({ kyTPQLCL }) =>
+        isSigned(row)
+          ? done([kyTPQLCL?.ten, showDay(kyTPQLCL?.ngayKy)].filter(Boolean).join(' · '))
+          : missing('phieu', 'Phiếu còn là bản nháp.'),
+    },
+    {
+      // Signed again after a correction, it is another paper.
+      ma: ['luu', row.kyTPQLCL?.ngayKy?.replaceAll('-', '')].filter(Boolean).join('_'),
+      ten: 'In phiếu (PL5), lấy chữ ký trên giấy và lưu hồ sơ nhân sự',
+      ai: 'Nhân viên KSTL',
+      canCu: STEP,
+      ...(isSigned(row) ? { tay: true } : { kiem: () => ({ tt: 'cho', ghi: 'Chờ ký phê duyệt.' }) as const }),
+    },
+    {
+      ma: 'bienphap',
+      ten: 'Thực hiện biện pháp cho những nội dung đánh giá không đạt',
+      ai: HEAD,
+      canCu: STEP,
+      chiKhi: () => failed(row).length,
+      tay: true,
+      goiY: () =>
+        [
+          failed(row)
+            .map(([, name]) => name)
+            .join(', '),
+          row.deXuat && `Đề xuất: ${row.deXuat}`,
+        ]
+          .filter(Boolean)
+          .join(' · '),
+    },
+  ],
+  hanhDong: {
+    async phieu({ userId, nam }) {
+      await modules.QlclHR?.showTab('assessment')
+      modules.QlclHR?.openAssessment(userId, nam)
+    },
+  },
+  nhanNut: { phieu: '✏️ Mở phiếu đánh giá' },
+}
+modules.QlclBuoc?.dangKy('danhgianam', danhgianam)

@@ -1,0 +1,118 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { batchesOf, chooseBatch, newEntry, suggestDue, suggestResult } from './equipment-entry'
+import { milestonesFrom, planDraft, planOf } from './plan-editor'
+import { changeRecord } from './equipment-records'
+import { mergedChecks } from './return-checks'
+
+const certificate = (equipId: string, ngay: string, more: Partial<DeviceRecord> = {}) => ({
+  equipId,
+  loai: 'hieuchuan' as const,
+  ngay,
+  hanKeTiep: '',
+  ...more,
+})
+const baotri = { chuKy: 3, moc: '2026-01' }
+
+test('the plans of devices follow their certificates, and only these', async () => {
+  vi.setSystemTime(new Date('2026-06-01T03:00:00Z'))
+  onTestFinished(() => void vi.useRealTimers())
+  const byHand = { hieuchuan: { chuKy: 12, moc: '2026-02-01' }, baotri }
+  const backend = await withBackend({
+    [`${LAB_EQUIPMENT}/a`]: { code: 'A', status: 'calibration-due', plan: byHand, nextCalibDate: '2027-02-01' },
+    [`${LAB_EQUIPMENT}/b`]: { code: 'B', plan: { baotri }, nextCalibDate: '' },
+    [`${EQUIPMENT_RECORDS}/service`]: certificate('a', '2026-05-01', { loai: 'baotri' }),
+  })
+  const device = (id: string) => backend.documents.get(`${LAB_EQUIPMENT}/${id}`) as unknown as LabDevice
+
+  await changeRecord({ id: 'service', fields: null })
+  expect(device('a').plan).toEqual(byHand) // it was entered by hand and has no certificate
+
+  await changeRecord({ fields: certificate('a', '2024-05-20') })
+  expect(device('a')).toMatchObject({ plan: byHand, nextCalibDate: '2027-02-01' }) // the last one has not come yet
+
+  const fields = certificate('a', '2026-05-20', {
+    hanKeTiep: '2027-05-19',
+    uValue: 0.0003,
+    reqValue: 0.0005,
+    unit: 'g',
+  })
+  const id = await changeRecord({ fields })
+  const calibrated = { calibDate: '2026-05-20', nextCalibDate: '2027-05-19', cycleMonths: 12 }
+  expect(device('a')).toMatchObject({ ...calibrated, status: 'active', uValue: 0.0003, unit: 'g' })
+  await changeRecord({ fields: certificate('a', '2025-05-20', { uValue: 9, unit: 'g' }) })
+  expect(device('a')).toMatchObject({ ...calibrated, uValue: 0.0003 }) // an old certificate, entered late
+
+  backend.documents.set(`${EQUIPMENT_RECORDS}/${id}`, { buocTiep: { tem: { by: 'u' } } }, { merge: true })
+  await changeRecord({ id, fields: { equipId: 'b' } })
+  expect(device('b')).toMatchObject({ ...calibrated, plan: { baotri, hieuchuan: { chuKy: 12, moc: '2026-05-20' } } })
+  expect(device('a')).toMatchObject({
+    calibDate: '2025-05-20',
+    nextCalibDate: '2026-05-20',
+    uValue: 9,
+    plan: { baotri },
+  })
+  expect(backend.documents.get(`${EQUIPMENT_RECORDS}/${id}`)).toMatchObject({ buocTiep: { tem: { by: 'u' } } })
+
+  await changeRecord({ id, fields: null })
+  expect(device('b')).toMatchObject({ plan: { baotri }, calibDate: '', nextCalibDate: '', cycleMonths: null })
+  await expect(changeRecord({ id, fields: { noiDung: 'x' } })).rejects.toThrow('đã bị xoá')
+})
+
+test('milestones in the form of a device follow its dossier, but never back', () => {
+  const plan = planDraft({ hieuchuan: { chuKy: 12, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '2026-09' } })
+  const records = [certificate('a', '2026-03-31'), certificate('a', '2026-04-02', { loai: 'baotri' })]
+  milestonesFrom(plan, records as DeviceRecord[])
+  expect(planOf(plan)).toEqual({ hieuchuan: { chuKy: 12, moc: '2026-03-31' }, baotri: { chuKy: 6, moc: '2026-09' } })
+})
+
+test('the form of a record suggests, and leaves alone what was typed', () => {
+  const device: LabDevice = {
+    id: 'a',
+    maintNo: ' BT-05 ',
+    plan: { hieuchuan: { chuKy: 6, moc: '2026-02-01' }, baotri: { chuKy: 6, moc: '2026-03' } },
+    uValue: 0.2,
+    reqValue: 0.3,
+    unit: 'mg',
+  }
+  const calibration = newEntry(device, 'hieuchuan', '2026-09-10')
+  expect(calibration).toMatchObject({ ngay: '2026-09-10', hanKeTiep: '2027-03-10', ketQua: 'Đạt' })
+  calibration.ngay = '2026-08-31'
+  suggestDue(calibration, device, 'hieuchuan')
+  expect(calibration.hanKeTiep).toBe('2027-02-28')
+  calibration.uValue = 0.4
+  suggestResult(calibration, device, 'hieuchuan')
+  expect(calibration.ketQua).toBe('Không đạt')
+
+  const records = [{ id: 'r', ...certificate('a', '2026-03-04', { loai: 'baotri' }) }]
+  expect(batchesOf(device, 'baotri', records, 2026)).toEqual([
+    { value: '2026-03', disabled: true, label: 'Tháng 3/2026 — đã có hồ sơ' },
+    { value: '2026-09', disabled: false, label: 'Tháng 9/2026' },
+  ])
+  const service = { ...newEntry(device, 'baotri', '2026-09-10'), dot: '2026-09' }
+  chooseBatch(service, device, 'baotri', '2026-09-10')
+  expect(service).toMatchObject({ ngay: '2026-09-10', soGiay: 'BT-05/02/2026' })
+  Object.assign(service, { dot: '2026-03', soGiay: 'số gõ tay' })
+  chooseBatch(service, device, 'baotri', '2026-09-10')
+  expect(service).toMatchObject({ ngay: '2026-03-01', soGiay: 'số gõ tay' })
+})
+
+test('checks that others have added meanwhile stay', () => {
+  const check = (noiDung: string) => ({
+    ngay: '',
+    lyDo: 'sauhc',
+    noiDung,
+    ketQua: 'dat',
+    nguoiKiemTra: '',
+    nguoiChoPhep: '',
+  })
+  const [old, gone, theirs] = ['cũ', 'bỏ', 'của người khác'].map(check)
+  const mine = { before: [old!, gone!], rows: [check('cũ, sửa lại'), check('mới')] }
+  expect(mergedChecks(mine, [old!, gone!, theirs!]).map(({ noiDung }) => noiDung)).toEqual([
+    'cũ, sửa lại',
+    'mới',
+    'của người khác',
+  ])
+})

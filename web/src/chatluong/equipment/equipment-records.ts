@@ -1,0 +1,97 @@
+// Certificates and sheets of the devices. What follows from them for a device (its calibration plan, its uncertainty) is
+// written together with them, in one transaction.
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { _tbKeHoach, isMain, latestOf, mainOf, planFromRecords } from '#src/chatluong/equipment/core/control-plan'
+import { uncertaintyFrom, uncertaintyWithout } from '#src/chatluong/equipment/core/devices'
+import { today } from '#utils/dates'
+import {
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+
+/** All records of a device, as the server has them. Throws when it does not answer. */
+export async function recordsOf(deviceId: string): Promise<DeviceRecord[]> {
+  const found = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where('equipId', '==', deviceId)))
+  return found.docs.map((one) => ({ ...one.data(), id: one.id }) as DeviceRecord)
+}
+
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? null })
+
+async function deviceIn(transaction: Transaction, id: string) {
+  const found = await transaction.get(doc(db, LAB_EQUIPMENT, id))
+  return found.exists() ? ({ ...found.data(), id } as LabDevice) : undefined
+}
+
+/** Changes fields of a device by what is stored at that moment. */
+export const changeDevice = (id: string, decide: (stored: LabDevice) => Partial<LabDevice>) =>
+  runTransaction(db, async (transaction) => {
+    const device = await deviceIn(transaction, id)
+    if (!device) throw new Error('Thiết bị này không còn trong danh mục.')
+    const fields = decide(device)
+    transaction.update(doc(db, LAB_EQUIPMENT, id), { ...fields, ...stamps() })
+    return fields
+  })
+
+/** The calibration plan by these certificates. Who waited for a calibration has had it. */
+function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<LabDevice> {
+  const plan = planFromRecords(device, records)
+  const done = device.status === 'calibration-due' && plan.nextCalibDate > today()
+  return { ...plan, ...(done && { status: 'active' }) }
+}
+
+/** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. */
+function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: DeviceRecord) {
+  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  return moc !== old?.ngay && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
+}
+
+interface Change {
+  /** The stored record; a new one without. */
+  id?: string
+  /** Its new fields; null deletes it for good. */
+  fields: Partial<Omit<DeviceRecord, 'id'>> | null
+}
+
+export function changeRecord({ id, fields }: Change) {
+  const records = collection(db, EQUIPMENT_RECORDS)
+  const ref = id ? doc(records, id) : doc(records)
+  return runTransaction(db, async (transaction) => {
+    const stored = id ? await transaction.get(ref) : undefined
+    if (stored && !stored.exists()) throw new Error('Bản ghi này đã bị xoá ở máy khác.')
+    const old = stored && ({ ...stored.data(), id: ref.id } as DeviceRecord)
+    const now = fields && ({ ...old, ...fields, id: ref.id } as DeviceRecord)
+    // Other records do not touch a plan that people have entered by hand.
+    const certificate = [old, now].some((one) => one && isMain(one.loai))
+
+    const updates: [string, object][] = []
+    for (const deviceId of new Set([old?.equipId, now?.equipId])) {
+      const device = deviceId && (await deviceIn(transaction, deviceId))
+      if (!device) continue
+      const others = (await recordsOf(device.id)).filter((one) => one.id !== ref.id)
+      const own = now?.equipId === device.id ? now : undefined
+      const all = own ? [...others, own] : others
+      const changes = {
+        ...(certificate && !isAhead(device, all, old) && planned(device, all)),
+        ...(own ? uncertaintyFrom(device, own, others) : uncertaintyWithout(device, old!, others)),
+      }
+      if (Object.keys(changes).length) updates.push([device.id, changes])
+    }
+
+    const { updatedBy } = stamps()
+    if (!fields) transaction.delete(ref)
+    else if (old) transaction.update(ref, { ...fields, updatedAt: new Date().toISOString(), updatedBy })
+    else transaction.set(ref, { ...fields, createdAt: serverTimestamp(), createdBy: updatedBy })
+    for (const [deviceId, changes] of updates)
+      transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })
+    return ref.id
+  })
+}

@@ -1,0 +1,36 @@
+// The calibration list. `calibList` holds the instruments of one year, this one unless another is looked at: the test
+// sheets offer them.
+import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { labList } from '#src/chatluong/frame/lists'
+import { refill } from '#src/chatluong/frame/page'
+
+export const calibList: CalibrationItem[] = []
+export const thisYear = () => +today().slice(0, 4)
+let year = thisYear()
+
+const byNumber = (a: CalibrationItem, b: CalibrationItem) => (a.stt ?? 0) - (b.stt ?? 0)
+const show = () => refill(calibList, calibration.rows.filter((one) => +one.year === year).sort(byNumber))
+
+export const calibration = labList<CalibrationItem>(CALIBRATION_LIST, { order: byNumber, renewed: show })
+
+export const shownYear = () => year
+export function showYear(chosen: number) {
+  year = chosen
+  show()
+}
+
+let loading: Promise<boolean> | undefined
+/** Read once; a failed reading is tried again the next time. */
+export async function ensureCalibListLoaded() {
+  loading ??= calibration.load()
+  if (!(await loading)) loading = undefined
+}
+
+const names = { calibList, ensureCalibListLoaded }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS, LAB_RIGHTS } from '#records/laboratory'
+import { LAB_SETTINGS } from '#records/laboratory-plan'
+import { setCurrentUser } from '#utils/current-user'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { refill, staffAssignments } from '#src/chatluong/frame/page'
+import { mayFillAssisted, seesIndicator } from '#src/chatluong/frame/rights'
+import { mayAssign } from './staff'
+
+afterEach(() => {
+  refill(staffAssignments, [])
+  modules.currentUser = null
+})
+
+test('who manages the laboratory’s people gives rights to others, never to himself, and only while he does', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const manages = { userId: 'lan', permissions: { canManageHR: true }, validFrom: '2026-01-01' }
+  const backend = await withBackend(
+    { [`${LAB_ASSIGNMENTS}/a`]: manages, 'categoryPersonnel/minh': { email: 'minh@x.vn', status: 'active' } },
+    { as: { uid: 'lan', role: 'user' } },
+  )
+  await backend.settled()
+  expect(backend.documents.get(`${LAB_RIGHTS}/lan`)).toMatchObject({ canManageHR: true, assigned: true })
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  const approves = { permissions: { canApprove: true } }
+  const at = (id: string, name = LAB_ASSIGNMENTS) => doc(db, name, id)
+
+  await setDoc(at('b'), { userId: 'minh', ...approves })
+  await backend.settled()
+  expect(backend.documents.get(`${LAB_RIGHTS}/minh`)).toMatchObject({ canApprove: true })
+  await expect(setDoc(at('c'), { userId: 'lan@test.example', ...approves })).rejects.toEqual(refused)
+  await expect(updateDoc(at('a'), approves)).rejects.toEqual(refused)
+  await expect(updateDoc(at('b'), { userId: 'lan' })).rejects.toEqual(refused)
+  await expect(setDoc(at('lan', LAB_RIGHTS), { canApprove: true })).rejects.toEqual(refused)
+
+  await setDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '01/26' })
+  await expect(updateDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '02/26' })).rejects.toEqual(refused)
+  await expect(setDoc(at('activeStandard', LAB_SETTINGS), { value: 'x' })).rejects.toEqual(refused)
+
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { validTo: '2026-01-02' })
+  await expect(deleteDoc(at('b'))).rejects.toEqual(refused)
+})
+
+test('an assignment shows its own indicators; without one all are seen', () => {
+  setCurrentUser('u1', { email: 'an@x.vn', role: 'user', isAdmin: true })
+  expect([seesIndicator('svr', 'CB'), mayFillAssisted()]).toEqual([true, true])
+  refill(staffAssignments, [
+    { id: 'a', userId: 'an', svrIndicators: { CB: 'G', ML: false }, latexIndicators: { pH: true } },
+  ])
+  expect(['CB', 'ML', 'PRI', 'TONGHOP'].filter((tab) => seesIndicator('svr', tab))).toEqual(['CB', 'TONGHOP'])
+  expect(['TSC', 'NH3_PH', 'VISCOSITY'].filter((tab) => seesIndicator('latex', tab))).toEqual(['NH3_PH'])
+  expect(mayFillAssisted()).toBe(false)
+  expect(mayAssign({ userId: 'an' })).toBe(true)
+  setCurrentUser('u1', { email: 'an@x.vn', role: 'admin' })
+  expect(seesIndicator('svr', 'ML')).toBe(true)
+})

@@ -1,0 +1,139 @@
+// The records behind a register: few enough to be read whole, with a copy on the device for days without a network.
+import { redraw } from '#components/screens'
+import type { RegisterRecord } from '#records/laboratory-registers'
+import { _lsSet, keptRows } from '#src/chatluong/frame/device'
+import { _taiBangLon } from '#src/chatluong/frame/whole-lists'
+import {
+  arrayRemove,
+  arrayUnion,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  runTransaction,
+  serverTimestamp,
+  setDoc,
+  Timestamp,
+  updateDoc,
+} from '#utils/db'
+import { whenSaved } from '#utils/when-saved'
+
+export type Stored<Row> = Row & { id: string }
+
+export interface RecordBook<Row extends RegisterRecord> {
+  name: string
+  /** Refilled, never replaced. */
+  rows: Stored<Row>[]
+  /** Why the last reading failed; '' when it went well. */
+  problem: string
+  byId: (id: string | null | undefined) => Stored<Row> | undefined
+  load: () => Promise<boolean>
+  /**
+   * Stores a record, new or as it was `before`: of a known one only what is different is written, so that what others
+   * changed meanwhile stays. Answers whether the server has it; without a network the database client sends it later.
+   */
+  save: (row: Row, before?: Row) => Promise<{ entry: Stored<Row>; sent: boolean }>
+  remove: (id: string) => Promise<void>
+  /** Keeps the list on the device, after a change of its rows outside `save`. */
+  keep: () => void
+}
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+/** Files that were added or taken away are told one by one: two people may attach at the same time. */
+export function listChange(before: unknown, after: unknown) {
+  if (!Array.isArray(before) || !Array.isArray(after) || ![...before, ...after].every((one) => one?.duong)) return after
+  const missing = (from: unknown[], list: unknown[]) => from.filter((one) => !list.some((other) => same(one, other)))
+  const added = missing(after, before)
+  const gone = missing(before, after)
+  if (!gone.length) return arrayUnion(...added)
+  return added.length ? after : arrayRemove(...gone)
+}
+
+export const DELETED = 'Hồ sơ này đã bị xóa trên máy khác.'
+
+export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
+
+export interface BookOptions<Row> {
+  /** How two records compare after a reading. */
+  order?: (a: Row, b: Row) => number
+  /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
+  serverTimes?: boolean
+  /** Ids of new records; else the database chooses them. */
+  newId?: (row: Row) => string
+  /** Lists that several people edit: what one has made of such a list, put together with what is stored by now. */
+  merge?: {
+    [Field in keyof Row]?: (before: Row[Field] | undefined, mine: Row[Field], stored: Row[Field]) => Row[Field]
+  }
+}
+
+export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
+  const { order, serverTimes, newId, merge = {} } = options
+  const rows: Stored<Row>[] = []
+  const fill = (next: Stored<Row>[]) => {
+    rows.length = 0
+    rows.push(...next)
+    redraw()
+  }
+  const book: RecordBook<Row> = {
+    name,
+    rows,
+    problem: '',
+    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
+    async load() {
+      if (!rows.length) fill(keptRows<Stored<Row>>(name))
+      try {
+        const { arr } = await _taiBangLon<Stored<Row>>(name, '')
+        book.problem = ''
+        fill(order ? arr.sort(order) : arr)
+        book.keep()
+        return true
+      } catch (error) {
+        book.problem = (error as Error).message
+        console.warn(`Load ${name}: ${book.problem}`)
+        redraw()
+        return false
+      }
+    },
+    async save(row, before) {
+      const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
+      const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
+      const now = serverTimes ? serverTimestamp() : shown
+      const place = doc(collection(db, name), ...[known ?? newId?.(row)].filter((id) => id !== undefined))
+      if (!known) {
+        const whole = { ...data, createdAt: now, updatedAt: now }
+        const sent = await whenSaved(setDoc(place, whole))
+        const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
+        rows.unshift(entry)
+        book.keep()
+        return { entry, sent }
+      }
+      const old = (before ?? {}) as Record<string, unknown>
+      const changed = Object.entries(data).filter(([field, value]) => !same(value, old[field]))
+      const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
+      const together = Object.entries<any>(merge).filter(([field]) => field in update)
+      let sent = true
+      if (together.length)
+        await runTransaction(db, async (transaction) => {
+          const stored = (await transaction.get(place)).data()
+          if (!stored) throw new Error(DELETED)
+          for (const [field, put] of together)
+            update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
+          transaction.update(place, { ...update, updatedAt: now })
+        })
+      else sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
+      const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
+      Object.assign(entry, Object.fromEntries(changed), merged, { updatedAt: shown })
+      book.keep()
+      return { entry, sent }
+    },
+    async remove(id) {
+      await whenSaved(deleteDoc(doc(db, name, id)))
+      fill(rows.filter((row) => row.id !== id))
+      book.keep()
+    },
+    keep: () => void _lsSet(name, rows, true),
+  }
+  return book
+}

@@ -1,0 +1,187 @@
+// The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
+// an older register of the laboratory moves over, once and under the same id.
+import { redraw } from '#components/screens'
+import type { RegisterRecord } from '#records/laboratory-registers'
+import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
+import { _lsSet, keptRows } from '#src/chatluong/frame/device'
+import { collection, db, doc, getDocsFromServer, query, serverTimestamp, Timestamp, where, writeBatch } from '#utils/db'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import { forgetAction } from '#src/chatluong/registers/complaints/complaint-actions'
+import { copyOf, listChange, type RecordBook, type Stored } from './register-book'
+
+export interface SharedBook<Row extends RegisterRecord> {
+  labKind: SharedFields['labKind']
+  /** The older register; also the key of the device's copy. */
+  older: string
+  /**
+   * The shared fields of a record, made of its own. Only those are written whose own fields have changed, unless the
+   * laboratory `overrules` what the others have made of them meanwhile.
+   */
+  shared: (row: Row) => Omit<SharedFields, 'domain' | 'labKind' | 'standard'>
+  overrules?: boolean
+  /** A stored document as the laboratory sees it, where that differs. */
+  fromShared?: (stored: Stored<Row>) => Stored<Row>
+  /** Its own fields as they are stored, where that differs. */
+  toShared?: (row: Partial<Row>) => object
+  order?: (a: Row, b: Row) => number
+  /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
+  serverTimes?: boolean
+}
+
+export type Batch = ReturnType<typeof writeBatch>
+export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Row> {
+  /** `also` writes what belongs to the record, in the same batch. */
+  save: (
+    row: Row,
+    before?: Row,
+    also?: (batch: Batch, id: string) => void,
+  ) => Promise<{ entry: Stored<Row>; sent: boolean }>
+}
+
+/** Two writes each: a batch may hold 500. */
+const AT_ONCE = 200
+
+/** Still in the older register only: its next save moves it. */
+type Legacy = { _legacy?: boolean }
+
+const different = (now: object, before: object) =>
+  Object.fromEntries(
+    Object.entries(now).filter(([field, value]) => value !== (before as Record<string, unknown>)[field]),
+  )
+
+export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>): SharedRecords<Row> {
+  const {
+    labKind,
+    older,
+    shared,
+    overrules,
+    fromShared = (one) => one,
+    toShared = (row) => row,
+    order,
+    serverTimes,
+  } = options
+  const rows: Stored<Row>[] = []
+  const userId = () => modules.currentUser?.id ?? null
+
+  const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
+  const time = () => (serverTimes ? Timestamp.now() : new Date().toISOString())
+  const noted = () => ({ migratedToIsoNCRs: true, migratedAt: new Date().toISOString() })
+
+  function fill(next: Stored<Row>[]) {
+    rows.length = 0
+    rows.push(...(order ? next.sort(order) : next))
+    redraw()
+  }
+
+  /** Moves what the older register still holds, and answers it; what could not be moved is marked. */
+  async function moveOlder(known: ReadonlySet<string>) {
+    const { docs } = await getDocsFromServer(collection(db, older))
+    const left = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as Stored<Row> & Moved)
+      .filter(({ id, migratedToIsoNCRs }) => !known.has(id) && !migratedToIsoNCRs)
+    const moved: Stored<Row>[] = []
+    for (let at = 0; at < left.length; at += AT_ONCE) {
+      const part = left.slice(at, at + AT_ONCE)
+      const mark = noted()
+      const batch = writeBatch(db)
+      for (const { id, ...row } of part) {
+        const createdBy = (row as { createdBy?: string }).createdBy ?? userId()
+        const from = { createdBy, migratedFrom: older, migratedAt: mark.migratedAt }
+        const record = row as unknown as Row
+        batch.set(doc(db, ISO_NCRS, id), { ...toShared(record), ...common(record), ...from })
+        batch.update(doc(db, older, id), mark)
+      }
+      try {
+        await batch.commit()
+        moved.push(...part.map((row) => ({ ...row, migratedFrom: older })))
+      } catch (error) {
+        console.warn(`[${older}] chưa chuyển được sang sổ chung:`, (error as Error).message)
+        moved.push(...part.map((row) => ({ ...row, _legacy: true })))
+      }
+    }
+    return moved
+  }
+
+  const book: SharedRecords<Row> = {
+    name: ISO_NCRS,
+    rows,
+    problem: '',
+    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
+    async load() {
+      if (!rows.length) fill(keptRows<Stored<Row>>(older))
+      try {
+        const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
+        const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+        const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
+        const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
+          console.warn(`[${older}]`, error.message)
+          return []
+        })
+        book.problem = ''
+        fill([...found, ...moved])
+        book.keep()
+        return true
+      } catch (error) {
+        book.problem = (error as Error).message
+        console.warn(`Load ${ISO_NCRS} (${labKind}): ${book.problem}`)
+        redraw()
+        return false
+      }
+    },
+    async save(row, before, also) {
+      const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
+      const place = known ? doc(db, ISO_NCRS, known) : doc(collection(db, ISO_NCRS))
+      const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
+      const whole = !known || entry?._legacy
+      const old = (before ?? {}) as Record<string, unknown>
+      const changed = Object.entries(data).filter(
+        ([field, value]) => whole || JSON.stringify(value ?? null) !== JSON.stringify(old[field] ?? null),
+      )
+      const now = serverTimes ? serverTimestamp() : time()
+      const write = {
+        ...toShared(
+          Object.fromEntries(
+            changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
+          ) as Partial<Row>,
+        ),
+        ...(whole || overrules || !before ? common(row) : different(common(row), common(before))),
+        updatedAt: now,
+        ...(!known && { createdAt: now, createdBy: userId() }),
+        ...(entry?._legacy && {
+          createdAt: entry.createdAt ?? now,
+          createdBy: entry.createdBy ?? userId(),
+          migratedFrom: older,
+        }),
+      }
+      const batch = writeBatch(db)
+      // A record that the management system has deleted does not come back in parts.
+      if (whole) batch.set(place, write, { merge: true })
+      else batch.update(place, write)
+      if (entry?._legacy) batch.set(doc(db, older, place.id), noted(), { merge: true })
+      also?.(batch, place.id)
+      const sent = await whenSaved(batch.commit())
+      const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
+      Object.assign(stored, Object.fromEntries(changed), { updatedAt: time() })
+      delete (stored as Legacy)._legacy
+      if (!entry) rows.unshift(stored)
+      for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
+      book.keep()
+      redraw()
+      return { entry: stored, sent }
+    },
+    /** With the note on the older record, in one write: it must not come back. */
+    async remove(id) {
+      const batch = writeBatch(db)
+      batch.delete(doc(db, ISO_NCRS, id))
+      const entry = book.byId(id) as (Legacy & { migratedFrom?: string }) | undefined
+      if (entry?._legacy || entry?.migratedFrom)
+        batch.set(doc(db, older, id), { ...noted(), deletedFromIsoNCRs: true }, { merge: true })
+      await whenSaved(batch.commit())
+      fill(rows.filter((row) => row.id !== id))
+      book.keep()
+    },
+    keep: () => void _lsSet(older, rows, true),
+  }
+  return book
+}

@@ -1,0 +1,262 @@
+// Publishing quality reports: a report gets its number, buyers see the results of its lots behind the codes on their labels,
+// and the rows of these lots are locked. All of it is one transaction.
+import { html, nothing } from 'lit-html'
+import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  isPublished,
+  LOT_RESULTS,
+  type LotResult,
+  QUALITY_REPORTS,
+  type QualityReport,
+  REPORT_NUMBERS,
+} from '#records/quality-reports'
+import { actor, logWith } from '#src/chatluong/trash/action-log'
+import { mayApprove, mayCompile } from './approval'
+import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
+import { reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
+import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
+import { loadSamples, lots, sampleList } from '#src/chatluong/samples/samples'
+import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
+import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
+import { testedLots } from '#src/chatluong/verdicts/tested-lots'
+import { _evalLotChecks, _getLotStatus } from '#src/chatluong/verdicts/verdict'
+import { collection, db, doc, getDocsFromServer, query, type Transaction, where, writeBatch } from '#utils/db'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { openQReportDetail, reportActions, reportedLotActions } from './report-detail'
+import { reportButtons } from './report-list'
+import { _qcIsLotPublished, _qcLockPublishedRows } from './report-locks'
+import { changeReport, loadQualityReports, stepOf } from './report-store'
+
+/** What is published and signed rests on the results as the server has them now. */
+export async function resultsRead() {
+  await Promise.all([loadSamples(), loadTestsSVR()])
+  const whole = (await planLoaded()) && [sampleList, sheetLists.SVR].every(({ problem }) => !problem)
+  if (!whole) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+}
+
+const held = (report: QualityReport) =>
+  report.lotsSnapshot.flatMap((item) => {
+    const key = reportedKey(report, item)
+    const sample = item.withdrawn ? undefined : lots().get(key)
+    return sample ? [{ item, key, sample }] : []
+  })
+
+/** Fails where a lot has other results now than the PDF that people sign. */
+export function refuseChanged(report: QualityReport) {
+  const own = held(report)
+  const tested = testedLots(new Set(own.map(({ key }) => key)))
+  const changed = own.filter(
+    ({ item, key }) => item.seal && (!tested.has(key) || sealOf(tested.get(key)!) !== item.seal),
+  )
+  if (changed.length)
+    throw new Error(
+      `Kết quả lô ${changed.map(({ item }) => item.pkn).join(', ')} đã đổi sau khi dựng PDF. Cần dựng lại PDF của phiếu rồi ký lại.`,
+    )
+}
+
+/** The results of its lots as buyers will see them, by the ids of their documents. */
+export function publicResults(report: QualityReport): [id: string, LotResult][] {
+  const own = held(report)
+  const tested = testedLots(new Set(own.map(({ key }) => key)))
+  const standard = report.standard === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
+  const now = new Date().toISOString()
+  return own.flatMap(({ key, sample }) => {
+    const lot = tested.get(key)
+    if (!lot) return []
+    const status = _getLotStatus(lot, standard)
+    return [lotResult({ report, sample, lot, status, verdict: _evalLotChecks(lot, lot.grade, standard), now })]
+  })
+}
+
+// ---- publishing
+
+const nameOf = (number: number, year: string) => `KN-${year}-${String(number).padStart(4, '0')}`
+
+/** What publication writes beside the report; answers what changes in the report itself. */
+export async function publishIn(transaction: Transaction, report: QualityReport): Promise<Partial<QualityReport>> {
+  const year = today().slice(0, 4)
+  const numbers = doc(db, REPORT_NUMBERS, year)
+  const last = Number((await transaction.get(numbers)).data()?.last) || 0
+  const place = report.amends ? doc(db, QUALITY_REPORTS, report.amends) : undefined
+  const old = place && ((await transaction.get(place)).data() as QualityReport | undefined)
+  if (place && !(old && isPublished(old)))
+    throw new Error(`Phiếu ${report.amendsNumber} không còn là bản đang công bố: không thay được.`)
+
+  const certNumber = nameOf(last + 1, year)
+  const changes: Partial<QualityReport> = {
+    status: old ? 'AMENDED' : 'PUBLISHED',
+    certNumber,
+    publishedAt: new Date().toISOString(),
+  }
+  const results = publicResults({ ...report, ...changes })
+  transaction.set(numbers, { last: last + 1 })
+  if (place && old) {
+    const kept = new Set(results.map(([id]) => id))
+    for (const [id] of publicResults({ ...old, id: report.amends! }))
+      if (!kept.has(id)) transaction.delete(doc(db, LOT_RESULTS, id))
+    const note = `Được thay bằng bản sửa đổi ${certNumber}`
+    const history = [...old.history, stepOf('superseded', note)]
+    transaction.update(place, { status: 'SUPERSEDED', amendedBy: report.id, history })
+    logWith(transaction, 'superseded', QUALITY_REPORTS, report.amends, { reason: note })
+  }
+  for (const [id, result] of results) transaction.set(doc(db, LOT_RESULTS, id), result, { merge: true })
+  return changes
+}
+
+export async function qrPublishReport(id: string) {
+  if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới công bố')
+  await resultsRead()
+  const { certNumber } = await changeReport(
+    id,
+    { action: 'publish', note: 'Công bố báo cáo' },
+    (stored, transaction) => {
+      if (stored.status !== 'APPROVED') throw new Error('Chỉ công bố được phiếu đã duyệt')
+      refuseChanged(stored)
+      return publishIn(transaction, stored)
+    },
+  )
+  showToast(`📢 Đã công bố báo cáo ${certNumber}`, 'success')
+  await Promise.all([loadQualityReports(), _qcLockPublishedRows(true)])
+}
+
+/** Writes the results of a published report once more; answers whether that went well. */
+export async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
+  try {
+    const results = publicResults({ ...report, id })
+    if (!results.length) return true
+    const batch = writeBatch(db)
+    for (const [name, result] of results) batch.set(doc(db, LOT_RESULTS, name), result, { merge: true })
+    await batch.commit()
+    console.info('[qualityLotResults] đã công bố', results.length, report.certNumber || id)
+    return true
+  } catch (error) {
+    console.warn('[qualityLotResults] ghi kết quả công bố lỗi:', (error as Error).message)
+    return false
+  }
+}
+
+/** What the button reads while it works. */
+let running = ''
+const say = (text: string) => {
+  running = text
+  redraw()
+}
+
+export async function qlrBackfillPublished() {
+  const question = `Đẩy kết quả của TẤT CẢ phiếu đã công bố ra mã QR lô hàng?
+
+Dữ liệu này KHÁCH HÀNG QUÉT MÃ SẼ XEM ĐƯỢC (chỉ tiêu, giới hạn, kết luận, số hiệu phiếu).
+Bấm nhiều lần vô hại — ghi đè bản cũ.`
+  if (!mayCompile() || running || !(await showConfirm(question))) return
+  say('⏳ Đang chạy...')
+  try {
+    await resultsRead()
+    const { docs } = await getDocsFromServer(
+      query(collection(db, QUALITY_REPORTS), where('status', 'in', ['PUBLISHED', 'AMENDED'])),
+    )
+    const reports = docs.map((one) => ({ ...one.data(), id: one.id }) as QualityReport)
+    if (!reports.length) return showToast('Chưa có phiếu nào đã công bố', 'warning')
+    // Where two reports hold a lot, the later one says what it is.
+    reports.sort((one, other) => ((one.publishedAt ?? '') < (other.publishedAt ?? '') ? -1 : 1))
+    const failed: string[] = []
+    for (const [at, report] of reports.entries()) {
+      say(`⏳ ${at + 1}/${reports.length}...`)
+      if (!(await _qlrPublishForReport(report.id, report))) failed.push(report.certNumber || report.id)
+    }
+    const done = reports.filter((one) => !failed.includes(one.certNumber || one.id))
+    const count = done.reduce((sum, { lotsSnapshot }) => sum + lotsSnapshot.length, 0)
+    if (done.length) showToast(`✅ Đã đẩy kết quả của ${done.length} phiếu (${count} lô) ra mã QR`, 'success')
+    if (failed.length) showToast(`⚠ ${failed.length} phiếu chưa đẩy được: ${failed.join(', ')}`, 'error')
+  } catch (error) {
+    showToast(`Lỗi chạy bù: ${reasonOf(error)}`, 'error')
+  } finally {
+    say('')
+  }
+}
+
+// ---- withdrawing a lot
+
+const resultsOfLot = async (key: string) => {
+  const found = await getDocsFromServer(query(collection(db, LOT_RESULTS), where('pkn', '==', key.slice(5))))
+  return found.docs.filter((one) => isOfLot(one.data() as LotResult, key)).map(({ ref }) => ref)
+}
+
+export async function qrWithdrawLot(id: string, pkn: string) {
+  if (!mayApprove()) return showToast('⛔ Chỉ TPKN hoặc admin được rút lô khỏi phiếu đã công bố', 'error')
+  const text = `• Lô sẽ mở khoá để sửa lại kết quả.
+• Bản PDF đã ký GIỮ NGUYÊN — phiếu sẽ bị đánh dấu cần phát hành bản sửa đổi.
+• Kết quả của lô này cũng bị gỡ khỏi mã QR lô hàng.`
+  const reason = await askReason(`Rút lô P.KN ${pkn} khỏi phiếu đã công bố.`, {
+    text,
+    label: 'Lý do rút',
+    yes: 'Rút lô',
+    danger: true,
+  })
+  if (reason === null) return
+  let key = ''
+  let isHeld = true
+  try {
+    const step = { action: 'withdraw_lot', note: `Rút lô P.KN ${pkn} — ${reason}`, reason, metadata: { pkn } }
+    await changeReport(id, step, async (stored, transaction) => {
+      if (!isPublished(stored)) throw new Error('Phiếu này không còn là bản đang công bố')
+      isHeld = stored.lotsSnapshot.some((lot) => String(lot.pkn) === String(pkn) && !lot.withdrawn)
+      if (!isHeld) throw new Error('Lô này không có trong phiếu (hoặc đã rút rồi)')
+      key = reportedKey(stored, { pkn })
+      for (const place of await resultsOfLot(key)) transaction.delete(place)
+      const { id: withdrawnBy, name: withdrawnByName } = actor()
+      const now = new Date().toISOString()
+      const marks = { withdrawn: true, withdrawnAt: now, withdrawnBy, withdrawnByName, withdrawnReason: reason }
+      const lotsSnapshot = stored.lotsSnapshot.map((lot) =>
+        String(lot.pkn) === String(pkn) && !lot.withdrawn ? { ...lot, ...marks } : lot,
+      )
+      return { lotsSnapshot, needsAmendment: true, updatedAt: now }
+    })
+  } catch (error) {
+    return isHeld ? showToast(`Lỗi rút lô: ${reasonOf(error)}`, 'error') : showToast(reasonOf(error), 'warning')
+  }
+  await Promise.all([_qcLockPublishedRows(true), loadQualityReports()])
+  if (_qcIsLotPublished(key))
+    showToast(`Đã rút lô ${pkn}, nhưng lô còn nằm trong một phiếu đã công bố khác nên vẫn bị khoá.`, 'warning')
+  else showToast(`✅ Đã rút lô ${pkn} — nay sửa được. Nhớ phát hành bản sửa đổi sau khi sửa xong.`, 'success')
+  await openQReportDetail(id)
+}
+
+// ---- their buttons
+
+reportActions.push((report) =>
+  report.status === 'APPROVED' && mayApprove()
+    ? busyButton('📢 Công bố', () => qrPublishReport(report.id), { busy: 'Đang công bố…' })
+    : nothing,
+)
+reportedLotActions.push((report, lot) =>
+  isPublished(report) && !lot.withdrawn && mayApprove()
+    ? html`<button
+        type="button"
+        class="btn btn-outline-danger btn-sm text-nowrap"
+        @click=${() => qrWithdrawLot(report.id, lot.pkn)}
+      >
+        Rút lô khỏi phiếu
+      </button>`
+    : nothing,
+)
+reportButtons.push(
+  () =>
+    html`<button
+      type="button"
+      class="btn btn-outline-secondary"
+      ?disabled=${!!running}
+      @click=${() => void qlrBackfillPublished()}
+    >
+      ${running || '🧪 Công bố lại kết quả ra QR'}
+    </button>`,
+)
+
+const names = { qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,171 @@
+// The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { goTo } from '#components/frame'
+import { ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import type { LatexSample } from '#records/laboratory-samples'
+import { latexTests } from '#src/chatluong/sheets/core/latex'
+import { statusTexts } from '#src/chatluong/samples/core/sample-book'
+import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
+import { latexSampleList, latexSamples } from './samples'
+import { showDay, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { matches } from '#utils/text'
+import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { mayWriteBook } from './sample-list'
+
+/** An older sample without marks is tested for all but its viscosity. */
+const isAsked = (sample: Partial<LatexSample>, flag: keyof LatexSample) =>
+  flag === 'chkViscosity' ? sample[flag] === true : sample[flag] !== false
+
+const form = ModalForm.create<LatexSample>('latexSampleModal', {
+  fields: [
+    { key: 'sampleDate', label: 'Ngày soạn', type: 'date', required: true, defaultValue: () => today() },
+    { key: 'batchPKN', label: 'Số lô P.KN', defaultValue: generateLatexBatchPKN },
+    { key: 'batchNM', label: 'Số lô NM', required: true },
+    { key: 'grade', label: 'Hạng dự kiến', type: 'select', required: true, placeholder: '-- Chọn --' },
+    { key: 'storage', label: 'Nơi lưu mẫu' },
+    { key: 'preparer', label: 'Người soạn' },
+    { key: 'tests', label: 'Chỉ tiêu kiểm nghiệm', type: 'section' },
+    ...latexTests.map(([key, label]) => ({
+      key,
+      label,
+      type: 'checkbox' as const,
+      defaultValue: isAsked({}, key),
+    })),
+    { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+  ],
+  titleConfig: {
+    create: () => `Soạn Mẫu Latex - Phụ lục 9 (${getFormTemplateCode('PL9')})`,
+    edit: 'Chỉnh Sửa Soạn Mẫu Latex',
+  },
+  missing: 'Vui lòng nhập Ngày, Số Lô NM và Hạng Dự Kiến',
+  onOpen: (record, _id, opened) => opened.setFieldOptions('grade', latexGrades(record?.grade)),
+  async onSave(typed, id) {
+    const record = {
+      ...trimmed(typed, 'batchPKN', 'batchNM', 'grade', 'storage', 'preparer', 'note'),
+      ...Object.fromEntries(latexTests.map(([flag]) => [flag, !!typed[flag]])),
+      sampleDate: typed.sampleDate as string,
+    }
+    await saveLatexSample(record, latexSampleList.byId(id))
+  },
+})
+
+const edit = (sample: LatexSample) =>
+  form.open({ ...sample, ...Object.fromEntries(latexTests.map(([flag]) => [flag, isAsked(sample, flag)])) })
+
+const remove = ({ id, batchPKN }: LatexSample) =>
+  removeRecord(
+    latexSampleList,
+    id,
+    'Bạn có chắc muốn xóa mẫu soạn latex này?',
+    'Đã xóa mẫu latex! Có thể khôi phục trong Thùng rác.',
+    batchPKN && `Mẫu soạn Latex ${batchPKN}`,
+  )
+
+const looks = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok' }
+
+const line = (sample: LatexSample) => {
+  const { id, sampleDate, batchNM, batchPKN, grade, storage, preparer, status = 'pending' } = sample
+  return html`<tr>
+    <td>${showDay(sampleDate)}</td>
+    <td><b>${batchNM}</b></td>
+    <td><b>${batchPKN}</b></td>
+    <td>${grade}</td>
+    ${latexTests.map(
+      ([flag]) =>
+        html`<td class="text-center">
+          ${sample[flag] ? html`<span class="text-success">✓</span>` : html`<span class="text-secondary">-</span>`}
+        </td>`,
+    )}
+    <td>${storage}</td>
+    <td>${preparer}</td>
+    <td><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
+    <td class="text-end text-nowrap">
+      ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
+      ${mayWriteBook() ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
+      ${modules.printNhanMauLuu ? rowButton('🏷️', 'In nhãn mẫu lưu', batchPKN, () => modules.printNhanMauLuu!('Latex', id)) : nothing}
+      ${mayWriteBook() ? rowButton('🗑️', 'Xóa', batchPKN, () => remove(sample)) : nothing}
+    </td>
+  </tr>`
+}
+
+/** Opens the test sheets of its day, with a row for the lot on each sheet that it needs. */
+export async function startLatexTest(id: string) {
+  const sample = latexSampleList.byId(id)
+  if (!sample) return
+  const { testSample } = await import('#src/chatluong/sheets/sheet-latex')
+  testSample(sample)
+  await goTo('latex')
+}
+
+// ---- the book
+
+const search = { id: 'latexSampleSearch', hint: 'Số lô, P.KN, người soạn', text: '' }
+let status = ''
+
+export const _getFilteredLatexSamples = () =>
+  latexSamples.filter(
+    (sample) =>
+      (!status || sample.status === status) && matches(search.text, sample.batchNM, sample.batchPKN, sample.preparer),
+  )
+
+const statusFilter = () =>
+  html`<div>
+    <label class="form-label" for="latexStatusFilter">Trạng thái</label>
+    <select
+      class="form-select"
+      id="latexStatusFilter"
+      @change=${({ target }: Event) => {
+        status = (target as HTMLSelectElement).value
+        redraw()
+      }}
+    >
+      ${choices(
+        Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+        status,
+        'Tất cả',
+      )}
+    </select>
+  </div>`
+
+export const latexSamplesView = () =>
+  latexBook({
+    list: latexSampleList,
+    name: 'sổ soạn mẫu latex',
+    search,
+    filters: html`${statusFilter()}
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        title="In nhãn mẫu lưu của các mẫu đang hiện"
+        @click=${() => modules.printNhanMauLuu?.('Latex', '', _getFilteredLatexSamples())}
+      >
+        🏷️ In nhãn
+      </button>`,
+    shown: _getFilteredLatexSamples(),
+    head: [
+      'Ngày soạn',
+      'Số lô NM',
+      'Số lô P.KN',
+      'Hạng dự kiến',
+      ...latexTests.map(([, label]) => [label, 'text-center'] as const),
+      'Nơi lưu mẫu',
+      'Người soạn',
+      'Trạng thái',
+    ],
+    bodyId: 'latexSamplesTableBody',
+    line,
+    nothingFound: latexSamples.length ? 'Không có mẫu nào theo bộ lọc này.' : 'Chưa có mẫu soạn latex nào',
+    exported: async () => (await import('./latex-export')).exportLatexSamples(),
+    add: { label: 'Soạn mẫu', open: () => form.open() },
+  })
+
+const names = { _getFilteredLatexSamples }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,236 @@
+// Saving what was entered in the form of the sample book: every production number of every row becomes a sample with a
+// laboratory number of its own.
+import { factoriesOf } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { BaleType } from '#records/packaging'
+import { lotDay } from '#sanxuat/core/finished-lots'
+import {
+  _effectiveChecksForGrade,
+  type Checks,
+  checkLotOverlaps,
+  type GradeRun,
+  runOf,
+  type TypedRow,
+} from '#src/chatluong/samples/core/batch'
+import { gradeOfProduct } from '#src/chatluong/terms/core/constants'
+import { INDICATOR_KEYS, quantityOf } from '#src/chatluong/terms/core/indicators'
+import { productionYear } from '#src/chatluong/terms/core/lot-identity'
+import { productionNumber } from '#src/chatluong/sampling/core/quantity-rules'
+import { nextNumber } from '#src/chatluong/samples/core/sample-book'
+import { baleList, palletList, wrapList } from '#src/chatluong/catalogs/packing-types'
+import { sampleList, samples } from './samples'
+import { getAutoSampleQty } from '#src/chatluong/sampling/sampling-quantities'
+import { sourceOf } from './sources'
+import {
+  collection,
+  db,
+  doc,
+  type FirestoreError,
+  getDocs,
+  getDocsFromServer,
+  increment,
+  query,
+  type QueryConstraint,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+import { localId } from '#utils/device-list'
+import { compareText } from '#utils/text'
+import { isOffline, whenSaved } from '#utils/when-saved'
+
+/** The laboratory number that a new sample of this production year gets. */
+export const getNextPKN = (year: number | string) => nextNumber(samples, year)
+
+export interface GradeRow extends GradeRun, Packing {
+  materialSource: string
+}
+
+/** The rows that name a grade and at least one lot. */
+export function collectGradeRows(rows: readonly TypedRow[]): GradeRow[] {
+  return rows.flatMap((row) => {
+    const run = runOf(row)
+    if (!row.grade || !run.qty) return []
+    const bale: Partial<BaleType> = baleList.byId(row.baleTypeId) ?? {}
+    return {
+      grade: row.grade,
+      ...run,
+      materialSource: row.materialSource,
+      materialSuffix: sourceOf(row.materialSource)?.suffix ?? '',
+      baleTypeId: row.baleTypeId,
+      baleTypeName: bale.name ?? '',
+      baleWeight: Number(bale.baleWeight) || 0,
+      balesPerPackage: Number(bale.balesPerPackage) || 0,
+      packagesPerLot: Number(bale.packagesPerLot) || 0,
+      wrapTypeId: row.wrapTypeId,
+      wrapTypeName: wrapList.byId(row.wrapTypeId)?.name ?? '',
+      palletTypeId: row.palletTypeId,
+      palletTypeName: palletList.byId(row.palletTypeId)?.name ?? '',
+    }
+  })
+}
+
+export type Common = Required<
+  Pick<SvrSample, 'factory' | 'prepDate' | 'sampleDate' | 'liquidDate6' | 'liquidDate9' | 'preparer'>
+>
+
+/** What the lot is tested for, and with how many samples. What was agreed for a stored sample stays, unless its grade changed. */
+function asked(common: Common, row: GradeRow, batchNM: string, boxes: Checks, stored?: SvrSample, batchPKN?: string) {
+  const checks = _effectiveChecksForGrade(row.grade, boxes, common.sampleDate)
+  const quantity = (flag: SvrFlag) => {
+    if (!checks[flag]) return 0
+    const kept = stored?.grade === row.grade && stored[flag] ? Number(stored[quantityOf(flag)]) : 0
+    return (
+      kept ||
+      getAutoSampleQty(common.factory, row.grade, flag, row.materialSource, common.sampleDate, batchPKN, batchNM)
+    )
+  }
+  return { ...checks, ...Object.fromEntries(INDICATOR_KEYS.map((flag) => [quantityOf(flag), quantity(flag)])) }
+}
+
+function recordOf(common: Common, row: GradeRow, number: number, boxes: Checks, stored?: SvrSample) {
+  const { from: _from, to: _to, qty: _qty, ...rest } = row
+  const batchNM = String(number)
+  return { ...common, ...rest, batchNM, ...asked(common, row, batchNM, boxes, stored, stored?.batchPKN) }
+}
+type NewSample = ReturnType<typeof recordOf> & Pick<SvrSample, 'batchPKN' | 'status' | 'type'>
+
+const AT_ONCE = 30 // values of one `in`
+
+/** The samples with one of these values, as the server has them now. */
+async function stored(field: 'batchPKN' | 'batchNM', values: readonly string[], ...more: QueryConstraint[]) {
+  const found: SvrSample[] = []
+  for (let at = 0; at < values.length; at += AT_ONCE) {
+    const some = where(field, 'in', values.slice(at, at + AT_ONCE))
+    const { docs } = await getDocsFromServer(query(collection(db, SAMPLES), some, ...more))
+    found.push(...docs.map((one) => ({ ...one.data(), id: one.id }) as SvrSample))
+  }
+  return found
+}
+
+export interface Batch {
+  common: Common
+  rows: readonly GradeRow[]
+  boxes: Checks
+  /** The first laboratory number; without it the next free ones are taken. */
+  start?: number
+}
+
+/**
+ * So long a slow server may take. Without a network the wait ends earlier by itself; a copy on the device that overtakes the
+ * server's would bring numbers that others have got meanwhile.
+ */
+const PATIENCE = 40_000
+
+/** Samples of one entry are written together. */
+const MOST = 400
+
+/**
+ * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
+ * of the same year: numbers and lots are looked up at the server, and only one entry of a year is written at a time.
+ */
+export async function saveBatch({ common, rows, boxes, start }: Batch) {
+  const year = productionYear(common)
+  const overlap = checkLotOverlaps(rows, year, undefined, common.factory, samples)
+  if (overlap) throw new Error(overlap)
+  const drafts = rows.flatMap((row) =>
+    Array.from({ length: row.qty }, (_, at) => recordOf(common, row, row.from + at, boxes)),
+  )
+  if (drafts.length > MOST) throw new Error(`Một lần soạn tối đa ${MOST} lô; phiếu này có ${drafts.length} lô.`)
+  const ids = drafts.map(localId)
+  const numbered = (first: number) =>
+    drafts.map((draft, at): NewSample => {
+      return { ...draft, batchPKN: String(first + at), status: 'pending', type: 'SVR' }
+    })
+  const numbersFrom = (first: number) => drafts.map((_, at) => String(first + at))
+  const taken = (number: number) => new Error(`Số P.KN ${number} đã có trong năm ${year}. Hãy chọn số bắt đầu khác.`)
+  const highest = (book: readonly SvrSample[]) =>
+    Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
+  const inBook = (first: number) => {
+    const numbers = new Set(numbersFrom(first))
+    return highest(samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))))
+  }
+  if (start && inBook(start)) throw taken(inBook(start))
+
+  let first = start ?? getNextPKN(year)
+  const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
+  const write = () =>
+    runTransaction(db, async (transaction) => {
+      await transaction.get(entry)
+      const lots = [...new Set(drafts.map(({ batchNM }) => batchNM))]
+      const there = await stored('batchNM', lots, where('factory', '==', common.factory))
+      const double = checkLotOverlaps(rows, year, undefined, common.factory, there)
+      if (double) throw new Error(double)
+      for (;;) {
+        const last = highest(await stored('batchPKN', numbersFrom(first)))
+        if (!last) break
+        if (start) throw taken(last)
+        first = last + 1
+      }
+      const now = serverTimestamp()
+      for (const [at, record] of numbered(first).entries())
+        transaction.set(doc(db, SAMPLES, documentOf(ids[at]!)), { ...record, createdAt: now, updatedAt: now })
+      transaction.set(entry, { n: increment(1) }, { merge: true })
+    })
+  let saved = false
+  try {
+    saved = navigator.onLine !== false && (await whenSaved(write(), PATIENCE))
+  } catch (error) {
+    if ((error as FirestoreError).code === 'aborted')
+      throw new Error('Nhiều người đang lưu cùng lúc. Hãy bấm lưu lần nữa.', { cause: error })
+    if (!isOffline(error)) throw error
+  }
+  // Without a network they wait on this device, under the numbers that are free as far as it knows.
+  if (!saved) await sampleList.add(numbered(first).map((record, at) => ({ ...record, id: ids[at] })))
+  else
+    for (const [at, record] of numbered(first).entries())
+      sampleList.put(documentOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
+  return { first, count: drafts.length, waiting: !saved }
+}
+const documentOf = (id: string) => id.slice('local_'.length)
+
+const copies = [
+  ['materialSource', 'materialSuffix'],
+  ['baleTypeId', 'baleTypeName', 'baleWeight', 'balesPerPackage', 'packagesPerLot'],
+  ['wrapTypeId', 'wrapTypeName'],
+  ['palletTypeId', 'palletTypeName'],
+] as const
+
+/** Saves what was changed in one sample. It keeps its laboratory number. */
+export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
+  const [row] = rows
+  if (!row || rows.length > 1 || row.qty > 1) throw new Error('Đang sửa một mẫu: chỉ nhập một lô.')
+  const year = productionYear(common)
+  const overlap = checkLotOverlaps(rows, year, sample.id, common.factory, samples)
+  if (overlap) throw new Error(overlap)
+  const isTaken = (one: SvrSample) =>
+    one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
+  if (year !== productionYear(sample) && samples.some(isTaken))
+    throw new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: không đổi được năm sản xuất của mẫu này.`)
+  const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
+  // What was copied from a catalog stays as it was then, unless another entry was chosen.
+  for (const [id, ...copied] of copies)
+    if (record[id] === (sample[id] ?? '')) for (const field of copied) delete record[field]
+  const was = sample as unknown as Record<string, unknown>
+  const changes = Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field]))
+  await sampleList.save(Object.fromEntries(changes), sample.id, 'Đã cập nhật mẫu!')
+}
+
+// ---- lots that the factory has finished
+
+/** Those of a production day, in the order of their numbers. */
+export async function finishedLots(factory: string, day: string) {
+  const codes = factoriesOf(factory)
+  const ofDay = async (field: 'productionDate' | 'packDate') => {
+    const wanted = [where('factory', 'in', codes.length ? codes : [factory]), where(field, '==', day)]
+    return (await getDocs(query(collection(db, FINISHED_LOTS), ...wanted))).docs
+  }
+  const found = (await Promise.all([ofDay('productionDate'), ofDay('packDate')])).flat()
+  const lots = new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot]))
+  return [...lots.values()]
+    .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM && lotDay(lot) === day)
+    .map((lot) => ({ ...lot, grade: gradeOfProduct(lot.product), batchNM: String(lot.batchNM) }))
+    .sort((one, other) => compareText(one.batchNM, other.batchNM))
+}

@@ -1,0 +1,84 @@
+// The figure cards above the books: first as the server has kept them, then exact, from what the page has loaded.
+import { html } from 'lit-html'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { showToast } from '#components/toast'
+import { LAB_STATS } from '#records/laboratory-plan'
+import { type BookFigures, countBooks, type LotResults } from '#src/chatluong/samples/core/sample-book'
+import { latexReceiveLog, latexSamples, sampleList, samples } from './samples'
+import { db, doc, getDoc } from '#utils/db'
+import { callFunction } from '#utils/functions'
+import { modules, publish } from '#utils/modules'
+import { receivedLots } from './sample-receive'
+
+let figures: Partial<BookFigures> | undefined
+/** Nothing older comes over exact figures. */
+let exact = false
+
+export async function paintKpiFromPrecompute() {
+  if (exact) return
+  try {
+    const stored = (await getDoc(doc(db, LAB_STATS, 'summary'))).data() as BookFigures | undefined
+    if (!stored || exact) return
+    figures = stored
+    redraw()
+  } catch {
+    // The exact figures follow.
+  }
+}
+
+export function updateSampleStats() {
+  if (!samples.length && !sampleList.fresh) return // nothing has been read yet, which is not nothing
+  exact = true
+  publish({ __kpiExactPainted: true })
+  const received = { svr: receivedLots(), latex: latexReceiveLog.length }
+  figures = countBooks({ samples, latexSamples, received, results: modules._svrLotResults })
+  redraw()
+}
+
+export async function refreshQualityStatsNow() {
+  try {
+    await callFunction('refreshQualityStats', {})
+    showToast('✅ Đã làm mới thống kê (thẻ KPI sẽ hiện nhanh ở lần mở sau)')
+  } catch (error) {
+    showToast(`Lỗi làm mới: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const cards = [
+  ['totalSamples', '📦 Tổng số lô', 'totalSVRLots', 'totalLatexLots'],
+  ['pendingSamples', '⏳ Chờ kiểm nghiệm', 'svrPending', 'latexPending'],
+  ['testingSamples', '🧪 Đang kiểm nghiệm', 'svrTesting', 'latexTesting'],
+  ['completedSamples', '✅ Hoàn thành', 'svrCompleted', 'latexCompleted'],
+] as const
+
+export const figuresView = () => {
+  const figure = (key: keyof BookFigures) => figures && (figures[key] ?? 0)
+  return tiles(
+    cards.map(([id, label, svr, latex]) => ({
+      id,
+      label,
+      value: figures && figure(svr)! + figure(latex)!,
+      note: html`SVR <span id="${id}SVR">${figure(svr) ?? '–'}</span> · Latex
+        <span id="${id}Latex">${figure(latex) ?? '–'}</span>`,
+    })),
+    'Số lô theo trạng thái',
+  )
+}
+
+export const refreshButton = () =>
+  busyButton('🔄 Làm mới thống kê', refreshQualityStatsNow, {
+    look: 'btn btn-outline-secondary',
+    busy: '⏳ Đang tính…',
+  })
+
+const names = { paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNow }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    /** The verdicts of the year by lot key, once they have been reckoned. */
+    _svrLotResults: LotResults
+  }
+}

@@ -1,0 +1,80 @@
+// The sample books of the page: lots of block rubber and samples of centrifuged latex, hidden ones too.
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
+import { modules, publish } from '#utils/modules'
+import { LotBook, type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
+import { labList } from '#src/chatluong/frame/lists'
+
+let book: LotBook<SvrSample> | undefined
+let latexByNumber: Map<string, LatexSample> | undefined
+
+export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
+export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, { renewed: () => (latexByNumber = undefined) })
+export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, { order: 'receiveDate' })
+/** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
+export const samples = sampleList.rows
+export const latexSamples = latexSampleList.rows
+export const latexReceiveLog = latexReceiptList.rows
+
+/** Finds the lot of a number, a key or a row of a test sheet. */
+export const lots = () => (book ??= new LotBook(samples))
+
+/** Numbers of latex name their day: no other sample has the same. */
+export function latexSampleOf(number: unknown) {
+  latexByNumber ??= new Map(
+    latexSamples.flatMap((one) => (one.batchPKN && !one.deletedAt ? [[String(one.batchPKN), one]] : [])),
+  )
+  return latexByNumber.get(String(number ?? ''))
+}
+
+let grades: Map<LotKey, string> | undefined
+
+/** The grade that the living samples of a lot agree on; '' when there is none, or two. */
+export function gradeOfLot(key: LotKey): string {
+  if (!grades) {
+    grades = new Map()
+    for (const sample of samples) {
+      const { batchPKN, grade, deletedAt } = sample
+      if (!batchPKN || !grade || deletedAt) continue
+      const own = lotKey(sample)
+      grades.set(own, (grades.get(own) ?? grade) === grade ? grade : '')
+    }
+  }
+  return grades.get(key) ?? ''
+}
+/** That of the lot to which a row belongs. */
+export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
+
+export function _invalidateSampleByPknIdx() {
+  book = undefined
+  grades = undefined
+  modules._invalidateQualifiesLiveCache?.()
+}
+
+export async function loadSamples() {
+  await sampleList.load()
+  // Each is there once its module is: the Mooney rule, grades on the sheets, verdicts, calendars.
+  modules._normalizeSvr10ML?.()
+  modules._dongBoHangTestsSVR?.()
+  modules.updateSVRStats?.()
+}
+export async function loadLatexSamples() {
+  await latexSampleList.load()
+  modules.updateLatexStats?.()
+}
+export const loadLatexReceiveLog = () => latexReceiptList.load()
+
+const names = {
+  samples,
+  latexSamples,
+  latexReceiveLog,
+  loadSamples,
+  loadLatexSamples,
+  loadLatexReceiveLog,
+  _invalidateSampleByPknIdx,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,142 @@
+// The sampling plan of each combination as it stands: its seasons, its history, its phase and its inspection mode.
+import { SAMPLING_TRACKING } from '#records/laboratory'
+import { type InspectionMode, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from '#records/laboratory-plan'
+import { getGradeIndicatorsAt, hasFixedMooney, isInternalGrade } from '#src/chatluong/terms/core/constants'
+import { flagOf, svrIndicators } from '#src/chatluong/terms/core/indicators'
+import { type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
+import {
+  chainOf,
+  type ChainEntry,
+  dedupe,
+  modeOf,
+  phaseOf,
+  seasonStart,
+} from '#src/chatluong/sampling/core/sampling-chain'
+import { labList } from '#src/chatluong/frame/lists'
+import { lots, samples } from '#src/chatluong/samples/samples'
+import { countFilledSamples } from '#src/chatluong/sheets/sheets'
+import { _isStraightReducedSource } from '#src/chatluong/samples/sources'
+import { addDays, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+const renewed = () => _invalidateQualifiesLiveCache()
+export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed })
+export const sampTrackingData = trackingList.rows
+export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate', renewed })
+export const samplingSeasons = seasonList.rows
+
+// ---- answers are remembered until the work at hand is done: bulk work asks the same thing thousands of times
+
+let memo = new Map<string, unknown>()
+let planned = false
+let turn = 0
+/** Rises when samples, results, records or seasons have changed. */
+export const planTurn = () => turn
+export function _invalidateQualifiesLiveCache() {
+  memo = new Map()
+  turn++
+}
+
+function once<Value>(key: string, make: () => Value): Value {
+  if (!planned) {
+    planned = true
+    queueMicrotask(() => {
+      planned = false
+      memo = new Map()
+    })
+  }
+  if (!memo.has(key)) memo.set(key, make())
+  return memo.get(key) as Value
+}
+
+// ---- seasons
+
+export const getActiveSeasonStart = (factory: string, day?: string) =>
+  seasonStart(samplingSeasons, factory, (day || today()).slice(0, 10))
+
+// ---- the history
+
+/** So many results of each indicator earn a lot its place in the run. */
+const FULL = 13
+
+function isFullyTested(key: LotKey): boolean {
+  const sample = lots().get(key)
+  if (!sample || sample.deletedAt) return false
+  if (isInternalGrade(sample.grade)) return true
+  const set = getGradeIndicatorsAt(sample.grade, sample.sampleDate)
+  return svrIndicators.every((indicator) => {
+    const flag = flagOf(indicator)
+    if (!sample[flag] || (set && !set[flag])) return true
+    // Its viscosity has a number of samples of its own.
+    if (flag === 'chkML' && hasFixedMooney(sample.grade, sample.sampleDate)) return true
+    return countFilledSamples(lotKey(sample), indicator).filled >= FULL
+  })
+}
+export const _isLotFullyEvaluatedAtN13 = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
+
+export const _getDedupedSampTrackingData = () => once('records', () => dedupe(sampTrackingData))
+
+/** Without a day the whole season counts; `before`: only what lies before this lot. */
+export function chain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
+  const from = getActiveSeasonStart(factory, day)
+  const to = day || addDays(`${today().slice(0, 4)}-12-31`, 1)
+  return once(['chain', factory, grade, source, from, to, before].join('|'), () =>
+    chainOf(
+      { factory, grade, source },
+      { from, to, before },
+      {
+        records: _getDedupedSampTrackingData(),
+        samples,
+        isInternal: isInternalGrade,
+        isFullyTested: _isLotFullyEvaluatedAtN13,
+      },
+    ),
+  )
+}
+
+export const isStraight = (grade = '', source = '') => !isInternalGrade(grade) && _isStraightReducedSource(source)
+
+export function getPhaseForFactoryGrade(factory = '', grade = '', source = '', day = '', before?: LotKey): 1 | 2 {
+  if (isStraight(grade, source)) return 2
+  return phaseOf(chain(factory, grade, source, day, before))
+}
+
+export function getCurrentInspectionMode(
+  factory = '',
+  grade = '',
+  source = '',
+  day = '',
+  before?: LotKey,
+): InspectionMode {
+  if (isStraight(grade, source)) return 'reduced'
+  return modeOf(chain(factory, grade, source, day, before))
+}
+
+export async function loadSampTracking() {
+  trackingList.showCopy()
+  await trackingList.load()
+  modules.validateSamplingTrackingIntegrity?.()
+  modules.renderSampTracking?.()
+  modules.renderSampDashboard?.()
+}
+export const loadSampTrackingFromStorage = () => trackingList.showCopy()
+export const loadSamplingSeasons = () => seasonList.load()
+
+const names = {
+  sampTrackingData,
+  samplingSeasons,
+  loadSampTracking,
+  loadSampTrackingFromStorage,
+  loadSamplingSeasons,
+  getActiveSeasonStart,
+  getPhaseForFactoryGrade,
+  getCurrentInspectionMode,
+  _isLotFullyEvaluatedAtN13,
+  _getDedupedSampTrackingData,
+  _invalidateQualifiesLiveCache,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,191 @@
+// The test sheets of centrifuged latex on the page. A sheet has the rows that were stored, and those that somebody begins;
+// the screen that shows them is the tab `latex`.
+import { redraw } from '#components/screens'
+import { LATEX_SAMPLES } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestRow } from '#records/laboratory-sheets'
+import { type DateKind, samplesOf } from '#src/chatluong/sheets/core/gathering'
+import {
+  computeRow,
+  hasValue,
+  LATEX_INDICATORS_CONFIG,
+  type LatexIndicator,
+  latexFlags,
+} from '#src/chatluong/terms/core/indicators'
+import { filedAs, latexIndicators, latexStatuses, type LatexYear, latexYear } from '#src/chatluong/sheets/core/latex'
+import { newRow } from '#src/chatluong/sheets/core/typing'
+import { fillsIndicator, seesIndicator } from '#src/chatluong/frame/rights'
+import { latexSampleList, latexSampleOf, latexSamples } from '#src/chatluong/samples/samples'
+import { testsLatex } from './sheets'
+import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
+import { today } from '#utils/dates'
+import { db, doc, updateDoc } from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { modules, publish } from '#utils/modules'
+import { sheetDay } from './sheet-day'
+import { sheetGrid } from './sheet-grid'
+import { tellSaved } from './sheet-saved'
+
+export const SUMMARY = 'TONGHOP'
+export const latex = {
+  /** An indicator, or the summary. */
+  tab: 'TSC',
+  by: 'prepDate' as DateKind,
+  date: '',
+}
+const isIndicator = (key: string): key is LatexIndicator => Object.hasOwn(LATEX_INDICATORS_CONFIG, key)
+export const openIndicator = () => (isIndicator(latex.tab) ? latex.tab : undefined)
+
+export const maySee = (key: string) => seesIndicator('latex', key)
+export const isLocked = () => !fillsIndicator('latex', latex.tab)
+
+// ---- rows
+
+export const samplesOfDay = () => samplesOf('LATEX', latexSamples, day.by, day.date)
+const isAsked = (sample: LatexSample, key: LatexIndicator) => latexFlags[key].some((flag) => sample[flag])
+
+/** The lots of the day that are tested for the indicator and have no row yet. */
+export function lotsWithoutRow(key: LatexIndicator) {
+  const there = new Set(day.sheets[key]!.rows.map(({ lot }) => String(lot)))
+  return samplesOfDay().filter((one) => one.batchPKN && isAsked(one, key) && !there.has(one.batchPKN))
+}
+
+/** Somebody has begun to test them: each of their sheets has a row for them. */
+const begun = new Set<string>()
+function fillRows(indicator: string) {
+  const key = indicator as LatexIndicator
+  for (const { id, batchPKN, grade } of lotsWithoutRow(key))
+    if (begun.has(id))
+      day.sheets[key]!.rows.push({ ...newRow(LATEX_INDICATORS_CONFIG[key]), lot: batchPKN!, sampleNo: 1, grade })
+}
+
+export function beginLots(samples: readonly LatexSample[]) {
+  for (const { id } of samples) begun.add(id)
+  latexIndicators.forEach(fillRows)
+  grid.renew()
+}
+
+/** Volatile acids and KOH count for 100 g of solids: what the lot's other sheets say comes along with the readings. */
+function takeSolids() {
+  for (const key of ['VFA', 'KOH'] as const) {
+    if (!fillsIndicator('latex', key)) continue
+    const definition = LATEX_INDICATORS_CONFIG[key]
+    for (const row of day.sheets[key]!.rows) {
+      if (!hasValue(row.m) && !hasValue(row.V)) continue
+      for (const part of ['TSC', 'DRC'] as const) {
+        const measured = (one: TestRow) => one.lot === row.lot && hasValue(one.result) && !one.generated
+        const found = day.sheets[part]!.rows.filter(measured).at(-1)
+        if (!found || hasValue(row[part]) || !definition.columns.some(({ field }) => field === part)) continue
+        row[part] = found.result
+        computeRow(definition, row)
+        grid.changed(row)
+      }
+    }
+  }
+}
+
+// ---- the day and its grid
+
+export const day = sheetDay('LATEX', {
+  fill: fillRows,
+  busy: () => !!document.activeElement?.closest('#latexSheetBody'),
+  elsewhere: ({ lot }) => latexSampleOf(lot),
+  taken() {
+    takeSolids()
+    _syncLatexSampleStatuses()
+  },
+})
+export const latexSheetState = day.sheets
+
+export const grid = sheetGrid({
+  day,
+  sampleOf: ({ lot }) => latexSampleOf(lot),
+  lots: () => samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
+  specs: getLatexSpecs,
+  limits: () => getLatexSpecs(),
+  filled: takeSolids,
+  readOnly: isLocked,
+})
+
+/** Samples follow what is stored of their results. What the device alone knows does not tell how far they are. */
+export function _syncLatexSampleStatuses() {
+  if (modules.__RO_ACTIVE__ || !day.whole) return
+  const changes = latexStatuses(samplesOfDay(), day.storedRows)
+  if (!changes.length) return
+  for (const { sample, status } of changes) {
+    const was = sample.status
+    sample.status = status
+    if (isLocal(sample.id)) continue
+    updateDoc(doc(db, LATEX_SAMPLES, sample.id), { status }).catch((error: Error) => {
+      sample.status = was
+      console.warn('Sync latex sample status error:', error.message)
+    })
+  }
+  latexSampleList.keep()
+  modules.updateSampleStats?.()
+  redraw()
+}
+
+// ---- the year
+
+export let year: LatexYear | undefined
+export function updateLatexStats() {
+  year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
+  redraw()
+}
+
+// ---- what people do
+
+export function switchLatexIndicator(key: string) {
+  latex.tab = key
+  redraw()
+}
+
+/** The rows of the day as the server has them now. The latest choice counts. */
+export const loadLatexIndicatorSheet = async () => latex.date && day.open(latex.by, latex.date)
+
+let planned: ReturnType<typeof setTimeout> | undefined
+export function debouncedLoadLatex() {
+  clearTimeout(planned)
+  planned = setTimeout(() => void loadLatexIndicatorSheet(), 300)
+  redraw()
+}
+
+export async function initLatexSheet() {
+  latex.date ||= today()
+  if (!maySee(latex.tab)) latex.tab = latexIndicators.find(maySee) ?? SUMMARY
+  await loadLatexIndicatorSheet()
+}
+
+/** The tab opens with this sample next: on its day, with the first of its sheets that is the person's. */
+export function testSample(sample: LatexSample) {
+  begun.add(sample.id)
+  latex.by = 'prepDate'
+  latex.date = filedAs(sample).day
+  latex.tab = latexIndicators.find((key) => isAsked(sample, key) && maySee(key)) ?? latex.tab
+}
+
+export async function saveLatexSheet() {
+  const key = openIndicator()
+  if (!key) return
+  if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
+  if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
+  tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
+}
+
+const names = {
+  latexSheetState,
+  initLatexSheet,
+  switchLatexIndicator,
+  updateLatexStats,
+  /** The latex sheets of a day have changed outside their screen. */
+  _invalidateLatexCache(changed: string, atOnce = false) {
+    day.forget(changed, atOnce)
+    updateLatexStats()
+  },
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

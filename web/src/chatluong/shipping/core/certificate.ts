@@ -1,0 +1,131 @@
+// What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
+import type { GradeSpec, Judged } from '#records/laboratory-standards'
+import { round, showNumber } from '#utils/numbers'
+import { boundsOf, statistics, type Statistics, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
+
+interface Indicator {
+  key: 'CB' | 'TRO' | 'NITO' | 'BH' | 'Po' | 'PRI' | 'MAU' | 'ML'
+  name: string
+  second?: string
+  unit: string
+  method: string
+  specKey: keyof GradeSpec
+  specType: 'max' | 'min' | 'range'
+  /** Shown as its mean, with the smallest and largest below. */
+  hasSubRows?: boolean
+}
+
+export const CERTIFICATE_INDICATORS: readonly Indicator[] = [
+  { key: 'CB', name: 'Dirt content', unit: '% wt', method: 'TCVN 6089', specKey: 'dirtMax', specType: 'max' },
+  { key: 'TRO', name: 'Ash content', unit: '% wt', method: 'TCVN 6087', specKey: 'ashMax', specType: 'max' },
+  { key: 'NITO', name: 'Nitrogen content', unit: '% wt', method: 'TCVN 6091', specKey: 'nitrogenMax', specType: 'max' },
+  { key: 'BH', name: 'Volatile matter', unit: '% wt', method: 'TCVN 6088', specKey: 'volatileMax', specType: 'max' },
+  {
+    key: 'Po',
+    name: 'Initial plasticity',
+    second: '(Po)',
+    unit: '',
+    method: 'TCVN 8493',
+    specKey: 'poMin',
+    specType: 'min',
+    hasSubRows: true,
+  },
+  {
+    key: 'PRI',
+    name: 'Plasticity retention',
+    second: 'index (PRI)',
+    unit: '',
+    method: 'TCVN 8494',
+    specKey: 'priMin',
+    specType: 'min',
+    hasSubRows: true,
+  },
+  { key: 'MAU', name: 'Lovibond colour', unit: 'index', method: 'TCVN 6093', specKey: 'lovibondMax', specType: 'max' },
+  {
+    key: 'ML',
+    name: 'Mooney viscosity',
+    second: 'ML(1+4) 100°C',
+    unit: '',
+    method: 'TCVN 6090',
+    specKey: 'mooneyTarget',
+    specType: 'range',
+    hasSubRows: true,
+  },
+]
+
+const places = { CB: 3, TRO: 2, NITO: 2, BH: 2, Po: 0, PRI: 0, MAU: 1, ML: 0 } as const
+const meanAndSpread = new Set(['CB', 'TRO'])
+
+/** "0.50 max", "60.0 min", "60 +/- 5"; '' without a limit. Certificates are in English. */
+export function limitText({ specKey, specType }: Pick<Indicator, 'specKey' | 'specType'>, specs: GradeSpec) {
+  const limit = specs[specKey]
+  if (limit === null || limit === undefined) return ''
+  if (specType === 'max') return `${limit < 1 ? limit.toFixed(2) : limit} max`
+  if (specType === 'min') return `${limit.toFixed(1)} min`
+  return `${limit} +/- ${specs.mooneyTolUp || specs.mooneyTolerance || 5}`
+}
+
+const listOf = (lot: SvrLot, key: Indicator['key']) =>
+  key === 'Po' ? lot.PRI_po : key === 'PRI' ? lot.PRI_pri : lot[key]
+
+/** What stands in the lot's column. */
+export function certificateValue(lot: SvrLot, { key, hasSubRows }: Pick<Indicator, 'key' | 'hasSubRows'>): string {
+  const digits = places[key]
+  const values = listOf(lot, key)
+  const text = (value: number | undefined) => (value === undefined ? '-' : round(value, digits).toFixed(digits))
+  if (!values.length) return hasSubRows ? '-\n-' : '-'
+  const [low, high] = [Math.min(...values), Math.max(...values)]
+  const mean = values.reduce((sum, one) => sum + one, 0) / values.length
+  if (hasSubRows) return `${text(mean)}\n${text(low)}   ${text(high)}`
+  // From the figures by which the lot was judged: rounded once more, it still keeps the limit.
+  return text(meanAndSpread.has(key) ? statistics(values, 3)?.upper : high)
+}
+
+export interface CertificateRow {
+  cells: string[]
+  /** Beside the name: "Mean" over "Min-Max", or the unit. */
+  beside: readonly string[]
+}
+
+export const certificateRows = (lots: readonly SvrLot[], specs: GradeSpec): CertificateRow[] =>
+  CERTIFICATE_INDICATORS.map((one, at) => ({
+    cells: [
+      `${at + 1}. ${one.name}${one.hasSubRows ? `\n   ${one.second ?? ''}` : ''}`,
+      ...lots.map((lot) => certificateValue(lot, one)),
+      limitText(one, specs),
+      one.method,
+    ],
+    beside: one.hasSubRows ? ['Mean', 'Min-Max'] : one.unit ? [one.unit] : [],
+  }))
+
+// ---- on the screen: the value of each indicator that decides about the delivery
+
+export interface DecidingValue {
+  /** '' without results. */
+  text: string
+  /** Within the limit of the grade, also where it has none; undefined: nothing to judge. */
+  kept?: boolean
+  /** Shown beside it; '' where the grade has none. */
+  limit?: string
+}
+const deciding: readonly (readonly [Judged, 'upper' | 'max' | 'min', decimals: number])[] = [
+  ['CB', 'upper', 3],
+  ['TRO', 'upper', 3],
+  ['BH', 'max', 2],
+  ['NITO', 'max', 2],
+  ['P0', 'min', 0],
+  ['PRI', 'min', 0],
+  ['MAU', 'max', 1],
+  ['ML', 'max', 1],
+] satisfies readonly (readonly [Judged, keyof Statistics, number])[]
+
+export const decidingValues = (lot: SvrLot, specs: GradeSpec): DecidingValue[] =>
+  deciding.map(([key, figure, places]) => {
+    const bounds = boundsOf(specs, key)
+    const limit = key === 'CB' || key === 'TRO' ? (bounds ? `${showNumber(bounds.max!)} max` : '') : undefined
+    const value = statistics(valuesOf(lot, key), places)?.[figure]
+    if (value === undefined) return { text: '', limit }
+    const { min = -Infinity, max = Infinity } = bounds ?? {}
+    const unjudged = !bounds && (key === 'MAU' || key === 'ML')
+    return { text: showNumber(value, places), limit, ...(!unjudged && { kept: value >= min && value <= max }) }
+  })

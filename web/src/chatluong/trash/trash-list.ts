@@ -1,0 +1,144 @@
+// What lies in the trash: the newest 200 records, of all kinds or of one. They are put back or ended one by one, several
+// at a time, or all whose time is over.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
+import { inBatches } from '#utils/batches'
+import { instantOf } from '#utils/dates'
+import { collection, db, getDocsFromServer, limit, orderBy, query, Timestamp, where } from '#utils/db'
+import { compareText } from '#utils/text'
+import { reloadList } from '#src/chatluong/frame/lists'
+import { permanentDeleteFromTrash, restoreFromTrash } from './trash'
+import { updateTrashBadge } from './trash-badge'
+import { trashLabel } from './trash-labels'
+
+export const MOST = 200
+
+export const trash = {
+  items: [] as TrashEntry[],
+  /** Collection that is shown; '' for all. */
+  kind: '',
+  words: '',
+  chosen: new Set<string>(),
+  loading: false,
+  problem: '',
+}
+
+export const isExpired = ({ expiresAt }: TrashEntry, now = Date.now()) =>
+  (instantOf(expiresAt)?.getTime() ?? Infinity) < now
+
+let reading = 0
+export async function loadTrash() {
+  const mine = ++reading
+  Object.assign(trash, { loading: true, problem: '' })
+  redraw()
+  const all = collection(db, TRASH_COLLECTION)
+  const kind = trash.kind ? [where('originalCollection', '==', trash.kind)] : []
+  try {
+    const { docs } = await getDocsFromServer(query(all, ...kind, orderBy('deletedAt', 'desc'), limit(MOST)))
+    if (mine !== reading) return // another kind was chosen meanwhile
+    trash.items = docs.map((one) => ({ ...(one.data() as TrashEntry), id: one.id }))
+    trash.chosen.clear()
+  } catch (error) {
+    if (mine !== reading) return
+    trash.problem = reasonOf(error)
+  }
+  trash.loading = false
+  redraw()
+  void updateTrashBadge()
+}
+
+export const kinds = () =>
+  [...new Set([...trash.items.map((one) => one.originalCollection), ...(trash.kind ? [trash.kind] : [])])]
+    .sort(compareText)
+    .map((value) => ({ value, label: trashLabel(value) }))
+
+export function shownTrash() {
+  const words = trash.words.toLowerCase()
+  return trash.items.filter(({ label, originalCollection, deletedByName }) =>
+    [label, originalCollection, trashLabel(originalCollection), deletedByName].some((text) =>
+      (text ?? '').toLowerCase().includes(words),
+    ),
+  )
+}
+
+/** The lists that the page shows get their records back, too. */
+async function restored(collections: Iterable<string>) {
+  for (const name of new Set(collections)) void reloadList(name)
+  await loadTrash()
+}
+
+export async function restoreOne(id: string) {
+  if (!(await ask({ title: 'Khôi phục dữ liệu này về vị trí ban đầu?', yes: 'Khôi phục' }))) return
+  try {
+    const { collection: name } = await restoreFromTrash(id)
+    showToast(`Khôi phục thành công! (${trashLabel(name)})`)
+    await restored([name])
+  } catch (error) {
+    showToast(`Lỗi khôi phục: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const forGood = { text: 'Không thể hoàn tác!', yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true }
+
+export async function endOne(id: string) {
+  if (!(await ask({ title: 'Xóa VĨNH VIỄN dữ liệu này?', ...forGood }))) return
+  try {
+    await permanentDeleteFromTrash(id)
+    showToast('Đã xóa vĩnh viễn!')
+    await loadTrash()
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+/** One after the other; a failure does not stop the rest. */
+async function each<Result>(ids: readonly string[], work: (id: string) => Promise<Result>) {
+  const done: Result[] = []
+  for (const id of ids)
+    await work(id).then(
+      (result) => done.push(result),
+      (error: unknown) => console.error(`[thùng rác] ${id}:`, error),
+    )
+  return { done, failed: ids.length - done.length }
+}
+
+const chosenIds = () => {
+  const ids = shownTrash().flatMap(({ id }) => (trash.chosen.has(id) ? id : []))
+  if (!ids.length) showToast('Chưa chọn mục nào', 'warning')
+  return ids
+}
+const told = (what: string, count: number, failed: number) =>
+  showToast(`${what} ${count} mục${failed ? `, ${failed} lỗi` : ''}`, failed ? 'warning' : 'success')
+
+export async function restoreChosen() {
+  const ids = chosenIds()
+  if (!ids.length || !(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, yes: 'Khôi phục' }))) return
+  const { done, failed } = await each(ids, restoreFromTrash)
+  told('Khôi phục', done.length, failed)
+  await restored(done.map((one) => one.collection))
+}
+
+export async function endChosen() {
+  const ids = chosenIds()
+  if (!ids.length || !(await ask({ title: `Xóa VĨNH VIỄN ${ids.length} mục?`, ...forGood }))) return
+  const { done, failed } = await each(ids, permanentDeleteFromTrash)
+  told('Đã xóa vĩnh viễn', done.length, failed)
+  await loadTrash()
+}
+
+/** All kinds, also beyond those that are listed. */
+export async function purgeExpiredTrash() {
+  if (!(await ask({ title: 'Xóa vĩnh viễn tất cả mục đã hết hạn 30 ngày?', ...forGood }))) return
+  try {
+    const over = where('expiresAt', '<', Timestamp.now())
+    const { docs } = await getDocsFromServer(query(collection(db, TRASH_COLLECTION), over))
+    if (!docs.length) return showToast('Không có mục hết hạn', 'info')
+    await inBatches(db, docs, (batch, one) => batch.delete(one.ref), 500)
+    showToast(`Đã xóa vĩnh viễn ${docs.length} mục hết hạn`)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  await loadTrash()
+}

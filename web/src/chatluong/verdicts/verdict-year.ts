@@ -1,0 +1,107 @@
+// The verdicts of all lots as the page knows them: the figure cards follow them, and other pages read which lots wait.
+import { LAB_STATS } from '#records/laboratory-plan'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { hasResults, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
+import { type LotKey, lotKey, productionYear } from '#src/chatluong/terms/core/lot-identity'
+import { type LastWrite, pendingLots, waitForWrite } from '#src/chatluong/verdicts/core/pending-lots'
+import { settingsLoaded } from '#src/chatluong/first-tab'
+import { lots, sampleList, samples } from '#src/chatluong/samples/samples'
+import { ruleList } from '#src/chatluong/sampling/sampling-quantities'
+import { sheetLists } from '#src/chatluong/sheets/sheets'
+import { testedLots } from './tested-lots'
+import { _getLotStatus, failures } from './verdict'
+import { auth } from '#utils/backend'
+import { today } from '#utils/dates'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+
+let planned: ReturnType<typeof setTimeout> | undefined
+const tested = new Map<LotKey, SvrLot>()
+const verdicts = new Map<LotKey, string>()
+/** Lots whose verdict may be another; undefined: any. */
+let touched: Set<LotKey> | undefined
+/** Rises with every change: a run that began before it ends. */
+let turn = 0
+
+/** Samples or quantities have changed, or only these sheets. Several calls at once are one. */
+export function updateSVRStats(sheets?: readonly TestSheet[]) {
+  turn++
+  if (!sheets) touched = undefined
+  for (const { testDate, rows = [] } of sheets ?? [])
+    for (const { lot } of rows) touched?.add(lots().keyOfRow(testDate, lot))
+  planned ??= setTimeout(() => {
+    planned = undefined
+    reckon().catch((error: unknown) => console.error('[thống kê SVR]', error))
+  }, 50)
+}
+
+/** So many lots at once: people go on typing in between. */
+const CHUNK = 150
+
+async function reckon() {
+  if (!samples.length) return
+  if (!sheetLists.SVR.rows.length) return modules.updateSampleStats?.()
+  const own = turn
+  await settingsLoaded()
+  const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
+  for (let at = 0; at < keys.length; at += CHUNK) {
+    if (at) await new Promise((done) => setTimeout(done))
+    if (own !== turn) return
+    const chunk = keys.slice(at, at + CHUNK)
+    const results = testedLots(new Set(chunk))
+    for (const key of chunk) {
+      const lot = results.get(key)
+      if (lot && hasResults(lot)) {
+        tested.set(key, lot)
+        verdicts.set(key, _getLotStatus(lot))
+      } else {
+        tested.delete(key)
+        verdicts.delete(key)
+      }
+    }
+  }
+  touched = new Set()
+  publish({ _svrLotResults: verdicts })
+  modules.updateSampleStats?.()
+  // A device's old copy tells nobody anything.
+  if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
+  const year = today().slice(0, 4)
+  const living = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
+  _publishPendingLots(living, verdicts, tested)
+}
+
+// ---- what other pages read
+
+let last: LastWrite = { signature: '', at: -Infinity }
+let writing: ReturnType<typeof setTimeout> | undefined
+
+/** At most once in two minutes, with the latest figures. */
+export function _publishPendingLots(
+  own: readonly SvrSample[],
+  verdicts: ReadonlyMap<LotKey, string>,
+  tested: ReadonlyMap<LotKey, SvrLot>,
+) {
+  if (!auth.currentUser || modules.__RO_ACTIVE__) return
+  const { digest, signature } = pendingLots(own, verdicts, (key) => {
+    const lot = tested.get(key)
+    return lot ? failures(lot).map(({ name, display, limit }) => `${name} = ${display} (giới hạn ${limit})`) : []
+  })
+  const wait = waitForWrite(last, signature, Date.now())
+  if (wait === undefined) return
+  clearTimeout(writing)
+  writing = setTimeout(() => {
+    last = { signature, at: Date.now() }
+    const by = auth.currentUser?.uid ?? ''
+    setDoc(doc(db, LAB_STATS, 'pendingLots'), { ...digest, by, computedAt: serverTimestamp() }).catch(
+      (error: unknown) => console.warn('[pendingLots] ghi lỗi:', error),
+    )
+  }, wait)
+}
+
+const names = { updateSVRStats, _publishPendingLots }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
