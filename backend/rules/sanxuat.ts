@@ -1,5 +1,4 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
-import { CENTRIFUGE_DAYS } from '#records/blending'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
@@ -31,7 +30,6 @@ export const rules: Rules = {
   [LINE_RECORDS]: kept,
   [COAGULUM_STORAGE]: kept,
   [SHIFT_SCHEDULES]: kept,
-  [CENTRIFUGE_DAYS]: kept,
   [OVEN_DAYS]: kept,
   // Lots are numbered on the traceability page, too, by whoever may write them.
   [LOT_COUNTERS]: { ...kept, write: (ask) => (ask.next ? mayWrite(ask) : isFactoryAdmin(ask)) },

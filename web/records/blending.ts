@@ -136,4 +136,4 @@ export interface BlendingDay {
 }
 
 /** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
-export const CENTRIFUGE_DAYS = 'latexLyTamNgay'
+export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'

@@ -1,0 +1,2 @@
+// The tab of the centrifuge workbook.
+export { open, view } from './lytam/frame'

@@ -1,0 +1,420 @@
+// The arithmetic of the workbook: records in, figures out. Days are `YYYY-MM-DD`, times `HH:MM`; null: nothing to say.
+import type {
+  Amount,
+  ByProduct,
+  Cycle,
+  FeedBatch,
+  Indicator,
+  Indicators,
+  LatexKind,
+  Limit,
+  LimitSet,
+  LotResult,
+  StorageLot,
+  TransferRow,
+  TruckRow,
+  WorkbookDay,
+} from '#records/latex-workbook'
+import { addDays, daysBetween, daysFrom, isDay } from '#utils/dates'
+import { round, showNumber, sum } from '#utils/numbers'
+import { specOf, TEN_CT, TY_TRONG } from './specification'
+
+// ---- numbers
+
+/**
+ * A typed number. In cells of mass or volume a point parts thousands ("12.500" is 12500), in those of indicators it is
+ * the decimal sign.
+ */
+export function so(value: unknown, mass = false): Amount {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null
+  let text = String(value ?? '').replace(/\s/g, '')
+  if (!text) return null
+  if (mass && /^-?[1-9]\d{0,2}(\.\d{3})+(,\d+)?$/.test(text)) text = text.replaceAll('.', '')
+  if (text.includes(',')) text = text.replaceAll('.', '').replace(',', '.')
+  const number = Number.parseFloat(text)
+  return Number.isFinite(number) ? number : null
+}
+
+/** "12.500,50" with fixed decimals; '' for no value. */
+export const fmt = (value: Amount | undefined, decimals = 0) => showNumber(value ?? null, decimals)
+/** Whole kilograms. */
+export const fmtKg = (value: Amount | undefined) => fmt(value, 0)
+/** A number as it stands in a text: as many decimals as it has. */
+export const plain = (value: Amount | undefined) => showNumber(value ?? null)
+export const tron = round
+
+// ---- limits
+
+/** Null: not measured. */
+export function datCT(value: unknown, limit: Limit | undefined): boolean | null {
+  const number = so(value)
+  if (number === null) return null
+  const { min, max, minEx, maxEx } = limit ?? {}
+  if (min !== undefined && (minEx ? number <= min : number < min)) return false
+  return max === undefined || (maxEx ? number < max : number <= max)
+}
+
+/** "0,25 – 0,29", "≥ 60", "< 0,06". */
+export function textCT({ min, max, minEx, maxEx }: Limit = {}): string {
+  const low = min === undefined ? '' : `${minEx ? '>' : '≥'} ${plain(min)}`
+  const high = max === undefined ? '' : `${maxEx ? '<' : '≤'} ${plain(max)}`
+  if (low && high && !minEx && !maxEx) return `${plain(min)} – ${plain(max)}`
+  return [low, high].filter(Boolean).join(' và ')
+}
+
+export interface Verdict {
+  /** Null: nothing was measured. */
+  dat: boolean | null
+  /** What fails, in words. */
+  loi: string[]
+  /** How many were measured, and how many not. */
+  du: number
+  chua: number
+}
+
+export function kiemBo(values: Indicators | null | undefined, limits: LimitSet): Verdict {
+  const verdict: Verdict = { dat: null, loi: [], du: 0, chua: 0 }
+  for (const [key, limit] of Object.entries(limits) as [Indicator, Limit][]) {
+    const passes = datCT(values?.[key], limit)
+    if (passes === null) verdict.chua++
+    else verdict.du++
+    if (passes === false) verdict.loi.push(`${TEN_CT[key] ?? key} ${fmt(so(values![key]), 3)} (${textCT(limit)})`)
+  }
+  if (verdict.du) verdict.dat = !verdict.loi.length
+  return verdict
+}
+
+/** Solids that are no rubber; null when TSC or DRC is missing. */
+export function nonRubber(values: Indicators | null | undefined): Amount {
+  const [tsc, drc] = [so(values?.tsc), so(values?.drc)]
+  return tsc === null || drc === null ? null : round(tsc - drc, 6)
+}
+
+// ---- treatment of a feed tank
+
+export interface Treatment {
+  /** '' without readings; `db` is the special case. */
+  ma: '' | 'a' | 'b' | 'c' | 'db'
+  moTa: string
+  /** DRC after dilution: from, to. */
+  drcMuc: readonly [number, number] | null
+  phaLoang: boolean
+  /** Neutralise magnesium. */
+  dap: boolean
+}
+
+export function huongXuLyHo(values: Indicators | null | undefined, kind?: LatexKind | null): Treatment {
+  const [drc, vfa, koh, mg] = [so(values?.drc), so(values?.vfa), so(values?.koh), so(values?.mg)]
+  const none: Treatment = { ma: '', moTa: '', drcMuc: null, phaLoang: false, dap: false }
+  if (drc === null && vfa === null && koh === null)
+    return { ...none, moTa: 'Chưa có kết quả kiểm tra hồ tiếp liệu (2A).' }
+  const { xlVFA, xlKOH, dbVFA, dbKOH, dbDRC } = specOf(kind)
+  const above = (vfaLimit: number, kohLimit: number) => (vfa ?? 0) > vfaLimit || (koh ?? 0) > kohLimit
+  const low = kind === 'LA'
+  const treatment = above(dbVFA, dbKOH)
+    ? ({
+        ma: 'db',
+        moTa: `Trường hợp đặc biệt (VFA > ${fmt(dbVFA, 3)} hoặc KOH > ${fmt(dbKOH, 2)}): pha loãng hạ DRC còn ${dbDRC[0]}% – ${dbDRC[1]}%${low ? ', hoặc xin ý kiến lãnh đạo NM chuyển sang sản xuất zudor AD.' : '.'}`,
+        drcMuc: dbDRC,
+      } as const)
+    : above(xlVFA, xlKOH)
+      ? ({
+          ma: 'a',
+          moTa: `(a) VFA > ${fmt(xlVFA, 3)} hoặc KOH > ${fmt(xlKOH, 1)}: pha loãng bằng nước${low ? ' + dd NH₄OH 10%' : ''} đạt DRC 22% – 34% tùy mùa, sạc NH₃ đạt 0,4% – 0,6%.`,
+          drcMuc: [22, 34],
+        } as const)
+      : (drc ?? 0) > 34
+        ? ({
+            ma: 'b',
+            moTa: '(b) DRC > 34%: pha loãng bằng nước + dd NH₄OH 10% đạt DRC 30% – 34%.',
+            drcMuc: [30, 34],
+          } as const)
+        : ({
+            ma: 'c',
+            moTa: `(c) DRC ≤ 34%, VFA ≤ ${fmt(xlVFA, 3)}, KOH ≤ ${fmt(xlKOH, 1)}: chỉ sạc NH₃ (ga hoặc dd NH₄OH 10%) đạt 0,4% – 0,6%.`,
+            drcMuc: null,
+          } as const)
+  const dap = (mg ?? 0) > 50
+  const settle = dap ? ' (d) Mg > 50 ppm: pha DAP 5% trung hòa Mg (HD-NMVA-18), để lắng ≥ 8 giờ.' : ''
+  return { ...treatment, moTa: treatment.moTa + settle, phaLoang: treatment.drcMuc !== null, dap }
+}
+
+/** Litres of water that bring so many kg from one DRC down to another; 0 where there is nothing to dilute. */
+export function nuocPhaLoang(kg: Amount, drcNow: Amount, drcWanted: Amount): Amount {
+  if (kg === null || drcNow === null || !drcWanted) return null
+  return Math.max(0, (kg * (drcNow - drcWanted)) / drcWanted)
+}
+
+/** Kilograms of NH₃ to charge; 0 where the latex has enough. `water`: litres added by dilution. */
+export function nh3CanSac(kg: Amount, wanted: Amount, measured: Amount | undefined, water = 0): Amount {
+  if (kg === null || wanted === null) return null
+  return Math.max(0, (kg * (wanted - (measured ?? 0)) + water * wanted) / 100)
+}
+
+/** The amount of a solution of `strength` % that gives `share` % of active matter on the latex. */
+export const ddTheoTyLe = (kg: Amount, share: Amount, strength: number): Amount =>
+  kg === null || share === null ? null : (kg * share) / strength
+/** The share, in %, that an amount of solution gives. */
+export const tyLeTuDd = (kg: Amount, amount: Amount, strength: number): Amount =>
+  !kg || amount === null ? null : (amount * strength) / kg
+
+// ---- times
+
+/** "6", "6h30", "630", "06.30" → `HH:MM`; '' for what is no time. */
+export function gioChuan(typed: unknown): string {
+  const text = String(typed ?? '')
+    .toLowerCase()
+    .replace(/\s/g, '')
+  const [, hours, minutes = ''] = /^(\d{1,2})(?:[:h.](\d{0,2}))?$/.exec(text) ?? /^(\d{1,2})(\d{2})$/.exec(text) ?? []
+  if (!hours || +hours > 23 || +minutes > 59) return ''
+  return `${hours.padStart(2, '0')}:${minutes.padStart(2, '0')}`
+}
+
+/** Minutes since midnight; null for what is no time. */
+export function phutTuGio(time: string | null | undefined): Amount {
+  const [hours, minutes] = gioChuan(time).split(':').map(Number)
+  return minutes === undefined ? null : hours! * 60 + minutes
+}
+
+/** A duration: 390 → "6 giờ 30". */
+export function gioTuPhut(minutes: Amount | undefined): string {
+  if (minutes === null || minutes === undefined) return ''
+  const whole = Math.round(minutes)
+  return `${Math.floor(whole / 60)} giờ ${String(whole % 60).padStart(2, '0')}`
+}
+
+const HALF_DAY = 720
+const DAY = 1440
+
+/** Minutes of work (hd) and of cleaning stops between the cycles (vs); n cycles that have ended. */
+export function tongMay(cycles: readonly Cycle[] | null | undefined) {
+  const total = { hd: 0, vs: 0, n: 0 }
+  let offset = 0
+  let last: number | undefined
+  for (const { bd, kt } of cycles ?? []) {
+    const [from, to] = [phutTuGio(bd), phutTuGio(kt)]
+    if (from === null || to === null) continue
+    let start = from + offset
+    if (last !== undefined && last - start > HALF_DAY) {
+      offset += DAY
+      start += DAY
+    }
+    let end = to + offset
+    while (end < start) {
+      end += DAY
+      offset += DAY
+    }
+    if (last !== undefined && start > last) total.vs += start - last
+    total.hd += end - start
+    total.n++
+    last = end
+  }
+  return total
+}
+
+// ---- trucks and transfers
+
+const dry = (kg: Amount | undefined, drc: Amount | undefined): Amount => {
+  const [mass, percent] = [so(kg), so(drc)]
+  return mass === null || percent === null ? null : (mass * percent) / 100
+}
+
+/** Received and dry kg of a truck. */
+export function _xeTinh({ nhan, can1, can2, drc }: TruckRow): { nhan: Amount; qk: Amount } {
+  const received = nhan ?? (can1 == null || can2 == null ? null : can1 - can2)
+  return { nhan: received, qk: dry(received, drc) }
+}
+
+/**
+ * The trucks that were emptied into a feed tank: how many, received kg, dry kg. Dry kg are known when every truck has
+ * them; with `partly` those that are missing add nothing.
+ */
+export function trucksOfTank(trucks: Iterable<TruckRow>, tank: string | number | null | undefined, partly = false) {
+  const poured = [...trucks].filter(({ ho }) => !!ho && String(ho) === String(tank ?? '')).map(_xeTinh)
+  const known = poured.map(({ qk }) => qk).filter((qk) => qk !== null)
+  return {
+    n: poured.length,
+    kg: sum(poured.map(({ nhan }) => nhan)),
+    qk: known.length && (partly || known.length === poured.length) ? sum(known) : null,
+  }
+}
+
+/** The mass that counts: weighed, else from the litres. */
+export function _tcKg({ kg, kgTay, lit, tyTrong }: TransferRow): number {
+  return kg ?? kgTay ?? (lit == null ? 0 : Math.round(lit * (tyTrong ?? TY_TRONG)))
+}
+
+// ---- storage lots
+
+const until = (day: string | undefined, last?: string) => !last || (isDay(day) && day <= last)
+const values = <Value>(map: Record<string, Value> | null | undefined) => Object.values(map ?? {})
+
+/** What a lot received, shipped and holds, up to the end of a day or altogether. */
+export function tonLo({ nhap, xuat, xuLy }: Pick<StorageLot, 'nhap' | 'xuat' | 'xuLy'>, last?: string) {
+  const total = {
+    nhap: sum(Object.entries(nhap ?? {}).map(([day, { kg }]) => (until(day, last) ? kg : 0))),
+    xuat: sum(values(xuat).map(({ ngay, kg }) => (until(ngay, last) ? kg : 0))),
+    dieuChinh: sum(values(xuLy).map(({ ngay, kgThayDoi }) => (until(ngay, last) ? kgThayDoi : 0))),
+  }
+  return { ...total, ton: total.nhap + total.dieuChinh - total.xuat }
+}
+
+export type StoredResult = LotResult & { id: string }
+
+/** Test results, the latest first. */
+export const resultsOf = ({ kn }: Pick<StorageLot, 'kn'>): StoredResult[] =>
+  Object.entries(kn ?? {})
+    .map(([id, result]) => ({ ...result, id }))
+    .sort((a, b) => compare(b.ngay, a.ngay) || compare(b.suaLuc, a.suaLuc) || compare(b.id, a.id))
+const compare = (a = '', b = '') => (a < b ? -1 : +(a > b))
+
+const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).some((key) => so(result[key]) !== null)
+
+/** The latest test that measured something. */
+export const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
+
+/** DRC by the latest test, else by the fills; null when neither is known. */
+export function drcLo(lot: Pick<StorageLot, 'kn' | 'nhap'>, last?: string): Amount {
+  const tested = resultsOf(lot).find(({ ngay, drc }) => so(drc) !== null && until(ngay, last))
+  if (tested) return so(tested.drc)
+  const fills = Object.entries(lot.nhap ?? {}).flatMap(([day, { kg, drc }]) =>
+    until(day, last) && kg > 0 && so(drc) !== null ? [{ kg, drc: so(drc)! }] : [],
+  )
+  return fills.length ? sum(fills.map(({ kg, drc }) => kg * drc)) / sum(fills.map(({ kg }) => kg)) : null
+}
+
+/** A tank's lot that is not finished. */
+export const openLot = <Lot extends Pick<StorageLot, 'bon' | 'status' | 'ngayBatDau' | 'lan'>>(
+  lots: readonly Lot[],
+  tank: number | string | null | undefined,
+): Lot | undefined =>
+  lots
+    .filter(({ bon, status }) => String(bon) === String(tank ?? '') && status !== 'het')
+    .sort((a, b) => compare(b.ngayBatDau, a.ngayBatDau) || b.lan - a.lan)[0]
+
+/** The days of a lot's fills, averaged by their mass; '' without fills. */
+export function ngaySinhNhat(nhap: StorageLot['nhap']): string {
+  const fills = Object.entries(nhap ?? {}).filter(([day, { kg }]) => isDay(day) && kg > 0)
+  const first = fills.map(([day]) => day).sort()[0]
+  if (!first) return ''
+  const weight = sum(fills.map(([, { kg }]) => kg))
+  return addDays(first, Math.round(sum(fills.map(([day, { kg }]) => daysBetween(first, day) * kg)) / weight))
+}
+
+const WEEK = 7
+/**
+ * Checks fall on every seventh day after the birthday. One that came some days early or late stands for the nearest.
+ */
+export function kyKiemKeTiep(birthday: string, lastTest?: string | null): string {
+  if (!birthday) return ''
+  const done = lastTest ? Math.round(daysBetween(birthday, lastTest) / WEEK) : 0
+  return addDays(birthday, (Math.max(0, done) + 1) * WEEK)
+}
+
+/** Birthday, next check, whether it is late, age in days. */
+export function checkState(lot: StorageLot, today: string) {
+  const sn = ngaySinhNhat(lot.nhap)
+  const waits = !sn || lot.status === 'nap' || lot.status === 'het'
+  const ke = waits ? '' : kyKiemKeTiep(sn, knGanNhat(lot)?.ngay)
+  return { sn, ke, tre: !!ke && today > ke, tuoi: sn ? daysBetween(sn, today) : null }
+}
+
+// ---- the balance of the centrifuges, in dry kg
+
+export type DaysByDate = Readonly<Record<string, WorkbookDay | null | undefined>>
+type PerKind = Record<LatexKind, number>
+
+export interface BalanceRow {
+  ngay: string
+  soHo: number
+  kgNL: number
+  qkNL: number
+  /** Feed tanks whose dry kg nobody knows. */
+  hoThieuQk: number
+  kg: PerKind
+  qk: PerKind
+  drc: Record<LatexKind, Amount>
+  /** Kinds without a DRC of the day. */
+  thieuDRC: LatexKind[]
+  qkLatex: number
+  qkSkim: number
+  qkDong: number
+  qkTP: number
+  chenh: number
+  thuHoi: Amount
+  thuHoiLatex: Amount
+}
+export type BalanceTotal = Omit<BalanceRow, 'ngay' | 'hoThieuQk' | 'qk' | 'drc' | 'thieuDRC'>
+
+const share = (part: number, whole: number): Amount => (whole ? (part / whole) * 100 : null)
+const outcome = (qkNL: number, qkLatex: number, qkTP: number) => ({
+  chenh: qkNL - qkTP,
+  thuHoi: share(qkTP, qkNL),
+  thuHoiLatex: share(qkLatex, qkNL),
+})
+const received = (entry: ByProduct | undefined) => dry(entry?.nKg, entry?.nDrc) ?? 0
+
+/** Latex and dry kg of a feed tank, from what was typed, its trucks, or its DRC. */
+export function feedMass({ hoSo, kgMu, qkMu, tl }: FeedBatch, trucks: Iterable<TruckRow>, partly = false) {
+  const poured = trucksOfTank(trucks, hoSo, partly)
+  const kg = kgMu ?? (poured.n ? poured.kg : null)
+  return { kg, qk: qkMu ?? poured.qk ?? dry(kg, tl?.drc), trucks: poured }
+}
+
+/** `days` hold the documents from two days before `from` up to `to`. */
+export function canDoi(days: DaysByDate, from: string, to: string) {
+  const rows: BalanceRow[] = []
+  for (const ngay of daysFrom(from, to)) {
+    const day = days[ngay]
+    const fed = [-2, -1, 0].flatMap((before) => {
+      const { xe, ho } = days[addDays(ngay, before)] ?? {}
+      return values(ho)
+        .filter(({ ngayLT }) => ngayLT === ngay)
+        .map((batch) => feedMass(batch, values(xe)))
+    })
+    const kg: PerKind = { HA: 0, LA: 0 }
+    for (const row of values(day?.tc)) kg[row.loai === 'LA' ? 'LA' : 'HA'] += _tcKg(row)
+    const drc = { HA: so(day?.clNgay?.HA?.drc), LA: so(day?.clNgay?.LA?.drc) }
+    const qk: PerKind = { HA: dry(kg.HA, drc.HA) ?? 0, LA: dry(kg.LA, drc.LA) ?? 0 }
+    if (!fed.length && !kg.HA && !kg.LA) continue
+    const qkNL = sum(fed.map((one) => one.qk))
+    const qkLatex = qk.HA + qk.LA
+    const qkSkim = received(day?.phuPham?.skim)
+    const qkDong = received(day?.phuPham?.dong)
+    const qkTP = qkLatex + qkSkim + qkDong
+    rows.push({
+      ngay,
+      soHo: fed.length,
+      kgNL: sum(fed.map((one) => one.kg)),
+      qkNL,
+      hoThieuQk: fed.filter((one) => one.qk === null).length,
+      kg,
+      qk,
+      drc,
+      thieuDRC: (['HA', 'LA'] as const).filter((kind) => kg[kind] > 0 && drc[kind] === null),
+      qkLatex,
+      qkSkim,
+      qkDong,
+      qkTP,
+      ...outcome(qkNL, qkLatex, qkTP),
+    })
+  }
+  const total = (key: 'soHo' | 'kgNL' | 'qkNL' | 'qkLatex' | 'qkSkim' | 'qkDong' | 'qkTP') =>
+    sum(rows.map((row) => row[key]))
+  const [qkNL, qkLatex, qkTP] = [total('qkNL'), total('qkLatex'), total('qkTP')]
+  const tong: BalanceTotal = {
+    soHo: total('soHo'),
+    kgNL: total('kgNL'),
+    qkNL,
+    kg: { HA: sum(rows.map(({ kg }) => kg.HA)), LA: sum(rows.map(({ kg }) => kg.LA)) },
+    qkLatex,
+    qkSkim: total('qkSkim'),
+    qkDong: total('qkDong'),
+    qkTP,
+    ...outcome(qkNL, qkLatex, qkTP),
+  }
+  const xeChuaHo = daysFrom(addDays(from, -1), to).flatMap((day) =>
+    values(days[day]?.xe).filter(({ ho }) => !ho),
+  ).length
+  return { rows, tong, xeChuaHo }
+}

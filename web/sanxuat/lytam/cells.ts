@@ -1,0 +1,273 @@
+// What the books of the workbook are drawn with: form cells and their readers, the dialog, headings and buttons.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import type { Indicators } from '#records/latex-workbook'
+import { showDay, weekday } from '#utils/dates'
+import { typed } from '#components/screens'
+import { modules } from '#utils/modules'
+import { fmt, gioChuan, plain, so } from './calculations'
+import { addToWorkbook, operation, quyen, sync, TabLyTam } from './workbook'
+
+export const toast = showToast
+/** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
+export function refuse(message: string): false {
+  showToast(message, 'error')
+  return false
+}
+export const dmy = showDay
+export const thu = weekday
+/** A reception point as people know it. */
+export const dtn = (stored: unknown) => modules.tenDiemTN?.(stored) ?? String(stored ?? '')
+/** A table cell's number; '' for none. */
+export const cot = fmt
+
+// ---- form cells
+
+export interface CellOptions {
+  type?: 'text' | 'num' | 'select' | 'textarea' | 'date' | 'time'
+  /** Of a select: value and label. */
+  options?: readonly (readonly [string | number, string])[]
+  wide?: boolean
+  hint?: unknown
+  placeholder?: string
+  /** Suggestions: the id of a datalist. */
+  list?: string
+  disabled?: boolean
+  /** Beside the redraw that every change in a dialog brings. */
+  change?: (value: string) => void
+}
+
+/** One labelled cell of a form. `value` is the stored one: what somebody types stays over it. */
+export function _o(id: string, label: unknown, value?: unknown, options: CellOptions = {}) {
+  const { type = 'text', wide, hint } = options
+  return html`<div class=${wide ? 'lt-f lt-f-w col-12' : 'lt-f col-6 col-md-4'}>
+    <label class="form-label" for=${id}
+      >${label}${hint ? html` <i class="text-secondary fw-normal">(${hint})</i>` : nothing}</label
+    >
+    ${cell(id, value, type, options)}
+  </div>`
+}
+
+function cell(id: string, value: unknown, type: CellOptions['type'], options: CellOptions) {
+  const { placeholder = nothing, list = nothing, disabled = false, change } = options
+  const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
+  const stored = unlessTyped(type === 'num' ? cellNumber(value) : value)
+  if (type === 'select')
+    return html`<select class="form-select" id=${id} ?disabled=${disabled} .value=${stored} @change=${changed}>
+      ${choices((options.options ?? []).map(([key, name]) => ({ value: String(key), label: name })))}
+    </select>`
+  if (type === 'textarea')
+    return html`<textarea
+      class="form-control"
+      id=${id}
+      rows="2"
+      placeholder=${placeholder}
+      ?disabled=${disabled}
+      .value=${stored}
+      @change=${changed}
+    ></textarea>`
+  if (type === 'date') return dateField({ id, value: value as string, disabled, change })
+  if (type === 'time') return timeCell({ id, value: value as string, disabled, change })
+  return html`<input
+    class=${type === 'num' ? 'form-control text-end' : 'form-control'}
+    id=${id}
+    inputmode=${type === 'num' ? 'decimal' : nothing}
+    autocomplete="off"
+    placeholder=${placeholder}
+    list=${list}
+    ?disabled=${disabled}
+    .value=${stored}
+    @change=${changed}
+  />`
+}
+
+/** A stored number in a cell: as it is, with a decimal comma. */
+export const cellNumber = (value: unknown) =>
+  value === null || value === undefined ? '' : String(value).replace('.', ',')
+
+/** When a time cell is left: "630" → "06:30"; what is no time stays, marked. */
+export function _gio(input: HTMLInputElement): string {
+  const time = gioChuan(input.value)
+  const wrong = !time && !!input.value.trim()
+  input.classList.toggle('is-invalid', wrong)
+  if (time) input.value = time
+  return time
+}
+
+export interface TimeCell {
+  id?: string
+  label?: string
+  value?: string | null
+  disabled?: boolean
+  /** The new time, '' for an emptied cell; not called for what is no time. */
+  change?: (time: string) => void
+}
+export const timeCell = ({ id, label, value, disabled = false, change }: TimeCell) =>
+  html`<input
+    class="form-control"
+    id=${id ?? nothing}
+    aria-label=${label ?? nothing}
+    inputmode="numeric"
+    maxlength="5"
+    placeholder="hh:mm"
+    autocomplete="off"
+    ?disabled=${disabled}
+    .value=${unlessTyped(value)}
+    @change=${({ target }: Event) => {
+      const input = target as HTMLInputElement
+      const time = _gio(input)
+      if (time || !input.value.trim()) change?.(time)
+    }}
+  />`
+
+// ---- readers of a dialog's cells
+
+const box = (id: string) => document.getElementById(id) as HTMLInputElement | null
+
+export const _v = (id: string) => box(id)?.value ?? ''
+/** Null for an empty cell. */
+export const _s = (id: string) => typed(id) || null
+/** An indicator: a point is the decimal sign. */
+export const _n = (id: string) => so(_v(id))
+/** Mass and volume: a point parts thousands. */
+export const _kl = (id: string) => so(_v(id), true)
+
+const seven = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const
+/** The seven indicators of a sample, from the cells PREFIXdrc … PREFIXkoh. */
+export const _docCT = (prefix: string) => Object.fromEntries(seven.map((key) => [key, _n(prefix + key)])) as Indicators
+
+/** Puts a number into a cell, as if somebody had typed it. */
+export function fill(id: string, value: number | null) {
+  const input = box(id)
+  if (!input) return
+  input.value = cellNumber(value)
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+// ---- the dialog
+
+let open: Dialog | undefined
+
+export interface ModalOptions {
+  /** What "Lưu" does. It stays open when the answer is false or the write fails ("Lỗi lưu: …"). */
+  save?: () => unknown
+  saveLabel?: string
+  buttons?: unknown
+  size?: 'lg' | 'xl'
+}
+
+/**
+ * The workbook's dialog. `body` is drawn again after every keystroke, so figures that follow the cells are read in it:
+ * `_kl('xCan1')`. At its first drawing the cells are still empty.
+ */
+export function moModal(title: unknown, body: () => unknown, options: ModalOptions = {}) {
+  dongModal()
+  const { save, saveLabel = 'Lưu', buttons, size = 'lg' } = options
+  const dialog = openDialog({
+    title,
+    size,
+    cancel: 'Đóng',
+    body: () => html`<div class="row g-2" id="ltModalB" @input=${redraw} @change=${redraw}>${body()}</div>`,
+    buttons: () => buttons,
+    save: save && {
+      label: saveLabel,
+      async run() {
+        try {
+          return await save()
+        } catch (error) {
+          console.error('[LyTam]', error)
+          toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+          return false
+        }
+      },
+    },
+    closed: () => {
+      if (open === dialog) open = undefined
+    },
+  })
+  open = dialog
+  redraw()
+  return dialog
+}
+
+export function dongModal() {
+  open?.close()
+  open = undefined
+}
+
+/** A heading between the cells of a form. */
+export const section = (title: unknown) => html`<h3 class="h6 col-12 mt-3 mb-0">${title}</h3>`
+
+// ---- parts of a book
+
+/** A book's heading with the form that it replaces, and its buttons. */
+export const _thanh = (title: unknown, form?: unknown, buttons?: unknown) =>
+  html`<div class="k-bar align-items-center">
+    <h2 class="h6 m-0">${title}</h2>
+    ${form ? html`<span class="text-secondary">${form}</span>` : nothing}
+    <span class="k-push k-bar">${buttons}</span>
+  </div>`
+
+/** A button that adds, only for who may. */
+export const _nutThem = (press: () => unknown, label: unknown) =>
+  quyen('create')
+    ? html`<button type="button" class="btn btn-primary" data-write @click=${press}>${label}</button>`
+    : nothing
+
+/**
+ * Prints by an operation of `TabLyTam` (`_nutIn('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a
+ * spreadsheet. `mini`: in a row. `args` go to the operation.
+ */
+export function _nutIn(name: string, label: unknown = '🖨 In', { mini = false, args = [] as unknown[] } = {}) {
+  const print = operation(name)
+  if (!print) return nothing
+  const look = mini ? 'btn btn-link lt-mini' : 'btn btn-outline-secondary'
+  const press = () => operation(name)?.(...args)
+  return html`${busyButton(label, press, { look, busy: '…' })}${busyButton(
+    mini ? 'Excel' : '⬇ Excel',
+    () => {
+      TabLyTam._cheDoExcel?.()
+      return press()
+    },
+    { look, busy: '…', title: 'Tải về Excel (đúng cột mẫu)' },
+  )}`
+}
+
+/** "Sửa" and "Xoá" of a row: they call `moXe(id)` and `xoaXe(id)` for the kind `Xe`. */
+export const _nutDong = (kind: string, id: string) =>
+  html`<span class="text-nowrap" data-write
+    >${
+      quyen('edit')
+        ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`mo${kind}`)?.(id)}>
+            Sửa
+          </button>`
+        : nothing
+    }${
+      quyen('delete')
+        ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`xoa${kind}`)?.(id)}>
+            Xoá
+          </button>`
+        : nothing
+    }</span
+  >`
+
+/** In place of rows. While the day is not known yet, it says so. */
+export const _rong = (text: unknown, waiting: unknown = 'Đang tải…') =>
+  TabLyTam._docOk || sync.problem ? empty(text as string) : html`<p class="text-secondary" role="status">${waiting}</p>`
+
+/** A number cell of a table, marked by its limit: `passes` null leaves it as it is. */
+export const judged = (text: unknown, passes: boolean | null) =>
+  passes === null
+    ? html`<td class="k-num">${text}</td>`
+    : html`<td class=${passes ? 'k-num text-success' : 'k-num text-danger fw-semibold'}>
+        ${text}${passes ? '' : ' ✕'}
+      </td>`
+
+export { plain }
+
+addToWorkbook({ dongModal, _gio, _nutDong, _o })

@@ -1,0 +1,111 @@
+// The frame of the centrifuge workbook: the day, the chain of books and the book in front.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { failure, redraw, show } from '#components/screens'
+import { thu, dmy } from './cells'
+import { moCauHinh } from './parameters'
+import {
+  _ngheCauHinh,
+  _ngheLo,
+  _ngheNgay,
+  _ngheXuat,
+  type BookKey,
+  chonBuoc,
+  chonNgay,
+  quyen,
+  sync,
+  TabLyTam,
+} from './workbook'
+
+/** A file of `books/`. The one that is named by a book's key draws it. */
+interface BookFile {
+  view?: () => unknown
+  /** Runs whenever the book comes to the front, and for another day. */
+  open?: () => unknown
+}
+const files: Record<string, BookFile> = import.meta.glob(['./books/*.ts', '!**/*.test.ts'], { eager: true })
+const file = (key: BookKey) => files[`./books/${key}.ts`]
+
+/** The steps of the process have numbers, by which texts of the books call them. */
+const chain: readonly (readonly [BookKey, string])[] = [
+  ['tq', 'Tổng quan'],
+  ['pl1', '1 · Triển khai SX'],
+  ['xe', '2 · Cân xe'],
+  ['ho', '3 · Hồ tiếp liệu'],
+  ['may', '4 · Máy ly tâm'],
+  ['tc', '5 · Bồn trung chuyển'],
+  ['ptn', '6 · Phòng KN'],
+  ['cl', '7 · Chất lượng ngày'],
+  ['bon', '8 · Bồn tồn trữ'],
+  ['xuat', '9 · Xuất hàng'],
+  ['nxt', 'Nhập – xuất – tồn'],
+  ['cd', 'Cân đối'],
+  ['truy', 'Truy xuất lô'],
+]
+
+const offered = () => chain.filter(([key]) => file(key)?.view && quyen('view', key))
+
+const chip = ([key, label]: (typeof chain)[number]) =>
+  html`<button
+    type="button"
+    class=${key === TabLyTam._buoc ? 'nav-link lt-chip on active' : 'nav-link lt-chip'}
+    aria-current=${key === TabLyTam._buoc ? 'step' : nothing}
+    data-k=${key}
+    @click=${() => chonBuoc(key)}
+  >
+    ${label}
+  </button>`
+
+/** On narrow screens the chosen step stands in the middle of the chain. */
+function centre() {
+  const strip = document.querySelector<HTMLElement>('.lt-chain')
+  const chosen = strip?.querySelector<HTMLElement>('.on')
+  if (!strip || !chosen || strip.scrollWidth <= strip.clientWidth + 4) return
+  strip.scrollLeft = Math.max(0, chosen.offsetLeft - strip.offsetLeft - (strip.clientWidth - chosen.offsetWidth) / 2)
+}
+
+const syncLabel = () =>
+  sync.problem ? `⚠ ${sync.problem}` : sync.waiting ? '⏳ đang lưu…' : sync.answered ? '✓ đã đồng bộ' : ''
+
+export const view = () =>
+  html`<div class="k-bar align-items-center">
+      ${dateField({ id: 'ltNgay', label: 'Ngày sản xuất', value: TabLyTam._ngay, change: chonNgay })}
+      <b id="ltNgayTxt">${thu(TabLyTam._ngay)}, ${dmy(TabLyTam._ngay)}</b>
+      <span id="ltSync" class="text-secondary" role="status">${syncLabel()}</span>
+      <button type="button" class="btn btn-outline-secondary k-push" @click=${moCauHinh}>⚙ Thông số QTCN</button>
+    </div>
+    <nav class="k-tabs nav nav-pills lt-chain position-relative" aria-label="Các sổ">${offered().map(chip)}</nav>
+    <div id="ltBody" class="d-grid gap-3" style="grid-template-columns:minmax(0,1fr)"></div>`
+
+let drawn = ''
+function book() {
+  const { _buoc: key, _ngay: day } = TabLyTam
+  // Also for a book that another one has chosen, and for another day.
+  if (drawn !== `${key} ${day}`) {
+    drawn = `${key} ${day}`
+    setTimeout(centre)
+    void (async () => file(key)?.open?.())().catch((error: unknown) => console.error(`[LyTam] ${key}`, error))
+  }
+  try {
+    return [
+      sync.problem
+        ? failure('Không tải được sổ của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => _ngheNgay(day))
+        : nothing,
+      file(key)?.view?.(),
+    ]
+  } catch (error) {
+    console.error('[LyTam]', error)
+    return html`<div class="alert alert-warning m-0" role="alert">Lỗi hiển thị: ${(error as Error).message}</div>`
+  }
+}
+
+export function open() {
+  const books = offered()
+  if (!books.some(([key]) => key === TabLyTam._buoc)) TabLyTam._buoc = books[0]?.[0] ?? 'tq'
+  _ngheCauHinh()
+  _ngheLo()
+  _ngheXuat()
+  _ngheNgay(TabLyTam._ngay)
+  show('ltBody', book)
+  redraw()
+}

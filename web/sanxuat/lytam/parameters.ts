@@ -1,0 +1,6 @@
+// The dialog of the process parameters.
+import { toast } from './cells'
+
+export function moCauHinh() {
+  toast('…')
+}
