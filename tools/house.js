@@ -1,6 +1,6 @@
 // The import rules of the house: floors go down only, other fields of work are entered by their face,
 // and the document SDK has one door.
-const fields = 'profile sanluong thumua sanxuat eudr iso buoc nhansu itam nortanegreen modules'.split(' ')
+const fields = 'profile sanluong thumua sanxuat eudr iso buoc nhansu itam nortanegreen danduong modules'.split(' ')
 const floor = (top) =>
   top === 'records' ? 0 : top === 'utils' ? 1 : top === 'components' ? 2 : fields.includes(top) ? 3 : 4
 const doors = /\/web\/utils\/(db|backend)\.ts$|\.test\.ts$|\/(tools|e2e|bench|backend)\//

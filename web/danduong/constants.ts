@@ -1,0 +1,17 @@
+// Values of the navigation page that the company may want to change.
+import { settings } from '#utils/settings'
+
+const METRES_PER_DEGREE = 111_195
+
+/** Metres per degree over the plantations, for points close together. */
+export const _GC_MY = METRES_PER_DEGREE
+export const _GC_MX = METRES_PER_DEGREE * Math.cos((settings.centre.lat * Math.PI) / 180)
+
+/** Lots' edges in the road graph, in metres: so near a road, the road is the way; so near each other, lots are joined. */
+export const LOT_EDGES = { besideRoad: 30, betweenLots: 25, shortestRoadPiece: 10 }
+
+/** Learned tracks: how far a start or a destination may lie from the first or last of them, in metres. */
+export const LEARNED_REACH = 500
+
+/** Outside service that finds routes on all roads: the same server answers in its form where none is set. */
+export const directions = { address: '', token: '' }

@@ -1,0 +1,116 @@
+// Without a network there is still a route: by the device's roads, by tracks of colleagues, or straight ahead.
+import { showToast } from '#danduong/toast'
+import { formatDistance, getShortInstruction } from '#danduong/turns/words'
+import { publish } from '#utils/modules'
+import { _pathLength, calculateBearing, metres, simplifyRoute } from './geometry'
+import { routeOnRoadGraph } from './road-graph'
+import type { DirectionsAnswer, LngLat, Maneuver, OfflineKind, Route } from './route'
+import { buildSegmentGraph, findSegmentRoute } from './segments'
+
+const SPEED = 20 / 3.6 // metres per second
+const TAIL_SPEED = 5
+
+const bearingOf = ([lng1, lat1]: LngLat, [lng2, lat2]: LngLat) => calculateBearing(lat1, lng1, lat2, lng2)
+
+/** The turn at a bend, from the bearings before and after it. */
+export function turnAt(before: number, after: number): string | undefined {
+  const turn = ((after - before + 540) % 360) - 180
+  const sharp = Math.abs(turn)
+  if (sharp < 30) return undefined
+  const side = turn > 0 ? 'right' : 'left'
+  if (sharp > 160) return 'uturn'
+  if (sharp > 120) return `sharp ${side}`
+  return sharp < 55 ? `slight ${side}` : side
+}
+
+/** A route with its turns from a line alone. */
+export function _routeFromCoords(coords: LngLat[], kind: OfflineKind): Route {
+  const distance = _pathLength(coords)
+  const line = simplifyRoute(coords, 20)
+  const marks: Maneuver[] = [
+    { type: 'depart', modifier: '', location: line[0]!, instruction: 'Đi theo tuyến trên bản đồ' },
+  ]
+  for (let i = 1; i < line.length - 1; i++) {
+    const location = line[i]!
+    const modifier = turnAt(bearingOf(line[i - 1]!, location), bearingOf(location, line[i + 1]!))
+    if (!modifier) continue
+    const words = getShortInstruction('turn', modifier)
+    marks.push({ type: 'turn', modifier, location, instruction: words[0]!.toUpperCase() + words.slice(1) })
+  }
+  marks.push({ type: 'arrive', modifier: '', location: line.at(-1)!, instruction: 'Đã tới lô' })
+  const steps = marks.map((maneuver, i) => {
+    const next = marks[i + 1]
+    const length = next ? metres(maneuver.location, next.location) : 0
+    return { maneuver, distance: length, duration: length / SPEED, name: '' }
+  })
+  return {
+    geometry: { type: 'LineString', coordinates: coords },
+    distance: Math.round(distance),
+    duration: Math.round(distance / SPEED),
+    legs: [{ steps }],
+    offlineKind: kind,
+  }
+}
+
+/** Leads a route on from its end, over the device's roads, to the point at the lot's edge. Changes the route itself. */
+export async function appendLotEdgeTail(route: Route, destCoord: LngLat | null | undefined): Promise<Route> {
+  try {
+    const road = route.geometry.coordinates
+    const last = road.at(-1)
+    if (road.length < 2 || !last || !destCoord) return route
+    const gap = metres(last, destCoord)
+    if (gap < 60) return route
+    const tail = await routeOnRoadGraph(last, destCoord)
+    if (!tail || tail.coordinates.length < 3 || tail.distance > gap * 3.5 + 300) return route
+    const before = route.distance || _pathLength(road)
+    Object.assign(route, {
+      _roadCoords: road,
+      _roadDist: before,
+      geometry: { type: 'LineString', coordinates: [...road.slice(0, -1), ...tail.coordinates] },
+      distance: Math.round(before + tail.distance),
+      duration: Math.round((route.duration || 0) + tail.distance / TAIL_SPEED),
+      lotEdgeTail: Math.round(tail.distance),
+    } satisfies Partial<Route>)
+  } catch (error) {
+    console.warn('[Đường vào lô]', error)
+  }
+  return route
+}
+
+/** One route, or none when a point is missing. `allCloudRoutes`: shared tracks, an empty list while guiding. */
+export async function buildOfflineRoutes(
+  startCoord: LngLat | null | undefined,
+  centroid: LngLat | null | undefined,
+  allCloudRoutes: { coordinates?: LngLat[] | null }[] = [],
+): Promise<DirectionsAnswer> {
+  if (!startCoord || !centroid) return { routes: [] }
+  let why = 'không tìm được tuyến trong mạng đường'
+  try {
+    const path = await routeOnRoadGraph(startCoord, centroid)
+    if (path && path.coordinates.length > 2) {
+      showToast(graphMessage(path.snapStart, path.snapEnd), 6000)
+      return { routes: [_routeFromCoords(path.coordinates, 'osm')] }
+    }
+  } catch (error) {
+    why = (error as Error | undefined)?.message || 'lỗi không rõ'
+  }
+  publish({ __lastOfflineWhy: why })
+  try {
+    const path = allCloudRoutes.length && findSegmentRoute(buildSegmentGraph(allCloudRoutes), startCoord, centroid)
+    if (path && path.coordinates.length > 1) {
+      showToast('🛤️ Mất sóng — dẫn theo đường đã học')
+      return { routes: [_routeFromCoords(path.coordinates, 'learned')] }
+    }
+  } catch (error) {
+    console.warn('[Đường đã học]', error)
+  }
+  showToast(`🧭 Đi thẳng tới lô — không dùng được mạng đường: ${why}`, 6000)
+  return { routes: [_routeFromCoords([startCoord, centroid], 'straight')] }
+}
+
+function graphMessage(snapStart: number, snapEnd: number) {
+  if (snapStart > 3000)
+    return `🛣️ Mất sóng — chỗ bạn chưa có đường trong bản đồ máy: đoạn đầu ${formatDistance(snapStart)} chỉ là hướng, sau đó dẫn theo đường và mép lô`
+  if (snapEnd > 300) return `🛣️ Mất sóng — dẫn tới đường gần lô nhất, còn ${formatDistance(snapEnd)} vào lô`
+  return '🛣️ Mất sóng — dẫn theo bản đồ đường trong máy'
+}
