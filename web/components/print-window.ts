@@ -1,4 +1,15 @@
-// A whole page of markup, its texts escaped, in a window of its own that goes straight to the printer.
+// A whole page of markup, its texts escaped, in a window of its own: straight to the printer, or to be looked at first.
+
+/** The new window; null where the browser refuses it. A button with `data-print` in the page prints it. */
+export function openPage(markup: string): Window | null {
+  const page = window.open('', '_blank')
+  if (!page) return null
+  page.document.write(markup)
+  page.document.close()
+  for (const button of page.document.querySelectorAll('[data-print]'))
+    button.addEventListener('click', () => page.print())
+  return page
+}
 
 /** False where the browser refuses new windows. */
 export function printInWindow(markup: string): boolean {

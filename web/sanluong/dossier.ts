@@ -11,6 +11,13 @@ import { hideDrawer, scrollUp, showDrawer } from './dossier/drawer'
 import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
 import { addTab, askAgain, drawer, type DossierTab, visibleTabs } from './dossier/state'
 import { SchemaRender } from './lot-schema'
+// Its own tabs, which come before others of the same place.
+import './dossier/tabs/overview'
+import './dossier/tabs/record'
+import './dossier/tabs/yield'
+import './dossier/tabs/panels'
+import './dossier/tabs/alerts'
+import './dossier/tabs/diary'
 
 export type { DossierContext, DossierRecord, LotYieldSummary } from './dossier/record'
 export type { DossierTab } from './dossier/state'

@@ -22,7 +22,8 @@ export interface LotEntry {
   onMap: boolean
 }
 
-export const plantingYear = ({ namTrong, nam_trong }: Lot) => String(namTrong ?? nam_trong ?? '')
+export const plantingYear = ({ namTrong, nam_trong }: Pick<Lot, 'namTrong' | 'nam_trong'>) =>
+  String(namTrong ?? nam_trong ?? '')
 
 export function _buildLoEntries(lots: readonly Row<Lot>[], plots: readonly Plot[]): LotEntry[] {
   const entries = new Map<string, LotEntry>()

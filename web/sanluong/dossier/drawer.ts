@@ -120,7 +120,7 @@ function chips(lot: DossierRecord) {
     chip('Đội', (context.doiName?.(doiId) ?? '') || doiId || '—'),
     chip('Điểm tiếp nhận', (context.toName?.(toId) ?? '') || toId || '—'),
     chip('Diện tích', area ? `${area} ha` : '—'),
-    chip('Năm trồng', yearAndAge(plantingYear(lo as Parameters<typeof plantingYear>[0]) || plots[0]?.year)),
+    chip('Năm trồng', yearAndAge(plantingYear(lo) || plots[0]?.year)),
     chip('Phần cạo', visiblePanels(lot, context).list.length),
     chip('Chứng chỉ', certificate),
     chip('QHBC', lo.qhbc ?? '', 'sld-plan'),

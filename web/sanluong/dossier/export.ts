@@ -11,8 +11,6 @@ import { type DossierContext, type DossierRecord, panelCode, visiblePanels } fro
 export const workbookName = (beginning: string, code: string) =>
   `${beginning}${code.replace(/[^A-Za-z0-9_.-]/g, '_')}.xlsx`
 
-export const NO_WRITER = 'Chưa tải xong thư viện Excel — thử lại sau vài giây.'
-
 export function dossierSheets(lot: DossierRecord, context: Partial<DossierContext>) {
   const {
     lo,
@@ -23,7 +21,7 @@ export function dossierSheets(lot: DossierRecord, context: Partial<DossierContex
   } = lot
   const panels = visiblePanels(lot, context).list
   const derived = (name: string, value: Cell): Cell[] => ['Số liệu dẫn xuất', name, value]
-  const record = { ...lo, namTrong: plantingYear(lo as Parameters<typeof plantingYear>[0]) }
+  const record = { ...lo, namTrong: plantingYear(lo) }
   return [
     {
       name: 'Ly lich lo',

@@ -1,8 +1,19 @@
 // What the drawer shows: its tabs, the lot in front, the tab in front.
 import { redraw } from '#components/screens'
+import type { StoredDate } from '#utils/dates'
 import type { DossierContext, DossierRecord } from './record'
 
 type Action = (lot: DossierRecord, context: Partial<DossierContext>, argument: string) => unknown
+
+/** Something that happened in a lot, for its diary. */
+export interface LotEvent {
+  /** Any stored date, or a year. */
+  day: StoredDate
+  icon: string
+  text: string
+  note?: string
+  by?: string
+}
 
 export interface DossierTab {
   id: string
@@ -21,6 +32,8 @@ export interface DossierTab {
   badge?: (lot: DossierRecord, context: Partial<DossierContext>) => string | number
   /** True: this person does not get the tab. */
   an?: () => boolean
+  /** What the tab adds to the lot's diary. */
+  events?: (lot: DossierRecord, context: Partial<DossierContext>) => LotEvent[] | Promise<LotEvent[]>
   /** What elements with `data-act="NAME"` in the tab do; `data-arg` is the argument. */
   actions?: Record<string, Action>
 }

@@ -12,11 +12,12 @@ export function updateAlertBadge() {
   }
 }
 
-/** After each step: the badges, the list when it is in sight, and the colours of the map. */
+/** After each step: the badges, the list when it is in sight, the colours of the map, an open dossier. */
 export function onAlertChange() {
   updateAlertBadge()
   redraw()
   modules.SanluongMap?.refresh()
+  modules.SanluongDossier?.refresh()
 }
 
 /** The lists of the alert screens are drawn from the catalogs: a redraw fills them. */
