@@ -79,5 +79,5 @@ function render(lot: DossierRecord, { yieldAll, doiName }: Partial<DossierContex
             </div>`
         : nothing
     }
-    ${more}`
+    <p class="mt-3">${more}</p>`
 }

@@ -95,6 +95,12 @@ const fact = (name: string, value: unknown) =>
         <dd>${value}</dd>`
     : nothing
 
+/** The dossier lies under the dialogs: this one goes first, unless somebody wants to keep the comment in it. */
+async function openLot({ lotId }: Alert) {
+  await shown?.dialog?.leave()
+  if (!shown) return modules.openLoDossier?.(lotId, 'canhbao')
+}
+
 function body() {
   if (!shown) return nothing
   const { alert, comments, unread } = shown
@@ -110,7 +116,12 @@ function body() {
       <p class="m-0 k-lines">${alert.note || html`<span class="text-secondary">Không có mô tả.</span>`}</p>
     </div>
     <dl class="k-facts m-0">
-      ${fact('Lô', `${alert.lotName || alert.lotId}${alert.team ? ` · ${alert.team}` : ''}`)}
+      ${fact(
+        'Lô',
+        html`<button type="button" class="btn btn-link p-0" title="Mở hồ sơ lô" @click=${() => openLot(alert)}>
+            ${alert.lotName || alert.lotId}</button
+          >${alert.team ? ` · ${alert.team}` : ''}`,
+      )}
       ${fact('Người báo', `${alert.createdByName ?? ''} · ${showDayTime(alert.createdAt)}`)}
       ${fact('Phụ trách', [alert.assignedToName, alert.assignedTeam].filter(Boolean).join(' · '))}
       ${fact('Phối hợp', (alert.cooperations ?? []).map(({ assignedToName }) => assignedToName).join(', '))}

@@ -13,6 +13,7 @@ import { _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/ri
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#src/sanluong/frame'
 import { assignToFromMap, auditLoTo, auditLoYear } from '#src/sanluong/lots/audits'
+import { lotButton } from '#src/sanluong/lot-button'
 import { openLoForm } from '#src/sanluong/lots/form'
 import { openLoImport } from '#src/sanluong/lots/inventory'
 import { delLo } from '#src/sanluong/lots/store'
@@ -190,7 +191,7 @@ function row(lot: LotEntry) {
   const { editId, code } = lot
   return html`<tr>
     <td>
-      <b>${code}</b>
+      ${lotButton(code)}
       ${
         (editId && lot.onMap) || !EudrPlots.getPlots().length
           ? nothing

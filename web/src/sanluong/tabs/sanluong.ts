@@ -17,6 +17,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { analysis } from '#src/sanluong/yield/analysis'
 import '#src/sanluong/yield/acceptance'
+import { lotButton } from '#src/sanluong/lot-button'
 import { exportYield, teamName } from '#src/sanluong/yield/files'
 import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from '#src/sanluong/yield/lists'
 import { loadYield, loadYieldFromBase, shownLots, tab, units, ylThemNgayLe } from '#src/sanluong/yield/state'
@@ -38,7 +39,7 @@ const table = dataTable<ShownLot>({
       header: 'Lô',
       sortable: true,
       format: (_, { ten_lo, code, _cn }) =>
-        html`<strong>${ten_lo}</strong> <small class="text-secondary">${code}</small>${
+        html`${lotButton(code, ten_lo || code)} <small class="text-secondary">${code}</small>${
             _cn ? html`<br /><small>👷 ${_cn}</small>` : nothing
           }`,
     },

@@ -1,0 +1,66 @@
+import { html } from 'lit-html'
+import { afterEach, expect, test, vi } from 'vitest'
+import { openDialog } from '#components/dialog'
+import { drawNow } from '#components/screens'
+import { SanluongDossier } from './dossier'
+
+const press = (key: string) =>
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+const bodyText = () => {
+  drawNow()
+  return document.getElementById('sldBody')!.textContent!.trim()
+}
+const tick = () => new Promise((done) => setTimeout(done))
+afterEach(() => SanluongDossier.close())
+
+SanluongDossier.init({ getLos: () => ['A1', 'B1'].map((id) => ({ id, idvc_danhmuc_lo: id })) })
+
+test('what a tab read for one lot never shows in the dossier of another', async () => {
+  const answers: Record<string, (text: string) => void> = {}
+  const render = (lot: { code: string }) => new Promise((done) => (answers[lot.code] = done))
+  SanluongDossier.register({ id: 'slow', icon: '', label: 'Slow', render })
+  SanluongDossier.open('A1', 'slow')
+  SanluongDossier.open('B1', 'slow')
+  expect(bodyText()).toContain('Đang tải…')
+  answers.B1!('visits of B1')
+  await tick()
+  answers.A1!('visits of A1')
+  await tick()
+  expect(bodyText()).toBe('visits of B1')
+  SanluongDossier.refresh() // what was there stays until the new has come
+  expect(bodyText()).toBe('visits of B1')
+})
+
+test('a hidden tab is not drawn, a broken one does not harm the others', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const fail = () => {
+    throw new Error('no such right')
+  }
+  SanluongDossier.register({ id: 'secret', icon: '', label: 'Secret', an: fail, render: () => 'secret' })
+  SanluongDossier.register({ id: 'broken', icon: '', label: 'Broken', render: fail })
+  SanluongDossier.open('A1', 'secret')
+  expect(bodyText()).toBe('Chưa có nội dung.')
+  expect(document.getElementById('sldTabs')!.textContent).not.toContain('Secret')
+  SanluongDossier.openTab('broken')
+  expect(bodyText()).toContain('Lỗi hiển thị tab này: no such right')
+  SanluongDossier.openTab()
+  expect(SanluongDossier.record()!.code).toBe('A1')
+  SanluongDossier.register({ id: 'secret', icon: '', label: 'Secret', an: () => true, render: fail })
+  vi.restoreAllMocks()
+})
+
+test('buttons of a tab run its actions; Esc belongs to an open dialog first', async () => {
+  const pressed = vi.fn()
+  const render = () => html`<button data-act="mine" data-arg="7"><b>go</b></button>`
+  SanluongDossier.register({ id: 'own', icon: '', label: 'Own', render, actions: { mine: pressed } })
+  SanluongDossier.open('B1', 'own')
+  document.querySelector<HTMLElement>('#sldBody b')!.click()
+  expect(pressed).toHaveBeenCalledWith(expect.objectContaining({ code: 'B1' }), SanluongDossier.ctx(), '7')
+
+  openDialog({ title: 'Above', body: () => '' })
+  press('Escape')
+  await tick()
+  expect([SanluongDossier.isOpen(), !!document.querySelector('#dialogs .modal')]).toEqual([true, false])
+  press('Escape')
+  expect(SanluongDossier.isOpen()).toBe(false)
+})
