@@ -19,7 +19,7 @@ import type { RegisterRecord } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS } from '#records/shared-register'
 import { loadCompanyCodes } from '#src/chatluong/catalogs/company-codes'
 import { mergeFindings } from '#src/chatluong/assurance/core/audits-rules'
-import { sharedCorrection, storedCorrection } from '#src/chatluong/assurance/core/corrections-rules'
+import { causeId, sharedCorrection, storedCorrection } from '#src/chatluong/assurance/core/corrections-rules'
 import { mergeEntries, mergeFiles } from '#src/chatluong/frame/core/merge'
 import { mergeResults } from '#src/chatluong/assurance/core/proficiency'
 import { napHuongDanPhuongPhap } from '#src/chatluong/catalogs/guides'
@@ -75,6 +75,7 @@ export const corrections = sharedBook<CorrectiveAction>({
     status: (stored as { labStatus?: CorrectiveAction['status'] }).labStatus || 'open',
   }),
   order: (a, b) => timeOf(b) - timeOf(a),
+  idOf: causeId,
   serverTimes: true,
 })
 

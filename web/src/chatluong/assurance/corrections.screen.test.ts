@@ -84,4 +84,14 @@ test('what others have raised since the page was opened takes no second sheet an
   await expect(_carAdd(sheet)).rejects.toThrow(sheet.carCode)
   expect((await _carAdd({ ...sheet, indicator: 'PRI' })).carCode).toBe('HĐKP-2025-002')
   expect(documents.list(ISO_NCRS)).toHaveLength(2)
+
+  // Two windows at the same moment, and a form that shows what the record has not as empty fields.
+  const finding = { auditRoundId: 'r', findingId: 'f', carCode: _carSoMoi('yhk', 2025) }
+  const both = await Promise.allSettled([_carAdd(finding), _carAdd(finding)])
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const { id } = corrections.rows.find(({ findingId }) => findingId === 'f')!
+  const shown = { ...corrections.byId(id)! }
+  documents.update(`${ISO_NCRS}/${id}`, { rootCauseAnalysis: 'Mẫu lẫn', rootCause: 'Mẫu lẫn' })
+  await corrections.save({ ...shown, rootCauseAnalysis: '', boPhan: 'Phòng' }, shown)
+  expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ rootCauseAnalysis: 'Mẫu lẫn', rootCause: 'Mẫu lẫn' })
 })

@@ -4,19 +4,30 @@ import { redraw } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#src/chatluong/frame/device'
-import { collection, db, doc, getDocsFromServer, query, serverTimestamp, Timestamp, where, writeBatch } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  Timestamp,
+  where,
+  writeBatch,
+} from '#utils/db'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/when-saved'
 import { forgetAction } from '#src/chatluong/registers/complaints/complaint-actions'
-import { copyOf, listChange, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED, listChange, type RecordBook, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
   /** The older register; also the key of the device's copy. */
   older: string
   /**
-   * The shared fields of a record, made of its own. Only those are written whose own fields have changed, unless the
-   * laboratory `overrules` what the others have made of them meanwhile.
+   * The shared fields of a record, made of its own as they are stored after the save. Only those are written whose own
+   * fields have changed, unless the laboratory `overrules` what the others have made of them meanwhile.
    */
   shared: (row: Row) => Omit<SharedFields, 'domain' | 'labKind' | 'standard'>
   overrules?: boolean
@@ -25,11 +36,14 @@ export interface SharedBook<Row extends RegisterRecord> {
   /** Its own fields as they are stored, where that differs. */
   toShared?: (row: Partial<Row>) => object
   order?: (a: Row, b: Row) => number
+  /** The id of a new record that may exist only once, made of its cause. */
+  idOf?: (row: Row) => string | undefined
   /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
   serverTimes?: boolean
 }
 
-export type Batch = ReturnType<typeof writeBatch>
+/** A batch, or a transaction. */
+export type Batch = Pick<ReturnType<typeof writeBatch>, 'set' | 'update'>
 export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Row> {
   /** `also` writes what belongs to the record, in the same batch. */
   save: (
@@ -44,6 +58,9 @@ const AT_ONCE = 200
 
 /** Still in the older register only: its next save moves it. */
 type Legacy = { _legacy?: boolean }
+
+/** A form shows an empty field where the record has none. */
+const filled = (value: unknown) => JSON.stringify(value === '' ? null : (value ?? null))
 
 const different = (now: object, before: object) =>
   Object.fromEntries(
@@ -131,38 +148,67 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     },
     async save(row, before, also) {
       const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
-      const place = known ? doc(db, ISO_NCRS, known) : doc(collection(db, ISO_NCRS))
+      const all = collection(db, ISO_NCRS)
+      const cause = known ? undefined : options.idOf?.(row)
+      const place = known || cause ? doc(all, (known || cause)!) : doc(all)
       const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
       const whole = !known || entry?._legacy
       const old = (before ?? {}) as Record<string, unknown>
-      const changed = Object.entries(data).filter(
-        ([field, value]) => whole || JSON.stringify(value ?? null) !== JSON.stringify(old[field] ?? null),
-      )
+      const changed = Object.entries(data).filter(([field, value]) => whole || filled(value) !== filled(old[field]))
       const now = serverTimes ? serverTimestamp() : time()
-      const write = {
-        ...toShared(
-          Object.fromEntries(
-            changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
-          ) as Partial<Row>,
-        ),
-        ...(whole || overrules || !before ? common(row) : different(common(row), common(before))),
-        updatedAt: now,
-        ...(!known && { createdAt: now, createdBy: userId() }),
-        ...(entry?._legacy && {
-          createdAt: entry.createdAt ?? now,
-          createdBy: entry.createdBy ?? userId(),
-          migratedFrom: older,
-        }),
+      const own = toShared(
+        Object.fromEntries(
+          changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
+        ) as Partial<Row>,
+      )
+      let merged = { ...entry, ...Object.fromEntries(changed) } as Row
+
+      function write(to: Batch, stored?: Row) {
+        const theirs = stored ?? before
+        if (theirs) merged = { ...theirs, ...Object.fromEntries(changed) }
+        const fields = {
+          ...own,
+          ...(whole || overrules || !theirs ? common(whole ? row : merged) : different(common(merged), common(theirs))),
+          updatedAt: now,
+          ...(!known && { createdAt: now, createdBy: userId() }),
+          ...(entry?._legacy && {
+            createdAt: entry.createdAt ?? now,
+            createdBy: entry.createdBy ?? userId(),
+            migratedFrom: older,
+          }),
+        }
+        // A record that the management system has deleted does not come back in parts.
+        if (whole) to.set(place, fields, { merge: true })
+        else to.update(place, fields)
+        if (entry?._legacy) to.set(doc(db, older, place.id), noted(), { merge: true })
+        also?.(to, place.id)
       }
-      const batch = writeBatch(db)
-      // A record that the management system has deleted does not come back in parts.
-      if (whole) batch.set(place, write, { merge: true })
-      else batch.update(place, write)
-      if (entry?._legacy) batch.set(doc(db, older, place.id), noted(), { merge: true })
-      also?.(batch, place.id)
-      const sent = await whenSaved(batch.commit())
+
+      /** On top of what others have stored meanwhile. */
+      const together = () =>
+        runTransaction(db, async (transaction) => {
+          const there = (await transaction.get(place)).data()
+          if (cause && there) throw new Error(`việc này đã có phiếu ${there.ncrCode ?? ''}`.trim())
+          if (!whole && !there) throw new Error(DELETED)
+          write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
+        })
+      const alone = () => {
+        const batch = writeBatch(db)
+        write(batch)
+        return whenSaved(batch.commit())
+      }
+      const offline = globalThis.navigator?.onLine === false
+      const sent = offline
+        ? await alone()
+        : await together().then(
+            () => true,
+            (error: unknown) => {
+              if (!isOffline(error)) throw error
+              return alone()
+            },
+          )
       const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
-      Object.assign(stored, Object.fromEntries(changed), { updatedAt: time() })
+      Object.assign(stored, merged, { id: place.id, createdAt: stored.createdAt ?? time(), updatedAt: time() })
       delete (stored as Legacy)._legacy
       if (!entry) rows.unshift(stored)
       for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)

@@ -91,7 +91,7 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
         equipAssignments: runs
           ? mergeRuns(old?.equipAssignments ?? [], runs.was, runs.now)
           : (old?.equipAssignments ?? []),
-        tester: tester || old?.tester || '',
+        tester: old?.tester || tester || '',
       }
       const stamps = { updatedAt: serverTimestamp() }
       if (stored)

@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
-import { modules } from '#utils/modules'
+import { userName } from '#utils/current-user'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/sheets/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
@@ -353,8 +353,7 @@ export function sheetDay(
       const typed = typedNow()[indicator]
       const changes = changesOf(indicator, unknown, moved)
       if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown], moved: [] }
-      const name = modules.currentUser?.name ?? ''
-      for (const change of changes) change.tester = sheets[indicator]!.tester || name
+      for (const change of changes) change.tester = userName()
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
       const definition = definitionOf(kind, indicator)!
       for (const { id, testDate, rows } of changes) {

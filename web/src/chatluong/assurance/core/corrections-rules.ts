@@ -1,5 +1,6 @@
 // Corrective actions: their kinds, states and numbers, and what the management system reads of them.
 import type { CorrectionKind, CorrectionStatus, CorrectiveAction } from '#records/corrective-actions'
+import { documentId } from '#utils/text'
 import type { SharedFields, SharedStatus } from '#records/shared-register'
 
 export const CAR_LOAI = {
@@ -66,6 +67,12 @@ export const isSameCause = (one: CorrectiveAction, other: CorrectiveAction) =>
       one.sourceId === other.sourceId &&
       one.source === other.source &&
       (one.indicator || '') === (other.indicator || '')
+
+/** One sheet for a cause: two windows that raise it make the same one. Undefined for sheets without a cause. */
+export function causeId({ findingId, auditRoundId, source, sourceId, indicator }: CorrectiveAction) {
+  const cause = findingId ? ['dg', auditRoundId, findingId] : sourceId ? [source, sourceId, indicator] : []
+  return cause.length ? `hdkp_${documentId(cause.filter(Boolean).join('_'), '_')}` : undefined
+}
 
 /** What the management system reads of a sheet. */
 export const sharedCorrection = (

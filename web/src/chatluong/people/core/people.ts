@@ -97,12 +97,27 @@ export const filledRows = <One extends Row>(rows: readonly One[]) =>
 
 const textOf = (row: Row) => JSON.stringify(Object.entries(row).sort(([a], [b]) => (a < b ? -1 : 1)))
 
+/** A row that two people changed has each one's members. */
+function mergedMembers<One extends Row>(before: One, edited: One, stored: One): One {
+  const merged = { ...stored } as Record<string, unknown>
+  const [old, mine] = [before, edited] as Record<string, unknown>[]
+  for (const field of new Set([...Object.keys(old!), ...Object.keys(mine!)]))
+    if (JSON.stringify(old![field]) !== JSON.stringify(mine![field])) {
+      if (field in mine!) merged[field] = mine![field]
+      else delete merged[field]
+    }
+  return merged as One
+}
+
 /** The rows as they were edited, with what others added and removed since `before`. */
 export function mergedRows<One extends Row>(
   before: readonly One[],
   edited: readonly One[],
   stored: readonly One[],
 ): One[] {
+  // Nobody added or removed one: each row has its place.
+  if (edited.length === before.length && stored.length === before.length)
+    return stored.map((row, at) => mergedMembers(before[at]!, edited[at]!, row))
   const [old, now] = [before, stored].map((rows) => new Set(rows.map(textOf))) as [Set<string>, Set<string>]
   const mine = edited.filter((row) => !old.has(textOf(row)) || now.has(textOf(row)))
   return [...mine, ...stored.filter((row) => !old.has(textOf(row)))]

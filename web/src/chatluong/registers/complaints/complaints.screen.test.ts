@@ -42,6 +42,15 @@ test('older records move into the shared register once; a save leaves what the m
   expect(await QlclKhieuNai.luu()).toBe(true)
   expect(stored()).toMatchObject({ verifyDueDate: '2026-01-01', status: 'open', immediateAction: 'Thử lại' })
 
+  // A colleague has closed it since this form was opened.
+  QlclKhieuNai.mo('a')
+  documents.update(`${ISO_NCRS}/a`, { trangThai: 'dong', status: 'closed', moTa: 'Sai nhãn', description: 'Sai nhãn' })
+  QlclKhieuNai.dat('nguyenNhan', 'Vội')
+  expect(await QlclKhieuNai.luu()).toBe(true)
+  expect(stored()).toMatchObject({ trangThai: 'dong', status: 'closed', description: 'Sai nhãn', nguyenNhan: 'Vội' })
+  documents.update(`${ISO_NCRS}/a`, { trangThai: 'moi', status: 'open' })
+  await QlclKhieuNai.loadAll()
+
   QlclKhieuNai.mo('a')
   QlclKhieuNai.dat('trangThai', 'dong')
   expect(await QlclKhieuNai.luu(true)).toBe(false) // much is missing

@@ -66,9 +66,11 @@ export function gather(
   for (const sheet of sheets) {
     const state = Object.hasOwn(gathering, sheet.indicator) ? gathering[sheet.indicator]! : undefined
     if (!state || (kind === 'SVR' && sheet.deletedAt)) continue
+    let holdsOwn = false
     for (const row of sheet.rows ?? []) {
       if ((kind === 'SVR' && row.archived) || !chosen.has(String(row.lot)) || !isOfDay(sheet.testDate, row.lot))
         continue
+      holdsOwn = true
       const key = `${sheet.indicator}|${rowKey(row)}`
       state.daysOf ??= {}
       ;(state.daysOf[rowKey(row)] ??= []).push(sheet.testDate)
@@ -78,7 +80,7 @@ export function gather(
     }
     ;(state.storedRuns ??= []).push(...(sheet.equipAssignments ?? []).filter(isOwn))
     state.equipAssignments!.push(...(runsOf(sheet) ?? []).filter(isOwn))
-    if (sheet.tester) state.tester = sheet.tester
+    if (sheet.tester && holdsOwn) state.tester = sheet.tester
     state.docIds ??= {}
     state.docIds[sheet.testDate] ??= sheet.id
     if (by === 'prepDate' && sheet.testDate === day && !state.docId) {
