@@ -31,6 +31,9 @@ export interface FrameOptions {
   user?: View
   /** Between top bar and groups: the offline bar, a choice of the factory. */
   under?: View
+  /** Further classes by which others find the tabs of this page and their sections. */
+  tabClass?: string
+  paneClass?: string
   /** Called with each tab that comes to the front. */
   onTab?: (key: string) => void
 }
@@ -73,7 +76,7 @@ export const currentTab = () => current?.key
 const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
 
 function view() {
-  const { title, subtitle, home = '/', groups: offered, user, under } = frame!
+  const { title, subtitle, home = '/', groups: offered, user, under, tabClass, paneClass } = frame!
   const groups = offered()
   const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
   document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
@@ -95,7 +98,7 @@ function view() {
         </nav>`
       : nothing
   }
-  ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label) : nothing}
+  ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label, tabClass) : nothing}
   ${repeat(
     seen,
     ({ key }) => key,
@@ -103,7 +106,7 @@ function view() {
       html`<main
         id=${boxOf(tab)}
         data-tab=${tab.key}
-        class=${tab.fill ? 'k-tab-fill' : 'k-main'}
+        class="${tab.fill ? 'k-tab-fill' : 'k-main'} ${paneClass} ${paneClass && tab.key === current?.key ? 'active' : ''}"
         ?hidden=${tab.key !== current?.key}
       ></main>`,
   )}`
@@ -146,13 +149,14 @@ export const tabBar = (
   chosen: string | undefined,
   choose: (key: string) => void,
   label = 'Mục',
+  look = '',
 ) =>
   html`<nav class="k-tabs nav nav-pills" aria-label=${label}>
     ${tabs.map(
       (tab) =>
         html`<button
           type="button"
-          class=${tab.key === chosen ? 'nav-link active' : 'nav-link'}
+          class="${tab.key === chosen ? 'nav-link active' : 'nav-link'} ${look}"
           aria-current=${tab.key === chosen ? 'page' : nothing}
           data-tab=${tab.key}
           @click=${() => choose(tab.key)}

@@ -6,7 +6,7 @@ import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabF
 import { unread } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { accountChip } from './account'
+import { accountChip } from '#profile/account'
 import { alignTableHeads } from './table-heads'
 import { GROUPS, GS_TABS, HR_TABS, QH_TABS, type Group, type SubTab } from './tabs'
 

@@ -12,7 +12,7 @@ import { db, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { mountProfile } from './account'
+import { mountProfile } from '#profile/account'
 import { bootData, startCatalogs } from './boot'
 import { frame, switchHrTab, switchTab, type Mode } from './frame'
 

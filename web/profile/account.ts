@@ -1,7 +1,7 @@
-// Who is signed in, in the top bar, with the account menu of the whole suite.
+// Who is signed in, in the top bar, with the account menu of the whole suite: for pages that find its parts by their ids.
 import { html } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
-import { UserProfile } from '#profile/user-profile'
+import { UserProfile } from './user-profile'
 import { auth } from '#utils/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'

@@ -1,0 +1,182 @@
+// What all parts of the supervision page share: the catalogs, who is here, the dates of its forms, and small helpers.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { COL, type CycleStart } from '#records/garden'
+import type { ReceptionPoint, Unit } from '#records/units'
+import type { Worker } from '#records/workers'
+import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import { CatalogCache } from '#utils/catalog-cache'
+import type {} from '#utils/current-user'
+import { addDays, thisMonth, today } from '#utils/dates'
+import { db, doc, getDoc } from '#utils/db'
+import { escapeHtml } from '#utils/html'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText } from '#utils/text'
+
+export interface Doi {
+  /** The yearly plan names teams by this. */
+  docId: string
+  /** Team code. */
+  idphongban: string
+  ten_doi: string
+  prefix: string
+}
+export interface To {
+  idbophan: string
+  ten_to: string
+  idphongban: string
+}
+export type CongNhan = Required<
+  Pick<Worker, 'idnhanvien' | 'ten_nhanvien' | 'idphongban' | 'idbophan' | 'la_archived' | 'la_daidien'>
+>
+
+// ---- who is here
+
+/** By the person's role, in whatever letters; asked again by the access rules. */
+export const isAdmin = () => /^(super)?admin$/i.test(modules.currentUser?.role ?? '')
+
+// ---- catalogs, read once
+
+export const DOIS: Doi[] = []
+export const TOS: To[] = []
+export const WORKERS: CongNhan[] = []
+/** Team code → name, and → beginning of its lot codes, in capitals. */
+export const doiName: Record<string, string> = {}
+export const doiTienTo: Record<string, string> = {}
+/** Id of a team's document → team code. */
+export const doiId2ma: Record<string, string> = {}
+/** First day of the harvest cycle. */
+export let cutoff = DEFAULT_CYCLE_START
+
+/** What could not be read, for the page to say. */
+export const master = { failed: false }
+
+const workerById = new Map<string, CongNhan>()
+const refill = <Row>(list: Row[], rows: Row[]) => list.splice(0, list.length, ...rows)
+const rename = (names: Record<string, string>, entries: [string, string][]) => {
+  for (const key of Object.keys(names)) delete names[key]
+  Object.assign(names, Object.fromEntries(entries))
+}
+
+/** Never rejects: the page goes on with the catalogs that have come. */
+export async function loadMaster() {
+  const missing = (what: string) => (error: unknown) => {
+    console.warn(what, error)
+    return undefined
+  }
+  try {
+    const [units, points, cycle, workers] = await Promise.all([
+      CatalogCache.list<Unit & { id: string; ten?: string }>(db, COL.doi),
+      CatalogCache.list<ReceptionPoint & { id: string; ten?: string }>(db, COL.to),
+      getDoc(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
+      CatalogCache.list<Worker & { id: string }>(db, COL.workers).catch(missing('workers')),
+    ])
+    refill(
+      DOIS,
+      units.map(({ id, idphongban, ten_doi, ten, prefix, maLoPrefix }) => {
+        const code = idphongban || id
+        return { docId: id, idphongban: code, ten_doi: ten_doi || ten || code, prefix: prefix || maLoPrefix || '' }
+      }),
+    )
+    refill(
+      TOS,
+      points.map(({ id, idbophan, ten_to, ten, idphongban }) => ({
+        idbophan: idbophan || id,
+        ten_to: ten_to || ten || '',
+        idphongban: idphongban || '',
+      })),
+    )
+    refill(
+      WORKERS,
+      (workers ?? []).map((one) => ({
+        idnhanvien: one.idnhanvien || one.id,
+        ten_nhanvien: one.ten_nhanvien ?? '',
+        idphongban: one.idphongban ?? '',
+        idbophan: one.idbophan ?? '',
+        la_archived: !!one.la_archived,
+        la_daidien: !!one.la_daidien,
+      })),
+    )
+    workerById.clear()
+    for (const worker of WORKERS) workerById.set(worker.idnhanvien, worker)
+    rename(
+      doiName,
+      DOIS.map(({ idphongban, ten_doi }) => [idphongban, ten_doi]),
+    )
+    rename(
+      doiTienTo,
+      DOIS.filter(({ prefix }) => prefix.trim()).map(({ idphongban, prefix }) => [
+        idphongban,
+        prefix.trim().toUpperCase(),
+      ]),
+    )
+    rename(
+      doiId2ma,
+      DOIS.map(({ docId, idphongban }) => [docId, idphongban]),
+    )
+    cutoff = (cycle?.data() as CycleStart | undefined)?.date || DEFAULT_CYCLE_START
+    master.failed = false
+  } catch (error) {
+    console.warn('master', error)
+    master.failed = true
+  }
+  redraw()
+}
+
+/** The teams in the order of their names. */
+export const teamsByName = () => [...DOIS].sort(byText(({ ten_doi }) => ten_doi))
+
+// ---- dates of the forms, by the ids of their fields
+
+type DateId = 'yFrom' | 'yTo' | 'eNgay' | 'ktNgay' | 'nkNgay' | 'bbNgay' | 'bcThang'
+export const dates = {} as Record<DateId, string>
+export function initDates() {
+  for (const id of ['yFrom', 'yTo', 'eNgay', 'ktNgay', 'nkNgay', 'bbNgay'] as const) dates[id] = today()
+  dates.bcThang = thisMonth()
+  redraw()
+}
+initDates()
+
+// ---- names and workers
+
+/** A stored name of a reception point as people read it. */
+export const _dtn = (name: string) => tenDiemTN(name)
+/** The stored name, which goes into records. */
+export const toName = (id: string) => TOS.find(({ idbophan }) => idbophan === id)?.ten_to || id || ''
+export const toNameHT = (id: string) => _dtn(toName(id))
+
+/** An account that stands for a group, by the record or its id. */
+export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: boolean } | undefined) =>
+  !!(
+    typeof worker === 'string' ? workerById.get(worker) : (worker && workerById.get(worker.idnhanvien ?? '')) || worker
+  )?.la_daidien
+export const cnName = (id: string) => workerById.get(id)?.ten_nhanvien || id || ''
+
+/** Workers of a team, and of one reception point of it, as forms offer them: who works here now, in person. */
+export const cnList = (team: string, point = '') =>
+  team
+    ? WORKERS.filter(
+        (one) => one.idphongban === team && (!point || one.idbophan === point) && !one.la_archived && !_cnDaiDien(one),
+      ).sort(byText(({ ten_nhanvien }) => ten_nhanvien))
+    : []
+
+// ---- small things
+
+const types = { ok: 'success', err: 'error', info: 'info' } as const
+export const toast = (message: unknown, type: keyof typeof types = 'info') => showToast(message, types[type])
+export const fmt = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
+export const esc = escapeHtml
+export const nextDay = (day: string) => addDays(day, 1)
+/** The day so many days before. */
+export const _dayShift = (day: string, days: number) => addDays(day, -days)
+
+/** A figure with its label and a small line, in `kpis`. */
+export const kpi = (value: unknown, label: unknown, colour = '', second: unknown = '') =>
+  html`<div class="k-kpi">${label}<b style=${colour ? `color:${colour}` : ''}>${value}</b>${second}</div>`
+export const kpis = (all: unknown, label = 'Số liệu') =>
+  html`<section class="k-kpis kpis" aria-label=${label}>${all}</section>`
+
+export { today }

@@ -1,0 +1,86 @@
+// The supervision page: who is here, the catalogs, and the tab that a link asks for.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { currentTab, goTo, startFrame } from '#components/frame'
+import { failure, redraw, skeleton } from '#components/screens'
+import * as page from '#giamsatmu/page'
+import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
+import { accountChip, logout, mountProfile } from '#profile/account'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
+import { groups } from './tabs'
+
+const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+/** Given names that are there before anybody has signed in. */
+import.meta.glob(['./names/*.ts', '!**/*.test.ts'], { eager: true })
+/** What runs from the sign-in on, whichever tab is open. */
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+
+const offered = () =>
+  groups
+    .map(({ label, tabs }) => ({ label, tabs: tabs.filter(({ key }) => files[`./tabs/${key}.ts`]) }))
+    .filter(({ tabs }) => tabs.length)
+
+/** `args` go to the tab's `open`. A tab that is not there changes nothing. */
+export const switchTab = (key: string, ...args: unknown[]) => goTo(key, ...args)
+
+async function loadCatalogs() {
+  await page.loadMaster()
+  if (currentTab()) await goTo(currentTab())
+}
+
+let ready = false
+startFrame({
+  title: '📝 Giám sát thu hoạch mủ',
+  groups: offered,
+  files,
+  tabClass: 'gtab',
+  paneClass: 'tab-pane',
+  user: accountChip,
+  under: () =>
+    page.master.failed
+      ? html`<div class="px-3 pt-2">
+          ${failure('Không tải được danh mục đội và điểm tiếp nhận.', 'Kiểm tra mạng rồi thử lại.', () => void loadCatalogs())}
+        </div>`
+      : ready
+        ? nothing
+        : skeleton(),
+})
+
+async function signedIn({ uid, email }: User) {
+  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
+    (snapshot) => snapshot.data() as Personnel | undefined,
+    () => undefined,
+  )
+  const name = record?.hoTen || record?.name || record?.username || email || ''
+  setCurrentUser(uid, { ...record, name, role: record?.role || 'user' })
+  redraw()
+  mountProfile()
+  page.initDates()
+  for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
+  await page.loadMaster()
+  ready = true
+  redraw()
+  await followLink()
+}
+
+/** `?bb=ID` opens a record of minutes, `?tab=plan` a tab; else the overview. */
+async function followLink() {
+  const link = new URLSearchParams(location.search)
+  const minutes = link.get('bb')
+  const tab = (link.get('tab') ?? '').replace(/[^a-z]/g, '')
+  if (!(minutes ? await switchTab('bb', minutes) : tab && (await switchTab(tab)))) await goTo()
+}
+
+const { toast, esc, fmt, today, _cnDaiDien, cnList, cnName, toName, kpi, nextDay, _dayShift, loadMaster, initDates } =
+  page
+publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
+publish({ kpi, nextDay, _dayShift, loadMaster, initDates })
+
+whenSignedIn(signedIn)
