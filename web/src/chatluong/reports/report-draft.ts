@@ -50,7 +50,8 @@ export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper[
 
 /** The lots of a production day as the server has them: complete ones, and those that still lack results. */
 export async function scanLots(chosen: Chosen) {
-  if (!(await planLoaded())) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+  if (!(await planLoaded({ again: true })))
+    throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
   const all = lotsOfDay(own, testedLots(new Set(own.map(lotKey))), chosen)
   return { eligible: all.filter(isComplete), skipped: all.filter((lot) => !isComplete(lot)) }

@@ -17,12 +17,12 @@ import { mayApprove, mayCompile } from './approval'
 import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
 import { reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
-import { loadSamples, lots, sampleList } from '#src/chatluong/samples/samples'
+import { lots, sampleList } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
-import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
+import { sheetLists } from '#src/chatluong/sheets/sheets'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { _evalLotChecks, _getLotStatus } from '#src/chatluong/verdicts/verdict'
-import { collection, db, doc, getDocsFromServer, query, type Transaction, where, writeBatch } from '#utils/db'
+import { collection, db, doc, getDoc, getDocsFromServer, query, type Transaction, where, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail, reportActions, reportedLotActions } from './report-detail'
@@ -32,8 +32,7 @@ import { changeReport, loadQualityReports, stepOf } from './report-store'
 
 /** What is published and signed rests on the results as the server has them now. */
 export async function resultsRead() {
-  await Promise.all([loadSamples(), loadTestsSVR()])
-  const whole = (await planLoaded()) && [sampleList, sheetLists.SVR].every(({ problem }) => !problem)
+  const whole = (await planLoaded({ again: true })) && [sampleList, sheetLists.SVR].every(({ problem }) => !problem)
   if (!whole) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
 }
 
@@ -122,13 +121,22 @@ export async function qrPublishReport(id: string) {
   await Promise.all([loadQualityReports(), _qcLockPublishedRows(true)])
 }
 
-/** Writes the results of a published report once more; answers whether that went well. */
+/**
+ * Writes the results of a published report once more; answers whether that went well. A verdict that buyers have seen
+ * stays as it was published: another one needs an amendment.
+ */
 export async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
   try {
     const results = publicResults({ ...report, id })
     if (!results.length) return true
     const batch = writeBatch(db)
-    for (const [name, result] of results) batch.set(doc(db, LOT_RESULTS, name), result, { merge: true })
+    const shown = await Promise.all(results.map(([name]) => getDoc(doc(db, LOT_RESULTS, name))))
+    for (const [at, [name, result]] of results.entries()) {
+      const old = shown[at]!.data() as LotResult | undefined
+      if (old && old.reportId !== id && old.publishedAt > result.publishedAt) continue
+      const { status: _status, statusText: _text, indicators: _checks, ...rest } = result
+      batch.set(doc(db, LOT_RESULTS, name), old?.reportId === id ? rest : result, { merge: true })
+    }
     await batch.commit()
     console.info('[qualityLotResults] đã công bố', results.length, report.certNumber || id)
     return true

@@ -212,10 +212,18 @@ export const qrSignDraft = (report: QualityReport) =>
     await loadQualityReports()
   })
 
+/** Two people answer for a report: who drew it up or signed first cannot approve it, administrators neither. */
+function refuseSamePerson({ history }: Pick<QualityReport, 'history'>) {
+  const { id } = actor()
+  if (id && history.some((step) => step.actor === id && ['created', 'sign_1'].includes(step.action)))
+    throw new Error('Bạn đã lập hoặc ký báo cáo này ở bước 1. Cần một người khác ký duyệt.')
+}
+
 /** The approver's signature; publication follows at once. */
 export const qrApprove = (report: QualityReport) =>
   alone(async () => {
     if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
+    refuseSamePerson(report)
     const count = report.lotsSnapshot.length
     const question = `Ký duyệt và CÔNG BỐ báo cáo ngày ${showPeriod(report)} (${count} lô)?
 
@@ -228,6 +236,7 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
     await changeReport(report.id, { action: 'approve', note: 'TPKN duyệt và ký số' }, (stored) => {
       if (stored.status !== 'PENDING_APPROVAL' || stored.signedPdfUrl !== report.signedPdfUrl)
         throw new Error('Phiếu đã thay đổi trong lúc chờ ký. Mở lại phiếu để xem.')
+      refuseSamePerson(stored)
       refuseChanged(stored)
       return { finalPdfUrl, status: 'APPROVED' }
     })

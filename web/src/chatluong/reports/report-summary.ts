@@ -79,7 +79,7 @@ async function load() {
   report.loading = true
   redraw()
   try {
-    report.stale = !(await planLoaded())
+    report.stale = !(await planLoaded({ again: true }))
     report.loadedAt = new Date()
   } finally {
     report.loading = false

@@ -5,8 +5,8 @@ import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
 import { loadSamplingSeasons, loadSampTracking, seasonList, trackingList } from './sampling-plan'
 import { loadSampleQtyRules, ruleList } from './sampling-quantities'
 
-/** False when something is missing. */
-export async function planLoaded() {
+/** False when something is missing. `again`: a page that is open since the morning asks for what changed since. */
+export async function planLoaded({ again = false } = {}) {
   await settingsLoaded()
   const lists = [
     [sampleList, loadSamples],
@@ -15,6 +15,6 @@ export async function planLoaded() {
     [seasonList, loadSamplingSeasons],
     [ruleList, loadSampleQtyRules],
   ] as const
-  await Promise.all(lists.map(async ([list, load]) => list.fresh || load()))
-  return lists.every(([list]) => list.fresh)
+  await Promise.all(lists.map(async ([list, load]) => (!again && list.fresh) || load()))
+  return lists.every(([list]) => list.fresh && !(again && list.problem))
 }

@@ -29,6 +29,8 @@ export interface ShippableLot {
   taken?: string
   /** Of the order that is edited, as it is stored. */
   own?: boolean
+  /** It keeps its grade, but the statistics of its results warn. */
+  warned?: boolean
 }
 
 /** A lot waits this long at most. */
@@ -94,13 +96,13 @@ export async function shippableLots(
   }
   async function passedRubber() {
     const wanted = samples.filter((one) => fits(one, lotKey(one)) && (!factory || sameFactory(one.factory, factory)))
-    const passed = new Set(
-      reportLots(wanted)
-        .filter((lot) => _getLotStatus(lot) === 'A')
-        .map(({ key }) => key),
-    )
+    const verdicts = new Map(reportLots(wanted).map((lot) => [lot.key, _getLotStatus(lot)]))
+    const passed = (one: SvrSample) => ['A', 'B'].includes(verdicts.get(lotKey(one)) ?? '')
     const days = wanted.map(({ sampleDate = '' }) => sampleDate).sort()
     const tonnes = await packed(days[0] ?? from)
-    return wanted.filter((one) => passed.has(lotKey(one))).map((one) => shown(one, lotKey(one), tonnes(one)))
+    return wanted.filter(passed).map((one) => ({
+      ...shown(one, lotKey(one), tonnes(one)),
+      ...(verdicts.get(lotKey(one)) === 'B' && { warned: true }),
+    }))
   }
 }

@@ -86,6 +86,7 @@ export function openShippingOrderModal(id?: string) {
               <span
                 ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
                 ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
+                ${lot.warned ? html`<span class="k-st warn">Đạt, cần theo dõi (B)</span>` : nothing}
                 ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}</span
               >
             </label>`,

@@ -21,7 +21,7 @@ import { orders } from './shipping-store'
 export async function resultsLoaded(latex: boolean) {
   const read = latex
     ? await Promise.all([latexSampleList.fresh || latexSampleList.load(), sheetLists.LATEX.load()])
-    : [await sheetLists.SVR.load(), await planLoaded()]
+    : [await sheetLists.SVR.load(), await planLoaded({ again: true })]
   if (read.includes(false)) throw new Error('Chưa đọc được kết quả kiểm nghiệm. Kiểm tra mạng rồi thử lại.')
 }
 

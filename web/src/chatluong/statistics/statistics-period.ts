@@ -109,7 +109,7 @@ export const samplesProduced = (from: string, to: string, factory = '') =>
 
 /** Fails when the server did not answer: a report that lacks lots would be signed. */
 export async function dataLoaded() {
-  const read = await Promise.all([planLoaded(), baleList.fresh || baleList.load()])
+  const read = await Promise.all([planLoaded({ again: true }), baleList.fresh || baleList.load()])
   if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
 }
 

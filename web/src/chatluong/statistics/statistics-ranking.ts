@@ -96,7 +96,7 @@ async function preview() {
   redraw()
   const { month, factory } = _xhState
   try {
-    const read = await Promise.all([planLoaded(), orders.load()])
+    const read = await Promise.all([planLoaded({ again: true }), orders.load()])
     // Somebody chose another month meanwhile: that one is asked for by its own press.
     if (month !== _xhState.month || factory !== _xhState.factory) return
     if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')

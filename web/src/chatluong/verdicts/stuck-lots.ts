@@ -191,7 +191,8 @@ const heads = html`<th>P.KN</th>
   <th>Nhà máy</th>`
 
 export async function openStuckLotReview() {
-  if (!(await planLoaded())) return showToast('Chưa đọc được dữ liệu mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
+  if (!(await planLoaded({ again: true })))
+    return showToast('Chưa đọc được dữ liệu mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
   const { fixable, others } = _slrAnalyze()
   const ticked = new Set<StuckLot>()
   let reason = ''

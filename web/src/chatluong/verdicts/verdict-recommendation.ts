@@ -38,11 +38,13 @@ export function getGradeRecommendation(lot: SvrLot) {
   if (currentStatus !== 'RH' && currentStatus !== 'B') return null
   const alternatives = Object.keys(gradeTable())
     .filter((grade) => grade !== lot.grade)
-    .map((grade): Alternative => ({
-      grade,
-      status: _getLotStatus({ ...lot, grade }),
-      details: analyzeIndicators(lot, grade),
-    }))
+    .map((grade): Alternative => {
+      const details = analyzeIndicators(lot, grade)
+      // Nobody has tested what the grade asks for besides.
+      const untested = details.some(({ status }) => status === 'no_data')
+      const status = _getLotStatus({ ...lot, grade })
+      return { grade, status: untested && status !== 'RH' ? 'pending' : status, details }
+    })
     .sort(
       (one, other) =>
         place(statusOrder, one.status) - place(statusOrder, other.status) ||

@@ -1,6 +1,7 @@
 // What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
 import type { GradeSpec, Judged } from '#records/laboratory-standards'
 import { round, showNumber } from '#utils/numbers'
+import { SVR_INDICATORS } from '#src/chatluong/terms/core/indicators'
 import { boundsOf, statistics, type Statistics, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
 
 interface Indicator {
@@ -46,7 +47,7 @@ export const CERTIFICATE_INDICATORS: readonly Indicator[] = [
     name: 'Mooney viscosity',
     second: 'ML(1+4) 100°C',
     unit: '',
-    method: 'TCVN 6090',
+    method: SVR_INDICATORS.ML.testMethod,
     specKey: 'mooneyTarget',
     specType: 'range',
     hasSubRows: true,

@@ -288,7 +288,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   KOH: {
     label: 'KOH',
-    testMethod: 'TCVN 5598',
+    testMethod: 'TCVN 4856',
     appendix: 'Phụ lục 7',
     columns: around(normality('KOH', 0.5), portion, titrated('KOH'), solids, result('KOH', 2)),
     // Grams of KOH for 100 g of solids.
