@@ -255,8 +255,8 @@ class Listen implements Stream {
     const { path, query } = target
     let results: StoredDocument[]
     if (query) {
+      judge.checkQuery(query)
       results = store.run(query)
-      judge.checkQuery(query, () => results)
       if (target.members) target.members = new Map(results.map((one) => [one.path, one.updated]))
     } else {
       const document = store.read(path!)
@@ -343,18 +343,16 @@ class Listen implements Stream {
     }
   }
 
-  /** The whole set of data was replaced. */
+  /** The store was emptied. Rights are asked again when the records that decide them come back. */
   refresh() {
     try {
       const judge = this.judge()
-      for (const target of this.targets.values())
-        try {
-          this.fill(target, judge, true)
-          const stamp = this.host.stamp()
-          this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...stamp } })
-        } catch (error) {
-          this.end(target.id, error)
-        }
+      for (const target of this.targets.values()) {
+        this.send({ targetChange: { targetChangeType: 'RESET', targetIds: [target.id] } })
+        if (target.members) target.members = new Map()
+        if (target.path) this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)
+        this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...this.host.stamp() } })
+      }
       this.send({ targetChange: this.host.stamp() })
     } catch (error) {
       this.fail(error)
@@ -462,7 +460,7 @@ export class Documents {
     return this.store.commit(writes, (changes) => judge.checkWrites(changes))
   }
 
-  /** After the store was cleared or filled anew: pages drop what they have. */
+  /** After the store was emptied: pages drop what they have. */
   refresh() {
     this.changes.clear()
     for (const one of this.listening) one.refresh()
@@ -488,8 +486,8 @@ export class Documents {
         })
       case 'runQuery': {
         const query = { parent, structuredQuery: body.structuredQuery as Message }
+        judge.checkQuery(query)
         const results = store.run(query)
-        judge.checkQuery(query, () => results)
         const readTime = timeText(store.now())
         if (!results.length) return [{ readTime }]
         return results.map((document) => ({ document: toMessage(document, root), readTime }))
@@ -500,7 +498,7 @@ export class Documents {
           aggregations: Message[]
         }
         const query = { parent, structuredQuery }
-        judge.checkQuery(query, () => store.run(query))
+        judge.checkQuery(query)
         const aggregateFields = store.aggregate(query, aggregations)
         return [{ result: { aggregateFields }, readTime: timeText(store.now()) }]
       }

@@ -6,12 +6,12 @@ const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
 export const rules: Rules = {
   pdpConsents: {
-    read: (ask) => isOwn(ask) || isAdmin(ask),
+    read: (ask) => isAdmin(ask) || isOwn(ask),
     write: (ask) => isOwn(ask) && !!ask.next,
     auditorsToo: true,
   },
   'pdpConsents/{uid}/history': {
-    read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
+    read: (ask) => isAdmin(ask) || ask.caller?.uid === ask.above.uid,
     write: (ask) => ask.caller?.uid === ask.above.uid && !ask.doc,
     auditorsToo: true,
   },

@@ -20,7 +20,6 @@ const shared: Rule = {
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || ofPartner(ask, ask.doc))),
   write: (ask) =>
     mayWrite(ask) || (!!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || ofPartner(ask, record))),
-  query: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.equals('tollPartnerId') === partnerOf(ask)),
 }
 
 const company: Rule = { read: (ask) => !!staff(ask), write: mayWrite }

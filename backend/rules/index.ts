@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
-import { fromFields } from '#backend/documents/plain'
+import { fromFields, Reference } from '#backend/documents/plain'
 import type { Caller, Data } from '#backend/services'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
@@ -23,19 +23,14 @@ export interface Ask {
   after: (path: string) => Data | null
 }
 
-export interface QueryAsk extends Pick<Ask, 'caller' | 'get'> {
-  /** The value that the query demands of a field; undefined where it demands none. */
-  equals: (field: string) => unknown
-}
-
 export interface Rule {
+  /**
+   * Also asked of queries, before anything is looked up: an empty answer would tell, too. A query knows of its results
+   * only what it demands of them (`==`, `array-contains`), so say first who reads everything:
+   * `isAdmin(ask) || ask.doc?.userId === ask.caller?.uid`.
+   */
   read: (ask: Ask) => boolean
   write: (ask: Ask) => boolean
-  /**
-   * What a query must hold before anything is looked up. Without it the documents found decide alone, and a refusal or
-   * an empty answer tells whether others match.
-   */
-  query?: (ask: QueryAsk) => boolean
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
 }
@@ -86,23 +81,45 @@ interface Filter {
   compositeFilter?: { op: string; filters?: Filter[] }
 }
 
-/** Finds the value that every result of a query has in a field. */
-const demanded = (filter: Filter | undefined) => {
-  const { fieldFilter, compositeFilter } = filter ?? {}
-  const parts = compositeFilter?.op === 'AND' ? (compositeFilter.filters ?? []) : []
-  return (field: string): unknown => {
-    if (fieldFilter?.op === 'EQUAL' && fieldFilter.field.fieldPath === field)
-      return fromFields({ value: fieldFilter.value } as Parameters<typeof fromFields>[0]).value
-    return parts.map((part) => demanded(part)(field)).find((value) => value !== undefined)
+/** A rule asked what a query does not say of its results. */
+class Unsaid extends Error {}
+const unsaid = () => {
+  throw new Unsaid()
+}
+
+/** What every result of a query holds, by field. */
+function demanded({ fieldFilter, compositeFilter }: Filter = {}): [field: string, value: unknown][] {
+  if (compositeFilter?.op === 'AND') return (compositeFilter.filters ?? []).flatMap(demanded)
+  const { field, op, value } = fieldFilter ?? {}
+  if (!field || (op !== 'EQUAL' && op !== 'ARRAY_CONTAINS')) return []
+  const plain = fromFields({ value } as Parameters<typeof fromFields>[0]).value
+  return [[field.fieldPath, op === 'EQUAL' ? plain : [plain]]]
+}
+
+/** Nothing for a query that is no query: the store refuses it. */
+function conditions({ where }: Query['structuredQuery']) {
+  try {
+    return new Map(demanded(where as Filter | undefined))
+  } catch {
+    return new Map<string, unknown>()
   }
 }
+
+/** A result of a query, as far as its conditions tell. */
+const anyResult = (fields: Map<string, unknown>) =>
+  new Proxy<Data>(
+    {},
+    {
+      get: (_, name) => (fields.has(String(name)) ? fields.get(String(name)) : unsaid()),
+      has: unsaid,
+      ownKeys: unsaid,
+    },
+  )
 
 /** The rules, asked by one caller in one moment. */
 export class Judge {
   /** The documents that decided, beside those that were asked for. */
   readonly known = new Map<string, Data | null>()
-  /** Whether a rule looked at more than who asks. */
-  private looked = false
   /** What the commit makes of each document that it writes. */
   private readonly written = new Map<string, StoredDocument | null>()
 
@@ -132,41 +149,39 @@ export class Judge {
   }
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
-    const { caller, get, after: getAfter } = this
     const parts = path.split('/')
     const id = parts.pop()!
-    const entry = this.find(parts.join('/'))
+    let doc: Data | null | undefined
+    let after: Data | null | undefined
+    return this.decide(way, parts.join('/'), {
+      id,
+      get doc() {
+        return (doc ??= now && fromFields(now.fields))
+      },
+      get next() {
+        return (after ??= next && fromFields(next.fields))
+      },
+    })
+  }
+
+  private decide(way: 'read' | 'write', collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
+    const entry = this.find(collection)
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const look = () => {
-      this.looked = true
-    }
-    let doc: Data | null | undefined
-    let after: Data | null | undefined
+    const { caller, get, after } = this
+    const parts = collection.split('/')
+    const ask = Object.defineProperties({ caller, get, after } as Ask, {
+      ...Object.getOwnPropertyDescriptors(about),
+      above: {
+        get: () =>
+          Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1] === '*' ? unsaid() : parts[i * 2 + 1]])),
+      },
+    })
     try {
-      return !!rule[way]({
-        caller,
-        get,
-        after: getAfter,
-        get id() {
-          look()
-          return id
-        },
-        get above() {
-          look()
-          return Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
-        },
-        get doc() {
-          look()
-          return (doc ??= now && fromFields(now.fields))
-        },
-        get next() {
-          return (after ??= next && fromFields(next.fields))
-        },
-      })
+      return !!rule[way](ask)
     } catch (error) {
-      console.error(`The access rule of ${path} failed:`, error)
+      if (!(error instanceof Unsaid)) console.error(`The access rule of ${collection} failed:`, error)
       return false
     }
   }
@@ -190,30 +205,24 @@ export class Judge {
     return this.ask('read', path, document, null)
   }
 
-  /** Whether the caller may read all of a collection, whatever the documents hold. */
-  private mayReadAll(collection: string): boolean {
-    this.looked = false
-    return this.ask('read', `${collection}/*`, null, null) && !this.looked
-  }
-
-  /** One document that may not be read refuses the whole query. The results are only fetched where they matter. */
-  checkQuery({ parent, structuredQuery }: Query, results: () => StoredDocument[]) {
+  /** Refuses a query by what it asks for, whatever the documents hold. */
+  checkQuery({ parent, structuredQuery }: Query) {
     const from = (structuredQuery.from as { collectionId?: string; allDescendants?: boolean }[] | undefined)?.[0]
     const name = from?.collectionId ?? ''
     const collection = parent ? `${parent}/${name}` : name
     const looksAt = from?.allDescendants
       ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === name)
-      : this.find(collection)
-        ? [collection]
-        : []
-    if (!looksAt.length) throw refused(collection)
-    const equals = demanded(structuredQuery.where as Filter | undefined)
-    for (const one of looksAt) {
-      const demands = this.find(one)?.rule.query
-      if (demands && !demands({ caller: this.caller, get: this.get, equals })) throw refused(collection)
+      : [collection]
+    const fields = conditions(structuredQuery)
+    const about = {
+      get id() {
+        const name = fields.get('__name__')
+        return name instanceof Reference ? name.path.split('/').at(-1)! : unsaid()
+      },
+      doc: anyResult(fields),
+      next: null,
     }
-    if (looksAt.every((one) => this.mayReadAll(one))) return
-    for (const document of results()) if (!this.mayRead(document.path, document)) throw refused(collection)
+    if (!looksAt.length || !looksAt.every((one) => this.decide('read', one, about))) throw refused(collection)
   }
 
   checkRead(path: string, document: StoredDocument | null) {

@@ -12,7 +12,7 @@ const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 
 export const rules: Rules = {
   categoryPersonnel: {
-    read: (ask) => isOwn(ask) || !!staff(ask),
+    read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
     write: (ask) =>
       isAdmin(ask)
@@ -20,12 +20,12 @@ export const rules: Rules = {
         : mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name)),
   },
   'categoryPersonnel/{uid}/private': {
-    read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
+    read: (ask) => isAdmin(ask) || ask.caller?.uid === ask.above.uid,
     write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid),
   },
   users: {
-    // Older records may lie under another id: then the e-mail tells whose they are.
-    read: (ask) => isOwn(ask) || isAdmin(ask) || (!!ask.caller?.email && ask.doc?.email === ask.caller.email),
+    // Older records may lie under another id: then the e-mail tells whose they are. Anybody can sign up under a free one.
+    read: (ask) => isAdmin(ask) || (!!staff(ask) && ask.doc?.email === ask.caller!.email) || isOwn(ask),
     write: isAdmin,
   },
   user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },

@@ -6,5 +6,5 @@ import { isAdmin, isOwn, mayWrite, staff } from './people'
 export const rules: Rules = {
   // Reports carry the signatures of others, but only their owner puts one there.
   [USER_SIGNATURES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
-  [SIGNER_IDENTITY]: { read: (ask) => isOwn(ask) || isAdmin(ask), write: (ask) => mayWrite(ask) && isOwn(ask) },
+  [SIGNER_IDENTITY]: { read: (ask) => isAdmin(ask) || isOwn(ask), write: (ask) => mayWrite(ask) && isOwn(ask) },
 }

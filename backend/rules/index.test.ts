@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest'
+import { type Person, withBackend } from '#backend/testing'
+import * as sdk from '#utils/db'
+
+const { collection, collectionGroup, db, getCountFromServer, getDocs, limit, orderBy, query, where } = sdk
+
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'ok',
+    (error: { code: string }) => error.code,
+  )
+
+test('an empty answer tells nothing: queries are refused before anything is looked up', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const secrets = {
+    'outbox/letter': { text: 'Mã 123456', to: 'an@example.vn' },
+    'categoryPersonnel/an/private/data': { idNumber: '079' },
+    'users/old': { email: 'an@example.vn', phone: '09' },
+    'userProfileChanges/one': { userId: 'an', field: 'phone' },
+    'user_sessions/an': { device: 'x' },
+  }
+  const people: (Person | null)[] = [null, { uid: 'nobody', status: 'resigned' }, { uid: 'leader', role: 'user' }]
+  for (const as of people) {
+    await withBackend(secrets, { as })
+    for (const path of Object.keys(secrets)) {
+      const [name, field] = [path.split('/').at(-2)!, Object.keys(secrets[path as keyof typeof secrets])[0]!]
+      for (const all of [collection(db, path.split('/').slice(0, -1).join('/')), collectionGroup(db, name)])
+        for (const value of ['0', '\uf8ff']) {
+          const asked = query(all, where(field, '>=', value), orderBy(field), limit(1))
+          expect([path, value, await outcome(getDocs(asked)), await outcome(getCountFromServer(asked))]).toEqual([
+            path,
+            value,
+            'permission-denied',
+            'permission-denied',
+          ])
+        }
+    }
+  }
+  // What a query demands of its results may open it.
+  const own = query(collection(db, 'userProfileChanges'), where('userId', '==', 'leader'))
+  expect([await outcome(getDocs(own)), await outcome(getDocs(query(own, where('field', '==', 'x'))))]).toEqual([
+    'ok',
+    'ok',
+  ])
+})
