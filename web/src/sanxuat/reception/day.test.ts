@@ -38,5 +38,6 @@ test('what cannot be read is named, not shown as an empty day', async () => {
   await withBackend({ 'harvestData/a': { importDate: '2026-02-14', wexDvcs: 'A02' } }, { as: partner })
   publish({ currentFactory: 'A3' })
   showReceiptsOf('2026-02-14')
-  await vi.waitFor(() => expect(reception).toMatchObject({ loading: false, unread: new Set(['harvestData']) }))
+  const closed = new Set(['harvestData', 'factoryReceipts'])
+  await vi.waitFor(() => expect(reception).toMatchObject({ loading: false, unread: closed }))
 })
