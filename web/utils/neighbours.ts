@@ -56,7 +56,6 @@ declare module './modules' {
       taiThuc: (year: number) => Promise<unknown>
     }
     /** `banDo` colours the lots of the map. */
-    SanluongBonPhan: { init: (context: object) => unknown; open?: () => unknown; banDo?: () => unknown }
     SanluongNongVu: { init: (context: object) => unknown; open?: () => unknown; banDo?: () => unknown }
     SanluongTdImport: {
       init: (context: object) => unknown

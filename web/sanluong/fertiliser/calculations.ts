@@ -1,0 +1,243 @@
+// What the fertiliser programme reckons from its records: doses, official quantities, what was applied, and the areas and
+// allocations that plans must keep to. Plain rules, asked through `SanluongBonPhan._calc` as well.
+import type {
+  DiaryRow,
+  DoseRow,
+  Four,
+  GardenGroup,
+  HistoryChange,
+  LotPlan,
+  WorkItem,
+  YearConfig,
+} from '#records/fertiliser'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { round } from '#utils/numbers'
+import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TY_LE_MD } from './constants'
+
+const KINDS = [0, 1, 2, 3] as const
+
+/** Exactly four numbers, whatever is stored. */
+export const _arr4 = (list: unknown): number[] =>
+  KINDS.map((kind) => {
+    const value = Array.isArray(list) ? Number(list[kind]) : 0
+    return Number.isFinite(value) ? value : 0
+  })
+export const plus = (one: Four, other: Four) => KINDS.map((kind) => one[kind]! + other[kind]!)
+export const times = (list: Four, factor: number) => KINDS.map((kind) => list[kind]! * factor)
+export const some = (list: Four, kinds: readonly number[] = KINDS) => kinds.some((kind) => list[kind]! > 0)
+const NONE: Four = [0, 0, 0, 0]
+
+export const groupOf = ({ vc }: Pick<LotPlan, 'vc'>): GardenGroup => (vc === 'KD' ? 'KD' : 'KTCB')
+/** Any number but 2 is the first application. */
+export const lanOf = (lan: unknown): 1 | 2 => (Number(lan) === 2 ? 2 : 1)
+
+/** Methods are many, but balances know work by hand and by machine. */
+export function _ppGon(method: string | undefined): string {
+  const text = (method ?? '').trim()
+  if (/^thủ công/i.test(text)) return 'Thủ công'
+  return /^cơ giới/i.test(text) ? 'Cơ giới' : text
+}
+
+export const isFertilised = ({ cocau }: Pick<LotPlan, 'cocau'>) => !!cocau?.trim() && cocau !== KHONG_BON
+
+// ---- a lot's plan
+
+/** Hectares that get fertiliser. */
+export const dtBon = (plan: Pick<LotPlan, 'cocau' | 'dt' | 'dtGiam'>) =>
+  isFertilised(plan) ? Math.max(0, round((Number(plan.dt) || 0) - (Number(plan.dtGiam) || 0), 4)) : 0
+
+export function dlRow(config: YearConfig | null | undefined, plan: LotPlan): DoseRow | undefined {
+  if (!isFertilised(plan)) return undefined
+  const rows = config?.dinhLuong ?? []
+  if (plan.vc === 'KD') return rows.find(({ vc, cocau }) => vc === 'KD' && cocau === plan.cocau)
+  if (plan.vc !== 'KTCB' && plan.vc !== 'TM-TC') return undefined
+  const year = `${plan.namTrong ?? ''}${plan.bienThe ?? ''}`
+  return rows.find(({ vc, namTrong }) => vc !== 'KD' && String(namTrong ?? '') === year)
+}
+
+export interface Applications {
+  l1: number[]
+  l2: number[]
+}
+
+/** Kilograms by the doses, in whole bags for the lot. */
+export function thamKhao(config: YearConfig | null | undefined, plan: LotPlan): Applications {
+  const row = dlRow(config, plan)
+  const area = dtBon(plan)
+  const bags = (dose: Four | undefined) => times(_arr4(dose), area).map((kg) => Math.round(round(kg / BAO, 6)) * BAO)
+  return { l1: bags(row?.l1), l2: bags(row?.l2) }
+}
+
+export interface Official extends Applications {
+  /** Of the year. */
+  t: number[]
+  tk: Applications
+}
+
+/** What all totals, balances and documents rest on: the doses with the team's adjustments. Never less than nothing. */
+export function chinhThuc(config: YearConfig | null | undefined, plan: LotPlan): Official {
+  const tk = thamKhao(config, plan)
+  const adjusted = (kg: Four, bags: unknown) => plus(kg, times(_arr4(bags), BAO)).map((one) => Math.max(0, one))
+  const [l1, l2] = [adjusted(tk.l1, plan.cd1), adjusted(tk.l2, plan.cd2)]
+  return { l1, l2, t: plus(l1, l2), tk }
+}
+
+export const hangMuc = ({ l1, l2, t }: Pick<Official, 'l1' | 'l2' | 't'>): WorkItem[] =>
+  HANG_MUC.filter(({ key, kinds }) => some({ vc1: l1, vc2: l2, hcvs: t }[key], kinds)).map(({ key }) => key)
+
+export const _donGia = (config: YearConfig | null | undefined): Four =>
+  config?.donGia?.length ? _arr4(config.donGia) : DON_GIA_MD
+
+/** Đồng. */
+export const chiPhi = (kg: Four, prices: Four = DON_GIA_MD) =>
+  KINDS.reduce<number>((sum, kind) => sum + kg[kind]! * prices[kind]!, 0)
+
+// ---- what was applied
+
+export interface Applied extends Applications {
+  t: number[]
+  /** Hectares by work item. */
+  ha: Record<WorkItem, number>
+  /** Records, and the day of the last one. */
+  n: number
+  cuoi: string
+}
+
+/** By lot key, up to a day. */
+export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, Applied> {
+  const lots: Record<string, Applied> = {}
+  for (const row of rows) {
+    if (until && row.ngay > until) continue
+    const key = row.loKey || _loKeyOf(row.loCode)
+    const lot = (lots[key] ??= {
+      l1: [...NONE],
+      l2: [...NONE],
+      t: [...NONE],
+      ha: { vc1: 0, vc2: 0, hcvs: 0 },
+      n: 0,
+      cuoi: '',
+    })
+    const bags = _arr4(row.bao)
+    const kg = times(bags, BAO)
+    const second = lanOf(row.lan) === 2
+    if (second) lot.l2 = plus(lot.l2, kg)
+    else lot.l1 = plus(lot.l1, kg)
+    lot.t = plus(lot.t, kg)
+    const area = Number(row.dtBon) || 0
+    const add = (item: WorkItem) => (lot.ha[item] = round(lot.ha[item] + area, 4))
+    if (some(bags, [0, 1, 2])) add(second ? 'vc2' : 'vc1')
+    if (some(bags, [3])) add('hcvs')
+    lot.n++
+    if (row.ngay > lot.cuoi) lot.cuoi = row.ngay
+  }
+  return lots
+}
+
+// ---- what plans must keep to
+
+/** Percent of a team's area that may be fertilised. */
+export const tyLeDuyet = (config: YearConfig | null | undefined, team: string, group: GardenGroup) =>
+  config?.duyet?.[team]?.[group] ?? TY_LE_MD
+
+export interface ApprovedArea {
+  tongDt: number
+  /** Hectares that the plans fertilise, and in how many lots. */
+  chon: number
+  nLo: number
+  tyLe: number
+  dieuChuyen: number
+  duocBon: number
+  conLai: number
+  vuot: boolean
+}
+
+/** Plans and limits differ by no more than this, in hectares. */
+const SAME_AREA = 0.005
+
+/** By team and garden group. `instead`: as it would be with this plan in the place of the stored one. */
+export function duyetDT(
+  config: YearConfig | null | undefined,
+  plans: readonly LotPlan[],
+  instead?: { id: string; p: LotPlan },
+): Record<string, Partial<Record<GardenGroup, ApprovedArea>>> {
+  const teams: Record<string, Partial<Record<GardenGroup, ApprovedArea>>> = {}
+  for (const stored of plans) {
+    const plan = instead && stored.id === instead.id ? instead.p : stored
+    const team = plan.doi || '—'
+    const group = groupOf(plan)
+    const area = ((teams[team] ??= {})[group] ??= {
+      tongDt: 0,
+      chon: 0,
+      nLo: 0,
+      tyLe: tyLeDuyet(config, team, group),
+      dieuChuyen: 0,
+      duocBon: 0,
+      conLai: 0,
+      vuot: false,
+    })
+    const fertilised = dtBon(plan)
+    area.tongDt += Number(plan.dt) || 0
+    area.chon += fertilised
+    if (fertilised > 0) area.nLo++
+  }
+  for (const { tu, den, nhom, ha } of config?.dieuChuyenDT ?? []) {
+    if (!tu || !den || tu === den || !(Number(ha) > 0)) continue
+    const group: GardenGroup = nhom === 'KTCB' ? 'KTCB' : 'KD'
+    const [giver, taker] = [teams[tu]?.[group], teams[den]?.[group]]
+    if (giver) giver.dieuChuyen -= Number(ha)
+    if (taker) taker.dieuChuyen += Number(ha)
+  }
+  for (const area of Object.values(teams).flatMap((groups) => Object.values(groups))) {
+    area.tongDt = round(area.tongDt, 4)
+    area.chon = round(area.chon, 4)
+    area.dieuChuyen = round(area.dieuChuyen, 2)
+    area.duocBon = round((area.tongDt * area.tyLe) / 100 + area.dieuChuyen, 2)
+    area.conLai = round(area.duocBon - area.chon, 2)
+    area.vuot = area.chon > area.duocBon + SAME_AREA
+  }
+  return teams
+}
+
+export interface AllocationRow {
+  key: 'thucong' | 'cogioi'
+  pp: 'Thủ công' | 'Cơ giới'
+  /** Kilograms that the company gives, and those of the team's plans. */
+  cty: number[]
+  doi: number[]
+}
+
+export const canDoi = (
+  config: YearConfig | null | undefined,
+  plans: readonly LotPlan[],
+  team: string,
+): AllocationRow[] =>
+  (
+    [
+      ['thucong', 'Thủ công'],
+      ['cogioi', 'Cơ giới'],
+    ] as const
+  ).map(([key, pp]) => ({
+    key,
+    pp,
+    cty: _arr4(config?.phanBo?.[team]?.[key]),
+    doi: plans
+      .filter((plan) => plan.doi === team && _ppGon(plan.pp) === pp)
+      .reduce((sum, plan) => plus(sum, chinhThuc(config, plan).t), [...NONE]),
+  }))
+
+// ---- the history
+
+/** How a value reads in the history, and by which quantities are compared. */
+export const _gt = (value: unknown): string =>
+  Array.isArray(value) ? value.join('/') : value === null || value === undefined ? '' : String(value as string)
+
+export const _diff = (fields: readonly string[], old: object | null | undefined, now: object): HistoryChange[] =>
+  fields.flatMap((k) => {
+    const text = (record: object | null | undefined) => {
+      const value = (record as Record<string, unknown> | null | undefined)?.[k]
+      // Plans of before the adjustments have none: the same as zeros.
+      return /^cd[12]$/.test(k) ? _gt(_arr4(value)) : _gt(value)
+    }
+    const [tu, den] = [text(old), text(now)]
+    return tu === den ? [] : [{ k, tu, den }]
+  })

@@ -1,0 +1,164 @@
+// The year's configuration as the screen edits it: a working copy, its checks, and how it is put together with what others
+// have stored meanwhile.
+import type { DoseRow, Four, GardenGroup, HistoryChange, YearConfig } from '#records/fertiliser'
+import { round } from '#utils/numbers'
+import { _arr4, _gt, tyLeDuyet } from './calculations'
+import { HE_SO_MD, PP_MD, QTKT_MD } from './constants'
+
+export const emptyConfig = (nam: number): YearConfig => ({
+  nam,
+  dinhLuong: [],
+  phanBo: {},
+  phanBoMua: {},
+  duyet: {},
+  duToanHa: {},
+  dieuChuyenDT: [],
+  phuongAn: [],
+  tronKH: {},
+  ghiChuKH: {},
+})
+
+// ---- texts of the screen
+
+const lines = (text: string) => text.split('\n').map((line) => line.trim())
+export const filledLines = (text: string) => lines(text).filter(Boolean)
+/** The places of empty lines matter to the signature block. */
+export const allLines = (text: string) => (text ? lines(text) : [])
+export const methodsOf = (text: string) => {
+  const found = text
+    .split(';')
+    .map((one) => one.trim())
+    .filter(Boolean)
+  return found.length ? found : [...PP_MD]
+}
+
+export const estimateText = (estimates: Record<string, number> | undefined) =>
+  Object.entries(estimates ?? {})
+    .map(([year, amount]) => `${year} = ${String(amount).replace('.', ',')}`)
+    .join('\n')
+
+/** Throws with the last line that is none. */
+export function readEstimates(text: string): Record<string, number> {
+  const found: Record<string, number> = {}
+  let wrong = ''
+  for (const line of filledLines(text)) {
+    const [, year, amount] = /^(\S+?)\s*[=:]\s*([\d.,]+)$/.exec(line) ?? []
+    const value = Number((amount ?? '').replaceAll('.', '').replace(',', '.'))
+    if (year && amount && Number.isFinite(value)) found[year] = value
+    else wrong = line
+  }
+  if (wrong) throw new Error(`Dòng dự toán sai dạng: "${wrong}" (đúng: 2024 = 3369752)`)
+  return found
+}
+
+// ---- checks
+
+/** What is stored of the working copy. `teams`: the rows of the table, in its order. Throws what people read. */
+export function checked(copy: YearConfig, teams: readonly string[]): YearConfig {
+  const dinhLuong = copy.dinhLuong.filter(({ cocau, namTrong }) => cocau || namTrong)
+  if (dinhLuong.some(({ vc, cocau, namTrong }) => (vc === 'KD' ? !cocau : !namTrong)))
+    throw new Error('Dòng KD cần cơ cấu; dòng KTCB/TM-TC cần năm trồng.')
+  const wrong = [...teams].reverse().find((team) => !inPercent(copy, team))
+  if (wrong) throw new Error(`Tỷ lệ % DT được bón phải từ 0 đến 100 (đội ${wrong})`)
+  return {
+    ...copy,
+    dinhLuong: dinhLuong.map((row): DoseRow => ({
+      vc: row.vc,
+      namTrong: String(row.namTrong ?? ''),
+      cocau: row.cocau ?? '',
+      l1: _arr4(row.l1),
+      l2: _arr4(row.l2),
+    })),
+    dieuChuyenDT: copy.dieuChuyenDT
+      .filter(({ tu, den, ha }) => tu && den && tu !== den && Number(ha) > 0)
+      .map(({ tu, den, nhom, ha, ghiChu = '' }) => ({
+        tu,
+        den,
+        nhom: nhom === 'KTCB' ? 'KTCB' : 'KD',
+        ha: round(Number(ha), 2),
+        ghiChu,
+      })),
+    phuongAn: copy.phuongAn ?? [],
+    qtkt: copy.qtkt ?? [...QTKT_MD],
+    nganSachKD: copy.nganSachKD ?? 0,
+    heSoHanMuc: copy.heSoHanMuc ?? HE_SO_MD,
+    tronKH: copy.tronKH ?? {},
+    ghiChuKH: copy.ghiChuKH ?? {},
+    moiThau: copy.moiThau ?? null,
+  }
+}
+const inPercent = ({ duyet }: YearConfig, team: string) =>
+  Object.values(duyet[team] ?? {}).every((percent) => percent >= 0 && percent <= 100)
+
+// ---- two administrators at once
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+const MAPS: readonly (keyof YearConfig)[] = ['phanBo', 'phanBoMua', 'duyet', 'duToanHa', 'tronKH', 'ghiChuKH']
+
+/** What was changed since the screen showed it, on top of what is stored by now. */
+export function mergedConfig(shown: YearConfig | null, mine: YearConfig, stored: YearConfig | null): YearConfig {
+  if (!stored) return mine
+  const merged: Record<string, unknown> = { ...stored }
+  for (const [field, value] of Object.entries(mine)) {
+    const before = (shown as unknown as Record<string, unknown> | null)?.[field]
+    if (same(value, before)) continue
+    if (!MAPS.includes(field as keyof YearConfig)) merged[field] = value
+    else {
+      const [old, now] = [(before ?? {}) as Record<string, unknown>, value as Record<string, unknown>]
+      const map = { ...(stored[field as keyof YearConfig] as Record<string, unknown> | undefined) }
+      for (const key of new Set([...Object.keys(old), ...Object.keys(now)])) {
+        if (same(old[key], now[key])) continue
+        if (key in now) map[key] = now[key]
+        else delete map[key]
+      }
+      merged[field] = map
+    }
+  }
+  return merged as unknown as YearConfig
+}
+
+// ---- the history's words
+
+const transfers = (config: YearConfig | null) =>
+  (config?.dieuChuyenDT ?? []).map(({ tu, den, nhom, ha }) => `${tu}→${den} ${nhom} ${ha} ha`).join('; ') || '∅'
+const doses = (config: YearConfig | null) =>
+  JSON.stringify(
+    (config?.dinhLuong ?? []).map(({ vc, namTrong, cocau, l1, l2 }) => [
+      vc,
+      namTrong ?? '',
+      cocau ?? '',
+      _arr4(l1),
+      _arr4(l2),
+    ]),
+  )
+
+export function _diffCfg(old: YearConfig | null, now: YearConfig): HistoryChange[] {
+  const changes: HistoryChange[] = []
+  const note = (k: string, tu: string, den: string) => tu !== den && changes.push({ k, tu, den })
+  const teamsOf = (field: 'duyet' | 'phanBo') => [
+    ...new Set([...Object.keys(old?.[field] ?? {}), ...Object.keys(now[field] ?? {})]),
+  ]
+  for (const team of teamsOf('duyet'))
+    for (const group of ['KD', 'KTCB'] satisfies GardenGroup[])
+      note(`% DT được bón ${team} ${group}`, `${tyLeDuyet(old, team, group)}%`, `${tyLeDuyet(now, team, group)}%`)
+  for (const team of teamsOf('phanBo'))
+    for (const [key, name] of [
+      ['thucong', 'thủ công'],
+      ['cogioi', 'cơ giới'],
+    ] as const) {
+      const text = (config: YearConfig | null) => _gt(_arr4(config?.phanBo?.[team]?.[key]))
+      note(`Phân bổ ${name} ${team} (U/L/K/H kg)`, text(old), text(now))
+    }
+  note('Đơn giá (đ/kg U/L/K/H)', _gt(old?.donGia), _gt(now.donGia))
+  note('Điều chuyển hạn mức DT', transfers(old), transfers(now))
+  if (doses(old) !== doses(now))
+    changes.push({
+      k: 'Bảng định lượng',
+      tu: `${old?.dinhLuong?.length ?? 0} dòng`,
+      den: `${now.dinhLuong.length} dòng (đã sửa)`,
+    })
+  return changes
+}
+
+export const total = ({ l1, l2 }: { l1: Four; l2: Four }) =>
+  Math.round([..._arr4(l1), ..._arr4(l2)].reduce((sum, kg) => sum + kg, 0))

@@ -1,0 +1,100 @@
+import { beforeAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type DiaryRow, FERTILISER_CONFIG, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { db, doc, setDoc } from '#utils/db'
+import { chinhThuc, dtBon, duyetDT, thamKhao, thucHien } from './calculations'
+import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
+import { base, type FertiliserContext, load, year } from './programme'
+
+const config: YearConfig = {
+  ...emptyConfig(2026),
+  dinhLuong: [
+    { vc: 'KD', cocau: 'VC', l1: [100, 0, 0, 300], l2: [50, 0, 0, 0] },
+    { vc: 'KTCB', namTrong: '2021b', l1: [30, 0, 0, 0], l2: [0, 0, 0, 0] },
+  ],
+  duyet: { VA: { KD: 50 }, SV: { KD: 100 } },
+  dieuChuyenDT: [
+    { tu: 'SV', den: 'VA', nhom: 'KD', ha: 1 },
+    { tu: 'VA', den: 'VA', nhom: 'KD', ha: 9 },
+  ],
+}
+const plan = (more: Partial<LotPlan> = {}): LotPlan => ({
+  id: 'p',
+  nam: 2026,
+  loCode: 'VA1.2010',
+  loKey: 'VA1.2010',
+  doi: 'VA',
+  vc: 'KD',
+  cocau: 'VC',
+  dt: 10,
+  ...more,
+})
+
+test('quantities of a lot: doses in whole bags, adjustments, and lots that get nothing', () => {
+  expect(thamKhao(config, plan({ dt: 3.3 }))).toEqual({ l1: [350, 0, 0, 1000], l2: [150, 0, 0, 0] })
+  expect(chinhThuc(config, plan({ cd1: [1, 0, 0, 0], cd2: [-20, 0, 0, 0] }))).toMatchObject({
+    l1: [1050, 0, 0, 3000],
+    l2: [0, 0, 0, 0],
+  })
+  expect(thamKhao(config, plan({ vc: 'TM-TC', cocau: 'x', namTrong: '2021', bienThe: 'b' })).l1[0]).toBe(300)
+  expect(dtBon(plan({ cocau: '' }))).toBe(0)
+  expect(chinhThuc(null, plan({ cd1: [2, 0, 0, 0] })).t[0]).toBe(100)
+})
+
+test('the area of an application counts for its inorganic kinds and for the organic one', () => {
+  const row = { loKey: 'A', ngay: '2026-05-01', lan: 2, bao: [1, 0, 0, 3], dtBon: 2 } as unknown as DiaryRow
+  const { A } = thucHien([row, { ...row, ngay: '2026-06-01' }], '2026-05-31')
+  expect(A).toMatchObject({ ha: { vc1: 0, vc2: 2, hcvs: 2 }, l2: [50, 0, 0, 150], n: 1 })
+})
+
+test('areas that may be fertilised, with what teams hand to each other', () => {
+  const plans = [plan(), plan({ id: 'q', dt: 2, cocau: '' }), plan({ id: 'r', doi: 'SV', dt: 4 })]
+  expect(duyetDT(config, plans).VA!.KD).toMatchObject({ tongDt: 12, chon: 10, dieuChuyen: 1, duocBon: 7, vuot: true })
+  const smaller = duyetDT(config, plans, { id: 'p', p: plan({ dtGiam: 3 }) })
+  expect(smaller.VA!.KD).toMatchObject({ chon: 7, conLai: 0, vuot: false })
+  expect(smaller.SV!.KD!.duocBon).toBe(3)
+})
+
+test('the configuration: what is refused, and two administrators at once', () => {
+  const dose = (more: object) => ({ ...config, dinhLuong: [{ vc: 'KD' as const, l1: [], l2: [], ...more }] })
+  expect(() => checked(dose({ namTrong: '2020' }), [])).toThrow('Dòng KD cần cơ cấu')
+  expect(checked(dose({}), []).dinhLuong).toEqual([])
+  expect(() => checked({ ...config, duyet: { VA: { KD: 100.5 } } }, ['SV', 'VA'])).toThrow('(đội VA)')
+  expect(readEstimates('2024 = 3.369.752\n2023: 1.234,5')).toEqual({ 2023: 1234.5, 2024: 3369752 })
+  expect(() => readEstimates('2024 3369752')).toThrow('"2024 3369752"')
+
+  const mine = { ...config, duyet: { ...config.duyet, VA: { KD: 60 } } }
+  const stored = { ...config, duyet: { ...config.duyet, SV: { KD: 90 } }, moiThau: { da: 'ghi' } }
+  const merged = mergedConfig(config, mine, stored)
+  expect(merged).toMatchObject({ duyet: { VA: { KD: 60 }, SV: { KD: 90 } }, moiThau: { da: 'ghi' } })
+  expect(_diffCfg(stored, merged)).toEqual([{ k: '% DT được bón VA KD', tu: '50%', den: '60%' }])
+})
+
+beforeAll(() =>
+  base.init({ db, loKey: _loKeyOf, getDois: () => [], isAdmin: () => true } as unknown as FertiliserContext),
+)
+
+test('of two years asked for in a row the last one is shown', async () => {
+  await withBackend({ [`${FERTILISER_PLANS}/a`]: { ...plan(), loKey: '' }, [`${FERTILISER_CONFIG}/2026`]: config })
+  await Promise.all([load(2025), load(2026)]) // the person went on at once
+  expect([year.nam, year.plans.map(({ loKey }) => loKey), year.problem]).toEqual([2026, ['VA1.2010'], ''])
+})
+
+test('teams change their own plans until they are handed in', async () => {
+  const own = { ...plan(), idphongban: 'DV.VA' }
+  const { documents } = await withBackend(
+    {
+      'categoryPersonnel/u': { role: 'user', status: 'active' },
+      'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
+      [`${FERTILISER_PLANS}/a`]: own,
+      [`${FERTILISER_PLANS}/b`]: { ...own, idphongban: 'DV.SV', doi: 'SV' },
+    },
+    { as: { uid: 'u', role: 'user' } },
+  )
+  const write = (id: string) => setDoc(doc(db, FERTILISER_PLANS, id), { ghiChu: 'x' }, { merge: true })
+  await write('a')
+  await expect(write('b')).rejects.toThrow()
+  documents.set('sanluong_bonphan_tt/2026__VA', { nam: 2026, doi: 'VA', trangThai: 'cho' })
+  await expect(write('a')).rejects.toThrow()
+})

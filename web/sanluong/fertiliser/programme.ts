@@ -1,0 +1,305 @@
+// The fertiliser programme of a year: its records as they were read, who may write what, and how every change is stored
+// together with its line in the history. The screens of the module are files of `views/`; each adds its own operations
+// to `SanluongBonPhan`.
+import { showAlert } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import {
+  type ApprovalState,
+  type DiaryRow,
+  FERTILISER_APPROVALS,
+  FERTILISER_CONFIG,
+  FERTILISER_DIARY,
+  FERTILISER_HISTORY,
+  FERTILISER_PLANS,
+  FERTILISER_RECEIPTS,
+  type FertiliserReceipt,
+  type HistoryEntry,
+  type LotPlan,
+  type TeamApproval,
+  type YearConfig,
+} from '#records/fertiliser'
+import type { GardenContext } from '#sanluong/context'
+import { answered, collection, doc, type DocumentReference, getDoc, getDocs, query, where, writeBatch } from '#utils/db'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { compareText } from '#utils/text'
+import * as calculations from './calculations'
+import { CLASSES } from './constants'
+
+export type FertiliserContext = Pick<
+  GardenContext,
+  | 'db'
+  | 'storage'
+  | 'loKey'
+  | 'getCurrentUser'
+  | 'getLos'
+  | 'getDois'
+  | 'getTos'
+  | 'doiName'
+  | 'toName'
+  | 'getPlots'
+  | 'isAdmin'
+  | 'canEditAll'
+  | 'myDois'
+  | 'myTos'
+>
+
+/** The page's getters; there from `init` on. */
+export let page: FertiliserContext
+
+export type ViewKey = 'kh' | 'nk' | 'td' | 'bd' | 'nhap' | 'mt' | 'gs' | 'dl'
+
+const thisYear = () => Number(today().slice(0, 4))
+
+/** The year that is shown. Lists change in memory right after their own writes; other devices' changes come with a reload. */
+export const year = {
+  nam: thisYear(),
+  cfg: null as YearConfig | null,
+  plans: [] as LotPlan[],
+  diary: [] as DiaryRow[],
+  /** By team code; a team without one is still preparing. */
+  states: {} as Record<string, TeamApproval>,
+  receipts: [] as FertiliserReceipt[],
+  /** What could not be read. While it says something, nothing is written: figures may be missing. */
+  problem: '',
+  loaded: 0,
+  loading: false,
+}
+export const shown = { view: 'kh' as ViewKey, doi: '', to: '' }
+
+// ---- reading
+
+let sequence = 0
+let running: { nam: number; done: Promise<void> } | undefined
+
+const reasonText = (error: unknown) => {
+  const { code, message } = (error ?? {}) as { code?: string; message?: string }
+  return code || message || 'lỗi'
+}
+
+async function read(nam: number) {
+  const mine = ++sequence
+  const problems: string[] = []
+  const ofYear = async <Row>(name: string, label: string): Promise<Row[]> => {
+    try {
+      const { docs } = answered(await getDocs(query(collection(page.db, name), where('nam', '==', nam))))
+      return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
+    } catch (error) {
+      console.warn(`[bón phân] ${label} ${nam}:`, error)
+      problems.push(`${label}: ${reasonText(error)}`)
+      return []
+    }
+  }
+  const config = async () => {
+    try {
+      const found = await getDoc(doc(page.db, FERTILISER_CONFIG, String(nam)))
+      return found.exists() ? (found.data() as YearConfig) : null
+    } catch (error) {
+      console.warn(`[bón phân] định lượng ${nam}:`, error)
+      problems.push(`định lượng: ${reasonText(error)}`)
+      return null
+    }
+  }
+  const [cfg, plans, diary, states, receipts] = await Promise.all([
+    config(),
+    ofYear<LotPlan>(FERTILISER_PLANS, 'kế hoạch'),
+    ofYear<DiaryRow>(FERTILISER_DIARY, 'nhật ký'),
+    ofYear<TeamApproval>(FERTILISER_APPROVALS, 'trạng thái duyệt'),
+    ofYear<FertiliserReceipt>(FERTILISER_RECEIPTS, 'phiếu nhận phân'),
+  ])
+  if (mine !== sequence) return // another year was chosen meanwhile
+  for (const row of [...plans, ...diary]) row.loKey ||= page.loKey(row.loCode)
+  Object.assign(year, {
+    nam,
+    cfg,
+    plans,
+    diary,
+    receipts,
+    states: Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : []))),
+    problem: problems.join('; '),
+    loaded: nam,
+  })
+}
+
+/** One year at a time; the same year asked twice is read once. */
+export async function load(nam?: number | string, force = false): Promise<void> {
+  const wanted = Number(nam) || year.nam
+  if (!force) {
+    if (running) {
+      if (running.nam === wanted) return running.done
+    } else if (year.loaded === wanted) return
+  }
+  year.nam = wanted
+  year.loading = true
+  redraw()
+  const mine: NonNullable<typeof running> = { nam: wanted, done: read(wanted) }
+  running = mine
+  try {
+    await mine.done
+  } finally {
+    if (running === mine) {
+      running = undefined
+      year.loading = false
+    }
+    redraw()
+  }
+}
+
+// ---- teams and lots
+
+/** Code of a team by its id: the beginning of its lot codes. '' : the team takes no part. */
+export const codeOf = (idphongban: string | undefined) => {
+  const team = page.getDois().find((one) => one.idphongban === idphongban)
+  return (team?.prefix ?? team?.maLoPrefix ?? '').toUpperCase()
+}
+export const idOf = (code: string) =>
+  page.getDois().find(({ idphongban }) => codeOf(idphongban) === code)?.idphongban ??
+  year.plans.find(({ doi }) => doi === code)?.idphongban ??
+  ''
+export const teamName = (code: string) => page.doiName(idOf(code)) || code
+
+/** Codes of the catalog's teams, and those that only plans know. */
+export const teamCodes = () =>
+  [...new Set([...page.getDois().map(({ idphongban }) => codeOf(idphongban)), ...year.plans.map(({ doi }) => doi)])]
+    .filter(Boolean)
+    .sort()
+
+export const search = () => typed('bpSearch').trim().toUpperCase()
+
+/** Plans of the chosen team and point that the search finds, in the order of all lists. */
+export function _plansLoc(): LotPlan[] {
+  const text = search()
+  return year.plans
+    .filter(
+      (plan) =>
+        (!shown.doi || plan.doi === shown.doi) &&
+        (!shown.to || plan.idbophan === shown.to) &&
+        (!text || plan.loCode.toUpperCase().includes(text) || (plan.tenLo ?? '').toUpperCase().includes(text)),
+    )
+    .sort(
+      (a, b) =>
+        compareText(a.doi, b.doi) || CLASSES.indexOf(a.vc) - CLASSES.indexOf(b.vc) || compareText(a.loCode, b.loCode),
+    )
+}
+
+// ---- rights
+
+export type Place = { doi?: string; idphongban?: string; idbophan?: string }
+
+const mayWriteAtAll = () => !modules.__RO_ACTIVE__
+export const isAdmin = () => page.isAdmin() && mayWriteAtAll()
+/** All teams. */
+export const allTeams = () => mayWriteAtAll() && (page.isAdmin() || page.canEditAll())
+export const ownTeam = (code: string) => allTeams() || (mayWriteAtAll() && page.myDois().includes(idOf(code)))
+export const mayWriteLot = ({ doi = '', idphongban, idbophan }: Place) =>
+  allTeams() ||
+  (mayWriteAtAll() &&
+    (page.myDois().includes(idphongban || idOf(doi)) || (!!idbophan && page.myTos().includes(idbophan))))
+/** Some lot. */
+export const mayWriteSome = () =>
+  allTeams() || (mayWriteAtAll() && (page.myDois().length > 0 || page.myTos().length > 0))
+
+export const stateOf = (code: string): ApprovalState => year.states[code]?.trangThai ?? 'lap'
+/** Handed in or approved: only administrators change the team's plans. */
+export const _khoa = (code: string) => stateOf(code) !== 'lap'
+/** Approved once: every change of the team's plans needs a reason. */
+export const _canLyDo = (code: string) => !!year.states[code]?.daDuyet
+
+// ---- writing
+
+/** Every write asks it first, and stops at true. */
+export function _chanGhi(): boolean {
+  if (year.loading) {
+    void showAlert('Đang tải dữ liệu của năm. Chờ tải xong rồi làm lại.')
+    return true
+  }
+  if (!year.problem) return false
+  void showAlert(`⛔ Không tải đủ dữ liệu (${year.problem}) nên chưa ghi được. Bấm ↻ để tải lại.`)
+  return true
+}
+
+export const stamp = () => {
+  const user = page.getCurrentUser()
+  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+}
+
+/** What takes the writes: a batch, or a transaction. */
+export interface Writer {
+  set: (place: DocumentReference, data: object) => unknown
+  delete: (place: DocumentReference) => unknown
+}
+
+/** The line of the history that goes into the same batch, or transaction, as the change. */
+export function _ls(to: Writer, entry: Omit<HistoryEntry, 'id' | 'nam' | 'at' | 'byName'> & { nam?: number }) {
+  const { updatedAt: at, updatedBy: by, updatedByName: byName } = stamp()
+  const known = Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined))
+  to.set(doc(collection(page.db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
+}
+
+const AT_ONCE = 400
+/** Whole documents under their ids. */
+export async function _ghiLo(
+  name: string,
+  rows: readonly ({ id: string } & object)[],
+  progress?: (done: number, total: number) => void,
+) {
+  for (let at = 0; at < rows.length; at += AT_ONCE) {
+    const part = rows.slice(at, at + AT_ONCE)
+    const batch = writeBatch(page.db)
+    for (const { id, ...body } of part) batch.set(doc(page.db, name, id), body)
+    await batch.commit()
+    progress?.(at + part.length, rows.length)
+  }
+}
+
+// ---- the module object
+
+/** The pure calculations, for callers outside the screens; other files add theirs. */
+export interface Calculations extends Known {}
+type Known = typeof calculations
+
+export const base = {
+  _calc: { ...calculations } as Calculations,
+  /** Called once by the page, before anything else. */
+  init: (context: FertiliserContext) => void (page = context),
+  async open(force = false) {
+    await load(year.nam, force)
+    chooseOwnTeam()
+  },
+  load,
+  render: redraw,
+  setView(view: ViewKey) {
+    shown.view = view
+    redraw()
+  },
+  async setNam(nam: number | string) {
+    await load(nam)
+  },
+  onDoi(code: string) {
+    shown.doi = code
+    shown.to = ''
+    redraw()
+  },
+}
+
+/** Who works for one team begins with it. */
+function chooseOwnTeam() {
+  if (shown.doi || page.isAdmin() || page.canEditAll()) return
+  const own = [...new Set(page.myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
+  if (own.length === 1) base.onDoi(own[0]!)
+}
+
+/** Each file of the module adds its operations: `interface BonPhan extends Names {}` and `Object.assign`. */
+export interface BonPhan extends Base {
+  /** Colours the lots of the garden map by how far the year's programme is. */
+  banDo?: () => unknown
+}
+type Base = typeof base
+export const SanluongBonPhan = base as BonPhan
+publish({ SanluongBonPhan })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongBonPhan: BonPhan
+  }
+}

@@ -1,0 +1,162 @@
+// The frame of the fertiliser tab: year, team, point and search, the strip of views, and the warning while figures are
+// missing. Each view is a file `views/KEY.ts`, found by its name and loaded when it is first looked at:
+//   export const view = () => html`…`          what the body shows
+//   export const filters = () => html`…`       its own filters behind the shared ones, where it has some
+//   export const shared = { doi: false }       shared filters that it hides: doi, to, search
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton, type View } from '#components/screens'
+import { today } from '#utils/dates'
+import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
+import { page } from './programme'
+
+interface ViewFile {
+  view: View
+  filters?: View
+  shared?: Partial<Record<'doi' | 'to' | 'search', boolean>>
+}
+
+const VIEWS: readonly (readonly [ViewKey, string])[] = [
+  ['kh', '📋 Kế hoạch theo lô'],
+  ['nk', '📝 Nhật ký bón'],
+  ['td', '📊 Tiến độ'],
+  ['bd', '📈 Biểu đồ'],
+  ['nhap', '📦 Nhận phân & tồn kho'],
+  ['mt', '🚜 Bón cơ giới'],
+  ['gs', '🔎 Giám sát'],
+  ['dl', '⚙ Định lượng & phân bổ'],
+]
+
+const files = import.meta.glob<ViewFile>(['./views/*.ts', '!**/*.test.ts'])
+const placeOf = (key: ViewKey) => `./views/${key}.ts`
+const loaded = new Map<ViewKey, ViewFile | Error>()
+
+function fileOf(key: ViewKey): ViewFile | Error | undefined {
+  const found = loaded.get(key)
+  if (!found)
+    void files[placeOf(key)]?.()
+      .then(
+        (file) => loaded.set(key, file),
+        (error: Error) => loaded.set(key, error),
+      )
+      .then(redraw)
+  return found
+}
+
+const offered = () => VIEWS.filter(([key]) => placeOf(key) in files)
+
+function years() {
+  const now = Number(today().slice(0, 4))
+  return [...new Set([now + 1, now, now - 1, now - 2, now - 3, year.nam])].sort((a, b) => b - a).map(String)
+}
+
+function pointSelect() {
+  if (!shown.doi) return nothing
+  const points = page
+    .getTos()
+    .filter(({ idbophan, idphongban }) => idbophan && teamCodes().includes(shown.doi) && sameTeam(idphongban))
+  return html`<select
+    class="form-select w-auto"
+    id="bpTo"
+    aria-label="Điểm tiếp nhận"
+    @change=${({ target }: Event) => {
+      shown.to = (target as HTMLSelectElement).value
+      redraw()
+    }}
+  >
+    ${choices(
+      points.map(({ idbophan }) => ({ value: idbophan, label: page.toName(idbophan) || idbophan })),
+      shown.to,
+      'Mọi điểm tiếp nhận',
+    )}
+  </select>`
+}
+const sameTeam = (idphongban: string | undefined) => page.doiName(idphongban) === teamName(shown.doi)
+
+function filterBar(file: ViewFile | undefined) {
+  const has = (name: 'doi' | 'to' | 'search') => file?.shared?.[name] !== false
+  return html`<div class="k-bar" role="search">
+    <label class="d-flex align-items-center gap-2"
+      >Năm
+      <select
+        class="form-select w-auto"
+        id="bpNam"
+        @change=${({ target }: Event) => void SanluongBonPhan.setNam((target as HTMLSelectElement).value)}
+      >
+        ${choices(years(), String(year.nam))}
+      </select>
+    </label>
+    ${
+      has('doi')
+        ? html`<select
+              class="form-select w-auto"
+              id="bpDoi"
+              aria-label="Đội"
+              @change=${({ target }: Event) => SanluongBonPhan.onDoi((target as HTMLSelectElement).value)}
+            >
+              ${choices(
+                teamCodes().map((code) => ({ value: code, label: `${code} · ${teamName(code)}` })),
+                shown.doi,
+                'Mọi đội',
+              )}
+            </select>
+            ${has('to') ? pointSelect() : nothing}`
+        : nothing
+    }
+    <input
+      class="form-control w-auto"
+      type="search"
+      id="bpSearch"
+      ?hidden=${!has('search')}
+      placeholder=${shown.view === 'nk' ? '🔍 Tìm mã lô / người ghi…' : '🔍 Tìm mã lô…'}
+      aria-label="Tìm lô"
+      @input=${redraw}
+    />
+    ${file?.filters?.() ?? nothing}
+    <span class="k-push"
+      >${busyButton('↻', () => load(year.nam, true), {
+        look: 'btn btn-outline-secondary',
+        busy: 'Đang tải…',
+        title: 'Tải lại dữ liệu của năm',
+      })}</span
+    >
+  </div>`
+}
+
+const strip = () =>
+  html`<div class="btn-group flex-wrap" role="group" aria-label="Phần của chương trình bón phân">
+    ${offered().map(
+      ([key, title]) =>
+        html`<button
+          type="button"
+          class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+          aria-pressed=${key === shown.view}
+          @click=${() => SanluongBonPhan.setView(key)}
+        >
+          ${title}
+        </button>`,
+    )}
+  </div>`
+
+export function view() {
+  if (!page) return html`<div class="card">${skeleton()}</div>`
+  if (!offered().some(([key]) => key === shown.view) && offered().length) shown.view = offered()[0]![0]
+  const file = fileOf(shown.view)
+  const body = () => {
+    if (file instanceof Error) return failure('Chưa tải được phần này.', file.message, () => loaded.delete(shown.view))
+    if (!file || (year.loading && year.loaded !== year.nam)) return html`<div class="card">${skeleton()}</div>`
+    if (!year.loaded) return empty('Chưa có dữ liệu của năm.')
+    return file.view()
+  }
+  return html`${strip()} ${filterBar(file instanceof Error ? undefined : file)}
+  ${
+    year.problem && !year.loading
+      ? html`<div class="alert alert-danger mb-0" role="alert">
+          ⛔ Không tải đủ dữ liệu (${year.problem}). Số liệu dưới đây có thể THIẾU — app tạm chặn mọi thao tác ghi. Bấm
+          ↻ để tải lại.
+        </div>`
+      : nothing
+  }
+  ${body()}`
+}

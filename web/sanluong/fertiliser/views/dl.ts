@@ -1,0 +1,423 @@
+// "Định lượng & phân bổ": what the technical department decides for the year. Administrators edit a copy of it; the others
+// read.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import {
+  type AreaTransfer,
+  type DoseRow,
+  FERTILISER_CONFIG,
+  type GardenClass,
+  type YearConfig,
+} from '#records/fertiliser'
+import { doc, getDoc, runTransaction } from '#utils/db'
+import { showNumber } from '#utils/numbers'
+import { _arr4, _donGia, tyLeDuyet } from '#sanluong/fertiliser/calculations'
+import {
+  _diffCfg,
+  allLines,
+  checked,
+  emptyConfig,
+  estimateText,
+  filledLines,
+  mergedConfig,
+  methodsOf,
+  readEstimates,
+  total,
+} from '#sanluong/fertiliser/config'
+import { CLASSES, GROUP_NAMES, HE_SO_MD, PP_MD, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import {
+  _chanGhi,
+  _ls,
+  isAdmin,
+  page,
+  SanluongBonPhan,
+  stamp,
+  teamCodes,
+  teamName,
+  year,
+} from '#sanluong/fertiliser/programme'
+
+export const shared = { doi: false, to: false, search: false }
+
+// ---- the working copy
+
+interface Copy {
+  nam: number
+  /** What the screen began with. */
+  from: YearConfig | null
+  config: YearConfig
+  texts: Record<'estimates' | 'canCu' | 'noiNhan' | 'ky' | 'methods', string>
+  /** Taken over from the year before, and not saved yet. */
+  _chuaLuu?: boolean
+}
+let copy: Copy | undefined
+const clone = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
+
+function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> = {}): Copy {
+  const { vanBan = {}, ppList = PP_MD, duToanHa } = config
+  return {
+    nam: year.nam,
+    from: from && clone(from),
+    config: { ...emptyConfig(year.nam), ...clone(config), nam: year.nam },
+    texts: {
+      estimates: estimateText(duToanHa),
+      canCu: (vanBan.canCu ?? []).join('\n'),
+      noiNhan: (vanBan.noiNhan ?? []).join('\n'),
+      ky: (vanBan.ky ?? []).join('\n'),
+      methods: ppList.join('; '),
+    },
+    ...more,
+  }
+}
+let readFrom: YearConfig | null | undefined
+let touched = false
+/** Follows the year that is shown, but not over what somebody types. */
+function working(): Copy {
+  if (!copy || copy.nam !== year.nam || (readFrom !== year.cfg && !touched)) {
+    copy = begin(year.cfg, year.cfg ?? emptyConfig(year.nam))
+    readFrom = year.cfg
+    touched = false
+  }
+  return copy
+}
+function edit(change: (config: YearConfig) => unknown) {
+  change(working().config)
+  touched = true
+  redraw()
+}
+
+// ---- fields
+
+const number = (value: unknown, set: (value: number) => unknown, label: string, decimals?: number) =>
+  html`<input
+    class="form-control form-control-sm text-end"
+    style="min-width:5rem"
+    inputmode="decimal"
+    aria-label=${label}
+    ?disabled=${!isAdmin()}
+    .defaultValue=${Number(value) ? typedNumber(value, { decimals, amount: true }) : ''}
+    @change=${({ target }: Event) => {
+      const input = target as HTMLInputElement
+      const typed = input.value.trim() ? settleNumber(input, { decimals, amount: true }) : 0
+      if (typed !== null) edit(() => set(typed))
+    }}
+  />`
+
+const words = (value: string | undefined, set: (value: string) => unknown, label: string, width = '8rem') =>
+  html`<input
+    class="form-control form-control-sm"
+    style="min-width:${width}"
+    aria-label=${label}
+    ?disabled=${!isAdmin()}
+    .defaultValue=${value ?? ''}
+    @change=${({ target }: Event) => edit(() => set((target as HTMLInputElement).value.trim()))}
+  />`
+
+const select = (
+  items: Parameters<typeof choices>[0],
+  value: string,
+  set: (value: string) => unknown,
+  label: string,
+  first?: string,
+) =>
+  html`<select
+    class="form-select form-select-sm w-auto"
+    aria-label=${label}
+    ?disabled=${!isAdmin()}
+    @change=${({ target }: Event) => edit(() => set((target as HTMLSelectElement).value))}
+  >
+    ${choices(items, value, first)}
+  </select>`
+
+/** Cells for the four kinds of a list. */
+const fourCells = (list: unknown, set: (list: number[]) => unknown, label: string) =>
+  TEN_NGAN.map((name, kind) => {
+    const values = _arr4(list)
+    return html`<td>
+      ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`)}
+    </td>`
+  })
+
+const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
+  html`<label class="form-label flex-fill"
+    >${label}
+    <textarea
+      class="form-control"
+      rows=${rows}
+      ?disabled=${!isAdmin()}
+      .defaultValue=${working().texts[name]}
+      @input=${({ target }: Event) => {
+        working().texts[name] = (target as HTMLTextAreaElement).value
+        touched = true
+      }}
+    ></textarea>
+  </label>`
+
+const bin = (press: () => unknown, label: string) =>
+  isAdmin()
+    ? html`<button type="button" class="btn btn-link text-danger" aria-label=${label} @click=${press}>🗑</button>`
+    : nothing
+const add = (press: () => unknown, label: string) =>
+  isAdmin()
+    ? html`<button type="button" class="btn btn-sm btn-outline-secondary k-push" @click=${press}>${label}</button>`
+    : nothing
+
+const card = (title: string, tools: unknown, body: unknown) =>
+  html`<section class="card">
+    <div class="card-header k-bar align-items-center"><b>${title}</b>${tools}</div>
+    ${body}
+  </section>`
+const table = (head: unknown, body: unknown) =>
+  html`<div class="k-scroll">
+    <table class="table k-table k-edit mb-0">
+      <thead>
+        ${head}
+      </thead>
+      <tbody>
+        ${body}
+      </tbody>
+    </table>
+  </div>`
+const none = (columns: number, said: string) =>
+  html`<tr>
+    <td colspan=${columns} class="text-secondary">${said}</td>
+  </tr>`
+const kinds = TEN_NGAN.map((name) => html`<th class="k-num">${name}</th>`)
+
+// ---- tables
+
+const _dlThem = () => edit(({ dinhLuong }) => dinhLuong.push({ vc: 'KD', cocau: '', namTrong: '', l1: [], l2: [] }))
+const _dlXoa = (at: number) => edit(({ dinhLuong }) => dinhLuong.splice(at, 1))
+const _dlSua = (at: number, change: Partial<DoseRow>) => edit(({ dinhLuong }) => Object.assign(dinhLuong[at]!, change))
+const _dcThem = () => edit(({ dieuChuyenDT }) => dieuChuyenDT.push({ tu: '', den: '', nhom: 'KD', ha: 0, ghiChu: '' }))
+const _dcXoa = (at: number) => edit(({ dieuChuyenDT }) => dieuChuyenDT.splice(at, 1))
+const _dcSua = (at: number, change: Partial<AreaTransfer>) =>
+  edit(({ dieuChuyenDT }) => Object.assign(dieuChuyenDT[at]!, change))
+
+const doseTable = ({ dinhLuong }: YearConfig) =>
+  card(
+    'Định lượng (kg/ha)',
+    add(_dlThem, '+ Thêm dòng'),
+    table(
+      html`<tr>
+          <th rowspan="2">Vườn cây</th>
+          <th rowspan="2">Năm trồng</th>
+          <th rowspan="2">Cơ cấu</th>
+          <th colspan="4" class="text-center">Lần 1</th>
+          <th colspan="4" class="text-center">Lần 2</th>
+          <th rowspan="2" class="k-num">Tổng</th>
+          <th rowspan="2"></th>
+        </tr>
+        <tr>
+          ${kinds}${kinds}
+        </tr>`,
+      dinhLuong.length
+        ? dinhLuong.map(
+            (row, at) =>
+              html`<tr>
+                <td>${select([...CLASSES], row.vc, (vc) => _dlSua(at, { vc: vc as GardenClass }), 'Vườn cây')}</td>
+                <td>${words(row.namTrong, (namTrong) => _dlSua(at, { namTrong }), 'Năm trồng', '4.5rem')}</td>
+                <td>${words(row.cocau, (cocau) => _dlSua(at, { cocau }), 'Cơ cấu')}</td>
+                ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1')}
+                ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2')}
+                <td class="k-num fw-bold">${showNumber(total(row))}</td>
+                <td>${bin(() => _dlXoa(at), 'Xóa dòng định lượng')}</td>
+              </tr>`,
+          )
+        : none(13, 'Chưa có dòng định lượng nào.'),
+    ),
+  )
+
+function allocationTable(config: YearConfig) {
+  const percent = (team: string, group: 'KD' | 'KTCB') =>
+    number(
+      tyLeDuyet(config, team, group),
+      (value) => (config.duyet[team] = { ...config.duyet[team], [group]: value }),
+      `% DT được bón ${GROUP_NAMES[group]} ${team}`,
+    )
+  const given = (team: string, key: 'thucong' | 'cogioi', label: string) =>
+    fourCells(
+      config.phanBo[team]?.[key],
+      (list) => (config.phanBo[team] = { ...config.phanBo[team], [key]: list }),
+      `${label} ${team}`,
+    )
+  return card(
+    'Phân bổ theo đội (kg)',
+    nothing,
+    table(
+      html`<tr>
+          <th rowspan="2">Đội</th>
+          <th colspan="2" class="text-center">% DT được bón</th>
+          <th colspan="4" class="text-center">Thủ công</th>
+          <th colspan="4" class="text-center">Cơ giới</th>
+          <th colspan="4" class="text-center">Khi công ty mua</th>
+        </tr>
+        <tr>
+          <th class="k-num">KD</th>
+          <th class="k-num">KTCB</th>
+          ${kinds}${kinds}${kinds}
+        </tr>`,
+      teamCodes().map(
+        (team) =>
+          html`<tr>
+            <td><b>${team}</b> ${teamName(team)}</td>
+            <td>${percent(team, 'KD')}</td>
+            <td>${percent(team, 'KTCB')}</td>
+            ${given(team, 'thucong', 'Thủ công')} ${given(team, 'cogioi', 'Cơ giới')}
+            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`)}
+          </tr>`,
+      ),
+    ),
+  )
+}
+
+function transferTable({ dieuChuyenDT }: YearConfig) {
+  const teams = teamCodes().map((code) => ({ value: code, label: `${code} · ${teamName(code)}` }))
+  return card(
+    'Điều chuyển hạn mức diện tích giữa các đội',
+    add(_dcThem, '+ Thêm điều chuyển'),
+    table(
+      html`<tr>
+        <th>Đội giao</th>
+        <th>Đội nhận</th>
+        <th>Nhóm vườn</th>
+        <th class="k-num">Ha</th>
+        <th>Ghi chú</th>
+        <th></th>
+      </tr>`,
+      dieuChuyenDT.length
+        ? dieuChuyenDT.map(
+            (row, at) =>
+              html`<tr>
+                <td>${select(teams, row.tu, (tu) => _dcSua(at, { tu }), 'Đội giao', '—')}</td>
+                <td>${select(teams, row.den, (den) => _dcSua(at, { den }), 'Đội nhận', '—')}</td>
+                <td>
+                  ${select(['KD', 'KTCB'], row.nhom, (nhom) => _dcSua(at, { nhom: nhom as 'KD' }), 'Nhóm vườn', '—')}
+                </td>
+                <td>${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', 2)}</td>
+                <td>${words(row.ghiChu, (ghiChu) => _dcSua(at, { ghiChu }), 'Ghi chú', '12rem')}</td>
+                <td>${bin(() => _dcXoa(at), 'Xóa điều chuyển')}</td>
+              </tr>`,
+          )
+        : none(6, 'Chưa có điều chuyển nào.'),
+    ),
+  )
+}
+
+const settings = (config: YearConfig) =>
+  card(
+    'Đơn giá, dự toán và văn bản',
+    nothing,
+    html`<div class="card-body d-flex flex-wrap gap-3">
+      <div>
+        <span class="form-label d-block">Đơn giá (đ/kg)</span>
+        <table>
+          <tr>
+            ${TEN_NGAN.map((name) => html`<th class="text-end">${name}</th>`)}
+          </tr>
+          <tr>
+            ${fourCells(_donGia(config), (list) => (config.donGia = list), 'Đơn giá')}
+          </tr>
+        </table>
+      </div>
+      ${text('estimates', 'Dự toán KTCB (đ/ha), mỗi dòng: năm trồng = số tiền')}
+      ${text('canCu', 'Căn cứ, mỗi dòng một mục')} ${text('noiNhan', 'Nơi nhận, mỗi dòng một mục')}
+      ${text('ky', 'Khối chữ ký, giữ cả dòng trống')} ${text('methods', 'Phương pháp bón, cách nhau bằng ";"', 2)}
+    </div>`,
+  )
+
+/** Further cards below the tables, of other files of the module. */
+export const cards: ((config: YearConfig, edit: (change: (config: YearConfig) => unknown) => void) => unknown)[] = []
+
+export function view() {
+  const { config, _chuaLuu } = working()
+  return html`${
+    isAdmin()
+      ? html`<div class="k-bar align-items-center">
+          ${busyButton('💾 Lưu', luuDL)}
+          ${
+            year.cfg
+              ? nothing
+              : busyButton(`📄 Chép từ năm ${year.nam - 1}`, chepNamTruoc, {
+                  look: 'btn btn-outline-secondary',
+                  busy: 'Đang đọc…',
+                })
+          }
+          ${_chuaLuu ? html`<span class="k-st warn">Chép từ năm trước, chưa lưu</span>` : nothing}
+        </div>`
+      : nothing
+  }
+  ${doseTable(config)} ${allocationTable(config)} ${transferTable(config)} ${cards.map((one) => one(config, edit))}
+  ${settings(config)}`
+}
+
+// ---- saving
+
+export async function luuDL() {
+  if (_chanGhi() || !isAdmin()) return
+  const { config, texts, from } = working()
+  let mine: YearConfig
+  try {
+    mine = {
+      ...checked(config, teamCodes()),
+      duToanHa: readEstimates(texts.estimates),
+      vanBan: { canCu: filledLines(texts.canCu), noiNhan: filledLines(texts.noiNhan), ky: allLines(texts.ky) },
+      ppList: methodsOf(texts.methods),
+      donGia: [..._donGia(config)],
+    }
+  } catch (error) {
+    return showAlert(reasonOf(error))
+  }
+  const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
+  try {
+    let saved = mine
+    await runTransaction(page.db, async (transaction) => {
+      const found = await transaction.get(place)
+      const stored = found.exists() ? (found.data() as YearConfig) : null
+      const { source: _source, ...merged } = { ...mergedConfig(from, mine, stored), ...stamp() }
+      saved = merged
+      transaction.set(place, merged)
+      _ls(transaction, {
+        loai: 'cfg',
+        hanhDong: 'Lưu định lượng, % DT được bón, phân bổ, đơn giá',
+        thayDoi: _diffCfg(stored, merged),
+      })
+    })
+    year.cfg = saved
+    touched = false
+    copy = undefined
+    redraw()
+    await showAlert(`✅ Đã lưu định lượng & phân bổ năm ${year.nam}.`)
+  } catch (error) {
+    await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
+  }
+}
+
+export async function chepNamTruoc() {
+  if (!isAdmin()) return
+  const before = year.nam - 1
+  try {
+    const found = await getDoc(doc(page.db, FERTILISER_CONFIG, String(before)))
+    if (!found.exists()) return await showAlert(`Năm ${before} cũng chưa có định lượng.`)
+    const { dinhLuong, duyet, heSoHanMuc = HE_SO_MD, ppList = [...PP_MD] } = found.data() as YearConfig
+    copy = begin(null, { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }, { _chuaLuu: true })
+    readFrom = year.cfg
+    touched = true
+    redraw()
+    await showAlert(
+      `Đã chép định lượng và % DT được bón của năm ${before} vào bảng (lượng phân bổ để trống). Kiểm lại rồi bấm 💾 Lưu.`,
+    )
+  } catch (error) {
+    await showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+}
+
+const names = { _dlThem, _dlXoa, _dlSua, _dcThem, _dcXoa, _dcSua, luuDL, chepNamTruoc }
+Object.assign(SanluongBonPhan, names)
+type Names = typeof names
+declare module '#sanluong/fertiliser/programme' {
+  interface BonPhan extends Names {}
+}
