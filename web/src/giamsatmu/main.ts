@@ -3,6 +3,7 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import * as page from '#giamsatmu/page'
@@ -30,6 +31,19 @@ const offered = () =>
 /** `args` go to the tab's `open`. A tab that is not there changes nothing. */
 export const switchTab = (key: string, ...args: unknown[]) => goTo(key, ...args)
 
+/** Forgets the yield figures that were kept, and reads anew those in front. What somebody fills in stays. */
+export async function reloadAll() {
+  const [{ forgetYield }, { forgetLots }] = await Promise.all([
+    import('#giamsatmu/yield/tables'),
+    import('#giamsatmu/yield/lots'),
+  ])
+  forgetYield()
+  forgetLots()
+  if (['ov', 'plan', 'yield'].includes(currentTab() ?? '')) await goTo(currentTab())
+}
+const reloadButton = () =>
+  busyButton('↻', reloadAll, { look: 'btn btn-sm', busy: '', id: 'btnReload', title: 'Tải lại số liệu' })
+
 async function loadCatalogs() {
   await page.loadMaster()
   if (currentTab()) await goTo(currentTab())
@@ -42,7 +56,7 @@ startFrame({
   files,
   tabClass: 'gtab',
   paneClass: 'tab-pane',
-  user: accountChip,
+  user: () => html`${reloadButton()} ${accountChip()}`,
   under: () =>
     page.master.failed
       ? html`<div class="px-3 pt-2">
@@ -81,6 +95,6 @@ async function followLink() {
 const { toast, esc, fmt, today, _cnDaiDien, cnList, cnName, toName, kpi, nextDay, _dayShift, loadMaster, initDates } =
   page
 publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
-publish({ kpi, nextDay, _dayShift, loadMaster, initDates })
+publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
 
 whenSignedIn(signedIn)

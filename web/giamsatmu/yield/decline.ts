@@ -1,0 +1,138 @@
+// The check for workers whose latex has dropped: on request, kept for five minutes.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { _cnDaiDien, cnName, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
+import { showShortDay, today } from '#utils/dates'
+import { judged, type Trend, trends, windowOf } from './core/decline'
+import { ofDays } from './tables'
+
+interface Check {
+  rows: Trend[]
+  /** Daily rows read. */
+  doc: number
+  from: string
+  den: string
+  at: number
+}
+let kept: Check | undefined
+const state = { loading: false, error: '' }
+const units = unitChoice({ team: 'sgDoi' }, { first: 'Tất cả đội' })
+
+export async function ktSutGiam(force = false) {
+  state.error = ''
+  if (!force && kept && Date.now() - kept.at < 300_000) return redraw()
+  state.loading = true
+  redraw()
+  try {
+    const den = today()
+    const { from } = windowOf(den)
+    const found = await ofDays<WorkerDay>(WORKER_DAYS, from, den)
+    const rows = trends(
+      found.map(({ data }) => data),
+      den,
+      _cnDaiDien,
+    )
+    kept = { rows, doc: found.length, from, den, at: Date.now() }
+  } catch (error) {
+    state.error = reasonOf(error)
+  }
+  state.loading = false
+  redraw()
+}
+
+/** Draws the kept result for the chosen team. */
+export const sgRender = redraw
+
+const line = ({ id, doiId, truoc, nay, delta, td, nd }: Trend) =>
+  html`<tr>
+    <td>${doiName[doiId] || doiId}</td>
+    <td>${id}</td>
+    <td><strong>${cnName(id)}</strong></td>
+    <td class="k-num">${fmt(truoc, 1)}</td>
+    <td class="k-num">${fmt(nay, 1)}</td>
+    <td class="k-num fw-bold ${delta < 0 ? 'text-danger' : 'text-success'}">
+      ${delta > 0 ? '+' : ''}${fmt(delta, 1)}%
+    </td>
+    <td class="text-center">${td} → ${nd}</td>
+  </tr>`
+
+const table = (title: string, colour: string, rows: Trend[]) =>
+  rows.length
+    ? html`<h3 class="h6 mt-3" style="color:${colour}">${title} (${rows.length})</h3>
+        <div class="k-scroll" style="max-height:26rem">
+          <table class="table table-hover k-table">
+            <thead>
+              <tr>
+                <th>Đội</th>
+                <th>Mã CN</th>
+                <th>Công nhân</th>
+                <th class="k-num">BQ 7 ngày trước<br />(kg/ngày)</th>
+                <th class="k-num">BQ 7 ngày gần<br />(kg/ngày)</th>
+                <th class="k-num">Thay đổi</th>
+                <th class="text-center">Ngày cạo<br />trước → gần</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${capped(rows, 60, 7, line, 'công nhân')}
+            </tbody>
+          </table>
+        </div>`
+    : nothing
+
+function result({ rows, doc, from, den }: Check) {
+  const mine = rows.filter(({ doiId }) => !units.team || doiId === units.team)
+  const { declines, stops, rises } = judged(mine)
+  return html`${kpis([
+      kpi(
+        fmt(mine.length),
+        'Công nhân so sánh được',
+        '#0891b2',
+        `${fmt(doc)} dòng qui trả · ${showShortDay(from)} → ${showShortDay(den)}`,
+      ),
+      kpi(fmt(declines.length), 'Sụt giảm ≥25%', '#dc2626', 'so bình quân kg/ngày cạo'),
+      kpi(fmt(stops.length), 'Không có mủ 7 ngày gần', '#d97706', 'kỳ trước vẫn có sản lượng'),
+      kpi(fmt(rises), 'Tăng ≥10%', '#16a34a'),
+    ])}
+    ${table('Ngừng có sản lượng 7 ngày gần nhất', '#b45309', stops)} ${table('Sụt giảm sản lượng', '#dc2626', declines)}
+    ${
+      declines.length || stops.length
+        ? nothing
+        : html`<p class="my-3">Không có công nhân nào sụt giảm ≥25% trong 7 ngày gần nhất.</p>`
+    }
+    <p class="form-text">
+      Bình quân tính trên <strong>số ngày thực có mủ</strong> nên nghỉ phép, mưa hay nhịp cạo d3/d4 không bị tính nhầm
+      là sụt giảm. Bỏ qua công nhân có dưới 2 ngày cạo ở kỳ trước hoặc nền dưới 5 kg/ngày (số quá nhỏ, so sánh không có
+      ý nghĩa).
+      <button type="button" class="btn btn-link p-0" @click=${() => void ktSutGiam(true)}>↻ Đọc lại số mới</button>
+    </p>`
+}
+
+export const decline = () =>
+  html`<section class="card mt-3">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0">📉 Công nhân sụt giảm sản lượng</h2>
+      <span class="k-push"
+        >${busyButton('🔍 Kiểm tra', () => ktSutGiam(), { look: 'btn btn-outline-secondary', busy: 'Đang đọc…' })}</span
+      >
+    </div>
+    <div class="card-body">
+      ${kept ? html`<div class="k-bar mb-3">${units.select('team')}</div>` : nothing}
+      <div id="sgBox">
+        ${
+          state.loading
+            ? html`<p class="m-0" role="status">⏳ Đang đọc bảng qui trả theo ngày (14 ngày)…</p>`
+            : state.error
+              ? html`<div class="alert alert-danger m-0" role="alert">Lỗi đọc qui trả theo ngày: ${state.error}</div>`
+              : kept
+                ? result(kept)
+                : html`<p class="m-0 text-secondary">
+                    So bình quân mỗi ngày cạo của từng công nhân: 7 ngày gần nhất với 7 ngày trước đó.
+                  </p>`
+        }
+      </div>
+    </div>
+  </section>`

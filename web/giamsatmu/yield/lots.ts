@@ -1,0 +1,286 @@
+// The yield of each lot over any days, computed by the server when it is asked for; with a chart and an Excel report.
+import { html } from 'lit-html'
+import { chart, type ChartConfig } from '#components/chart'
+import { capped } from '#components/data-table'
+import { dateRange, presets } from '#components/date-range'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import { POINT_DAYS, type PointDay } from '#records/yield-tables'
+import type { YieldByLot } from '#sanluong/yield-server'
+import { showDay, today } from '#utils/dates'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { isLong, slipsOf, yieldMeasure } from './core/period'
+import { callYield, ofDays } from './tables'
+
+type Lot = YieldByLot['lots'][number]
+
+const state = {
+  loading: false,
+  error: '',
+  /** The last answer, and the days that it is about. */
+  answer: undefined as YieldByLot | undefined,
+  from: '',
+  to: '',
+  /** Tapping panels and workers with latex on these days, by team and point. */
+  points: [] as PointDay[],
+}
+/** A filter chooses among the lots that are there: nothing is computed anew. */
+const units = unitChoice({ team: 'yDoi', point: 'yTo2' }, { first: 'Tất cả đội' })
+
+let asked = 0
+export async function loadYield() {
+  const mine = ++asked
+  dates.yFrom ||= today()
+  dates.yTo ||= today()
+  const { yFrom: from, yTo: to } = dates
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const [answer, points] = await Promise.all([
+      callYield(from, to),
+      ofDays<PointDay>(POINT_DAYS, from, to).catch((error) => {
+        console.warn('[bảng ngày]', error)
+        return []
+      }),
+    ])
+    if (mine !== asked) return // other days were asked for meanwhile
+    Object.assign(state, { answer, from, to, points: points.map(({ data }) => data) })
+  } catch (error) {
+    if (mine === asked) state.error = reasonOf(error)
+  }
+  if (mine === asked) state.loading = false
+  redraw()
+}
+
+/** The first opening asks the server, later ones show what is there. */
+export const openYield = () => (state.answer?.lots.length || state.loading ? redraw() : loadYield())
+export const forgetLots = () => (state.answer = undefined)
+
+export const _yDaiNgay = () => isLong(state.from || dates.yFrom, state.to || dates.yTo)
+/** What lots are compared by: over a few days kg of a panel, over more kg of a hectare. */
+export const _yNS = (lot: Lot) =>
+  _yDaiNgay() ? lot.nangsuat : lot.soPhanCao ? lot.qk / lot.soPhanCao : lot.n ? lot.qk / lot.n : 0
+export const _yNSTen = () => (_yDaiNgay() ? 'năng suất (kg/ha)' : 'bình quân 1 phần cạo (kg)')
+
+const total = <Row>(rows: readonly Row[], of: (row: Row) => number) =>
+  rows.reduce((sum, row) => sum + (of(row) || 0), 0)
+
+const shownLots = () =>
+  (state.answer?.lots ?? [])
+    .filter(
+      ({ idphongban, idbophan }) =>
+        (!units.team || idphongban === units.team) && (!units.point || idbophan === units.point),
+    )
+    .sort((a, b) => b.qk - a.qk)
+
+export function _kpiNangSuat(
+  qk: number,
+  dienTich: number,
+  slips: Record<string, { n: number }>,
+  team = '',
+  point = '',
+) {
+  const days = state.points.filter(({ doiId, toId }) => (!team || doiId === team) && (!point || toId === point))
+  const panels = total(shownLots(), ({ soPhanCao }) => soPhanCao) || total(days, ({ soPhanCao }) => soPhanCao)
+  const { value, label, note } = yieldMeasure(
+    {
+      qk,
+      dienTich,
+      slips: slipsOf(slips, team, point),
+      panels,
+      workers: total(days, ({ soCN }) => soCN),
+      from: state.from,
+      to: state.to,
+    },
+    fmt,
+  )
+  return kpi(value === undefined ? '—' : fmt(value, 1), label, '', note)
+}
+
+/** Each bar says its figure. */
+const figures = {
+  id: 'figures',
+  afterDatasetsDraw(drawn: any) {
+    const { ctx, data } = drawn
+    ctx.save()
+    ctx.font = `bold 13px ${getComputedStyle(document.body).fontFamily}`
+    ctx.textAlign = 'center'
+    ctx.fillStyle = '#17221b'
+    for (const [at, bar] of drawn.getDatasetMeta(0).data.entries()) {
+      const value = data.datasets[0].data[at]
+      if (value) ctx.fillText(fmt(value), bar.x, bar.y - 5)
+    }
+    ctx.restore()
+  },
+}
+
+export function drawYChart(lots: readonly Lot[]) {
+  const config = {
+    type: 'bar',
+    data: {
+      labels: lots.map(({ ten_lo, code }) => ten_lo || code),
+      datasets: [{ label: _yNSTen(), data: lots.map((lot) => round(_yNS(lot), 1)) }],
+    },
+    options: {
+      layout: { padding: { top: 8 } },
+      scales: { y: { beginAtZero: true, grace: '8%' } },
+      plugins: { legend: { display: false }, title: { display: true, text: `Top 15 lô theo ${_yNSTen()}` } },
+    },
+    plugins: [figures],
+  } as ChartConfig
+  return chart(config, { label: `15 lô cao nhất theo ${_yNSTen()}`, id: 'yChart' })
+}
+
+export const _xlNgay = showDay
+/** Is there something to export? */
+export function _xlSan() {
+  if (state.answer?.lots.length) return true
+  toast('Chưa có số liệu để xuất. Chọn khoảng ngày rồi bấm "Tính".', 'info')
+  return false
+}
+
+/** All lots of the answer, whatever is filtered. */
+export async function exportYield() {
+  if (!_xlSan()) return
+  const { lots } = state.answer!
+  const { from, to } = state
+  const each = (qk: number, by: number) => (by ? round(qk / by, 1) : null)
+  const kg = total(lots, ({ qk }) => Math.round(qk))
+  const hectares = round(
+    total(lots, ({ dienTich }) => dienTich),
+    1,
+  )
+  const panels = total(lots, ({ soPhanCao }) => soPhanCao)
+  const slips = total(lots, ({ n }) => n)
+  await BaoCaoExcel.xuat({
+    tenTep: `Sanluong_${from}_${to}.xlsx`,
+    sheet: 'SanLuong',
+    huong: 'ngang',
+    tieuDe: 'SẢN LƯỢNG – NĂNG SUẤT THEO LÔ',
+    phuDe: `Từ ngày ${_xlNgay(from)} đến ngày ${_xlNgay(to)} · ${lots.length} lô`,
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Đội', rong: 14, kieu: 'chu' },
+      { ten: 'Điểm tiếp nhận', rong: 22, kieu: 'chu' },
+      { ten: 'Lô', rong: 11, kieu: 'ma' },
+      { ten: 'Diện tích (ha)', rong: 10, kieu: 'so2' },
+      { ten: 'Quy khô (kg)', rong: 11, kieu: 'so' },
+      { ten: 'Số phần cạo', rong: 9, kieu: 'so' },
+      { ten: 'kg / phần cạo', rong: 9, kieu: 'so2' },
+      { ten: 'Năng suất (kg/ha)', rong: 11, kieu: 'so2' },
+      { ten: 'Số phiếu', rong: 8, kieu: 'so' },
+    ],
+    dong: lots.map(({ idphongban, idbophan, ten_lo, code, dienTich, qk, soPhanCao, nangsuat, n }, at) => [
+      at + 1,
+      doiName[idphongban] || idphongban || '',
+      toNameHT(idbophan),
+      ten_lo || code,
+      round(dienTich, 1),
+      Math.round(qk),
+      soPhanCao || 0,
+      each(qk, soPhanCao),
+      round(nangsuat, 1),
+      n,
+    ]),
+    tong: {
+      nhan: `TỔNG CỘNG (${lots.length} lô)`,
+      gia: [null, null, null, null, hectares, kg, panels, each(kg, panels), each(kg, hectares), slips],
+    },
+    ghiChu: ['Năng suất = quy khô / diện tích lô; kg / phần cạo = quy khô / số phần cạo có mủ trong kỳ.'],
+  })
+}
+
+const line = (lot: Lot) =>
+  html`<tr>
+    <td>${doiName[lot.idphongban] || lot.idphongban}</td>
+    <td>${toNameHT(lot.idbophan)}</td>
+    <td><strong>${lot.ten_lo || lot.code}</strong></td>
+    <td class="k-num">${lot.dienTich ? fmt(lot.dienTich, 1) : ''}</td>
+    <td class="k-num">${fmt(lot.qk)}</td>
+    <td class="k-num">${lot.soPhanCao ? fmt(lot.soPhanCao) : ''}</td>
+    <td class="k-num">${fmt(_yNS(lot), 1)}</td>
+  </tr>`
+
+const whole = (content: unknown) =>
+  html`<tr>
+    <td colspan="7">${content}</td>
+  </tr>`
+
+export function renderYield() {
+  const lots = shownLots()
+  publish({ _yListHienTai: lots })
+  const qk = total(lots, (lot) => lot.qk)
+  const hectares = total(lots, ({ dienTich }) => dienTich)
+  const { answer } = state
+  const best = [...lots].sort((a, b) => _yNS(b) - _yNS(a)).slice(0, 15)
+  return html`${
+      answer
+        ? html`${kpis([
+            kpi(fmt(qk), 'Quy khô (kg)', '', `${showDay(state.from)} – ${showDay(state.to)}`),
+            kpi(fmt(lots.length), 'Số lô có mủ', '', `${fmt(hectares, 1)} ha`),
+            _kpiNangSuat(qk, hectares, answer.fieldByTo, units.team, units.point),
+            kpi(
+              fmt(slipsOf(answer.fieldByTo, units.team, units.point)),
+              'Phiếu cân',
+              '',
+              answer.choTsc ? `${fmt(answer.choTsc)} kg QK của cả công ty chờ TSC` : '',
+            ),
+          ])}
+          ${lots.length ? html`<div class="card card-body my-3">${drawYChart(best)}</div>` : ''}`
+        : ''
+    }
+    <section class="card mt-3">
+      <div class="k-scroll" style="max-height:36rem">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Đội</th>
+              <th>Điểm tiếp nhận</th>
+              <th>Lô</th>
+              <th class="k-num">Diện tích (ha)</th>
+              <th class="k-num">Quy khô (kg)</th>
+              <th class="k-num">Phần cạo</th>
+              <th class="k-num">${_yDaiNgay() ? 'kg/ha' : 'kg/phần cạo'}</th>
+            </tr>
+          </thead>
+          <tbody id="yRows">
+            ${
+              state.loading
+                ? whole('Đang tải…')
+                : state.error
+                  ? whole(html`<span class="text-danger">Lỗi: ${state.error}</span>`)
+                  : lots.length
+                    ? capped(lots, 300, 7, line, 'lô')
+                    : whole('Không có lô nào có mủ trong khoảng ngày này.')
+            }
+          </tbody>
+        </table>
+      </div>
+    </section>`
+}
+
+export const yieldView = () =>
+  html`<div class="k-bar align-items-end mb-3">
+      ${dateRange({
+        from: dates.yFrom,
+        to: dates.yTo,
+        fromId: 'yFrom',
+        toId: 'yTo',
+        max: today(),
+        presets: [presets.yesterday, presets.week, presets.month],
+        change({ from, to }) {
+          Object.assign(dates, { yFrom: from, yTo: to })
+          redraw()
+        },
+      })}
+      ${busyButton('Tính', loadYield, { busy: 'Đang tính…' })} ${units.select('team')} ${units.select('point')}
+      <span class="k-push"
+        >${busyButton('📥 Xuất Excel', exportYield, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    ${renderYield()}
+    <p class="form-text">Tính từ nghiệm thu của nhà máy và phiếu cân kể từ ngày ${showDay(cutoff)}.</p>`

@@ -1,0 +1,145 @@
+// The overview: the last closed day, the harvest year so far, and each team against its plan.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { showDay, showShortDay, today } from '#utils/dates'
+import { aggByDoi, completion, level, nearPlan, type Plans, type TeamYield } from './core/cumulative'
+import { callYield, type Cum, loadCum, loadPlans } from './tables'
+
+const state = {
+  loading: false,
+  error: '',
+  cum: undefined as Cum | undefined,
+  plans: {} as Plans,
+  /** The provisional figure of today, as a text. */
+  homNay: '' as unknown,
+}
+
+export async function loadOverview(force = false) {
+  state.loading = true
+  state.error = ''
+  redraw()
+  try {
+    const [cum, plans] = await Promise.all([loadCum(force), loadPlans()])
+    Object.assign(state, { cum, plans })
+  } catch (error) {
+    state.error = reasonOf(error)
+  } finally {
+    state.loading = false
+    redraw()
+  }
+}
+
+/** Today's latex is still being weighed: its figure is asked for, and says so. */
+export async function loadHomNay() {
+  state.homNay = '⏳ đang tính…'
+  redraw()
+  try {
+    const day = today()
+    const { lots } = await callYield(day, day)
+    const kg = lots.reduce((sum, { qk }) => sum + qk, 0)
+    state.homNay = html`Hôm nay ${showShortDay(day)}: <strong>${fmt(kg)} kg QK</strong> (${lots.length} lô) — số tạm,
+      chưa cân xong.`
+  } catch (error) {
+    state.homNay = html`<span class="text-danger">Lỗi tính hôm nay: ${reasonOf(error)}</span>`
+  }
+  redraw()
+}
+
+/** Up to which day the figures count, and when they were computed. */
+export const _cumNote = ({ ngayChot, chayLuc, dayNguon, noBase }: Cum) =>
+  html`<p class="form-text my-2">
+    ${
+      noBase
+        ? '⚠️ Máy chủ chưa có bảng sản lượng đã tính sẵn; bảng được lập mỗi đêm.'
+        : html`Số liệu chốt đến hết <strong>${showDay(ngayChot)}</strong>${
+              chayLuc ? `, máy chủ tính lúc ${chayLuc.slice(11, 16)} ngày ${showDay(chayLuc.slice(0, 10))}` : ''
+            }.`
+    }
+    ${dayNguon ? `Sản lượng ngày lấy từ ${dayNguon}.` : ''}
+  </p>`
+
+const bars = { ok: 'progress-bar bg-success', warn: 'progress-bar bg-warning', bad: 'progress-bar bg-danger' }
+const badges = { ok: 'k-st ok', warn: 'k-st warn', bad: 'k-st bad' }
+
+export const planBar = (percent: number, near: number) =>
+  html`<div class="progress" role="progressbar" aria-label="Hoàn thành kế hoạch" aria-valuenow=${Math.round(percent)}>
+    <div class=${bars[level(percent, near)]} style="width:${Math.min(100, percent)}%"></div>
+  </div>`
+
+function teamCard({ team, qk, dienTich, lots }: TeamYield, plans: Plans) {
+  const plan = plans[team]
+  const percent = completion(qk, plan)
+  const whole = `${fmt(percent)}%`
+  return html`<div class="k-kpi" data-team=${team}>
+    <span class="d-flex justify-content-between gap-2"
+      ><strong>${doiName[team] || team || 'Không rõ đội'}</strong>${
+        percent === undefined
+          ? nothing
+          : html`<span class=${badges[level(percent, nearPlan.overview)]}
+              >${percent >= 100 ? `Đạt ${whole}` : whole}</span
+            >`
+      }</span
+    >
+    <span class="d-block">Quy khô: <strong>${fmt(qk)}</strong> kg</span>
+    <span class="d-block text-secondary">NS ${fmt(dienTich ? qk / dienTich : 0, 1)} kg/ha · ${lots} lô</span>
+    ${
+      percent === undefined
+        ? nothing
+        : html`<div class="my-1">${planBar(percent, nearPlan.overview)}</div>
+            <span class="text-secondary">KH năm ${fmt(plan)} kg</span>`
+    }
+  </div>`
+}
+
+const loaded = (cum: Cum) => {
+  const all = cum.lots.reduce((sum, { qk }) => sum + qk, 0)
+  const closed = showShortDay(cum.ngayChot)
+  const percent = completion(all, state.plans.Cty)
+  return html`${kpis([
+      cum.dayNguon
+        ? kpi(fmt(cum.dayTot), `Sản lượng ngày ${closed} (kg QK)`, '', 'đã chốt sẵn — không tính lại')
+        : kpi('—', `Sản lượng ngày ${closed} (kg QK)`, '', 'chưa đọc được số ngày này'),
+      kpi(
+        fmt(all),
+        `Lũy kế từ ${showShortDay(cutoff)} (kg QK)`,
+        '',
+        `${cum.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
+      ),
+      percent === undefined
+        ? kpi('—', 'Hoàn thành KH năm', '', 'chưa có kế hoạch')
+        : kpi(`${fmt(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${fmt(state.plans.Cty)} kg`),
+      kpi(fmt(cum.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
+    ])}
+    ${_cumNote(cum)}
+    <p class="k-bar align-items-center mb-3">
+      ${busyButton('⚡ Tính số tạm hôm nay', loadHomNay, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}
+      <span id="ovHomNay" role="status">${state.homNay}</span>
+    </p>
+    <section class="card">
+      <h2 class="card-header h5 m-0">Theo đội (lũy kế kỳ)</h2>
+      <div class="card-body k-kpis">${aggByDoi(cum.lots).map((team) => teamCard(team, state.plans))}</div>
+    </section>`
+}
+
+export const overview = () =>
+  html`<div id="ovBody">
+    ${
+      state.error
+        ? html`<div class="alert alert-danger" role="alert">
+            <strong>Lỗi tải sản lượng: ${state.error}</strong><br />
+            Cần đăng nhập tài khoản có quyền; máy chủ năng suất phải sẵn sàng.
+            <button type="button" class="btn btn-outline-danger ms-2" @click=${() => void loadOverview(true)}>
+              ↻ Thử lại
+            </button>
+          </div>`
+        : state.cum
+          ? loaded(state.cum)
+          : state.loading
+            ? html`<p class="k-state" role="status">
+                <span class="k-icon" aria-hidden="true">⏳</span>Đang đọc bảng qui trả đã tính sẵn…
+              </p>`
+            : nothing
+    }
+  </div>`

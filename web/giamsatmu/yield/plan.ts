@@ -1,0 +1,94 @@
+// The harvest year against its plan, for the company and each team.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { showDay, today } from '#utils/dates'
+import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
+import { _cumNote, planBar } from './overview'
+import { type Cum, loadCum, loadPlans } from './tables'
+
+const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
+
+/** With `silent` nothing is drawn: the plans alone, in kg by team code, `Cty` for the company. */
+export async function loadPlan(silent = false): Promise<Plans> {
+  const plans = await loadPlans()
+  if (silent) return plans
+  Object.assign(state, { loading: true, error: '', plans })
+  redraw()
+  try {
+    state.cum = await loadCum()
+  } catch (error) {
+    state.error = reasonOf(error)
+  }
+  state.loading = false
+  redraw()
+  return plans
+}
+
+export const khPlanByIdphongban = (team: string, plans: Plans = state.plans) => plans[team] ?? 0
+
+function loaded(cum: Cum) {
+  const { plans } = state
+  const teams = aggByDoi(cum.lots)
+  const all = teams.reduce((sum, { qk }) => sum + qk, 0)
+  const percent = completion(all, plans.Cty)
+  return html`<section class="card mb-3">
+      <h2 class="card-header h5 m-0">Tiến độ toàn công ty (năm ${today().slice(0, 4)})</h2>
+      <div class="card-body">
+        ${kpis([
+          kpi(fmt(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(cutoff)}`),
+          kpi(plans.Cty ? fmt(plans.Cty) : '—', 'Kế hoạch năm (kg)'),
+          kpi(percent === undefined ? '—' : `${fmt(percent, 1)}%`, 'Hoàn thành'),
+        ])}
+        ${percent === undefined ? nothing : html`<div class="mt-3">${planBar(percent, nearPlan.plan)}</div>`}
+        ${_cumNote(cum)}
+      </div>
+    </section>
+    <section class="card">
+      <h2 class="card-header h5 m-0">Theo đội</h2>
+      <div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Đội</th>
+              <th class="k-num">Lũy kế (kg)</th>
+              <th class="k-num">KH năm (kg)</th>
+              <th class="k-num">% hoàn thành</th>
+              <th style="min-width:8rem">Tiến độ</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${teams.map(({ team, qk }) => {
+              const share = completion(qk, plans[team])
+              return html`<tr>
+                <td><strong>${doiName[team] || team}</strong></td>
+                <td class="k-num">${fmt(qk)}</td>
+                <td class="k-num">${plans[team] ? fmt(plans[team]) : '–'}</td>
+                <td class="k-num">${share === undefined ? '–' : `${fmt(share, 1)}%`}</td>
+                <td class="align-middle">${share === undefined ? nothing : planBar(share, nearPlan.plan)}</td>
+              </tr>`
+            })}
+          </tbody>
+        </table>
+      </div>
+    </section>`
+}
+
+export const plan = () =>
+  html`<div id="planBody">
+    ${
+      state.error
+        ? html`<div class="alert alert-danger" role="alert">
+            Lỗi: ${state.error}
+            <button type="button" class="btn btn-outline-danger ms-2" @click=${() => void loadPlan()}>↻ Thử lại</button>
+          </div>`
+        : state.cum
+          ? loaded(state.cum)
+          : state.loading
+            ? html`<p class="k-state" role="status">
+                <span class="k-icon" aria-hidden="true">⏳</span>Đang đọc lũy kế so kế hoạch…
+              </p>`
+            : nothing
+    }
+  </div>`

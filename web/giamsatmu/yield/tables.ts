@@ -1,0 +1,99 @@
+// The server's yield tables as this page reads them: kept for two minutes, the yearly plan until the page is reloaded.
+import { type YearPlan, PLANS } from '#records/plans'
+import {
+  LOT_YIELD,
+  type LotYieldRecord,
+  POINT_DAYS,
+  type PointDay,
+  WORKER_DAYS,
+  type WorkerDay,
+  YIELD_STATE,
+  type YieldState,
+} from '#records/yield-tables'
+import { cutoff, doiId2ma } from '#giamsatmu/page'
+import { yieldByLot } from '#sanluong/yield-server'
+import { today } from '#utils/dates'
+import { collection, db, doc, getDoc } from '#utils/db'
+import { readMany } from '#utils/whole-collection'
+import { cumulative, type Cumulative, type Plans, plansOf } from './core/cumulative'
+
+export interface Cum extends Cumulative {
+  /** Dry rubber of the closing day, and the table that knows it; '' when that could not be read. */
+  dayTot: number
+  dayNguon: string
+  at: number
+}
+
+let cum: Cum | undefined
+let reading: Promise<Cum> | undefined
+let plans: Plans | undefined
+
+/** For the reload button. */
+export function forgetYield() {
+  cum = reading = plans = undefined
+}
+
+export const ofDays = <Row>(table: string, from: string, to: string) =>
+  readMany<Row>(collection(db, table), [
+    ['ngay', '>=', from],
+    ['ngay', '<=', to],
+  ])
+
+async function dayTotal(day: string) {
+  try {
+    const points = await ofDays<PointDay>(POINT_DAYS, day, day)
+    if (points.length)
+      return {
+        dayTot: points.reduce((sum, { data }) => sum + (Number(data.qt_qk) || 0), 0),
+        dayNguon: 'bảng ngày × điểm tiếp nhận',
+      }
+    const workers = await ofDays<WorkerDay>(WORKER_DAYS, day, day)
+    return {
+      dayTot: workers.reduce((sum, { data }) => sum + (Number(data.qk) || 0), 0),
+      dayNguon: 'bảng qui trả theo ngày',
+    }
+  } catch (error) {
+    console.warn('[ngày chốt]', error)
+    return { dayTot: 0, dayNguon: '' }
+  }
+}
+
+export async function loadCum(force = false): Promise<Cum> {
+  if (!force && cum && Date.now() - cum.at < 120_000) return cum
+  if (!force && reading) return reading
+  const mine = (reading = readCum())
+  try {
+    const found = await mine
+    if (reading === mine) cum = found
+    return found
+  } finally {
+    if (reading === mine) reading = undefined
+  }
+}
+
+async function readCum(): Promise<Cum> {
+  const [state, rows] = await Promise.all([
+    getDoc(doc(db, YIELD_STATE)).then(
+      (snapshot) => (snapshot.data() ?? {}) as Partial<YieldState>,
+      () => ({}),
+    ),
+    readMany<Partial<LotYieldRecord>>(collection(db, LOT_YIELD)),
+  ])
+  const table = cumulative(rows, state, today())
+  return { ...table, ...(await dayTotal(table.ngayChot)), at: Date.now() }
+}
+
+/** Never rejects: without an answer there is no plan, and the next call asks again. */
+export async function loadPlans(): Promise<Plans> {
+  if (plans) return plans
+  try {
+    const plan = (await getDoc(doc(db, PLANS, today().slice(0, 4)))).data() as YearPlan | undefined
+    return (plans = plansOf(plan, doiId2ma))
+  } catch (error) {
+    console.warn('[kế hoạch năm]', error)
+    return {}
+  }
+}
+
+/** Computed now by the server, from the weighings. */
+export const callYield = (from: string, to: string) => yieldByLot(from, to, cutoff)

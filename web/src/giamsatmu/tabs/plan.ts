@@ -1,0 +1,4 @@
+import { loadPlan, plan } from '#giamsatmu/yield/plan'
+
+export const view = plan
+export const open = () => loadPlan()
