@@ -117,3 +117,20 @@ test('a lot shows its own published result: its number returns each year, in oth
     expect(JSON.stringify(results)).not.toContain('final.pdf') // it names the lots of others
   }
 })
+
+test('what a partner says of the company’s things does not count', async () => {
+  const forged = { tollPartnerId: 'p1' }
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrContainers/0': { ...hidden, ...forged, containerCode: 'C-1', billNo: 'forged' },
+    'eudrOrders/0': { orderCode: 'HD 1', buyerName: 'forged', ...forged },
+    'eudrDDS/0': { orderId: 'o', status: 'approved', euReferenceNumber: 'forged', ...forged },
+    'eudrPlotOverrides/VA1': { team: 'forged', ...forged },
+    'eudrPlotOverrides/VA-1': { team: 'forged', ...forged },
+  })
+  for (const code of ['C-1', 'HD 1', '7K']) {
+    const answer = trace(documents, ask(code))
+    expect(answer.plots).toMatchObject([{ code: 'VA-1' }])
+    expect(JSON.stringify(answer)).not.toContain('forged')
+  }
+})

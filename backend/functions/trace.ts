@@ -42,9 +42,11 @@ import {
   TOLL_PARTNERS,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
+  TOLL_TRANSSHIPMENTS,
   type TollPartner,
   type TollReceipt,
   type TollShipment,
+  type TollTransshipment,
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
@@ -153,9 +155,20 @@ function sourceOf(documents: Documents): Source {
 const holds = (container: Container, lot: string) =>
   linesOf(container, () => undefined).some(({ lotId }) => lotId === lot)
 
+interface Owned {
+  tollPartnerId?: string
+}
+/** A partner speaks for its own records, the company for all. */
+const speaksFor = ({ tollPartnerId }: Owned, about: Owned) => !tollPartnerId || tollPartnerId === about.tollPartnerId
+/** What the company calls by a code goes before what a partner calls so. */
+const companyFirst = <One extends Owned>(list: One[]) =>
+  list.sort((one, other) => Number(!!one.tollPartnerId) - Number(!!other.tollPartnerId))
+
 /** Plots of a lot stay with the company as soon as any container that holds it withholds them. */
 const isWithheld = ({ containers }: Source, lot: FinishedLot) =>
-  containers.some((container) => container.publicTraceGeo === false && holds(container, lot.id))
+  containers.some(
+    (container) => container.publicTraceGeo === false && holds(container, lot.id) && speaksFor(container, lot),
+  )
 
 const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
   id: lot.id,
@@ -195,12 +208,20 @@ function containerOf(container: Container, source: Source): TracedContainer {
   }
 }
 
+const isIn = (container: Container, order: Order) =>
+  !!order.containerIds?.includes(container.id) || (container.orderId === order.id && speaksFor(container, order))
+
+function contractOf(documents: Documents, container: Container) {
+  const order = one<Omit<Order, 'id'>>(documents, ORDERS, container.orderId)
+  return order && isIn(container, order) ? order : undefined
+}
+
 /** The contract may still name a statement that was deleted. */
 const storedStatement = (documents: Documents, order: Order) =>
   [
     one<Record<string, any>>(documents, STATEMENTS, order.ddsId),
     ...all<Record<string, any>>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
-  ].find((statement) => statement && !statement.deletedAt)
+  ].find((statement) => statement && !statement.deletedAt && speaksFor(statement as Owned, order))
 
 function statementOf(stored: Record<string, any> | undefined): TraceAnswer['statement'] {
   if (!stored) return undefined
@@ -336,11 +357,13 @@ function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, s
 }
 
 function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: Source): TracedPoint[] {
-  const shipments = new Set(
-    lots.flatMap(({ blendingRefs = [] }) =>
-      blendingRefs.flatMap((id) => (tankById(id)?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)),
-    ),
+  const vehicles = lots.flatMap(({ blendingRefs = [] }) =>
+    blendingRefs.flatMap((id) => (tankById(id)?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)),
   )
+  // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
+  const reloaded = (id: string) =>
+    one<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
+  const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
   const receipts = new Set(
     [...shipments].flatMap((id) => one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, id)?.receiptRefs ?? []),
   )
@@ -420,14 +443,16 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   let lots: FinishedLot[] = []
   const traced: (string | undefined)[] = []
 
-  const order = lotId ? undefined : all<Order>(documents, ORDERS).find(({ orderCode }) => same(orderCode, code))
+  const order = lotId
+    ? undefined
+    : companyFirst(all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code)))[0]
   const found = order
-    ? source.containers.filter(({ id, orderId }) => orderId === order.id || order.containerIds?.includes(id))
+    ? source.containers.filter((container) => isIn(container, order))
     : lotId
       ? []
-      : source.containers.filter(({ containerCode }) => same(containerCode, code)).slice(0, 1)
+      : companyFirst(source.containers.filter(({ containerCode }) => same(containerCode, code))).slice(0, 1)
   if (order || found.length) {
-    const contract = order ?? one<Omit<Order, 'id'>>(documents, ORDERS, found[0]!.orderId)
+    const contract = order ?? contractOf(documents, found[0]!)
     if (contract) {
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }

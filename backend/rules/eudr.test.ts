@@ -35,7 +35,7 @@ afterEach(() => {
 test('a partner reaches its own records of every shared collection, and nobody else’s by any road', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  const records = { own: 'p1', others: 'p2', company: '', unmarked: undefined }
+  const records = { 'p1~own': 'p1', others: 'p2', company: '', unmarked: undefined }
   const documents = Object.fromEntries(
     PARTNER_SCOPED.flatMap((name) =>
       Object.entries(records).map(([id, tollPartnerId]) => [
@@ -54,13 +54,13 @@ test('a partner reaches its own records of every shared collection, and nobody e
     const foreign = ['others', 'company', 'unmarked'].map((id) => doc(all, id))
 
     const found = await FirestoreService.getDocs(name, { where: [['kg', '==', 7]], orderBy: 'date', limit: 5 })
-    expect(found.map(({ id }) => id)).toEqual(['own'])
+    expect(found.map(({ id }) => id)).toEqual(['p1~own'])
     const allowed = [
       getDocs(query(all, mine, where('kg', '>', 1))),
-      getDoc(doc(all, 'own')),
-      setDoc(doc(all, 'new'), { kg: 1, tollPartnerId: 'p1' }),
-      updateDoc(doc(all, 'own'), { kg: 8 }),
-      deleteDoc(doc(all, 'new')),
+      getDoc(doc(all, 'p1~own')),
+      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p1' }),
+      updateDoc(doc(all, 'p1~own'), { kg: 8 }),
+      deleteDoc(doc(all, 'p1~new')),
     ]
     expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(Array(6).fill('ok'))
 
@@ -73,10 +73,10 @@ test('a partner reaches its own records of every shared collection, and nobody e
       getDocs(query(all, sdk.or(mine, where('kg', '==', 7)))),
       getDocs(collectionGroup(db, name)),
       getCountFromServer(all),
-      setDoc(doc(all, 'new'), { kg: 1 }),
-      setDoc(doc(all, 'new'), { kg: 1, tollPartnerId: 'p2' }),
-      updateDoc(doc(all, 'own'), { tollPartnerId: 'p2' }),
-      writeBatch(db).update(doc(all, 'own'), { kg: 9 }).update(doc(all, 'others'), { kg: 9 }).commit(),
+      setDoc(doc(all, 'p1~new'), { kg: 1 }),
+      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p2' }),
+      updateDoc(doc(all, 'p1~own'), { tollPartnerId: 'p2' }),
+      writeBatch(db).update(doc(all, 'p1~own'), { kg: 9 }).update(doc(all, 'others'), { kg: 9 }).commit(),
       ...foreign.flatMap((ref) => [
         getDoc(ref),
         setDoc(ref, { tollPartnerId: 'p1' }),
@@ -91,4 +91,44 @@ test('a partner reaches its own records of every shared collection, and nobody e
     )
   }
   expect(backend.documents.get('eudrDDS/others')).toMatchObject({ kg: 7, tollPartnerId: 'p2' })
+})
+
+test('a partner’s records speak of that partner alone, and what the factory accepted keeps its source', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const own = { tollPartnerId: 'p1' }
+  const backend = await withBackend(
+    {
+      'eudrFinishedLots/company': { code: '1', tollPartnerId: '' },
+      'eudrFinishedLots/mine': { code: '2', ...own },
+      'eudrOrders/company': { orderCode: 'HD-1', tollPartnerId: '' },
+      'eudrTollDeliveries/r': { plotCodes: ['x'], ...own },
+      'eudrTollDeliveries/r2': { plotCodes: ['x'], ...own },
+      'eudrTollShipments/s': { plotCodes: ['x'], receiptRefs: ['r'], ...own },
+      'eudrTollShipments/s2': { plotCodes: ['x'], receiptRefs: ['r2'], ...own },
+      'eudrTollTransship/t': { plotCodes: ['x'], inputShipmentIds: ['s'], outputs: [{ weighedKg: 5 }], ...own },
+      'eudrTollTransship/t2': { plotCodes: ['x'], inputShipmentIds: ['s2'], outputs: [{ vehicleNo: 'a' }], ...own },
+    },
+    { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  const add = (name: string, data: object) => setDoc(doc(db, name, 'made'), { ...data, ...own })
+  const plots = { plotCodes: ['y'] }
+  const attempts: [allowed: boolean, what: () => Promise<unknown>][] = [
+    [false, () => add('eudrContainers', { lotEntries: [{ lotId: 'company', bales: 1 }], publicTraceGeo: false })],
+    [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
+    [true, () => add('eudrContainers', { lotEntries: [{ lotId: 'mine', bales: 1 }] })],
+    [false, () => add('eudrDDS', { orderId: 'company', status: 'approved' })],
+    [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
+    [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
+    [false, () => add('eudrPlotOverrides', { team: 'X' })],
+    [false, () => updateDoc(doc(db, 'eudrTollTransship/t'), plots)],
+    [false, () => updateDoc(doc(db, 'eudrTollShipments/s'), plots)],
+    [false, () => deleteDoc(doc(db, 'eudrTollShipments/s'))],
+    [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r'))],
+    [true, () => updateDoc(doc(db, 'eudrTollTransship/t2'), plots)],
+    [true, () => updateDoc(doc(db, 'eudrTollShipments/s2'), plots)],
+    [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))],
+  ]
+  for (const [at, [allowed, attempt]] of attempts.entries())
+    expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])
+  expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
 })

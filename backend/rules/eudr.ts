@@ -1,28 +1,84 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
 import { isDeepStrictEqual } from 'node:util'
-import { BLENDING_DAYS } from '#records/blending'
-import { ACCESS_SWITCH } from '#records/channels'
-import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
-import { APP_SETTINGS } from '#records/garden-map'
-import { PLOT_OVERRIDES } from '#records/plots'
-import { MATERIAL_SOURCES } from '#records/material-sources'
-import { TOLL_PARTNERS, TOLL_POINTS, TOLL_STOCK, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
-import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import type { Data } from '#backend/services'
+import { BLENDING, BLENDING_DAYS } from '#records/blending'
+import { ACCESS_SWITCH } from '#records/channels'
+import { CONTAINERS } from '#records/containers'
+import { EUDR_DOCUMENTS } from '#records/eudr-documents'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { APP_SETTINGS } from '#records/garden-map'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { BUYERS, INSTRUCTIONS, ORDERS } from '#records/orders'
+import { PACKAGES } from '#records/packages'
+import { PLOT_OVERRIDES } from '#records/plots'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
+import { STATEMENTS } from '#records/statements'
+import {
+  TOLL_PARTNERS,
+  TOLL_POINTS,
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  TOLL_STOCK,
+  TOLL_TRANSSHIPMENTS,
+  type TollOutput,
+} from '#records/toll'
+import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
+import { documentId } from '#utils/text'
+import { isFactoryAdmin, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
-import { isAdmin, mayWrite, partnerOf, staff } from './people'
+import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
+import { mayApprove, mayTrace, worksInTraceability } from './traceability-rights'
 
-const ofPartner = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
+const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
 
-/** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
-const shared: Rule = {
-  read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || ofPartner(ask, ask.doc))),
-  write: (ask) =>
-    mayWrite(ask) || (!!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || ofPartner(ask, record))),
+/** The records that one names, by field: their collections. */
+const named: Record<string, string> = {
+  orderId: ORDERS,
+  diId: INSTRUCTIONS,
+  ddsId: STATEMENTS,
+  containerIds: CONTAINERS,
+  lotIds: FINISHED_LOTS,
+  lotId: FINISHED_LOTS,
+  lotEntries: FINISHED_LOTS,
+  blendingRefs: BLENDING,
+  receiptRefs: TOLL_RECEIPTS,
+  allocations: TOLL_RECEIPTS,
+  inputShipmentIds: TOLL_SHIPMENTS,
+}
+const idOf = (one: unknown) => {
+  const { lotId, receiptId } = (one ?? {}) as { lotId?: unknown; receiptId?: unknown }
+  return typeof one === 'string' ? one : String(lotId ?? receiptId ?? '')
+}
+const namedBy = (record: Data | null) =>
+  Object.entries(named).flatMap(([field, collection]) =>
+    [record?.[field] ?? []].flat().flatMap((one) => (idOf(one) ? [`${collection}/${idOf(one)}`] : [])),
+  )
+
+/** A partner's record speaks of that partner's records alone: it neither ships the company's lots nor declares them. */
+function staysHome(ask: Ask) {
+  const before = new Set(namedBy(ask.doc))
+  const { refId } = ask.next ?? {}
+  const about =
+    typeof refId === 'string' && refId !== ask.doc?.refId ? PARTNER_SCOPED.map((name) => `${name}/${refId}`) : []
+  return (
+    namedBy(ask.next).every((path) => before.has(path) || isOwn(ask, ask.after(path))) &&
+    about.every((path) => !ask.after(path) || isOwn(ask, ask.after(path)))
+  )
 }
 
-const company: Rule = { read: (ask) => !!staff(ask), write: mayWrite }
+const byPartner = (ask: Ask) =>
+  !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
+
+/** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
+const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): Rule => ({
+  read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
+  write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)),
+})
+const flow = (partner?: (ask: Ask) => boolean) =>
+  shared((ask) => worksInTraceability(ask) || worksInFactory(ask), partner)
+
+const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
 /** What the factory has weighed, by position. */
 const accepted = (record: Data | null) =>
@@ -30,30 +86,60 @@ const accepted = (record: Data | null) =>
     output.weighedKg == null ? [] : [{ at, ...output }],
   )
 
+/** Where accepted rubber comes from stays told, up to the gardens. */
+const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
+const keepsSource = (ask: Ask) => !!ask.next && changed(ask).every((field) => free.has(field))
+const isReloaded = (ask: Ask, shipment: unknown) =>
+  ask.find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', shipment).some((one) => accepted(one).length)
+const isShipped = (ask: Ask, receipt: unknown) =>
+  ask.find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', receipt).some(({ id }) => isReloaded(ask, id))
+
+/** Also for their running numbers. */
+export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
+
 const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
-  ...Object.fromEntries(PARTNER_SCOPED.map((name) => [name, shared])),
-  // Of the company's plots only administrators correct what the map says.
-  [PLOT_OVERRIDES]: { ...shared, write: (ask) => shared.write(ask) && (isAdmin(ask) || !!partnerOf(ask)) },
+  [BLENDING]: shared((ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam')),
+  // Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin.
+  [FINISHED_LOTS]: shared(
+    (ask) => worksWithLots(ask) && (!!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)),
+  ),
+  // They are made anew when their lot changes.
+  [PACKAGES]: shared((ask) =>
+    mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
+  ),
+  [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers')),
+  [ORDERS]: shared((ask) => mayTrace(ask, 'orders')),
+  [INSTRUCTIONS]: shared((ask) => mayTrace(ask, 'delivery')),
+  [STATEMENTS]: shared(
+    (ask) =>
+      mayTrace(ask, 'dds') &&
+      (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)),
+  ),
+  [EUDR_DOCUMENTS]: shared(worksInTraceability),
+  // Of the company's plots only administrators correct what the map says, and partners only their own.
+  [PLOT_OVERRIDES]: shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),
+  [TOLL_RECEIPTS]: flow((ask) => keepsSource(ask) || !isShipped(ask, ask.id)),
+  [TOLL_SHIPMENTS]: flow((ask) => keepsSource(ask) || !isReloaded(ask, ask.id)),
   // Only the factory accepts vehicles; what it has accepted stays as it is.
-  [TOLL_TRANSSHIPMENTS]: {
-    ...shared,
-    write: (ask) => shared.write(ask) && (!partnerOf(ask) || isDeepStrictEqual(accepted(ask.doc), accepted(ask.next))),
-  },
-  [TOLL_POINTS]: shared,
-  [TOLL_STOCK]: shared,
+  [TOLL_TRANSSHIPMENTS]: flow(
+    (ask) =>
+      isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
+  ),
+  [TOLL_POINTS]: flow(),
+  [TOLL_STOCK]: flow(),
   // The laboratory keeps them: they decide how many samples a lot needs.
-  [MATERIAL_SOURCES]: { ...company, write: (ask) => mayInLaboratory(ask, 'canEditSampleQty') },
+  [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
-    write: mayWrite,
+    write: worksInTraceability,
   },
   // A partner has buyers of its own.
-  eudrBuyers: shared,
+  [BUYERS]: shared(worksInTraceability),
   // Whether rights count is not for those whom they bind.
-  eudrConfig: { ...company, write: (ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : mayWrite(ask)) },
-  [BLENDING_DAYS]: company,
+  eudrConfig: company((ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : worksInTraceability(ask))),
+  [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {
     read: (ask) => !!staff(ask),
@@ -64,11 +150,15 @@ export const rules: Rules = {
       return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
     },
   },
+  // The garden map, the operator's settings, where the company's sites lie: administrators edit them.
   [APP_SETTINGS]: {
     read: (ask) =>
       !!staff(ask) ||
       (!!partnerOf(ask) && [PARTNER_PLOTS, PARTNER_SCREENING].some((prefix) => ask.id === prefix + partnerOf(ask))),
-    write: (ask) =>
-      !ofServer(ask.id) && (mayWrite(ask) || (!!partnerOf(ask) && ask.id === PARTNER_PLOTS + partnerOf(ask))),
+    write: (ask) => {
+      if (ofServer(ask.id)) return false
+      if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask)
+      return isAdmin(ask) || (ask.id.startsWith(PARTNER_PLOTS) && !!ask.next && worksInTraceability(ask))
+    },
   },
 }

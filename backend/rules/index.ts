@@ -2,10 +2,13 @@
 // they are gathered at the start. What no rule names is closed.
 import { readdirSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
+import { Admin, type Operator } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { fromFields, Reference } from '#backend/documents/plain'
 import type { Caller, Data } from '#backend/services'
+
+type Where = [field: string, operator: Operator, value: unknown]
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -21,6 +24,8 @@ export interface Ask {
   get: (path: string) => Data | null
   /** The same as it will be after the whole commit. */
   after: (path: string) => Data | null
+  /** The documents of a collection that hold this, as before the commit: what refers to a record. */
+  find: (collection: string, ...where: Where) => Data[]
 }
 
 export interface Rule {
@@ -148,6 +153,9 @@ export class Judge {
     return document === undefined ? this.get(path) : document && fromFields(document.fields)
   }
 
+  private readonly search = (collection: string, ...where: Where): Data[] =>
+    new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
     const id = parts.pop()!
@@ -169,9 +177,9 @@ export class Judge {
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after } = this
+    const { caller, get, after, search: find } = this
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, get, after } as Ask, {
+    const ask = Object.defineProperties({ caller, get, after, find } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>

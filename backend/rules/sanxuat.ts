@@ -8,30 +8,29 @@ import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { isFactoryAdmin, mayInFactory, worksInFactory } from './factory-rights'
-import type { Rule, Rules } from './index'
-import { isAdmin, mayWrite, staff } from './people'
+import { worksWithLots } from './eudr'
+import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
+import type { Ask, Rules } from './index'
+import { isAdmin, staff } from './people'
 
-/** A purge from the factory's bin is an administrator's. */
-const kept: Rule = {
-  read: (ask) => !!staff(ask),
-  write: (ask) => (ask.next ? worksInFactory(ask) : isFactoryAdmin(ask)),
-}
+const read = (ask: Ask) => !!staff(ask)
+
+const processing = recordOf('mes', 'donggoi', 'candoi')
 
 export const rules: Rules = {
-  [TCCS_OVERRIDES]: { read: (ask) => !!staff(ask), write: isAdmin },
-  [FACTORY_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
-  [WAREHOUSES]: { read: (ask) => !!staff(ask), write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
+  [TCCS_OVERRIDES]: { read, write: isAdmin },
+  [FACTORY_SETTINGS]: { read, write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
+  [WAREHOUSES]: { read, write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
   [WAREHOUSE_VOUCHERS]: {
-    read: (ask) => !!staff(ask),
+    read,
     write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create'),
   },
-  [PRODUCTION_BATCHES]: kept,
-  [LINE_RECORDS]: kept,
-  [COAGULUM_STORAGE]: kept,
-  [SHIFT_SCHEDULES]: kept,
-  [OVEN_DAYS]: kept,
+  [PRODUCTION_BATCHES]: processing,
+  [LINE_RECORDS]: processing,
+  [COAGULUM_STORAGE]: processing,
+  [SHIFT_SCHEDULES]: recordOf('quanlyca'),
+  [OVEN_DAYS]: recordOf('mes'),
   // Lots are numbered on the traceability page, too, by whoever may write them.
-  [LOT_COUNTERS]: { ...kept, write: (ask) => (ask.next ? mayWrite(ask) : isFactoryAdmin(ask)) },
+  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? worksWithLots(ask) : isFactoryAdmin(ask)) },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },
 }

@@ -27,7 +27,8 @@ export const overrideKey = ({ code, id, tollPartnerId }: Pick<Plot, 'code' | 'id
   documentId(tollPartnerId ? `${tollPartnerId}~${code || id}` : _loKeyOf(code) || id)
 
 export function applyOverride(plot: Plot, override: PlotOverride | undefined) {
-  if (!override) return
+  // What a partner wrote is about that partner's plots.
+  if (!override || (override.tollPartnerId && override.tollPartnerId !== plot.tollPartnerId)) return
   plot.name = override.name || plot.name
   plot.team = override.team || plot.team
   plot.to = override.to || plot.to

@@ -1,0 +1,77 @@
+// What the company's people may do in traceability: the page's own rights, asked again on the server. While access is
+// not controlled, everybody who opens the page may do all.
+import type { Data } from '#backend/services'
+import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
+import type { PositionRole, RoleDefinition } from '#records/rights'
+import type { TabKey } from '#sanxuat/core/rights'
+import { mayOnTabs } from './factory-rights'
+import type { Ask } from './index'
+import { isAdmin, mayWrite, opens, staff } from './people'
+
+const APP = 'eudr'
+
+/** "lots:delete", "lots:*", "*": those of the person's roles and position, with what was granted or denied to himself. */
+function permissionsOf(ask: Ask) {
+  const person = staff(ask)
+  const { roles = [], customPermissions: own } = person?.appRolesCache?.[APP] ?? {}
+  const position = person?.assignments?.[0]?.positionId ?? person?.position
+  const byPosition = position
+    ? (ask.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[])
+    : []
+  const all = [...roles, ...byPosition.flatMap((one) => (one.appId === APP ? (one.roles ?? []) : []))]
+  const held = all.flatMap(
+    (role) => (ask.get(`roleDefinitions/${APP}_${role}`) as RoleDefinition | null)?.permissions ?? [],
+  )
+  const denied = new Set(own?.denied)
+  return [...held, ...(own?.granted ?? [])].filter((one) => !denied.has(one))
+}
+
+/** `wanted`: one of these, or anything in an area: "lots:". */
+function mayInTraceability(ask: Ask, wanted: readonly string[], record: Data | null) {
+  if (isAdmin(ask)) return true
+  if (!mayWrite(ask) || !opens(ask, APP)) return false
+  if ((ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true) return true
+  const { scopes, customPermissions } = staff(ask)?.appRolesCache?.[APP] ?? {}
+  const factories = scopes?.factories ?? []
+  const factory = record?.factory
+  if (
+    typeof factory === 'string' &&
+    factory &&
+    factories.length &&
+    !['*', factory].some((one) => factories.includes(one))
+  )
+    return false
+  const held = permissionsOf(ask)
+  return wanted.some((one) =>
+    one.endsWith(':')
+      ? held.some((permission) => permission === '*' || permission.startsWith(one))
+      : !customPermissions?.denied?.includes(one) &&
+        held.some((permission) => ['*', one, `${one.split(':')[0]}:*`].includes(permission)),
+  )
+}
+
+/** Follows a neighbour's change: a container that is packed changes its lots and its contract. */
+const anywhere = ['blending:', 'lots:', 'containers:', 'orders:', 'delivery:', 'dds:']
+
+/** Exact permissions where the page asks for them; else whoever sees the area's tab creates, and its neighbours go on. */
+const exact: Record<string, Partial<Record<'create' | 'edit' | 'delete', string[]>>> = {
+  delivery: { create: ['delivery:create'], edit: ['delivery:edit'] },
+  dds: { create: ['dds:create', 'dds:approve'], edit: ['dds:create', 'dds:approve'], delete: ['dds:approve'] },
+}
+
+/** May somebody of the company write this record of an area? The factory's people by the rights of their tabs. */
+export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
+  const { doc, next } = ask
+  const removes = !next || (!!next.deletedAt && !doc?.deletedAt)
+  const action = removes ? 'delete' : doc ? 'edit' : 'create'
+  const usual = { create: [`${area}:`], edit: anywhere, delete: [`${area}:delete`] }
+  if (mayInTraceability(ask, exact[area]?.[action] ?? usual[action], doc ?? next)) return true
+  if (!tabs.length) return false
+  return mayOnTabs(ask, action, ...tabs) || (action === 'edit' && mayOnTabs(ask, 'create', ...tabs))
+}
+
+/** For what no permission names: the partners, their deliveries, buyers and papers. */
+export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere, null)
+
+/** Approves due-diligence statements. */
+export const mayApprove = (ask: Ask) => mayInTraceability(ask, ['dds:approve'], null)
