@@ -1,6 +1,8 @@
 import { later, publish } from '#utils/modules'
 
 publish({
+  ...later(() => import('#giamsatmu/quality/quality'), 'loadQuality'),
+  ...later(() => import('#giamsatmu/month/month'), '_bcCuoiThang', 'loadBaoCao', 'bcExport'),
   ...later(() => import('#giamsatmu/yield/tables'), 'callYield', 'loadCum'),
   ...later(() => import('#giamsatmu/yield/core/cumulative'), 'aggByDoi'),
   ...later(() => import('#giamsatmu/yield/overview'), 'loadHomNay', '_cumNote', 'loadOverview'),

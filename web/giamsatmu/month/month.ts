@@ -1,0 +1,185 @@
+// The tab "bc": the month of each team, with its Excel report.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import { dates, doiName, fmt, toast, toNameHT } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import { POINT_DAYS, type PointDay } from '#records/yield-tables'
+import { lastDay, showMonth, thisMonth } from '#utils/dates'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { round } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { ofDays } from '#giamsatmu/yield/tables'
+import { monthRows, type MonthRow, together } from './core/month'
+
+const state = { month: '', loading: false, error: '', rows: undefined as MonthRow[] | undefined }
+const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội' })
+
+export const _bcCuoiThang = lastDay
+
+let asked = 0
+export async function loadBaoCao() {
+  const mine = ++asked
+  const month = (dates.bcThang ||= thisMonth())
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const range = [`${month}-01`, _bcCuoiThang(month)] as const
+    const [days, entries] = await Promise.all([
+      ofDays<PointDay>(POINT_DAYS, ...range),
+      ofDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),
+    ])
+    if (mine !== asked) return
+    const rows = monthRows(
+      days.map(({ data }) => data),
+      entries.map(({ data }) => data),
+    )
+    Object.assign(state, { month, rows })
+  } catch (error) {
+    if (mine === asked) state.error = reasonOf(error)
+  }
+  if (mine === asked) state.loading = false
+  redraw()
+}
+
+const pointName = ({ point }: MonthRow) => (point ? toNameHT(point) : '(không ghi điểm tiếp nhận)')
+
+function teams() {
+  const shown = (state.rows ?? []).filter(({ team }) => !units.team || team === units.team)
+  return [...new Set(shown.map(({ team }) => team))].sort(byText((team) => doiName[team] || team)).map((team) => {
+    const rows = shown.filter((row) => row.team === team).sort(byText(pointName))
+    return { team, rows, sum: together(rows, team) }
+  })
+}
+
+const signed = (value: number | undefined) => (value === undefined ? '' : `${value > 0 ? '+' : ''}${fmt(value, 1)}%`)
+
+const cells = (row: MonthRow) =>
+  html`<td class="k-num">${fmt(row.days)}</td>
+    <td class="k-num">${fmt(row.expected)}</td>
+    <td class="k-num">${fmt(row.returned)}</td>
+    <td class="k-num">${signed(row.difference)}</td>
+    <td class="k-num">${row.each === undefined ? '' : fmt(row.each, 1)}</td>
+    <td class="k-num">${row.violations || ''}</td>
+    <td class="k-num">${row.inspections || ''}</td>`
+
+export async function bcExport() {
+  const all = teams()
+  if (!all.length) return toast('Chưa có dữ liệu để xuất.', 'info')
+  const percent = (value: number | undefined) => (value === undefined ? null : round(value, 1))
+  const values = (row: MonthRow) => [
+    row.days,
+    Math.round(row.expected),
+    Math.round(row.returned),
+    percent(row.difference),
+    percent(row.each),
+    row.violations,
+    row.inspections,
+  ]
+  let number = 0
+  await BaoCaoExcel.xuat({
+    tenTep: `Baocao_giamsat_${state.month}.xlsx`,
+    sheet: 'BaoCaoThang',
+    huong: 'ngang',
+    tieuDe: `BÁO CÁO GIÁM SÁT THU HOẠCH MỦ — ${showMonth(state.month).toUpperCase()}`,
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Điểm tiếp nhận', rong: 28, kieu: 'chu' },
+      { ten: 'Ngày có cân', rong: 8, kieu: 'so' },
+      { ten: 'Quy khô dự kiến (kg)', rong: 13, kieu: 'so' },
+      { ten: 'Quy khô qui trả (kg)', rong: 13, kieu: 'so' },
+      { ten: 'Chênh lệch (%)', rong: 10, kieu: 'so1' },
+      { ten: 'kg / công', rong: 9, kieu: 'so1' },
+      { ten: 'Lượt vi phạm', rong: 9, kieu: 'so' },
+      { ten: 'Phiếu kiểm tra kỹ thuật', rong: 11, kieu: 'so' },
+    ],
+    dong: all.flatMap(({ team, rows, sum }) => [
+      { cong: doiName[team] || team, gia: [null, null, ...values(sum)] },
+      ...rows.map((row) => [++number, pointName(row), ...values(row)]),
+    ]),
+    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, ...values(together(all.map(({ sum }) => sum)))] },
+    ghiChu: ['Dự kiến theo phiếu cân, qui trả sau nghiệm thu của nhà máy. Công = một công nhân có mủ trong một ngày.'],
+  })
+}
+
+export const month = () => {
+  const all = teams()
+  return html`<div class="k-bar align-items-end mb-3">
+      <div>
+        <label class="form-label" for="bcThang">Tháng</label>
+        ${dateField({
+          id: 'bcThang',
+          month: true,
+          value: dates.bcThang,
+          change(value) {
+            if (!value) return
+            dates.bcThang = value
+            void loadBaoCao()
+          },
+        })}
+      </div>
+      ${units.select('team')}
+      <span class="k-push"
+        >${busyButton('📥 Xuất Excel', bcExport, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    <section class="card">
+      <h2 class="card-header h5 m-0">
+        ${showMonth(state.month || dates.bcThang)}
+        ${state.loading && state.rows ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
+      </h2>
+      ${
+        state.error
+          ? html`<div class="card-body">
+              ${failure('Không tải được báo cáo.', state.error, () => void loadBaoCao())}
+            </div>`
+          : nothing
+      }
+      ${
+        state.rows
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Điểm tiếp nhận</th>
+                    <th class="k-num">Ngày có cân</th>
+                    <th class="k-num">Dự kiến (kg QK)</th>
+                    <th class="k-num">Qui trả (kg QK)</th>
+                    <th class="k-num">Chênh lệch</th>
+                    <th class="k-num">kg/công</th>
+                    <th class="k-num">Lượt vi phạm</th>
+                    <th class="k-num">Phiếu kỹ thuật</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${
+                    all.length
+                      ? all.map(
+                          ({ team, rows, sum }) =>
+                            html`<tr class="table-active fw-bold">
+                                <td>${doiName[team] || team || 'Không rõ đội'}</td>
+                                ${cells(sum)}
+                              </tr>
+                              ${rows.map(
+                                (row) =>
+                                  html`<tr>
+                                    <td class="ps-4">${pointName(row)}</td>
+                                    ${cells(row)}
+                                  </tr>`,
+                              )}`,
+                        )
+                      : html`<tr>
+                          <td colspan="8">Tháng này chưa có số liệu.</td>
+                        </tr>`
+                  }
+                </tbody>
+              </table>
+            </div>`
+          : state.loading
+            ? skeleton()
+            : nothing
+      }
+    </section>`
+}

@@ -1,0 +1,139 @@
+// The tab "quality": solids, ammonia and mixed latex of each reception point, beside the factory's DRC of the team.
+import { html, nothing } from 'lit-html'
+import { dateRange, presets } from '#components/date-range'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import { DOIS, doiName, fmt, toNameHT } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { addDays, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { readMany } from '#utils/whole-collection'
+import { ofDays } from '#giamsatmu/yield/tables'
+import { latexQuality, type Quality, type TeamQuality } from './core/quality'
+
+const state = {
+  from: addDays(today(), -6),
+  to: today(),
+  loading: false,
+  error: '',
+  teams: undefined as TeamQuality[] | undefined,
+}
+const units = unitChoice({ team: 'qDoi' }, { first: 'Tất cả đội' })
+
+export const readHarvest = (from: string, to: string) =>
+  readMany<HarvestRecord>(collection(db, HARVEST), [
+    ['importDate', '>=', from],
+    ['importDate', '<=', to],
+  ])
+
+let asked = 0
+export async function loadQuality() {
+  const mine = ++asked
+  const { from, to } = state
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const [handovers, harvest] = await Promise.all([ofDays<Handover>(HANDOVERS, from, to), readHarvest(from, to)])
+    if (mine !== asked) return
+    const data = <Row>(rows: { data: Row }[]) => rows.map((row) => row.data)
+    state.teams = latexQuality(data(handovers), data(harvest), DOIS)
+  } catch (error) {
+    if (mine === asked) state.error = reasonOf(error)
+  }
+  if (mine === asked) state.loading = false
+  redraw()
+}
+
+const figure = (value: number | undefined, decimals = 1) => (value === undefined ? '' : fmt(value, decimals))
+
+const cells = ({ trips, latex, tsc, lowest, highest, ammonia, mixed }: Quality) =>
+  html`<td class="k-num">${fmt(trips)}</td>
+    <td class="k-num">${fmt(latex)}</td>
+    <td class="k-num"><strong>${figure(tsc)}</strong></td>
+    <td class="k-num">${lowest === undefined ? '' : `${fmt(lowest, 1)} – ${fmt(highest, 1)}`}</td>
+    <td class="k-num">${figure(ammonia, 2)}</td>
+    <td class="k-num">${figure(mixed)}</td>`
+
+const team = (one: TeamQuality) =>
+  html`<tr class="table-active">
+      <td colspan="2"><strong>${doiName[one.team] || one.team || 'Không rõ đội'}</strong></td>
+      ${cells(one)}
+      <td class="k-num"><strong>${figure(one.drc)}</strong></td>
+    </tr>
+    ${one.points.map(
+      (point) =>
+        html`<tr>
+          <td></td>
+          <td>${toNameHT(point.point)}</td>
+          ${cells(point)}
+          <td></td>
+        </tr>`,
+    )}`
+
+export const quality = () =>
+  html`<div class="k-bar align-items-end mb-3">
+      ${dateRange({
+        from: state.from,
+        to: state.to,
+        fromId: 'qFrom',
+        toId: 'qTo',
+        max: today(),
+        presets: [presets.yesterday, presets.week, presets.month],
+        change({ from, to }) {
+          Object.assign(state, { from, to })
+          if (from && to) void loadQuality()
+        },
+      })}
+      ${units.select('team')}
+    </div>
+    <section class="card">
+      <h2 class="card-header h5 m-0">
+        Chất lượng mủ nước theo điểm tiếp nhận
+        ${state.loading && state.teams ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
+      </h2>
+      ${
+        state.error
+          ? html`<div class="card-body">
+              ${failure('Không tải được số liệu.', state.error, () => void loadQuality())}
+            </div>`
+          : nothing
+      }
+      ${
+        state.teams
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Đội</th>
+                    <th>Điểm tiếp nhận</th>
+                    <th class="k-num">Chuyến giao</th>
+                    <th class="k-num">Mủ nước (kg)</th>
+                    <th class="k-num">TSC bình quân (%)</th>
+                    <th class="k-num">Thấp – cao (%)</th>
+                    <th class="k-num">NH₃ (kg/tấn)</th>
+                    <th class="k-num">Mủ tạp (%)</th>
+                    <th class="k-num">DRC nhà máy (%)</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${
+                    state.teams.length
+                      ? state.teams.filter((one) => !units.team || one.team === units.team).map(team)
+                      : html`<tr>
+                          <td colspan="9">Không có chuyến giao mủ nào trong khoảng ngày này.</td>
+                        </tr>`
+                  }
+                </tbody>
+              </table>
+            </div>`
+          : state.loading
+            ? skeleton()
+            : nothing
+      }
+    </section>
+    <p class="form-text">
+      TSC và NH₃ lấy từ phiếu giao mủ lên xe, bình quân theo kg. DRC là quy khô trên mủ nước mà nhà máy nghiệm thu của
+      cả đội. Đội có mủ loãng nhất đứng đầu.
+    </p>`

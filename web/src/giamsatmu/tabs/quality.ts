@@ -1,0 +1,4 @@
+import { loadQuality, quality } from '#giamsatmu/quality/quality'
+
+export const view = quality
+export const open = loadQuality
