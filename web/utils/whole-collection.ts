@@ -44,13 +44,17 @@ const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
 
 /** All of them hold. */
-export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string])[]
+export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string | number])[]
 const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL' }
 const filterOf = (conditions: Where) => ({
   compositeFilter: {
     op: 'AND',
-    filters: conditions.map(([fieldPath, operator, stringValue]) => ({
-      fieldFilter: { field: { fieldPath }, op: operators[operator], value: { stringValue } },
+    filters: conditions.map(([fieldPath, operator, value]) => ({
+      fieldFilter: {
+        field: { fieldPath },
+        op: operators[operator],
+        value: typeof value === 'number' ? { doubleValue: value } : { stringValue: value },
+      },
     })),
   },
 })

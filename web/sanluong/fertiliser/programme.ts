@@ -25,6 +25,7 @@ import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
+import { readMany } from '#utils/whole-collection'
 import { CLASSES } from './constants'
 
 export type FertiliserContext = Pick<
@@ -83,8 +84,12 @@ async function read(nam: number) {
   const problems: string[] = []
   const ofYear = async <Row>(name: string, label: string): Promise<Row[]> => {
     try {
-      const { docs } = answered(await getDocs(query(collection(page.db, name), where('nam', '==', nam))))
-      return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
+      const all = collection(page.db, name)
+      const found = await readMany<Row>(all, [['nam', '==', nam]]).catch(async () => {
+        const { docs } = answered(await getDocs(query(all, where('nam', '==', nam)))) // without a network: the device's
+        return docs.map((one) => ({ id: one.id, data: one.data() as Row }))
+      })
+      return found.map(({ id, data }) => ({ ...data, id }))
     } catch (error) {
       console.warn(`[bón phân] ${label} ${nam}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)

@@ -1,0 +1,317 @@
+// The approval of a team's plans: handed in by the team, approved and locked by the administrators, and opened again with a
+// reason. Each step rests on the stored state.
+import { html, nothing } from 'lit-html'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import {
+  type ApprovalState,
+  FERTILISER_APPROVALS,
+  FERTILISER_CONFIG,
+  FERTILISER_HISTORY,
+  FERTILISER_PLANS,
+  type HistoryEntry,
+  type LotPlan,
+  type TeamApproval,
+  type YearConfig,
+} from '#records/fertiliser'
+import {
+  answered,
+  collection,
+  doc,
+  getDocFromServer,
+  getDocs,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  where,
+} from '#utils/db'
+import { showDay } from '#utils/dates'
+import { canDoi, dlRow, dtBon, duyetDT, isFertilised, some } from './calculations'
+import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
+import {
+  _chanGhi,
+  _ls,
+  idOf,
+  isAdmin,
+  ownTeam,
+  page,
+  SanluongBonPhan,
+  shown,
+  stamp,
+  stateOf,
+  teamName,
+  year,
+} from './programme'
+import { _htmlLs, ha, kilos, mustReason } from './texts'
+
+// ---- what a team's plan still lacks
+
+const few = (lots: readonly LotPlan[]) =>
+  `${lots
+    .slice(0, 5)
+    .map(({ loCode }) => loCode)
+    .join(', ')}${lots.length > 5 ? '…' : ''}`
+
+export function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
+  const found: string[] = []
+  const areas = duyetDT(config, plans)[team] ?? {}
+  for (const group of ['KD', 'KTCB'] as const) {
+    const area = areas[group]
+    if (area?.vuot)
+      found.push(`Vườn ${GROUP_NAMES[group]}: chọn bón ${ha(area.chon)} ha > được bón ${ha(area.duocBon)} ha`)
+  }
+  for (const { pp, cty, doi } of canDoi(config, plans, team)) {
+    if (!some(cty)) continue
+    for (const [kind, name] of TEN.entries())
+      if (cty[kind] !== doi[kind])
+        found.push(
+          `Phân bổ ${pp.toLowerCase()} ${name}: công ty ${kilos(cty[kind]!)} kg ≠ đội xếp ${kilos(doi[kind]!)} kg`,
+        )
+  }
+  const own = plans.filter(({ doi }) => doi === team)
+  const undosed = own.filter((plan) => isFertilised(plan) && !dlRow(config, plan))
+  if (undosed.length) found.push(`${undosed.length} lô có cơ cấu nhưng thiếu dòng định lượng (${few(undosed)})`)
+  const unsaid = own.filter((plan) => dtBon(plan) > 0 && !plan.pp)
+  if (unsaid.length) found.push(`${unsaid.length} lô bón mà chưa chọn PP bón (${few(unsaid)})`)
+  return found
+}
+
+// ---- steps
+
+const MOVED = 'Kế hoạch đội này vừa được chuyển bước trên máy khác. Bấm ↻ để tải lại.'
+
+/** False: the person was told why nothing was written. */
+async function _datTT(
+  team: string,
+  from: ApprovalState,
+  fields: Partial<TeamApproval>,
+  hanhDong: string,
+  lyDo = '',
+): Promise<void> {
+  const id = `${year.nam}__${team}`
+  const place = doc(page.db, FERTILISER_APPROVALS, id)
+  const { updatedAt, updatedBy } = stamp()
+  let next: Omit<TeamApproval, 'id'> | undefined
+  await runTransaction(page.db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() as TeamApproval | undefined
+    const state = stored?.trangThai ?? 'lap'
+    if (state !== from) throw new Error(MOVED)
+    next = {
+      trangThai: state,
+      ...stored,
+      ...fields,
+      nam: year.nam,
+      doi: team,
+      idphongban: idOf(team),
+      updatedAt,
+      updatedBy,
+    }
+    transaction.set(place, next)
+    _ls(transaction, {
+      loai: 'tt',
+      hanhDong,
+      doi: team,
+      lyDo,
+      thayDoi: [{ k: 'trangThai', tu: TRANG_THAI[state].label, den: TRANG_THAI[next.trangThai].label }],
+    })
+  })
+  year.states[team] = { ...next!, id }
+  redraw()
+}
+
+const telling = (work: Promise<unknown>) => work.catch((error: unknown) => showAlert(`Lỗi: ${reasonOf(error)}`))
+const now = () => new Date().toISOString()
+const who = () => {
+  const { updatedBy, updatedByName } = stamp()
+  return [updatedBy, updatedByName] as const
+}
+
+const written = { deXuat: '', lyDoDx: '' }
+
+export function guiDuyet(team: string) {
+  if (!ownTeam(team)) return
+  Object.assign(written, { deXuat: year.states[team]?.deXuat ?? '', lyDoDx: '' })
+  const found = _kiemGui(team)
+  const field = (name: keyof typeof written, label: string) =>
+    html`<label class="form-label d-block"
+      >${label}
+      <textarea
+        class="form-control"
+        rows="3"
+        .defaultValue=${written[name]}
+        @input=${({ target }: Event) => (written[name] = (target as HTMLTextAreaElement).value)}
+      ></textarea>
+    </label>`
+  openDialog({
+    title: `📨 Gửi duyệt kế hoạch bón phân ${year.nam} — đội ${team}`,
+    body: () =>
+      html`${
+        found.length
+          ? html`<div class="alert alert-warning">
+              Phòng Kỹ thuật chưa duyệt được khi còn các điểm này:
+              <ul class="mb-0">
+                ${found.map((one) => html`<li>${one}</li>`)}
+              </ul>
+            </div>`
+          : nothing
+      }
+      ${field('deXuat', 'Đề xuất của đội')} ${field('lyDoDx', 'Lý do')}`,
+    save: { label: '📨 Gửi duyệt', busy: 'Đang gửi…', run: () => _guiDuyetOk(team) },
+  })
+}
+
+export async function _guiDuyetOk(team: string) {
+  if (_chanGhi() || !ownTeam(team)) return false
+  const [guiBy, guiByName] = who()
+  const lyDoDx = written.lyDoDx.trim()
+  const fields = { trangThai: 'cho', deXuat: written.deXuat.trim(), lyDoDx, guiAt: now(), guiBy, guiByName } as const
+  await _datTT(team, 'lap', fields, 'Gửi duyệt kế hoạch', lyDoDx)
+}
+
+export async function duyetKH(team: string) {
+  if (!isAdmin() || _chanGhi()) return
+  // Approved is what is stored, not what this page read in the morning.
+  const ofYear = query(collection(page.db, FERTILISER_PLANS), where('nam', '==', year.nam))
+  let found: string[]
+  try {
+    const [plans, config] = await Promise.all([
+      getDocsFromServer(ofYear),
+      getDocFromServer(doc(page.db, FERTILISER_CONFIG, String(year.nam))),
+    ])
+    year.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
+    for (const plan of year.plans) plan.loKey ||= page.loKey(plan.loCode)
+    year.cfg = config.exists() ? (config.data() as YearConfig) : null
+    found = _kiemGui(team)
+    redraw()
+  } catch (error) {
+    return showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+  if (found.length)
+    return showAlert(
+      `Kế hoạch đội ${team} còn lỗi, chưa duyệt được:\n\n${found.map((one) => `• ${one}`).join('\n')}\n\nBấm ↩ Trả lại để đội sửa.`,
+    )
+  if (!(await showConfirm(`Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`))) return
+  const [duyetBy, duyetByName] = who()
+  const fields = { trangThai: 'duyet', daDuyet: true, duyetAt: now(), duyetBy, duyetByName, ghiChuTT: '' } as const
+  await telling(_datTT(team, 'cho', fields, 'Duyệt & khoá kế hoạch'))
+}
+
+export async function traLai(team: string) {
+  const admin = isAdmin()
+  if ((!admin && !ownTeam(team)) || _chanGhi()) return
+  const reason = await mustReason(
+    admin ? `Lý do trả lại kế hoạch đội ${team} (đội sẽ thấy):` : `Rút kế hoạch đội ${team} về để sửa — ghi lý do:`,
+  )
+  if (!reason) return
+  const note = admin ? `Trả lại: ${reason}` : `Đội rút lại: ${reason}`
+  const action = admin ? 'Trả lại kế hoạch' : 'Đội rút lại kế hoạch'
+  await telling(_datTT(team, 'cho', { trangThai: 'lap', ghiChuTT: note }, action, reason))
+}
+
+export async function xinDieuChinh(team: string) {
+  if (!ownTeam(team) || _chanGhi()) return
+  const reason = await mustReason(
+    `Kế hoạch đội ${team} đã duyệt. Ghi LÝ DO điều chỉnh (vd "đổi lô 32 bằng lô 17, giữ nguyên lượng phân").\nKế hoạch sẽ mở lại để sửa, sửa xong phải gửi duyệt lại:`,
+    'Phải ghi lý do điều chỉnh.',
+  )
+  if (!reason) return
+  const fields = { trangThai: 'lap', ghiChuTT: `Đang điều chỉnh: ${reason}` } as const
+  await telling(_datTT(team, 'duyet', fields, 'Xin điều chỉnh kế hoạch đã duyệt', reason))
+}
+
+// ---- the panel
+
+function milestone(team: string) {
+  const { trangThai, duyetAt = '', duyetByName, guiAt = '', guiByName, ghiChuTT } = year.states[team] ?? {}
+  const said = (word: string, at: string, name?: string) =>
+    `${word} ${showDay(at.slice(0, 10))}${name ? ` · ${name}` : ''}`
+  if (trangThai === 'duyet') return said('Duyệt', duyetAt, duyetByName)
+  if (trangThai === 'cho') return said('Gửi', guiAt, guiByName)
+  return ghiChuTT ?? ''
+}
+
+function buttons(team: string) {
+  const button = (label: string, press: (team: string) => unknown, look = 'btn btn-sm btn-outline-secondary') =>
+    html`<button type="button" class=${look} @click=${() => void press(team)}>${label}</button>`
+  const state = stateOf(team)
+  if (state === 'lap') return ownTeam(team) ? button('📨 Gửi duyệt', guiDuyet) : nothing
+  if (state === 'duyet') return ownTeam(team) ? button('✋ Xin điều chỉnh', xinDieuChinh) : nothing
+  if (isAdmin())
+    return html`${button('✅ Duyệt & khoá', duyetKH, 'btn btn-sm btn-primary')} ${button('↩ Trả lại', traLai)}`
+  return ownTeam(team) ? button('↩ Rút lại để sửa', traLai) : nothing
+}
+
+export const _htmlDuyet = (teams: readonly string[]) =>
+  teams.length
+    ? html`<details class="card" open>
+        <summary class="card-header fw-bold">🔏 Duyệt kế hoạch năm ${year.nam}</summary>
+        <div class="k-scroll">
+          <table class="table k-table mb-0">
+            <thead>
+              <tr>
+                <th>Đội</th>
+                <th>Trạng thái</th>
+                <th>Mốc / ghi chú</th>
+                <th></th>
+              </tr>
+            </thead>
+            <tbody>
+              ${teams.map((team) => {
+                const { label, look } = TRANG_THAI[stateOf(team)]
+                return html`<tr>
+                  <td><b>${team}</b> ${teamName(team)}</td>
+                  <td><span class=${look}>${label}</span></td>
+                  <td class="k-wrap">${milestone(team)}</td>
+                  <td class="text-end text-nowrap">${buttons(team)}</td>
+                </tr>`
+              })}
+            </tbody>
+          </table>
+        </div>
+        <p class="card-body small text-secondary m-0 py-2">
+          Đội lập xong bấm 📨 Gửi duyệt → phòng Kỹ thuật ✅ duyệt thì kế hoạch KHOÁ. Muốn sửa sau khi khoá: ✋ Xin điều
+          chỉnh (ghi lý do) → sửa → gửi duyệt lại. Mọi thay đổi lưu ở 🕘 Lịch sử.
+        </p>
+      </details>`
+    : nothing
+
+// ---- the history
+
+/** Entries whose field has this value, the newest first. */
+export async function _taiLs(field: 'nam' | 'loKey', value: number | string): Promise<HistoryEntry[]> {
+  const { docs } = answered(await getDocs(query(collection(page.db, FERTILISER_HISTORY), where(field, '==', value))))
+  return docs
+    .map((one) => ({ ...one.data(), id: one.id }) as HistoryEntry)
+    .sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0))
+}
+
+export function moLichSu() {
+  const team = shown.doi
+  let entries: HistoryEntry[] | undefined
+  let problem = ''
+  const read = async () => {
+    problem = ''
+    try {
+      entries = (await _taiLs('nam', year.nam)).filter(({ doi }) => !team || doi === team)
+    } catch (error) {
+      console.warn('[bón phân] lịch sử:', error)
+      problem = reasonOf(error)
+    }
+    redraw()
+  }
+  openDialog({
+    title: `🕘 Lịch sử điều chỉnh kế hoạch bón phân ${year.nam}${team ? ` — đội ${team}` : ''}`,
+    size: 'xl',
+    guard: false,
+    body: () =>
+      problem ? failure('Chưa đọc được lịch sử.', problem, () => void read()) : entries ? _htmlLs(entries) : skeleton(),
+  })
+  void read()
+}
+
+const names = { guiDuyet, _guiDuyetOk, duyetKH, traLai, xinDieuChinh, moLichSu }
+Object.assign(SanluongBonPhan, names)
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+}

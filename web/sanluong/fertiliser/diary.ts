@@ -1,0 +1,536 @@
+// The diary of applications: one record with its photos and the place where it was made, held against the lot's plan.
+import { html, nothing } from 'lit-html'
+import { choices, suggestions } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { lbOpen } from '#components/lightbox'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { type DiaryPosition, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
+import { collection, doc, runTransaction, setDoc } from '#utils/db'
+import { isDay, showDay, today } from '#utils/dates'
+import { takePosition, uploadPhoto } from '#utils/evidence'
+import { contains, nearestEdge, type Point } from '#utils/geo'
+import { round, showNumber } from '#utils/numbers'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, thucHien } from './calculations'
+import { BAO, PP_MD, TEN } from './constants'
+import { _chanGhi, _ls, isAdmin, mayWriteLot, page, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import { bags, ha, kindsText, mustReason } from './texts'
+
+// ---- where a record was made
+
+/** Metres: the phone's error, and who stands at the lot's edge. */
+const AT_LOT = 50
+
+export interface PlaceVerdict {
+  kq: 'trong' | 'ngoai' | 'khongranh'
+  m: number
+}
+
+export function viTriSoVoiLo(loKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
+  if (!position) return undefined
+  const plots = page.getPlots().filter((plot) => plot.geometry && page.loKey(plot.loCode || plot.code) === loKey)
+  if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
+  const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
+  if (!distances.length) return { kq: 'khongranh', m: 0 }
+  const nearest = Math.min(...distances)
+  return { kq: nearest <= AT_LOT ? 'trong' : 'ngoai', m: Math.round(nearest) }
+}
+
+// ---- rows
+
+export const filter = { from: '', to: '', lan: '' as '' | '1' | '2' }
+
+export function _nkLoc(): DiaryRow[] {
+  const text = search()
+  return year.diary
+    .filter(
+      (row) =>
+        (!shown.doi || row.doi === shown.doi) &&
+        (!shown.to || row.idbophan === shown.to) &&
+        (!filter.from || row.ngay >= filter.from) &&
+        (!filter.to || row.ngay <= filter.to) &&
+        (!filter.lan || String(lanOf(row.lan)) === filter.lan) &&
+        (!text || `${row.loCode} ${row.createdByName ?? ''}`.toUpperCase().includes(text)),
+    )
+    .sort((a, b) => {
+      const [one, other] = [`${a.ngay} ${a.createdAt ?? ''}`, `${b.ngay} ${b.createdAt ?? ''}`]
+      return one < other ? 1 : one > other ? -1 : 0
+    })
+}
+
+const mark = (text: string, title: string, look: string) => html`<span class=${look} title=${title}>${text}</span>`
+
+export function _bcNhan({ source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
+  if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
+  const amber = 'text-warning-emphasis'
+  const pictures = photos.length
+    ? mark(`📷${photos.length}`, `${photos.length} ảnh`, '')
+    : mark('📷0', 'Không có ảnh', amber)
+  const place = !gps
+    ? mark('📍—', 'Không có toạ độ', amber)
+    : gpsKQ === 'ngoai'
+      ? mark(`📍⚠ ${gpsCachM} m`, `Ghi cách ranh lô ${gpsCachM} m`, 'text-danger fw-bold')
+      : gpsKQ === 'trong'
+        ? mark('📍✓', 'Ghi tại lô', 'text-success')
+        : mark('📍?', 'Lô chưa có ranh trên bản đồ', '')
+  return html`${pictures} ${place}`
+}
+
+/** The lot's people, and administrators. */
+export const mayEditRow = (row: DiaryRow) => mayWriteLot(row)
+
+// ---- the open form
+
+interface Form {
+  row?: DiaryRow
+  loCode: string
+  ngay: string
+  lan: 1 | 2
+  bao: string[]
+  dtBon: string
+  pp: string
+  ghiChu: string
+  photos: string[]
+  gps: DiaryPosition | null
+  saying: string
+}
+let form: Form
+const planHere = (): LotPlan | undefined => {
+  const key = page.loKey(form.loCode)
+  return key ? year.plans.find((plan) => plan.loKey === key) : undefined
+}
+/** What the diary has of the lot, without the row that is being edited. */
+const appliedHere = (plan: LotPlan) =>
+  thucHien(year.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id))[plan.loKey] ?? {
+    l1: [0, 0, 0, 0],
+    l2: [0, 0, 0, 0],
+    t: [0, 0, 0, 0],
+    ha: { vc1: 0, vc2: 0, hcvs: 0 },
+    n: 0,
+    cuoi: '',
+  }
+const typedBags = () => form.bao.map((text) => Number(text.trim().replace(',', '.')) || 0)
+const typedArea = () =>
+  round(
+    Number(
+      form.dtBon
+        .trim()
+        .replace(/\.(?=\d{3})/g, '')
+        .replace(',', '.'),
+    ) || 0,
+    4,
+  )
+
+/** `official` in the chosen application; of the organic kind in the whole year. */
+const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: readonly number[] }, kind: number) =>
+  kind === 3 ? amounts.t[3]! : (form.lan === 2 ? amounts.l2 : amounts.l1)[kind]!
+
+/** What the record would exceed. */
+export function _nkCheck(): string[] {
+  const plan = planHere()
+  if (!plan) return []
+  const [official, applied, bao, area] = [chinhThuc(year.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
+  const found = TEN.flatMap((name, kind) => {
+    const left = (ofKind(official, kind) - ofKind(applied, kind)) / BAO
+    if (!(bao[kind]! > 0) || bao[kind]! <= left) return []
+    const when = kind === 3 ? 'cả năm' : `lần ${form.lan}`
+    return [`${name}: ghi ${showNumber(bao[kind]!)} bao, kế hoạch ${when} còn ${showNumber(Math.max(0, left))} bao`]
+  })
+  const item = bao[3]! > 0 && !bao.slice(0, 3).some((count) => count > 0) ? 'hcvs' : form.lan === 2 ? 'vc2' : 'vc1'
+  const sum = round(applied.ha[item] + area, 4)
+  if (area > 0 && sum > dtBon(plan) + 0.005)
+    found.push(`DT bón cộng dồn ${ha(sum)} ha > DT bón kế hoạch ${ha(dtBon(plan))} ha`)
+  return found
+}
+
+/** The lot was chosen, or another application of it. */
+export function _nkLo(otherApplication = false, first = false) {
+  const plan = planHere()
+  if (plan && !form.row) {
+    if (!first && !otherApplication) {
+      const items = hangMuc(chinhThuc(year.cfg, plan))
+      const firstOpen = items.includes('vc1') && appliedHere(plan).ha.vc1 < dtBon(plan) - 0.005
+      const onlyOrganic = !items.includes('vc1') && !items.includes('vc2') && items.includes('hcvs')
+      form.lan = !onlyOrganic && (firstOpen || !items.includes('vc2')) ? 1 : 2
+      if (plan.pp) form.pp = plan.pp
+    }
+    if (!first && !form.dtBon.trim() && dtBon(plan) > 0)
+      form.dtBon = typedNumber(round(dtBon(plan), 2), { decimals: 2 })
+  }
+  redraw()
+}
+
+export async function _nkGps() {
+  form.saying = 'đang định vị…'
+  redraw()
+  const mine = form
+  mine.gps = await takePosition({ timeout: 9000, maximumAge: 30_000 }).catch(() => null)
+  mine.saying = mine.gps ? '' : 'không lấy được toạ độ — bật định vị / cho phép quyền vị trí'
+  redraw()
+}
+
+export async function _nkAnh(input: HTMLInputElement) {
+  const files = [...(input.files ?? [])]
+  input.value = ''
+  if (!files.length) return
+  const mine = form
+  const plan = planHere()
+  if (!plan) return showAlert('Chọn lô trước rồi mới chụp ảnh.')
+  for (const file of files) {
+    mine.saying = 'đang tải ảnh…'
+    redraw()
+    try {
+      mine.photos.push(await uploadPhoto('sanluong/bonphan', plan.loCode, file))
+    } catch (error) {
+      await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
+    }
+    mine.saying = ''
+    redraw()
+  }
+}
+
+export function _nkBoAnh(at: number) {
+  form.photos.splice(at, 1)
+  redraw()
+}
+
+const verdictText = ({ kq, m }: PlaceVerdict) =>
+  ({ trong: '✓ tại lô', ngoai: `⚠ cách ranh lô ${m} m`, khongranh: 'lô chưa có ranh trên bản đồ' })[kq]
+
+function _nkVeGps() {
+  if (form.saying) return html`<span class="text-warning-emphasis">${form.saying}</span>`
+  if (!form.gps) return 'chưa có toạ độ'
+  const plan = planHere()
+  const verdict = plan && viTriSoVoiLo(plan.loKey, form.gps)
+  const { lat, lng, acc } = form.gps
+  return `📍 ${lat}, ${lng} (±${acc || '?'} m)${verdict ? ` · ${verdictText(verdict)}` : ''}`
+}
+
+function planBox() {
+  const plan = planHere()
+  if (!plan)
+    return form.loCode.trim()
+      ? html`<p class="text-warning-emphasis">
+          ⚠ Lô này không có trong kế hoạch ${year.nam} (hoặc không thuộc đội/điểm tiếp nhận của bạn).
+        </p>`
+      : nothing
+  const [official, applied] = [chinhThuc(year.cfg, plan), appliedHere(plan)]
+  const line = (label: string, amount: (kind: number) => number, warn = false) =>
+    html`<tr>
+      <td>${label}</td>
+      ${TEN.map((_, kind) => {
+        const kg = amount(kind)
+        return html`<td class=${warn && kg < 0 ? 'k-num text-danger' : 'k-num'}>${bags(kg)} bao</td>`
+      })}
+    </tr>`
+  return html`<div class="card mb-3">
+    <div class="card-body py-2">
+      <b>${plan.loCode}</b> · đội ${plan.doi} · ${plan.vc} · ${isFertilised(plan) ? plan.cocau : 'không bón'} · DT bón
+      <b>${ha(dtBon(plan))} ha</b>
+    </div>
+    <div class="k-scroll">
+      <table class="table k-table mb-0">
+        <thead>
+          <tr>
+            <th>Lần ${form.lan}</th>
+            ${TEN.map((name, kind) => html`<th class="k-num">${name}${kind === 3 ? ' (cả năm)' : ''}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${line('Kế hoạch', (kind) => ofKind(official, kind))} ${line('Đã bón', (kind) => ofKind(applied, kind))}
+          ${line('Còn lại', (kind) => ofKind(official, kind) - ofKind(applied, kind), true)}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
+
+const field = (label: string, input: unknown, look = 'form-label col-6 col-md-4') =>
+  html`<label class=${look}>${label} ${input}</label>`
+
+function body() {
+  const input = (name: 'dtBon' | 'ghiChu', more: { decimal?: boolean } = {}) =>
+    html`<input
+      class="form-control"
+      inputmode=${more.decimal ? 'decimal' : 'text'}
+      .value=${form[name]}
+      @input=${({ target }: Event) => {
+        form[name] = (target as HTMLInputElement).value
+        redraw()
+      }}
+      @change=${({ target }: Event) => {
+        if (more.decimal) settleNumber(target as HTMLInputElement)
+      }}
+    />`
+  const warnings = _nkCheck()
+  const lots = year.plans.filter(mayWriteLot).map(({ loCode }) => loCode)
+  return html`<div class="row g-2">
+      ${field(
+        'Lô',
+        html`<input
+            class="form-control"
+            list="bpNkLots"
+            autocomplete="off"
+            .value=${form.loCode}
+            @change=${({ target }: Event) => {
+              form.loCode = (target as HTMLInputElement).value.trim().toUpperCase()
+              _nkLo()
+            }}
+          />
+          <datalist id="bpNkLots">${suggestions(lots)}</datalist>`,
+      )}
+      ${field('Ngày bón', dateField({ value: form.ngay, change: (day: string) => (form.ngay = day) }))}
+      ${field(
+        'Lần bón',
+        html`<select
+          class="form-select"
+          @change=${({ target }: Event) => {
+            form.lan = lanOf((target as HTMLSelectElement).value)
+            _nkLo(true)
+          }}
+        >
+          ${choices(
+            [
+              { value: '1', label: 'Lần 1' },
+              { value: '2', label: 'Lần 2' },
+            ],
+            String(form.lan),
+          )}
+        </select>`,
+      )}
+    </div>
+    ${planBox()}
+    <div class="row g-2">
+      ${TEN.map((name, kind) =>
+        field(
+          `${name} (bao)`,
+          html`<input
+            class="form-control text-end"
+            inputmode="numeric"
+            .value=${form.bao[kind]!}
+            @input=${({ target }: Event) => {
+              form.bao[kind] = (target as HTMLInputElement).value
+              redraw()
+            }}
+          />`,
+          'form-label col-6 col-md-3',
+        ),
+      )}
+      ${field('DT đã bón (ha)', input('dtBon', { decimal: true }))}
+      ${field(
+        'PP bón',
+        html`<select
+          class="form-select"
+          @change=${({ target }: Event) => (form.pp = (target as HTMLSelectElement).value)}
+        >
+          ${choices([...new Set([...(year.cfg?.ppList ?? PP_MD), form.pp])].filter(Boolean), form.pp, '—')}
+        </select>`,
+      )}
+      ${field('Ghi chú', input('ghiChu'), 'form-label col-12 col-md-4')}
+    </div>
+    ${
+      warnings.length
+        ? html`<div class="alert alert-danger k-lines" role="status">
+            ⚠ Vượt kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}
+          </div>`
+        : nothing
+    }
+    <div class="k-bar align-items-center">
+      <label class="btn btn-outline-secondary mb-0"
+        >📷 Chụp ảnh
+        <input
+          type="file"
+          accept="image/*"
+          multiple
+          hidden
+          @change=${({ target }: Event) => void _nkAnh(target as HTMLInputElement)}
+        />
+      </label>
+      ${busyButton('📍 Lấy toạ độ', _nkGps, { look: 'btn btn-outline-secondary', busy: 'Đang định vị…' })}
+      <span role="status">${_nkVeGps()}</span>
+    </div>
+    <div class="d-flex flex-wrap gap-2">
+      ${form.photos.map(
+        (address, at) =>
+          html`<span class="position-relative">
+            <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(address)}>
+              <img src=${address} alt="" width="88" height="88" style="object-fit:cover" />
+            </button>
+            <button
+              type="button"
+              class="btn-close position-absolute top-0 end-0 bg-white"
+              aria-label="Bỏ ảnh ${at + 1}"
+              @click=${() => _nkBoAnh(at)}
+            ></button>
+          </span>`,
+      )}
+    </div>`
+}
+
+export function moNK(id?: string) {
+  const row = id ? year.diary.find((one) => one.id === id) : undefined
+  form = {
+    row,
+    loCode: row?.loCode ?? '',
+    ngay: row?.ngay ?? today(),
+    lan: row ? lanOf(row.lan) : filter.lan === '2' ? 2 : 1,
+    bao: row ? _arr4(row.bao).map((count) => (count ? String(count) : '')) : ['', '', '', ''],
+    dtBon: row ? typedNumber(row.dtBon) : '',
+    pp: row?.pp ?? '',
+    ghiChu: row?.ghiChu ?? '',
+    photos: [...(row?.photos ?? [])],
+    gps: row?.gps ?? null,
+    saying: '',
+  }
+  const may = !row || mayEditRow(row)
+  openDialog({
+    title: row ? `📝 Nhật ký bón lô ${row.loCode} · ${showDay(row.ngay)}` : '📝 Ghi nhật ký bón phân',
+    size: 'lg',
+    body,
+    buttons: (dialog) =>
+      row && may
+        ? html`<button
+            type="button"
+            class="btn btn-outline-danger me-auto"
+            @click=${async () => (await xoaNK()) && dialog.close()}
+          >
+            🗑 Xoá
+          </button>`
+        : nothing,
+    ...(may && { save: { label: '💾 Lưu nhật ký', run: luuNK } }),
+  })
+  _nkLo(false, true)
+  if (!row) void _nkGps()
+}
+
+/** False: the form stays open. */
+export async function luuNK(): Promise<boolean> {
+  if (_chanGhi()) return false
+  const { row } = form
+  const loCode = form.loCode.trim()
+  if (!loCode) throw new Error('Chọn lô.')
+  const plan = planHere()
+  if (!plan) throw new Error(`Lô ${loCode} không có trong kế hoạch bón phân ${year.nam} của đội/điểm tiếp nhận bạn.`)
+  if (!mayWriteLot(plan) && !isAdmin()) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
+  const { ngay, lan } = form
+  if (!isDay(ngay)) throw new Error('Nhập ngày bón.')
+  if (ngay > today()) throw new Error('Ngày bón không được sau hôm nay.')
+  if (Number(ngay.slice(0, 4)) !== year.nam)
+    throw new Error(
+      `Ngày bón ${showDay(ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`,
+    )
+  const bao = form.bao.map((text) => (text.trim() ? Number(text.trim().replace(',', '.')) : 0))
+  if (bao.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
+  if (!bao.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
+  const area = typedArea()
+  if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
+
+  const twin = year.diary.find(
+    (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && lanOf(one.lan) === lan,
+  )
+  if (
+    twin &&
+    !(await showConfirm(
+      `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(_arr4(twin.bao))}).\n\nVẫn ghi thêm dòng mới?`,
+    ))
+  )
+    return false
+  const warnings = _nkCheck()
+  if (
+    warnings.length &&
+    !(await showConfirm(`Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}\n\nVẫn lưu?`))
+  )
+    return false
+  const verdict = viTriSoVoiLo(plan.loKey, form.gps)
+  if (
+    verdict?.kq === 'ngoai' &&
+    !(await showConfirm(
+      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${verdict.m} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".\n\nVẫn lưu?`,
+    ))
+  )
+    return false
+  const lyDo = row ? await mustReason('Sửa dòng nhật ký đã ghi — ghi lý do sửa:', 'Phải ghi lý do sửa.') : ''
+  if (lyDo === null) return false
+
+  const { updatedAt, updatedBy, updatedByName } = stamp()
+  const record: Omit<DiaryRow, 'id'> = {
+    nam: year.nam,
+    loCode: plan.loCode,
+    loKey: plan.loKey,
+    doi: plan.doi,
+    idphongban: plan.idphongban ?? '',
+    idbophan: plan.idbophan ?? '',
+    ngay,
+    lan,
+    bao,
+    dtBon: area,
+    vc: plan.vc,
+    pp: form.pp,
+    ghiChu: form.ghiChu.trim(),
+    photos: [...form.photos],
+    gps: form.gps,
+    gpsKQ: verdict?.kq ?? '',
+    gpsCachM: verdict ? verdict.m : null,
+    updatedAt,
+    updatedBy,
+  }
+  if (!row) {
+    const more = { createdAt: updatedAt, createdBy: updatedBy, createdByName: updatedByName, source: 'app-sanluong' }
+    const place = doc(collection(page.db, FERTILISER_DIARY))
+    const sent = await whenSaved(setDoc(place, { ...record, ...more }))
+    if (!sent) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+    year.diary.push({ ...record, ...more, id: place.id })
+  } else {
+    const place = doc(page.db, FERTILISER_DIARY, row.id)
+    const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], row, record)
+    await runTransaction(page.db, async (transaction) => {
+      if (!(await transaction.get(place)).exists())
+        throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
+      transaction.update(place, record)
+      const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
+      _ls(transaction, { loai: 'nk', hanhDong, loCode: plan.loCode, loKey: plan.loKey, doi: plan.doi, lyDo, thayDoi })
+    })
+    Object.assign(row, record)
+  }
+  redraw()
+  return true
+}
+
+/** True when the row is gone. */
+export async function xoaNK(): Promise<boolean> {
+  const { row } = form
+  if (!row || _chanGhi()) return false
+  const { id, loCode, loKey, doi, ngay, bao } = row
+  const lyDo = await mustReason(
+    `Xoá dòng bón phân lô ${loCode} ngày ${showDay(ngay)} (${kindsText(_arr4(bao))}). Ghi lý do xoá:`,
+  )
+  if (!lyDo) return false
+  try {
+    await runTransaction(page.db, async (transaction) => {
+      transaction.delete(doc(page.db, FERTILISER_DIARY, id))
+      const thayDoi = [{ k: 'bao', tu: _arr4(bao).join('/'), den: '(xoá)' }]
+      const hanhDong = `Xoá nhật ký bón ${showDay(ngay)}`
+      _ls(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, xoaNkId: id, thayDoi })
+    })
+    year.diary = year.diary.filter((one) => one.id !== id)
+    redraw()
+    return true
+  } catch (error) {
+    await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+    return false
+  }
+}
+
+const names = { moNK, _nkLo, _nkCheck, _nkGps, _nkAnh, _nkBoAnh, luuNK, xoaNK }
+Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan._calc, { viTriSoVoiLo })
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+  interface Calculations {
+    viTriSoVoiLo: typeof viTriSoVoiLo
+  }
+}

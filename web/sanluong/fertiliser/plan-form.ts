@@ -1,0 +1,428 @@
+// The plan of one lot in a dialog: what the doses give, how far the team's area goes, and why nothing more fits. Also lots
+// that join the year's plan out of the catalog, or leave it.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import {
+  FERTILISER_APPROVALS,
+  FERTILISER_PLANS,
+  type GardenClass,
+  type LotPlan,
+  type TeamApproval,
+} from '#records/fertiliser'
+import type { Lot } from '#records/lots'
+import { collection, doc, getDocs, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
+import { round, showNumber } from '#utils/numbers'
+import { _arr4, _diff, chinhThuc, dlRow, dtBon, duyetDT, groupOf, isFertilised, some } from './calculations'
+import { CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
+import {
+  _canLyDo,
+  _chanGhi,
+  _ghiLo,
+  _khoa,
+  _ls,
+  codeOf,
+  isAdmin,
+  mayWriteLot,
+  mayWriteSome,
+  page,
+  SanluongBonPhan,
+  shown,
+  stamp,
+  year,
+} from './programme'
+import { ha, kilos, mustReason } from './texts'
+
+const KEYS = [
+  'vc',
+  'namTrong',
+  'bienThe',
+  'cocau',
+  'cocauKH',
+  'pp',
+  'tkHang',
+  'dt',
+  'dtGiam',
+  'ghiChu',
+  'cd1',
+  'cd2',
+] as const
+
+export const mayEditPlan = (plan: LotPlan) => isAdmin() || (mayWriteLot(plan) && !_khoa(plan.doi))
+
+// ---- the area limit
+
+/** Why the plan cannot be saved, as it would be; '' when it can. */
+export function _khVuot(plan: LotPlan): string {
+  const group = groupOf(plan)
+  const after = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
+  if (!after?.vuot) return ''
+  // Who is already over it, after an import, may still go down.
+  const before = duyetDT(year.cfg, year.plans)[plan.doi]?.[group]
+  if (before && after.chon <= before.chon + 0.0001) return ''
+  const { duocBon, tyLe, tongDt, chon } = after
+  return `đội ${plan.doi} (vườn ${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}) được bón ${ha(duocBon)} ha (${showNumber(tyLe, 1)}% × ${ha(tongDt)} ha), lưu lô này thì tổng chọn bón thành ${ha(chon)} ha — vượt ${ha(round(chon - duocBon, 2))} ha. Bỏ bớt lô khác hoặc giảm DT bón.`
+}
+
+// ---- the form
+
+function doseLine(plan: LotPlan) {
+  if (!isFertilised(plan)) return 'Lô không bón năm nay (để trống cơ cấu).'
+  if (!year.cfg) return `⚠ Chưa có định lượng năm ${year.nam} — lượng tham khảo = 0.`
+  const row = dlRow(year.cfg, plan)
+  if (!row) {
+    const what =
+      plan.vc === 'KD'
+        ? `vườn KD, cơ cấu "${plan.cocau}"`
+        : `vườn ${plan.vc}, năm trồng "${plan.namTrong ?? ''}${plan.bienThe ?? ''}"`
+    return `⚠ Không tìm thấy dòng định lượng: ${what}. Lượng tham khảo = 0.`
+  }
+  const doses = (list: readonly number[]) => TEN.map((name, kind) => `${name} ${showNumber(list[kind]!)}`).join(' · ')
+  const second = _arr4(row.l2)
+  return `DT bón ${ha(dtBon(plan))} ha × định lượng (kg/ha) lần 1: ${doses(_arr4(row.l1))}${some(second) ? ` — lần 2: ${doses(second)}` : ''}`
+}
+
+function limitLine(plan: LotPlan) {
+  const refusal = _khVuot(plan)
+  if (refusal) return html`<p class="text-danger mb-0">⛔ ${refusal}</p>`
+  const group = groupOf(plan)
+  const area = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
+  return area
+    ? html`<p class="mb-0">
+        📐 Đội ${plan.doi} (${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}): được bón ${ha(area.duocBon)} ha · đã chọn
+        ${ha(area.chon)} ha (tính cả lô này) · còn ${ha(area.conLai)} ha
+      </p>`
+    : nothing
+}
+
+/** Structures that the year's doses know for this plan. */
+const structures = ({ vc }: LotPlan) => [
+  ...new Set(
+    vc === 'KD'
+      ? (year.cfg?.dinhLuong ?? []).filter((row) => row.vc === 'KD').map(({ cocau = '' }) => cocau)
+      : ['KTCB'],
+  ),
+  KHONG_BON,
+]
+/** A stored value that the list no longer holds stays a choice. */
+const withOwn = (values: readonly string[], own: string | undefined) =>
+  own && !values.includes(own) ? [own, ...values] : [...values]
+
+export function moKH(id: string) {
+  const stored = year.plans.find((one) => one.id === id)
+  if (!stored) return
+  const shownFirst: LotPlan = { ...stored, cd1: _arr4(stored.cd1), cd2: _arr4(stored.cd2) }
+  const plan: LotPlan = { ...shownFirst }
+  let reason = ''
+  const may = mayEditPlan(stored)
+  const needsReason = _khoa(stored.doi) || _canLyDo(stored.doi)
+
+  const set = (change: Partial<LotPlan>) => {
+    Object.assign(plan, change)
+    redraw()
+  }
+  const select = (
+    name: 'vc' | 'cocau' | 'cocauKH' | 'pp' | 'tkHang',
+    label: string,
+    values: readonly string[],
+    first?: string,
+  ) =>
+    html`<label class="form-label col-6 col-md-4"
+      >${label}
+      <select
+        class="form-select"
+        ?disabled=${!may}
+        @change=${({ target }: Event) => set({ [name]: (target as HTMLSelectElement).value } as Partial<LotPlan>)}
+      >
+        ${choices(withOwn(values, plan[name]), plan[name] ?? '', first)}
+      </select>
+    </label>`
+  const text = (name: 'namTrong' | 'bienThe' | 'ghiChu', label: string, wide = false) =>
+    html`<label class=${wide ? 'form-label col-12' : 'form-label col-6 col-md-4'}
+      >${label}
+      <input
+        class="form-control"
+        ?disabled=${!may}
+        .defaultValue=${plan[name] ?? ''}
+        @input=${({ target }: Event) => set({ [name]: (target as HTMLInputElement).value.trim() })}
+      />
+    </label>`
+  const area = (name: 'dt' | 'dtGiam', label: string) =>
+    html`<label class="form-label col-6 col-md-4"
+      >${label}
+      <input
+        class="form-control text-end"
+        inputmode="decimal"
+        ?disabled=${!may}
+        .defaultValue=${typedNumber(plan[name] || null)}
+        @change=${({ target }: Event) => {
+          const typed = settleNumber(target as HTMLInputElement)
+          set({ [name]: round(typed ?? 0, 4) })
+        }}
+      />
+    </label>`
+  const adjust = (name: 'cd1' | 'cd2', kind: number) =>
+    html`<input
+      class="form-control form-control-sm text-end"
+      inputmode="numeric"
+      aria-label="Thêm bớt bao ${TEN[kind]!} lần ${name === 'cd1' ? 1 : 2}"
+      ?disabled=${!may}
+      .defaultValue=${plan[name]![kind] ? String(plan[name]![kind]) : ''}
+      @change=${({ target }: Event) => {
+        const typed = Math.round(Number((target as HTMLInputElement).value.trim().replace(',', '.')) || 0)
+        set({ [name]: plan[name]!.map((old, at) => (at === kind ? typed : old)) })
+      }}
+    />`
+
+  openDialog({
+    title: html`✎ Kế hoạch lô ${stored.loCode} · đội ${stored.doi}`,
+    size: 'lg',
+    body: () => {
+      const official = chinhThuc(year.cfg, plan)
+      return html`<div class="row g-2">
+          ${select('vc', 'Vườn cây', CLASSES)} ${text('namTrong', 'Năm trồng')} ${text('bienThe', 'Biến thể')}
+          ${select('cocau', 'Cơ cấu bón', structures(plan), '— không bón —')}
+          ${
+            isAdmin() && plan.vc === 'KD'
+              ? select('cocauKH', 'Cơ cấu KH công ty', structures(plan), '— như đội chọn —')
+              : nothing
+          }
+          ${select('pp', 'PP bón', year.cfg?.ppList ?? PP_MD, '— chưa chọn —')}
+          ${select('tkHang', 'Thiết kế hàng', ['Hàng đơn', 'Dãn hàng', 'Hàng kép'], '—')} ${area('dt', 'DT lô (ha)')}
+          ${area('dtGiam', 'DT không bón (ha)')}
+        </div>
+        <div class="k-scroll">
+          <table class="table k-table k-edit">
+            <thead>
+              <tr>
+                <th></th>
+                ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name}</th>`)}
+              </tr>
+            </thead>
+            <tbody>
+              ${([1, 2] as const).map(
+                (lan) =>
+                  html`<tr>
+                      <td>Lần ${lan}: tham khảo (kg)</td>
+                      ${official.tk[`l${lan}`].map((kg) => html`<td class="k-num">${kilos(kg)}</td>`)}
+                    </tr>
+                    <tr>
+                      <td>Thêm / bớt (bao)</td>
+                      ${TEN.map((_, kind) => html`<td>${adjust(`cd${lan}`, kind)}</td>`)}
+                    </tr>
+                    <tr class="table-light">
+                      <td><b>Lần ${lan}: chính thức (kg)</b></td>
+                      ${official[`l${lan}`].map((kg) => html`<td class="k-num"><b>${kilos(kg)}</b></td>`)}
+                    </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>
+        <p class="mb-1">${doseLine(plan)}</p>
+        ${limitLine(plan)}
+        <div class="row g-2 mt-1">
+          ${text('ghiChu', 'Ghi chú', true)}
+          ${
+            may && needsReason
+              ? html`<label class="form-label col-12 k-req"
+                  >Lý do điều chỉnh
+                  <input
+                    class="form-control"
+                    id="bpLyDo"
+                    @input=${({ target }: Event) => (reason = (target as HTMLInputElement).value.trim())}
+                  />
+                </label>`
+              : nothing
+          }
+        </div>
+        ${may ? nothing : html`<p class="text-secondary mb-0">${_khoa(stored.doi) ? 'Kế hoạch đội đang khóa: chỉ quản trị sửa được.' : 'Bạn không được giao lô này.'}</p>`}`
+    },
+    buttons: (dialog) =>
+      isAdmin()
+        ? html`<button
+            type="button"
+            class="btn btn-outline-danger me-auto"
+            @click=${async () => (await xoaKH(id)) && dialog.close()}
+          >
+            🗑 Bỏ lô khỏi kế hoạch
+          </button>`
+        : nothing,
+    ...(may && {
+      save: {
+        label: '💾 Lưu',
+        disabled: () => !!_khVuot(plan),
+        run: () => luuKH(shownFirst, plan, reason),
+      },
+    }),
+  })
+}
+
+/** What changed since the form showed the plan goes over the stored one. False: the form stays open. */
+export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean> {
+  if (_chanGhi()) return false
+  if (!plan.vc) throw new Error('Chọn vườn cây (KD/KTCB).')
+  if (isFertilised(plan) && !(plan.dt > 0)) throw new Error('Nhập diện tích lô.')
+  if ((plan.dtGiam ?? 0) > plan.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
+  const refusal = _khVuot(plan)
+  if (refusal) throw new Error(`⛔ Không lưu được: ${refusal}`)
+  const thayDoi = _diff(KEYS, first, plan)
+  if (!thayDoi.length) return true
+  const { id, doi, loCode, loKey } = plan
+  const place = doc(page.db, FERTILISER_PLANS, id)
+  const approval = doc(page.db, FERTILISER_APPROVALS, `${year.nam}__${doi}`)
+  const changed = Object.fromEntries(thayDoi.map(({ k }) => [k, plan[k as keyof LotPlan] ?? '']))
+  let now: LotPlan | undefined
+  await runTransaction(page.db, async (transaction) => {
+    const [found, state] = [await transaction.get(place), await transaction.get(approval)]
+    if (!found.exists()) throw new Error('Lô này vừa bị bỏ khỏi kế hoạch trên máy khác. Bấm ↻ để tải lại.')
+    const { trangThai = 'lap', daDuyet } = (state.data() ?? {}) as Partial<TeamApproval>
+    if (trangThai !== 'lap' && !isAdmin())
+      throw new Error('Kế hoạch đội đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi sửa.')
+    if ((trangThai !== 'lap' || daDuyet) && !lyDo) {
+      document.getElementById('bpLyDo')?.focus()
+      throw new Error('Kế hoạch này đã từng được duyệt — phải ghi lý do điều chỉnh.')
+    }
+    const next = { ...changed, ...stamp() }
+    now = { ...(found.data() as LotPlan), ...next, id }
+    transaction.update(place, next)
+    _ls(transaction, { loai: 'kh', hanhDong: 'Sửa kế hoạch lô', loCode, loKey, doi, thayDoi, lyDo })
+  })
+  Object.assign(year.plans.find((one) => one.id === id) ?? {}, now)
+  redraw()
+  return true
+}
+
+/** True when the lot has left the plan. */
+export async function xoaKH(id: string): Promise<boolean> {
+  const plan = year.plans.find((one) => one.id === id)
+  if (!plan || !isAdmin() || _chanGhi()) return false
+  const { loCode, loKey, doi, cocau = '' } = plan
+  if (year.diary.some((row) => row.loKey === loKey)) {
+    await showAlert(`Lô ${loCode} đã có nhật ký bón năm ${year.nam} — xoá nhật ký trước rồi mới bỏ lô khỏi kế hoạch.`)
+    return false
+  }
+  const lyDo = await mustReason(`Bỏ lô ${loCode} khỏi kế hoạch bón phân ${year.nam}. Ghi lý do:`)
+  if (!lyDo) return false
+  try {
+    const batch = writeBatch(page.db)
+    batch.delete(doc(page.db, FERTILISER_PLANS, id))
+    const thayDoi = [{ k: 'cocau', tu: cocau, den: '(bỏ khỏi kế hoạch)' }]
+    _ls(batch, { loai: 'kh', hanhDong: 'Bỏ lô khỏi kế hoạch', loCode, loKey, doi, lyDo, xoaKhId: id, thayDoi })
+    await batch.commit()
+    year.plans = year.plans.filter((one) => one.id !== id)
+    redraw()
+    return true
+  } catch (error) {
+    await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+    return false
+  }
+}
+
+// ---- lots of the catalog
+
+const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc_danhmuc_lo || id)
+
+function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
+  const loCode = lotCodeOf(lot)
+  const loKey = page.loKey(loCode)
+  const own = String(lot.loaiVuon ?? '').toUpperCase() as GardenClass
+  const { updatedAt, updatedBy } = stamp()
+  return {
+    id: `${year.nam}__${loKey}`,
+    nam: year.nam,
+    loCode,
+    loKey,
+    tenLo: lot.ten_lo ?? '',
+    doi: codeOf(lot.idphongban),
+    idphongban: lot.idphongban ?? '',
+    idbophan: lot.idbophan ?? '',
+    namTrong: String(lot.namTrong ?? lot.nam_trong ?? ''),
+    dt: round(Number(lot.dienTich) || 0, 4),
+    dtGiam: 0,
+    vc: last?.vc ?? (CLASSES.includes(own) ? own : 'KD'),
+    bienThe: last?.bienThe ?? '',
+    cocau: last?.cocau ?? '',
+    cocauKH: last?.cocauKH || last?.cocau || '',
+    pp: last?.pp ?? '',
+    ghiChu: '',
+    cd1: [0, 0, 0, 0],
+    cd2: [0, 0, 0, 0],
+    createdAt: updatedAt,
+    createdBy: updatedBy,
+    updatedAt,
+    updatedBy,
+    source: 'app-sanluong',
+  }
+}
+
+/** Lots of the catalog that the year's plan lacks, with last year's choices. */
+export async function taoTuDanhMuc() {
+  if (_chanGhi() || !mayWriteSome()) return
+  const { nam } = year
+  const ofTeam = shown.doi ? ` của đội ${shown.doi}` : ''
+  const known = new Set(year.plans.map(({ loKey }) => loKey))
+  const lots = new Map(
+    (page.getLos() as (Lot & { id: string })[])
+      .filter((lot) => {
+        const team = codeOf(lot.idphongban)
+        return (
+          team &&
+          (!shown.doi || team === shown.doi) &&
+          mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
+          (isAdmin() || !_khoa(team))
+        )
+      })
+      .map((lot) => [page.loKey(lotCodeOf(lot)), lot] as const)
+      .filter(([key]) => key && !known.has(key)),
+  )
+  if (!lots.size)
+    return showAlert(`Mọi lô trong danh mục${ofTeam} (thuộc phạm vi của bạn) đã có trong kế hoạch ${nam}.`)
+  const question = `Thêm ${lots.size} lô${ofTeam} vào kế hoạch bón phân ${nam}?
+
+Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườn; lô còn lại để trống cơ cấu (= không bón) cho đội chọn.`
+  if (!(await showConfirm(question))) return
+  const plansOf = (one: number) => query(collection(page.db, FERTILISER_PLANS), where('nam', '==', one))
+  const last = await getDocs(plansOf(nam - 1)).then(
+    ({ docs }) =>
+      new Map(
+        docs.map((one) => {
+          const plan = one.data() as LotPlan
+          return [plan.loKey || page.loKey(plan.loCode), plan] as const
+        }),
+      ),
+    () => new Map<string, LotPlan>(),
+  )
+  try {
+    const there = await getDocsFromServer(plansOf(nam))
+    for (const one of there.docs) lots.delete(one.id.slice(`${nam}__`.length))
+  } catch (error) {
+    return showAlert(`Không kiểm được kế hoạch hiện có trên máy chủ (${reasonOf(error)}) — chưa thêm gì.`)
+  }
+  if (!lots.size) return showAlert('Các lô này đã có kế hoạch trên máy chủ (vừa được thêm). Bấm ↻ để tải lại.')
+  const plans = [...lots].map(([key, lot]) => planOf(lot, last.get(key)))
+  try {
+    await _ghiLo(FERTILISER_PLANS, plans)
+    const batch = writeBatch(page.db)
+    for (const doi of new Set(plans.map((plan) => plan.doi))) {
+      const count = plans.filter((plan) => plan.doi === doi).length
+      _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
+    }
+    await batch.commit()
+    year.plans.push(...plans)
+    redraw()
+    await showAlert(
+      `✅ Đã thêm ${plans.length} lô vào kế hoạch ${nam}. Bấm ✎ ở từng lô để chọn cơ cấu, PP bón và cân đối.`,
+    )
+  } catch (error) {
+    await showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+}
+
+const names = { moKH, luuKH, xoaKH, taoTuDanhMuc }
+Object.assign(SanluongBonPhan, names)
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+}

@@ -1,0 +1,94 @@
+// How the fertiliser programme shows its figures, and what its screens have in common.
+import { html, nothing } from 'lit-html'
+import { askReason, showAlert } from '#components/dialog'
+import type { Four, HistoryEntry } from '#records/fertiliser'
+import { showDay, showDayTime } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { BAO, TEN } from './constants'
+
+export const ha = (area: number) => showNumber(area, 2)
+export const kilos = (kg: number) => showNumber(kg, 0)
+export const bags = (kg: number) => showNumber(kg / BAO, Number.isInteger(kg / BAO) ? 0 : 1)
+export const percent = (share: number) => `${showNumber(share, 1)}%`
+/** Millions of đồng. */
+export const millions = (dong: number) => showNumber(dong / 1e6, 1)
+export const signed = (value: number, text: string) => (value > 0 ? `+${text}` : text)
+/** "Urê (U) 3 bao, Kali (K) 1 bao" */
+export const kindsText = (bao: Four) =>
+  TEN.flatMap((name, kind) => (bao[kind] ? [`${name} ${showNumber(bao[kind])} bao`] : [])).join(', ')
+
+/** The question for a reason that must not be empty; null when the person leaves. */
+export async function mustReason(title: string, missing = 'Phải ghi lý do.') {
+  const reason = await askReason('Ghi lý do', { text: title, optional: true })
+  if (reason === null) return null
+  if (reason.trim()) return reason.trim()
+  await showAlert(missing)
+  return null
+}
+
+/** A part of a view that folds. */
+export const fold = (title: unknown, body: unknown, open = false) =>
+  html`<details class="card" ?open=${open}>
+    <summary class="card-header fw-bold">${title}</summary>
+    ${body}
+  </details>`
+
+const FIELDS: Record<string, string> = {
+  trangThai: 'Trạng thái',
+  vc: 'Vườn cây',
+  namTrong: 'Năm trồng',
+  bienThe: 'Biến thể',
+  cocau: 'Cơ cấu',
+  cocauKH: 'Cơ cấu KH công ty',
+  pp: 'PP bón',
+  tkHang: 'Thiết kế hàng',
+  dt: 'DT lô (ha)',
+  dtGiam: 'DT không bón (ha)',
+  ghiChu: 'Ghi chú',
+  cd1: 'Thêm/bớt lần 1 (bao)',
+  cd2: 'Thêm/bớt lần 2 (bao)',
+  ngay: 'Ngày bón',
+  lan: 'Lần bón',
+  bao: 'Số bao U/L/K/H',
+  dtBon: 'DT bón (ha)',
+}
+
+/** `place`: with the column that names the lot or team. */
+export function _htmlLs(entries: readonly HistoryEntry[], place = true) {
+  if (!entries.length) return html`<p class="text-secondary m-0">Chưa có điều chỉnh nào.</p>`
+  return html`<div class="k-scroll">
+    <table class="table k-table mb-0">
+      <thead>
+        <tr>
+          <th>Lúc</th>
+          ${place ? html`<th>Lô / đội</th>` : nothing}
+          <th>Việc</th>
+          <th>Thay đổi</th>
+          <th>Lý do</th>
+          <th>Người</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${entries.map(
+          ({ at, loCode, doi, hanhDong, thayDoi = [], lyDo, byName }) =>
+            html`<tr>
+              <td>${showDayTime(at)}</td>
+              ${place ? html`<td>${loCode || (doi ? `Đội ${doi}` : '')}</td>` : nothing}
+              <td class="k-wrap">${hanhDong}</td>
+              <td class="k-wrap">
+                ${thayDoi.map(
+                  ({ k, tu, den }) =>
+                    html`<div>
+                      <b>${FIELDS[k] ?? k}</b>: ${k === 'ngay' ? showDay(tu) : tu} →
+                      <b>${k === 'ngay' ? showDay(den) : den}</b>
+                    </div>`,
+                )}
+              </td>
+              <td class="k-wrap">${lyDo}</td>
+              <td>${byName}</td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+}

@@ -1,0 +1,107 @@
+// "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { narrow } from '#components/narrow'
+import { empty } from '#components/screens'
+import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
+import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
+import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { _htmlCanDoi, _htmlTongThe } from '#sanluong/fertiliser/overview'
+import { mayEditPlan, moKH, taoTuDanhMuc } from '#sanluong/fertiliser/plan-form'
+import { _plansLoc, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
+import { ha, kilos } from '#sanluong/fertiliser/texts'
+
+const plannedTeams = () => {
+  const planned = new Set(year.plans.map(({ doi }) => doi))
+  return teamCodes().filter((code) => planned.has(code))
+}
+
+const button = (label: string, press: () => unknown) =>
+  html`<button type="button" class="btn btn-outline-secondary" @click=${press}>${label}</button>`
+
+export function view() {
+  const teams = shown.doi ? [shown.doi] : plannedTeams()
+  const plans = _plansLoc()
+  return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}
+    <div class="k-bar align-items-center">
+      <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
+      <span class="k-push d-flex gap-2">
+        ${button('🕘 Lịch sử', moLichSu)}
+        ${
+          mayWriteSome()
+            ? busyButton('+ Thêm lô từ danh mục', taoTuDanhMuc, {
+                look: 'btn btn-outline-secondary',
+                busy: 'Đang thêm…',
+              })
+            : nothing
+        }
+      </span>
+    </div>
+    ${plans.length ? list(plans) : empty('Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
+}
+
+const MOST = 300
+
+function list(plans: ReturnType<typeof _plansLoc>) {
+  const phone = narrow.matches
+  return html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table mb-0">
+        <thead>
+          <tr>
+            <th>Lô</th>
+            ${
+              phone
+                ? html`<th>Cơ cấu</th>`
+                : html`<th>Vườn cây</th>
+                    <th>Năm trồng</th>
+                    <th>Cơ cấu</th>
+                    <th>PP bón</th>
+                    <th class="k-num">DT bón (ha)</th>
+                    ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title="${TEN[kind]!}, cả năm">${name} (kg)</th>`)}
+                    <th>Ghi chú</th>`
+            }
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${capped(
+            plans,
+            MOST,
+            phone ? 3 : 12,
+            (plan) => {
+              const { t } = chinhThuc(year.cfg, plan)
+              const structure = isFertilised(plan) ? plan.cocau : html`<span class="text-secondary">không bón</span>`
+              return html`<tr>
+                <td><b>${plan.loCode}</b></td>
+                ${
+                  phone
+                    ? html`<td>${structure}<br /><small>${ha(dtBon(plan))} ha · ${plan.pp}</small></td>`
+                    : html`<td>${plan.vc}</td>
+                        <td>${plan.namTrong}${plan.bienThe}</td>
+                        <td>${structure}</td>
+                        <td>${plan.pp}</td>
+                        <td class="k-num">${ha(dtBon(plan))}</td>
+                        ${t.map((kg) => html`<td class="k-num">${kg ? kilos(kg) : ''}</td>`)}
+                        <td class="k-wrap">${plan.ghiChu}</td>`
+                }
+                <td>
+                  <button
+                    type="button"
+                    class="btn btn-link"
+                    aria-label="Mở kế hoạch lô ${plan.loCode}"
+                    @click=${() => moKH(plan.id)}
+                  >
+                    ${mayEditPlan(plan) ? '✎' : '👁'}
+                  </button>
+                </td>
+              </tr>`
+            },
+            (rest) => `… và ${rest} lô nữa: chọn đội hoặc tìm mã lô`,
+          )}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
