@@ -8,6 +8,7 @@ import {
   FERTILISER_DIARY,
   FERTILISER_HISTORY,
   FERTILISER_PLANS,
+  FERTILISER_RECEIPTS,
   type GardenClass,
   type LotPlan,
   type YearConfig,
@@ -113,6 +114,23 @@ export function sample(): SampleRecords {
     }
     if (row.ngay <= day) records[`${FERTILISER_DIARY}/bon-${at_}`] = row
   }
+  for (const doi of codes.filter((one) => states[one] === 'duyet'))
+    records[`${FERTILISER_RECEIPTS}/nhan-${doi}`] = {
+      nam,
+      loai: 'nhap',
+      doi,
+      idphongban: unitId(doi),
+      tuDoi: '',
+      ngay: `${nam}-05-12`,
+      kg: [60_000, 110_000, 60_000, 70_000],
+      soPhieu: `PX-${doi}-05`,
+      nguon: 'Kho vật tư công ty',
+      ghiChu: '',
+      createdAt: `${nam}-05-12T03:00:00.000Z`,
+      createdBy: 'doitruong',
+      createdByName: 'Đội trưởng',
+      source: 'app-sanluong',
+    }
   for (const doi of codes) {
     const trangThai = states[doi]
     if (trangThai === 'lap') continue

@@ -117,12 +117,22 @@ export interface TeamApproval {
   updatedBy?: string | null
 }
 
-/** What a team received. */
+/** What a team received, from outside or from another team. Never changed: a wrong one is deleted and entered again. */
 export interface FertiliserReceipt extends Stamped {
   id: string
   nam: number
+  loai: 'nhap' | 'dieuchuyen'
+  /** Code of the receiving team, and of the giving one. */
   doi: string
-  [field: string]: unknown
+  idphongban?: string
+  tuDoi?: string
+  ngay: string
+  /** Kilograms of each kind. */
+  kg: Four
+  soPhieu?: string
+  nguon?: string
+  ghiChu?: string
+  createdByName?: string
 }
 
 export interface DoseRow {

@@ -1,11 +1,20 @@
 import { beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { type DiaryRow, FERTILISER_CONFIG, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
+import {
+  type DiaryRow,
+  FERTILISER_CONFIG,
+  type FertiliserReceipt,
+  FERTILISER_PLANS,
+  type LotPlan,
+  type YearConfig,
+} from '#records/fertiliser'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { db, doc, setDoc } from '#utils/db'
 import { chinhThuc, dtBon, duyetDT, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
+import { tienDo, tienDoTheoNgay } from './progress'
 import { base, type FertiliserContext, load, year } from './programme'
+import { kho } from './receipts'
 
 const config: YearConfig = {
   ...emptyConfig(2026),
@@ -46,6 +55,31 @@ test('the area of an application counts for its inorganic kinds and for the orga
   const row = { loKey: 'A', ngay: '2026-05-01', lan: 2, bao: [1, 0, 0, 3], dtBon: 2 } as unknown as DiaryRow
   const { A } = thucHien([row, { ...row, ngay: '2026-06-01' }], '2026-05-31')
   expect(A).toMatchObject({ ha: { vc1: 0, vc2: 2, hcvs: 2 }, l2: [50, 0, 0, 150], n: 1 })
+})
+
+test('progress: what no plan asks for is told apart, and the last day agrees with the table', () => {
+  const plans = [plan({ dt: 4 }), plan({ id: 'q', loKey: 'B', doi: 'SV', cocau: 'VC', dt: 6 })]
+  const row = (more: object) =>
+    ({ loKey: 'VA1.2010', ngay: '2026-03-03', lan: 1, bao: [2, 0, 0, 0], dtBon: 1, ...more }) as unknown as DiaryRow
+  const diary = [row({}), row({ ngay: '2026-03-10', dtBon: 2.996 }), row({ loKey: 'Z' })]
+  const { hang, ngoai } = tienDo(config, plans, diary, '2026-12-31')
+  expect(hang[0]!.rows.map(({ doi, khHa, thHa, nXong }) => [doi, khHa, thHa, nXong])).toEqual([
+    ['SV', 6, 0, 0],
+    ['VA', 4, 3.996, 1],
+  ])
+  expect(ngoai.map(({ loKey, ly }) => [loKey, ly])).toEqual([['Z', 'Lô không có trong kế hoạch năm']])
+  const { ngay, s } = tienDoTheoNgay(config, plans, diary)
+  expect([ngay.length, s.vc1.slice(-2)]).toEqual([8, [10, 40]])
+})
+
+test('fertiliser that one team hands to another counts on both sides', () => {
+  const receipts = [
+    { doi: 'VA', loai: 'nhap', kg: [1000, 0, 0, 500] },
+    { doi: 'SV', tuDoi: 'VA', loai: 'dieuchuyen', kg: [400, 0, 0, 0] },
+  ] as unknown as FertiliserReceipt[]
+  const diary = [{ doi: 'VA', bao: [0, 0, 0, 12] }] as unknown as DiaryRow[]
+  expect(kho(config, [], diary, receipts, 'VA').ton).toEqual([600, 0, 0, -100])
+  expect(kho(config, [], diary, receipts, 'SV').nhan).toEqual([400, 0, 0, 0])
 })
 
 test('areas that may be fertilised, with what teams hand to each other', () => {

@@ -19,7 +19,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { GardenContext } from '#sanluong/context'
-import { answered, collection, doc, type DocumentReference, getDoc, getDocs, query, where, writeBatch } from '#utils/db'
+import { answered, collection, doc, type DocumentReference, getDocs, query, where, writeBatch } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -96,28 +96,19 @@ async function read(nam: number) {
       return []
     }
   }
-  const config = async () => {
-    try {
-      const found = await getDoc(doc(page.db, FERTILISER_CONFIG, String(nam)))
-      return found.exists() ? (found.data() as YearConfig) : null
-    } catch (error) {
-      console.warn(`[bón phân] định lượng ${nam}:`, error)
-      problems.push(`định lượng: ${reasonText(error)}`)
-      return null
-    }
-  }
-  const [cfg, plans, diary, states, receipts] = await Promise.all([
-    config(),
+  const [configs, plans, diary, states, receipts] = await Promise.all([
+    ofYear<YearConfig & { id: string }>(FERTILISER_CONFIG, 'định lượng'),
     ofYear<LotPlan>(FERTILISER_PLANS, 'kế hoạch'),
     ofYear<DiaryRow>(FERTILISER_DIARY, 'nhật ký'),
     ofYear<TeamApproval>(FERTILISER_APPROVALS, 'trạng thái duyệt'),
     ofYear<FertiliserReceipt>(FERTILISER_RECEIPTS, 'phiếu nhận phân'),
   ])
   if (mine !== sequence) return // another year was chosen meanwhile
+  const { id: _id, ...cfg } = configs.find(({ id }) => id === String(nam)) ?? {}
   for (const row of [...plans, ...diary]) row.loKey ||= page.loKey(row.loCode)
   Object.assign(year, {
     nam,
-    cfg,
+    cfg: 'nam' in cfg ? cfg : null,
     plans,
     diary,
     receipts,

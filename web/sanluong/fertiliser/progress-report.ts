@@ -1,0 +1,70 @@
+// The progress tables as a workbook in the form of the company's paper reports.
+import { notify } from '#utils/notify'
+import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
+import { showDay, today } from '#utils/dates'
+import { TEN } from './constants'
+import { isDone, tienDo, totalOf } from './progress'
+import { SanluongBonPhan, shown, teamName, year } from './programme'
+
+const SHEETS = { vc1: 'VoCo_L1', vc2: 'VoCo_L2', hcvs: 'HCVS' } as const
+
+/** Up to this day; the progress view sets it. */
+export const until = { day: '' }
+
+export function progressSheets(day: string, team: string): ReportSheet[] {
+  const scope = team ? `Đội ${team} - ${teamName(team)}` : 'Toàn công ty'
+  return tienDo(year.cfg, year.plans, year.diary, day, team).hang.map(({ k, ten, loai, rows }) => {
+    const rate = ({ khHa, thHa }: { khHa: number; thHa: number }) => (khHa > 0 ? (thHa / khHa) * 100 : 0)
+    const kilos = ({ khKg, thKg }: { khKg: number[]; thKg: number[] }) =>
+      loai.flatMap((kind) => [khKg[kind]!, thKg[kind]!])
+    const total = totalOf(rows)
+    return {
+      sheet: SHEETS[k],
+      huong: 'ngang',
+      tieuDe: `THEO DÕI TIẾN ĐỘ BÓN PHÂN NĂM ${year.nam}`,
+      phuDe: `${ten} — đến ngày ${showDay(day)} · ${scope}`,
+      donVi: 'Đơn vị tính: ha, kg',
+      cot: [
+        { ten: 'STT', rong: 5, kieu: 'stt' },
+        { ten: 'Vườn cây', rong: 8, kieu: 'ma' },
+        { ten: 'Đội', rong: 16, kieu: 'chu' },
+        { ten: 'PP bón', rong: 10, kieu: 'chu' },
+        { ten: 'Kế hoạch bón (ha)', rong: 10, kieu: 'so2' },
+        { ten: 'Lũy kế bón (ha)', rong: 10, kieu: 'so2' },
+        { ten: 'Tỷ lệ (%)', rong: 8, kieu: 'pt' },
+        ...loai.flatMap((kind) =>
+          ['KH', 'TH'].map((name) => ({ ten: name, nhom: `${TEN[kind]} (kg)`, rong: 9, kieu: 'so' as const })),
+        ),
+        { ten: 'Ghi chú', rong: 8, kieu: 'chu' },
+      ],
+      dong: rows.map((row, at) => [
+        at + 1,
+        row.vc,
+        `${row.doi} - ${teamName(row.doi)}`,
+        row.pp,
+        row.khHa,
+        row.thHa,
+        rate(row),
+        ...kilos(row),
+        isDone(row) ? 'Xong' : '',
+      ]),
+      tong: { nhan: 'CỘNG', gia: ['', '', '', '', total.khHa, total.thHa, rate(total), ...kilos(total), ''] },
+      ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
+      ngay: new Date(),
+    } satisfies ReportSheet
+  })
+}
+
+export async function xuatExcel(kind: string) {
+  if (kind !== 'td') return
+  const trang = progressSheets(until.day || today(), shown.doi)
+  const name = ['TienDoBonPhan', year.nam, shown.doi].filter(Boolean).join('_')
+  if (await BaoCaoExcel.xuatNhieu({ tenTep: `${name}.xlsx`, trang })) notify('Đã xuất Excel!', 'success')
+}
+
+const names = { xuatExcel }
+Object.assign(SanluongBonPhan, names)
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+}

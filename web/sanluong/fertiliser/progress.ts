@@ -1,0 +1,159 @@
+// How far the year's applications are: area and kilograms planned against the diary, by work item, and day by day.
+import type { DiaryRow, LotPlan, WorkItem, YearConfig } from '#records/fertiliser'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { addDays, isDay, weekStart } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { _arr4, _ppGon, type Applied, chinhThuc, dtBon, hangMuc, lanOf, plus, some, thucHien } from './calculations'
+import { CLASSES, HANG_MUC } from './constants'
+
+export interface ProgressRow {
+  vc: string
+  doi: string
+  pp: string
+  khHa: number
+  thHa: number
+  khKg: number[]
+  thKg: number[]
+  nLo: number
+  nXong: number
+}
+export interface ProgressItem {
+  k: WorkItem
+  ten: string
+  loai: readonly number[]
+  rows: ProgressRow[]
+}
+export interface Progress {
+  hang: ProgressItem[]
+  /** What the diary has and no plan: it counts nowhere above. */
+  ngoai: { loKey: string; ly: string; t: Applied }[]
+}
+
+const SAME_AREA = 0.005
+const ofItem = <Amounts extends { l1: number[]; l2: number[]; t: number[] }>(amounts: Amounts, item: WorkItem) =>
+  ({ vc1: amounts.l1, vc2: amounts.l2, hcvs: amounts.t })[item]
+const onlyKinds = (kg: number[], kinds: readonly number[]) => kg.map((one, kind) => (kinds.includes(kind) ? one : 0))
+export const emptyRow = (vc = '', doi = '', pp = ''): ProgressRow => ({
+  vc,
+  doi,
+  pp,
+  khHa: 0,
+  thHa: 0,
+  khKg: [0, 0, 0, 0],
+  thKg: [0, 0, 0, 0],
+  nLo: 0,
+  nXong: 0,
+})
+export const isDone = ({ khHa, thHa }: Pick<ProgressRow, 'khHa' | 'thHa'>) => khHa > 0 && thHa >= khHa - SAME_AREA
+
+export function tienDo(
+  config: YearConfig | null,
+  plans: readonly LotPlan[],
+  diary: readonly DiaryRow[],
+  until: string,
+  team = '',
+): Progress {
+  const applied = thucHien(diary, until)
+  const rows = new Map<string, ProgressRow>()
+  const ngoai: Progress['ngoai'] = []
+  const hang = HANG_MUC.map(({ key, label, kinds }): ProgressItem => ({ k: key, ten: label, loai: kinds, rows: [] }))
+  const planned = new Set(plans.map(({ loKey }) => loKey))
+  for (const plan of plans) {
+    if (team && plan.doi !== team) continue
+    const official = chinhThuc(config, plan)
+    const items = hangMuc(official)
+    const area = dtBon(plan)
+    const done = applied[plan.loKey]
+    for (const item of hang) {
+      const { k, ten, loai } = item
+      if (!items.includes(k)) {
+        if (done && done.ha[k] > 0) ngoai.push({ loKey: plan.loKey, ly: `${ten} — kế hoạch không có`, t: done })
+        continue
+      }
+      const [vc, doi, pp] = [plan.vc || '—', plan.doi || '—', _ppGon(plan.pp)]
+      const key = [k, vc, doi, pp].join('|')
+      let row = rows.get(key)
+      if (!row) {
+        rows.set(key, (row = emptyRow(vc, doi, pp)))
+        item.rows.push(row)
+      }
+      row.khHa = round(row.khHa + area, 4)
+      row.nLo++
+      row.khKg = plus(row.khKg, onlyKinds(ofItem(official, k), loai))
+      if (!done) continue
+      row.thHa = round(row.thHa + done.ha[k], 4)
+      row.thKg = plus(row.thKg, onlyKinds(ofItem(done, k), loai))
+      if (area > 0 && done.ha[k] >= area - SAME_AREA) row.nXong++
+    }
+  }
+  for (const [loKey, t] of Object.entries(applied))
+    if (!planned.has(loKey)) ngoai.unshift({ loKey, ly: 'Lô không có trong kế hoạch năm', t })
+  const place = (vc: string) => CLASSES.indexOf(vc as never) + 1 || CLASSES.length + 1
+  for (const { rows: own } of hang)
+    own.sort((a, b) => place(a.vc) - place(b.vc) || compareText(a.pp, b.pp) || compareText(a.doi, b.doi))
+  return { hang, ngoai }
+}
+
+/** All rows in one. */
+export function totalOf(rows: readonly ProgressRow[]): ProgressRow {
+  const total = emptyRow('Cộng')
+  for (const row of rows) {
+    total.khHa = round(total.khHa + row.khHa, 4)
+    total.thHa = round(total.thHa + row.thHa, 4)
+    total.khKg = plus(total.khKg, row.khKg)
+    total.thKg = plus(total.thKg, row.thKg)
+    total.nLo += row.nLo
+    total.nXong += row.nXong
+  }
+  return total
+}
+
+export interface DailyProgress {
+  ngay: string[]
+  /** Percent by day; null where nothing is planned. */
+  s: Record<WorkItem, (number | null)[]>
+  /** Hectares planned. */
+  kh: Record<WorkItem, number>
+}
+
+/** Every calendar day from the first record to the last. */
+export function tienDoTheoNgay(
+  config: YearConfig | null,
+  plans: readonly LotPlan[],
+  diary: readonly DiaryRow[],
+  team = '',
+): DailyProgress {
+  const kh: DailyProgress['kh'] = { vc1: 0, vc2: 0, hcvs: 0 }
+  const items = new Map<string, WorkItem[]>()
+  for (const plan of plans) {
+    if (team && plan.doi !== team) continue
+    const own = hangMuc(chinhThuc(config, plan))
+    items.set(plan.loKey, own)
+    for (const item of own) kh[item] = round(kh[item] + dtBon(plan), 4)
+  }
+  const keyOf = (row: DiaryRow) => row.loKey || _loKeyOf(row.loCode)
+  const rows = diary
+    .filter((row) => isDay(row.ngay) && items.has(keyOf(row)))
+    .sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
+  const result: DailyProgress = { ngay: [], s: { vc1: [], vc2: [], hcvs: [] }, kh }
+  if (!rows.length) return result
+  const sums = { vc1: 0, vc2: 0, hcvs: 0 }
+  const last = rows.at(-1)!.ngay
+  let at = 0
+  for (let day = rows[0]!.ngay; day <= last; day = addDays(day, 1)) {
+    for (; rows[at]?.ngay === day; at++) {
+      const row = rows[at]!
+      const [bags, area, own] = [_arr4(row.bao), Number(row.dtBon) || 0, items.get(keyOf(row))!]
+      const inorganic: WorkItem = lanOf(row.lan) === 2 ? 'vc2' : 'vc1'
+      if (some(bags, [0, 1, 2]) && own.includes(inorganic)) sums[inorganic] += area
+      if (some(bags, [3]) && own.includes('hcvs')) sums.hcvs += area
+    }
+    result.ngay.push(day)
+    for (const { key } of HANG_MUC) result.s[key].push(kh[key] > 0 ? round((sums[key] / kh[key]) * 100, 1) : null)
+  }
+  return result
+}
+
+/** The Monday of the day's week. */
+export const _tuanDau = weekStart

@@ -1,0 +1,235 @@
+// What the teams received and handed to each other, and each team's balance of fertiliser.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { openDialog, reasonOf, showAlert } from '#components/dialog'
+import { settleNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import {
+  type DiaryRow,
+  FERTILISER_RECEIPTS,
+  type FertiliserReceipt,
+  type LotPlan,
+  type YearConfig,
+} from '#records/fertiliser'
+import { collection, doc, runTransaction, writeBatch } from '#utils/db'
+import { isDay, showDay, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
+import { BAO, TEN } from './constants'
+import {
+  _chanGhi,
+  _ls,
+  idOf,
+  mayWriteLot,
+  mayWriteSome,
+  ownTeam,
+  page,
+  SanluongBonPhan,
+  shown,
+  stamp,
+  teamCodes,
+  teamName,
+  year,
+} from './programme'
+import { mustReason } from './texts'
+
+export interface TeamStock {
+  nhuCau: number[]
+  pbMua: number[]
+  nhan: number[]
+  bon: number[]
+  ton: number[]
+  thieu: number[]
+}
+
+/** Kilograms. */
+export function kho(
+  config: YearConfig | null,
+  plans: readonly LotPlan[],
+  diary: readonly DiaryRow[],
+  receipts: readonly FertiliserReceipt[],
+  team: string,
+): TeamStock {
+  const add = <Row>(rows: readonly Row[], kg: (row: Row) => readonly number[]) =>
+    rows.reduce((sum, row) => plus(sum, kg(row)), [0, 0, 0, 0])
+  const ofTeam = ({ doi }: { doi: string }) => doi === team
+  const nhuCau = add(plans.filter(ofTeam), (plan) => chinhThuc(config, plan).t)
+  const given = receipts.filter(({ loai, tuDoi }) => loai === 'dieuchuyen' && tuDoi === team)
+  const nhan = plus(
+    add(receipts.filter(ofTeam), ({ kg }) => _arr4(kg)),
+    times(
+      add(given, ({ kg }) => _arr4(kg)),
+      -1,
+    ),
+  )
+  const bon = add(diary.filter(ofTeam), ({ bao }) => times(_arr4(bao), BAO))
+  const less = (one: number[], other: number[]) => plus(one, times(other, -1))
+  return { nhuCau, pbMua: _arr4(config?.phanBoMua?.[team]), nhan, bon, ton: less(nhan, bon), thieu: less(nhan, nhuCau) }
+}
+
+const kilosText = (kg: readonly number[]) =>
+  TEN.flatMap((name, kind) => (kg[kind] ? [`${name} ${showNumber(kg[kind])} kg`] : [])).join(', ')
+
+/** Teams for which the person may enter what came. */
+function ownTeams() {
+  const own = teamCodes().filter(ownTeam)
+  return own.length
+    ? own
+    : teamCodes().filter((team) => year.plans.some((plan) => plan.doi === team && mayWriteLot(plan)))
+}
+export const mayEnter = () => mayWriteSome() && ownTeams().length > 0
+
+const empty = () => ({
+  loai: 'nhap' as 'nhap' | 'dieuchuyen',
+  doi: '',
+  tuDoi: '',
+  ngay: today(),
+  soPhieu: '',
+  nguon: '',
+  ghiChu: '',
+  kg: [0, 0, 0, 0],
+})
+let form = empty()
+
+export function moNhap() {
+  const teams = ownTeams()
+  if (!teams.length) return
+  form = { ...empty(), doi: teams.includes(shown.doi) ? shown.doi : teams[0]! }
+  const named = (codes: readonly string[]) =>
+    codes.map((code) => ({ value: code, label: `${code} · ${teamName(code)}` }))
+  const field = (label: string, input: unknown, look = 'form-label col-6') =>
+    html`<label class=${look}>${label} ${input}</label>`
+  const text = (name: 'soPhieu' | 'nguon' | 'ghiChu') =>
+    html`<input
+      class="form-control"
+      @input=${({ target }: Event) => (form[name] = (target as HTMLInputElement).value)}
+    />`
+  const select = (name: 'loai' | 'doi' | 'tuDoi', options: unknown) =>
+    html`<select
+      class="form-select"
+      @change=${({ target }: Event) => {
+        Object.assign(form, { [name]: (target as HTMLSelectElement).value })
+        redraw()
+      }}
+    >
+      ${options}
+    </select>`
+  openDialog({
+    title: '📦 Phiếu nhận / điều chuyển phân',
+    size: 'lg',
+    body: () =>
+      html`<div class="row g-2">
+        ${field(
+          'Loại',
+          select(
+            'loai',
+            choices(
+              [
+                { value: 'nhap', label: '📥 Nhận về đội' },
+                { value: 'dieuchuyen', label: '🔀 Điều chuyển từ đội khác' },
+              ],
+              form.loai,
+            ),
+          ),
+        )}
+        ${field('Đội nhận (*)', select('doi', choices(named(teams), form.doi)))}
+        ${form.loai === 'dieuchuyen' ? field('Từ đội', select('tuDoi', choices(named(teamCodes()), form.tuDoi, '—'))) : ''}
+        ${field('Ngày (*)', dateField({ value: form.ngay, max: today(), change: (day) => (form.ngay = day) }))}
+        ${field('Số phiếu', text('soPhieu'))} ${field('Nguồn / nhà cung cấp', text('nguon'))}
+        ${TEN.map((name, kind) =>
+          field(
+            `${name} (kg)`,
+            html`<input
+              class="form-control text-end"
+              inputmode="numeric"
+              @change=${({ target }: Event) =>
+                (form.kg[kind] = settleNumber(target as HTMLInputElement, { amount: true }) ?? 0)}
+            />`,
+            'form-label col-6 col-md-3',
+          ),
+        )}
+        ${field('Ghi chú', text('ghiChu'), 'form-label col-12')}
+      </div>`,
+    cancel: 'Huỷ',
+    save: { label: '💾 Lưu', run: luuNhap },
+  })
+}
+
+/** False: the form stays open. */
+export async function luuNhap(): Promise<boolean> {
+  if (_chanGhi()) return false
+  const { loai, doi, ngay } = form
+  const tuDoi = loai === 'dieuchuyen' ? form.tuDoi : ''
+  if (!doi) throw new Error('Chọn đội nhận.')
+  if (loai === 'dieuchuyen' && (!tuDoi || tuDoi === doi)) throw new Error('Chọn đội chuyển đi (khác đội nhận).')
+  if (!isDay(ngay)) throw new Error('Nhập ngày.')
+  if (form.kg.some((kg) => kg < 0) || !form.kg.some((kg) => kg > 0))
+    throw new Error('Nhập số kg phân (≥ 0, ít nhất một loại).')
+  const { updatedAt, updatedBy, updatedByName } = stamp()
+  const receipt = {
+    nam: year.nam,
+    loai,
+    doi,
+    idphongban: idOf(doi),
+    tuDoi,
+    ngay,
+    kg: [...form.kg],
+    soPhieu: form.soPhieu.trim(),
+    nguon: form.nguon.trim(),
+    ghiChu: form.ghiChu.trim(),
+    createdAt: updatedAt,
+    createdBy: updatedBy,
+    createdByName: updatedByName,
+    source: 'app-sanluong',
+  }
+  const place = doc(collection(page.db, FERTILISER_RECEIPTS))
+  const batch = writeBatch(page.db)
+  batch.set(place, receipt)
+  _ls(batch, {
+    loai: 'nhap',
+    doi,
+    hanhDong:
+      loai === 'dieuchuyen'
+        ? `Điều chuyển phân ${tuDoi} → ${doi} ${showDay(ngay)}`
+        : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
+    thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
+  })
+  await batch.commit()
+  year.receipts.push({ ...receipt, id: place.id })
+  redraw()
+  return true
+}
+
+export async function xoaNhap(id: string) {
+  if (_chanGhi()) return
+  const receipt = year.receipts.find((one) => one.id === id)
+  if (!receipt) return
+  const { soPhieu = '', ngay, doi, kg } = receipt
+  const lyDo = await mustReason(`Xoá phiếu ${soPhieu} ngày ${showDay(ngay)} — ghi lý do:`)
+  if (!lyDo) return
+  try {
+    const place = doc(page.db, FERTILISER_RECEIPTS, id)
+    await runTransaction(page.db, async (transaction) => {
+      if (!(await transaction.get(place)).exists()) return // somebody else was faster
+      transaction.delete(place)
+      const thayDoi = [{ k: 'bao', tu: _gt(_arr4(kg)), den: '(xoá)' }]
+      _ls(transaction, { loai: 'nhap', hanhDong: `Xoá phiếu phân ${showDay(ngay)}`, doi, lyDo, thayDoi })
+    })
+    year.receipts = year.receipts.filter((one) => one.id !== id)
+    redraw()
+  } catch (error) {
+    await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+  }
+}
+
+const names = { moNhap, luuNhap, xoaNhap }
+Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan._calc, { kho })
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+  interface Calculations {
+    kho: typeof kho
+  }
+}

@@ -1,0 +1,135 @@
+// "Tiến độ": what was planned against what the diary has, up to a day.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { TEN } from '#sanluong/fertiliser/constants'
+import { SanluongBonPhan, shown, teamName, year } from '#sanluong/fertiliser/programme'
+import {
+  isDone,
+  type ProgressItem,
+  type ProgressRow,
+  tienDo,
+  tienDoTheoNgay,
+  totalOf,
+} from '#sanluong/fertiliser/progress'
+import { until, xuatExcel } from '#sanluong/fertiliser/progress-report'
+import { ha, kilos, percent } from '#sanluong/fertiliser/texts'
+import { showDay, today } from '#utils/dates'
+
+export const shared = { to: false, search: false }
+
+export const filters = () =>
+  html`<label class="d-flex align-items-center gap-2"
+      >Đến ngày
+      ${dateField({
+        value: until.day || today(),
+        change: (day: string) => {
+          until.day = day
+          redraw()
+        },
+      })}
+    </label>
+    ${busyButton('📤 Xuất Excel', () => xuatExcel('td'), { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}`
+
+const look = ({ khHa, thHa }: ProgressRow) =>
+  khHa > 0 && (thHa / khHa) * 100 >= 99.95 ? 'text-success' : thHa > 0 ? 'text-warning-emphasis' : 'text-secondary'
+const share = ({ khHa, thHa }: ProgressRow) => (khHa > 0 ? percent((thHa / khHa) * 100) : '—')
+
+function figure({ ten, rows }: ProgressItem) {
+  const total = totalOf(rows)
+  return html`<div class="k-kpi">
+    ${ten}<b class=${look(total)}>${share(total)}</b>
+    <small>${total.khHa ? `${ha(total.thHa)} / ${ha(total.khHa)} ha` : 'kế hoạch không có hạng mục này'}</small>
+  </div>`
+}
+
+const _tdRow = (labels: unknown, row: ProgressRow, kinds: readonly number[], total = false) =>
+  html`<tr class=${total ? 'table-light fw-bold' : ''}>
+    ${labels}
+    <td class="k-num">${ha(row.khHa)}</td>
+    <td class="k-num">${ha(row.thHa)}</td>
+    <td class="k-num ${look(row)}">${share(row)}</td>
+    <td class="k-num">${row.nXong}/${row.nLo}</td>
+    ${kinds.map((kind) => html`<td class="k-num">${kilos(row.khKg[kind]!)} / ${kilos(row.thKg[kind]!)}</td>`)}
+    <td>${isDone(row) ? 'Xong' : ''}</td>
+  </tr>`
+
+const table = ({ ten, loai, rows }: ProgressItem) =>
+  rows.length
+    ? html`<section class="card">
+        <h2 class="card-header h6 mb-0">${ten}</h2>
+        <div class="k-scroll">
+          <table class="table k-table mb-0">
+            <thead>
+              <tr>
+                <th>Vườn cây</th>
+                <th>Đội</th>
+                <th>PP bón</th>
+                <th class="k-num">Kế hoạch (ha)</th>
+                <th class="k-num">Lũy kế bón (ha)</th>
+                <th class="k-num">Tỷ lệ</th>
+                <th class="k-num">Lô xong</th>
+                ${loai.map((kind) => html`<th class="k-num">${TEN[kind]} KH/TH (kg)</th>`)}
+                <th></th>
+              </tr>
+            </thead>
+            <tbody>
+              ${rows.map((row) =>
+                _tdRow(
+                  html`<td>${row.vc}</td>
+                    <td>${row.doi} · ${teamName(row.doi)}</td>
+                    <td>${row.pp}</td>`,
+                  row,
+                  loai,
+                ),
+              )}
+              ${_tdRow(html`<td colspan="3">Cộng</td>`, totalOf(rows), loai, true)}
+            </tbody>
+          </table>
+        </div>
+      </section>`
+    : nothing
+
+export function view() {
+  if (!year.plans.length)
+    return empty(
+      `Chưa có kế hoạch bón phân năm ${year.nam} — chưa có gì để so tiến độ.`,
+      html`<p>Lập kế hoạch ở màn 📋 Kế hoạch theo lô.</p>`,
+    )
+  const day = until.day || today()
+  const { hang, ngoai } = tienDo(year.cfg, year.plans, year.diary, day, shown.doi)
+  const codeOf = (key: string) => [...year.plans, ...year.diary].find(({ loKey }) => loKey === key)?.loCode ?? key
+  return html`${
+      year.cfg
+        ? nothing
+        : html`<div class="alert alert-warning mb-0">
+            ⚠ Chưa có định lượng năm ${year.nam}: kế hoạch chỉ gồm các bao thêm bớt.
+          </div>`
+    }
+    <section class="k-kpis" aria-label="Tiến độ">${hang.map(figure)}</section>
+    ${hang.map(table)}
+    ${
+      ngoai.length
+        ? html`<div class="alert alert-warning k-lines mb-0">
+            ⚠ ${ngoai.length} mục nhật ký không khớp kế hoạch (không tính vào tỷ lệ ở
+            trên):${ngoai
+              .slice(0, 30)
+              .map(({ loKey, ly }) => `\n• ${codeOf(loKey)} — ${ly}`)
+              .join('')}${ngoai.length > 30 ? '\n…' : ''}
+          </div>`
+        : nothing
+    }
+    <p class="small text-secondary m-0">
+      Lũy kế theo nhật ký bón đến ngày ${showDay(day)}${shown.doi ? ` · đội ${shown.doi}` : ''}. Kế hoạch (ha) = tổng DT
+      bón của các lô có hạng mục đó trong kế hoạch.
+    </p>`
+}
+
+Object.assign(SanluongBonPhan._calc, { tienDo, tienDoTheoNgay })
+declare module '#sanluong/fertiliser/programme' {
+  interface Calculations {
+    tienDo: typeof tienDo
+    tienDoTheoNgay: typeof tienDoTheoNgay
+  }
+}
