@@ -14,7 +14,11 @@ import { chinhThuc, dtBon, duyetDT, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { base, type FertiliserContext, load, year } from './programme'
+import { khCongTy } from './documents'
+import { chiTietBon, moiThau } from './mechanised'
 import { kho } from './receipts'
+import { tinhPA } from './scenarios'
+import { trangThaiLo } from './status'
 
 const config: YearConfig = {
   ...emptyConfig(2026),
@@ -80,6 +84,37 @@ test('fertiliser that one team hands to another counts on both sides', () => {
   const diary = [{ doi: 'VA', bao: [0, 0, 0, 12] }] as unknown as DiaryRow[]
   expect(kho(config, [], diary, receipts, 'VA').ton).toEqual([600, 0, 0, -100])
   expect(kho(config, [], diary, receipts, 'SV').nhan).toEqual([400, 0, 0, 0])
+})
+
+test('how far a lot is', () => {
+  const applied = (kg: number, ha: number) => ({ t: [kg, 0, 0, 0], ha: { vc1: ha, vc2: 0, hcvs: 0 } }) as never
+  const only: YearConfig = { ...config, dinhLuong: [{ vc: 'KD', cocau: 'VC', l1: [10, 0, 0, 0], l2: [] }] }
+  expect(trangThaiLo(only, undefined, undefined)).toBe('khong')
+  expect(trangThaiLo(only, plan({ cocau: '' }), applied(50, 1))).toBe('ngoai')
+  expect(trangThaiLo(only, plan(), undefined)).toBe('chua')
+  expect(trangThaiLo(only, plan(), applied(100, 9))).toBe('dang')
+  expect(trangThaiLo(only, plan(), applied(149, 9.996))).toBe('xong')
+  expect(trangThaiLo(only, plan(), applied(150, 10))).toBe('vuot')
+})
+
+test('scenarios, the sheet for machines, and the company’s plan', () => {
+  const lots = [
+    plan({ dt: 750 }),
+    plan({ id: 'h', cocauKH: 'VC+HCVS', dt: 200 }),
+    plan({ id: 't', cocau: 'Thí nghiệm A', dt: 50 }),
+  ]
+  const scenario = { ten: 'A', pctDT: 80, vc: [100, 0, 0], hc: [50, 0, 0, 300] }
+  expect(tinhPA(config, lots, scenario)).toMatchObject({ dtKD: 1000, vcDt: 550, kg: [65_000, 0, 0, 60_000] })
+  expect(tinhPA(config, lots, { ...scenario, pctDT: 20 }).vcDt).toBe(0)
+
+  const machine = { ...config, moiThau: { ktcb: { 'KD|Hàng đơn|VC': { soHang: 3, soDuong: 2 } } } }
+  const [row] = moiThau(machine, [plan({ pp: 'Cơ giới', tkHang: 'Hàng đơn', dt: 12.5 })])
+  expect(row).toMatchObject({ dinhMuc: 6, cong: 75 })
+  expect(chiTietBon('Hàng kép', true, true)).toBe('Vô cơ luồng rộng 0,35×2 đường, HCVS luồng hẹp 0,35 + cày')
+
+  const doses = { ...config, dinhLuong: [{ vc: 'KD' as const, cocau: 'VC', l1: [200], l2: [100] }], tronKH: {} }
+  const two = [plan({ dt: 1.23 }), plan({ id: 'q', dt: 2.34 })]
+  expect(khCongTy(doses, two)).toEqual([{ doi: 'VA', cocau: 'VC', dt: 3.57, kg: [1050, 0, 0, 0], ghiChu: '' }])
 })
 
 test('areas that may be fertilised, with what teams hand to each other', () => {

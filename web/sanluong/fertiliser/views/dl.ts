@@ -12,6 +12,7 @@ import {
   type GardenClass,
   type YearConfig,
 } from '#records/fertiliser'
+import { scenarioCard } from '#sanluong/fertiliser/scenarios'
 import { doc, getDoc, runTransaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { _arr4, _donGia, tyLeDuyet } from '#sanluong/fertiliser/calculations'
@@ -329,9 +330,6 @@ const settings = (config: YearConfig) =>
     </div>`,
   )
 
-/** Further cards below the tables, of other files of the module. */
-export const cards: ((config: YearConfig, edit: (change: (config: YearConfig) => unknown) => void) => unknown)[] = []
-
 export function view() {
   const { config, _chuaLuu } = working()
   return html`${
@@ -350,7 +348,7 @@ export function view() {
         </div>`
       : nothing
   }
-  ${doseTable(config)} ${allocationTable(config)} ${transferTable(config)} ${cards.map((one) => one(config, edit))}
+  ${doseTable(config)} ${allocationTable(config)} ${transferTable(config)} ${scenarioCard(config, edit)}
   ${settings(config)}`
 }
 

@@ -9,7 +9,8 @@ import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculation
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { _htmlCanDoi, _htmlTongThe } from '#sanluong/fertiliser/overview'
 import { mayEditPlan, moKH, taoTuDanhMuc } from '#sanluong/fertiliser/plan-form'
-import { _plansLoc, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
+import { vanBan } from '#sanluong/fertiliser/documents'
+import { _plansLoc, isAdmin, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos } from '#sanluong/fertiliser/texts'
 
 const plannedTeams = () => {
@@ -27,7 +28,8 @@ export function view() {
     <div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex gap-2">
-        ${button('🕘 Lịch sử', moLichSu)}
+        ${isAdmin() ? button('📄 Kế hoạch công ty', () => vanBan('kh')) : nothing}
+        ${button('📄 Báo cáo đội', () => vanBan('bc'))} ${button('🕘 Lịch sử', moLichSu)}
         ${
           mayWriteSome()
             ? busyButton('+ Thêm lô từ danh mục', taoTuDanhMuc, {

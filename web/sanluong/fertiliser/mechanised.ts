@@ -1,0 +1,123 @@
+// Fertiliser that is spread by machine: groups of lots with their design of rows, the norm of work for each hectare, and
+// what the work costs by the price codes of the year.
+import type { DiaryRow, GardenClass, LotPlan, YearConfig } from '#records/fertiliser'
+import { round } from '#utils/numbers'
+import { _ppGon, dtBon, thucHien } from './calculations'
+
+export interface PriceCode {
+  ten: string
+  heSo: number
+  /** Đồng per hectare of work. */
+  donGia: number
+}
+export interface MachineSettings {
+  ma: PriceCode[]
+  /** Which code applies, by the key of the group. */
+  map: Record<string, string>
+  /** Rows and passes by group. */
+  ktcb: Record<string, { soHang?: number; soDuong?: number }>
+}
+
+/** For the company to confirm. */
+const CODES: readonly PriceCode[] = [
+  { ten: 'CG-KD', heSo: 1, donGia: 420_000 },
+  { ten: 'CG-KTCB', heSo: 1, donGia: 380_000 },
+]
+
+export function machineSettings(config: YearConfig | null): MachineSettings {
+  const { ma, map, ktcb } = (config?.moiThau ?? {}) as Partial<MachineSettings>
+  return JSON.parse(
+    JSON.stringify({ ma: ma?.length ? ma : CODES, map: map ?? {}, ktcb: ktcb ?? {} }),
+  ) as MachineSettings
+}
+
+const DETAILS: Record<string, readonly [plain: string, organic: string]> = {
+  'Hàng đơn': ['Vô cơ luồng nào cũng bón', 'Vô cơ luồng lẻ 0,5, HCVS luồng chẵn 0,5'],
+  'Dãn hàng': ['Vô cơ luồng nào cũng bón 0,7', 'Vô cơ luồng lẻ 0,35, HCVS luồng chẵn 0,35'],
+  'Hàng kép': [
+    'Vô cơ bón luồng rộng 2 đường + luồng hẹp 1 đường 0,35×3',
+    'Vô cơ luồng rộng 0,35×2 đường, HCVS luồng hẹp 0,35',
+  ],
+}
+export const chiTietBon = (design: string | undefined, organic: boolean, plough: boolean) =>
+  `${DETAILS[design ?? '']?.[organic ? 1 : 0] ?? '(chưa khai thiết kế hàng)'}${plough ? ' + cày' : ''}`
+
+export interface MachineRow {
+  /** Class, design of rows and structure, joined by "|". */
+  khoa: string
+  nhan: string
+  tk: string
+  cocau: string
+  coGioi: boolean
+  chiTiet: string
+  soLo: number
+  dt: number
+  soHang: number
+  soDuong: number
+  dinhMuc: number
+  cong: number
+  dtDaBon: number
+  congDaLam: number
+  /** Đồng, by the price code of the group. */
+  tien: number
+}
+
+const GARDENS: Record<GardenClass, string> = { KD: 'Kinh doanh', KTCB: 'KTCB', 'TM-TC': 'TM-TC' }
+/** How many of the passes that a design takes lie on a hectare. */
+const USUAL: Record<string, { soHang: number; soDuong: number }> = {
+  'Hàng đơn': { soHang: 1, soDuong: 1 },
+  'Dãn hàng': { soHang: 0.7, soDuong: 1 },
+  'Hàng kép': { soHang: 0.35, soDuong: 3 },
+}
+
+export const normOf = (soHang: number, soDuong: number) => round(soHang * soDuong, 4)
+
+export function moiThau(
+  config: YearConfig | null,
+  plans: readonly LotPlan[],
+  diary: readonly DiaryRow[] = [],
+): MachineRow[] {
+  const { ma, map, ktcb } = machineSettings(config)
+  const applied = thucHien(diary)
+  const rows = new Map<string, MachineRow>()
+  for (const plan of plans) {
+    const area = dtBon(plan)
+    if (!area) continue
+    const [tk, cocau, machine] = [plan.tkHang ?? '', plan.cocau ?? '', _ppGon(plan.pp) === 'Cơ giới']
+    const khoa = [plan.vc, tk, cocau].join('|')
+    let row = rows.get(`${khoa}|${machine}`)
+    if (!row) {
+      const { soHang, soDuong } = { ...(USUAL[tk] ?? { soHang: 0, soDuong: 0 }), ...ktcb[khoa] }
+      row = {
+        khoa,
+        nhan: GARDENS[plan.vc] ?? plan.vc,
+        tk,
+        cocau,
+        coGioi: machine,
+        // Immature gardens are ploughed while their fertiliser is covered.
+        chiTiet: chiTietBon(tk, cocau.includes('HCVS'), machine && plan.vc !== 'KD'),
+        soLo: 0,
+        dt: 0,
+        soHang,
+        soDuong,
+        dinhMuc: machine ? normOf(soHang, soDuong) : 1,
+        cong: 0,
+        dtDaBon: 0,
+        congDaLam: 0,
+        tien: 0,
+      }
+      rows.set(`${khoa}|${machine}`, row)
+    }
+    row.soLo++
+    row.dt = round(row.dt + area, 4)
+    const done = applied[plan.loKey]?.ha
+    if (done) row.dtDaBon = round(row.dtDaBon + Math.max(done.vc1, done.vc2, done.hcvs), 4)
+  }
+  for (const row of rows.values()) {
+    row.cong = round(row.dt * row.dinhMuc, 3)
+    row.congDaLam = round(row.dtDaBon * row.dinhMuc, 3)
+    const code = ma.find(({ ten }) => ten === map[row.khoa]) ?? ma[0]
+    row.tien = row.coGioi && code ? row.cong * code.heSo * code.donGia : 0
+  }
+  return [...rows.values()].sort((a, b) => Number(b.coGioi) - Number(a.coGioi) || (a.khoa < b.khoa ? -1 : 1))
+}

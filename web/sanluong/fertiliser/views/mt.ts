@@ -1,0 +1,243 @@
+// "Bón cơ giới": the sheet that prepares the tender for work by machine.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { empty, redraw } from '#components/screens'
+import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
+import {
+  type MachineRow,
+  type MachineSettings,
+  machineSettings,
+  moiThau,
+  normOf,
+  type PriceCode,
+} from '#sanluong/fertiliser/mechanised'
+import { _chanGhi, _ls, isAdmin, page, SanluongBonPhan, shown, stamp, year } from '#sanluong/fertiliser/programme'
+import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
+import { doc, runTransaction } from '#utils/db'
+import { round, showNumber } from '#utils/numbers'
+
+export const shared = { to: false, search: false }
+
+let typed: { from: YearConfig | null; settings: MachineSettings } | undefined
+/** What somebody has typed stays until it is saved, or another year is shown. */
+function settings() {
+  if (!typed || typed.from?.nam !== year.cfg?.nam || (!typed.from && year.cfg))
+    typed = { from: year.cfg, settings: machineSettings(year.cfg) }
+  return typed.settings
+}
+
+/** The sheet with the rows and passes as they are typed. */
+function _ktTinh(): MachineRow[] {
+  const { ma, map, ktcb } = settings()
+  const plans = year.plans.filter(({ doi }) => !shown.doi || doi === shown.doi)
+  return moiThau(year.cfg, plans, year.diary).map((row) => {
+    if (!row.coGioi) return row
+    const { soHang, soDuong } = { ...row, ...ktcb[row.khoa] }
+    const dinhMuc = normOf(soHang, soDuong)
+    const cong = round(row.dt * dinhMuc, 3)
+    const code = ma.find(({ ten }) => ten === map[row.khoa]) ?? ma[0]
+    const tien = code ? cong * code.heSo * code.donGia : 0
+    return { ...row, soHang, soDuong, dinhMuc, cong, congDaLam: round(row.dtDaBon * dinhMuc, 3), tien }
+  })
+}
+
+const number = (value: number, set: (value: number) => unknown, label: string, amount = false) =>
+  html`<input
+    class="form-control form-control-sm text-end"
+    style="min-width:5rem"
+    type="text"
+    inputmode="decimal"
+    aria-label=${label}
+    ?disabled=${!isAdmin()}
+    .defaultValue=${typedNumber(value, amount ? { decimals: 0 } : {})}
+    @change=${({ target }: Event) => {
+      set(settleNumber(target as HTMLInputElement, amount ? { decimals: 0, amount } : {}) ?? 0)
+      redraw()
+    }}
+  />`
+
+const normField = (row: MachineRow, name: 'soHang' | 'soDuong', label: string) =>
+  row.coGioi
+    ? number(
+        row[name],
+        (value) => (settings().ktcb[row.khoa] = { ...settings().ktcb[row.khoa], [name]: value }),
+        `${label} ${row.nhan} ${row.tk}`,
+      )
+    : '-'
+
+function codeChoice(row: MachineRow) {
+  const { ma, map } = settings()
+  return row.coGioi
+    ? html`<select
+        class="form-select form-select-sm w-auto"
+        aria-label="Mã đơn giá"
+        ?disabled=${!isAdmin()}
+        @change=${({ target }: Event) => {
+          map[row.khoa] = (target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(
+          ma.map(({ ten }) => ten),
+          map[row.khoa] ?? ma[0]?.ten,
+        )}
+      </select>`
+    : nothing
+}
+
+const priceCodes = () =>
+  html`<section class="card">
+    <h2 class="card-header h6 mb-0">Mã đơn giá bón cơ giới</h2>
+    <div class="k-scroll">
+      <table class="table k-table k-edit mb-0">
+        <thead>
+          <tr>
+            <th>Mã</th>
+            <th class="k-num">Hệ số</th>
+            <th class="k-num">Đơn giá (đ/ha)</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${settings().ma.map(
+            (code: PriceCode) =>
+              html`<tr>
+                <td>
+                  <input
+                    class="form-control form-control-sm"
+                    aria-label="Tên mã"
+                    ?disabled=${!isAdmin()}
+                    .defaultValue=${code.ten}
+                    @change=${({ target }: Event) => {
+                      const { map } = settings()
+                      const name = (target as HTMLInputElement).value.trim()
+                      for (const key of Object.keys(map)) if (map[key] === code.ten) map[key] = name
+                      code.ten = name
+                      redraw()
+                    }}
+                  />
+                </td>
+                <td>${number(code.heSo, (value) => (code.heSo = value), `Hệ số ${code.ten}`)}</td>
+                <td>${number(code.donGia, (value) => (code.donGia = value), `Đơn giá ${code.ten}`, true)}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+  </section>`
+
+export function view() {
+  const rows = _ktTinh()
+  if (!rows.length) return empty('Chưa có lô nào được bón trong kế hoạch')
+  const sum = (name: 'soLo' | 'dt' | 'cong' | 'dtDaBon' | 'congDaLam' | 'tien') =>
+    rows.reduce((total, row) => total + row[name], 0)
+  return html`${
+      isAdmin() ? html`<div class="k-bar">${busyButton('💾 Lưu mã đơn giá / định mức', luuMT)}</div>` : nothing
+    }
+    <section class="card">
+      <div class="k-scroll">
+        <table class="table k-table k-edit mb-0">
+          <thead>
+            <tr>
+              <th>Vườn cây</th>
+              <th>Thiết kế hàng</th>
+              <th>Cơ cấu</th>
+              <th>Cách bón</th>
+              <th>Chi tiết</th>
+              <th class="k-num">Số lô</th>
+              <th class="k-num">DT (ha)</th>
+              <th class="k-num">Số hàng</th>
+              <th class="k-num">Số đường</th>
+              <th class="k-num">Định mức</th>
+              <th class="k-num">Dự kiến công</th>
+              <th class="k-num">DT đã bón</th>
+              <th class="k-num">Công đã làm</th>
+              <th>Mã đơn giá</th>
+              <th class="k-num">Thành tiền (tr.đ)</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${rows.map(
+              (row) =>
+                html`<tr class=${row.coGioi ? '' : 'text-secondary'}>
+                  <td><b>${row.nhan}</b></td>
+                  <td>${row.tk || '—'}</td>
+                  <td>${row.cocau}</td>
+                  <td>${row.coGioi ? 'Cơ giới' : 'Thủ công'}</td>
+                  <td class="k-wrap" style="min-width:14rem">${row.chiTiet}</td>
+                  <td class="k-num">${kilos(row.soLo)}</td>
+                  <td class="k-num">${ha(row.dt)}</td>
+                  <td class="k-num">${normField(row, 'soHang', 'Số hàng')}</td>
+                  <td class="k-num">${normField(row, 'soDuong', 'Số đường')}</td>
+                  <td class="k-num">${showNumber(row.dinhMuc, 2)}</td>
+                  <td class="k-num">${showNumber(row.cong, 3)}</td>
+                  <td class="k-num">${ha(row.dtDaBon)}</td>
+                  <td class="k-num">${showNumber(row.congDaLam, 3)}</td>
+                  <td>${codeChoice(row)}</td>
+                  <td class="k-num">${row.tien ? millions(row.tien) : ''}</td>
+                </tr>`,
+            )}
+            <tr class="table-light fw-bold">
+              <td colspan="5">Cộng</td>
+              <td class="k-num">${kilos(sum('soLo'))}</td>
+              <td class="k-num">${ha(sum('dt'))}</td>
+              <td colspan="3"></td>
+              <td class="k-num">${showNumber(sum('cong'), 3)}</td>
+              <td class="k-num">${ha(sum('dtDaBon'))}</td>
+              <td class="k-num">${showNumber(sum('congDaLam'), 3)}</td>
+              <td></td>
+              <td class="k-num">${millions(sum('tien'))}</td>
+            </tr>
+          </tbody>
+        </table>
+      </div>
+    </section>
+    ${priceCodes()}`
+}
+
+export async function luuMT() {
+  if (_chanGhi() || !isAdmin()) return
+  const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
+  if (!year.cfg?.dinhLuong) return showAlert(missing)
+  const { ma, map, ktcb } = settings()
+  const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
+  let saved: MachineSettings = settings()
+  try {
+    await runTransaction(page.db, async (transaction) => {
+      const found = await transaction.get(place)
+      if (!found.exists()) throw new Error(missing)
+      const stored = machineSettings(found.data() as YearConfig)
+      const norms = { ...stored.ktcb }
+      for (const [key, norm] of Object.entries(ktcb)) norms[key] = { ...norms[key], ...norm }
+      saved = { ma: ma.map((code) => ({ ...code, ten: code.ten.trim() })), map, ktcb: norms }
+      transaction.update(place, { moiThau: saved, ...stamp() })
+      _ls(transaction, {
+        loai: 'cfg',
+        hanhDong: 'Lưu mã đơn giá / định mức bón cơ giới',
+        thayDoi: saved.ma.map(({ ten, heSo, donGia }) => ({
+          k: ten,
+          tu: '',
+          den: `hệ số ${showNumber(heSo)} · ${showNumber(donGia, 0)} đ/ha`,
+        })),
+      })
+    })
+    year.cfg = { ...year.cfg, moiThau: saved as unknown as Record<string, unknown> }
+    typed = undefined
+    redraw()
+    await showAlert(`✅ Đã lưu cấu hình bón cơ giới năm ${year.nam}.`)
+  } catch (error) {
+    await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
+  }
+}
+
+const names = { _ktTinh, luuMT }
+Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan._calc, { moiThau })
+type Names = typeof names
+declare module '#sanluong/fertiliser/programme' {
+  interface BonPhan extends Names {}
+  interface Calculations {
+    moiThau: typeof moiThau
+  }
+}

@@ -1,0 +1,17 @@
+// The fertiliser that a lot was to get and got, as a tab of its dossier.
+import { SanluongDossier } from '#sanluong/dossier'
+import { SanluongBonPhan } from '#sanluong/fertiliser'
+
+SanluongDossier.register({
+  id: 'bonphan',
+  icon: '🧪',
+  label: 'Bón phân',
+  order: 12,
+  render: async ({ code }) => {
+    const [{ _htmlHoSo }, history] = await Promise.all([
+      import('#sanluong/fertiliser/lot-history'),
+      SanluongBonPhan.lichSuLo(code),
+    ])
+    return () => _htmlHoSo(history)
+  },
+})
