@@ -1,5 +1,6 @@
 // What all parts of the supervision page share: the catalogs, who is here, the dates of its forms, and small helpers.
 import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL, type CycleStart } from '#records/garden'
@@ -167,6 +168,12 @@ export const cnList = (team: string, point = '') =>
 
 const types = { ok: 'success', err: 'error', info: 'info' } as const
 export const toast = (message: unknown, type: keyof typeof types = 'info') => showToast(message, types[type])
+/** A refusal says so; everything else is named. */
+export function saveFailed(error: unknown) {
+  console.error(error)
+  const refused = /permission.denied|insufficient permissions/i.test(`${(error as { code?: string }).code} ${error}`)
+  toast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'err')
+}
 export const fmt = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
 export const esc = escapeHtml
 export const nextDay = (day: string) => addDays(day, 1)

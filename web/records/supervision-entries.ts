@@ -63,3 +63,6 @@ export interface InspectionEntry extends Entry {
 }
 
 export type SupervisionEntry = ViolationEntry | InspectionEntry
+
+/** What a form knows; the rest is added when it is stored. */
+export type NewEntry<Kind = SupervisionEntry> = Kind extends unknown ? Omit<Kind, 'createdAt' | 'createdAtMs'> : never

@@ -1,0 +1,187 @@
+// The tab "nk": the tapping that reception points registered for a day, and the stimulants put on their lots.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import { dates, fmt, toNameHT, TOS } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import { ofDays } from '#giamsatmu/yield/tables'
+import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
+import { addDays, minutesOf, showDay, showShortDay, today } from '#utils/dates'
+import { byText } from '#utils/text'
+import { isMissing, isTooEarly, isYes } from './core/diary'
+
+const state = {
+  loading: false,
+  error: '',
+  day: '',
+  tapping: undefined as TappingRegistration[] | undefined,
+  stimulants: [] as StimulantApplication[],
+}
+const units = unitChoice({ team: 'nkDoiF' }, { first: 'Tất cả đội' })
+
+/** Minutes after midnight. */
+export const _hm = minutesOf
+export const _prevD = (day: string) => addDays(day, -1)
+
+let asked = 0
+/** Stimulants of the day before work in the latex of the day, and stand beside it. */
+export async function loadNhatKy() {
+  const mine = ++asked
+  const day = (dates.nkNgay ||= today())
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const [tapping, stimulants] = await Promise.all([
+      ofDays<TappingRegistration>(TAPPING_DIARY, day, day),
+      ofDays<StimulantApplication>(STIMULANTS, _prevD(day), day),
+    ])
+    if (mine !== asked) return
+    const point = ({ idbophan }: { idbophan: string }) => toNameHT(idbophan)
+    Object.assign(state, {
+      day,
+      tapping: tapping.map(({ data }) => data).sort(byText(point)),
+      stimulants: stimulants
+        .map(({ data }) => data)
+        .sort(byText(point))
+        .sort((a, b) => (a.ngay < b.ngay ? 1 : a.ngay > b.ngay ? -1 : 0)),
+    })
+  } catch (error) {
+    if (mine === asked) state.error = reasonOf(error)
+  }
+  if (mine === asked) state.loading = false
+  redraw()
+}
+
+/** To a lot, by the navigation page. */
+export const _chiDuongLo = (code: string) =>
+  code
+    ? html` <a
+        href="/app-danduong?lo=${encodeURIComponent(code)}"
+        target="_blank"
+        rel="noopener"
+        title="Chỉ đường đến lô ${code}"
+        aria-label="Chỉ đường đến lô ${code}"
+        >🧭</a
+      >`
+    : nothing
+
+const teamOf = (point: string) => TOS.find(({ idbophan }) => idbophan === point)?.idphongban
+const chosen = <Row extends { idphongban?: string; idbophan: string }>(rows: readonly Row[]) =>
+  rows.filter(({ idphongban, idbophan }) => !units.team || (idphongban || teamOf(idbophan)) === units.team)
+
+const afternoon = ({ cao_chieu, vanban_duyet = '', lo_cao_chieu = '' }: TappingRegistration) =>
+  isYes(cao_chieu)
+    ? html`<span class="k-st warn">Có</span> ${
+          vanban_duyet.trim() ? html`<small>${vanban_duyet}</small>` : html`<span class="k-st bad">chưa duyệt</span>`
+        }<br /><small
+          >lô: ${lo_cao_chieu.trim() ? lo_cao_chieu : html`<span class="k-st bad">chưa ghi lô</span>`}</small
+        >`
+    : nothing
+
+const tappingRow = (one: TappingRegistration) =>
+  html`<tr>
+    <td><strong>${toNameHT(one.idbophan)}</strong></td>
+    <td class=${isTooEarly(one.gio_cao) ? 'text-danger' : ''}>
+      <strong>${one.gio_cao}${isTooEarly(one.gio_cao) ? ' ⚠' : ''}</strong>
+    </td>
+    <td>${one.gio_trut}</td>
+    <td>${one.gio_boc_tap}</td>
+    <td>${one.che_do}</td>
+    <td>${one.idphiencao}</td>
+    <td class="k-num">${one.so_cn}</td>
+    <td class="k-wrap">${one.lo_cao}</td>
+    <td class="k-wrap">${one.lo_tap}</td>
+    <td>${afternoon(one)}</td>
+    <td>
+      ${isYes(one.dung_han) ? html`<span class="k-st ok">Đúng hạn</span>` : html`<span class="k-st bad">Trễ</span>`}
+    </td>
+    <td>${one.nguoi_dangky}</td>
+  </tr>`
+
+const some = (value: number | undefined, decimals: number, unit = '') => (value ? `${fmt(value, decimals)}${unit}` : '')
+
+const stimulantRow = (one: StimulantApplication) => {
+  const { kl_cap_phat = 0, kl_su_dung = 0, kl_tra_lai = 0 } = one
+  const missing = isMissing(one)
+  return html`<tr>
+    <td>${showDay(one.ngay)}</td>
+    <td>${toNameHT(one.idbophan)}</td>
+    <td><strong>${one.idvc_danhmuc_lo}</strong>${_chiDuongLo(one.idvc_danhmuc_lo)}</td>
+    <td>${one.loai_thuoc}</td>
+    <td class="k-num">${some(one.nong_do, 1, '%')}</td>
+    <td class="k-num">${some(one.lieu_luong, 1)}</td>
+    <td>${one.phuong_phap}</td>
+    <td class="k-num">${some(one.pct_cay, 0, '%')}</td>
+    <td class="k-num">${one.so_cay === undefined ? '' : fmt(one.so_cay)}</td>
+    <td class="k-num">${one.lan_boi}</td>
+    <td class=${missing ? 'k-num text-danger fw-bold' : 'k-num'}>
+      ${[kl_cap_phat, kl_su_dung, kl_tra_lai].map((kg) => String(kg).replace('.', ',')).join(' / ')}${missing ? ' ⚠' : ''}
+    </td>
+    <td>${one.nguoi_boi}</td>
+  </tr>`
+}
+
+const table = (title: string, heads: readonly string[], rows: readonly unknown[], none: string) =>
+  html`<section class="card mb-3">
+    <h2 class="card-header h5 m-0">${title} (${rows.length})</h2>
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            ${heads.map((head) => html`<th>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${
+            rows.length
+              ? rows
+              : html`<tr>
+                  <td colspan=${heads.length}>${none}</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>
+  </section>`
+
+const TAPPING =
+  'Điểm tiếp nhận|Giờ cạo|Giờ trút|Giờ bóc tạp|Chế độ|Phiên|Số CN|Lô cạo|Lô lấy mủ tạp|Cạo chiều|Đăng ký|Người đăng ký'
+const STIMULANT =
+  'Ngày|Điểm tiếp nhận|Lô|Loại thuốc|Nồng độ|Liều lượng|Phương pháp|% cây|Số cây|Lần bôi|Cấp / dùng / trả|Người bôi'
+
+export const diary = () =>
+  html`<div class="k-bar align-items-end mb-3">
+      <div>
+        <label class="form-label" for="nkNgay">Ngày</label>
+        ${dateField({
+          id: 'nkNgay',
+          value: dates.nkNgay,
+          max: today(),
+          change(day) {
+            dates.nkNgay = day
+            void loadNhatKy()
+          },
+        })}
+      </div>
+      ${units.select('team')} ${state.loading && state.tapping ? 'Đang cập nhật…' : nothing}
+    </div>
+    ${state.error ? failure('Không tải được nhật ký.', state.error, () => void loadNhatKy()) : nothing}
+    ${
+      state.tapping
+        ? html`${table(
+            `🔪 Đăng ký cạo ngày ${showDay(state.day)}`,
+            TAPPING.split('|'),
+            chosen(state.tapping).map(tappingRow),
+            'Chưa có điểm tiếp nhận nào đăng ký cạo cho ngày này.',
+          )}
+          ${table(
+            `💧 Bôi thuốc kích thích ${showShortDay(_prevD(state.day))} – ${showDay(state.day)}`,
+            STIMULANT.split('|'),
+            chosen(state.stimulants).map(stimulantRow),
+            'Không có lô nào bôi thuốc kích thích.',
+          )}`
+        : state.loading
+          ? skeleton()
+          : nothing
+    }`

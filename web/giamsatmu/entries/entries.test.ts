@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import { doc, db, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { addEntry, common, newestEntries } from './save'
+
+test('findings are added in one’s own name, and never change', async () => {
+  const person = { role: 'user', status: 'active' }
+  const backend = await withBackend({ 'categoryPersonnel/u': person }, { as: { uid: 'u', role: 'user' } })
+  modules.currentUser = { id: 'u', uid: 'u', name: 'Phạm Văn Đội' }
+  const entry = {
+    ...common({ day: '2026-11-02', team: 'A', point: '', worker: '' }),
+    lo: '',
+    soCay: 0,
+    ghiChu: '',
+    viPham: [],
+  }
+  try {
+    expect(await addEntry(entry)).toBe(true)
+    const [stored] = await newestEntries(50)
+    expect(stored).toMatchObject({ doiId: 'A', doiTen: 'A', toTen: '', congNhan: '', nguoiNhap: 'Phạm Văn Đội' })
+    const [first] = backend.documents.list(SUPERVISION_ENTRIES)
+    await expect(updateDoc(doc(db, SUPERVISION_ENTRIES, first!.id), { viPham: ['x'] })).rejects.toThrow()
+    await expect(setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), { ...entry, uid: 'other' })).rejects.toThrow()
+  } finally {
+    modules.currentUser = null
+  }
+})

@@ -1,0 +1,161 @@
+// The tab "entry": what a supervisor saw in the field, and the latest findings of all.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { _dtn, dates, fmt, saveFailed, toast } from '#giamsatmu/page'
+import { unitChoice } from '#giamsatmu/unit-choice'
+import type { ViolationEntry } from '#records/supervision-entries'
+import { showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { readAmount } from '#utils/numbers'
+import { VIOLATIONS } from './core/kinds'
+import { addEntry, common, newestEntries } from './save'
+
+const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
+const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' })
+const list = { loading: false, error: '', rows: undefined as ViolationEntry[] | undefined }
+
+export async function saveEntry() {
+  const { team, point, worker } = units
+  if (!team) return toast('Chọn đội', 'err')
+  const { lo, soCay, ghiChu, viPham } = form
+  let stored
+  try {
+    stored = await addEntry({
+      ...common({ day: dates.eNgay, team, point, worker }),
+      lo: lo.trim(),
+      soCay: readAmount(soCay) ?? 0,
+      ghiChu: ghiChu.trim(),
+      viPham: VIOLATIONS.filter((kind) => viPham.has(kind)),
+    })
+  } catch (error) {
+    return saveFailed(error)
+  }
+  if (stored) toast('Đã lưu giám sát', 'ok')
+  else toast('Chưa có mạng: đã giữ trên máy, sẽ tự gửi khi có mạng.', 'info')
+  Object.assign(form, { lo: '', soCay: '', ghiChu: '', viPham: new Set() })
+  redraw()
+  await loadEntries()
+}
+
+export async function loadEntries() {
+  Object.assign(list, { loading: true, error: '' })
+  redraw()
+  try {
+    const found = await newestEntries(50)
+    list.rows = found.filter((entry): entry is ViolationEntry => entry.loai !== 'kiemtra')
+  } catch (error) {
+    list.error = reasonOf(error)
+  }
+  list.loading = false
+  redraw()
+}
+
+export const renderViPham = () =>
+  VIOLATIONS.map((kind) => {
+    const on = form.viPham.has(kind)
+    return html`<label class=${on ? 'chk on' : 'chk'}
+      ><input
+        class="form-check-input"
+        type="checkbox"
+        value=${kind}
+        .checked=${live(on)}
+        @change=${({ target }: Event) => {
+          if ((target as HTMLInputElement).checked) form.viPham.add(kind)
+          else form.viPham.delete(kind)
+          redraw()
+        }}
+      />
+      ${kind}</label
+    >`
+  })
+
+const text = (key: 'lo' | 'soCay' | 'ghiChu', id: string, label: string, numeric = false) =>
+  html`<div class=${key === 'ghiChu' ? 'flex-fill' : ''}>
+    <label class="form-label" for=${id}>${label}</label>
+    <input
+      class="form-control"
+      id=${id}
+      inputmode=${numeric ? 'numeric' : nothing}
+      autocomplete="off"
+      .value=${live(form[key])}
+      @input=${({ target }: Event) => (form[key] = (target as HTMLInputElement).value)}
+    />
+  </div>`
+
+const entryForm = () =>
+  html`<section class="card mb-3">
+    <h2 class="card-header h5 m-0">Ghi nhận tại hiện trường</h2>
+    <div class="card-body">
+      <div class="k-bar align-items-end mb-3">
+        <div>
+          <label class="form-label" for="eNgay">Ngày</label>
+          ${dateField({ id: 'eNgay', value: dates.eNgay, max: today(), change: (day) => (dates.eNgay = day) })}
+        </div>
+        ${units.select('team', { required: true })} ${units.select('point')} ${units.select('worker')}
+        ${text('lo', 'eLo', 'Lô')} ${text('soCay', 'eSoCay', 'Số cây đã xem', true)}
+      </div>
+      <fieldset class="mb-3">
+        <legend class="form-label h6">Vi phạm <small class="text-secondary">(không đánh dấu: đạt)</small></legend>
+        <div id="eViPham">${renderViPham()}</div>
+      </fieldset>
+      <div class="k-bar align-items-end">
+        ${text('ghiChu', 'eGhiChu', 'Ghi chú')} ${busyButton('💾 Lưu giám sát', saveEntry)}
+      </div>
+    </div>
+  </section>`
+
+const line = (entry: ViolationEntry) =>
+  html`<tr>
+    <td>${showDay(entry.ngay)}</td>
+    <td>${entry.doiTen || entry.doiId}</td>
+    <td>${_dtn(entry.toTen)}</td>
+    <td>${entry.congNhan}</td>
+    <td>${entry.lo}</td>
+    <td class="k-num">${fmt(entry.soCay)}</td>
+    <td class="k-wrap">
+      ${
+        entry.viPham?.length
+          ? html`<span class="k-st bad">${entry.viPham.length} loại</span> ${entry.viPham.join(', ')}`
+          : html`<span class="k-st ok">Đạt</span>`
+      }
+    </td>
+    <td class="k-wrap">${entry.ghiChu}</td>
+    <td>${entry.nguoiNhap}</td>
+  </tr>`
+
+const rows = (found: readonly ViolationEntry[]) =>
+  found.length
+    ? html`<div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Ngày</th>
+              <th>Đội</th>
+              <th>Điểm tiếp nhận</th>
+              <th>Công nhân</th>
+              <th>Lô</th>
+              <th class="k-num">Cây</th>
+              <th>Vi phạm</th>
+              <th>Ghi chú</th>
+              <th>Người nhập</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${found.map(line)}
+          </tbody>
+        </table>
+      </div>`
+    : html`<p class="card-body m-0">Chưa có bản ghi.</p>`
+
+export const violations = () =>
+  html`${modules.__RO_ACTIVE__ ? nothing : entryForm()}
+    <section class="card">
+      <h2 class="card-header h5 m-0">Ghi nhận mới nhất</h2>
+      <div id="entryList">
+        ${list.error ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${list.error}</p>` : nothing}
+        ${list.rows ? rows(list.rows) : list.loading ? html`<p class="card-body m-0">Đang tải…</p>` : nothing}
+      </div>
+    </section>`

@@ -1,0 +1,83 @@
+// The vehicles of a team as the reception points wrote them down, beside what the factory accepted of the same vehicle.
+import type { Handover } from '#records/handovers'
+import type { HarvestRecord } from '#records/harvest'
+import { LOAI } from '#records/weighings'
+import { newestHandovers, tripOf } from '#sanluong/core/newest-handovers'
+import { teamOfUnit } from '#sanluong/core/unit-team'
+import { vehicleKey, vehicleOf } from '#sanluong/core/wex-vehicle'
+import { kgOf } from '#sanluong/core/yield-factors'
+import { normCode } from '#utils/text'
+
+export interface VehicleDay {
+  ngay: string
+  plate: string
+  /** Fresh kg of all its trips that day; missing where only the other side knows the vehicle. */
+  handed?: number
+  accepted?: number
+  /** Percent. */
+  difference?: number
+}
+
+export interface VehicleScope {
+  team: string
+  /** '' for all points of the team. */
+  point: string
+  teams: readonly { idphongban: string; ten_doi: string }[]
+}
+
+const handedKg = (one: Handover) => LOAI.reduce((sum, kind) => sum + kgOf(one[kind]), 0)
+const acceptedKg = ({ muNuoc, muChen, muDay, muDong }: Partial<HarvestRecord>) =>
+  kgOf(muNuoc) + kgOf(muChen) + kgOf(muDay) + kgOf(muDong)
+
+/** Outside gardens and purchases have vehicles, too: those stay out. In the order of the days. */
+export function vehicleDays(
+  harvest: readonly Partial<HarvestRecord>[],
+  handovers: readonly Handover[],
+  { team, point, teams }: VehicleScope,
+): VehicleDay[] {
+  const days = new Map<string, VehicleDay>()
+  const mine = new Set<string>()
+  const add = (ngay: string, plate: string, side: 'handed' | 'accepted', kg: number, own: boolean) => {
+    const key = `${ngay}|${vehicleKey(plate)}`
+    const day = days.get(key) ?? { ngay, plate: vehicleKey(plate) }
+    days.set(key, day)
+    day[side] = (day[side] ?? 0) + kg
+    if (own) mine.add(key)
+  }
+  const current = newestHandovers(handovers, (one) =>
+    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, normCode(one.ma_vuon)].join('|'),
+  )
+  // A vehicle may carry latex of other points and teams beside: it is weighed as a whole.
+  for (const one of current)
+    if (!one.ma_vuon)
+      add(
+        one.ngay,
+        one.vehicleNo ?? '',
+        'handed',
+        handedKg(one),
+        one.idphongban === team && (!point || one.idbophan === point),
+      )
+  for (const record of harvest) {
+    if (record.source === 'WEX_PURCHASE') continue
+    const { plate, garden } = vehicleOf(record as HarvestRecord)
+    if (!plate || garden) continue
+    // Without its reception points a vehicle belongs to the whole team.
+    const own = !point && teamOfUnit(record.donVi ?? '', teams)?.idphongban === team
+    add(record.importDate ?? '', plate, 'accepted', acceptedKg(record), own)
+  }
+  return [...days]
+    .filter(([key]) => mine.has(key))
+    .map(([, day]) => ({
+      ...day,
+      ...(day.handed && day.accepted !== undefined && { difference: ((day.accepted - day.handed) / day.handed) * 100 }),
+    }))
+    .sort((a, b) => (a.ngay === b.ngay ? (a.plate < b.plate ? -1 : 1) : a.ngay < b.ngay ? -1 : 1))
+}
+
+/** The weighbridge and the scales of the points never agree to the kilo. */
+export const WEIGHED_ALIKE = 3
+export const isOdd = ({ difference }: VehicleDay) => difference === undefined || Math.abs(difference) > WEIGHED_ALIKE
+
+// Under their page-wide names: codes and plates as they compare.
+export const _plateOf = (record: HarvestRecord) => vehicleOf(record).plate
+export { normCode as _normCode, vehicleKey as _bienSo }

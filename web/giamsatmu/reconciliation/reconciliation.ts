@@ -1,0 +1,267 @@
+// The tab "dc": expected against returned dry rubber of a team over some weeks, read when somebody asks for it.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { dateRange, presets } from '#components/date-range'
+import { busyButton, reasonOf } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { choices } from '#components/choices'
+import { DOIS, doiName, fmt, kpi, kpis, teamsByName, toast, toNameHT, TOS } from '#giamsatmu/page'
+import { readHarvest } from '#giamsatmu/quality/quality'
+import { pointOptions } from '#giamsatmu/unit-choice'
+import { ofDays } from '#giamsatmu/yield/tables'
+import { type StimulantApplication, STIMULANTS } from '#records/field-diary'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { WEATHER, type WeatherDeclaration } from '#records/weather'
+import { POINT_DAYS, type PointDay } from '#records/yield-tables'
+import { addDays, showDay, showShortDay, today } from '#utils/dates'
+import { causes, type Causes } from './core/causes'
+import { type DayEntry, dayEntries, type Statistics, statistics, toleranceOf } from './core/days'
+import { isOdd, type VehicleDay, vehicleDays, WEIGHED_ALIKE } from './core/vehicles'
+import { dcVeBieuDo } from './charts'
+
+interface Result {
+  team: string
+  point: string
+  days: DayEntry[]
+  found: Statistics
+  causes: Causes[]
+  vehicles: VehicleDay[]
+}
+
+const ask = { from: '', to: '', team: '', point: '', tolerance: 10 as number | null }
+const state = { loading: false, error: '', result: undefined as Result | undefined }
+
+/** Once per page: afterwards the tab keeps what was chosen. */
+export function dcInit() {
+  if (ask.from) return redraw()
+  Object.assign(ask, { from: addDays(today(), -29), to: today() })
+  redraw()
+}
+/** The points of the chosen team; none of them is chosen. */
+export function dcFillTo() {
+  ask.point = ''
+  redraw()
+}
+
+let asked = 0
+export async function loadDoiChieu() {
+  if (!ask.team) return toast('Chọn đội', 'err')
+  const mine = ++asked
+  const { from, to, team, point } = ask
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const data = async <Row>(rows: Promise<{ data: Row }[]>) => (await rows).map((row) => row.data)
+    const [points, weather, stimulants, handovers, harvest] = await Promise.all([
+      data(ofDays<PointDay>(POINT_DAYS, from, to)),
+      data(ofDays<WeatherDeclaration>(WEATHER, from, to)),
+      data(ofDays<StimulantApplication>(STIMULANTS, from, to)),
+      data(ofDays<Handover>(HANDOVERS, from, to)),
+      data(readHarvest(from, to)),
+    ])
+    if (mine !== asked) return // something else was asked for meanwhile
+    const scope = points.filter(({ doiId, toId }) => doiId === team && (!point || toId === point))
+    const days = dayEntries(scope)
+    const found = statistics(days, toleranceOf(ask.tolerance))
+    const ofScope = (id: string) =>
+      point ? id === point : TOS.some(({ idbophan, idphongban }) => idbophan === id && idphongban === team)
+    state.result = {
+      team,
+      point,
+      days,
+      found,
+      causes: causes(found.out, scope, weather, stimulants, ofScope),
+      vehicles: days.length ? vehicleDays(harvest, handovers, { team, point, teams: DOIS }) : [],
+    }
+  } catch (error) {
+    if (mine === asked) state.error = reasonOf(error)
+  }
+  if (mine === asked) state.loading = false
+  redraw()
+}
+
+const percent = (value: number) => `${value > 0 ? '+' : ''}${fmt(value, 1)}%`
+
+function figures({ days, found }: Result) {
+  const { dk, qt, lech, mean, sd, tolerance, out } = found
+  return kpis([
+    kpi(fmt(dk), 'Quy khô dự kiến (kg)', '', `${days.length} ngày có số liệu`),
+    kpi(fmt(qt), 'Quy khô qui trả (kg)'),
+    kpi(
+      percent(lech),
+      'Chênh lệch cả kỳ',
+      Math.abs(lech) > tolerance ? '#dc2626' : '',
+      `trung bình ngày ${percent(mean)} · σ ${fmt(sd, 1)}%`,
+    ),
+    kpi(
+      out.length,
+      'Ngày ngoài kiểm soát',
+      out.length ? '#dc2626' : '#16a34a',
+      `vượt ±2σ hoặc ±${String(tolerance).replace('.', ',')}%`,
+    ),
+  ])
+}
+
+const cause = ({ day, points, weather, wet, impacts, stimulated }: Causes) =>
+  html`<tr>
+    <td>${showDay(day.ngay)}</td>
+    <td class="k-num fw-bold text-danger">${percent(day.lech ?? 0)}</td>
+    <td class="k-num">${fmt(day.qt - day.dk)}</td>
+    <td class="k-wrap">
+      ${points.map(({ point, kg }) => `${toNameHT(point)} ${kg > 0 ? '+' : ''}${fmt(kg)} kg`).join('; ')}
+    </td>
+    <td class="k-wrap">
+      ${weather}${wet ? ` · ${wet} điểm có mưa` : ''}${impacts.length ? ` · ${impacts.join(', ')}` : ''}
+    </td>
+    <td class="k-wrap">
+      ${stimulated.length ? `${stimulated.length} lô: ${stimulated.slice(0, 6).join(', ')}${stimulated.length > 6 ? '…' : ''}` : ''}
+    </td>
+  </tr>`
+
+export const dcPhanTich = ({ causes: all }: Result) =>
+  html`<section class="card mt-3">
+    <h2 class="card-header h5 m-0">🔎 Ngày ngoài kiểm soát (${all.length})</h2>
+    ${
+      all.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Ngày</th>
+                  <th class="k-num">Lệch</th>
+                  <th class="k-num">kg QK</th>
+                  <th>Điểm lệch nhiều nhất</th>
+                  <th>Thời tiết khai báo</th>
+                  <th>Kích thích trong 3 ngày trước</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${all.map(cause)}
+              </tbody>
+            </table>
+          </div>`
+        : html`<p class="card-body m-0">Mọi ngày đều trong kiểm soát.</p>`
+    }
+  </section>`
+
+const vehicle = (day: VehicleDay) =>
+  html`<tr>
+    <td>${showDay(day.ngay)}</td>
+    <td><strong>${day.plate}</strong></td>
+    <td class="k-num">${day.handed === undefined ? '' : fmt(day.handed)}</td>
+    <td class="k-num">${day.accepted === undefined ? '' : fmt(day.accepted)}</td>
+    <td class="k-num">${day.difference === undefined ? '' : percent(day.difference)}</td>
+    <td>
+      ${
+        day.accepted === undefined
+          ? html`<span class="k-st bad">Nhà máy không có xe này</span>`
+          : day.handed === undefined
+            ? html`<span class="k-st bad">Không có phiếu giao</span>`
+            : html`<span class="k-st warn">Lệch khối lượng</span>`
+      }
+    </td>
+  </tr>`
+
+export function dcDoiChieuXe({ vehicles: all }: Result) {
+  const odd = all.filter(isOdd)
+  return html`<section class="card mt-3">
+    <h2 class="card-header h5 m-0">🚛 Đối chiếu xe: phiếu giao và nhà máy</h2>
+    <p class="card-body m-0">
+      ${all.length} lượt xe-ngày, <strong>${all.length - odd.length}</strong> khớp trong ±${WEIGHED_ALIKE}%,
+      <strong>${odd.length}</strong> cần xem lại. So mủ tươi của cả xe trong ngày.
+    </p>
+    ${
+      odd.length
+        ? html`<div class="k-scroll" style="max-height:26rem">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Ngày</th>
+                  <th>Xe</th>
+                  <th class="k-num">Phiếu giao (kg)</th>
+                  <th class="k-num">Nhà máy (kg)</th>
+                  <th class="k-num">Lệch</th>
+                  <th>Ghi nhận</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(odd, 100, 6, vehicle, 'lượt xe')}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+function body() {
+  const { loading, error, result } = state
+  if (loading) return html`<p class="k-state" role="status">⏳ Đang đọc bảng tổng hợp ngày × điểm tiếp nhận…</p>`
+  if (error) return html`<div class="alert alert-danger" role="alert">Lỗi: ${error}</div>`
+  if (!result) return html`<p class="k-state">Chọn đội và khoảng ngày, rồi bấm “Đối chiếu”.</p>`
+  if (!result.days.length)
+    return html`<div class="k-state">
+      <strong>Chưa có dữ liệu trong bảng tổng hợp ngày × điểm tiếp nhận cho phạm vi này.</strong>
+      <span>Bảng do lệnh chạy đêm 02:15 dựng. Muốn có ngay: vào app Sản lượng bấm “Tính lại SL/lô trên máy chủ”.</span>
+    </div>`
+  return figures(result)
+}
+
+const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}>
+      ${options}
+    </select>
+  </div>`
+
+export function reconciliation() {
+  const { result } = state
+  const drawn = result?.days.length ? result : undefined
+  const teams = teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi }))
+  return html`<div class="k-bar align-items-end mb-3">
+      ${dateRange({
+        from: ask.from,
+        to: ask.to,
+        fromId: 'dcFrom',
+        toId: 'dcTo',
+        max: today(),
+        presets: [presets.days30, presets.month, presets.lastMonth],
+        change(range) {
+          if (range.from && range.to) Object.assign(ask, range)
+          redraw()
+        },
+      })}
+      ${select('dcDoi', 'Đội', choices(teams, ask.team, '— Chọn đội —'), (team) => {
+        ask.team = team
+        dcFillTo()
+      })}
+      ${select(
+        'dcTo2',
+        'Điểm tiếp nhận',
+        choices(pointOptions(ask.team), ask.point, 'Tất cả điểm tiếp nhận của đội'),
+        (point) => {
+          ask.point = point
+          redraw()
+        },
+      )}
+      <div style="width:8rem">
+        <label class="form-label" for="dcNguong">Ngưỡng (±%)</label>
+        ${numberField({ id: 'dcNguong', value: ask.tolerance, change: (value) => (ask.tolerance = value) })}
+      </div>
+      ${busyButton('Đối chiếu', loadDoiChieu, { busy: 'Đang đọc…' })}
+    </div>
+    ${
+      drawn
+        ? html`<h2 class="h5">
+            ${doiName[drawn.team]}${drawn.point ? ` · ${toNameHT(drawn.point)}` : ''},
+            ${showShortDay(drawn.days[0]!.ngay)} – ${showDay(drawn.days.at(-1)!.ngay)}
+          </h2>`
+        : nothing
+    }
+    <div id="dcBody">${body()}</div>
+    ${drawn ? dcVeBieuDo(drawn.days, drawn.found) : nothing}
+    <div id="dcPhanTich">${drawn ? dcPhanTich(drawn) : nothing}</div>
+    <div id="dcXe">${drawn ? dcDoiChieuXe(drawn) : nothing}</div>`
+}
