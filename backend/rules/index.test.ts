@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
+import { loadFolder, openRules, type Rules } from './index'
+import type { Caller } from '#backend/services'
 import * as sdk from '#utils/db'
 
 const { collection, collectionGroup, db, getCountFromServer, getDocs, limit, orderBy, query, where } = sdk
@@ -42,4 +44,34 @@ test('an empty answer tells nothing: queries are refused before anything is look
     'ok',
     'ok',
   ])
+})
+
+test('no list of any collection is open to strangers, leavers or partners, and auditors change none', async () => {
+  const { store } = await withBackend({
+    'categoryPersonnel/left': { role: 'admin', status: 'resigned' },
+    'categoryPersonnel/auditor': { role: 'auditor', isAdmin: true },
+  })
+  const judge = await openRules(store)
+  const caller = (uid: string, claims = {}): Caller => ({ uid, claims, email: 'a@b.vn' })
+  const outsiders = [null, caller('stranger'), caller('left'), caller('p', { userType: 'partner', partnerId: 'p1' })]
+  // Partners name bale types in their contracts.
+  const shared = new Set(['baleTypes'])
+  const files = await loadFolder(import.meta.dirname)
+  const all = files.flatMap(({ rules = {} }) => Object.entries(rules as Rules))
+  expect(all.length).toBeGreaterThan(100)
+  for (const [collectionPath, { auditorsToo }] of all) {
+    const path = collectionPath.replace(/[{}]/g, '')
+    const parts = path.split('/')
+    const collectionId = parts.pop()!
+    for (const allDescendants of [false, true]) {
+      const asked = { parent: parts.join('/'), structuredQuery: { from: [{ collectionId, allDescendants }] } }
+      for (const one of outsiders)
+        if (!(one?.claims.userType && shared.has(path)))
+          expect(() => judge(one).checkQuery(asked), `${path} for ${one?.uid}`).toThrow('permissions')
+    }
+    const change = { path: `${path}/a`, before: null, after: { path: `${path}/a`, fields: {} } }
+    const writers = [null, caller('stranger'), ...(auditorsToo ? [] : [caller('auditor')])]
+    for (const one of writers)
+      expect(() => judge(one).checkWrites([change as never]), `${path} by ${one?.uid}`).toThrow('permissions')
+  }
 })

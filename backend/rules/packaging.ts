@@ -1,9 +1,10 @@
 // How rubber is packed: kept by the laboratory, read by everybody who works here.
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rule, Rules } from './index'
-import { mayWrite, partnerOf, staff } from './people'
+import { worksInLab } from './laboratory'
+import { partnerOf, staff } from './people'
 
-const catalog: Rule = { read: (ask) => !!staff(ask), write: mayWrite }
+const catalog: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
 export const rules: Rules = {
   // Processing partners name them in their contracts.

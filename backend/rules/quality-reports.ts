@@ -10,6 +10,7 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
   REPORT_NUMBERS,
+  type ReportStep,
 } from '#records/quality-reports'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
@@ -48,27 +49,55 @@ function keepsLots({ doc, next }: Ask) {
   )
 }
 
+/** Two people answer for a report: did the caller draw it up or sign it first? Administrators count as well. */
+const answers = ({ caller, doc }: Ask) =>
+  doc!.createdBy === caller!.uid ||
+  (stepsOf(doc!) as Partial<ReportStep>[]).some(
+    ({ actor, action = '' }) => actor === caller!.uid && ['created', 'sign_1'].includes(action),
+  )
+/** Steps are told in one's own name. */
+const signsSteps = ({ caller, doc, next }: Ask) =>
+  (stepsOf(next!) as Partial<ReportStep>[])
+    .slice(doc ? stepsOf(doc).length : 0)
+    .every(({ actor }) => actor === caller!.uid)
+
 function writes(ask: Ask) {
   const { doc, next } = ask
-  if (!worksInLab(ask)) return false
+  if (!worksInLab(ask) || (next && !signsSteps(ask))) return false
   if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && next!.createdBy === ask.caller?.uid
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
   if (!keepsHistory(doc, next)) return false
   if (isDraft) return isNamed(ask, 'tkklUids') && has(next, 'DRAFT', 'REJECTED', 'PENDING_APPROVAL')
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
-  if (!isNamed(ask, 'tpknUids')) return false
+  if (!isNamed(ask, 'tpknUids') || (has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut && answers(ask)))
+    return false
   return !isOut || (changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask))
 }
 
-/** Only what a published report says of its lots. */
+const verdict = new Set(['status', 'statusText', 'indicators'])
+/** What is no result: where the report lies, and when this was written. */
+const links = ['certNumber', 'finalPdfUrl', 'publishedAt'] as const
+
+/**
+ * What buyers see of a lot is what an approver published: another verdict needs another report. Compilers bring the
+ * report's own number and file up to date.
+ */
 function publishes(ask: Ask) {
-  const { next, after } = ask
+  const { doc, next, after } = ask
   const approves = isNamed(ask, 'tpknUids')
   if (!worksInLab(ask) || !(approves || isNamed(ask, 'tkklUids'))) return false
   if (!next) return approves
   const report = after(`${QUALITY_REPORTS}/${String(next.reportId)}`) as QualityReport | null
-  return !!report && isPublished(report) && report.lotsSnapshot.some((lot) => !lot.withdrawn && lot.pkn === next.pkn)
+  if (!report || !isPublished(report)) return false
+  if (!report.lotsSnapshot.some((lot) => !lot.withdrawn && lot.pkn === next.pkn)) return false
+  const names = changed(ask)
+  if (doc?.reportId === next.reportId && names.some((name) => verdict.has(name))) return false
+  return (
+    approves ||
+    (!!doc &&
+      names.every((name) => name === 'updatedAt' || links.some((link) => link === name && next[link] === report[link])))
+  )
 }
 
 const read = (ask: Ask) => !!staff(ask)
