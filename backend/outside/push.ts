@@ -6,6 +6,7 @@ import type { Backend } from '#backend/services'
 import { newId } from '#backend/documents/admin'
 import { ALL_TOKENS, type AllTokens, LAST_TOKEN, type LastToken, PUSH_INBOX, type PushInbox } from '#records/push'
 import { putInOutbox } from './outbox'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 
 export interface Push {
   /** Account ids. */
@@ -55,12 +56,20 @@ function putInInboxes({ documents }: Backend, { to, title, body, data }: Push) {
   }
 }
 
+/** A device of somebody who has left may still have its token. */
+const worksHere =
+  ({ documents }: Backend) =>
+  (uid: string) =>
+    isEmployed(documents.get<Personnel>(`${PERSONNEL}/${uid}`) ?? {})
+
 /** `PUSH_ACCOUNT` names the file with the project's service account. Devices that have gone are forgotten. */
 export async function sendPush(backend: Backend, push: Push): Promise<void> {
-  const { to, title, body, data } = push
+  const { title, body, data } = push
+  const to = push.to.filter(worksHere(backend))
+  if (!to.length) return
   const file = process.env.PUSH_ACCOUNT
   if (!file) {
-    putInInboxes(backend, push)
+    putInInboxes(backend, { ...push, to })
     return putInOutbox(backend, { kind: 'push', to, title, text: body, data })
   }
   const { documents } = backend

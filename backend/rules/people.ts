@@ -1,7 +1,7 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { applications, mayOpen } from '#src/portal/applications'
 
@@ -15,7 +15,7 @@ export interface Asker {
 export function staff({ caller, get }: Asker): Personnel | null {
   if (!caller || caller.claims.userType === 'partner') return null
   const person = get(`${PERSONNEL}/${caller.uid}`) as Personnel | null
-  return person && !person.disabled && (person.status ?? 'active') === 'active' ? person : null
+  return person && isEmployed(person) ? person : null
 }
 
 /** Auditors see everything and change nothing. */

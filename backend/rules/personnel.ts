@@ -1,4 +1,8 @@
 // The people of the company, their private data, sessions and rights.
+import { DEPARTMENTS, type Department, POSITIONS } from '#records/departments'
+import { factories } from '#records/factories'
+import { isEmployed, type Personnel } from '#records/personnel'
+import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
 
@@ -7,6 +11,29 @@ const ownFields = new Set(
   `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
   emergencyContact photoUrl lastLogin lastLoginDevice updatedAt updatedBy`.split(/\s+/),
 )
+
+// ---- the factories' own administrators: they keep the people and departments of the factories, and nobody else's rights
+
+const ofFactory = (department: Department | null | undefined) =>
+  !!department && (!!department.factory || !!department.parentId || Object.hasOwn(factories, department.code ?? ''))
+
+const keptByFactory = new Set('hoTen name factory department position phone status disabled updatedAt'.split(' '))
+const ofNewPeople = new Set([...keptByFactory, 'username', 'email', 'role', 'createdAt'])
+
+/** Without a way to more rights: a department opens applications, a role everything. */
+function keepsFactoryPeople(ask: Ask): boolean {
+  const { doc, get } = ask
+  const [before, next] = [doc as Personnel | null, ask.next as Personnel | null]
+  if (!next || !isFactoryAdmin(ask) || isOwn(ask)) return false
+  const names = changed(ask)
+  const moved = names.includes('department') && !!next.department
+  if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
+  if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
+  const higher = before.isAdmin === true || before.role === 'admin' || before.role === 'auditor'
+  // Nobody comes back this way.
+  const back = (names.includes('status') || names.includes('disabled')) && isEmployed(next)
+  return !higher && !back && names.every((name) => keptByFactory.has(name))
+}
 
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 
@@ -17,10 +44,11 @@ export const rules: Rules = {
     write: (ask) =>
       isAdmin(ask)
         ? !ask.next || !changed(ask).includes('appRolesCache')
-        : mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name)),
+        : keepsFactoryPeople(ask) ||
+          (mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name))),
   },
   'categoryPersonnel/{uid}/private': {
-    read: (ask) => isAdmin(ask) || ask.caller?.uid === ask.above.uid,
+    read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
     write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid),
   },
   users: {
@@ -32,8 +60,12 @@ export const rules: Rules = {
   roleDefinitions: catalog,
   positionRoles: catalog,
   appPermissions: catalog,
-  categoryDepartments: catalog,
-  categoryPositions: catalog,
+  [DEPARTMENTS]: {
+    ...catalog,
+    write: (ask) =>
+      isAdmin(ask) || (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
+  },
+  [POSITIONS]: { ...catalog, write: isFactoryAdmin },
   categoryTeams: catalog,
   categoryFactories: catalog,
 }

@@ -1,6 +1,6 @@
 // Tokens and messages of push: everybody's own.
 import type { Ask, Rules } from './index'
-import { isAdmin, isOwn, mayWrite } from './people'
+import { isAdmin, isOwn, mayWrite, partnerOf, staff } from './people'
 
 const tokens = {
   read: (ask: Ask) => isAdmin(ask) || isOwn(ask),
@@ -10,5 +10,5 @@ const tokens = {
 export const rules: Rules = {
   user_fcm_tokens: tokens,
   fcm_tokens: tokens,
-  pushInbox: { read: isOwn, write: () => false },
+  pushInbox: { read: (ask) => isOwn(ask) && (!!staff(ask) || !!partnerOf(ask)), write: () => false },
 }

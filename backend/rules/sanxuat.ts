@@ -11,16 +11,18 @@ import { WAREHOUSES } from '#records/warehouses'
 import { worksWithLots } from './eudr'
 import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
-import { isAdmin, staff } from './people'
+import { staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask)
 
 const processing = recordOf('mes', 'donggoi', 'candoi')
 
+const administered = { read, write: isFactoryAdmin }
+
 export const rules: Rules = {
-  [TCCS_OVERRIDES]: { read, write: isAdmin },
-  [FACTORY_SETTINGS]: { read, write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
-  [WAREHOUSES]: { read, write: (ask) => mayInFactory(ask, 'quantri', 'edit') },
+  [TCCS_OVERRIDES]: administered,
+  [FACTORY_SETTINGS]: administered,
+  [WAREHOUSES]: administered,
   [WAREHOUSE_VOUCHERS]: {
     read,
     write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create'),

@@ -2,9 +2,10 @@
 import type { DepartmentAccess } from '#records/rights'
 import { teams } from '#records/teams'
 import type { SampleRecords } from './index'
+import { factoryDepartments } from './organisation'
 
 const garden = [...Object.values(teams).map((name) => `doi-${name.toLowerCase()}`), 'ky-thuat']
-const factory = ['nha-may', 'chat-luong']
+const factory = ['nha-may', 'chat-luong', ...factoryDepartments().map(({ id }) => id)]
 const office = ['hanh-chinh', 'ke-hoach', 'ke-toan']
 
 const departments: Record<string, string[]> = {

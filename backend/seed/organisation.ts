@@ -1,5 +1,6 @@
 // Factories, departments and teams of the sample company, with their places on the map; how it signs.
-import { factories } from '#records/factories'
+import { type Department, DEPARTMENTS } from '#records/departments'
+import { factories, shifts } from '#records/factories'
 import { SIGNING_SETTINGS, type SigningSettings } from '#records/signing'
 import { HEAD_OFFICE } from '#records/sites'
 import { teams } from '#records/teams'
@@ -33,6 +34,24 @@ const departments: Record<string, string> = {
 }
 
 const ofTeam = (name: string) => `doi-${name.toLowerCase()}`
+/** Below each factory: its production shifts, and who runs it. */
+export const factoryDepartments = (): (Department & { id: string })[] =>
+  (Object.keys(factories) as (keyof typeof factories)[]).flatMap((factory) => {
+    const parentId = `nm-${factory.toLowerCase()}`
+    const of = { factory, parentId }
+    return [
+      ...shifts.sanxuat.map(({ code, name }, at) => ({
+        id: `${parentId}-ca-${at + 1}`,
+        name,
+        code,
+        type: 'ca_sx' as const,
+        ...of,
+      })),
+      { id: `${parentId}-tiep-nhan`, name: 'Tổ tiếp nhận', code: 'TN-1', type: 'ca_tn', ...of },
+      { id: `${parentId}-dieu-hanh`, name: 'Ban điều hành', code: 'BDH', type: 'quan_ly', ...of },
+    ]
+  })
+
 /** Offices and teams by the ids that people's records name. */
 export const departmentNames: Record<string, string> = {
   ...departments,
@@ -60,6 +79,8 @@ export function sample(): SampleRecords {
   // Factories are departments as well: so the laboratory names them.
   for (const [order, [code, { name }]] of Object.entries(factories).entries())
     records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, order: order + 10 }
+  for (const { id, ...one } of factoryDepartments())
+    records[`${DEPARTMENTS}/${id}`] = { ...one, description: '', ...stamps }
   for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
     const [north, east] = teamPlaces[prefix]
     const id = ofTeam(teams[prefix])

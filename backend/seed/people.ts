@@ -1,5 +1,6 @@
 // Positions, and colleagues without an account of their own, so that work can be given to somebody.
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { FactoryCode } from '#records/factories'
 import { accounts, type SampleRecords } from './index'
 import { departmentNames } from './organisation'
 
@@ -42,6 +43,22 @@ const ofAccounts: Record<string, string> = {
   vanphong: 'chuyen-vien',
 }
 
+/** Of the factories, with their shift or office. */
+const crew: [name: string, position: string, factory: FactoryCode, part: string][] = [
+  ['Bùi Văn Lâm', 'quan-doc', 'A1', 'dieu-hanh'],
+  ['Nguyễn Hữu Thắng', 'nhan-vien', 'A1', 'ca-1'],
+  ['Đặng Thị Nhàn', 'nhan-vien', 'A1', 'ca-2'],
+  ['Lâm Văn Sóc', 'nhan-vien', 'A1', 'ca-3'],
+  ['Trịnh Thị Út', 'nhan-vien', 'A1', 'tiep-nhan'],
+  ['Hồ Quang Vinh', 'quan-doc', 'A2', 'dieu-hanh'],
+  ['Phùng Thị Lài', 'nhan-vien', 'A2', 'ca-1'],
+  ['Nguyễn Văn Kiệt', 'nhan-vien', 'A2', 'ca-2'],
+  ['Dương Thị Mận', 'quan-doc', 'A3', 'dieu-hanh'],
+  ['Thạch Sa Rươl', 'nhan-vien', 'A3', 'ca-1'],
+  ['Lê Thị Hồng Gấm', 'quan-doc', 'A4', 'dieu-hanh'],
+  ['Trần Văn Đực', 'nhan-vien', 'A4', 'ca-1'],
+]
+
 /** Where somebody works; those of the factories are at the first one. */
 function place(position: string, department: string): Personnel {
   const [positionName = '', departmentName = ''] = [positions[position]?.[0], departmentNames[department]]
@@ -60,6 +77,13 @@ export function sample(): SampleRecords {
   for (const [row, [hoTen, position, department]] of colleagues.entries()) {
     const employeeCode = `NV${String(11 + row).padStart(4, '0')}`
     const person: Personnel = { hoTen, ...place(position, department), employeeCode, role: 'user', status: 'active' }
+    records[`${PERSONNEL}/${employeeCode.toLowerCase()}`] = { ...person, ...stamps }
+  }
+  for (const [row, [hoTen, position, factory, part]] of crew.entries()) {
+    const employeeCode = `NV${String(101 + row).padStart(4, '0')}`
+    const phone = `09${String(11_000_101 + row * 7_301_113).slice(0, 8)}`
+    const work = { position, factory, department: `nm-${factory.toLowerCase()}-${part}` }
+    const person: Personnel = { hoTen, ...work, employeeCode, phone, role: 'user', status: 'active' }
     records[`${PERSONNEL}/${employeeCode.toLowerCase()}`] = { ...person, ...stamps }
   }
   return records

@@ -32,6 +32,8 @@ export interface FormField {
     | 'time'
     | 'select'
     | 'textarea'
+    | 'password'
+    | 'tel'
     | 'checkbox'
     | 'hidden'
     /** A heading, without a value. */
@@ -196,7 +198,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     return html`<input
       class=${readonly ? 'mf-input mf-readonly form-control' : 'mf-input form-control'}
       id=${id}
-      autocomplete="off"
+      type=${type === 'password' || type === 'tel' ? type : 'text'}
+      autocomplete=${type === 'password' ? 'new-password' : 'off'}
       placeholder=${placeholder ?? nothing}
       ?disabled=${disabled}
       ?readonly=${readonly}

@@ -67,6 +67,9 @@ export interface Personnel {
   updatedAt?: StoredDate
 }
 
+/** Works here now: neither disabled nor gone. Everybody else has no rights anywhere. */
+export const isEmployed = ({ disabled, status = 'active' }: Personnel) => !disabled && status === 'active'
+
 /** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
 export interface PersonnelPrivate {
   cccd?: string

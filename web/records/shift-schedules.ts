@@ -86,3 +86,16 @@ export const CREWS = 'production_crews'
 export interface CrewList {
   crews?: string[]
 }
+
+/** Percent that a storage compartment may lose on the way into bales. */
+export const COMPARTMENT_LOSS = 'ngan_balance'
+
+/** Factories that were given to accounts before people had rights of their own. */
+export const FACTORY_MANAGERS = 'factory_managers'
+export interface FactoryManagers {
+  /** Factory codes by account id. */
+  map?: Record<string, string[]>
+  /** ISO time. */
+  updatedAt?: string
+  updatedBy?: string
+}

@@ -33,7 +33,7 @@ const hidden = [
 
 let installed = false
 
-/** Until the page is loaded again. */
+/** Until the person is given something to do. */
 export function _enforceSanxuatReadonly() {
   publish({ __SX_RO__: true, __RO_ACTIVE__: true })
   if (installed) return
@@ -59,10 +59,14 @@ function hideControls() {
   document.head.append(style)
 }
 
-/** After the rights are loaded, and before anything can be changed. */
+/** After the rights are loaded, before anything can be changed, and whenever they have changed. */
 export function _showMonitorBanner() {
   if (!modules.SxPerm?.isMonitorOnly()) {
     document.getElementById('sxMonitorBanner')?.remove()
+    if (modules.__SX_RO__) {
+      publish({ __SX_RO__: false, __RO_ACTIVE__: false })
+      document.body.classList.remove('sx-monitor')
+    }
     if (modules.__RO_ACTIVE__) hideControls() // an auditor, who has a banner of his own
     return
   }

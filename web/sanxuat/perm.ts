@@ -3,7 +3,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/
 import type { FactoryRightsDocument } from '#records/factory-rights'
 import type { Personnel } from '#records/personnel'
 import type {} from '#utils/current-user'
-import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, setDoc, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
@@ -42,6 +42,12 @@ let users: Users = {}
 let superAdmins: string[] = []
 let loaded = false
 
+function take(data: FactoryRightsDocument | undefined) {
+  users = { ...data?.users }
+  superAdmins = identifiers(data?.superAdmins)
+  SxPerm.unread = false
+}
+
 const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
 const uid = () => modules.currentUser?.id ?? ''
 
@@ -61,10 +67,7 @@ export const SxPerm = {
     if (loaded && !force) return users
     try {
       const stored = await (force ? getDoc(rightsDocument()) : getDocSoon(rightsDocument()))
-      const data = stored.data() as FactoryRightsDocument | undefined
-      users = { ...data?.users }
-      superAdmins = identifiers(data?.superAdmins)
-      SxPerm.unread = false
+      take(stored.data() as FactoryRightsDocument | undefined)
     } catch (error) {
       console.warn('[SxPerm]', (error as Error).message)
       if (force) throw error
@@ -74,6 +77,18 @@ export const SxPerm = {
     }
     return users
   },
+
+  /** From now on changes hold at the next question; `changed` lets the page show them. Gives the way to stop. */
+  follow: (changed: () => unknown) =>
+    onSnapshot(
+      rightsDocument(),
+      (snapshot) => {
+        if (snapshot.metadata.fromCache) return
+        take(snapshot.data() as FactoryRightsDocument | undefined)
+        void changed()
+      },
+      (error) => console.warn('[SxPerm]', error.message),
+    ),
 
   /** Replaces the person's entry whole, or removes it; nobody else's is touched. */
   async saveUser(id: string, rights?: FactoryRights | null) {

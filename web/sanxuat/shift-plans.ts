@@ -208,7 +208,7 @@ let definitions: readonly ShiftDefinition[] = []
 let reading: Promise<readonly ShiftDefinition[]> | undefined
 
 async function departmentsOf(code: string): Promise<Department[]> {
-  const found = await modules.TabAdmin?.getDepartmentsByType?.(SHIFT_TYPE).catch((error: Error) => {
+  const found = await modules.TabAdmin?.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
     console.warn('[ca sản xuất]', error.message)
     return []
   })

@@ -5,13 +5,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    /** The factories that the administration gives to an account; answered from memory. */
-    TabAdmin: {
-      getUserFactories: (uid: string) => string[]
-      /** Departments of the chosen factory. */
-      getDepartmentsByType?: (type: string) => Promise<{ id: string; code?: string; name?: string }[]>
-    }
-
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** May the person see the routes of the latex vehicles? */

@@ -1,6 +1,7 @@
 // Pages stand behind the sign-in: the portal takes whoever is not signed in, and leads back to the page that was asked for.
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import { auth } from './backend'
+import { whenIdle } from './idle'
 
 let leaving = false
 /** Who signs out wants the portal itself. */
@@ -18,6 +19,10 @@ export function whenSignedIn(begin: (account: User) => unknown) {
   onAuthStateChanged(auth, (account) => {
     if (account) {
       uid = account.uid
+      void whenIdle(5000)
+        .then(() => import('./leavers'))
+        .then(({ watchLeaving }) => watchLeaving(account.uid))
+        .catch(console.warn) // the server refuses them anyway
       return void begin(account)
     }
     const { location } = top ?? self // a page may stand inside another

@@ -1,6 +1,6 @@
 // Which applications the signed-in person finds in the menu. Loaded after the sign-in, with the documents.
 import type { User } from 'firebase/auth'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
 import { Permissions } from '#utils/permissions'
@@ -16,8 +16,7 @@ export async function readMenu(user: User): Promise<string[]> {
   const { claims } = await user.getIdTokenResult()
   if (claims.userType === 'partner') return pages({ partner: true })
   const record = (await getDocFromServer(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined
-  const gone = record?.disabled ?? (record?.status ?? 'active') !== 'active'
-  if (!record || gone) return []
+  if (!record || !isEmployed(record)) return []
 
   const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
   const [{ docs }] = await Promise.all([

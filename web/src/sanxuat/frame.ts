@@ -9,6 +9,7 @@ import { accountChip } from '#profile/user-profile'
 import type {} from '#eudr/blending'
 import { type FactoryCode, factories } from '#records/factories'
 import { setCurrentFactory } from '#sanxuat/page'
+import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
@@ -123,6 +124,16 @@ export async function applyTabPermissions() {
   if (factory || wanted) history.replaceState(history.state, '', location.pathname)
   if (factory !== modules.currentFactory && offered.includes(factory)) takeFactory(factory)
   if (!/^\d+$/.test(wanted) || !(await showTab(+wanted))) await reopen()
+}
+
+/** Rights that were changed while the page is open hold at once. */
+export async function followRights() {
+  _showMonitorBanner()
+  const now = factoriesOfUser()
+  const same = now.join() === offered.join()
+  offered = now
+  if (!same && !now.includes(modules.currentFactory ?? '')) return switchFactory(now[0]!)
+  await applyTabPermissions()
 }
 
 /** Brings the marked element of a strip that is wider than the screen to its middle. */

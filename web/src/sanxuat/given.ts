@@ -2,6 +2,7 @@
 import '#sanxuat/audit'
 import '#sanxuat/given-names'
 import '#sanxuat/labels'
+import { loadFactoryManagers } from '#sanxuat/organisation'
 import { loadOverrides } from '#sanxuat/standards'
 import '#sanxuat/stages'
 import '#sanxuat/time-masks'
@@ -10,3 +11,4 @@ import './process-chain'
 import { redraw } from '#components/screens'
 
 export const readOverrides = () => loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))
+export { loadFactoryManagers }

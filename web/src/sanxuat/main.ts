@@ -12,11 +12,12 @@ import { SxPerm } from '#sanxuat/perm'
 import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
+import { whenIdle } from '#utils/idle'
 import { later, modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { applyTabPermissions, initFactorySelector, startFrame } from './frame'
+import { applyTabPermissions, followRights, initFactorySelector, startFrame } from './frame'
 import { tabs } from './tabs'
 import './offline-store'
 
@@ -42,12 +43,16 @@ async function signedIn({ uid, email }: User) {
   ])
   Permissions.initFromUserData(setCurrentUser(uid, record ?? { name: email ?? '' }))
   _showMonitorBanner()
+  // Only few accounts still have their factories from before the rights.
+  if (!SxPerm.isAdmin() && !SxPerm.isMonitorOnly() && !SxPerm.getUser(uid)?.factories?.length)
+    await names.then(({ loadFactoryManagers }) => loadFactoryManagers()).catch(() => {})
   initFactorySelector()
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   await names.catch((error: unknown) => console.error('[given]', error)) // the tab says itself what it misses
   await applyTabPermissions()
   for (const [path, load] of Object.entries(background))
     void load().catch((error: unknown) => console.error(`[${path}]`, error))
+  void whenIdle(5000).then(() => SxPerm.follow(followRights))
 }
 
 toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })

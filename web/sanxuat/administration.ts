@@ -1,0 +1,84 @@
+// The factory's administration: its people and accounts, departments and positions.
+import { html } from 'lit-html'
+import { tabBar } from '#components/frame'
+import { drawNow } from '#components/screens'
+import {
+  deleteDepartment,
+  departmentsView,
+  loadDepartments,
+  openDepartmentModal,
+  saveDepartment,
+} from './administration/departments'
+import {
+  filterPersonnel,
+  loadPersonnel,
+  openPersonnelModal,
+  peopleView,
+  savePersonnel,
+  togglePersonnelStatus,
+} from './administration/people'
+import {
+  deletePosition,
+  loadPositions,
+  openPositionModal,
+  positionsView,
+  savePosition,
+} from './administration/positions'
+import { _guardAdmin, _isSxAdmin } from './administration/shared'
+import { TabAdmin } from './organisation'
+
+interface Part {
+  /** In the element id of its section, and for `showSubTab`. */
+  at: number
+  label: string
+  view: () => unknown
+  load: () => unknown
+}
+const parts: readonly Part[] = [
+  { at: 0, label: '👥 Nhân sự', view: peopleView, load: loadPersonnel },
+  { at: 1, label: '🏢 Bộ phận', view: departmentsView, load: loadDepartments },
+  { at: 2, label: '🎖️ Chức vụ', view: positionsView, load: loadPositions },
+]
+let current = parts[0]!
+
+export async function showSubTab(at: number) {
+  current = parts.find((part) => part.at === Number(at)) ?? current
+  drawNow()
+  await current.load()
+}
+
+export const view = () =>
+  html`${tabBar(
+    parts.map(({ at, label }) => ({ key: String(at), label })),
+    String(current.at),
+    (key) => void showSubTab(Number(key)),
+    'Quản trị nhà máy',
+  )}
+  ${parts.map(
+    (part) =>
+      html`<section id="adminSubTab${part.at}" ?hidden=${part !== current}>
+        ${part === current ? part.view() : ''}
+      </section>`,
+  )}`
+
+/** Also after a change of the factory. */
+export const open = () => showSubTab(current.at)
+
+Object.assign(TabAdmin, {
+  init: open,
+  showSubTab,
+  closeModal: () => document.querySelector<HTMLElement>('#dialogs .modal .btn-close')?.click(),
+  _isSxAdmin,
+  _guardAdmin,
+  loadPersonnel,
+  openPersonnelModal,
+  savePersonnel,
+  togglePersonnelStatus,
+  filterPersonnel,
+  openDepartmentModal,
+  saveDepartment,
+  deleteDepartment,
+  openPositionModal,
+  savePosition,
+  deletePosition,
+})

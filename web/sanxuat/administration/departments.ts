@@ -1,0 +1,150 @@
+// The departments of the chosen factory, its shifts among them.
+import { html } from 'lit-html'
+import { showConfirm } from '#components/dialog'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { type Department, DEPARTMENTS } from '#records/departments'
+import type { DepartmentRow } from '#sanxuat/core/organisation'
+import * as organisation from '#sanxuat/organisation'
+import { SanxuatFactories } from '#sanxuat/page'
+import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import {
+  _guardAdmin,
+  addButton,
+  changes,
+  deleteButton,
+  editButton,
+  failed,
+  list,
+  type Reading,
+  rowActions,
+  saved,
+  wrong,
+} from './shared'
+
+const types = { ca_sx: 'Ca sản xuất', ca_tn: 'Ca tiếp nhận', quan_ly: 'Bộ phận QL' } as const
+const typeChoices = [
+  { value: 'ca_sx', label: 'Ca sản xuất' },
+  { value: 'ca_tn', label: 'Ca tiếp nhận' },
+  { value: 'quan_ly', label: 'Bộ phận quản lý' },
+]
+
+let state: Reading = 'quiet'
+
+export async function loadDepartments() {
+  state = 'loading'
+  try {
+    await organisation.loadDepartments()
+    state = 'ready'
+  } catch (error) {
+    console.warn('[departments]', error)
+    state = 'failed'
+  }
+  redraw()
+}
+
+/** After a change: the page's shifts are made of these departments. */
+async function changed() {
+  QCache.drop('sx:shifts')
+  modules._forgetSXShifts?.()
+  await loadDepartments()
+}
+
+const here = () => modules.currentFactory ?? ''
+export const scopeName = () => organisation.scope.parent?.name || SanxuatFactories.getName(here()) || here()
+
+/** A department is stored by its id; older records hold a name. */
+export const departmentOf = (stored: string | undefined): DepartmentRow | undefined => {
+  const { parent, children } = organisation.scope
+  const own = [...(parent ? [parent] : []), ...children]
+  return stored ? own.find(({ id, name }) => id === stored || name === stored) : undefined
+}
+
+export const _getDepartmentName = (stored: string | undefined): string =>
+  departmentOf(stored)?.name ?? organisation.allDepartments.find(({ id }) => id === stored)?.name ?? stored ?? ''
+
+let form: Form | undefined
+
+export function openDepartmentModal(id?: string) {
+  const department = organisation.scope.children.find((one) => one.id === id)
+  form = ModalForm.create<DepartmentRow>('adminDepartment', {
+    titleConfig: { create: 'Thêm bộ phận mới', edit: 'Sửa bộ phận' },
+    saveLabel: 'Lưu',
+    customBodyHtml: html`<p>Bộ phận con của: <b>${scopeName()}</b></p>`,
+    fields: [
+      { key: 'name', label: 'Tên bộ phận *' },
+      { key: 'code', label: 'Mã bộ phận', placeholder: 'VD: CSX1' },
+      { key: 'type', label: 'Loại', type: 'select', options: typeChoices, defaultValue: 'ca_sx' },
+      { key: 'description', label: 'Mô tả', type: 'textarea', full: true },
+    ],
+    onSave: (typed) => store(typed, department),
+  })
+  form.open(department)
+}
+
+export const saveDepartment = () => form?.save()
+
+async function store(typed: Record<string, any>, department?: DepartmentRow) {
+  if (!_guardAdmin('Chỉ admin được sửa bộ phận')) return false
+  const fields = {
+    name: String(typed.name).trim(),
+    code: String(typed.code).trim(),
+    type: (typed.type || 'ca_sx') as NonNullable<Department['type']>,
+    description: String(typed.description).trim(),
+    factory: here(),
+    parentId: organisation.scope.parent?.id ?? null,
+  }
+  if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
+  const updatedAt = serverTimestamp()
+  try {
+    if (department)
+      await saved(
+        updateDoc(doc(db, DEPARTMENTS, department.id), { ...changes(fields, department), updatedAt }),
+        'Cập nhật bộ phận thành công',
+      )
+    else
+      await saved(
+        addDoc(collection(db, DEPARTMENTS), { ...fields, createdAt: updatedAt, updatedAt }),
+        'Thêm bộ phận thành công',
+      )
+  } catch (error) {
+    return failed('Lỗi lưu bộ phận: ', error)
+  }
+  void changed()
+  return true
+}
+
+export async function deleteDepartment(id: string) {
+  if (!_guardAdmin('Chỉ admin được xóa bộ phận')) return
+  if (!(await showConfirm('Bạn có chắc muốn xóa bộ phận này?'))) return
+  try {
+    await saved(deleteDoc(doc(db, DEPARTMENTS, id)), 'Đã xóa bộ phận')
+  } catch (error) {
+    return void failed('Lỗi xóa: ', error)
+  }
+  await changed()
+}
+
+export const departmentsView = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      ${addButton('+ Thêm bộ phận', () => openDepartmentModal())}
+      <span>Phòng ban cha: <b>${scopeName()}</b></span>
+    </div>
+    ${list({
+      heads: ['STT', 'Tên bộ phận', 'Loại', 'Mã', 'Thao tác'],
+      rows: organisation.scope.children,
+      state,
+      again: loadDepartments,
+      empty: 'Chưa có bộ phận con',
+      cells: ({ id, name, type, code }, number) =>
+        html`<td>${number}</td>
+          <td><b>${name}</b></td>
+          <td>${(type && types[type]) ?? '—'}</td>
+          <td>${code}</td>
+          ${rowActions(
+            editButton(() => openDepartmentModal(id)),
+            deleteButton(() => deleteDepartment(id)),
+          )}`,
+    })}`

@@ -1,0 +1,254 @@
+// The people of the chosen factory, and sign-in accounts for new ones.
+import { html } from 'lit-html'
+import type { Choice } from '#components/choices'
+import { showConfirm } from '#components/dialog'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw, typed as textIn } from '#components/screens'
+import { factories } from '#records/factories'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import * as organisation from '#sanxuat/organisation'
+import { answered, collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
+import { updateDoc, where } from '#utils/db'
+import { modules } from '#utils/modules'
+import { accountProblem, createAccount } from '#utils/new-account'
+import { notify } from '#utils/notify'
+import { settings } from '#utils/settings'
+import { compareText } from '#utils/text'
+import { _getDepartmentName, departmentOf } from './departments'
+import { loadPositions, positionName, positions } from './positions'
+import {
+  _guardAdmin,
+  addButton,
+  changes,
+  editButton,
+  failed,
+  list,
+  type Reading,
+  rowActions,
+  saved,
+  wrong,
+} from './shared'
+
+type Person = Personnel & { id: string }
+
+const SEARCH = 'adminPersonnelSearch'
+const SHORTEST = 6
+
+const people = { rows: [] as Person[], factory: '', state: 'quiet' as Reading }
+
+const nameOf = ({ hoTen, name }: Personnel) => hoTen || name || ''
+const here = () => modules.currentFactory ?? ''
+
+const catalogs = () =>
+  Promise.all([organisation.departmentsReady(), positions.rows.length ? undefined : loadPositions()])
+
+export async function loadPersonnel() {
+  const factory = here()
+  if (people.factory !== factory) Object.assign(people, { factory, rows: [] })
+  people.state = 'loading'
+  redraw()
+  try {
+    await catalogs()
+    const active = query(collection(db, PERSONNEL), where('status', '==', 'active'))
+    const { docs } = answered(await getDocs(active))
+    if (factory !== here()) return
+    people.rows = docs
+      .map((one) => ({ ...(one.data() as Personnel), id: one.id }))
+      .filter((person) => (!!person.factory && person.factory === factory) || !!departmentOf(person.department))
+      .sort((a, b) => compareText(a.hoTen, b.hoTen))
+    people.state = 'ready'
+  } catch (error) {
+    console.error('[people]', error)
+    people.state = 'failed'
+    notify('Lỗi tải nhân sự', 'error')
+  }
+  redraw()
+}
+
+// ---- the form
+
+/** What is stored stays to be chosen, also where it lies outside the factory. */
+const withStored = (offered: Choice[], stored: string | undefined, label: (value: string) => string) =>
+  !stored || offered.some(({ value }) => value === stored)
+    ? offered
+    : [...offered, { value: stored, label: label(stored) }]
+
+const factoryChoices = () =>
+  Object.entries(factories).map(([value, { shortName }]) => ({ value, label: `${value} - ${shortName}` }))
+
+function departmentChoices() {
+  const { parent, children } = organisation.scope
+  return [...(parent ? [parent] : []), ...children].map(({ id, name = '' }) => ({ value: id, label: name }))
+}
+
+let form: Form | undefined
+
+export async function openPersonnelModal(id?: string) {
+  try {
+    await catalogs()
+  } catch (error) {
+    return void failed('Lỗi tải bộ phận: ', error)
+  }
+  const person = people.rows.find((one) => one.id === id)
+  const shown = person && {
+    id: person.id,
+    hoTen: nameOf(person),
+    factory: person.factory ?? '',
+    department: departmentOf(person.department)?.id ?? person.department ?? '',
+    position: person.position ?? '',
+    phone: person.phone ?? '',
+  }
+  const account = [
+    {
+      key: 'username',
+      label: 'Tên đăng nhập (username) *',
+      hint: `Sẽ tạo tài khoản: username@${settings.mailDomain}`,
+    },
+    { key: 'password', label: 'Mật khẩu *', type: 'password', placeholder: 'Tối thiểu 6 ký tự' } as const,
+  ]
+  const positionChoices = positions.rows.map((one) => ({ value: one.id, label: one.name ?? '' }))
+  form = ModalForm.create('adminPerson', {
+    titleConfig: { create: 'Thêm nhân sự mới', edit: 'Sửa nhân sự' },
+    saveLabel: 'Lưu',
+    fields: [
+      { key: 'hoTen', label: 'Họ và Tên *', full: true },
+      ...(person ? [] : account),
+      {
+        key: 'factory',
+        label: 'Nhà máy',
+        type: 'select',
+        placeholder: '-- Chọn --',
+        options: withStored(factoryChoices(), shown?.factory, String),
+      },
+      {
+        key: 'department',
+        label: 'Bộ phận',
+        type: 'select',
+        placeholder: '-- Chọn --',
+        options: withStored(departmentChoices(), shown?.department, _getDepartmentName),
+      },
+      {
+        key: 'position',
+        label: 'Chức vụ',
+        type: 'select',
+        placeholder: '-- Chọn --',
+        options: withStored(positionChoices, shown?.position, positionName),
+      },
+      { key: 'phone', label: 'Số điện thoại', type: 'tel' },
+    ],
+    onSave: (typed) => store(typed, person),
+  })
+  form.open(shown)
+}
+
+export const savePersonnel = () => form?.save()
+
+async function store(typed: Record<string, any>, person?: Person) {
+  if (!_guardAdmin('Chỉ admin được thêm/sửa nhân sự')) return false
+  const text = (key: string) => String(typed[key] ?? '').trim()
+  const name = text('hoTen')
+  if (!name) return wrong(form!, 'hoTen', 'Vui lòng nhập họ tên')
+  const fields = {
+    hoTen: name,
+    name,
+    factory: text('factory'),
+    department: text('department'),
+    position: text('position'),
+    phone: text('phone'),
+  }
+  try {
+    if (person) {
+      const before = { factory: '', department: '', position: '', phone: '', ...person }
+      await saved(
+        updateDoc(doc(db, PERSONNEL, person.id), { ...changes(fields, before), updatedAt: serverTimestamp() }),
+        'Cập nhật nhân sự thành công',
+      )
+    } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
+  } catch (error) {
+    const problem = accountProblem(error)
+    return problem ? wrong(form!, 'username', `Lỗi: ${problem}`) : failed('Lỗi: ', error)
+  }
+  void loadPersonnel()
+  return true
+}
+
+async function add(fields: Personnel, username: string, password: string) {
+  if (!username) return wrong(form!, 'username', 'Vui lòng nhập tên đăng nhập')
+  if (password.length < SHORTEST) return wrong(form!, 'password', 'Mật khẩu phải có ít nhất 6 ký tự')
+  const same = query(collection(db, PERSONNEL), where('username', '==', username), limit(1))
+  const taken = await getDocs(same).catch((error: unknown) => console.warn('[people]', error)) // the account tells
+  if (taken?.size) return wrong(form!, 'username', 'Username đã tồn tại!')
+  const email = `${username}@${settings.mailDomain}`
+  const at = serverTimestamp()
+  const record = { ...fields, username, email, status: 'active', disabled: false, role: 'user' }
+  await createAccount(email, password, (uid) =>
+    setDoc(doc(db, PERSONNEL, uid), { ...record, createdAt: at, updatedAt: at }),
+  )
+  notify('Thêm nhân sự thành công', 'success')
+  return true
+}
+
+/** The person is out at once, on every page and on the server. */
+export async function togglePersonnelStatus(id: string) {
+  if (!_guardAdmin('Chỉ admin được đổi trạng thái nhân sự')) return
+  if (!(await showConfirm('Bạn có chắc muốn vô hiệu hóa nhân sự này?'))) return
+  const gone = { status: 'inactive', disabled: true, updatedAt: serverTimestamp() }
+  try {
+    await saved(updateDoc(doc(db, PERSONNEL, id), gone), 'Đã vô hiệu hóa')
+  } catch (error) {
+    return void failed('Lỗi: ', error)
+  }
+  await loadPersonnel()
+}
+
+// ---- the list
+
+const factoryName = (code = '') =>
+  Object.hasOwn(factories, code) ? `${code} - ${factories[code as keyof typeof factories].shortName}` : code
+
+export const filterPersonnel = redraw
+
+export function peopleView() {
+  const search = textIn(SEARCH).toLowerCase()
+  const found = people.rows.filter((person) =>
+    [nameOf(person), person.phone, _getDepartmentName(person.department), positionName(person.position)].some((text) =>
+      (text ?? '').toLowerCase().includes(search),
+    ),
+  )
+  return html`<div class="k-bar mb-2">
+      ${addButton('+ Thêm nhân sự', () => openPersonnelModal())}
+      <div class="k-push">
+        <input
+          class="form-control"
+          type="search"
+          id=${SEARCH}
+          placeholder="Tìm kiếm theo tên, SĐT..."
+          aria-label="Tìm kiếm theo tên, SĐT..."
+          @input=${filterPersonnel}
+        />
+      </div>
+    </div>
+    ${list({
+      heads: ['STT', 'Họ và Tên', 'Nhà máy', 'Chức vụ', 'Bộ phận', 'SĐT', 'Thao tác'],
+      rows: found,
+      state: people.state,
+      again: loadPersonnel,
+      empty: search ? 'Không tìm thấy nhân sự phù hợp' : 'Chưa có nhân sự',
+      cells: (person, number) =>
+        html`<td>${number}</td>
+          <td><b>${nameOf(person)}</b></td>
+          <td>${factoryName(person.factory)}</td>
+          <td>${positionName(person.position)}</td>
+          <td>${_getDepartmentName(person.department)}</td>
+          <td>${person.phone}</td>
+          ${rowActions(
+            editButton(() => openPersonnelModal(person.id)),
+            {
+              icon: '🚫 Vô hiệu hóa',
+              title: 'Vô hiệu hóa',
+              run: () => togglePersonnelStatus(person.id),
+              danger: true,
+            },
+          )}`,
+    })}`
+}

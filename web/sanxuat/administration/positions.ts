@@ -1,0 +1,122 @@
+// The company's positions.
+import { html } from 'lit-html'
+import { showConfirm } from '#components/dialog'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { type Position, POSITIONS } from '#records/departments'
+import { CatalogCache } from '#utils/catalog-cache'
+import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import {
+  _guardAdmin,
+  addButton,
+  changes,
+  deleteButton,
+  editButton,
+  failed,
+  list,
+  type Reading,
+  rowActions,
+  saved,
+  wrong,
+} from './shared'
+
+type PositionRow = Position & { id: string }
+
+export const positions = { rows: [] as PositionRow[], state: 'quiet' as Reading }
+
+/** Without a level a position stands behind all others. */
+const place = ({ level }: Position) => level || 99
+
+export async function loadPositions() {
+  positions.state = 'loading'
+  try {
+    const rows = await CatalogCache.list<Position>(db, POSITIONS)
+    positions.rows = rows.sort((a, b) => place(a) - place(b))
+    positions.state = 'ready'
+  } catch (error) {
+    console.warn('[positions]', error)
+    positions.state = 'failed'
+  }
+  redraw()
+}
+
+export const positionName = (id: string | undefined) =>
+  (id && positions.rows.find((one) => one.id === id)?.name) || id || ''
+
+let form: Form | undefined
+
+export function openPositionModal(id?: string) {
+  const position = positions.rows.find((one) => one.id === id)
+  form = ModalForm.create<PositionRow>('adminPosition', {
+    titleConfig: { create: 'Thêm chức vụ mới', edit: 'Sửa chức vụ' },
+    saveLabel: 'Lưu',
+    fields: [
+      { key: 'name', label: 'Tên chức vụ *' },
+      { key: 'code', label: 'Mã chức vụ', placeholder: 'VD: CT' },
+      { key: 'level', label: 'Cấp bậc (1 = cao nhất)', type: 'number', min: 0 },
+      { key: 'description', label: 'Mô tả', type: 'textarea', full: true },
+    ],
+    onSave: (typed) => store(typed, position),
+  })
+  form.open(position)
+}
+
+export const savePosition = () => form?.save()
+
+async function store(typed: Record<string, any>, position?: PositionRow) {
+  if (!_guardAdmin('Chỉ admin được sửa chức vụ')) return false
+  const fields = {
+    name: String(typed.name).trim(),
+    code: String(typed.code).trim(),
+    level: Math.trunc(typed.level ?? 0) || null,
+    description: String(typed.description).trim(),
+  }
+  if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên chức vụ')
+  const updatedAt = serverTimestamp()
+  try {
+    if (position)
+      await saved(
+        updateDoc(doc(db, POSITIONS, position.id), { ...changes(fields, position), updatedAt }),
+        'Cập nhật chức vụ thành công',
+      )
+    else
+      await saved(
+        addDoc(collection(db, POSITIONS), { ...fields, createdAt: updatedAt, updatedAt }),
+        'Thêm chức vụ thành công',
+      )
+  } catch (error) {
+    return failed('Lỗi lưu chức vụ: ', error)
+  }
+  void loadPositions()
+  return true
+}
+
+export async function deletePosition(id: string) {
+  if (!_guardAdmin('Chỉ admin được xóa chức vụ')) return
+  if (!(await showConfirm('Bạn có chắc muốn xóa chức vụ này?'))) return
+  try {
+    await saved(deleteDoc(doc(db, POSITIONS, id)), 'Đã xóa chức vụ')
+  } catch (error) {
+    return void failed('Lỗi xóa: ', error)
+  }
+  await loadPositions()
+}
+
+export const positionsView = () =>
+  html`<div class="k-bar mb-2">${addButton('+ Thêm chức vụ', () => openPositionModal())}</div>
+    ${list({
+      heads: ['STT', 'Tên chức vụ', 'Mã', 'Cấp bậc', 'Thao tác'],
+      rows: positions.rows,
+      state: positions.state,
+      again: loadPositions,
+      empty: 'Chưa có chức vụ',
+      cells: ({ id, name, code, level }, number) =>
+        html`<td>${number}</td>
+          <td><b>${name}</b></td>
+          <td>${code}</td>
+          <td>${level}</td>
+          ${rowActions(
+            editButton(() => openPositionModal(id)),
+            deleteButton(() => deletePosition(id)),
+          )}`,
+    })}`

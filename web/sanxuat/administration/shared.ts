@@ -1,0 +1,132 @@
+// What the parts of the administration tab share: who may write, the lists, and what is said after a save.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { reasonOf } from '#components/dialog'
+import type { Form } from '#components/modal-form'
+import { failure, skeleton } from '#components/screens'
+import { SxPerm } from '#sanxuat/perm'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+
+/** Auditors see what administrators see. */
+export const _isSxAdmin = () => SxPerm.isAdmin()
+export const mayAdminister = () => _isSxAdmin() && !modules.__RO_ACTIVE__
+
+/** Before every write; the access rules ask again. */
+export function _guardAdmin(refusal: string): boolean {
+  if (mayAdminister()) return true
+  notify(refusal, 'error')
+  return false
+}
+
+export const me = () => modules.currentUser?.id ?? ''
+
+/** Waits for a write and says what became of it; a refusal is thrown. */
+export async function saved(write: Promise<unknown>, message: string) {
+  if (await whenSaved(write)) notify(message, 'success')
+  else notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
+}
+
+/** `what` begins the message: "Lỗi lưu kho: ". */
+export function failed(what: string, error: unknown): false {
+  console.error('[administration]', error)
+  notify(`${what}${reasonOf(error)}`, 'error')
+  return false
+}
+
+/** Says at the field and in a toast what is wrong there. */
+export function wrong(form: Form, key: string, message: string): false {
+  form.setFieldError(key, message)
+  notify(message, 'error')
+  return false
+}
+
+/** The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. */
+export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(next).filter(([name, value]) => value !== shown[name as keyof Fields]),
+  ) as Partial<Fields>
+
+// ---- lists
+
+export type Reading = 'quiet' | 'loading' | 'ready' | 'failed'
+
+export interface ListOptions<Row> {
+  /** Heads of the columns. */
+  heads: readonly string[]
+  rows: readonly Row[]
+  cells: (row: Row, number: number) => unknown
+  empty: unknown
+  state?: Reading
+  again?: () => unknown
+}
+
+/** A numbered list in a card; earlier rows stay when a reading fails. */
+export const list = <Row extends { id: string }>({ heads, rows, cells, empty, state, again }: ListOptions<Row>) =>
+  html`<div class="card">
+    ${
+      state === 'failed'
+        ? html`<div class="card-body">
+            ${failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void again?.())}
+          </div>`
+        : nothing
+    }
+    ${
+      !rows.length && state && state !== 'ready'
+        ? state === 'failed'
+          ? nothing
+          : skeleton()
+        : html`<div class="k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  ${heads.map((head) => html`<th class=${head === 'Thao tác' ? 'text-end' : ''}>${head}</th>`)}
+                </tr>
+              </thead>
+              <tbody>
+                ${
+                  rows.length
+                    ? repeat(
+                        rows,
+                        ({ id }) => id,
+                        (row, at) =>
+                          html`<tr data-id=${row.id}>
+                            ${cells(row, at + 1)}
+                          </tr>`,
+                      )
+                    : html`<tr>
+                        <td colspan=${heads.length}><div class="k-state">${empty}</div></td>
+                      </tr>`
+                }
+              </tbody>
+            </table>
+          </div>`
+    }
+  </div>`
+
+/** The last cell of a row: its buttons, for who may press them. */
+export const rowActions = (
+  ...buttons: readonly (false | { icon: unknown; title: string; run: () => unknown; danger?: boolean })[]
+) =>
+  html`<td class="text-end">
+    ${buttons.map((button) =>
+      button
+        ? html`<button
+            type="button"
+            class=${button.danger ? 'btn btn-link text-danger' : 'btn btn-link'}
+            title=${button.title}
+            data-write
+            @click=${button.run}
+          >
+            ${button.icon}
+          </button>`
+        : nothing,
+    )}
+  </td>`
+
+export const editButton = (run: () => unknown) => ({ icon: '✏️ Sửa', title: 'Sửa', run })
+export const deleteButton = (run: () => unknown) => ({ icon: '🗑️ Xóa', title: 'Xóa', run, danger: true })
+
+export const addButton = (label: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-primary" data-write @click=${run}>${label}</button>`

@@ -1,0 +1,2 @@
+// The administration of the factory.
+export { open, view } from '#sanxuat/administration'

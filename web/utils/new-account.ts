@@ -1,0 +1,41 @@
+// A sign-in account for somebody else, made without signing the person at this device out.
+import { deleteApp, initializeApp } from 'firebase/app'
+import {
+  connectAuthEmulator,
+  createUserWithEmailAndPassword,
+  deleteUser,
+  inMemoryPersistence,
+  initializeAuth,
+} from 'firebase/auth'
+import { app, whenEmbedded } from './backend'
+
+/**
+ * `store` writes the record that belongs to the account, by its id. When that fails the account goes again, so that the
+ * user name stays free.
+ */
+export async function createAccount(email: string, password: string, store: (uid: string) => Promise<unknown>) {
+  const second = initializeApp(app.options, `account ${Date.now()}`)
+  try {
+    const auth = initializeAuth(second, { persistence: inMemoryPersistence })
+    whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
+    const { user } = await createUserWithEmailAndPassword(auth, email, password)
+    try {
+      await store(user.uid)
+    } catch (error) {
+      await deleteUser(user).catch((failed: unknown) => console.error('[account]', email, failed))
+      throw error
+    }
+    await auth.signOut()
+    return user.uid
+  } finally {
+    void deleteApp(second).catch(console.warn)
+  }
+}
+
+const reasons: Record<string, string> = {
+  'auth/email-already-in-use': 'Username đã tồn tại trong hệ thống!',
+  'auth/weak-password': 'Mật khẩu quá yếu (cần ít nhất 6 ký tự)',
+  'auth/invalid-email': 'Username không hợp lệ (không dùng ký tự đặc biệt)',
+}
+/** What went wrong with the account itself, in words; undefined for any other failure. */
+export const accountProblem = (error: unknown): string | undefined => reasons[(error as { code?: string }).code ?? '']
