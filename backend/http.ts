@@ -4,16 +4,34 @@ import { gzip } from 'node:zlib'
 
 export class TooLarge extends Error {}
 
+/** The address that a request comes from. Only a proxy on this machine is believed when it names another one. */
+export function senderOf({ socket, headers }: IncomingMessage): string {
+  const address = socket.remoteAddress ?? ''
+  const [named] = String(headers['x-forwarded-for'] ?? '')
+    .split(',')
+    .slice(-1)
+  return named?.trim() && /^(::ffff:)?127\.|^::1$/.test(address) ? named.trim() : address
+}
+
+/** Milliseconds for a body, and for each of its bytes at most: a line of 10 kB/s is slow, what takes longer only waits. */
+const PATIENCE = 30_000
+const SLOWEST = 0.1
+
 /** The whole body; fails with `TooLarge` above the limit (bytes). For files use the stream itself. */
 export async function readBody(request: IncomingMessage, limit = 1 << 20): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
-  // The request stays open on a failure, so that it can still be answered.
-  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
-    if ((size += chunk.length) > limit) throw new TooLarge(`More than ${limit} bytes`)
-    chunks.push(chunk)
+  const late = setTimeout(() => request.destroy(), PATIENCE + limit * SLOWEST).unref()
+  try {
+    // The request stays open on a failure, so that it can still be answered.
+    for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+      if ((size += chunk.length) > limit) throw new TooLarge(`More than ${limit} bytes`)
+      chunks.push(chunk)
+    }
+    return Buffer.concat(chunks)
+  } finally {
+    clearTimeout(late)
   }
-  return Buffer.concat(chunks)
 }
 
 /** Bytes from which compressing is quicker than a slow line. */

@@ -19,6 +19,7 @@ import { servePages } from './pages'
 import { fileRules } from './rules/files'
 import { openRules } from './rules/index'
 import { liveRules } from './rules/live'
+import { partnerOf, staff } from './rules/people'
 import type { Backend, Service } from './services'
 
 export interface BackendOptions {
@@ -87,7 +88,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const { verify } = identity
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
   const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
-  const streams = new Documents(store, { verify, judge: await openRules(store) })
+  const streams = new Documents(store, {
+    verify,
+    judge: await openRules(store),
+    known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
+  })
 
   const services: Service[] = [serveDocuments(streams, packed), identity, files, live]
 

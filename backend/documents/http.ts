@@ -21,7 +21,9 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
       if (!database || !method) return false
       try {
         const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null
-        const body = JSON.parse((await readBody(request, 1 << 25)).toString() || '{}') as Message
+        const largest = documents.access.known(documents.caller(token)) ? 1 << 25 : 1 << 18
+        const body = JSON.parse((await readBody(request, largest)).toString() || '{}') as Message | null
+        if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         sendJson(response, 200, documents.call(method, database, parent, body, token))
       } catch (problem) {
         let error = problem

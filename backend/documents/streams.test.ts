@@ -39,7 +39,7 @@ function follow(documents: Documents, structuredQuery: Record<string, unknown>) 
 test('who comes back to a list with a limit gets what changed since, and no more', () => {
   const store = openStore(':memory:')
   const judge = { known: new Map(), mayRead: () => true, checkRead() {}, checkQuery() {} } as unknown as Judge
-  const documents = new Documents(store, { verify: () => null, judge: () => judge })
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
   const admin = new Admin(store)
   const write = (id: number, at: number, factory = 'A1') => ({ set: `batches/${id}`, data: { at, factory } })
   admin.commit(Array.from({ length: 100 }, (_, at) => write(at, at)))

@@ -1,5 +1,6 @@
 // What pages ask of the documents: listeners, writes and single calls. Messages are the protocol's own JSON; how they
 // travel is not known here.
+import { Pace } from '#backend/pace'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import { StoreError, type Change, type Commit, type Fields, type Query } from './contract'
@@ -20,6 +21,8 @@ export interface Stream {
 export interface Access {
   verify: (token: string | null) => Caller | null
   judge: (caller: Caller | null) => Judge
+  /** Whether this is somebody of the company or of a partner; anybody else may have made the account a moment ago. */
+  known: (caller: Caller | null) => boolean
 }
 
 /** The numbers of the errors, and the HTTP status of each. */
@@ -38,6 +41,14 @@ const errors: Record<string, [code: number, status: number]> = {
 
 /** The largest request that the hosted service takes, in bytes. */
 const largestRequest = 11_534_336
+/** What all accounts of nobody together, and each of them, may store: bytes at once, and milliseconds for each more. */
+const strangersTogether = new Pace(1 << 20, 3)
+const eachStranger = new Pace(1 << 16, 60)
+/** The least that a document costs. */
+const leastSize = 1024
+
+/** Lists that one page may follow at the same time. */
+const mostTargets = 1000
 /** How long a listener goes on before its token is looked at again, in milliseconds. */
 const trusted = 1000
 
@@ -60,6 +71,13 @@ function checkRequest(writes: Write[]) {
   const text = JSON.stringify(writes)
   if (text.length > largestRequest / 4 && Buffer.byteLength(text) > largestRequest)
     throw new StoreError('INVALID_ARGUMENT', `Request payload size exceeds the limit: ${largestRequest} bytes.`)
+}
+
+/** Somebody who is nobody here wants to store this. */
+function checkStranger(stranger: string, writes: Write[]) {
+  const size = Math.max(Buffer.byteLength(JSON.stringify(writes)), writes.length * leastSize)
+  if (!eachStranger.take(stranger, size) || !strangersTogether.take('', size))
+    throw new StoreError('RESOURCE_EXHAUSTED', 'This account cannot store so much')
 }
 
 /** References are kept without the name of the database. */
@@ -173,6 +191,7 @@ class Listen implements Stream {
     const judge = this.judge()
     this.send({ targetChange: { targetChangeType: 'ADD', targetIds: [id] } })
     try {
+      if (this.targets.size >= mostTargets) throw new StoreError('RESOURCE_EXHAUSTED', 'Too many lists at once')
       const target: Target = { id, watched: new Set() }
       if (documents) target.path = documentPath(documents.documents[0])
       else if (query) target.query = { parent: relative(query.parent), structuredQuery: query.structuredQuery }
@@ -455,9 +474,13 @@ export class Documents {
   }
 
   commit(writes: Write[], token: string | null): Commit {
+    const caller = this.caller(token)
     checkRequest(writes)
-    const judge = this.access.judge(this.caller(token))
-    return this.store.commit(writes, (changes) => judge.checkWrites(changes))
+    const judge = this.access.judge(caller)
+    return this.store.commit(writes, (changes) => {
+      judge.checkWrites(changes)
+      if (!this.access.known(caller)) checkStranger(caller?.uid ?? '', writes)
+    })
   }
 
   /** After the store was emptied: pages drop what they have. */

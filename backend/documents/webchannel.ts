@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Writable } from 'node:stream'
 import { constants, createGzip } from 'node:zlib'
-import { readBody } from '#backend/http'
+import { readBody, senderOf } from '#backend/http'
 import type { Documents, Message, Send, Stream } from './streams'
 
 /** How long a channel waits for its page after the connection broke; then it is freed. Milliseconds. */
@@ -14,8 +14,10 @@ const keepAlive = 30_000
 const largestChunk = 1 << 18
 const largestAnswer = 1 << 23
 const largestBody = 1 << 26
-/** The same for the first request of a channel, which comes before anybody is known. */
-const largestGreeting = 1 << 20
+/** The same for somebody who is not known, or not yet. */
+const largestUnknown = 1 << 18
+/** Open channels of one account or, of who has none, from one address. A page has two. */
+const mostChannels = 1000
 
 /** Documents shrink to a twentieth; each message still goes out at once. */
 const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
@@ -41,7 +43,10 @@ class Channel {
   }, keepAlive - 5000)
   private waiting?: ReturnType<typeof setTimeout>
 
-  constructor(private readonly closed: () => void) {
+  constructor(
+    readonly known: boolean,
+    private readonly closed: () => void,
+  ) {
     this.noops.unref()
     this.wait()
   }
@@ -159,6 +164,7 @@ const bearer = (form: URLSearchParams) =>
 
 export class Channels {
   private readonly open = new Map<string, Channel>()
+  private readonly owners = new Map<string, number>()
 
   constructor(
     private readonly documents: Documents,
@@ -172,11 +178,24 @@ export class Channels {
       response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
       response.end(framed(JSON.stringify(value)))
     }
-    const largest = id && this.open.has(id) ? largestBody : largestGreeting
+    const largest = this.open.get(id ?? '')?.known ? largestBody : largestUnknown
     const form = new URLSearchParams(request.method === 'POST' ? (await readBody(request, largest)).toString() : '')
 
     if (!id) {
-      const channel = new Channel(() => this.open.delete(channel.id))
+      const caller = this.documents.access.verify(bearer(form))
+      const owner = caller?.uid ?? ` ${senderOf(request)}`
+      const count = this.owners.get(owner) ?? 0
+      if (count >= mostChannels) {
+        response.writeHead(429, { 'content-type': 'text/plain' }).end('Too many channels')
+        return
+      }
+      this.owners.set(owner, count + 1)
+      const channel = new Channel(this.documents.access.known(caller), () => {
+        if (!this.open.delete(channel.id)) return
+        const left = this.owners.get(owner)! - 1
+        if (left) this.owners.set(owner, left)
+        else this.owners.delete(owner)
+      })
       this.open.set(channel.id, channel)
       channel.stream =
         kind === 'Listen'

@@ -3,10 +3,13 @@ import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
 import { readBody, sendJson, TooLarge } from '#backend/http'
+import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
 import { type Call, type Entry, FunctionError, functions } from './registry'
 
+/** Bytes of a request, and of one by somebody who is not signed in. */
 const LARGEST = 25 << 20
+const LARGEST_UNKNOWN = 1 << 16
 const address = /^(\/[\w-]+\/([a-z]+-[a-z]+\d))\/([\w-]+)$/
 
 function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
@@ -28,6 +31,8 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
   let error = thrown
   if (error instanceof TooLarge)
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
+  if (error instanceof IdentityError && error.code === 'TOO_MANY_ATTEMPTS_TRY_LATER')
+    error = new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
   if (!(error instanceof FunctionError)) {
     console.error(`[functions] ${name}:`, error)
     error = new FunctionError('INTERNAL', 'Máy chủ gặp lỗi, vui lòng thử lại sau.')
@@ -56,7 +61,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
         const gone = new AbortController()
         response.once('close', () => gone.abort())
-        const body = await readBody(request, LARGEST)
+        const body = await readBody(request, caller ? LARGEST : LARGEST_UNKNOWN)
         const answer = await entry.handler({
           data: parse(entry, request, body),
           caller,

@@ -2,7 +2,10 @@
 import { randomBytes, randomInt, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import { deleteField } from '#backend/documents/plain'
+import { senderOf } from '#backend/http'
+import { inTurn } from '#backend/identity/passwords'
 import { type Mail, sendMail } from '#backend/outside/mail'
+import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import { settings } from '#utils/settings'
 import { FunctionError, type OpenCall, plain, text } from './registry'
@@ -11,6 +14,8 @@ import { emailOf } from './sign-in'
 const VALID = 10 * 60_000
 const TRIES = 5
 const GAP = 60_000
+/** In place of an account that is not there. */
+const NOBODY = '-'
 const HOUR = 3_600_000
 const LETTERS_AN_HOUR = 5
 
@@ -35,12 +40,13 @@ const pathOf = (uid: string) => `accountRecovery/${uid}`
 const derive = promisify(scrypt) as (code: string, salt: Buffer, length: number) => Promise<Buffer>
 
 /** Slow on purpose: six digits are soon tried through by somebody who got hold of the hash. */
-async function hashCode(code: string, salt = randomBytes(16)) {
-  return `${salt.toString('base64')}.${(await derive(code, salt, 32)).toString('base64')}`
+async function hashCode(uid: string, code: string, salt = randomBytes(16)) {
+  const hash = await inTurn({ key: uid, stranger: uid === NOBODY }, () => derive(code, salt, 32))
+  return `${salt.toString('base64')}.${hash.toString('base64')}`
 }
-async function matches(code: string, hash: string) {
+async function matches(uid: string, code: string, hash: string) {
   const salt = Buffer.from(hash.split('.')[0]!, 'base64')
-  return timingSafeEqual(Buffer.from(await hashCode(code, salt)), Buffer.from(hash))
+  return timingSafeEqual(Buffer.from(await hashCode(uid, code, salt)), Buffer.from(hash))
 }
 
 const mask = (email: string) => email.replace(/^(.{1,2}).*(?=@)/, '$1***')
@@ -55,29 +61,45 @@ Không đưa mã này cho bất kỳ ai, kể cả người xưng là nhân viê
 ${settings.companyName}`,
 })
 
+const changedLetter = (to: string, email: string): Mail => ({
+  to,
+  subject: 'Email khôi phục đã thay đổi',
+  text: `Email khôi phục tài khoản của bạn vừa được đổi sang ${mask(email)}.
+
+Nếu không phải bạn đổi, hãy báo ngay cho Bộ phận CNTT.
+
+${settings.companyName}`,
+})
+
+/** By the name that was asked for, whether it has an account or not: the answer must not tell. */
+const asked = [new Pace(1, GAP), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
+const bySender = new Pace(30, GAP)
+
+const tooSoon = () => new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
+
 /** Notes that a letter leaves now; false when too many did lately. */
-function maySend({ documents }: Backend, uid: string) {
+function maySend({ documents }: Backend, uid: string, gap: number) {
   const now = Date.now()
   const sent = (documents.get<Recovery>(pathOf(uid))?.sent ?? []).filter((at) => at > now - HOUR)
-  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - GAP)) return false
+  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - gap)) return false
   documents.set(pathOf(uid), { sent: [...sent, now] }, { merge: true })
   return true
 }
 
-async function newCode() {
+async function newCode(uid: string) {
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  return { code, stored: { hash: await hashCode(code), until: Date.now() + VALID, tries: 0 } }
+  return { code, stored: { hash: await hashCode(uid, code), until: Date.now() + VALID, tries: 0 } }
 }
 
 /** Uses the code up if it is right, and counts the try if not. */
 async function redeem<Kind extends 'claimed' | 'reset'>({ documents }: Backend, uid: string, kind: Kind, code: string) {
   const stored = documents.get<Recovery>(pathOf(uid))?.[kind]
   if (!stored || stored.until < Date.now() || stored.tries >= TRIES) {
-    await hashCode(code) // takes as long as a wrong code
+    await hashCode(uid, code) // takes as long as a wrong code
     return null
   }
   documents.update(pathOf(uid), { [`${kind}.tries`]: stored.tries + 1 })
-  if (!(await matches(code, stored.hash))) return null
+  if (!(await matches(uid, code, stored.hash))) return null
   if (documents.get<Recovery>(pathOf(uid))?.[kind]?.hash !== stored.hash) return null // used meanwhile
   documents.update(pathOf(uid), { [kind]: deleteField() })
   return stored as NonNullable<Recovery[Kind]>
@@ -94,17 +116,18 @@ function sixDigits(value: unknown) {
 async function sendReset(backend: Backend, username: string) {
   const account = backend.identity.getUserByEmail(emailOf(username))
   const email = account && !account.disabled && backend.documents.get<Recovery>(pathOf(account.uid))?.email
-  if (!email || !maySend(backend, account.uid)) return
-  const { code, stored } = await newCode()
+  if (!email || !maySend(backend, account.uid, 0)) return
+  const { code, stored } = await newCode(account.uid)
   backend.documents.set(pathOf(account.uid), { reset: stored }, { merge: true })
   await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
 }
 
 const steps: Record<string, (call: OpenCall) => unknown> = {
   /** Says the same for every name, at once: nobody learns here which accounts exist and where their letters go. */
-  'quen-mk-gui': ({ data, backend }) => {
+  'quen-mk-gui': ({ data, backend, request }) => {
     const username = text(data.tenDangNhap, 200)
     if (!username) throw new FunctionError('INVALID_ARGUMENT', 'Nhập tên đăng nhập.')
+    if (!bySender.take(senderOf(request)) || !asked.every((pace) => pace.take(emailOf(username)))) throw tooSoon()
     sendReset(backend, username).catch((error: unknown) => console.error('[recovery]', error))
     return {
       thongBao:
@@ -117,7 +140,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const password = typeof data.matKhauMoi === 'string' ? data.matKhauMoi : ''
     if (password.length < 8) throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu mới phải từ 8 ký tự.')
     const account = backend.identity.getUserByEmail(emailOf(text(data.tenDangNhap, 200)))
-    const right = await redeem(backend, account?.uid ?? '-', 'reset', code)
+    const right = await redeem(backend, account?.uid ?? NOBODY, 'reset', code)
     if (!account || account.disabled || !right) throw wrongCode()
     await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 })
     return {}
@@ -128,9 +151,8 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const uid = signedIn(call)
     const email = text(data.email, 200)
     if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
-    if (!maySend(backend, uid))
-      throw new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
-    const { code, stored } = await newCode()
+    if (!maySend(backend, uid, GAP)) throw tooSoon()
+    const { code, stored } = await newCode(uid)
     backend.documents.update(pathOf(uid), { claimed: { email, phone: text(data.sdt, 40), ...stored } })
     await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
     return { emailChe: mask(email) }
@@ -141,7 +163,10 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const right = await redeem(call.backend, uid, 'claimed', sixDigits(call.data.ma))
     if (!right) throw wrongCode()
     const { email, phone } = right
+    const before = call.backend.documents.get<Recovery>(pathOf(uid))?.email
     call.backend.documents.set(pathOf(uid), { email, phone, verifiedAt: new Date() }, { merge: true })
+    // An open session is enough to come here: the owner must learn of it where a stranger cannot take the letter away.
+    if (before && before !== email) await sendMail(call.backend, changedLetter(before, email))
     return { emailChe: mask(email) }
   },
 

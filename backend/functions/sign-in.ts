@@ -5,6 +5,7 @@ import { plain, text } from './registry'
 
 const TRIES = 5
 const PAUSE = 15 * 60_000
+const MOST_NAMES = 50_000
 
 /** By e-mail address, also of accounts that don't exist: strangers must not learn which do. */
 const wrong = new Map<string, { count: number; until: number }>()
@@ -26,7 +27,7 @@ export async function tryPassword({ identity }: Backend, email: string, password
   })
   if (account && account.lockedUntil > now) return locked(account.lockedUntil)
 
-  if (wrong.size > 10_000) for (const [key, { until }] of wrong) if (until <= now) wrong.delete(key)
+  if (wrong.size > MOST_NAMES) wrong.delete(wrong.keys().next().value!) // the oldest
   let entry = wrong.get(email)
   if (!entry || entry.until <= now) wrong.set(email, (entry = { count: 0, until: 0 }))
   if (entry.count >= TRIES) return locked(entry.until)

@@ -1,8 +1,9 @@
 // The accounts, their passwords and their sessions.
 import { createHash, randomBytes } from 'node:crypto'
 import { openDatabase } from '#backend/database'
+import { Pace } from '#backend/pace'
 import { type Account, type AccountChange, IdentityError, type IdentityOptions } from './contract'
-import { hashPassword, matchesHash } from './passwords'
+import { hashPassword, matchesHash, type Turn } from './passwords'
 import { makeToken, readToken } from './tokens'
 
 const schema = `
@@ -30,8 +31,11 @@ interface Row {
 }
 
 const HOUR = 3_600_000
-/** Wrong passwords for one address within a quarter of an hour, after which the service stops listening to it. */
+/** Wrong passwords for one account within a quarter of an hour, after which the service stops listening to it. */
 const GUESSES = 20
+const LETTERS_AN_HOUR = 5
+/** A device that was not used for so long signs in again; each renewal begins anew. */
+const SESSION = 60 * 24 * HOUR
 
 const random = (bytes: number) => randomBytes(bytes).toString('base64url')
 const digest = (code: string) => createHash('sha256').update(code).digest('base64url')
@@ -50,7 +54,8 @@ const toAccount = (row: Row): Account => ({
 
 function cleanEmail(email: string) {
   const clean = email.trim().toLowerCase()
-  if (!/^[\w.!#$%&'*+/=?^`{|}~-]+@[a-z0-9-]+(\.[a-z0-9-]+)*$/.test(clean)) throw new IdentityError('INVALID_EMAIL')
+  if (clean.length > 254 || !/^[\w.!#$%&'*+/=?^`{|}~-]+@[a-z0-9-]+(\.[a-z0-9-]+)*$/.test(clean))
+    throw new IdentityError('INVALID_EMAIL')
   return clean
 }
 
@@ -78,11 +83,11 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     return toAccount(row)
   }
 
-  async function create(user: AccountChange & { uid?: string; email: string; password: string }) {
+  async function create(user: AccountChange & { uid?: string; email: string; password: string }, turn?: Turn) {
     const email = cleanEmail(user.email)
     checkStrength(user.password)
     if (byEmail.get(email)) throw new IdentityError('EMAIL_EXISTS')
-    const hash = await hashPassword(user.password, cheapHash)
+    const hash = await hashPassword(user.password, turn ?? { key: email }, cheapHash)
     if (user.uid && find(user.uid)) throw new IdentityError('DUPLICATE_LOCAL_ID')
     const now = Date.now()
     return save({
@@ -104,7 +109,8 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
   async function update(uid: string, change: AccountChange) {
     const email = change.email === undefined ? undefined : cleanEmail(change.email)
     if (change.password !== undefined) checkStrength(change.password)
-    const hash = change.password === undefined ? undefined : await hashPassword(change.password, cheapHash)
+    const hash =
+      change.password === undefined ? undefined : await hashPassword(change.password, { key: uid }, cheapHash)
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
     return save({
@@ -119,36 +125,32 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     })
   }
 
-  const guesses = new Map<string, { count: number; until: number }>()
-  function countGuess(email: string) {
-    const now = Date.now()
-    if (guesses.size > 10_000) for (const [key, { until }] of guesses) if (until < now) guesses.delete(key)
-    const known = guesses.get(email)
-    if (known && known.until > now) known.count++
-    else guesses.set(email, { count: 1, until: now + HOUR / 4 })
-  }
+  const guesses = new Pace(GUESSES, HOUR / 4 / GUESSES)
+  const letters = [new Pace(1, HOUR / 60), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
 
-  const nobody = hashPassword(random(9), cheapHash) // an unknown address takes as long as a wrong password
+  const nobody = hashPassword(random(9), { key: '' }, cheapHash) // an unknown address takes as long as a wrong password
   async function check(email: string, password: string) {
-    const row = byEmail.get(email.trim().toLowerCase()) as Row | undefined
-    return (await matchesHash(password, row?.hash ?? (await nobody))) && row ? toAccount(row) : null
+    const key = email.trim().toLowerCase()
+    const row = byEmail.get(key) as Row | undefined
+    const turn = { key: row?.uid ?? key, stranger: !row }
+    return (await matchesHash(password, row?.hash ?? (await nobody), turn)) && row ? toAccount(row) : null
   }
 
   async function signIn(email: string, password: string) {
     const key = cleanEmail(email)
-    const guess = guesses.get(key)
-    if (guess && guess.count >= GUESSES && guess.until > Date.now())
-      throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+    // Before the look: guesses that come side by side count, too.
+    if (!guesses.take(key)) throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
     const row = byEmail.get(key) as Row | undefined
     // Before the password is looked at: a lock that still tells right from wrong would not stop anybody.
     if (row && (row.disabled || row.locked > Date.now())) throw new IdentityError('USER_DISABLED')
     const account = await check(key, password)
-    if (!account) {
-      countGuess(key)
-      throw new IdentityError('INVALID_LOGIN_CREDENTIALS')
+    if (!account) throw new IdentityError('INVALID_LOGIN_CREDENTIALS')
+    guesses.free(key)
+    try {
+      db.prepare('update accounts set seen = ? where uid = ?').run(Date.now(), account.uid)
+    } catch (error) {
+      console.error('identity', error) // a full disk: whoever can make room must get in
     }
-    guesses.delete(key)
-    db.prepare('update accounts set seen = ? where uid = ?').run(Date.now(), account.uid)
     return account
   }
 
@@ -181,7 +183,8 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     const row = find(payload.sub)
     if (!row || row.session !== payload.session) throw new IdentityError('TOKEN_EXPIRED')
     if (row.disabled) throw new IdentityError('USER_DISABLED')
-    if (!use && Number(payload.exp) * 1000 <= Date.now()) throw new IdentityError('TOKEN_EXPIRED')
+    const end = use ? Number(payload.iat) * 1000 + SESSION : Number(payload.exp) * 1000
+    if (end <= Date.now()) throw new IdentityError('TOKEN_EXPIRED')
     return { account: toAccount(row), since: row.since, signedIn: Number(payload.auth_time) }
   }
 
@@ -211,7 +214,7 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     /** Sends a code that is good for an hour; an unknown address gets none, and the page does not learn it. */
     sendCode(email: string) {
       const account = getByEmail(cleanEmail(email))
-      if (!account) return
+      if (!account || !letters.every((pace) => pace.take(account.uid))) return
       const code = random(24)
       db.prepare('delete from codes where uid = ? or until < ?').run(account.uid, Date.now())
       db.prepare('insert into codes values(?, ?, ?, ?)').run(
@@ -238,7 +241,7 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     },
     clear: () => {
       db.exec('delete from accounts; delete from codes')
-      guesses.clear()
+      for (const pace of [guesses, ...letters]) pace.clear()
     },
     close: () => db.close(),
   }

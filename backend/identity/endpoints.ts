@@ -1,6 +1,7 @@
 // What the pages' SDK asks of the identity service.
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { readBody, sendJson } from '#backend/http'
+import { readBody, sendJson, senderOf, TooLarge } from '#backend/http'
+import { Pace } from '#backend/pace'
 import type { Accounts } from './accounts'
 import { type Account, IdentityError } from './contract'
 
@@ -9,7 +10,19 @@ type Body = Record<string, unknown>
 /** Seconds after which a new password, a new address or a deletion wants the password again. */
 const RECENT = 300
 
-const text = (value: unknown) => (typeof value === 'string' ? value : '')
+/** Bytes of a request, and signs of one text in it. */
+const LARGEST = 32_768
+const LONGEST = 4096
+
+/** For each sender; an administrator's page may make the accounts of a whole team. */
+const signUps = new Pace(30, 3000)
+const letters = new Pace(30, 60_000)
+
+function text(value: unknown) {
+  if (typeof value !== 'string') return ''
+  if (value.length > LONGEST) throw new IdentityError('INVALID_REQUEST')
+  return value
+}
 
 const session = (accounts: Accounts, account: Account, signedIn?: number) => ({
   localId: account.uid,
@@ -22,15 +35,19 @@ function recent({ signedIn }: { signedIn: number }) {
   if (Date.now() / 1000 - signedIn > RECENT) throw new IdentityError('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
 }
 
-const methods: Record<string, (accounts: Accounts, body: Body) => unknown> = {
-  async signUp(accounts, body) {
+function keepPace(pace: Pace, sender: string) {
+  if (!pace.take(sender)) throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+}
+
+const methods: Record<string, (accounts: Accounts, body: Body, sender: string) => unknown> = {
+  async signUp(accounts, body, sender) {
     if (!body.email) throw new IdentityError('ADMIN_ONLY_OPERATION') // nobody is here without a name
     const { email, password, displayName } = body
-    const account = await accounts.create({
-      email: text(email),
-      password: text(password),
-      displayName: text(displayName),
-    })
+    keepPace(signUps, sender)
+    const account = await accounts.create(
+      { email: text(email), password: text(password), displayName: text(displayName) },
+      { key: sender },
+    )
     return session(accounts, account)
   },
 
@@ -80,8 +97,9 @@ const methods: Record<string, (accounts: Accounts, body: Body) => unknown> = {
     return {}
   },
 
-  sendOobCode(accounts, { requestType, email }) {
+  sendOobCode(accounts, { requestType, email }, sender) {
     if (requestType !== 'PASSWORD_RESET') throw new IdentityError('OPERATION_NOT_ALLOWED')
+    keepPace(letters, sender)
     accounts.sendCode(text(email))
     return { email }
   },
@@ -115,16 +133,18 @@ export async function answerIdentity(
   const [, host, , call = ''] = url.pathname.split('/')
   if (host !== 'identitytoolkit.googleapis.com' && host !== 'securetoken.googleapis.com') return false
   try {
-    const body = (await readBody(request)).toString()
+    const body = (await readBody(request, LARGEST)).toString()
     if (host.startsWith('securetoken')) {
       sendJson(response, 200, renew(accounts, new URLSearchParams(body)))
       return true
     }
     const method = /^accounts:(\w+)$/.exec(decodeURIComponent(call))?.[1] ?? ''
     if (request.method !== 'POST' || !Object.hasOwn(methods, method)) throw new IdentityError('OPERATION_NOT_ALLOWED')
-    sendJson(response, 200, await methods[method]!(accounts, JSON.parse(body) as Body))
+    const sent: unknown = JSON.parse(body)
+    if (!sent || typeof sent !== 'object') throw new SyntaxError('Not an object')
+    sendJson(response, 200, await methods[method]!(accounts, sent as Body, senderOf(request)))
   } catch (error) {
-    const known = error instanceof IdentityError || error instanceof SyntaxError
+    const known = error instanceof IdentityError || error instanceof SyntaxError || error instanceof TooLarge
     if (!known) console.error('identity', error)
     const code = known ? 400 : 500
     const message = error instanceof IdentityError ? error.message : known ? 'INVALID_REQUEST' : 'INTERNAL_ERROR'

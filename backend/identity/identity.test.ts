@@ -134,3 +134,32 @@ test('a code from the letter sets a new password once', async () => {
   await expect(confirmPasswordReset(auth, code, 'another')).rejects.toThrow('auth/invalid-action-code')
   expect((await signInWithEmailAndPassword(auth, lan.email, 'new-password')).user.uid).toBe('lan')
 })
+
+test('under attack: guesses side by side are counted, letters have a pace, an old device signs in again', async () => {
+  await identity.createUser(lan)
+  const ask = (method: string, body: object) =>
+    fetch(`${address}/identitytoolkit.googleapis.com/v1/accounts:${method}`, {
+      method: 'POST',
+      body: JSON.stringify(body),
+    }).then(async (answer) => [answer.status, await answer.json()] as [number, { refreshToken: string }])
+  const signIn = (password: string) => ask('signInWithPassword', { email: lan.email, password })
+  const [, { refreshToken }] = await signIn(lan.password)
+  const guesses = await Promise.all(
+    Array.from({ length: 60 }, (_, n) => signIn(n === 40 ? lan.password : `guess ${n}`)),
+  )
+  expect(guesses.every(([status]) => status === 400)).toBe(true)
+
+  mails.length = 0
+  await Promise.all(
+    Array.from({ length: 20 }, () => ask('sendOobCode', { requestType: 'PASSWORD_RESET', email: lan.email })),
+  )
+  expect(mails).toHaveLength(1)
+
+  const renew = async () => {
+    const body = new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken })
+    return (await fetch(`${address}/securetoken.googleapis.com/v1/token`, { method: 'POST', body })).status
+  }
+  expect(await renew()).toBe(200)
+  vi.setSystemTime(Date.now() + 100 * 86_400_000)
+  expect(await renew()).toBe(400)
+})

@@ -1,5 +1,57 @@
-// Passwords are kept as scrypt hashes: `scrypt$N$salt$hash`.
+// Passwords are kept as scrypt hashes: `scrypt$N$salt$hash`. They are slow on purpose, so they wait in line: files, pages
+// and compression use the same few threads, and whoever sends a thousand guesses must not stand before everybody else.
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { IdentityError } from './contract'
+
+/** Of the four threads that the process has. */
+const AT_ONCE = 2
+/** How many may wait for one account, and for all names without one; more are refused at once, which costs nothing. */
+const LONGEST_LINE = 50
+
+/** For whom a hash is made: each gets a turn after the other. Names without an account come after all others. */
+export interface Turn {
+  key: string
+  stranger?: boolean
+}
+
+/** By key, in the order of their turns. */
+type Line = Map<string, (() => void)[]>
+const known: Line = new Map()
+const strangers: Line = new Map()
+let running = 0
+let waitingStrangers = 0
+
+function next() {
+  const line = known.size ? known : strangers
+  const [key, jobs] = line.entries().next().value ?? []
+  if (key === undefined || !jobs || running >= AT_ONCE) return
+  const job = jobs.shift()!
+  line.delete(key)
+  if (jobs.length) line.set(key, jobs) // to the end
+  running++
+  if (line === strangers) waitingStrangers--
+  job()
+}
+
+/** Does slow work in its turn. */
+export async function inTurn<Result>({ key, stranger }: Turn, work: () => Promise<Result>): Promise<Result> {
+  const line = stranger ? strangers : known
+  const jobs = line.get(key) ?? []
+  if ((stranger ? waitingStrangers : jobs.length) >= LONGEST_LINE)
+    throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+  await new Promise<void>((start) => {
+    jobs.push(start)
+    line.set(key, jobs)
+    if (stranger) waitingStrangers++
+    next()
+  })
+  try {
+    return await work()
+  } finally {
+    running--
+    next()
+  }
+}
 
 const derive = (password: string, salt: Buffer, N: number) =>
   new Promise<Buffer>((resolve, reject) =>
@@ -8,14 +60,15 @@ const derive = (password: string, salt: Buffer, N: number) =>
     ),
   )
 
-export async function hashPassword(password: string, cheap = false) {
+export async function hashPassword(password: string, turn: Turn, cheap = false) {
   const N = cheap ? 1024 : 32768
   const salt = randomBytes(16)
-  return `scrypt$${N}$${salt.toString('base64')}$${(await derive(password, salt, N)).toString('base64')}`
+  const hash = await inTurn(turn, () => derive(password, salt, N))
+  return `scrypt$${N}$${salt.toString('base64')}$${hash.toString('base64')}`
 }
 
-export async function matchesHash(password: string, stored: string) {
+export async function matchesHash(password: string, stored: string, turn: Turn) {
   const [, N, salt, hash] = stored.split('$')
   const expected = Buffer.from(hash!, 'base64')
-  return timingSafeEqual(await derive(password, Buffer.from(salt!, 'base64'), Number(N)), expected)
+  return timingSafeEqual(await inTurn(turn, () => derive(password, Buffer.from(salt!, 'base64'), Number(N))), expected)
 }

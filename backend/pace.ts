@@ -1,0 +1,35 @@
+// How much of something each address, account or name gets: so much at once, and what was used comes back over time.
+
+/** More keys than this are nobody's regular use; the oldest are forgotten. */
+const MOST_KEYS = 50_000
+
+export class Pace {
+  /** By key, when all that was taken will have come back. */
+  private readonly until = new Map<string, number>()
+
+  /** `atOnce` can be taken in one go; after that one comes back every `every` milliseconds. */
+  constructor(
+    private readonly atOnce: number,
+    private readonly every: number,
+  ) {}
+
+  /** Takes some if there is enough left; else takes nothing and answers false. */
+  take(key: string, amount = 1): boolean {
+    const now = Date.now()
+    const until = Math.max(this.until.get(key) ?? 0, now) + amount * this.every
+    if (until - now > this.atOnce * this.every) return false
+    this.until.delete(key) // the latest stand at the end
+    this.until.set(key, until)
+    if (this.until.size > MOST_KEYS) this.until.delete(this.until.keys().next().value!)
+    return true
+  }
+
+  /** Forgets what was taken. */
+  free(key: string) {
+    this.until.delete(key)
+  }
+
+  clear() {
+    this.until.clear()
+  }
+}
