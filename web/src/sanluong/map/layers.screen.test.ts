@@ -94,6 +94,7 @@ test('a roadmap that cannot be read is no empty one, and the map keeps its layer
 })
 
 test('the weather of today follows the declarations and moves on at midnight; that of a past day stays', async () => {
+  vi.setSystemTime('2031-05-01T23:59:00+07:00') // before the sign-in, which does not last for years
   const told = (ngay: string, idbophan: string, tinh_trang: string) => ({ ngay, idbophan, tinh_trang })
   const { documents } = await withBackend({
     'cansanluong_thoitiet/a': told('2031-05-01', 'to1', 'mua_to'),
@@ -118,7 +119,6 @@ test('the weather of today follows the declarations and moves on at midnight; th
     return document.getElementById('over')!.textContent!.replace(/\s+/g, ' ')
   }
 
-  vi.setSystemTime('2031-05-01T23:59:00+07:00')
   setWeatherLayer()
   await vi.waitFor(() => expect(panel()).toContain('1/2 điểm SX đã khai báo · ● tự cập nhật, lúc 23:59'))
   expect(panel()).toContain('Chưa khai: 1 điểm SX (lô để trong suốt)')
