@@ -46,6 +46,22 @@ export const sample = (): SampleRecords => ({
   [`${WRAP_TYPES}/pe05`]: { code: 'PE05', name: 'Màng PE 0,05 mm', ...stamps },
   [`${PALLET_TYPES}/go`]: { code: 'GO', name: 'Kệ gỗ', ...stamps },
   [`${PALLET_TYPES}/sat`]: { code: 'SAT', name: 'Kệ sắt', ...stamps },
+  [`${WAREHOUSES}/nguyen-lieu`]: {
+    code: 'NL',
+    name: 'Kho vật tư, hóa chất',
+    type: 'nguyen_lieu',
+    note: 'Dùng chung',
+    ...stamps,
+  },
+  [`${WAREHOUSES}/A1-cu`]: {
+    code: 'K0',
+    name: 'Kho tạm cũ',
+    type: 'trung_gian',
+    factory: 'A1',
+    deletedAt: new Date(),
+    deletedBy: 'admin',
+    ...stamps,
+  },
   ...Object.fromEntries(
     ['A1', 'A3', 'A4'].flatMap((factory) =>
       ['1', '2'].map((number) => [

@@ -2,7 +2,12 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import { DEPARTMENTS } from '#records/departments'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { PACKAGES } from '#records/packages'
 import { PERSONNEL } from '#records/personnel'
+import { FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
+import { WAREHOUSES } from '#records/warehouses'
 import { open, showSubTab, view } from '#sanxuat/administration'
 import { accountEmail } from '#utils/identity'
 import { auth } from '#utils/backend'
@@ -27,7 +32,8 @@ beforeEach(() => {
 })
 afterAll(() => {
   forget('box')
-  publish({ currentFactory: undefined, currentUser: undefined })
+  // Its shifts would be those of other test files, too.
+  publish({ currentFactory: undefined, currentUser: undefined, TabAdmin: undefined })
 })
 
 const rows = () => {
@@ -110,4 +116,43 @@ test('a new account leaves the administrator signed in, and goes again when its 
     status: 'active',
   })
   expect(auth.currentUser?.uid).toBe('tester')
+})
+
+test('a lot leaves the bin for good with its packages; what was restored meanwhile stays', async () => {
+  const bin = { factory: 'A1', deletedAt: new Date() }
+  const { documents } = await withBackend({
+    [`${FINISHED_LOTS}/lot`]: { ...bin, code: '7' },
+    [`${FINISHED_LOTS}/live`]: { factory: 'A1', code: '8' },
+    [`${PACKAGES}/k1`]: { lotId: 'lot' },
+    [`${PACKAGES}/k2`]: { lotId: 'live' },
+    [`${WAREHOUSES}/all`]: { code: 'K1', deletedAt: new Date() },
+    [`${WAREHOUSES}/a2`]: { ...bin, code: 'K2', factory: 'A2' },
+  })
+  await showSubTab(7)
+  expect(new Set(rows())).toEqual(new Set([`${FINISHED_LOTS}/lot`, `${WAREHOUSES}/all`]))
+  documents.update(`${WAREHOUSES}/all`, { deletedAt: null }) // somebody restores it
+  press('🧹 Dọn sạch (xóa vĩnh viễn tất cả)')
+  await vi.waitFor(() => press('Đồng ý'))
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Đã xóa vĩnh viễn 1 mục (1 lỗi)'))
+  const left = [`${FINISHED_LOTS}/lot`, `${PACKAGES}/k1`, `${PACKAGES}/k2`, `${WAREHOUSES}/all`]
+  expect(left.map((path) => !!documents.get(path))).toEqual([false, false, true, true])
+})
+
+test('one wrong factor refuses them all; factors of other sources that somebody else set meanwhile stay', async () => {
+  const place = `${FACTORY_SETTINGS}/${TSC_FACTORS}`
+  const sources = ['a', 'b', 'c'].map((id) => ({ id, name: id }))
+  const { documents } = await withBackend({
+    [`${MATERIAL_SOURCES}/default`]: { sources },
+    [place]: { default: 0.9, bySource: { a: 0.8, b: 0.7 } },
+  })
+  await showSubTab(5)
+  drawNow()
+  documents.update(place, { bySource: { a: 0.8, b: 0.7, c: 0.6 } })
+  fill({ 'tscDrc-a': '', 'tscDrc-b': '0' })
+  press('💾 Lưu hệ số quy đổi')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Hệ số nguồn không hợp lệ (> 0)'))
+  expect(documents.get(place)).toMatchObject({ bySource: { a: 0.8 } })
+  fill({ 'tscDrc-b': '0,75' })
+  press('💾 Lưu hệ số quy đổi')
+  await vi.waitFor(() => expect(documents.get(place)!.bySource).toEqual({ b: 0.75, c: 0.6 }))
 })

@@ -1,4 +1,4 @@
-// The factory's administration: its people and accounts, departments and positions.
+// The factory's administration: people and accounts, departments and positions, standards, rights, settings, the bin.
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { drawNow } from '#components/screens'
@@ -24,7 +24,36 @@ import {
   positionsView,
   savePosition,
 } from './administration/positions'
+import {
+  _permBadge,
+  openPermEditor,
+  permToggle,
+  permToggleFactory,
+  removePerm,
+  renderFactoryPerm,
+  rightsView,
+  savePerm,
+  toggleFactoryPerm,
+} from './administration/rights'
+import {
+  addCrewRow,
+  loadSettings,
+  removeCrewRow,
+  saveCrews,
+  saveNganCfg,
+  saveTscDrcCfg,
+  settingsView,
+} from './administration/settings'
 import { _guardAdmin, _isSxAdmin } from './administration/shared'
+import {
+  loadTCCSOverrides,
+  resetTCCSToDefault,
+  saveTCCSOverride,
+  selectTCCS,
+  standardsView,
+} from './administration/standards'
+import { purgeAllSxTrash, purgeSxItem, reloadSxTrash, restoreSxItem, trashView } from './administration/trash'
+import { deleteWarehouse, openWarehouseModal, saveWarehouse } from './administration/warehouses'
 import { TabAdmin } from './organisation'
 
 interface Part {
@@ -38,6 +67,10 @@ const parts: readonly Part[] = [
   { at: 0, label: '👥 Nhân sự', view: peopleView, load: loadPersonnel },
   { at: 1, label: '🏢 Bộ phận', view: departmentsView, load: loadDepartments },
   { at: 2, label: '🎖️ Chức vụ', view: positionsView, load: loadPositions },
+  { at: 3, label: '📏 Tiêu chuẩn', view: standardsView, load: loadTCCSOverrides },
+  { at: 4, label: '🔐 Phân quyền', view: rightsView, load: renderFactoryPerm },
+  { at: 5, label: '🏬 Kho & cấu hình', view: settingsView, load: loadSettings },
+  { at: 7, label: '🗑️ Thùng rác', view: trashView, load: reloadSxTrash },
 ]
 let current = parts[0]!
 
@@ -81,4 +114,27 @@ Object.assign(TabAdmin, {
   openPositionModal,
   savePosition,
   deletePosition,
+  selectTCCS,
+  saveTCCSOverride,
+  resetTCCSToDefault,
+  renderFactoryPerm,
+  _permBadge,
+  openPermEditor,
+  permToggle,
+  permToggleFactory,
+  savePerm,
+  removePerm,
+  toggleFactoryPerm,
+  openWarehouseModal,
+  saveWarehouse,
+  deleteWarehouse,
+  saveNganCfg,
+  addCrewRow,
+  removeCrewRow,
+  saveCrews,
+  saveTscDrcCfg,
+  reloadSxTrash,
+  restoreSxItem,
+  purgeSxItem,
+  purgeAllSxTrash,
 })

@@ -2,7 +2,8 @@
 import type { Trough } from '#records/production-batches'
 import { publish } from '#utils/modules'
 import { mean, round, showNumber } from '#utils/numbers'
-import { isWithin, phBand } from './core/limits'
+import { isWithin } from './core/limits'
+import { troughBand } from './standards'
 
 const fixed = (value: number, decimals: number) => round(value, decimals).toFixed(decimals)
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
@@ -75,7 +76,7 @@ function maskTime24(rawValue: string | null | undefined) {
 
 /** Readings of troughs outside the band of the product. */
 function analyzeMuongPH(channels: readonly Trough[] | null | undefined, product?: string) {
-  const band = phBand(product)
+  const band = troughBand(product)
   const all: number[] = []
   const analyzed = (channels ?? []).map(({ muong, ph, phDau, phGiua, phCuoi }) => {
     const readings = [ph, phDau, phGiua, phCuoi].filter(isNumber)

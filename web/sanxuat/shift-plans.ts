@@ -258,6 +258,13 @@ function knownCrews() {
   return crews
 }
 
+/** After the administration has changed them. */
+export function takeCrews(names: readonly string[]) {
+  crews = names
+  keepOnDevice(CREWS_HERE, names)
+  redraw()
+}
+
 /** The names of the crews; those that the device remembers when they cannot be read. */
 export async function loadCrews(): Promise<readonly string[]> {
   if (crews.length) return crews

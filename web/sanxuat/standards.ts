@@ -107,11 +107,17 @@ function validateAcidConcentration(acidType: string | null | undefined, concentr
   return { ok, maxVal, acidName, tccsName, message }
 }
 
+/** The pH in which latex coagulates, by the standard as it is now. */
+export const troughBand = (product?: string | null) => ({
+  ...phBand(product),
+  ...TCCSSpecs.getForProduct(product).taodong?._phSpec,
+})
+
 /** The pH of a trough. */
 function validateMuongPH(phValue: unknown, product?: string) {
   const value = leadingNumber(phValue)
   if (value === null) return { ok: true, min: 0, max: 0 }
-  const band = phBand(product)
+  const band = troughBand(product)
   return { ok: isWithin(value, band), ...band }
 }
 
@@ -157,7 +163,7 @@ export const TCCSValidator = {
   validateBatch,
   validateAcidConcentration,
   validateMuongPH,
-  getPHSpecText: (product?: string | null) => limitText(phBand(product)),
+  getPHSpecText: (product?: string | null) => limitText(troughBand(product)),
   getDryTempHint,
   getTCCSSummary,
 }

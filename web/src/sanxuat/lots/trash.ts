@@ -3,15 +3,13 @@
 import { reasonOf, showConfirm } from '#components/dialog'
 import { readContainers, XuatKho } from '#eudr/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { _audit } from '#sanxuat/audit'
-import { gradeKey, lotBales, lotCode, lotGrade, lotYear } from '#sanxuat/core/finished-lots'
-import { baleLines } from '#sanxuat/core/tank-lots'
-import { sameTopUps, takenBack, takenBy } from '#sanxuat/core/top-up'
-import { loadLots, lots, takeNumbers } from '#sanxuat/lot-book'
+import { lotBales, lotCode, lotYear } from '#sanxuat/core/finished-lots'
+import { sameTopUps, takenBack } from '#sanxuat/core/top-up'
+import { loadLots, lots } from '#sanxuat/lot-book'
+import { unbinLot } from '#sanxuat/lot-restore'
 import { SxPerm } from '#sanxuat/perm'
-import { db, deleteField, doc, getDocFromServer, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
-import { today } from '#utils/dates'
+import { db, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { deletedLots, hasShipped, liveLot, loadFinishedLots } from './book'
@@ -65,19 +63,6 @@ export async function deleteLot(id: string) {
 
 // ---- back from the bin
 
-/** What the tanks of a lot gave of its grade; undefined for a tank whose bales nobody counted. */
-async function balesOfTanks(lot: FinishedLot) {
-  const found = await Promise.all(
-    Object.keys(lot.hoBanh ?? {}).map(async (id) => {
-      const batch = (await getDocFromServer(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-      const lines = batch ? baleLines(batch) : []
-      const own = lines.filter(({ grade }) => gradeKey(grade) === gradeKey(lotGrade(lot)))
-      return [id, lines.length ? own.reduce((sum, { banh }) => sum + banh, 0) : undefined] as const
-    }),
-  )
-  return Object.fromEntries(found)
-}
-
 export async function restoreLot(id: string) {
   if (!SxPerm.guard('donggoi', 'delete')) return
   const lot = deletedLots().find((one) => one.id === id)
@@ -95,18 +80,8 @@ Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
       if (again && !(await showConfirm(question))) return
     }
     if (!(await showConfirm('Khôi phục lô này về Sổ Lô Thành Phẩm?'))) return
-    const back = { deletedAt: deleteField(), deletedBy: deleteField() }
     if (lot) {
-      const tanks = await balesOfTanks(lot)
-      const { product, materialSource } = lot
-      const factory = lot.factory || modules.currentFactory || ''
-      const year = lotYear(lot) ?? Number(today().slice(0, 4))
-      // In line with whoever packs lots of the same series now.
-      const taken = await takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
-        const found = takenBy(lot, await loadLots(), tanks)
-        if (!found.length) transaction.update(place(id), back)
-        return found
-      })
+      const taken = await unbinLot(lot)
       if (taken.length) {
         const codes = taken.map(lotCode).join(', ')
         return notify(
@@ -114,7 +89,7 @@ Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
           'error',
         )
       }
-    } else await updateDoc(place(id), back)
+    } else await updateDoc(place(id), { deletedAt: deleteField(), deletedBy: deleteField() })
     await modules.EudrBales?.setDeletedByLot(id, false)
     const note = { code: lot ? lotCode(lot) : id, note: 'Khôi phục từ Thùng rác' }
     void _audit('update', FINISHED_LOTS, id, lot ?? null, note)

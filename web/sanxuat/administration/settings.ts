@@ -1,0 +1,308 @@
+// Settings of all factories: what a compartment may lose, the factors from total solids to DRC, the crews.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton } from '#components/dialog'
+import { numberField, readTyped, typedNumber } from '#components/number-field'
+import { failure, redraw, skeleton } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { COMPARTMENT_LOSS, type CrewList, CREWS, FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
+import { _audit } from '#sanxuat/audit'
+import { type TscFactors, USUAL_FACTOR } from '#sanxuat/core/batch-tanks'
+import { HIGHEST_LOSS } from '#sanxuat/compartment-balance'
+import { takeCrews } from '#sanxuat/shift-plans'
+import { db, doc, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readNumber, showNumber } from '#utils/numbers'
+import { QCache } from '#utils/qcache'
+import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
+import { loadWarehouses, warehousesView } from './warehouses'
+
+const FRESH = 5 * 60_000
+const refusal = 'Chỉ admin được sửa cấu hình'
+
+interface Settings {
+  loss: number
+  factors: { default: number; bySource: Record<string, number> }
+  sources: readonly MaterialSource[]
+}
+let settings: Settings | undefined
+let unread = false
+let crewRows: { id: number; name: string }[] = []
+let lastRow = 0
+
+const place = (name: string) => doc(db, FACTORY_SETTINGS, name)
+const read = async (name: string) => (await getDoc(place(name))).data()
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+
+async function sourcesNow(): Promise<readonly MaterialSource[]> {
+  const known = modules.TabMES?.getMaterialSources() ?? []
+  if (known.length > 1) return known
+  const stored = await QCache.get('sx:matSources', FRESH, async () =>
+    (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
+  )
+  return (stored?.sources as MaterialSource[] | undefined) ?? []
+}
+
+/** Factors count only above 0. */
+const positive = (value: unknown) => {
+  const number = readNumber(value)
+  return number !== null && number > 0 ? number : undefined
+}
+
+function factorsOf(stored: TscFactors | undefined): Settings['factors'] {
+  const bySource = Object.entries(stored?.bySource ?? {}).flatMap(([id, value]) => {
+    const factor = positive(value)
+    return factor ? [[id, factor] as const] : []
+  })
+  return { default: positive(stored?.default) ?? USUAL_FACTOR, bySource: Object.fromEntries(bySource) }
+}
+
+const rowsOf = (names: readonly string[]) => (names.length ? names : ['']).map((name) => ({ id: ++lastRow, name }))
+
+export async function loadSettings() {
+  void loadWarehouses()
+  try {
+    const [loss, factors, crews, sources] = await Promise.all([
+      read(COMPARTMENT_LOSS),
+      read(TSC_FACTORS) as Promise<TscFactors | undefined>,
+      read(CREWS) as Promise<CrewList | undefined>,
+      sourcesNow(),
+    ])
+    settings = {
+      loss: readNumber(loss?.haoHutMax) ?? HIGHEST_LOSS,
+      factors: factorsOf(factors),
+      sources,
+    }
+    crewRows = rowsOf(Array.isArray(crews?.crews) ? crews.crews : [])
+    unread = false
+  } catch (error) {
+    console.warn('[settings]', error)
+    unread = true
+  }
+  redraw()
+}
+
+const textOf = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? ''
+const card = (title: string, body: unknown) =>
+  html`<section class="card">
+    <div class="card-body d-grid gap-2">
+      <h2 class="h6 m-0">${title}</h2>
+      ${body}
+    </div>
+  </section>`
+
+// ---- what a compartment may lose
+
+export async function saveNganCfg() {
+  if (!_guardAdmin(refusal)) return
+  const haoHutMax = readTyped(textOf('nganHaoHutMax'))
+  if (haoHutMax === null || haoHutMax < 0) return notify('Nhập định mức hao hụt hợp lệ (%)', 'error')
+  try {
+    const write = setDoc(place(COMPARTMENT_LOSS), { haoHutMax, ...stamps() }, { merge: true })
+    await saved(write, `Đã lưu định mức hao hụt ${showNumber(haoHutMax)}%`)
+  } catch (error) {
+    return void failed('Lỗi lưu: ', error)
+  }
+  QCache.drop('sx:nganBalance')
+  settings!.loss = haoHutMax
+  void _audit('update', FACTORY_SETTINGS, COMPARTMENT_LOSS, null, { haoHutMax })
+  modules._invalidateNganBal?.()
+  void modules.onEudrBinsRendered?.()
+  redraw()
+}
+
+export const _nganCfgCardHtml = () =>
+  card(
+    '⚖️ Định mức hao hụt ngăn lưu trữ (mủ tạp)',
+    html`<div class="k-bar align-items-center">
+        <label for="nganHaoHutMax">Cảnh báo khi hao hụt vượt</label>
+        <div style="flex:0 0 7rem">
+          ${numberField({ id: 'nganHaoHutMax', value: settings!.loss, unit: '%', readonly: !mayAdminister() })}
+        </div>
+        <span data-write>${busyButton('💾 Lưu', saveNganCfg)}</span>
+      </div>
+      <div class="form-text">
+        Áp cho cân bằng vật chất ngăn: nếu (đã ra lô + đang chế biến) VƯỢT quy khô dự kiến, hoặc hao hụt khi đóng ngăn
+        vượt định mức này → hiện cảnh báo đỏ trên card ngăn.
+      </div>`,
+  )
+
+// ---- from total solids to DRC
+
+const factorId = (source: string) => `tscDrc-${source}`
+
+export async function saveTscDrcCfg() {
+  if (!_guardAdmin(refusal)) return
+  const usual = readTyped(textOf('tscDrcDefault'))
+  if (usual === null || usual <= 0) return notify('Nhập hệ số mặc định hợp lệ (> 0)', 'error')
+  const { sources, factors } = settings!
+  const typed = new Map<string, number | undefined>()
+  for (const { id } of sources) {
+    const text = textOf(factorId(id))
+    const factor = text ? readTyped(text) : undefined
+    if (factor === null || (factor !== undefined && factor <= 0)) {
+      document.getElementById(factorId(id))?.focus()
+      return notify('Hệ số nguồn không hợp lệ (> 0)', 'error')
+    }
+    if (factor !== factors.bySource[id]) typed.set(id, factor)
+  }
+  let next: Settings['factors']
+  try {
+    next = await runTransaction(db, async (transaction) => {
+      // Somebody else may have set the factor of another source meanwhile.
+      const stored = (await transaction.get(place(TSC_FACTORS))).data() as TscFactors | undefined
+      const all = { ...factorsOf(stored).bySource, ...Object.fromEntries(typed) }
+      const bySource = Object.fromEntries(
+        Object.entries(all).filter((entry): entry is [string, number] => entry[1] !== undefined),
+      )
+      const mergeFields = ['default', 'bySource', 'updatedAt', 'updatedBy']
+      transaction.set(place(TSC_FACTORS), { default: usual, bySource, ...stamps() }, { mergeFields })
+      return { default: usual, bySource }
+    })
+    notify('Đã lưu hệ số quy đổi TSC → DRC', 'success')
+  } catch (error) {
+    return void failed('Lỗi lưu: ', error)
+  }
+  settings!.factors = next
+  void _audit('update', FACTORY_SETTINGS, TSC_FACTORS, null, next)
+  void modules.TabMES?.loadTscDrcFactors()
+  redraw()
+}
+
+export function _tscDrcCardHtml() {
+  const { factors, sources } = settings!
+  const readonly = !mayAdminister()
+  return card(
+    '🧪 Hệ số quy đổi TSC → DRC (hồ phối liệu) theo nguồn nguyên liệu',
+    html`<div class="form-text m-0">
+        DRC của hồ trước pha loãng = TSC × hệ số. Mỗi nguồn nguyên liệu có thể có hệ số riêng; để trống thì dùng hệ số
+        mặc định. DRC vẫn nhập tay được khi đã đo trực tiếp.
+      </div>
+      <div class="k-bar align-items-center">
+        <label for="tscDrcDefault">Hệ số mặc định</label>
+        <div style="flex:0 0 7rem">
+          ${numberField({ id: 'tscDrcDefault', value: factors.default, decimals: 4, readonly })}
+        </div>
+      </div>
+      <div class="k-scroll">
+        <table class="table k-table k-edit">
+          <thead>
+            <tr>
+              <th>Nguồn nguyên liệu</th>
+              <th>Hệ số riêng</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${
+              sources.length
+                ? repeat(
+                    sources,
+                    ({ id }) => id,
+                    ({ id, name, suffix }) =>
+                      html`<tr>
+                        <td>${name || id}${suffix ? ` (${suffix})` : nothing}</td>
+                        <td style="width:9rem">
+                          ${numberField({
+                            id: factorId(id),
+                            value: factors.bySource[id],
+                            decimals: 4,
+                            placeholder: typedNumber(factors.default, { decimals: 4 }),
+                            label: `Hệ số riêng: ${name || id}`,
+                            readonly,
+                          })}
+                        </td>
+                      </tr>`,
+                  )
+                : html`<tr>
+                    <td colspan="2">Chưa có nguồn NL — cấu hình ở app Chất lượng (Nguồn nguyên liệu).</td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+      <div data-write>${busyButton('💾 Lưu hệ số quy đổi', saveTscDrcCfg)}</div>`,
+  )
+}
+
+// ---- crews
+
+const crewId = (row: number) => `crewRow-${row}`
+
+export function addCrewRow() {
+  const [row] = rowsOf([''])
+  crewRows = [...crewRows, row!]
+  redraw()
+  requestAnimationFrame(() => document.getElementById(crewId(row!.id))?.focus())
+}
+
+export function removeCrewRow(row: number) {
+  crewRows = crewRows.filter(({ id }) => id !== row)
+  if (!crewRows.length) crewRows = rowsOf([])
+  redraw()
+}
+
+export async function saveCrews() {
+  if (!_guardAdmin(refusal)) return
+  const crews = [...new Set(crewRows.map(({ id }) => textOf(crewId(id))).filter(Boolean))]
+  try {
+    const write = setDoc(place(CREWS), { crews, ...stamps() }, { merge: true })
+    await saved(write, `Đã lưu danh mục Ca sản xuất (${crews.length} ca)`)
+  } catch (error) {
+    return void failed('Lỗi lưu: ', error)
+  }
+  takeCrews(crews)
+  crewRows = rowsOf(crews)
+  void _audit('update', FACTORY_SETTINGS, CREWS, null, { crews })
+  redraw()
+}
+
+export const _crewCardHtml = () =>
+  card(
+    '👷 Danh mục Ca sản xuất (kíp thực hiện)',
+    html`<div class="form-text m-0">
+        Các ca để chọn khi phân ca. Ca 1, 2, 3 chỉ là thứ tự trong ngày; đây là tên ca (kíp) thực sự làm việc.
+      </div>
+      ${repeat(
+        crewRows,
+        ({ id }) => id,
+        ({ id, name }) =>
+          html`<div class="input-group" style="max-width:28rem">
+            <input
+              class="form-control"
+              id=${crewId(id)}
+              placeholder="Tên ca thực hiện (VD: Ca Hùng)"
+              aria-label="Tên ca thực hiện"
+              ?readonly=${!mayAdminister()}
+              .value=${unlessTyped(name)}
+            />
+            <button
+              type="button"
+              class="btn btn-outline-danger"
+              title="Xóa"
+              data-write
+              @click=${() => removeCrewRow(id)}
+            >
+              ✕
+            </button>
+          </div>`,
+      )}
+      <div class="k-bar" data-write>
+        <button type="button" class="btn btn-outline-secondary" @click=${addCrewRow}>+ Thêm ca</button>
+        ${busyButton('💾 Lưu danh mục ca', saveCrews)}
+      </div>`,
+  )
+
+export const settingsView = () =>
+  html`<div class="d-grid gap-3" style="grid-template-columns:minmax(0,1fr)">
+    ${unread ? failure('Không tải được cấu hình.', 'Kiểm tra mạng rồi thử lại.', () => void loadSettings()) : nothing}
+    ${
+      settings
+        ? html`${_nganCfgCardHtml()} ${_tscDrcCardHtml()} ${_crewCardHtml()}`
+        : unread
+          ? nothing
+          : html`<div class="card">${skeleton()}</div>`
+    }
+    <div>${warehousesView()}</div>
+  </div>`

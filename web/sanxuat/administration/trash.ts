@@ -1,0 +1,211 @@
+// The factory's bin: production records and warehouses that were deleted, back to their lists or gone for good.
+import { html, nothing } from 'lit-html'
+import { busyButton, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type {} from '#eudr/bales'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LINE_RECORDS } from '#records/line-records'
+import { PACKAGES } from '#records/packages'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import type { StoredDate } from '#records/values'
+import { WAREHOUSES } from '#records/warehouses'
+import { _audit } from '#sanxuat/audit'
+import { lotCode } from '#sanxuat/core/finished-lots'
+import { unbinLot } from '#sanxuat/lot-restore'
+import {
+  answered,
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocs,
+  getDocsFromServer,
+  orderBy,
+  query,
+  runTransaction,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { instantOf, showDayTime } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { QCache } from '#utils/qcache'
+import { _guardAdmin, failed, list, mayAdminister, type Reading, rowActions } from './shared'
+
+interface Deleted {
+  deletedAt?: StoredDate
+  factory?: string
+  [field: string]: unknown
+}
+interface TrashItem {
+  id: string
+  col: string
+  docId: string
+  data: Deleted
+}
+
+const kinds: Record<string, { label: string; code: (data: Deleted) => unknown }> = {
+  [PRODUCTION_BATCHES]: { label: 'Hồ Tạo Đông', code: (one) => one.batchNo || one.batchCode || one.code },
+  [LINE_RECORDS]: { label: 'Phiếu DC', code: (one) => one.recordCode || one.recordNo },
+  [WAREHOUSES]: { label: 'Kho', code: ({ code, name }) => [code, name].filter(Boolean).join(' · ') },
+  [FINISHED_LOTS]: { label: 'Lô thành phẩm', code: (one) => one.code || one.lotCode },
+}
+/** These without a factory belong to all. */
+const shared = [PRODUCTION_BATCHES, WAREHOUSES]
+
+export const _trashCode = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
+
+const here = () => modules.currentFactory ?? ''
+const trash = { items: [] as TrashItem[], factory: '', state: 'quiet' as Reading, missing: [] as string[] }
+
+const time = ({ data }: TrashItem) => instantOf(data.deletedAt)?.getTime() ?? 0
+
+export async function loadSxTrash(): Promise<TrashItem[]> {
+  const factory = here()
+  const missing: string[] = []
+  const found = await Promise.all(
+    Object.keys(kinds).map(async (col) => {
+      try {
+        // Only records that have the field come back.
+        const { docs } = answered(await getDocs(query(collection(db, col), orderBy('deletedAt'))))
+        return docs
+          .map((one): TrashItem => ({ id: `${col}/${one.id}`, col, docId: one.id, data: one.data() }))
+          .filter(({ data }) => data.deletedAt)
+          .filter(({ data }) => data.factory === factory || (!data.factory && shared.includes(col)))
+      } catch (error) {
+        console.warn('[trash]', col, error)
+        missing.push(kinds[col]!.label)
+        return []
+      }
+    }),
+  )
+  const items = found.flat().sort((a, b) => time(b) - time(a))
+  if (factory === here()) Object.assign(trash, { items, factory, missing, state: 'ready' })
+  return items
+}
+
+export async function reloadSxTrash() {
+  if (trash.factory !== here()) trash.items = []
+  trash.state = 'loading'
+  redraw()
+  await loadSxTrash()
+  redraw()
+}
+
+const itemOf = (col: string, docId: string) => trash.items.find((one) => one.col === col && one.docId === docId)
+
+/** The lists that keep what was read for some minutes. */
+function forget(col: string) {
+  if (col === WAREHOUSES) QCache.drop('sx:warehouses')
+  else modules._invalidateNganBal?.()
+}
+
+export async function restoreSxItem(col: string, docId: string) {
+  if (!_guardAdmin('Chỉ admin được khôi phục dữ liệu đã xóa')) return
+  if (!(await showConfirm('Khôi phục mục này về danh sách?'))) return
+  const item = itemOf(col, docId)
+  try {
+    if (col === FINISHED_LOTS && item) {
+      const taken = await unbinLot({ ...item.data, id: docId } as FinishedLot)
+      if (taken.length)
+        throw new Error(`thùng / bành của lô đã được xếp vào lô ${taken.map(lotCode).join(', ')}. Xóa lô đó trước.`)
+      await modules.EudrBales?.setDeletedByLot(docId, false)
+    } else await updateDoc(doc(db, col, docId), { deletedAt: deleteField(), deletedBy: deleteField() })
+    void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
+    forget(col)
+    notify('Đã khôi phục', 'success')
+  } catch (error) {
+    return void failed('Lỗi khôi phục: ', error)
+  }
+  await reloadSxTrash()
+}
+
+/** With the packages of a lot. What was restored meanwhile stays. */
+export async function _hardDelete(col: string, docId: string) {
+  const packages =
+    col === FINISHED_LOTS
+      ? (await getDocsFromServer(query(collection(db, PACKAGES), where('lotId', '==', docId)))).docs
+      : []
+  await runTransaction(db, async (transaction) => {
+    const stored = await transaction.get(doc(db, col, docId))
+    if (stored.exists() && !stored.get('deletedAt')) throw new Error('Mục này vừa được khôi phục.')
+    for (const { ref } of packages) transaction.delete(ref)
+    transaction.delete(stored.ref)
+  })
+}
+
+const forGood = '\n⚠️ KHÔNG thể khôi phục lại!'
+
+export async function purgeSxItem(col: string, docId: string) {
+  if (!_guardAdmin('Chỉ admin được xóa vĩnh viễn')) return
+  if (!(await showConfirm(`XÓA VĨNH VIỄN mục này?${forGood}`))) return
+  const item = itemOf(col, docId)
+  try {
+    await _hardDelete(col, docId)
+    void _audit('delete', col, docId, item?.data, { note: 'XÓA VĨNH VIỄN (purge từ Thùng rác)' })
+    notify('Đã xóa vĩnh viễn', 'success')
+  } catch (error) {
+    failed('Lỗi xóa vĩnh viễn: ', error)
+  }
+  await reloadSxTrash()
+}
+
+export async function purgeAllSxTrash() {
+  if (!_guardAdmin('Chỉ admin được xóa vĩnh viễn')) return
+  const items = [...trash.items]
+  if (!items.length) return notify('Thùng rác trống', 'info')
+  if (!(await showConfirm(`XÓA VĨNH VIỄN toàn bộ ${items.length} mục trong thùng rác?${forGood}`))) return
+  let [gone, errors] = [0, 0]
+  for (const { col, docId, data } of items)
+    try {
+      await _hardDelete(col, docId)
+      void _audit('delete', col, docId, data, { note: 'XÓA VĨNH VIỄN (dọn sạch thùng rác)' })
+      gone++
+    } catch (error) {
+      console.error('[trash]', col, docId, error)
+      errors++
+    }
+  notify(`Đã xóa vĩnh viễn ${gone} mục${errors ? ` (${errors} lỗi)` : ''}`, errors ? 'warning' : 'success')
+  await reloadSxTrash()
+}
+
+export const trashView = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      ${busyButton('🔄 Tải lại', reloadSxTrash, { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
+      ${
+        mayAdminister() && trash.items.length
+          ? html`<span data-write
+              >${busyButton('🧹 Dọn sạch (xóa vĩnh viễn tất cả)', purgeAllSxTrash, {
+                look: 'btn btn-outline-danger',
+                busy: 'Đang xóa…',
+              })}</span
+            >`
+          : nothing
+      }
+      <span>Khôi phục dữ liệu đã xóa (hồ Tạo Đông · phiếu DC · lô thành phẩm · kho)</span>
+    </div>
+    ${
+      trash.missing.length
+        ? html`<p class="alert alert-warning py-2">Chưa đọc được: ${trash.missing.join(', ')}. Bấm 🔄 Tải lại.</p>`
+        : nothing
+    }
+    ${list({
+      heads: ['Loại', 'Mã / Tên', 'Ngày xóa', 'Thao tác'],
+      rows: trash.items,
+      state: trash.state,
+      again: reloadSxTrash,
+      empty: 'Thùng rác trống 🎉',
+      cells: ({ col, docId, data }) =>
+        html`<td>${kinds[col]?.label ?? col}</td>
+          <td><b>${_trashCode(col, data) || docId}</b></td>
+          <td>${showDayTime(data.deletedAt)}</td>
+          ${rowActions(
+            { icon: '♻️ Khôi phục', title: 'Khôi phục', run: () => restoreSxItem(col, docId) },
+            mayAdminister() && {
+              icon: '🗙 Xóa hẳn',
+              title: 'Xóa vĩnh viễn (không khôi phục được)',
+              run: () => purgeSxItem(col, docId),
+              danger: true,
+            },
+          )}`,
+    })}`

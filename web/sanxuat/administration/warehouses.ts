@@ -1,0 +1,151 @@
+// The warehouses of the chosen factory.
+import { html } from 'lit-html'
+import { showConfirm } from '#components/dialog'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { type Warehouse, WAREHOUSES } from '#records/warehouses'
+import { _audit } from '#sanxuat/audit'
+import { SanxuatFactories } from '#sanxuat/page'
+import { answered, collection, db, doc, getDocs, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import { compareText } from '#utils/text'
+import {
+  _guardAdmin,
+  addButton,
+  changes,
+  deleteButton,
+  editButton,
+  failed,
+  list,
+  me,
+  type Reading,
+  rowActions,
+  saved,
+  wrong,
+} from './shared'
+
+const types = { thanh_pham: 'Thành phẩm', nguyen_lieu: 'Nguyên liệu', trung_gian: 'Trung gian' } as const
+
+const here = () => modules.currentFactory ?? ''
+const stores = { rows: [] as Warehouse[], factory: '', state: 'quiet' as Reading }
+
+export async function loadWarehouses(): Promise<readonly Warehouse[]> {
+  const factory = here()
+  if (stores.factory !== factory) Object.assign(stores, { factory, rows: [] })
+  stores.state = 'loading'
+  try {
+    const { docs } = answered(await getDocs(collection(db, WAREHOUSES)))
+    if (factory !== here()) return stores.rows
+    stores.rows = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as Warehouse)
+      .filter((one) => !one.deletedAt && (!one.factory || one.factory === factory))
+      .sort((a, b) => compareText(a.code || a.name, b.code || b.name))
+    stores.state = 'ready'
+  } catch (error) {
+    console.warn('[warehouses]', error)
+    stores.state = 'failed'
+  }
+  redraw()
+  return stores.rows
+}
+
+/** The lot book keeps the list for some minutes. */
+async function changed() {
+  QCache.drop('sx:warehouses')
+  await loadWarehouses()
+}
+
+let form: Form | undefined
+
+export function openWarehouseModal(id?: string) {
+  const store = stores.rows.find((one) => one.id === id)
+  form = ModalForm.create<Warehouse>('adminWarehouse', {
+    titleConfig: { create: 'Thêm kho mới', edit: 'Sửa kho' },
+    saveLabel: 'Lưu',
+    fields: [
+      { key: 'code', label: 'Mã kho *', placeholder: 'VD: K1' },
+      { key: 'name', label: 'Tên kho *', placeholder: 'VD: Kho thành phẩm A' },
+      {
+        key: 'type',
+        label: 'Loại kho',
+        type: 'select',
+        options: Object.entries(types).map(([value, label]) => ({ value, label })),
+        defaultValue: 'thanh_pham',
+      },
+      { key: 'note', label: 'Ghi chú', type: 'textarea', full: true },
+    ],
+    onSave: (typed) => keep(typed, store),
+  })
+  form.open(store)
+}
+
+export const saveWarehouse = () => form?.save()
+
+async function keep(typed: Record<string, any>, store?: Warehouse) {
+  if (!_guardAdmin('Chỉ admin được sửa kho')) return false
+  const fields = {
+    code: String(typed.code).trim(),
+    name: String(typed.name).trim(),
+    type: (typed.type || 'thanh_pham') as NonNullable<Warehouse['type']>,
+    note: String(typed.note).trim(),
+    factory: here(),
+    status: 'active' as const,
+  }
+  if (!fields.code || !fields.name) return wrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
+  const updatedAt = serverTimestamp()
+  try {
+    if (store) {
+      const next = changes(fields, store)
+      await saved(updateDoc(doc(db, WAREHOUSES, store.id), { ...next, updatedAt }), 'Cập nhật kho thành công')
+      void _audit('update', WAREHOUSES, store.id, store, fields)
+    } else {
+      const place = doc(collection(db, WAREHOUSES))
+      await saved(setDoc(place, { ...fields, createdAt: updatedAt, updatedAt }), 'Thêm kho thành công')
+      void _audit('create', WAREHOUSES, place.id, null, fields)
+    }
+  } catch (error) {
+    return failed('Lỗi lưu kho: ', error)
+  }
+  void changed()
+  return true
+}
+
+export async function deleteWarehouse(id: string) {
+  if (!_guardAdmin('Chỉ admin được xóa kho')) return
+  if (!(await showConfirm('Xóa kho này?'))) return
+  const store = stores.rows.find((one) => one.id === id)
+  try {
+    await saved(
+      updateDoc(doc(db, WAREHOUSES, id), { deletedAt: serverTimestamp(), deletedBy: me() || null }),
+      'Đã xóa kho (khôi phục được ở Thùng rác)',
+    )
+    void _audit('delete', WAREHOUSES, id, store)
+  } catch (error) {
+    return void failed('Lỗi xóa: ', error)
+  }
+  await changed()
+}
+
+export const warehousesView = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      ${addButton('+ Thêm kho', () => openWarehouseModal())}
+      <span>Kho của NM: <b>${SanxuatFactories.getName(here()) || here()}</b></span>
+    </div>
+    ${list({
+      heads: ['STT', 'Mã kho', 'Tên kho', 'Loại', 'Ghi chú', 'Thao tác'],
+      rows: stores.rows,
+      state: stores.state,
+      again: loadWarehouses,
+      empty: 'Chưa có kho — bấm "+ Thêm kho"',
+      cells: ({ id, code, name, type, note }, number) =>
+        html`<td>${number}</td>
+          <td><b>${code}</b></td>
+          <td>${name}</td>
+          <td>${(type && types[type]) ?? type}</td>
+          <td class="k-wrap">${note}</td>
+          ${rowActions(
+            editButton(() => openWarehouseModal(id)),
+            deleteButton(() => deleteWarehouse(id)),
+          )}`,
+    })}`
