@@ -10,6 +10,7 @@ const before = { TabMES: modules.TabMES, showToast: modules.showToast, currentUs
 
 beforeEach(() => {
   told.length = 0
+  modules._forgetSXShifts?.()
   save.mockResolvedValue()
   publish({
     TabMES: { saveLineRecord: save },
