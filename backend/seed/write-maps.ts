@@ -28,8 +28,10 @@ const write = (name: string, data: object) => writeFileSync(`${folder}/${name}`,
 mkdirSync(folder, { recursive: true })
 
 const { lots, roads } = makeLand(wholeCompany.lotsOfTeam)
-write('dorvan_lots.geojson', makeGardens(wholeCompany, '2026-01-01').map)
+const drawn = '2026-01-01'
+write('dorvan_lots.geojson', makeGardens(wholeCompany, drawn).map)
 write('roads-graph.json', roads)
+write('version.json', { updatedAt: drawn, lots: lots.length, roads: roads.edges.length })
 
 const confidence = ['cao', 'cao', 'kha', 'kiem']
 const projects = (Object.keys(teams) as TeamPrefix[]).flatMap((team, order) => {

@@ -40,6 +40,8 @@ export const page = {
   lotMarkers: [] as Marker[],
   allFarms: new Set<string>(),
   usingOfflineStyle: false,
+  /** What the farm filter says; empty: all. */
+  farmFilter: '',
 
   // ---- the destination (search/)
   selectedLot: undefined as Lot | undefined,
@@ -47,6 +49,9 @@ export const page = {
   currentPopup: undefined as Popup | undefined,
   destinationMarker: undefined as Marker | undefined,
   customDestMarker: undefined as Marker | undefined,
+
+  /** The sheet with the chosen destination is shown. */
+  navPanelOpen: false,
 
   // ---- the position (position/)
   currentPosition: undefined as DevicePosition | undefined,
@@ -58,6 +63,8 @@ export const page = {
   // ---- route options (options/)
   routeAlternatives: [] as Route[],
   selectedRouteIndex: 0,
+  /** The panel with the ways to the destination is shown. */
+  optionsOpen: false,
 
   // ---- guidance (guidance/)
   isNavigating: false,

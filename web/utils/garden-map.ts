@@ -10,6 +10,7 @@ import {
 } from '#records/garden-map'
 import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
+import { keepMapCopy, parsedMap } from './map-copy'
 import { whenSaved } from './when-saved'
 
 /** What a document may hold, less some room for the other fields. */
@@ -20,30 +21,12 @@ const PATIENCE = 60_000
 
 const EMPTY: GardenMap = { type: 'FeatureCollection', features: [] }
 
-function parsed(text: string | null | undefined): GardenMap | undefined {
-  try {
-    const map = JSON.parse(text ?? '') as GardenMap | null
-    return map?.type === 'FeatureCollection' && Array.isArray(map.features) ? map : undefined
-  } catch {
-    return undefined
-  }
-}
-
-/** All keys or none: half a copy would pass for another version. */
-function keepCopy({ data, updatedAt }: Pick<GardenMapDocument, 'data' | 'updatedAt'>) {
-  const kept =
-    keepOnDevice(MAP_COPY.stamp, updatedAt) &&
-    keepOnDevice(MAP_COPY.at, String(Date.now())) &&
-    keepOnDevice(MAP_COPY.data, data)
-  if (!kept) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
-}
-
 /**
  * The map, without features when none was ever uploaded. A failed read rejects. With `fresh` the server is asked, and
  * the device's copy stays until the answer is there.
  */
 export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> {
-  const copy = fresh ? undefined : parsed(deviceText(MAP_COPY.data))
+  const copy = fresh ? undefined : parsedMap(deviceText(MAP_COPY.data))
   if (copy) return copy
   const snapshot = await (fresh ? getDocFromServer : getDoc)(doc(db, APP_SETTINGS, GARDEN_MAP))
   const stored = snapshot.data() as Partial<GardenMapDocument> | undefined
@@ -52,9 +35,9 @@ export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> 
     for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
     return EMPTY
   }
-  const map = parsed(stored.data)
+  const map = parsedMap(stored.data)
   if (!map) throw new Error('Bản đồ vườn trên máy chủ bị hỏng')
-  keepCopy({ data: stored.data, updatedAt: stored.updatedAt ?? '' })
+  keepMapCopy(stored.data, stored.updatedAt ?? '')
   return map
 }
 
@@ -75,6 +58,6 @@ export async function saveGardenMap(map: GardenMap) {
   batch.set(doc(db, APP_SETTINGS, GARDEN_MAP), document, { merge: true })
   batch.set(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
   const arrived = await whenSaved(batch.commit(), PATIENCE)
-  keepCopy(document)
+  keepMapCopy(document.data, document.updatedAt)
   return arrived
 }

@@ -1,0 +1,57 @@
+// Open alerts of the gardens, by lot: only signed-in people get them.
+import { redraw } from '#components/screens'
+import { type LotAlerts, page } from '#danduong/page'
+import { ALERTS, type GardenAlert } from '#records/alerts'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { publish } from '#utils/modules'
+
+const PATIENCE = 8000
+let shown = 0
+
+/** What is open on each lot: kinds in the order met, each once. */
+export function alertsByLot(alerts: (Partial<GardenAlert> & { id: string })[]): Record<string, LotAlerts> {
+  const lots: Record<string, LotAlerts> = {}
+  for (const { id, lotId, lotName = '', alertType, alertTypes = [] } of alerts) {
+    if (!lotId) continue
+    const lot = (lots[_loKeyOf(lotId)] ??= { alertTypes: [], docIds: [], lotName })
+    for (const type of [alertType, ...alertTypes]) if (type && !lot.alertTypes.includes(type)) lot.alertTypes.push(type)
+    lot.docIds.push(id)
+  }
+  return lots
+}
+
+/** Refreshes them; on a failure those known before stay. */
+export async function loadAlerts() {
+  if (!page.currentUser || !navigator.onLine) return
+  let timer: ReturnType<typeof setTimeout> | undefined
+  try {
+    const late = new Promise<never>((_, fail) => {
+      timer = setTimeout(() => fail(new Error('quá hạn 8 giây')), PATIENCE)
+    })
+    const read = async () => {
+      const { answered, collection, db, getDocs, query, where } = await import('#danduong/documents')
+      const open = query(collection(db, ALERTS), where('status', 'in', ['active', 'assigned', 'pending']))
+      return answered(await getDocs(open)).docs.map((alert) => ({ ...(alert.data() as GardenAlert), id: alert.id }))
+    }
+    page.lotAlerts = alertsByLot(await Promise.race([read(), late]))
+    updateAlertButton(Object.keys(page.lotAlerts).length)
+  } catch (error) {
+    console.warn('[Cảnh báo]', error)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+export function updateAlertButton(count: number) {
+  if (count <= 0) return
+  shown = count
+  redraw()
+}
+export const hideAlertButton = () => updateCount(0)
+function updateCount(count: number) {
+  shown = count
+  redraw()
+}
+export const alertCount = () => shown
+
+publish({ loadAlerts, updateAlertButton })

@@ -1,0 +1,182 @@
+// The lots on the map, coloured by team; the filter by farm, the legend, and the lots with open alerts.
+import type { ExpressionSpecification, GeoJSONSource } from 'maplibre-gl'
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { page } from '#danduong/page'
+import { showToast } from '#danduong/toast'
+import type { GardenFeature } from '#records/garden-map'
+import { publish } from '#utils/modules'
+import {
+  _lotCenter,
+  _MAU_DOI_DU_PHONG,
+  _mauCuaDoi,
+  DOI_TEN,
+  doiOf,
+  farmsOf,
+  getFarmFullName,
+  getLotId,
+  getLotName,
+  lotNumber,
+  passesFarm,
+} from './lots'
+
+const byZoom = (...steps: number[]): ExpressionSpecification => ['interpolate', ['linear'], ['zoom'], ...steps]
+/** How lots look while no route lies over them. */
+export const LOT_PAINT = {
+  outlineWidth: byZoom(10, 1, 14, 2, 17, 3),
+  fillOpacity: byZoom(10, 0.28, 13, 0.16, 16, 0.08),
+}
+
+let drawn: GardenFeature[] = []
+/** The lots of the layer, in the order of their ids there. */
+export const drawnLots = () => drawn
+let teamsDrawn: string[] = []
+
+const typesOf = (feature: GardenFeature) => page.lotAlerts[getLotId(feature)]?.alertTypes ?? []
+
+export function renderGeoJson(farm = '') {
+  const { map, geoJsonData } = page
+  if (!geoJsonData) return
+  for (const marker of page.lotMarkers.splice(0)) marker.remove()
+  const alertsOnly = page.showAlertsOnly && Object.keys(page.lotAlerts).length > 0
+  const kept = geoJsonData.features.filter(
+    (feature) => passesFarm(feature, farm) && (!alertsOnly || typesOf(feature).length),
+  )
+  for (const name of farmsOf(geoJsonData.features)) page.allFarms.add(name)
+  if (!map) return
+  // A style counts as loaded only with all its pictures: the lots do not wait for those.
+  if (map.getStyle()?.layers?.length) renderGeoJsonLayers(kept)
+  else void map.once('style.load', () => renderGeoJsonLayers(kept))
+}
+
+function renderGeoJsonLayers(features: GardenFeature[]) {
+  const map = page.map!
+  drawn = features
+  const data: GeoJSON.FeatureCollection = {
+    type: 'FeatureCollection',
+    features: features.map((lot) => ({
+      type: 'Feature',
+      geometry: lot.geometry!,
+      properties: { colour: _mauCuaDoi(doiOf(lot)) },
+    })),
+  }
+  const names: GeoJSON.FeatureCollection = {
+    type: 'FeatureCollection',
+    features: features.flatMap((lot): GeoJSON.Feature[] => {
+      const centre = _lotCenter(lot)
+      const properties = { name: lotNumber(lot) || getLotName(lot) }
+      return centre ? [{ type: 'Feature', geometry: { type: 'Point', coordinates: centre }, properties }] : []
+    }),
+  }
+  const lots = map.getSource('lots')
+  if (page.lotsLayerInitialized && lots) {
+    void (lots as GeoJSONSource).setData(data)
+    void (map.getSource('lot-names') as GeoJSONSource | undefined)?.setData(names)
+  } else {
+    if (!lots) {
+      map.addSource('lots', { type: 'geojson', data, generateId: true })
+      map.addSource('lot-names', { type: 'geojson', data: names })
+      map.addLayer({
+        id: 'lots-fill',
+        type: 'fill',
+        source: 'lots',
+        paint: { 'fill-color': ['get', 'colour'], 'fill-opacity': LOT_PAINT.fillOpacity },
+      })
+      map.addLayer({
+        id: 'lots-outline',
+        type: 'line',
+        source: 'lots',
+        paint: { 'line-color': ['get', 'colour'], 'line-width': LOT_PAINT.outlineWidth, 'line-opacity': 1 },
+      })
+      map.addLayer({
+        id: 'lot-names',
+        type: 'symbol',
+        source: 'lot-names',
+        minzoom: 13.5,
+        layout: { 'text-field': ['get', 'name'], 'text-size': byZoom(13.5, 12, 16, 16), 'text-font': ['Arial'] },
+        paint: { 'text-color': '#16211a', 'text-halo-color': '#fff', 'text-halo-width': 2 },
+      })
+    }
+    page.lotsLayerInitialized = true
+  }
+  updateAlertLotsLayer(page.geoJsonData?.features ?? [])
+  _veChuThichDoi(features)
+}
+
+/** Lots with open alerts in red, above everything else. */
+export function updateAlertLotsLayer(features: GardenFeature[]) {
+  const map = page.map!
+  for (const id of ['lots-alert-fill', 'lots-alert-outline']) if (map.getLayer(id)) map.removeLayer(id)
+  if (map.getSource('lots-alert')) map.removeSource('lots-alert')
+  const concerned = features.filter((lot) => typesOf(lot).length)
+  if (!concerned.length) return
+  const data = { type: 'FeatureCollection', features: concerned } as GeoJSON.FeatureCollection
+  map.addSource('lots-alert', { type: 'geojson', data })
+  map.addLayer({
+    id: 'lots-alert-fill',
+    type: 'fill',
+    source: 'lots-alert',
+    paint: { 'fill-color': '#dc2626', 'fill-opacity': 0.4 },
+  })
+  map.addLayer({
+    id: 'lots-alert-outline',
+    type: 'line',
+    source: 'lots-alert',
+    paint: { 'line-color': '#991b1b', 'line-width': 3 },
+  })
+}
+
+// ---- the legend
+
+export function _veChuThichDoi(features: GardenFeature[]) {
+  const present = new Set(features.map(doiOf))
+  teamsDrawn = _MAU_DOI_DU_PHONG.filter((team) => present.has(team))
+  redraw()
+}
+
+export function legendView() {
+  const hidden = !teamsDrawn.length || page.isNavigating || page.optionsOpen || page.navPanelOpen
+  return hidden
+    ? nothing
+    : html`<div class="k-over dd-legend">
+        ${teamsDrawn.map(
+          (team) =>
+            html`<div><span class="k-key" style="background:${_mauCuaDoi(team)}"></span>${DOI_TEN[team] ?? team}</div>`,
+        )}
+      </div>`
+}
+
+// ---- the filter by farm
+
+export function populateFarmFilter() {
+  for (const name of farmsOf(page.geoJsonData?.features ?? [])) page.allFarms.add(name)
+  redraw()
+}
+
+export function filterByFarm() {
+  page.farmFilter = (document.getElementById('farmFilter') as HTMLSelectElement | null)?.value ?? ''
+  renderGeoJson(page.farmFilter)
+}
+
+export function farmFilterView() {
+  const farms = [...page.allFarms].map((farm) => ({ farm, full: getFarmFullName(farm) }))
+  farms.sort((a, b) => a.full.localeCompare(b.full, 'vi') || a.farm.localeCompare(b.farm, 'vi'))
+  return html`<select class="form-select" id="farmFilter" aria-label="Nông trường" @change=${filterByFarm}>
+    <option value="">Tất cả nông trường</option>
+    ${farms.map(
+      ({ farm, full }) =>
+        html`<option value=${farm} ?selected=${farm === page.farmFilter}>
+          ${full === farm ? farm : `${full} (${farm})`}
+        </option>`,
+    )}
+  </select>`
+}
+
+export function toggleAlertsOnly() {
+  page.showAlertsOnly = !page.showAlertsOnly
+  renderGeoJson(page.farmFilter)
+  redraw()
+  showToast(page.showAlertsOnly ? '🔔 Hiển thị lô có cảnh báo' : '📍 Hiển thị tất cả lô')
+}
+
+publish({ renderGeoJson, updateAlertLotsLayer, _veChuThichDoi, populateFarmFilter, filterByFarm, toggleAlertsOnly })

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import type { GardenFeature } from '#records/garden-map'
+import { alertsByLot } from './alerts'
+import { getLotId, getLotName, passesFarm } from './lots'
+
+const lot = (properties: Record<string, unknown>): GardenFeature => ({ type: 'Feature', geometry: null, properties })
+
+test('names and keys of lots, whichever way their map writes them', () => {
+  const names = [{ DOI: 'VA-5HK-', TENLO: '112', MALO: 'VA-112-2010' }, { DOI: 'sv', TENLO: 7 }, { MALO: 'QB1.1' }]
+  expect(names.map(lot).map(getLotName)).toEqual(['VA-112', 'SV-7', 'QB1.1'])
+  expect(getLotId(lot(names[0]!))).toBe('VA1122010')
+})
+
+test('the farm filter knows farms and the letters of lot names', () => {
+  const veloa = lot({ DOI: 'VA', TENLO: '3', Nongtruong: 'Veloa' })
+  const cases: [string, boolean][] = [
+    ['', true],
+    ['veloa', true],
+    [' VA ', true],
+    ['Sarvel', false],
+  ]
+  for (const [filter, passes] of cases) expect(passesFarm(veloa, filter), filter).toBe(passes)
+  expect(passesFarm(lot({ TENLO: '3' }), 'Sarvel')).toBe(true) // nobody knows whose it is
+})
+
+test('each kind of alert once for a lot, under the key that the map has too', () => {
+  const alerts = [
+    { id: 'a', lotId: 'VA1122010', lotName: '112', alertType: 'benh', alertTypes: ['benh', 'chay'] },
+    { id: 'b', lotId: 'VA-112-2010', alertTypes: ['ngap'] },
+    { id: 'c', alertType: 'benh' },
+  ]
+  expect(alertsByLot(alerts)).toEqual({
+    VA1122010: { alertTypes: ['benh', 'chay', 'ngap'], docIds: ['a', 'b'], lotName: '112' },
+  })
+})

@@ -1,0 +1,162 @@
+// The map of the page: made once, told what a tap on a lot means, and brought back after each change of its style.
+import type { GeoJSONSource, Map as MapView, MapMouseEvent, MapTouchEvent, StyleSpecification } from 'maplibre-gl'
+import { redraw } from '#components/screens'
+import type { Geometry } from 'geojson'
+import { page } from '#danduong/page'
+import { showToast } from '#danduong/toast'
+import { modules, publish } from '#utils/modules'
+import { settings } from '#utils/settings'
+import { drawnLots, renderGeoJson } from './lot-layer'
+import { type BaseStyle, mapStyle, OFFLINE_STYLE } from './styles'
+
+type Library = typeof import('maplibre-gl')
+let library: Library | undefined
+/** The map library, for markers and popups; there once the map is. */
+export const maps = () => library!
+
+const LONG_PRESS = 600
+
+export async function initMap() {
+  const [found, worker] = await Promise.all([
+    import('maplibre-gl'),
+    import('maplibre-gl/dist/maplibre-gl-worker.mjs?url'),
+    import('maplibre-gl/dist/maplibre-gl.css'),
+  ])
+  library = found
+  library.setWorkerUrl(new URL(worker.default, location.href).href)
+  const map = new library.Map({
+    container: 'map',
+    style: mapStyle('street'),
+    center: settings.centre,
+    zoom: 12,
+    maxZoom: 19,
+    attributionControl: { compact: true },
+    locale: { 'AttributionControl.ToggleAttribution': 'Nguồn bản đồ' },
+  })
+  page.map = map
+  watchPictures(map)
+  map.on('click', (event) => {
+    const lot = lotAt(map, event)
+    if (lot) modules.showLotPopup?.(lot, event.lngLat.toArray())
+  })
+  offerPoints(map)
+  // Who moves the map looks somewhere else: guidance leaves it there until the position button is pressed.
+  map.on('dragstart', () => {
+    page.autoFollowEnabled = false
+    redraw()
+  })
+}
+
+/** The lot as the garden map has it: what the map library answers is cut at the borders of its tiles. */
+function lotAt(map: MapView, { point }: MapMouseEvent | MapTouchEvent) {
+  if (!map.getLayer('lots-fill')) return undefined
+  const [found] = map.queryRenderedFeatures(point, { layers: ['lots-fill'] })
+  return found && drawnLots()[Number(found.id)]
+}
+
+/** A long press beside the lots, or the right button, offers the point as a destination. */
+function offerPoints(map: MapView) {
+  let pressed: ReturnType<typeof setTimeout> | undefined
+  let last = -Infinity
+  const offer = (event: MapMouseEvent | MapTouchEvent) => {
+    clearTimeout(pressed)
+    if (performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
+    last = performance.now()
+    modules.showCustomDestinationPopup?.(event.lngLat)
+  }
+  map.on('contextmenu', offer)
+  map.on('touchstart', (event) => {
+    clearTimeout(pressed)
+    if (event.points.length === 1) pressed = setTimeout(() => offer(event), LONG_PRESS)
+  })
+  for (const end of ['touchend', 'touchcancel', 'touchmove', 'movestart'] as const)
+    map.on(end, () => clearTimeout(pressed))
+}
+
+/** Without a single picture after some tries there is no network for them, whatever the device believes. */
+function watchPictures(map: MapView) {
+  let failures = 0
+  const failed = (happened: object) => {
+    const event = happened as { error?: Error; sourceId?: string }
+    console.warn('[Bản đồ]', event.error?.message ?? event)
+    if (event.sourceId === 'base' && ++failures === (navigator.onLine ? 8 : 2)) useOfflineStyle()
+  }
+  map.on('error', failed)
+  map.on('sourcedata', ({ sourceId, tile }) => {
+    if (sourceId === 'base' && (tile as { state?: string } | undefined)?.state === 'loaded') failures = -Infinity
+  })
+}
+
+function changeStyle(style: StyleSpecification) {
+  const map = page.map!
+  const [center, zoom] = [map.getCenter(), map.getZoom()]
+  map.setStyle(style, { diff: false })
+  let done = false
+  const restore = () => {
+    if (done) return
+    done = true
+    try {
+      map.jumpTo({ center, zoom })
+    } catch (error) {
+      console.warn('[Bản đồ]', error)
+    }
+    _reloadLayersAfterStyle()
+  }
+  void map.once('style.load', restore)
+  void map.once('idle', restore)
+  setTimeout(restore, 3000)
+}
+
+/** Leaves the pictures out until somebody chooses a style again. `lyDo`: what is said about it. */
+export function useOfflineStyle(lyDo?: string) {
+  if (page.usingOfflineStyle || !page.map) return
+  page.usingOfflineStyle = true
+  try {
+    changeStyle(OFFLINE_STYLE)
+  } catch (error) {
+    console.warn('[Bản đồ]', error)
+    return
+  }
+  showToast(lyDo || '📴 Không có mạng — tắt ảnh nền, vẫn hiện ranh lô và dẫn đường', 5000)
+}
+
+/** For the choice of a map style. */
+export function chooseStyle(base: BaseStyle) {
+  page.usingOfflineStyle = false
+  changeStyle(mapStyle(base))
+}
+
+/** Lots and route are drawn again on the new style; so are the layers of whoever waits for `styleChanged`. */
+export function _reloadLayersAfterStyle() {
+  page.lotsLayerInitialized = false
+  if (page.geoJsonData) renderGeoJson(page.farmFilter)
+  const chosen = page.routeAlternatives[page.selectedRouteIndex]
+  if (page.isNavigating && (chosen || page.fullRouteCoords.length))
+    modules.drawRouteOnMap?.({ type: 'LineString', coordinates: page.fullRouteCoords })
+  for (const draw of styleChanged) draw()
+}
+/** Add here what draws your layers: it runs after every change of the map's style. */
+export const styleChanged: (() => void)[] = []
+
+// ---- layers that modules draw by id
+
+/** Draws or replaces a source; its layers are added by whoever made it, when this answers true. */
+export function setSource(id: string, data: GeoJSON.GeoJSON): boolean {
+  const source = page.map?.getSource(id)
+  if (source) void (source as GeoJSONSource).setData(data)
+  else page.map?.addSource(id, { type: 'geojson', data })
+  return !source && !!page.map
+}
+/** Takes layers, then sources off the map, those that are there. */
+export function removeFromMap(layers: string[], sources: string[] = layers) {
+  const { map } = page
+  for (const id of layers) if (map?.getLayer(id)) map.removeLayer(id)
+  for (const id of sources) if (map?.getSource(id)) map.removeSource(id)
+}
+export const feature = (geometry: Geometry, properties: Record<string, unknown> = {}): GeoJSON.Feature => ({
+  type: 'Feature',
+  geometry,
+  properties,
+})
+
+publish({ initMap, useOfflineStyle, _reloadLayersAfterStyle })

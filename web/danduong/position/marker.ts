@@ -1,0 +1,133 @@
+// The position on the map, and the camera that follows it.
+import type { Marker } from 'maplibre-gl'
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import { maps } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { metres } from '#danduong/routing/geometry'
+import type { LngLat } from '#danduong/routing/route'
+import { showToast } from '#danduong/toast'
+import { modules, publish } from '#utils/modules'
+import { settings } from '#utils/settings'
+import { fixes, takeFix } from './position'
+
+const GLIDE_METRES = 60
+const GLIDE_MS = 700
+/** Who is farther away sees the plantation first, not themselves. */
+const AROUND = 60_000
+
+let myLocationMarker: Marker | undefined
+let gliding = 0
+let seen = false
+let touched = false
+
+export const here = (): LngLat | undefined =>
+  page.currentPosition && [page.currentPosition.longitude, page.currentPosition.latitude]
+
+export function updateMyLocationMarker() {
+  const { map } = page
+  const to = here()
+  if (!map || !to) return
+  if (!myLocationMarker) {
+    const element = document.createElement('div')
+    element.innerHTML = '<span></span>' // turned by itself: the library moves the element around it
+    myLocationMarker = new (maps().Marker)({ element, pitchAlignment: 'map' }).setLngLat(to).addTo(map)
+    map.on('rotate', updateMarkerStyle)
+  }
+  updateMarkerStyle()
+  cancelAnimationFrame(gliding)
+  const from = myLocationMarker.getLngLat().toArray()
+  const start = performance.now()
+  const step = (now: number) => {
+    const part = metres(from, to) > GLIDE_METRES ? 1 : Math.min(1, (now - start) / GLIDE_MS)
+    myLocationMarker!.setLngLat([from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part])
+    if (part < 1) gliding = requestAnimationFrame(step)
+  }
+  step(start)
+}
+
+/** An arrow in the direction of travel while guiding, else a dot. */
+export function updateMarkerStyle() {
+  const element = myLocationMarker?.getElement()
+  if (!element || !page.map) return
+  element.classList.add('dd-me')
+  element.classList.toggle('dd-arrow', page.isNavigating)
+  const turn = page.isNavigating ? (page.currentPosition?.heading ?? 0) - page.map.getBearing() : 0
+  ;(element.firstElementChild as HTMLElement).style.transform = `rotate(${turn}deg)`
+}
+
+/** The zoom while guiding: the faster, the farther ahead. `metresToTurn`: near a turn the map shows it closely. */
+export function _navZoom(metresToTurn = modules.metresToTurn?.() ?? Infinity, speed = page.currentSpeed) {
+  const zoom = speed < 15 ? 17 : speed < 30 ? 16.5 : speed < 50 ? 16 : 15.5
+  return metresToTurn < 150 ? Math.max(17, zoom) : zoom
+}
+
+function follow() {
+  updateMyLocationMarker()
+  const { map, currentPosition, isNavigating, autoFollowEnabled } = page
+  const center = here()
+  if (!map || !center) return
+  if (isNavigating && autoFollowEnabled) {
+    const bearing = currentPosition?.heading ?? map.getBearing()
+    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part })
+  } else if (!seen && !touched && !page.selectedLot) {
+    const { lng, lat } = settings.centre
+    if (metres(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
+  }
+  seen = true
+}
+
+/** The first fix brings the map to the person, unless they already look at something. */
+export function startFollowing() {
+  fixes.push(follow)
+  page.map?.on('movestart', ({ originalEvent }) => {
+    if (originalEvent) touched = true
+  })
+  if (page.currentPosition) follow()
+}
+
+function flyHere() {
+  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16 })
+}
+
+export function centerOnMyLocation() {
+  page.autoFollowEnabled = true
+  redraw()
+  if (page.currentPosition) return flyHere()
+  showToast('Đang xác định vị trí...')
+  if (!('geolocation' in navigator)) return showToast('Không thể xác định vị trí')
+  navigator.geolocation.getCurrentPosition(
+    (position) => {
+      if (!page.currentPosition) takeFix(position)
+      flyHere()
+    },
+    () => showToast('Không thể xác định vị trí'),
+    { enableHighAccuracy: true, timeout: 10_000 },
+  )
+}
+
+export const positionButton = () =>
+  html`<button
+    type="button"
+    id="gpsBtn"
+    class=${
+      page.isNavigating
+        ? page.autoFollowEnabled
+          ? 'btn dd-round navigating'
+          : 'btn dd-round navigating off-center'
+        : 'btn dd-round'
+    }
+    title="Vị trí của tôi"
+    aria-label="Vị trí của tôi"
+    @click=${centerOnMyLocation}
+  >
+    🎯
+  </button>`
+
+publish({ centerOnMyLocation, updateMyLocationMarker, updateMarkerStyle, _navZoom })
+declare module '#utils/modules' {
+  interface Modules {
+    /** From the position to the manoeuvre ahead, while guiding. */
+    metresToTurn: () => number
+  }
+}

@@ -1,0 +1,68 @@
+// Where the device is: watched from the start to the end of the page, with or without guidance.
+import { redraw } from '#components/screens'
+import { type DevicePosition, page } from '#danduong/page'
+import { calculateDistance } from '#danduong/routing/geometry'
+import { showToast } from '#danduong/toast'
+import { publish } from '#utils/modules'
+
+const SILENCE = 20_000
+const ROUND = 10_000
+
+let watch: number | undefined
+let _gpsWatchdog: ReturnType<typeof setInterval> | undefined
+let _gpsLastFixAt = 0
+let _gpsDenied = false
+
+/** Add here what runs at every fix; `page` has the new position already. */
+export const fixes: ((position: DevicePosition) => void)[] = []
+
+export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords' | 'timestamp'>) {
+  const { latitude, longitude, accuracy, heading, speed } = coords
+  const last = page.currentPosition
+  const seconds = (timestamp - lastTime) / 1000
+  // Some devices never tell their speed.
+  const moved =
+    last && seconds > 0 ? calculateDistance(last.latitude, last.longitude, latitude, longitude) / seconds : 0
+  lastTime = timestamp
+  _gpsLastFixAt = Date.now()
+  const position = { latitude, longitude, accuracy, heading: Number.isFinite(heading) ? heading : null }
+  page.currentPosition = position
+  page.currentSpeed = Math.round((speed ?? (accuracy <= 30 && moved < 40 ? moved : 0)) * 3.6)
+  for (const follow of fixes)
+    try {
+      follow(position)
+    } catch (error) {
+      console.error('[Vị trí]', error)
+    }
+  redraw()
+}
+let lastTime = 0
+
+export function _startGpsWatch() {
+  if (watch !== undefined) navigator.geolocation.clearWatch(watch)
+  watch = navigator.geolocation.watchPosition(
+    takeFix,
+    ({ code, message }) => {
+      if (code === 1) _gpsDenied = true // else the browser would ask again and again
+      console.warn('[Vị trí]', message)
+    },
+    { enableHighAccuracy: true, maximumAge: 1000, timeout: SILENCE },
+  )
+}
+
+export function startGpsTracking() {
+  if (!('geolocation' in navigator)) return showToast('Trình duyệt không hỗ trợ GPS')
+  _startGpsWatch()
+  const again = () => {
+    if (document.visibilityState === 'visible' && !_gpsDenied) _startGpsWatch()
+  }
+  document.addEventListener('visibilitychange', again)
+  addEventListener('pageshow', ({ persisted }) => persisted && again())
+  _gpsWatchdog ??= setInterval(() => {
+    if (document.visibilityState !== 'visible' || _gpsDenied || Date.now() - _gpsLastFixAt <= SILENCE) return
+    console.warn('[Vị trí] không có tín hiệu, theo dõi lại')
+    _startGpsWatch()
+  }, ROUND)
+}
+
+publish({ startGpsTracking })

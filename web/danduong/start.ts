@@ -1,0 +1,50 @@
+// The start of the navigation page: with or without a sign-in, with or without a network.
+import '#components/toast' // its `showToast` goes before the page's own
+import { waitForAuthReady } from './account/account'
+import { hideLoading, startFrame } from './frame'
+import { loadGeoJson, checkMapUpdate } from './map/lot-map'
+import { initMap } from './map/map'
+import { _choSWNamTrang, _dangKySWDanDuong } from './offline/worker'
+import { page } from './page'
+import { startFollowing } from './position/marker'
+import { startGpsTracking } from './position/position'
+import { showToast } from './toast'
+import { modules, publish } from '#utils/modules'
+
+const PATIENCE = 3000
+const after = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** `subjects`: search, roads, guidance, voice …: the map is made without them, the lots wait for them. */
+export async function initApp(subjects: Promise<unknown>) {
+  const _bootGuard = setTimeout(hideLoading, 15_000)
+  void _dangKySWDanDuong()
+  setTimeout(() => {
+    void modules.kiemSanSangOffline?.()
+    modules._veNutDocLo?.()
+  }, 4000)
+  navigator.serviceWorker?.addEventListener('controllerchange', () =>
+    setTimeout(() => void modules.kiemSanSangOffline?.(), 1500),
+  )
+  try {
+    await Promise.race([waitForAuthReady(), after(PATIENCE)])
+    await initMap()
+    await subjects
+    await loadGeoJson()
+    void modules._choRoiMoLoTheoLink?.()
+    setTimeout(() => page.currentUser && void checkMapUpdate(true), 3000)
+    if (!page.currentUser)
+      setTimeout(() => page.currentUser || showToast('💡 Đăng nhập để xem cảnh báo lô', 3000), 2000)
+    startFollowing()
+    startGpsTracking()
+    modules.setupSearch?.()
+  } catch (error) {
+    console.error('[Khởi tạo]', error)
+    showToast(`Lỗi khởi tạo: ${(error as Error).message}`, 6000)
+  } finally {
+    clearTimeout(_bootGuard)
+    hideLoading()
+  }
+}
+
+publish({ showToast, _choSWNamTrang })
+startFrame()

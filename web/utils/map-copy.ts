@@ -1,0 +1,23 @@
+// The device's copy of the garden map, which all pages share. Apart from `garden-map`, so that it opens without the
+// documents' SDK.
+import { type GardenMap, MAP_COPY } from '#records/garden-map'
+import { keepOnDevice } from './device-store'
+
+export function parsedMap(text: string | null | undefined): GardenMap | undefined {
+  try {
+    const map = JSON.parse(text ?? '') as GardenMap | null
+    return map?.type === 'FeatureCollection' && Array.isArray(map.features) ? map : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** All keys or none: half a copy would pass for another version. False: the device is full. */
+export function keepMapCopy(data: string, stamp: string): boolean {
+  const kept =
+    keepOnDevice(MAP_COPY.stamp, stamp) &&
+    keepOnDevice(MAP_COPY.at, String(Date.now())) &&
+    keepOnDevice(MAP_COPY.data, data)
+  if (!kept) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
+  return kept
+}
