@@ -47,6 +47,9 @@ const eachStranger = new Pace(1 << 16, 60)
 /** The least that a document costs. */
 const leastSize = 1024
 
+/** Queries that are known by their text, and the longest such text. */
+const mostShared = 5000
+const longestShared = 10_000
 /** Lists that one page may follow at the same time. */
 const mostTargets = 1000
 /** How long a listener goes on before its token is looked at again, in milliseconds. */
@@ -94,12 +97,19 @@ function namedFields(fields: Fields, root: string): Fields {
   return result
 }
 
-const toMessage = ({ path, fields, created, updated }: StoredDocument, root: string) => ({
-  name: root + path,
-  fields: namedFields(fields, root),
-  createTime: timeText(created),
-  updateTime: timeText(updated),
-})
+const messages = new WeakMap<StoredDocument, { name: string }>()
+
+/** The same object for everybody who is told of this version, so that its text is made once. */
+function toMessage(document: StoredDocument, root: string) {
+  const { path, fields, created, updated } = document
+  const name = root + path
+  let message = messages.get(document)
+  if (message?.name === name) return message
+  const times = { createTime: timeText(created), updateTime: timeText(updated) }
+  message = { name, fields: namedFields(fields, root), ...times } as { name: string }
+  messages.set(document, message)
+  return message
+}
 
 interface Target {
   id: number
@@ -275,7 +285,7 @@ class Listen implements Stream {
     let results: StoredDocument[]
     if (query) {
       judge.checkQuery(query)
-      results = store.run(query)
+      results = this.host.run((target.query = this.host.same(query)))
       if (target.members) target.members = new Map(results.map((one) => [one.path, one.updated]))
     } else {
       const document = store.read(path!)
@@ -346,7 +356,7 @@ class Listen implements Stream {
       note(single!, change.after, change.after ? 'joined' : 'left')
     } else if (members) {
       const touched = [...changes.values()].some(
-        ({ path, after }) => members.has(path) || (after && store.matches(query, after)),
+        ({ path, after }) => members.has(path) || (after && this.host.matches(query, after)),
       )
       if (!touched) return
       const results = this.results(target, judge)
@@ -355,10 +365,10 @@ class Listen implements Stream {
       for (const path of members.keys()) if (!target.members!.has(path)) note(path, store.read(path), 'left')
     } else {
       for (const { path, before, after } of changes.values())
-        if (after && store.matches(query, after)) {
+        if (after && this.host.matches(query, after)) {
           judge.checkRead(path, after)
           note(path, after, 'joined')
-        } else if (before && store.matches(query, before)) note(path, after, 'left')
+        } else if (before && this.host.matches(query, before)) note(path, after, 'left')
     }
   }
 
@@ -416,12 +426,18 @@ export class Documents {
   private readonly listening = new Set<Listen>()
   private readonly stop: () => void
   private changes = new Map<string, Change>()
+  /** Many pages ask the same: by its text, the one object that stands for a query … */
+  private readonly queries = new Map<string, Query>()
+  /** … and what it was answered, until something changes. */
+  private readonly answers = new Map<Query, StoredDocument[]>()
+  private readonly matched = new WeakMap<StoredDocument, Map<Query, boolean>>()
 
   constructor(
     readonly store: Store,
     readonly access: Access,
   ) {
     this.stop = store.onCommit(({ changes }) => {
+      this.answers.clear()
       if (!this.listening.size) return
       if (!this.changes.size) setImmediate(() => this.flush())
       for (const { path, before, after } of changes) {
@@ -437,6 +453,31 @@ export class Documents {
     const caller = token ? this.access.verify(token) : null
     if (token && !caller) throw new StoreError('UNAUTHENTICATED', 'The token is not valid')
     return caller
+  }
+
+  same(query: Query): Query {
+    const text = JSON.stringify(query)
+    const known = this.queries.get(text)
+    if (known || text.length > longestShared) return known ?? query
+    if (this.queries.size >= mostShared) this.queries.delete(this.queries.keys().next().value!)
+    this.queries.set(text, query)
+    return query
+  }
+
+  run(query: Query): StoredDocument[] {
+    let results = this.answers.get(query)
+    if (results) return results
+    if (!this.answers.size) setTimeout(() => this.answers.clear(), trusted).unref()
+    this.answers.set(query, (results = this.store.run(query)))
+    return results
+  }
+
+  matches(query: Query, document: StoredDocument): boolean {
+    let known = this.matched.get(document)
+    if (!known) this.matched.set(document, (known = new Map()))
+    let answer = known.get(query)
+    if (answer === undefined) known.set(query, (answer = this.store.matches(query, document)))
+    return answer
   }
 
   /** Tells the listeners what happened since the last time. */
@@ -486,6 +527,7 @@ export class Documents {
   /** After the store was emptied: pages drop what they have. */
   refresh() {
     this.changes.clear()
+    this.answers.clear()
     for (const one of this.listening) one.refresh()
   }
 

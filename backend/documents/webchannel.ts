@@ -13,6 +13,8 @@ const keepAlive = 30_000
 /** Characters of one chunk, and of one answer, after which the page is asked to come back for more. */
 const largestChunk = 1 << 18
 const largestAnswer = 1 << 23
+/** After so many characters the answer ends as soon as the page has caught up. */
+const smallAnswer = 1 << 16
 const largestBody = 1 << 26
 /** The same for somebody who is not known, or not yet. */
 const largestUnknown = 1 << 18
@@ -21,6 +23,18 @@ const mostChannels = 1000
 
 /** Documents shrink to a twentieth; each message still goes out at once. */
 const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
+
+/** The text of a document, which most messages carry to many pages. */
+const texts = new WeakMap<object, string>()
+
+function textOf(message: Message) {
+  const { document, ...rest } = (message.documentChange ?? {}) as { document?: object }
+  if (!document) return JSON.stringify(message)
+  let text = texts.get(document)
+  if (text === undefined) texts.set(document, (text = JSON.stringify(document)))
+  const more = JSON.stringify(rest).slice(1, -1)
+  return `{"documentChange":{"document":${text}${more && `,${more}`}}}`
+}
 
 const framed = (text: string) => `${text.length}\n${text}`
 
@@ -35,6 +49,9 @@ class Channel {
   private size = 0
   private back?: Writable
   private single = false
+  /** The page takes in more slowly than there is to send. */
+  private full = false
+  private ending?: ReturnType<typeof setTimeout>
   private flushing = false
   /** How many messages of the page were heard. */
   private heard = 0
@@ -51,7 +68,7 @@ class Channel {
     this.wait()
   }
 
-  readonly send: Send = (message) => this.push(`[${JSON.stringify(message)}]`)
+  readonly send: Send = (message) => this.push(`[${textOf(message)}]`)
 
   private push(payload: string) {
     const number = ++this.last
@@ -65,33 +82,46 @@ class Channel {
   }
 
   private flush() {
-    const { back } = this
-    if (!back || back.writableEnded) return // an ended one waits for the page to come back
-    let chunk: string[] = []
-    let length = 0
-    const write = () => {
+    const { back, queue } = this
+    if (!back || back.writableEnded || this.full) return // an ended one waits for the page to come back
+    let at = queue.length ? Math.max(this.written - queue[0]![0] + 1, 0) : 0
+    while (at < queue.length) {
+      const chunk: string[] = []
+      for (let length = 0; at < queue.length && length < largestChunk; at++) {
+        chunk.push(queue[at]![1])
+        length += queue[at]![1].length
+      }
+      this.written = queue[at - 1]![0]
       const text = framed(`[${chunk.join(',')}]`)
-      back.write(text)
       this.size += text.length
-      chunk = []
-      length = 0
+      const free = back.write(text)
+      if (this.single || this.size > largestAnswer) return this.detach()
+      if (free) continue
+      this.full = true
+      this.wait()
+      back.once('drain', () => {
+        if (this.back !== back) return
+        this.full = false
+        clearTimeout(this.waiting)
+        this.flush()
+      })
+      break
     }
-    for (const [number, text] of this.queue) {
-      if (number <= this.written) continue
-      chunk.push(text)
-      this.written = number
-      if ((length += text.length) < largestChunk) continue
-      write()
-      if (this.single || this.size > largestAnswer) break
-    }
-    if (chunk.length) write()
-    if (this.size && (this.single || this.size > largestAnswer)) this.detach()
+    // A page that only listens never says what it has: until it comes back, everything is kept for it.
+    if (this.size > smallAnswer) this.ending ??= setTimeout(() => this.rest(), 1000).unref()
+  }
+
+  /** Ends the answer, unless there is more on its way. */
+  private rest() {
+    this.ending = undefined
+    if (!this.full) this.detach()
   }
 
   /** Ends the answer; the page asks for the next one. */
   private detach() {
     const { back } = this
     this.back = undefined
+    this.ending = clearTimeout(this.ending) as undefined
     back?.end()
     this.wait()
   }
@@ -127,6 +157,8 @@ class Channel {
     const back = packed ? createGzip(squeeze) : response
     this.back = back
     this.single = single
+    this.full = false
+    this.ending = clearTimeout(this.ending) as undefined
     this.size = 0
     this.written = acknowledged
     if (packed) response.setHeader('content-encoding', 'gzip')
