@@ -1,13 +1,102 @@
-// The centrifuge workbook.
-import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
-import { mayInFactory, mayOnTabs, recordOf } from './factory-rights'
-import type { Rules } from './index'
+// The centrifuge workbook: several shifts and the laboratory write the same documents, so each book and each part of a
+// lot is asked for by itself.
+import type { Data } from '#backend/services'
+import {
+  EXPORT_SLIPS,
+  FAC,
+  type MachineDay,
+  STORAGE_LOTS,
+  WORKBOOK_DAYS,
+  WORKBOOK_SETTINGS,
+} from '#records/latex-workbook'
+import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
+import type { Ask, Rule, Rules } from './index'
+import { changed, staff } from './people'
 
-const kept = recordOf('lytam')
+type Action = 'create' | 'edit' | 'delete'
+const anyAction: readonly Action[] = ['create', 'edit', 'delete']
+
+const may = (ask: Ask, action: Action, book?: string) => mayInFactory(ask, 'lytam', action, book)
+const worksOn = (ask: Ask, ...books: string[]) =>
+  books.some((book) => anyAction.some((action) => may(ask, action, book)))
+/** Changes something in any of the books. */
+const worksHere = (ask: Ask) => anyAction.some((action) => mayOnTabs(ask, action, 'lytam'))
+
+const readings = new Set('drc tsc nh3 ph vfa mg koh mst suaLuc suaBoi'.split(' '))
+/** The factory's laboratory brings its readings into rows that others have made, and into the results of a day. */
+const onlyReadings = (before: Data, after: Data): boolean =>
+  changed({ doc: before, next: after }).every(
+    (key) =>
+      readings.has(key) ||
+      ((key === 'tl' || key === 'nl') && onlyReadings((before[key] ?? {}) as Data, (after[key] ?? {}) as Data)),
+  )
+
+/** The books of a day: whose right is asked for a row. */
+const dayBooks: Record<string, string> = {
+  xe: 'xe',
+  ho: 'ho',
+  may: 'may',
+  tc: 'tc',
+  clNgay: 'cl',
+  phuPham: 'bon',
+  ptn: 'ptn',
+}
+const stamps = new Set(['factory', 'ngay', 'updatedAt', 'updatedBy'])
+
+function mayChangeRow(ask: Ask, field: string, before: Data | undefined, after: Data | undefined) {
+  const book = dayBooks[field]!
+  if (!after) return may(ask, 'delete', book)
+  if ((field === 'xe' || field === 'ho' ? !!before : field === 'clNgay') && onlyReadings(before ?? {}, after))
+    if (worksOn(ask, 'ptn')) return true
+  // A result of the day and by-products are entered into cards that are always there.
+  if (field === 'clNgay') return may(ask, 'edit', book)
+  if (field === 'phuPham') return may(ask, 'edit', book) || may(ask, 'edit')
+  const isNew = field === 'may' ? !(before as MachineDay | undefined)?.cyc?.length : !before
+  return may(ask, isNew ? 'create' : 'edit', book)
+}
+
+function mayWriteDay(ask: Ask) {
+  const { doc, next } = ask
+  if (isFactoryAdmin(ask)) return true
+  if (!worksHere(ask) || !next || next.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
+  return changed(ask).every((field) => {
+    if (stamps.has(field)) return true
+    if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
+    if (field === 'ptnMeta') return may(ask, 'edit', 'ptn')
+    if (!Object.hasOwn(dayBooks, field)) return false
+    const [before, after] = [(doc?.[field] ?? {}) as Data, (next[field] ?? {}) as Data]
+    return changed({ doc: before, next: after }).every((id) =>
+      mayChangeRow(ask, field, before[id] as Data | undefined, after[id] as Data | undefined),
+    )
+  })
+}
+
+/** Who brings what into a lot. What no line names is settled when the lot is made. */
+const lotParts: Record<string, readonly string[]> = {
+  nhap: ['tc', 'cl', 'ptn'],
+  xuat: ['xuat'],
+  status: ['bon', 'xuat'],
+  kn: ['bon', 'ptn'],
+  ...Object.fromEntries(
+    ['code', 'ngayDay', 'ngayKetThuc', 'xuLy', 'mauQLCL', 'ghiChu'].map((field) => [field, ['bon']]),
+  ),
+}
+const followUps = new Set(['capNhatLuc', 'eudr'])
+
+function mayWriteLot(ask: Ask) {
+  if (isFactoryAdmin(ask)) return true
+  if (!ask.next || !worksHere(ask)) return false
+  if (!ask.doc) return may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')
+  return changed(ask).every(
+    (field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && worksOn(ask, ...lotParts[field]!)),
+  )
+}
+
+const read: Rule['read'] = (ask) => !!staff(ask)
 
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: kept,
-  [STORAGE_LOTS]: kept,
-  [EXPORT_SLIPS]: { ...kept, write: (ask) => (ask.next ? kept.write(ask) : mayOnTabs(ask, 'delete', 'lytam')) },
-  [WORKBOOK_SETTINGS]: { ...kept, write: (ask) => mayInFactory(ask, 'lytam', 'edit') },
+  [WORKBOOK_DAYS]: { read, write: mayWriteDay },
+  [STORAGE_LOTS]: { read, write: mayWriteLot },
+  [EXPORT_SLIPS]: { read, write: (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') },
+  [WORKBOOK_SETTINGS]: { read, write: (ask) => may(ask, 'edit') },
 }

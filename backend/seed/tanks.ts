@@ -30,37 +30,50 @@ const DAYS = 14
 const TANK_DAYS = 45
 const TANK = 15_000 // kg
 
-export function sample({ documents }: Backend): SampleRecords {
-  const list = <Data extends object>(name: string, day?: [field: string, day: string]) =>
-    documents.list<Data>(name, day && { where: [[day[0], '==', day[1]]] }).map(({ id, data }) => ({ ...data, id }))
-  const records: SampleRecords = {}
-  const teams = teamCatalog(list<Unit>(COL.doi))
-  const certificates = new Map(list<Lot>(COL.lo).map((lot) => [lot.idvc_danhmuc_lo, lot.chung_chi]))
-  const cocOf = (lots: string[]) => EudrCompliance.deriveCoc(lots.map((lot) => certificates.get(lot)))
-  const bins = new Map<string, Fill[]>()
+/** For so many days the centrifuge has kept its workbook, and none of these tanks. */
+export const WORKBOOK_DAYS = 14
 
-  for (let ago = TANK_DAYS; ago > 0; ago--) {
-    const day = addDays(today(), -ago)
-    const harvest = list<HarvestRecord>(HARVEST, ['importDate', day])
-    const { rows } = truckList({ harvest, handovers: list<Handover>(HANDOVERS, ['ngay', day]) }, teams)
-    const weighings = list<Weighing>(WEIGHINGS, ['ngay', day])
+const list = <Data extends object>({ documents }: Backend, name: string, day?: [field: string, day: string]) =>
+  documents.list<Data>(name, day && { where: [[day[0], '==', day[1]]] }).map(({ id, data }) => ({ ...data, id }))
+
+/** The trucks of each day by the factory that received them, and the garden lots of each. */
+export function receivedTrucks(backend: Backend) {
+  const teams = teamCatalog(list<Unit>(backend, COL.doi))
+  return (day: string) => {
+    const harvest = list<HarvestRecord>(backend, HARVEST, ['importDate', day])
+    const { rows } = truckList({ harvest, handovers: list<Handover>(backend, HANDOVERS, ['ngay', day]) }, teams)
+    const weighings = list<Weighing>(backend, WEIGHINGS, ['ngay', day])
     const lots = new Map(
       rows.map(({ id, _doiCode, _points = [] }) => {
         const own = _doiCode ? weighings.filter(({ idphongban }) => idphongban === _doiCode) : []
         return [id, lotsOfWeighings(own, _points)]
       }),
     )
-    const trucksFor = (factory: FactoryCode) =>
-      rows.filter(
-        (truck) =>
-          !truck._isThuMua &&
-          fitsFactory(truck, { coagulum: factories[factory].line === 'coagulum', area: factories[factory].area }),
-      )
+    const trucksFor = (factory: FactoryCode) => {
+      const { line, area } = factories[factory]
+      return rows
+        .filter((truck) => !truck._isThuMua && fitsFactory(truck, { coagulum: line === 'coagulum', area }))
+        .filter((_, at) => area !== 'A01' || (at % 3 === 2) === (line === 'centrifuge')) // every third one
+    }
+    return { lots, trucksFor }
+  }
+}
+
+export function sample(backend: Backend): SampleRecords {
+  const records: SampleRecords = {}
+  const certificates = new Map(list<Lot>(backend, COL.lo).map((lot) => [lot.idvc_danhmuc_lo, lot.chung_chi]))
+  const cocOf = (lots: string[]) => EudrCompliance.deriveCoc(lots.map((lot) => certificates.get(lot)))
+  const bins = new Map<string, Fill[]>()
+  const received = receivedTrucks(backend)
+
+  for (let ago = TANK_DAYS; ago > 0; ago--) {
+    const day = addDays(today(), -ago)
+    const { lots, trucksFor } = received(day)
 
     for (const factory of ['A1', 'A2', 'A3'] as const) {
       const centrifuged = factories[factory].line === 'centrifuge'
-      // The centrifuge gets every third truck of its area.
-      const trucks = trucksFor(factory).filter((_, at) => factory === 'A3' || (at % 3 === 2) === centrifuged)
+      if (centrifuged && ago <= WORKBOOK_DAYS) continue
+      const trucks = trucksFor(factory)
       if (ago === 1) trucks.pop() // it has just arrived
       for (const [at, lines] of pour(trucks).entries()) {
         const status: TankStatus = ago > 2 ? 'done' : ago === 2 ? 'processing' : at ? 'filling' : 'full'

@@ -66,6 +66,20 @@ export const LE_CT: Record<Indicator, number> = {
   nhot: 0,
 }
 
+/** What the process parameters are called. */
+export const TEN_CH = {
+  nap: 'Mủ nạp liệu (QTCN 5.3.3.1)',
+  tc: 'Mủ ly tâm trong ngày (QTCN 5.3.4.4)',
+  xlVFA: 'Pha loãng khi VFA >',
+  xlKOH: 'Pha loãng khi KOH >',
+  dbVFA: 'Trường hợp đặc biệt khi VFA >',
+  dbKOH: 'Trường hợp đặc biệt khi KOH >',
+  vitSkimDRC: 'DRC mủ skim khi chỉnh vít (%)',
+  nh3TC: 'NH₃ cần đạt ở bồn trung chuyển (%)',
+  laurat: 'Amoni laurat (% hoạt chất / KL mủ)',
+  tmtd: 'TMTD/ZnO (% hoạt chất / KL mủ)',
+}
+
 /** Active matter in the solutions, %. */
 export const NONG_DO_LAURAT = 10
 export const NONG_DO_TMTD = 25

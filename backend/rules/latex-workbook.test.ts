@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
+import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
+import { flagsOf } from '#sanxuat/core/rights'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+
+const day = `${WORKBOOK_DAYS}/A2_2026-03-02`
+const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
+
+const writes = {
+  'adds a truck': () => setDoc(doc(db, day), { xe: { x2: { xe: '7B' } } }, { merge: true }),
+  'changes a truck': () => updateDoc(doc(db, day), { 'xe.x1.nhan': 1 }),
+  'brings a reading into a truck': () => updateDoc(doc(db, day), { 'xe.x1.drc': 30 }),
+  'adds a transfer': () => updateDoc(doc(db, day), { 'tc.t1': { kg: 1 } }),
+  'writes the result of the day': () => updateDoc(doc(db, day), { 'clNgay.HA': { drc: 60 } }),
+  'counts a fill into a lot': () => updateDoc(doc(db, lot), { 'nhap.d': { kg: 1 } }),
+  'ships from a lot': () => updateDoc(doc(db, lot), { 'xuat.d1': { kg: 1 } }),
+  'changes the kind of a lot': () => updateDoc(doc(db, lot), { loai: 'LA' }),
+  'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), { ngay: '2026-03-02' }),
+  'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9 }),
+  'makes a day under another name': () => setDoc(doc(db, WORKBOOK_DAYS, 'x'), { factory: 'A2', ngay: '2026-03-02' }),
+}
+
+test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof writes)[]]>([
+  ['somebody without an entry', undefined, []],
+  ['who may only add trucks', { tabs: { lytam: flagsOf('V') }, stages: { xe: flagsOf('VC') } }, ['adds a truck']],
+  [
+    'the laboratory',
+    { tabs: { lytam: flagsOf('V') }, stages: { ptn: flagsOf('VCE') } },
+    ['brings a reading into a truck', 'writes the result of the day', 'counts a fill into a lot'],
+  ],
+  [
+    'the shift at the transfer tanks',
+    { tabs: { lytam: flagsOf('V') }, stages: { tc: flagsOf('VCE') } },
+    ['adds a transfer', 'counts a fill into a lot'],
+  ],
+  [
+    'who ships',
+    { tabs: { lytam: flagsOf('V') }, stages: { xuat: flagsOf('CRUD') } },
+    ['ships from a lot', 'writes a slip'],
+  ],
+])('%s', async (_, rights, may) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: rights ? { an: rights } : {} },
+      [day]: { factory: 'A2', ngay: '2026-03-02', xe: { x1: { xe: '12A' } } },
+      [lot]: { factory: 'A2', loai: 'HA', status: 'nap' },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const done: string[] = []
+  for (const [name, write] of Object.entries(writes))
+    await write().then(
+      () => done.push(name),
+      () => {},
+    )
+  expect(done).toEqual(may)
+})
