@@ -14,6 +14,7 @@ import { sendJson, TooLarge } from './http'
 import { openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
+import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
@@ -94,7 +95,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   })
 
-  const services: Service[] = [serveDocuments(streams, packed), identity, files, live]
+  const services: Service[] = [serveDocuments(streams, packed), identity, files, live, directionsService]
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy())

@@ -15,3 +15,10 @@ export const LEARNED_REACH = 500
 
 /** Outside service that finds routes on all roads: the same server answers in its form where none is set. */
 export const directions = { address: '', token: '' }
+
+/** Farther from the route than this, in metres … */
+export const OFF_ROUTE_THRESHOLD = 50
+/** … for so many fixes: a new route is computed from there … */
+export const OFF_ROUTE_CONSECUTIVE = 4
+/** … but not again within this time, in ms. */
+export const REROUTE_COOLDOWN = 15_000

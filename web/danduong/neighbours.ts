@@ -1,7 +1,7 @@
 // What the page's other subjects offer by name. Whoever builds one declares it there and takes its line out of here.
 import type { GardenFeature } from '#records/garden-map'
 import type {} from '#utils/modules'
-import type { Lot, LngLat, Route, SmartDestination } from './routing/route'
+import type { LearnedRoute, Lot, LngLat, SavedRoute, SmartDestination } from './routing/route'
 
 declare module '#utils/modules' {
   interface Modules {
@@ -21,17 +21,28 @@ declare module '#utils/modules' {
     showCustomDestinationPopup: (lngLat: { lng: number; lat: number }) => void
     /** Drops the start point chosen instead of the position. */
     boDiemDi: (imLang?: boolean) => void
-    _diemDi: { ten: string; lat: number; lng: number } | null
     /** Writes the lot line of the route options. */
     _ganThongTinLo: (lot: Lot) => Promise<unknown>
-
-    // ---- guidance
-    drawRouteOnMap: (geometry: Route['geometry']) => void
 
     // ---- recorded and learned roads
     getSmartDestination: (lot: Lot) => Promise<SmartDestination>
     fetchAllCloudRoutesForNetwork: () => Promise<{ coordinates: LngLat[]; distance: number; lotKey?: string }[]>
     saveRecordedRoute: (lot: Lot) => void
+    /** Tracks of a destination, by its key: on this device, and shared by others. */
+    getSavedRoutesForLot: (lotKey: string) => SavedRoute[]
+    getCloudRoutesForLot: (lotKey: string) => Promise<SavedRoute[]>
+    findLearnedShortestRouteWithCloud: (startCoord: LngLat, endCoord: LngLat) => Promise<LearnedRoute | undefined>
+    /** The net of all driven roads, and its node nearest to a point. */
+    buildLearnedRoadNetwork: (tracks: { coordinates: LngLat[] }[]) => Map<string, Map<string, number>>
+    findNearestRoadNode: (
+      network: Map<string, Map<string, number>>,
+      coord: LngLat,
+      maxDist?: number,
+    ) => { node: string; distance: number } | undefined
+    /** Show a recorded track; start guidance along one. */
+    drawSavedRouteOnMap: (coordinates: LngLat[]) => void
+    useSavedRoute: (savedRoute: SavedRoute, lot: Lot) => void
+    useLearnedRoute: (learnedRoute: LearnedRoute, lot: Lot) => void
 
     // ---- voice, offline worker, menu
     speak: (text: string) => void

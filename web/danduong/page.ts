@@ -1,7 +1,8 @@
 // What all modules of the navigation page share: `page`, one object whose fields have one writer each.
 import type { Map as MapView, Marker, Popup } from 'maplibre-gl'
 import type { GardenMap } from '#records/garden-map'
-import type { Lot, LngLat, Route, RouteStep } from './routing/route'
+import { deviceText } from '#utils/device-store'
+import type { LearnedRoute, Lot, LngLat, Route, RouteStep, SavedRoute } from './routing/route'
 
 export interface SignedInUser {
   id: string
@@ -46,6 +47,8 @@ export const page = {
   // ---- the destination (search/)
   selectedLot: undefined as Lot | undefined,
   pendingLotData: undefined as Lot | undefined,
+  /** The start point chosen instead of the position. */
+  _diemDi: undefined as { ten: string; lat: number; lng: number } | undefined,
   currentPopup: undefined as Popup | undefined,
   destinationMarker: undefined as Marker | undefined,
   customDestMarker: undefined as Marker | undefined,
@@ -61,18 +64,27 @@ export const page = {
   autoFollowEnabled: true,
 
   // ---- route options (options/)
+  /** The computed routes of the destination, at most four. */
   routeAlternatives: [] as Route[],
   selectedRouteIndex: 0,
+  /** Tracks that people recorded for the destination, and the way by learned roads. */
+  allSavedRoutesForPanel: [] as SavedRoute[],
+  currentLearnedRoute: undefined as LearnedRoute | undefined,
   /** The panel with the ways to the destination is shown. */
   optionsOpen: false,
 
   // ---- guidance (guidance/)
   isNavigating: false,
   isOverviewMode: false,
-  navigationSteps: [] as RouteStep[],
+  currentRouteSteps: [] as RouteStep[],
+  /** The step whose manoeuvre lies ahead. */
   currentStepIndex: 0,
+  /** Infinity until the turn ahead was announced. */
+  lastAnnouncedDistance: Infinity,
   /** The line that is being followed, whole. */
   fullRouteCoords: [] as LngLat[],
+  /** Spoken prompts are on; kept on the device. */
+  voiceEnabled: deviceText('voiceEnabled') !== 'false',
 
   // ---- recorded tracks (roads/)
   isRecordingRoute: false,

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
+import { page } from '#danduong/page'
+import { _oCuaDoi } from '#danduong/offline/areas'
 import { alertsByLot } from './alerts'
 import { getLotId, getLotName, passesFarm } from './lots'
 
@@ -32,4 +34,20 @@ test('each kind of alert once for a lot, under the key that the map has too', ()
   expect(alertsByLot(alerts)).toEqual({
     VA1122010: { alertTypes: ['benh', 'chay', 'ngap'], docIds: ['a', 'b'], lotName: '112' },
   })
+})
+
+test('the map tiles around the lots of a team', () => {
+  const ring = [
+    [106.78, 11.21],
+    [106.781, 11.21],
+    [106.781, 11.211],
+    [106.78, 11.21],
+  ]
+  const geometry = { type: 'Polygon' as const, coordinates: [ring] }
+  page.geoJsonData = { type: 'FeatureCollection', features: [{ ...lot({ DOI: 'VA' }), geometry }, lot({ DOI: 'VA' })] }
+  const tiles = _oCuaDoi('VA')
+  expect(tiles).toContain('12/3262/1919')
+  expect(tiles.length).toBeLessThan(20)
+  expect(_oCuaDoi('SV')).toEqual([])
+  page.geoJsonData = undefined
 })

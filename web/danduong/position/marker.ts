@@ -125,9 +125,3 @@ export const positionButton = () =>
   </button>`
 
 publish({ centerOnMyLocation, updateMyLocationMarker, updateMarkerStyle, _navZoom })
-declare module '#utils/modules' {
-  interface Modules {
-    /** From the position to the manoeuvre ahead, while guiding. */
-    metresToTurn: () => number
-  }
-}

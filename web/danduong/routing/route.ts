@@ -25,9 +25,10 @@ export interface Lot {
 
 export interface SmartDestination {
   coord: LngLat
-  /** Which source knew the entrance. */
-  source?: string
-  [more: string]: unknown
+  /** Which source knew the place. */
+  type: 'entrance' | 'learned_entrance' | 'boundary' | 'lot_edge' | 'centroid'
+  /** So many arrivals were averaged. */
+  count?: number
 }
 
 export interface Maneuver {
@@ -68,4 +69,25 @@ export type OfflineKind = 'osm' | 'learned' | 'straight'
 /** Best first; without routes none is to be had. */
 export interface DirectionsAnswer {
   routes: Route[]
+}
+
+/** A track that somebody recorded on the way to the destination. */
+export interface SavedRoute {
+  coordinates: LngLat[]
+  /** Metres. */
+  distance: number
+  savedAt?: string
+  savedByName?: string
+  pointCount?: number
+  /** Shared by a colleague; else it was recorded on this device. */
+  isCloud?: boolean
+}
+/** A way along roads that people have driven. */
+export interface LearnedRoute {
+  coordinates: LngLat[]
+  distance: number
+  pointCount?: number
+  /** A computed route first; from the point `mapboxPart` on, learned roads. */
+  isHybrid?: boolean
+  mapboxPart?: number
 }

@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from '#danduong/page'
+import { fixes, takeFix } from '#danduong/position/position'
+import { _routeFromCoords } from '#danduong/routing/offline'
+import type { LngLat } from '#danduong/routing/route'
+import { modules, publish } from '#utils/modules'
+import { cancelNavigation, enterGuidance, recalculateRoute, tripOf } from './guidance'
+
+const line: LngLat[] = [
+  [106.78, 11.21],
+  [106.78, 11.22],
+  [106.79, 11.22],
+]
+const fix = ([longitude, latitude]: LngLat) =>
+  takeFix({
+    coords: { longitude, latitude, accuracy: 8, heading: null, speed: 8 } as GeolocationCoordinates,
+    timestamp: Date.now(),
+  })
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="toast"></div>'
+  publish({ saveRecordedRoute: vi.fn(), speakArrival: vi.fn() })
+  page.selectedLot = { name: 'VA-1', center: [11.22, 106.79] }
+  fix(line[0]!)
+  enterGuidance(tripOf(_routeFromCoords(line, 'osm')))
+})
+afterEach(() => {
+  cancelNavigation()
+  publish({ saveRecordedRoute: undefined, speakArrival: undefined })
+  page.currentPosition = undefined
+})
+
+test('a drive is recorded and ends at the lot, which keeps its track', () => {
+  expect(fixes.length).toBeGreaterThan(0)
+  const saved = vi.mocked(modules.saveRecordedRoute!)
+  saved.mockImplementation(() => expect(page.recordedRoutePoints).toHaveLength(3))
+  fix(line[1]!)
+  expect([page.isNavigating, page.currentStepIndex]).toEqual([true, 2])
+  fix(line[2]!)
+  expect(saved).toHaveBeenCalledOnce()
+  expect([page.isNavigating, page.isRecordingRoute, page.selectedLot?.name]).toEqual([false, false, 'VA-1'])
+})
+
+test('a new route that comes after guidance has ended is dropped', async () => {
+  let answer: (response: Response) => void = () => {}
+  vi.stubGlobal('fetch', () => new Promise<Response>((done) => (answer = done)))
+  const asked = recalculateRoute()
+  cancelNavigation()
+  answer(new Response(JSON.stringify({ routes: [_routeFromCoords(line, 'osm')] })))
+  await asked
+  expect([page.isNavigating, page.currentRouteSteps, page.fullRouteCoords]).toEqual([false, [], []])
+})

@@ -1,0 +1,314 @@
+// Live guidance: enters it along a route, follows each fix, leads back from a wrong road, and ends at the destination.
+import { html, nothing } from 'lit-html'
+import { redraw, show } from '#components/screens'
+import { REROUTE_COOLDOWN } from '#danduong/constants'
+import { removeFromMap } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { _navZoom, here, updateMarkerStyle } from '#danduong/position/marker'
+import { fixes } from '#danduong/position/position'
+import { fetchMapboxDirections } from '#danduong/routing/directions'
+import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
+import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
+import { showToast } from '#danduong/toast'
+import {
+  hideTurnCard,
+  showTurnInstruction,
+  updateArrival,
+  updateTurnInstructionInfo,
+  updateTurnProgress,
+} from '#danduong/turns/card'
+import { keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { leavesRoute, onRoute } from './off-route'
+import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
+import {
+  _lotsNhuongTuyen,
+  drawRouteOnMap,
+  startRouteAnimation,
+  stopRouteAnimation,
+  trimRouteToCurrentPosition,
+} from './route-layer'
+
+const REROUTE_DELAY = 1000
+const OVERLAY_MS = 8000
+const TRACK_SPACING = 5
+const TOO_FAST = 60
+
+export const centreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
+/** Where guidance steers to. */
+const targetOf = (lot: Lot) => lot._navTarget ?? lot._smartDest?.coord ?? centreOf(lot)
+
+let places: number[] = []
+let off = onRoute()
+/** One number for each trip: what comes late for an earlier one is dropped. */
+let trip = 0
+
+// ---- entering
+
+export interface Trip {
+  steps: RouteStep[]
+  coordinates: LngLat[]
+  distance: number
+  duration: number
+}
+
+/** Guides along a route of any kind to `page.selectedLot`. Says nothing: the caller has its own words. */
+export function enterGuidance({ steps, coordinates, distance, duration }: Trip) {
+  trip++
+  off = onRoute()
+  Object.assign(page, { isNavigating: true, autoFollowEnabled: true, isOverviewMode: false })
+  const start = here()
+  Object.assign(page, { isRecordingRoute: true, recordedRoutePoints: start ? [start] : [] })
+  follow({ steps, coordinates, distance, duration })
+  void requestWakeLock()
+  updateMarkerStyle()
+  enable3DMode()
+  setTimeout(() => page.isNavigating && startRouteAnimation(), 500)
+}
+
+function follow({ steps, coordinates, distance, duration }: Trip) {
+  Object.assign(page, { currentRouteSteps: steps, currentStepIndex: 0, lastAnnouncedDistance: Infinity })
+  places = stepPlaces(steps, coordinates)
+  drawRouteOnMap({ type: 'LineString', coordinates })
+  if (steps[0]) showTurnInstruction(steps[0])
+  updateTurnInstructionInfo(distance, duration, page.selectedLot?.name)
+  redraw()
+}
+export const tripOf = (route: Route): Trip => ({
+  steps: route.legs[0]?.steps ?? [],
+  coordinates: route.geometry.coordinates,
+  distance: route.distance,
+  duration: route.duration,
+})
+
+// ---- each fix
+
+export function updateRealTimeNavigation() {
+  const { currentRouteSteps: steps, currentStepIndex: index, selectedLot } = page
+  const position = here()
+  if (!position || !steps[index]) return
+  const before = { index, announced: page.lastAnnouncedDistance }
+  const now = guide(before, steps, position, page.fullRouteCoords, places)
+  Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: now.announced })
+  if (now.say) modules.speak?.(now.say)
+  checkOffRoute()
+  if (now.index !== index) showTurnInstruction(steps[now.index]!)
+  else updateTurnProgress(now.distance)
+  if (selectedLot && hasArrived(position, targetOf(selectedLot), centreOf(selectedLot))) arrive(selectedLot)
+}
+
+function arrive(lot: Lot) {
+  modules.saveRecordedRoute?.(lot)
+  modules.speakArrival?.(lot.name)
+  showArrivalNotification(lot.name)
+  endNavigation()
+}
+
+export function checkOffRoute() {
+  const { currentPosition, currentRouteSteps: steps, fullRouteCoords: line } = page
+  const position = here()
+  if (!currentPosition || !position || !steps.length) return
+  const away =
+    line.length >= 2
+      ? _distToPolylineM(currentPosition.latitude, currentPosition.longitude, line)
+      : Math.min(...steps.flatMap(({ geometry }) => geometry?.coordinates ?? []).map((at) => metres(position, at)))
+  if (!leavesRoute(off, away, currentPosition.accuracy, Date.now())) return
+  showToast('📍 Đang tính lại tuyến đường...')
+  modules.speak?.('Đang tính lại tuyến đường')
+  const of = trip
+  setTimeout(() => of === trip && void recalculateRoute(), REROUTE_DELAY)
+}
+
+/** A new route from where the person is. The answer for a trip that has ended meanwhile is dropped. */
+export async function recalculateRoute() {
+  const lot = page.selectedLot
+  const start = here()
+  const [of, state] = [trip, off]
+  if (!start || !lot) return void Object.assign(state, { enabled: true, isOff: false })
+  try {
+    const target = lot._navTarget ?? nearestLotEdgeCoord(lot, start) ?? centreOf(lot)
+    let { routes } = await fetchMapboxDirections(String(start), String(target))
+    if (of !== trip) return
+    if (!routes.length) ({ routes } = await buildOfflineRoutes(start, target, []))
+    const route = routes[0] && (await appendLotEdgeTail(routes[0], target))
+    if (of !== trip) return
+    if (route) {
+      follow(tripOf(route))
+      showToast('✅ Đã cập nhật tuyến đường mới')
+    }
+  } catch (error) {
+    console.error('[Tính lại đường]', error)
+    if (of === trip) showToast('Lỗi tính lại đường')
+  } finally {
+    setTimeout(() => Object.assign(state, { enabled: true, isOff: false, count: 0 }), REROUTE_COOLDOWN)
+  }
+}
+
+/** Metres that remain: along the line from the place beside the position, and from there to the position. */
+export function remaining(position: LngLat, line: LngLat[]): number {
+  const { away, along } = onLine(position, line)
+  const whole = line.length ? onLine(line.at(-1)!, line.slice(-2)).along + lengthUpTo(line) : 0
+  return Math.max(0, whole - along) + away
+}
+const lengthUpTo = (line: LngLat[]) => line.slice(1, -1).reduce((total, at, i) => total + metres(line[i]!, at), 0)
+
+export function updateDynamicETA(distanceToDestination: number) {
+  const { minutes, clock } = arrivalIn(distanceToDestination, page.currentSpeed, new Date())
+  updateArrival(distanceToDestination, minutes, clock)
+}
+
+fixes.push(() => {
+  const position = here()!
+  const last = page.recordedRoutePoints.at(-1)
+  if (page.isRecordingRoute && (!last || metres(last, position) >= TRACK_SPACING))
+    page.recordedRoutePoints.push(position)
+  if (!page.isNavigating) return
+  updateRealTimeNavigation()
+  if (!page.isNavigating) return // arrived
+  trimRouteToCurrentPosition()
+  updateDynamicETA(remaining(position, page.fullRouteCoords))
+})
+
+// ---- leaving
+
+/** What arrival and cancelling share. */
+function leave() {
+  trip++
+  _lotsNhuongTuyen(false)
+  Object.assign(page, { isNavigating: false, isOverviewMode: false, currentRouteSteps: [], currentStepIndex: 0 })
+  Object.assign(page, { lastAnnouncedDistance: Infinity, isRecordingRoute: false, recordedRoutePoints: [] })
+  Object.assign(page, { fullRouteCoords: [], autoFollowEnabled: true })
+  releaseWakeLock()
+  stopRouteAnimation()
+  removeFromMap(
+    ['route-outline', 'route', 'route-traveled', 'walk-path', 'saved-route'],
+    ['route', 'route-traveled', 'walk-path', 'saved-route'],
+  )
+  hideTurnCard()
+  disable3DMode()
+  updateMarkerStyle()
+  redraw()
+}
+
+/** After arrival; the destination stays chosen. */
+export const endNavigation = () => leave()
+
+/** Somebody stops: the destination is given up, and no track is kept. */
+export function cancelNavigation() {
+  leave()
+  page.selectedLot = undefined
+  page.navPanelOpen = false
+  page.destinationMarker?.remove()
+  page.destinationMarker = undefined
+  const steps = document.getElementById('navInstructions')
+  if (steps) steps.hidden = true
+  redraw()
+}
+
+// ---- the view of the road
+
+export const enable3DMode = () => page.map?.easeTo({ pitch: 50, duration: 500 })
+export const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
+
+export function toggleRouteOverview() {
+  const { map, fullRouteCoords: line } = page
+  if (line.length < 2 || !map) return
+  page.isOverviewMode = !page.isOverviewMode
+  page.autoFollowEnabled = !page.isOverviewMode
+  const position = here()
+  if (page.isOverviewMode) {
+    const points = position ? [...line, position] : line
+    const [x, y] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
+    const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
+    const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
+    map.fitBounds([least(x), least(y), most(x), most(y)], { padding: 60, duration: 500, pitch: 0 })
+  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500 })
+  redraw()
+}
+
+export function toggleQuickMute() {
+  page.voiceEnabled = !page.voiceEnabled
+  keepOnDevice('voiceEnabled', String(page.voiceEnabled))
+  document.getElementById('voiceToggleSwitch')?.classList.toggle('active', page.voiceEnabled)
+  redraw()
+}
+
+let wakeLock: WakeLockSentinel | undefined
+export async function requestWakeLock() {
+  const of = trip
+  try {
+    const lock = await navigator.wakeLock?.request('screen')
+    if (!lock) return
+    if (of !== trip) return void lock.release() // the trip ended first
+    wakeLock = lock
+    lock.addEventListener('release', () => console.info('[Màn hình] hết giữ sáng'))
+  } catch (error) {
+    console.warn('[Màn hình]', error)
+  }
+}
+function releaseWakeLock() {
+  void wakeLock?.release().catch(() => {})
+  wakeLock = undefined
+}
+// The browser lets the lock go with a hidden page.
+if (typeof document !== 'undefined')
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible' && page.isNavigating) void requestWakeLock()
+  })
+
+// ---- arrival, speed
+
+let arrivedAt = ''
+let closing: ReturnType<typeof setTimeout> | undefined
+
+export function showArrivalNotification(lotName: string) {
+  navigator.vibrate?.([200, 100, 200, 100, 400])
+  arrivedAt = lotName
+  clearTimeout(closing)
+  closing = setTimeout(closeArrivalOverlay, OVERLAY_MS)
+  redraw()
+}
+export function closeArrivalOverlay() {
+  arrivedAt = ''
+  redraw()
+}
+
+const arrivalView = () =>
+  arrivedAt
+    ? html`<div class="dd-arrived" role="alertdialog" aria-labelledby="arrivalTitle">
+        <span aria-hidden="true">🏁</span>
+        <strong id="arrivalTitle">Đã đến nơi!</strong>
+        <div id="arrivalLotName">${arrivedAt}</div>
+        <button type="button" class="btn btn-primary" @click=${closeArrivalOverlay}>Đóng</button>
+      </div>`
+    : nothing
+
+const speedView = () => {
+  const speed = Math.max(0, page.currentSpeed)
+  return page.isNavigating
+    ? html`<div class=${speed > TOO_FAST ? 'dd-speed overspeed' : 'dd-speed'}>
+        <b id="speedValue">${speed}</b> km/h
+      </div>`
+    : nothing
+}
+
+export function startGuidanceViews() {
+  show('arrivalOverlay', arrivalView)
+  show('speedometer', speedView)
+}
+
+const metresToTurn = () => {
+  const step = page.currentRouteSteps[page.currentStepIndex]
+  const position = here()
+  return step && position ? metres(position, step.maneuver.location) : Infinity
+}
+
+const names = { toggleQuickMute, toggleRouteOverview, cancelNavigation, endNavigation, metresToTurn }
+publish(names)
+publish({ updateRealTimeNavigation, recalculateRoute, requestWakeLock, showArrivalNotification, closeArrivalOverlay })
+publish({ checkOffRoute, updateDynamicETA, enable3DMode, disable3DMode })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,122 @@
+// The route on the map while it is followed: what lies ahead in blue, what was driven in grey; the lots step back.
+import type { ExpressionSpecification } from 'maplibre-gl'
+import { LOT_PAINT } from '#danduong/map/lot-layer'
+import { feature, removeFromMap, setSource } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { metres } from '#danduong/routing/geometry'
+import type { LngLat, Route } from '#danduong/routing/route'
+import { publish } from '#utils/modules'
+
+const width = (...steps: number[]): ExpressionSpecification => [
+  'interpolate',
+  ['linear'],
+  ['zoom'],
+  10,
+  steps[0]!,
+  14,
+  steps[1]!,
+  17,
+  steps[2]!,
+]
+export const round = { 'line-join': 'round', 'line-cap': 'round' } as const
+export const line = (coordinates: LngLat[]) => feature({ type: 'LineString', coordinates })
+
+export function _lotsNhuongTuyen(on: boolean) {
+  const { map } = page
+  try {
+    if (map?.getLayer('lots-outline')) {
+      map.setPaintProperty('lots-outline', 'line-opacity', on ? 0.6 : 1)
+      map.setPaintProperty('lots-outline', 'line-width', on ? 1.5 : LOT_PAINT.outlineWidth)
+    }
+    if (map?.getLayer('lots-fill')) map.setPaintProperty('lots-fill', 'fill-opacity', on ? 0.05 : LOT_PAINT.fillOpacity)
+  } catch (error) {
+    console.warn('[Lô]', error)
+  }
+}
+
+/** The blue line of the chosen or followed route. */
+export function addRouteLayers(geometry: Route['geometry']) {
+  setSource('route', feature(geometry))
+  const layer = (id: string, colour: string, ...widths: number[]) =>
+    page.map?.addLayer({
+      id,
+      type: 'line',
+      source: 'route',
+      layout: round,
+      paint: { 'line-color': colour, 'line-width': width(...widths) },
+    })
+  layer('route-outline', '#fff', 7, 11, 15)
+  layer('route', '#1a73e8', 4, 7, 10)
+}
+
+/** Draws the line that guidance follows from now on. */
+export function drawRouteOnMap(geometry: Route['geometry']) {
+  _lotsNhuongTuyen(true)
+  if (geometry.coordinates.length) page.fullRouteCoords = [...geometry.coordinates]
+  removeFromMap(['route', 'route-outline', 'route-traveled'], ['route', 'route-traveled'])
+  addRouteLayers(geometry)
+  setSource('route-traveled', line([]))
+  page.map?.addLayer({
+    id: 'route-traveled',
+    type: 'line',
+    source: 'route-traveled',
+    layout: round,
+    paint: { 'line-color': '#9e9e9e', 'line-width': 5, 'line-opacity': 0.5 },
+  })
+}
+
+/** Splits the drawn line at the position; the followed one stays whole. */
+export function trimRouteToCurrentPosition() {
+  const position = here()
+  const { fullRouteCoords: coords, map } = page
+  if (!position || coords.length < 2 || !map?.getSource('route')) return
+  let nearest = { at: 0, away: Infinity }
+  for (const [at, point] of coords.entries()) {
+    const away = metres(position, point)
+    if (away < nearest.away) nearest = { at, away }
+  }
+  const ahead = [position, ...coords.slice(nearest.at + 1)]
+  const travelled = coords.slice(0, nearest.at + 1)
+  if (ahead.length >= 2) setSource('route', line(ahead))
+  if (travelled.length >= 2 && map.getSource('route-traveled')) setSource('route-traveled', line(travelled))
+}
+
+// ---- at the start a light runs along the route, once
+
+const LIGHT_MS = 2500
+let running = 0
+
+export function startRouteAnimation() {
+  stopRouteAnimation()
+  const coords = page.fullRouteCoords
+  const { map } = page
+  if (!map || coords.length < 2 || !setSource('route-animated-source', line([]))) return
+  map.addLayer({
+    id: 'route-animated',
+    type: 'line',
+    source: 'route-animated-source',
+    layout: round,
+    paint: { 'line-color': '#fff', 'line-width': 4, 'line-opacity': 0.9 },
+  })
+  const start = performance.now()
+  const step = (now: number) => {
+    const at = Math.floor(((now - start) / LIGHT_MS) * coords.length)
+    if (at >= coords.length) return stopRouteAnimation()
+    setSource('route-animated-source', line(coords.slice(Math.max(0, at - Math.ceil(coords.length / 8)), at + 2)))
+    running = requestAnimationFrame(step)
+  }
+  running = requestAnimationFrame(step)
+}
+
+export function stopRouteAnimation() {
+  cancelAnimationFrame(running)
+  removeFromMap(['route-animated'], ['route-animated-source'])
+}
+
+publish({ drawRouteOnMap, trimRouteToCurrentPosition, _lotsNhuongTuyen, startRouteAnimation, stopRouteAnimation })
+declare module '#utils/modules' {
+  interface Modules {
+    drawRouteOnMap: typeof drawRouteOnMap
+  }
+}

@@ -1,0 +1,143 @@
+// The ways to a destination on the map: the chosen one in blue, the others in grey, to be tapped; tracks and learned roads.
+import type { LineLayerSpecification, MapLayerMouseEvent } from 'maplibre-gl'
+import { _lotsNhuongTuyen, addRouteLayers, line, round } from '#danduong/guidance/route-layer'
+import { feature, maps, removeFromMap, setSource } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import type { LearnedRoute, LngLat, Route } from '#danduong/routing/route'
+import { modules, publish } from '#utils/modules'
+
+const SLOTS = [0, 1, 2, 3]
+const WALK = 50
+
+function addLine(id: string, source: string, paint: LineLayerSpecification['paint'], layout: object = round) {
+  page.map?.addLayer({ id, type: 'line', source, layout, paint })
+}
+
+const slotOf = (i: number) => `route-alt-${i}`
+/** Handlers of the grey lines, so that a redraw leaves one of each. */
+let listening: (() => void)[] = []
+
+export function removeGreyRoutes() {
+  for (const stop of listening.splice(0)) stop()
+  removeFromMap(SLOTS.map(slotOf))
+}
+const removeChosen = () => removeFromMap(['route-outline', 'route', 'walk-path'], ['route', 'walk-path'])
+
+export function drawAllRoutes(routes: Route[], selectedIndex: number) {
+  const { map, selectedLot } = page
+  if (!map) return
+  _lotsNhuongTuyen(true)
+  removeGreyRoutes()
+  removeChosen()
+  for (const [i, { geometry }] of routes.entries()) {
+    if (i === selectedIndex || i > 3) continue
+    const id = slotOf(i)
+    setSource(id, feature(geometry, { routeIndex: i }))
+    addLine(id, id, { 'line-color': '#666', 'line-width': 8, 'line-opacity': 0.6 })
+    const look = (on: boolean) => () => {
+      map.getCanvas().style.cursor = on ? 'pointer' : ''
+      map.setPaintProperty(id, 'line-opacity', on ? 0.9 : 0.6)
+      map.setPaintProperty(id, 'line-width', on ? 10 : 8)
+    }
+    const [enter, leave] = [look(true), look(false)]
+    const tap = (event: MapLayerMouseEvent) => {
+      event.preventDefault()
+      modules.selectRoute?.(i)
+    }
+    map.on('click', id, tap)
+    map.on('mouseenter', id, enter)
+    map.on('mouseleave', id, leave)
+    listening.push(() => {
+      map.off('click', id, tap)
+      map.off('mouseenter', id, enter)
+      map.off('mouseleave', id, leave)
+      map.getCanvas().style.cursor = ''
+    })
+  }
+  const chosen = routes[selectedIndex]
+  if (!chosen) return
+  addRouteLayers(chosen.geometry)
+  const end = chosen.geometry.coordinates.at(-1)
+  if (selectedLot && end) {
+    const [lat, lng] = selectedLot.center
+    addFootPath(end, selectedLot._navTarget ?? nearestLotEdgeCoord(selectedLot, end) ?? [lng, lat])
+  }
+}
+
+/** Where the road ends before the destination, one walks. */
+function addFootPath(from: LngLat, to: LngLat) {
+  if (metres(from, to) <= WALK) return
+  setSource('walk-path', line([from, to]))
+  addLine('walk-path', 'walk-path', {
+    'line-color': '#4285f4',
+    'line-width': 4,
+    'line-dasharray': [2, 2],
+    'line-opacity': 0.8,
+  })
+}
+
+/** One route without options. */
+export function drawRoute(geometry: Route['geometry'], destinationLngLat?: LngLat) {
+  removeFromMap(['route-outline', 'route', 'route-arrow', 'walk-path'], ['route', 'walk-path'])
+  setSource('route', feature(geometry))
+  addLine('route-outline', 'route', { 'line-color': '#1557b0', 'line-width': 10 })
+  addLine('route', 'route', { 'line-color': '#4285f4', 'line-width': 6 })
+  const end = geometry.coordinates.at(-1)
+  if (destinationLngLat && end) addFootPath(end, destinationLngLat)
+}
+
+export function removeAllRoutes() {
+  removeGreyRoutes()
+  removeChosen()
+  _boVeThuTuyen()
+  _lotsNhuongTuyen(false)
+}
+
+// ---- previews
+
+const LEARNED_LAYERS = ['learned-route-glow', 'learned-route-line', 'learned-road-glow', 'learned-road-line']
+const LEARNED_SOURCES = ['learned-route-src', 'learned-road-src']
+
+export function _boVeThuTuyen() {
+  for (const id of ['saved-route', ...LEARNED_LAYERS]) attempt(() => removeFromMap([id], []))
+  for (const id of ['saved-route', ...LEARNED_SOURCES]) attempt(() => removeFromMap([], [id]))
+}
+function attempt(work: () => void) {
+  try {
+    work()
+  } catch (error) {
+    console.warn('[Xem thử tuyến]', error)
+  }
+}
+
+export function _drawLearnedRouteOnMap(learnedRoute: LearnedRoute | undefined) {
+  removeFromMap(LEARNED_LAYERS, LEARNED_SOURCES)
+  const { coordinates = [], isHybrid, mapboxPart = 0 } = learnedRoute ?? {}
+  if (coordinates.length < 2) return
+  const draw = (name: 'learned-route' | 'learned-road', part: LngLat[], colour: string, ...look: number[]) => {
+    const [glow = 0, opacity = 0, width = 0, strength = 0] = look
+    setSource(`${name}-src`, line(part))
+    addLine(`${name}-glow`, `${name}-src`, { 'line-color': colour, 'line-width': glow, 'line-opacity': opacity })
+    addLine(`${name}-line`, `${name}-src`, { 'line-color': colour, 'line-width': width, 'line-opacity': strength })
+  }
+  if (!isHybrid || mapboxPart <= 0) return draw('learned-route', coordinates, '#f59e0b', 14, 0.35, 6, 0.9)
+  draw('learned-route', coordinates.slice(0, mapboxPart + 1), '#f59e0b', 12, 0.3, 6, 0.8)
+  const learned = coordinates.slice(mapboxPart)
+  if (learned.length >= 2) draw('learned-road', learned, '#ff6d00', 14, 0.4, 7, 1)
+}
+
+export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] } }[]) {
+  const bounds = new (maps().LngLatBounds)()
+  for (const { geometry } of routes) for (const at of geometry.coordinates) bounds.extend(at)
+  for (const at of page.currentLearnedRoute?.coordinates ?? []) bounds.extend(at)
+  if (page.selectedLot) bounds.extend([page.selectedLot.center[1], page.selectedLot.center[0]])
+  if (bounds.isEmpty() || !page.map) return
+  // The panel covers the lower part.
+  const panel = document.getElementById('routeOptionsPanel')?.firstElementChild?.getBoundingClientRect().height ?? 0
+  const height = page.map.getContainer().clientHeight
+  const bottom = Math.min(80 + panel, Math.max(80, height - 240))
+  page.map.fitBounds(bounds, { padding: { top: 80, right: 80, left: 80, bottom } })
+}
+
+publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })

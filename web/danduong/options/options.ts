@@ -1,0 +1,322 @@
+// The ways to the chosen destination: computed, offered as cards with recorded and learned ones, and started from there.
+import { html, nothing } from 'lit-html'
+import { redraw, show } from '#components/screens'
+import { centreOf, enterGuidance, tripOf } from '#danduong/guidance/guidance'
+import { styleChanged } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { fetchMapboxDirections } from '#danduong/routing/directions'
+import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
+import type { Lot, LngLat, Route, SavedRoute } from '#danduong/routing/route'
+import { showToast } from '#danduong/toast'
+import { formatDistance, formatMinutes, USUAL_SPEED } from '#danduong/turns/words'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import {
+  _boVeThuTuyen,
+  _drawLearnedRouteOnMap,
+  drawAllRoutes,
+  fitAllRoutesInView,
+  removeAllRoutes,
+  removeGreyRoutes,
+} from './draw'
+import { learnedWay } from './learned'
+
+const MOST_ROUTES = 4
+const NEAR_START = 500
+/** A way counts as shorter or longer than the first one from this part on. */
+const NOTABLE = 0.05
+
+type Choice = { kind: 'route' | 'saved'; index: number } | { kind: 'learned' }
+let chosen: Choice | undefined
+let finding = false
+/** Answers for an earlier search are dropped. */
+let search = 0
+
+const isChosen = (kind: Choice['kind'], index = 0) =>
+  chosen?.kind === kind && (chosen.kind === 'learned' || chosen.index === index)
+
+/** The route's start: the chosen place, else the position. */
+const startOf = (): LngLat | undefined => (page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here())
+
+/** Where the road should end. Tapped places have no entrance that colleagues could know: they share one key. */
+async function destinationOf(lot: Lot, start: LngLat): Promise<LngLat> {
+  if (lot._navTarget) return lot._navTarget
+  if (lot.lotId === 'custom') return centreOf(lot)
+  try {
+    const smart = await modules.getSmartDestination?.(lot)
+    if (smart) {
+      lot._smartDest = smart
+      return smart.coord
+    }
+  } catch (error) {
+    console.warn('[Điểm vào lô]', error)
+  }
+  const coord = nearestLotEdgeCoord(lot, start)
+  if (coord) lot._smartDest = { coord, type: 'lot_edge' }
+  return coord ?? centreOf(lot)
+}
+
+/** Computes the ways to `page.selectedLot` and offers them. */
+export async function startNavigation() {
+  const lot = page.selectedLot
+  if (!lot) return showToast('Chọn lô hoặc điểm đến trước')
+  const start = startOf()
+  if (!start) {
+    showToast('Chưa có vị trí của bạn — bật định vị hoặc chọn điểm đi', 4000)
+    return
+  }
+  const mine = ++search
+  const isOld = () => mine !== search
+  removeAllRoutes()
+  Object.assign(page, { routeAlternatives: [], selectedRouteIndex: 0, allSavedRoutesForPanel: [] })
+  Object.assign(page, { currentLearnedRoute: undefined, optionsOpen: true, navPanelOpen: false })
+  finding = true
+  chosen = undefined
+  redraw()
+  try {
+    const end = await destinationOf(lot, start)
+    let { routes } = await fetchMapboxDirections(String(start), String(end))
+    if (isOld()) return
+    if (!routes.length) {
+      const tracks = (await modules.fetchAllCloudRoutesForNetwork?.()) ?? []
+      if (isOld()) return
+      ;({ routes } = await buildOfflineRoutes(start, end, tracks))
+    }
+    if (routes[0]) await appendLotEdgeTail(routes[0], end)
+    if (isOld()) return
+    page.routeAlternatives = routes.slice(0, MOST_ROUTES)
+    chosen = routes.length ? { kind: 'route', index: 0 } : undefined
+    finding = false
+    redraw()
+    void modules._ganThongTinLo?.(lot)
+    drawAllRoutes(page.routeAlternatives, 0)
+    requestAnimationFrame(() => isOld() || fitAllRoutesInView(page.routeAlternatives)) // the panel has its height then
+    await offerDriven(lot, start, end, isOld)
+  } catch (error) {
+    console.error('[Tìm đường]', error)
+    if (!isOld()) showToast('Chưa tìm được đường. Thử lại.')
+  } finally {
+    if (!isOld()) {
+      finding = false
+      redraw()
+    }
+  }
+}
+
+/** Tracks and learned roads come behind the computed routes: their search may take its time. */
+async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => boolean) {
+  const key = lot.lotId ?? lot.name
+  if (key !== 'custom') {
+    const mine = modules.getSavedRoutesForLot?.(key) ?? []
+    const others = (await modules.getCloudRoutesForLot?.(key)) ?? []
+    if (isOld() || !page.optionsOpen) return
+    page.allSavedRoutesForPanel = [...mine, ...others].filter(({ coordinates }) => coordinates.length >= 2)
+    redraw()
+  }
+  const learned = await learnedWay(start, end, page.routeAlternatives[0])
+  if (isOld() || !page.optionsOpen || !learned) return
+  page.currentLearnedRoute = learned
+  _drawLearnedRouteOnMap(learned)
+  redraw()
+}
+
+// ---- choosing
+
+export function selectRoute(index: number) {
+  const route = page.routeAlternatives[index]
+  if (!route) return
+  page.selectedRouteIndex = index
+  chosen = { kind: 'route', index }
+  _boVeThuTuyen()
+  drawAllRoutes(page.routeAlternatives, index)
+  showToast(`Đã chọn tuyến ${Math.round(route.duration / 60)} phút`)
+  redraw()
+}
+
+export function chonTuyenDaLuu(idx: number) {
+  const saved = page.allSavedRoutesForPanel[idx]
+  if (!saved || saved.coordinates.length < 2) return
+  _boVeThuTuyen()
+  modules.drawSavedRouteOnMap?.(saved.coordinates)
+  chosen = { kind: 'saved', index: idx }
+  try {
+    fitAllRoutesInView([{ geometry: saved }])
+  } catch (error) {
+    console.warn('[Xem tuyến]', error)
+  }
+  showToast('Đã chọn tuyến đã lưu — bấm "Bắt đầu" để đi')
+  redraw()
+}
+
+function chooseLearned() {
+  _boVeThuTuyen()
+  _drawLearnedRouteOnMap(page.currentLearnedRoute)
+  chosen = { kind: 'learned' }
+  redraw()
+}
+
+export function closeRouteOptions() {
+  search++
+  removeAllRoutes()
+  Object.assign(page, { optionsOpen: false, routeAlternatives: [] })
+  redraw()
+}
+
+// ---- starting
+
+export function startSelectedRoute() {
+  const from = page._diemDi
+  if (from) {
+    const position = here()
+    if (!position) return showToast(`Đây là tuyến xem trước từ ${from.ten}. Bật định vị để được dẫn đường`, 4500)
+    const away = metres(position, [from.lng, from.lat])
+    if (away > NEAR_START)
+      showToast(`Bạn đang cách điểm đi ${formatDistance(away)} — app dẫn từ VỊ TRÍ GPS của bạn tới đích`, 5000)
+    modules.boDiemDi?.(true)
+    page._diemDi = undefined
+    if (away > NEAR_START) return void startNavigation()
+  }
+  if (chosen?.kind === 'learned' && page.currentLearnedRoute && page.selectedLot) return useLearnedRouteFromPanel()
+  if (chosen?.kind === 'saved') {
+    _boVeThuTuyen()
+    return useSavedRouteByIndex(chosen.index)
+  }
+  const route = page.routeAlternatives[page.selectedRouteIndex]
+  if (!route) return
+  leavePanel()
+  enterGuidance(tripOf(route))
+  modules.speakStartNavigation?.(page.selectedLot?.name ?? '', route.distance)
+}
+
+/** Guidance takes over the map. */
+function leavePanel() {
+  search++
+  Object.assign(page, { optionsOpen: false, navPanelOpen: false })
+  removeGreyRoutes()
+  _boVeThuTuyen()
+  redraw()
+}
+
+export function useLearnedRouteFromPanel() {
+  const { currentLearnedRoute, selectedLot } = page
+  if (!currentLearnedRoute || !selectedLot) return
+  leavePanel()
+  modules.useLearnedRoute?.(currentLearnedRoute, selectedLot)
+}
+export function useSavedRouteByIndex(index: number) {
+  const saved = page.allSavedRoutesForPanel[index]
+  if (!saved || !page.selectedLot) return
+  leavePanel()
+  modules.useSavedRoute?.(saved, page.selectedLot)
+}
+
+// ---- the panel
+
+const kinds = {
+  osm: 'Theo bản đồ đường trong máy',
+  learned: 'Theo đường đã học',
+  straight: 'Đường thẳng — chưa có đường trong bản đồ',
+}
+
+const card = (look: string, selected: boolean, choose: () => void, content: unknown, data: object) =>
+  html`<button
+    type="button"
+    class=${selected ? `route-option ${look} selected` : `route-option ${look}`}
+    aria-pressed=${selected}
+    data-index=${(data as { index?: number }).index ?? nothing}
+    data-saved=${(data as { saved?: number }).saved ?? nothing}
+    @click=${choose}
+  >
+    ${content}
+  </button>`
+
+function routeCard(route: Route, index: number) {
+  const routes = page.routeAlternatives
+  const fastest = routes.reduce((best, one) => (one.duration < best.duration ? one : best))
+  const difference = route.distance - fastest.distance
+  const badge =
+    routes.length < 2
+      ? nothing
+      : route === fastest
+        ? html`<span class="badge fastest">Nhanh nhất</span>`
+        : Math.abs(difference) < fastest.distance * NOTABLE
+          ? nothing
+          : difference < 0
+            ? html`<span class="badge shorter">Ngắn hơn ${formatDistance(-difference)}</span>`
+            : html`<span class="badge longer">Dài hơn ${formatDistance(difference)}</span>`
+  const about = [
+    route.offlineKind && kinds[route.offlineKind],
+    route.lotEdgeTail && `vào lô ${formatDistance(route.lotEdgeTail)}`,
+  ]
+  const content = html`<b>${formatMinutes(route.duration)}</b> <span>${formatDistance(route.distance)}</span> ${badge}
+    <small>${about.filter(Boolean).join(' · ') || `Tuyến ${index + 1}`}</small>`
+  return card(route === fastest ? 'fastest' : '', isChosen('route', index), () => selectRoute(index), content, {
+    index,
+  })
+}
+
+function savedCard(saved: SavedRoute, index: number) {
+  const from = saved.isCloud ? `${saved.savedByName || 'Đồng nghiệp'} chia sẻ` : 'Bạn đã đi'
+  const content = html`<b>${formatMinutes(saved.distance / USUAL_SPEED)}</b>
+    <span>${formatDistance(saved.distance)}</span>
+    <span class=${saved.isCloud ? 'badge cloud' : 'badge saved'}>${saved.isCloud ? '☁️ Chia sẻ' : '💾 Đã lưu'}</span>
+    <small>${from}${saved.savedAt ? ` · ${showDay(saved.savedAt)}` : ''}</small>`
+  const look = saved.isCloud ? 'saved-route cloud-route' : 'saved-route'
+  return card(look, isChosen('saved', index), () => chonTuyenDaLuu(index), content, { saved: index })
+}
+
+function panelView() {
+  if (!page.optionsOpen) return nothing
+  const { routeAlternatives, allSavedRoutesForPanel, currentLearnedRoute: learned, selectedLot, _diemDi } = page
+  const none = !finding && !routeAlternatives.length && !allSavedRoutesForPanel.length
+  return html`<section class="dd-sheet show" aria-label="Chọn tuyến đường">
+    <header class="d-flex align-items-center">
+      <h2 class="h5 m-0 flex-fill">Chọn tuyến đường</h2>
+      <button type="button" class="btn-close" aria-label="Đóng" @click=${closeRouteOptions}></button>
+    </header>
+    <div class="dd-to">${_diemDi ? html`Từ <b>${_diemDi.ten}</b> đến` : 'Đến'} <b>${selectedLot?.name}</b></div>
+    <div id="routeLotInfo"></div>
+    <div id="routeOptionsList">
+      ${finding ? html`<p class="m-0" role="status">Đang tìm đường…</p>` : nothing}
+      ${none ? html`<p class="m-0">Chưa tìm được đường tới đây.</p>` : nothing} ${routeAlternatives.map(routeCard)}
+      ${allSavedRoutesForPanel.map(savedCard)}
+      ${
+        learned &&
+        card(
+          'learned-route',
+          isChosen('learned'),
+          chooseLearned,
+          html`<b>${formatMinutes(learned.distance / USUAL_SPEED)}</b> <span>${formatDistance(learned.distance)}</span>
+            <span class="badge learned">🧠 Đã học</span> <small>Theo những đường mọi người đã đi</small>`,
+          {},
+        )
+      }
+    </div>
+    <button
+      type="button"
+      class="btn btn-primary w-100"
+      id="routeStartBtn"
+      ?disabled=${!chosen}
+      @click=${startSelectedRoute}
+    >
+      Bắt đầu dẫn đường
+    </button>
+  </section>`
+}
+
+export function startOptionsPanel() {
+  show('routeOptionsPanel', panelView)
+  styleChanged.push(() => {
+    if (page.optionsOpen) drawAllRoutes(page.routeAlternatives, page.selectedRouteIndex)
+  })
+}
+
+const names = { startNavigation, selectRoute }
+publish(names)
+publish({ chonTuyenDaLuu, closeRouteOptions, startSelectedRoute, useLearnedRouteFromPanel, useSavedRouteByIndex })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
