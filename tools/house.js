@@ -18,10 +18,8 @@ function complaint(filename, source) {
     return
   }
   if (floor(top) > floor(here[1])) return `'${here[1]}' lies below '${top}': call it by its name ('#utils/modules').`
-  if (fields.includes(top) && rest.length > 1) {
-    const open = rest[0] === 'core' || (here[1] === 'src' && rest[0] === 'tabs')
-    if (!open || rest.length > 2) return `Import '${top}' by its face: a file directly in its folder, or in its core/.`
-  }
+  if (fields.includes(top) && rest.length > 2 && rest.at(-2) !== 'core')
+    return `Import '${top}' by its face: a file in its folder, in a subject's folder, or in a core/.`
 }
 
 const imports = {

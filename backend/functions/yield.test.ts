@@ -14,11 +14,17 @@ import {
   type WorkerYear,
   type YieldState,
 } from '#records/yield-tables'
-import { harvestDays } from '#sanluong/core/harvest-days'
-import { closingDay } from '#sanluong/core/closing-day'
-import { lotIndexOf } from '#sanluong/core/yield-tables'
-import { SanluongYield } from '#sanluong/yield'
-import { harvestSummary, importHarvest, recomputeYield, returnedByWorker, yieldByLot } from '#sanluong/yield-server'
+import { harvestDays } from '#sanluong/yield/core/harvest-days'
+import { closingDay } from '#sanluong/yield/core/closing-day'
+import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
+import { SanluongYield } from '#sanluong/yield/yield'
+import {
+  harvestSummary,
+  importHarvest,
+  recomputeYield,
+  returnedByWorker,
+  yieldByLot,
+} from '#sanluong/yield/yield-server'
 import { db } from '#utils/db'
 
 afterAll(() => void vi.useRealTimers())

@@ -15,9 +15,9 @@ import {
   type YieldState,
 } from '#records/yield-tables'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
-import type { Team } from '#sanluong/core/yield-allocate'
-import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/core/yield-engine'
-import { lotIndexOf, yearTables } from '#sanluong/core/yield-tables'
+import type { Team } from '#sanluong/yield/core/yield-allocate'
+import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
+import { lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
 import { addDays, today } from '#utils/dates'
 import { daily } from './index'
 

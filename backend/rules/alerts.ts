@@ -1,6 +1,6 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
 import { ALERTS, type GardenAlert } from '#records/alerts'
-import { isAssignee } from '#sanluong/core/alerts'
+import { isAssignee } from '#sanluong/alerts/core/alert-rules'
 import { isGardenAdmin } from '#sanluong/core/rights'
 import { inCharge } from './garden'
 import type { Rules } from './index'

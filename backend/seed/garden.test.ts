@@ -4,7 +4,7 @@ import type { GardenMapDocument } from '#records/garden-map'
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import type { Weighing } from '#records/weighings'
-import { newestHandovers } from '#sanluong/core/newest-handovers'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { gardenRecords, makeGardens, smallCompany, wholeCompany } from './garden'
 
 test('what was weighed, handed over and accepted agrees, and every code leads to its record', () => {

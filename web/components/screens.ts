@@ -61,6 +61,10 @@ export interface TabFile {
 // The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
 export type TabFiles = Record<string, () => Promise<unknown>>
 
+/** Screens that lie with their subject, by the keys of their tabs: `{ lo: () => import('#sanluong/lots/lot-tab') }`. */
+export const tabFiles = (screens: TabFiles): TabFiles =>
+  Object.fromEntries(Object.entries(screens).map(([key, load]) => [`./tabs/${key}.ts`, load]))
+
 interface Opened {
   file?: TabFile
   state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'

@@ -13,7 +13,7 @@ export interface Observation {
 export interface LotCanopy {
   /** Lot code. */
   ma?: string
-  /** A key of the categories in `sanluong/core/canopy`. */
+  /** A key of the categories in `sanluong/satellite/core/canopy`. */
   trangThai?: string
   hienTai?: number
   anhMoiNhat?: string

@@ -2,7 +2,7 @@
 import type { GardenFeature } from '#records/garden-map'
 import { type TeamPrefix, teams } from '#records/teams'
 import type { LngLat } from '#danduong/routing/route'
-import { kindOf } from '#sanluong/core/alerts'
+import { kindOf } from '#sanluong/alerts/core/alert-rules'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { centroid, type Outline, partsOf } from '#utils/geo'
 import { MauDoi } from '#utils/team-colours'

@@ -1,6 +1,6 @@
 // The garden lots that a truck's latex comes from: those of the panels that its reception points weighed that day.
 import type { Weighing } from '#records/weighings'
-import { lotOfPanel } from '#sanluong/core/panel-lot'
+import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 
 /** `points`: the reception points that are known to have filled the truck; none: all of the team. */
 export function lotsOfWeighings(weighings: readonly Weighing[], points: readonly string[]): string[] {

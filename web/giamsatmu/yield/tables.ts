@@ -11,7 +11,7 @@ import {
   type YieldState,
 } from '#records/yield-tables'
 import { cutoff, doiId2ma } from '#giamsatmu/page'
-import { yieldByLot } from '#sanluong/yield-server'
+import { yieldByLot } from '#sanluong/yield/yield-server'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { readMany } from '#utils/whole-collection'

@@ -1,6 +1,6 @@
 // The dossier of a lot as a workbook: its record, its panels, its open alerts.
-import { plantingYear } from '#sanluong/core/lot-entries'
-import { SchemaRender } from '#sanluong/lot-schema'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
+import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { dayOf, showDay } from '#utils/dates'
 import { type Cell, saveSheets } from '#utils/excel'
 import { modules } from '#utils/modules'

@@ -1,6 +1,6 @@
 // The panels of a lot in the order in which somebody walks through the garden, with who taps each.
 import type { Panel } from '#records/panels'
-import { _pcLoai, sessionOf } from '#sanluong/core/panel-code'
+import { _pcLoai, sessionOf } from '#sanluong/panels/core/panel-code'
 import type { Row } from '#sanluong/page'
 import { dayOf } from '#utils/dates'
 import { compareText } from '#utils/text'

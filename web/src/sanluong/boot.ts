@@ -1,12 +1,12 @@
 // What the page loads behind the choice of the mode: the catalogs, and the modules that many tabs use.
 import { redraw } from '#components/screens'
 import { _seedEudrAux, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
+import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { db } from '#utils/db'
 import { modules } from '#utils/modules'
-import { frame } from './frame'
 
-// Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts'`.
+// Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
 const failed = (what: string) => (error: unknown) => console.error(`[${what}]`, error)

@@ -3,29 +3,13 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
+import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { accountChip } from '#profile/account'
 import { alignTableHeads } from './table-heads'
 import { GROUPS, GS_TABS, HR_TABS, QH_TABS, type Group, type SubTab } from './tabs'
-
-export type Mode = 'sanluong' | 'nhansu'
-
-export const frame = {
-  /** Nothing is shown before the person and the rights are known. */
-  known: false,
-  mode: undefined as Mode | undefined,
-  /** A mode was chosen before the catalogs had come. */
-  waiting: false,
-  /** The first reading of the catalogs has ended, well or not. */
-  dataReady: false,
-  mayGiamSat: false,
-  tab: 'map',
-  hrTab: 'workers',
-  /** Reads the catalogs again that could not be read. */
-  retry: () => {},
-}
 
 let files: TabFiles = {}
 const openings: Record<string, () => unknown> = {}
@@ -51,7 +35,6 @@ const maySee = ({ key }: SubTab) =>
 const tabsOf = (group: Group) => group.tabs.filter(maySee)
 const groupOf = (key: string) => GROUPS.find(({ tabs }) => tabs.some((tab) => tab.key === key && maySee(tab)))
 
-/** Opens a sub-tab and its group; false when the page has none of that name for this person. */
 export async function switchTab(key: string) {
   if (QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) key = 'map'
   const group = groupOf(key)
@@ -102,8 +85,7 @@ async function bring(file: string, section: string) {
   alignTableHeads(document.getElementById(section))
 }
 
-/** Calls what a tab's file publishes under this name, also before the tab was ever opened. */
-export async function callTab(tab: string, name: string, ...args: unknown[]) {
+async function callTab(tab: string, name: string, ...args: unknown[]) {
   const named = () => (modules as Record<string, unknown>)[name] as ((...args: unknown[]) => unknown) | undefined
   try {
     if (!named()) await files[`./tabs/${tab}.ts`]?.()
@@ -261,6 +243,7 @@ const sections = (prefix: string, current: string) =>
     (id) => html`<main class="k-main" id=${id} ?hidden=${id !== prefix + current}></main>`,
   )
 
+Object.assign(frame, { switchTab, callTab })
 publish({ switchTab, switchGroup, switchHrTab, backToMode })
 declare module '#utils/modules' {
   interface Modules {

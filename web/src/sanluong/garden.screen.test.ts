@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { drawNow } from '#components/screens'
+import { frame, switchTab } from '#sanluong/frame'
 import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
-import { frame, onOpening, startFrame, switchGroup, switchTab } from './frame'
+import { onOpening, startFrame, switchGroup } from './frame'
 import { slOpenFromMap } from './garden'
-import { figures } from './map-kpis'
-import { _soDatLots } from './set-ups'
+import { figures } from '#sanluong/map/map-kpis'
+import { _soDatLots } from '#sanluong/set-ups'
 
 const plot = (loCode: string, code = loCode, more = {}): Plot => {
   const geometry = { type: 'Polygon' as const, coordinates: [] }

@@ -4,9 +4,10 @@ import '#utils/read-only-guard'
 import { toastRules } from '#components/toast'
 import { startFrame } from './frame'
 import { startSession } from './start'
+import { SCREENS } from './tabs'
 
 toastRules({ single: true, ms: { success: 4200, info: 4200, warning: 6000, error: 6000 } })
-const tabs = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+const tabs = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
 startFrame(tabs)
 await traceIfAsked(() => import('#utils/perf-trace'))
 startSession()

@@ -3,6 +3,7 @@ import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySeePlanning, maySeeRoutes, maySupervise } from '#sanluong/core/rights'
+import { frame, type Mode, switchTab } from '#sanluong/frame'
 import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
 import { COL, type ViewGrant } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -14,7 +15,7 @@ import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { mountProfile } from '#profile/account'
 import { bootData, startCatalogs } from './boot'
-import { frame, switchHrTab, switchTab, type Mode } from './frame'
+import { switchHrTab } from './frame'
 
 const mark = (label: string) => modules.PT?.mark(label)
 

@@ -1,4 +1,5 @@
-// The tabs of the page. The screen of each is the file `tabs/KEY.ts`, drawn into the section `tab-KEY`.
+// The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
+import { tabFiles } from '#components/screens'
 
 export interface SubTab {
   key: string
@@ -86,3 +87,19 @@ export const HR_TABS: readonly SubTab[] = [
   { key: 'luong', icon: '💰', label: 'Tiền lương' },
   { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
 ]
+
+/** Where the tabs' screens lie, beside the rules and prints of their subject. */
+export const SCREENS = tabFiles({
+  map: () => import('#sanluong/map/map-tab'),
+  alert: () => import('#sanluong/alerts/alert-tab'),
+  baocao: () => import('#sanluong/report/report-tab'),
+  vcxe: () => import('#sanluong/transport/transport-tab'),
+  giaoxe: () => import('#sanluong/handovers/handover-tab'),
+  qkdk: () => import('#sanluong/workers/expected-tab'),
+  qttra: () => import('#sanluong/workers/returned-tab'),
+  sanluong: () => import('#sanluong/yield/yield-tab'),
+  cnsl: () => import('#sanluong/workers/worker-tab'),
+  lo: () => import('#sanluong/lots/lot-tab'),
+  phancao: () => import('#sanluong/panels/panel-tab'),
+  master: () => import('#sanluong/settings/settings-tab'),
+})

@@ -2,10 +2,10 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI } from '#records/weighings'
-import { newestHandovers, tripOf } from '#sanluong/core/newest-handovers'
+import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { teamOfUnit } from '#sanluong/core/unit-team'
-import { vehicleKey, vehicleOf } from '#sanluong/core/wex-vehicle'
-import { kgOf } from '#sanluong/core/yield-factors'
+import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { normCode } from '#utils/text'
 
 export interface VehicleDay {

@@ -2,7 +2,7 @@
 import type { YearPlan } from '#records/plans'
 import type { StoredDate } from '#records/values'
 import type { LotYieldRecord, YieldState } from '#records/yield-tables'
-import { closingDay } from '#sanluong/core/closing-day'
+import { closingDay } from '#sanluong/yield/core/closing-day'
 import { addDays, instantOf } from '#utils/dates'
 
 export interface CumLot {

@@ -1,7 +1,7 @@
 // The lot's open alerts, the most urgent first.
 import { html, nothing } from 'lit-html'
 import { ALERTS, type GardenAlert } from '#records/alerts'
-import type { Alert } from '#sanluong/alerts'
+import type { Alert } from '#sanluong/alerts/alerts'
 import { showDay } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules } from '#utils/modules'

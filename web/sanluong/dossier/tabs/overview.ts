@@ -1,7 +1,7 @@
 // The lot at a glance.
 import { html, nothing } from 'lit-html'
 import { tiles } from '#components/tiles'
-import { SchemaRender, SL_SCHEMA } from '#sanluong/lot-schema'
+import { SchemaRender, SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { type DossierContext, type DossierRecord, visiblePanels } from '#sanluong/dossier/record'

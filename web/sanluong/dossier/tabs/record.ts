@@ -1,8 +1,8 @@
 // The lot's record in the catalog, by its headings.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { plantingYear } from '#sanluong/core/lot-entries'
-import { SchemaRender } from '#sanluong/lot-schema'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
+import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import type { DossierRecord } from '#sanluong/dossier/record'

@@ -1,2 +1,2 @@
-import '#sanluong/alerts'
-import '#src/sanluong/alerts/badges'
+import '#sanluong/alerts/alerts'
+import '#sanluong/alerts/alert-badges'

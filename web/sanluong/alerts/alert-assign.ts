@@ -1,0 +1,200 @@
+// Giving an alert to somebody: at level 1 to a head of department, at level 2 to who does the work.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { openDialog } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { type Alert, SanluongAlerts } from './alerts'
+import { doiName, toName } from '#sanluong/core/names'
+import { DOIS, TOS } from '#sanluong/page'
+import {
+  _permDept,
+  _permName,
+  _permPos,
+  _permUsers,
+  departmentOf,
+  isActive,
+  levelOf,
+  loadPermMeta,
+  loadPermUsers,
+  type PermUser,
+} from '#sanluong/people'
+import { byText } from '#utils/text'
+
+const HEAD_LEVEL = 3
+const STAFF_LEVELS = [5, 6]
+
+const named = (user: PermUser) => `${_permName(user)} — ${_permPos(user) || 'chưa rõ chức vụ'}`
+const people = (test: (user: PermUser) => boolean) =>
+  _permUsers.filter((user) => isActive(user) && test(user)).sort(byText(_permName))
+const head = (id: string) => {
+  const user = _permUsers.find((one) => one.id === id)
+  return user && { toId: id, name: _permName(user) }
+}
+
+/** Teams by name, then reception points: what is stored is the name. */
+export const _alTeamOptions = () => [
+  ...DOIS.map(({ idphongban }) => doiName(idphongban))
+    .sort(byText(String))
+    .map((name) => ({ value: name, label: `${name} (cả đội)` })),
+  ...[...TOS]
+    .sort(byText(({ ten_to = '' }) => ten_to))
+    .map(({ idbophan, ten_to = '' }) => ({ value: ten_to, label: toName(idbophan) })),
+]
+
+/** Staff of the primary head's department; the one already chosen stays in the list. */
+export function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
+  const primary = _permUsers.find(({ id }) => id === primaryId)
+  if (!primary) return [{ value: '-', label: '(Chọn trưởng phòng chính để lọc nhân viên cùng phòng)', disabled: true }]
+  const department = departmentOf(primary)
+  const staff = people((user) => departmentOf(user) === department && STAFF_LEVELS.includes(levelOf(user) ?? 0))
+  const options: { value: string; label: string; disabled?: boolean }[] = staff.map((user) => ({
+    value: user.id,
+    label: named(user),
+  }))
+  if (!staff.length)
+    options.push({ value: '-', label: '(Phòng này chưa có nhân viên bậc 5/6 trong danh mục)', disabled: true })
+  if (chosen && !staff.some(({ id }) => id === chosen))
+    options.push({ value: chosen, label: `${chosenName} (đã giao)` })
+  return options
+}
+
+export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
+  await loadPermMeta()
+  await loadPermUsers({ again: false })
+  const { primaryAssignment, executor, cooperations = [] } = alert
+  let primary = primaryAssignment?.assignedToId ?? ''
+  let exec = executor?.assignedToId ?? ''
+  let team = alert.assignedTeam ?? ''
+  let due = alert.dueDate ?? ''
+  const coops = new Set(cooperations.map(({ assignedToId }) => assignedToId))
+  const heads = people((user) => levelOf(user) === HEAD_LEVEL)
+
+  async function doAssignAlert() {
+    const note = typed('alAsgNote')
+    const name = typed('alAsgName')
+    const primaryHead = head(primary)
+    if (mode === 'exec' && !exec) throw new Error('Chọn nhân viên thực hiện.')
+    if (mode === 'tp' && !primaryHead && !team && !name)
+      throw new Error('Chọn Trưởng phòng xử lý chính, hoặc Điểm tiếp nhận/Đội · người phụ trách.')
+    try {
+      await SanluongAlerts.assign(
+        alert.id,
+        mode === 'exec'
+          ? { mode, executor: head(exec) ?? { toId: exec, name: executor?.assignedToName ?? '' }, due, note }
+          : {
+              mode,
+              team,
+              assigneeName: name,
+              primary: primaryHead,
+              coops: [...coops].filter((id) => id !== primary).flatMap((id) => head(id) ?? []),
+              due,
+              note,
+            },
+      )
+    } catch (error) {
+      throw new Error(`Lỗi giao việc: ${(error as Error).message}`, { cause: error })
+    }
+  }
+
+  const firstLevel = () =>
+    html`<div>
+        <label class="form-label" for="alAsgPrimary">Trưởng phòng xử lý chính</label>
+        <select
+          class="form-select"
+          id="alAsgPrimary"
+          @change=${({ target }: Event) => {
+            primary = (target as HTMLSelectElement).value
+            redraw()
+          }}
+        >
+          ${choices(
+            heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
+            primary,
+            '— Chưa chọn —',
+          )}
+        </select>
+      </div>
+      <fieldset id="alAsgCoops">
+        <legend class="form-label fs-6">Phối hợp (theo dõi)</legend>
+        <div class="border rounded p-2 k-scroll" style="max-height:9rem">
+          ${heads.map((user) =>
+            user.id === primary
+              ? nothing
+              : html`<label class="form-check">
+                  <input
+                    class="form-check-input alCoopChk"
+                    type="checkbox"
+                    value=${user.id}
+                    .checked=${coops.has(user.id)}
+                    @change=${({ target }: Event) =>
+                      (target as HTMLInputElement).checked ? coops.add(user.id) : coops.delete(user.id)}
+                  />
+                  ${named(user)}, ${_permDept(user)}
+                </label>`,
+          )}
+        </div>
+      </fieldset>
+      <div class="row g-2">
+        <div class="col-sm-6">
+          <label class="form-label" for="alAsgTeam">Đội / điểm tiếp nhận</label>
+          <select
+            class="form-select"
+            id="alAsgTeam"
+            @change=${({ target }: Event) => (team = (target as HTMLSelectElement).value)}
+          >
+            ${choices(_alTeamOptions(), team, '— Không tự giao —')}
+          </select>
+        </div>
+        <div class="col-sm-6">
+          <label class="form-label" for="alAsgName">Người phụ trách khác</label>
+          <input
+            class="form-control"
+            id="alAsgName"
+            value=${primaryAssignment ? '' : (alert.assignedToName ?? '')}
+            autocomplete="off"
+          />
+        </div>
+      </div>`
+
+  const secondLevel = () =>
+    html`<dl class="k-facts m-0">
+        <dt>Trưởng phòng chính</dt>
+        <dd>${primaryAssignment?.assignedToName}</dd>
+      </dl>
+      <div>
+        <label class="form-label k-req" for="alAsgExec">Nhân viên thực hiện</label>
+        <select
+          class="form-select"
+          id="alAsgExec"
+          @change=${({ target }: Event) => (exec = (target as HTMLSelectElement).value)}
+        >
+          ${choices(_alRefreshExec(primary, exec, executor?.assignedToName ?? ''), exec, '— Chưa giao nhân viên —')}
+        </select>
+      </div>`
+
+  openDialog({
+    id: 'alAssignOv',
+    title: mode === 'exec' ? '📌 Giao nhân viên thực hiện' : '📌 Giao xử lý cảnh báo',
+    save: { id: 'alAsgBtn', label: '📌 Giao', busy: 'Đang giao…', run: doAssignAlert },
+    body: (dialog) =>
+      html`<div class="d-grid gap-3">
+        ${mode === 'exec' ? secondLevel() : firstLevel()}
+        <div>
+          <label class="form-label" for="alAsgDue">Hạn xử lý</label>
+          ${dateField({
+            id: 'alAsgDue',
+            value: due,
+            change: (value) => {
+              due = value
+              dialog.changed = true
+            },
+          })}
+        </div>
+        <div>
+          <label class="form-label" for="alAsgNote">Ghi chú</label>
+          <textarea class="form-control" id="alAsgNote" rows="2"></textarea>
+        </div>
+      </div>`,
+  })
+}

@@ -1,0 +1,61 @@
+// Pieces that the alert list and the detail share.
+import { html, nothing } from 'lit-html'
+import { lbOpen } from '#components/lightbox'
+import { isAssignee, STEPS } from '#sanluong/alerts/core/alert-rules'
+import { type Alert, SanluongAlerts } from './alerts'
+import { modules, publish } from '#utils/modules'
+
+const tag = (colour: string, text: unknown) =>
+  html`<span class="badge" style="color:${colour};background:${colour}1f">${text}</span>`
+
+export function _alStatusBadge(alert: Alert) {
+  const { n, i, c } = SanluongAlerts.statusOf(alert.status)
+  return html`${tag(c, `${i} ${n}`)} ${SanluongAlerts.isOverdue(alert) ? tag('#dc2626', '⏰ Quá hạn') : nothing}`
+}
+
+export function _alProgress({ status }: Alert) {
+  const { step } = SanluongAlerts.statusOf(status)
+  const colour = (at: number) => (at <= step ? '#16a34a' : '#e2e8f0')
+  return html`<span
+    class="d-inline-flex align-items-center small"
+    role="img"
+    aria-label="Bước ${step + 1}/5: ${STEPS[step]}"
+  >
+    ${STEPS.map(
+      (_, at) =>
+        html`${at ? html`<span style="width:1rem;height:2px;background:${colour(at)}"></span>` : nothing}<span
+            class="rounded-circle"
+            style="width:.6rem;height:.6rem;background:${colour(at)}"
+          ></span>`,
+    )}
+    <span class="ms-2 text-secondary">${STEPS[step]}</span>
+  </span>`
+}
+
+export const _alAssignedToMe = (alert: Alert) => isAssignee(alert, modules.currentUser?.id ?? '')
+
+export const thumbnail = (url: string | undefined) =>
+  url
+    ? html`<button
+        type="button"
+        class="btn p-0 al-thumb"
+        aria-label="Xem ảnh"
+        @click=${(event: Event) => {
+          event.stopPropagation()
+          lbOpen(url)
+        }}
+      >
+        <img
+          src=${url}
+          alt=""
+          loading="lazy"
+          class="rounded border"
+          style="width:4.5rem;height:4.5rem;object-fit:cover"
+        />
+      </button>`
+    : nothing
+
+/** The photo chosen in a file field. */
+export const photoIn = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.files?.[0] ?? null
+
+publish({ _alAssignedToMe, _alProgress, _alStatusBadge })

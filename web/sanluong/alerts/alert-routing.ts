@@ -1,0 +1,89 @@
+// Which person gets new alerts of which kind.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { type AlertRouting, COL } from '#records/garden'
+import { SanluongAlerts } from './alerts'
+import { _permName, _permPos, _permUsers, isActive, loadPermMeta, loadPermUsers } from '#sanluong/people'
+import { _isAdminRole } from '#sanluong/rights'
+import { db, doc, getDocFromServer, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { byText, fold } from '#utils/text'
+
+type Routes = NonNullable<AlertRouting['map']>
+
+const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(fold(position))
+
+/** Board members, or everybody while the catalog has none; whoever was saved stays in the list. */
+export function _alPersonOptions(savedId = '', savedName = '') {
+  const active = _permUsers.filter(isActive)
+  const board = active.filter((user) => isDirector(_permPos(user)))
+  const people = (board.length ? board : active).sort(byText(_permName))
+  const options = people.map((user) => ({ value: user.id, label: `${_permName(user)} — ${_permPos(user)}` }))
+  const chosen = savedId || (people.find((user) => _permName(user) === savedName)?.id ?? '')
+  if ((savedId || savedName) && !people.some(({ id }) => id === chosen))
+    options.push({ value: savedId || `ten:${savedName}`, label: `${savedName || savedId} (đã lưu)` })
+  return { options, chosen: chosen || (savedName && `ten:${savedName}`) }
+}
+
+export async function openAlRoute() {
+  if (!_isAdminRole()) return showToast('Chỉ admin được thiết lập phân công.', 'warning')
+  const place = doc(db, COL.rights, 'alert_routing')
+  let routes: Routes
+  try {
+    // The table is written as a whole: an old copy would undo somebody's work.
+    const [stored] = await Promise.all([
+      getDocFromServer(place),
+      loadPermMeta(),
+      loadPermUsers({ again: false }).catch(console.warn),
+    ])
+    routes = { ...(stored.data() as AlertRouting | undefined)?.map }
+  } catch (error) {
+    return showToast(`Không tải được phân công: ${reasonOf(error)}`, 'error')
+  }
+
+  async function saveAlRoute() {
+    if (!_isAdminRole()) throw new Error('Chỉ admin.')
+    const record = { map: routes, updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    try {
+      await setDoc(place, record, { mergeFields: ['map', 'updatedAt', 'updatedBy'] })
+    } catch (error) {
+      throw new Error(`Lỗi lưu: ${reasonOf(error)}`, { cause: error })
+    }
+    SanluongAlerts.forgetRouting()
+    showToast('✅ Đã lưu phân công theo loại. Cảnh báo mới sẽ tự giao theo cấu hình.', 'success')
+  }
+
+  openDialog({
+    id: 'alRouteOv',
+    title: '🧭 Phân công theo loại cảnh báo',
+    save: { id: 'alRouteSaveBtn', label: '💾 Lưu phân công', busy: 'Đang lưu…', run: saveAlRoute },
+    body: () =>
+      html`<div class="d-grid gap-2">
+        ${[...SanluongAlerts.types(), ...SanluongAlerts.autoTypes()].map(({ k, i, n }) => {
+          const { options, chosen } = _alPersonOptions(routes[k]?.toId, routes[k]?.name)
+          return html`<div class="row g-2 align-items-center">
+            <label class="col-sm-5 m-0" for="alRoute-${k}">${i} ${n}</label>
+            <div class="col-sm-7">
+              <select
+                class="form-select alRouteName"
+                id="alRoute-${k}"
+                data-type=${k}
+                @change=${({ target }: Event) => {
+                  const { value } = target as HTMLSelectElement
+                  const user = _permUsers.find(({ id }) => id === value)
+                  if (user) routes[k] = { name: _permName(user), toId: user.id }
+                  else delete routes[k]
+                }}
+              >
+                ${choices(options, chosen, '— Không chỉ định —')}
+              </select>
+            </div>
+          </div>`
+        })}
+      </div>`,
+  })
+}
+
+publish({ openAlRoute })

@@ -1,0 +1,172 @@
+// The alerts of the gardens: open ones, late ones, and those that are done.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw } from '#components/screens'
+import type { AlertStatus } from '#records/alerts'
+import { type Alert, SanluongAlerts } from './alerts'
+import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
+import { updateAlertBadge } from './alert-badges'
+import { openAlertDetail } from './alert-detail'
+import { _alAssignedToMe, _alProgress, _alStatusBadge, thumbnail } from './alert-parts'
+import { openAlertForm } from './alert-report'
+import { openAlRoute } from './alert-routing'
+import { showDay, showDayTime } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+const RESOLVED = 150
+
+const filter = { status: 'open', type: '', mine: false }
+let resolved: Alert[] | undefined
+/** What was asked for could not be read. */
+let failed = false
+
+const statuses = [
+  { value: 'open', label: 'Đang mở' },
+  { value: 'overdue', label: '⏰ Quá hạn' },
+  ...(['active', 'assigned', 'inprogress', 'pending', 'resolved'] as AlertStatus[]).map((status) => ({
+    value: status as string,
+    label: `${SanluongAlerts.statusOf(status).i} ${SanluongAlerts.statusOf(status).n}`,
+  })),
+]
+
+/** Mine to handle, reported by me, or in the gardens in my charge. */
+const isMine = (alert: Alert) =>
+  _alAssignedToMe(alert) ||
+  alert.createdBy === modules.currentUser?.id ||
+  (_hasTeamScope() && inScope({ idphongban: alert.doiId, idbophan: alert.toId }))
+
+export async function renderAlerts() {
+  const wanted = filter.status === '' || filter.status === 'resolved'
+  try {
+    if (wanted && !resolved) resolved = await SanluongAlerts.loadResolved(RESOLVED)
+    if (!SanluongAlerts.isLoaded()) {
+      await SanluongAlerts.load()
+      updateAlertBadge()
+    }
+    failed = !SanluongAlerts.isLoaded()
+  } catch (error) {
+    console.warn('[alerts]', error)
+    failed = true
+  }
+  redraw()
+}
+
+function listed() {
+  const { status, type, mine } = filter
+  const open = SanluongAlerts.getActive()
+  const all = status === 'resolved' ? (resolved ?? []) : status === '' ? [...open, ...(resolved ?? [])] : open
+  return all.filter(
+    (alert) =>
+      (!type || alert.alertType === type) &&
+      (!mine || isMine(alert)) &&
+      (['', 'open', 'resolved'].includes(status) ||
+        (status === 'overdue' ? SanluongAlerts.isOverdue(alert) : alert.status === status)),
+  )
+}
+
+const change = (name: 'status' | 'type') => (event: Event) => {
+  filter[name] = (event.target as HTMLSelectElement).value
+  void renderAlerts()
+}
+
+function inCharge({ assignedToName, assignedTeam, cooperations = [], dueDate }: Alert) {
+  if (!assignedToName && !assignedTeam) return nothing
+  const parts = [
+    assignedToName && `👤 ${assignedToName}`,
+    assignedTeam,
+    cooperations.length && `🤝 +${cooperations.length} phối hợp`,
+    dueDate && `hạn ${showDay(dueDate)}`,
+  ]
+  return html`<div class="small">${parts.filter(Boolean).join(' · ')}</div>`
+}
+
+function card(alert: Alert) {
+  const { i, n, c } = SanluongAlerts.typeOf(alert.alertType)
+  const open = () => void openAlertDetail(alert.id)
+  return html`<article class="card al-card" style="cursor:pointer" @click=${open}>
+    <div class="card-body d-flex gap-3 align-items-start p-2">
+      <span
+        class="rounded d-grid flex-shrink-0 fs-4"
+        style="width:2.75rem;height:2.75rem;place-items:center;background:${c}1f"
+        aria-hidden="true"
+        >${i}</span
+      >
+      <div class="flex-fill" style="min-width:0">
+        <button
+          type="button"
+          class="btn btn-link p-0 text-start text-body fw-semibold text-decoration-none"
+          @click=${(event: Event) => {
+            event.stopPropagation()
+            open()
+          }}
+        >
+          ${n} · Lô ${alert.lotName || alert.lotId}
+        </button>
+        ${_alStatusBadge(alert)} ${alert.note ? html`<div class="k-lines">${alert.note}</div>` : nothing}
+        ${inCharge(alert)}
+        <div class="mt-1">${_alProgress(alert)}</div>
+        <small class="text-secondary">${alert.createdByName} · ${showDayTime(alert.createdAt)}</small>
+      </div>
+      ${thumbnail(alert.imageUrl)}<span class="text-secondary fs-4" aria-hidden="true">›</span>
+    </div>
+  </article>`
+}
+
+export function view() {
+  const alerts = listed()
+  return html`<div class="k-bar mb-2">
+      <select class="form-select w-auto" id="alFilterStatus" aria-label="Trạng thái" @change=${change('status')}>
+        ${choices(statuses, filter.status, 'Tất cả')}
+      </select>
+      <select class="form-select w-auto" id="alFilterType" aria-label="Loại cảnh báo" @change=${change('type')}>
+        ${choices(
+          SanluongAlerts.types().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` })),
+          filter.type,
+          'Mọi loại',
+        )}
+      </select>
+      <label class="form-check m-0">
+        <input
+          class="form-check-input"
+          type="checkbox"
+          id="alMine"
+          .checked=${filter.mine}
+          @change=${({ target }: Event) => {
+            filter.mine = (target as HTMLInputElement).checked
+            redraw()
+          }}
+        />
+        Của tôi
+      </label>
+      <span class="text-secondary" id="alCount">${alerts.length} cảnh báo</span>
+      <span class="k-push"></span>
+      ${
+        _isAdminRole() && !modules.__RO_ACTIVE__
+          ? busyButton('🧭 Phân công theo loại', openAlRoute, {
+              id: 'alRouteBtn',
+              look: 'btn btn-outline-secondary',
+              busy: 'Đang mở…',
+            })
+          : nothing
+      }
+      ${
+        modules.__RO_ACTIVE__
+          ? nothing
+          : html`<button type="button" class="btn btn-primary" @click=${() => openAlertForm()}>⚠️ Báo cảnh báo</button>`
+      }
+    </div>
+    ${failed ? failure('Chưa tải được cảnh báo.', 'Kiểm tra mạng rồi thử lại.', renderAlerts) : nothing}
+    <div class="d-grid gap-2" id="alList" ?hidden=${failed && !alerts.length}>
+      ${alerts.length ? repeat(alerts, ({ id }) => id, card) : empty('Không có cảnh báo khớp lọc. 🎉')}
+    </div>`
+}
+
+export function open() {
+  resolved = undefined // somebody may have approved one meanwhile
+  updateAlertBadge()
+  return renderAlerts()
+}
+
+publish({ renderAlerts })

@@ -1,0 +1,352 @@
+// Garden alerts: reporting, giving them to somebody, the report of the result, its approval.
+import { ALERTS, type AlertEntry, type Assignee, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
+import { type AlertRouting, COL } from '#records/garden'
+import { _findDoiId } from '#sanluong/core/names'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDoc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { instantOf, showDay, today } from '#utils/dates'
+import { uploadPhoto } from '#utils/evidence'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
+import { _myDois, _myTos } from '#sanluong/rights'
+
+export type Alert = GardenAlert & { id: string }
+interface Head {
+  toId: string
+  name: string
+}
+export interface NewAlert {
+  lotId: string
+  lotName?: string
+  team?: string
+  doiId?: string
+  toId?: string
+  type: string
+  note?: string
+  file?: File | null
+}
+export interface AssignChoice {
+  /** `exec`: the primary head chooses who does the work; else level 1. */
+  mode?: 'tp' | 'exec'
+  team?: string
+  assigneeName?: string
+  toId?: string
+  primary?: Head
+  coops?: Head[]
+  executor?: Head
+  due?: string
+  note?: string
+}
+
+const PHOTOS = 'sanluong/canhbao'
+const ROUTING_KEPT = 60_000
+
+const open: Alert[] = []
+/** An empty list says nothing before the alerts were read. */
+let loaded = false
+let byLot: Record<string, number> = {}
+let routing: { map: NonNullable<AlertRouting['map']>; at: number } | undefined
+let currentUser: () => { id?: string; name?: string; hoTen?: string; username?: string } | null | undefined = () =>
+  modules.currentUser
+let changed = () => {}
+
+const me = () => {
+  const { id = '', name, hoTen, username } = currentUser() ?? {}
+  return { id, name: name || hoTen || username || '' }
+}
+const alertRef = (id: string) => doc(db, ALERTS, id)
+const entries = (id: string) => collection(db, ALERTS, id, 'comments')
+const entry = (kind: AlertEntry['kind'], text: string, imageUrl = '') => ({
+  kind,
+  text,
+  imageUrl,
+  by: me().id,
+  byName: me().name,
+  at: serverTimestamp(),
+})
+const optional = (before: string, value: string | undefined, after = '') => (value ? before + value + after : '')
+
+const NO_PHOTO = 'Chưa gửi được ảnh. Nội dung vẫn được lưu, hãy gửi lại ảnh ở phần bình luận.'
+
+/** Never stops a step: the alert matters more than its photo. */
+async function photo(file: File | null | undefined, key: string, prefix = '') {
+  if (!file) return ''
+  try {
+    return await uploadPhoto(PHOTOS, key, file, prefix)
+  } catch (error) {
+    console.warn('[alerts]', error)
+    notify(NO_PHOTO, 'warning')
+    return ''
+  }
+}
+
+const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? createdAt)?.getTime() ?? Date.now()
+
+async function load(): Promise<Alert[]> {
+  try {
+    const found = await getDocs(query(collection(db, ALERTS), where('status', 'in', [...OPEN_STATUSES])))
+    if (found.metadata.fromCache && found.empty) throw new Error('No network, and no copy on this device.')
+    loaded = true
+    const read = found.docs.map((one) => ({
+      ...(one.data({ serverTimestamps: 'estimate' }) as GardenAlert),
+      id: one.id,
+    }))
+    open.splice(0, open.length, ...read.sort((one, other) => activity(other) - activity(one)))
+    byLot = {}
+    for (const { lotId } of open) byLot[lotId] = (byLot[lotId] ?? 0) + 1
+  } catch (error) {
+    console.warn('[alerts]', error) // what was there before still holds
+  }
+  return open
+}
+
+async function afterChange() {
+  await load()
+  changed()
+}
+
+/** Fails where they cannot be read. */
+async function loadResolved(most = 100): Promise<Alert[]> {
+  const resolved = query(
+    collection(db, ALERTS),
+    where('status', '==', 'resolved'),
+    orderBy('resolvedAt', 'desc'),
+    limit(most),
+  )
+  const { docs, metadata } = await getDocs(resolved)
+  if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+  return docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
+}
+
+async function routeOf(kind: string) {
+  if (!routing || Date.now() - routing.at > ROUTING_KEPT)
+    try {
+      const { map = {} } = ((await getDoc(doc(db, COL.rights, 'alert_routing'))).data() ?? {}) as AlertRouting
+      routing = { map, at: Date.now() }
+    } catch (error) {
+      console.warn('[alerts]', error)
+      return undefined
+    }
+  const route = routing.map[kind]
+  return route && (route.team || route.name || route.toId) ? route : undefined
+}
+
+async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, note = '', file }: NewAlert) {
+  if (!lotId) throw new Error('Thiếu lô')
+  if (!type) throw new Error('Chọn loại cảnh báo')
+  const [imageUrl, route] = await Promise.all([photo(file, lotId), routeOf(type)])
+  const { id, name } = me()
+  const now = serverTimestamp()
+  const alert = doc(collection(db, ALERTS))
+  const batch = writeBatch(db)
+  batch.set(alert, {
+    lotId,
+    lotName: lotName || lotId,
+    team,
+    doiId,
+    toId,
+    alertType: type,
+    status: 'active',
+    note,
+    imageUrl,
+    createdBy: id,
+    createdByName: name,
+    createdAt: now,
+    updatedAt: now,
+    source: 'app-sanluong',
+    ...(route && {
+      status: 'assigned',
+      assignedTeam: route.team ?? '',
+      assignedToId: route.toId ?? '',
+      assignedToName: route.name ?? '',
+      assignedAt: now,
+      assignedBy: '_route',
+      assignedByName: 'Tự giao (cấu hình)',
+      autoAssigned: true,
+    }),
+  })
+  if (route) {
+    const text = `Tự giao theo cấu hình${optional(' cho ', route.name)}${optional(' (', route.team, ')')}`
+    batch.set(doc(entries(alert.id)), entry('assign', text))
+  }
+  if (!(await whenSaved(batch.commit()))) {
+    const kept = 'Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.'
+    notify(file && !imageUrl ? `${kept}\nRiêng ảnh phải gửi lại ở phần bình luận.` : kept, 'warning')
+  }
+  await afterChange()
+  return alert.id
+}
+
+/** Reads the alert again, asks whether the step is still to be taken, and writes it with its log entry. */
+async function take(
+  id: string,
+  step: Step,
+  text: string,
+  fields: object | ((alert: GardenAlert) => object),
+  imageUrl = '',
+) {
+  await runTransaction(db, async (transaction) => {
+    const alert = (await transaction.get(alertRef(id))).data() as GardenAlert | undefined
+    if (!alert) throw new Error('Không tìm thấy cảnh báo')
+    if (!may(step, alert))
+      throw new Error(
+        alert.status === 'resolved'
+          ? 'Cảnh báo đã hoàn thành'
+          : 'Bạn không có quyền làm bước này, hoặc người khác vừa xử lý cảnh báo',
+      )
+    transaction.update(alertRef(id), {
+      ...(typeof fields === 'function' ? fields(alert) : fields),
+      updatedAt: serverTimestamp(),
+    })
+    transaction.set(doc(entries(id)), entry(step, text, imageUrl))
+  })
+  await afterChange()
+}
+
+/** May the signed-in person take this step now? */
+export function may(step: Step, alert: GardenAlert) {
+  const inCharge =
+    _myDois().includes(alert.doiId || _findDoiId(alert.team ?? '')) || _myTos().includes(alert.toId ?? '')
+  return !modules.__RO_ACTIVE__ && mayTake(step, alert, { id: me().id, person: modules.currentUser, inCharge })
+}
+
+const now = () => new Date().toISOString()
+const assignment = ({ toId, name }: Head) => ({
+  assignedToId: toId,
+  assignedToName: name,
+  assignedAt: now(),
+  assignedBy: me().id,
+})
+
+async function assign(id: string, choice: AssignChoice) {
+  const { mode, team = '', assigneeName = '', toId = '', primary, coops = [], executor, due, note = '' } = choice
+  if (mode === 'exec')
+    return take(
+      id,
+      'assign_exec',
+      `Giao nhân viên thực hiện${optional(': ', executor?.name)}${optional(' — ', note)}`,
+      {
+        executor: executor ? assignment(executor) : deleteField(),
+        ...(due !== undefined && { dueDate: due }),
+        ...(note && { execNote: note }),
+      },
+    )
+  const heads = coops.filter((head) => head.toId)
+  const text = [
+    'Giao việc',
+    optional(' cho ', primary?.name || assigneeName),
+    optional(' (', team, ')'),
+    optional(' · hạn ', due && showDay(due)),
+    optional(' · phối hợp: ', heads.map(({ name }) => name).join(', ')),
+  ].join('')
+  const { id: assignedBy, name: assignedByName } = me()
+  return take(id, 'assign', text, (alert) => {
+    const before = alert.primaryAssignment?.assignedToId ?? alert.assignedToId ?? ''
+    return {
+      status: 'assigned',
+      assignedTeam: team,
+      dueDate: due ?? '',
+      assignNote: note,
+      assignedAt: serverTimestamp(),
+      assignedBy,
+      assignedByName,
+      assignedToId: primary?.toId ?? toId,
+      assignedToName: primary?.name ?? assigneeName,
+      primaryAssignment: primary ? assignment(primary) : deleteField(),
+      cooperations: heads.map(({ toId: assignedToId, name: assignedToName }): Assignee => ({
+        assignedToId,
+        assignedToName,
+      })),
+      // A new head chooses anew who does the work.
+      ...(before !== (primary?.toId ?? toId) && { executor: deleteField() }),
+    }
+  })
+}
+
+/** Who took a step, and when: `approvedBy`, `approvedByName`, `approvedAt`. */
+const stamp = (step: string) => ({
+  [`${step}By`]: me().id,
+  [`${step}ByName`]: me().name,
+  [`${step}At`]: serverTimestamp(),
+})
+
+export const SanluongAlerts = {
+  init(context: { getCurrentUser?: typeof currentUser; onChange?: () => void }) {
+    currentUser = context.getCurrentUser ?? currentUser
+    changed = context.onChange ?? changed
+  },
+  load,
+  /** The open alerts, newest change first. */
+  getActive: () => open,
+  /** Have the open alerts been read? */
+  isLoaded: () => loaded,
+  countOf: (lot: string) => byLot[lot] ?? 0,
+  loadResolved,
+  types: () => KINDS,
+  autoTypes: () => AUTO_KINDS,
+  typeOf: kindOf,
+  statusOf: (status: string | undefined) => STATUSES[status as keyof typeof STATUSES] ?? STATUSES.active,
+  isOverdue: (alert: Pick<GardenAlert, 'status' | 'dueDate'>) => isLate(alert, today()),
+  create,
+  assign,
+  async submitReview(id: string, { note = '', file }: { note?: string; file?: File | null }) {
+    const handleImageUrl = await photo(file, id, 'xl_')
+    const text = `Báo hoàn tất xử lý, chờ duyệt${optional(': ', note)}`
+    const fields = {
+      status: 'pending',
+      handleNote: note,
+      ...stamp('handled'),
+      ...(handleImageUrl && { handleImageUrl }),
+    }
+    await take(id, 'submit', text, fields, handleImageUrl)
+  },
+  approve: (id: string) =>
+    take(id, 'approve', 'DUYỆT hoàn thành', { status: 'resolved', ...stamp('approved'), ...stamp('resolved') }),
+  reject: (id: string, reason = '') =>
+    take(id, 'reject', `TỪ CHỐI, làm lại${optional(': ', reason)}`, {
+      status: 'inprogress',
+      rejectReason: reason,
+      ...stamp('rejected'),
+    }),
+
+  async addComment(id: string, { text = '', file }: { text?: string; file?: File | null }) {
+    const comment = entry('comment', text, await photo(file, id, 'cmt_'))
+    const batch = writeBatch(db)
+    batch.set(doc(entries(id)), comment)
+    batch.update(alertRef(id), { updatedAt: serverTimestamp() })
+    await whenSaved(batch.commit())
+    return comment
+  },
+  /** Fails where they cannot be read. */
+  async loadComments(id: string): Promise<(AlertEntry & { id: string })[]> {
+    const { docs, metadata } = await getDocs(query(entries(id), orderBy('at')))
+    if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+    return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
+  },
+  /** A saved routing holds at once on this page. */
+  forgetRouting() {
+    routing = undefined
+  },
+}
+
+publish({ SanluongAlerts })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongAlerts: typeof SanluongAlerts
+  }
+}

@@ -1,0 +1,70 @@
+// Kinds and steps of garden alerts, and who may take a step: pages and access rules ask the same.
+import type { AlertStatus, GardenAlert } from '#records/alerts'
+import type { Personnel } from '#records/personnel'
+import { isGardenAdmin } from '#sanluong/core/rights'
+
+export interface AlertKind {
+  k: string
+  n: string
+  i: string
+  /** Six digits: screens add two for the opacity. */
+  c: string
+}
+
+/** Kinds that people report. */
+export const KINDS: readonly AlertKind[] = [
+  { k: 'benh', n: 'Bệnh cây', i: '🍂', c: '#b45309' },
+  { k: 'gaydo', n: 'Gãy đổ do gió', i: '🌪️', c: '#0369a1' },
+  { k: 'chay', n: 'Cháy, nguy cơ cháy', i: '🔥', c: '#dc2626' },
+  { k: 'matcap', n: 'Mất cắp mủ, phá hoại', i: '🚨', c: '#9f1239' },
+  { k: 'miengcao', n: 'Khô, loét miệng cạo', i: '🩹', c: '#7c3aed' },
+  { k: 'ngap', n: 'Ngập úng', i: '🌊', c: '#0e7490' },
+  { k: 'lanchiem', n: 'Lấn chiếm đất', i: '🚧', c: '#a16207' },
+  { k: 'khac', n: 'Khác', i: '📌', c: '#475569' },
+]
+/** Kinds that other processes raise. */
+export const AUTO_KINDS: readonly AlertKind[] = [
+  { k: 'tu_nangsuat', n: 'Năng suất giảm bất thường', i: '📉', c: '#c2410c' },
+  { k: 'tu_vetinh', n: 'Tán lá suy giảm (vệ tinh)', i: '🛰️', c: '#4d7c0f' },
+]
+export const kindOf = (key: string | undefined): AlertKind =>
+  [...KINDS, ...AUTO_KINDS].find(({ k }) => k === key) ?? { k: key ?? '', n: key || 'Khác', i: '⚠', c: '#eab308' }
+
+export const STATUSES: Record<AlertStatus, { n: string; i: string; c: string; step: number }> = {
+  active: { n: 'Mới báo', i: '🆕', c: '#dc2626', step: 0 },
+  assigned: { n: 'Đã giao', i: '📌', c: '#b45309', step: 1 },
+  inprogress: { n: 'Đang xử lý lại', i: '🔧', c: '#1d4ed8', step: 2 },
+  pending: { n: 'Chờ duyệt', i: '⏳', c: '#7c3aed', step: 3 },
+  resolved: { n: 'Hoàn thành', i: '✅', c: '#15803d', step: 4 },
+}
+export const STEPS = ['Mới', 'Giao', 'Xử lý', 'Duyệt', 'Xong'] as const
+
+/** The due day itself still counts. */
+export const isLate = ({ status, dueDate }: Pick<GardenAlert, 'status' | 'dueDate'>, today: string) =>
+  status !== 'resolved' && !!dueDate && dueDate < today
+
+export const isAssignee = (alert: GardenAlert, id: string) =>
+  !!id &&
+  [
+    alert.assignedToId,
+    alert.primaryAssignment?.assignedToId,
+    alert.executor?.assignedToId,
+    ...(alert.cooperations ?? []).map(({ assignedToId }) => assignedToId),
+  ].includes(id)
+
+type Who = { id: string; person: Personnel | null | undefined; inCharge: boolean }
+export type Step = 'assign' | 'assign_exec' | 'submit' | 'approve' | 'reject'
+
+/** Level 1 is up to the person it went to, and to whoever has the lot in charge; level 2 to the primary head. */
+export function mayTake(step: Step, alert: GardenAlert, { id, person, inCharge }: Who): boolean {
+  const { status, primaryAssignment, assignedBy, assignedToId, executor } = alert
+  if (!id || status === 'resolved') return false
+  const first = isGardenAdmin(person) || inCharge
+  if (step === 'assign') return first || assignedToId === id || assignedBy === id
+  if (step === 'assign_exec')
+    return !!primaryAssignment && (isGardenAdmin(person) || primaryAssignment.assignedToId === id)
+  if (step === 'submit') return status !== 'pending' && (first || [assignedToId, executor?.assignedToId].includes(id))
+  // Nobody approves the own work but an administrator.
+  const mayJudge = inCharge || assignedBy === id || primaryAssignment?.assignedToId === id
+  return status === 'pending' && (isGardenAdmin(person) || (mayJudge && alert.handledBy !== id))
+}

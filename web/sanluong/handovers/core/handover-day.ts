@@ -1,0 +1,96 @@
+// The hand-overs of a day as people read them: one row for each vehicle, trip and reception point, with what the factory
+// has accepted and what the driver has confirmed.
+import type { DriverConfirmation, Handover } from '#records/handovers'
+import type { HarvestRecord } from '#records/harvest'
+import { LOAI, type Loai } from '#records/weighings'
+import { normCode } from '#utils/text'
+import { handoverCode } from './handover-code'
+import { newestHandovers, tripOf } from './newest-handovers'
+import { kgOf, noKg, type ByKind } from '#sanluong/yield/core/yield-factors'
+import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+
+export interface HandoverRow {
+  id: string
+  code: string
+  plate: string
+  trip: number
+  idphongban: string
+  idbophan: string
+  /** Outside garden whose latex it is. */
+  garden: string
+  kg: ByKind
+  tsc: number
+  ammonia: number
+  pefc: ByKind
+  cs: ByKind
+  /** Of the latex: certified, controlled sources, or both. */
+  mix: string
+  /** The factory has accepted the vehicle that day. */
+  matched: boolean
+  /** Missing while the driver has not answered. */
+  answer?: DriverConfirmation
+  /** Documents of the same hand-over that corrections at the station left behind. */
+  older: number
+}
+
+type Stored<Data> = Data & { id: string }
+
+export interface DayOfHandovers {
+  handovers: readonly Stored<Handover>[]
+  harvest: readonly HarvestRecord[]
+  confirmations: readonly Stored<DriverConfirmation>[]
+}
+
+const byKind = (kg: { [kind in Loai]?: unknown } = {}): ByKind => {
+  const read = noKg()
+  for (const kind of LOAI) read[kind] = kgOf(kg[kind])
+  return read
+}
+
+function mixOf({ chungChi, certified }: Handover, pefc: ByKind, cs: ByKind) {
+  const some = (kg: ByKind) => LOAI.some((kind) => kg[kind] > 0)
+  if (chungChi) return chungChi
+  if (some(cs)) return some(pefc) ? 'PEFC+CS' : 'CS'
+  return some(pefc) || certified ? 'PEFC' : 'CS'
+}
+
+/** A vehicle may carry latex of an outside garden beside that of the reception point itself. */
+const keyOf = (one: Handover) => [normCode(one.vehicleNo), tripOf(one), one.idbophan, normCode(one.ma_vuon)].join('|')
+
+export function handoverRows({ handovers, harvest, confirmations }: DayOfHandovers): HandoverRow[] {
+  const accepted = new Set(
+    harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
+  )
+  const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
+  const documents = new Map<string, number>()
+  for (const one of handovers) if (!one.deleted) documents.set(keyOf(one), (documents.get(keyOf(one)) ?? 0) + 1)
+  return newestHandovers(handovers, keyOf).map((one) => {
+    const [pefc, cs] = [byKind(one.pefc), byKind(one.cs)]
+    const plate = vehicleKey(one.vehicleNo)
+    return {
+      id: one.id,
+      code: handoverCode(one),
+      plate: one.vehicleNo ?? '',
+      trip: tripOf(one),
+      idphongban: one.idphongban ?? '',
+      idbophan: one.idbophan ?? '',
+      garden: one.ma_vuon ?? '',
+      kg: byKind(one),
+      tsc: kgOf(one.nuoc_tsc),
+      ammonia: kgOf(one.amoniac),
+      pefc,
+      cs,
+      mix: mixOf(one, pefc, cs),
+      matched: !!plate && accepted.has(plate),
+      answer: answers.get(one.id),
+      older: documents.get(keyOf(one))! - 1,
+    }
+  })
+}
+
+/** What the driver's answer says now: `again` once the point has changed the figures after it. */
+export function stateOf({ answer }: Pick<HandoverRow, 'answer'>): 'none' | 'again' | 'nhan' | 'lech' {
+  if (!answer) return 'none'
+  if (answer.hieuLuc === false) return 'again'
+  return answer.ketQua === 'lech' ? 'lech' : 'nhan'
+}

@@ -1,0 +1,42 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { hook } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { loadDay, shownRows, tab } from './handover-state'
+
+const { currentUser, CAN_EDIT } = modules
+beforeAll(() =>
+  publish({ currentUser: { id: 'x', appRolesCache: { sanluong: { scopes: { teams: ['J'] } } } }, CAN_EDIT: false }),
+)
+afterAll(() => {
+  publish({ currentUser, CAN_EDIT })
+  Object.assign(tab, { day: '', rows: undefined, problem: '' })
+})
+
+test('answers that cannot be read leave the rows; hand-overs that cannot be read are no empty day', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const ngay = '2026-10-01'
+  const one = { ngay, idbophan: 'P', vehicleNo: '9A', nuoc: 5 }
+  await withBackend({
+    'cansanluong_deliveries/a': { ...one, idphongban: 'J' },
+    'cansanluong_deliveries/b': { ...one, idphongban: 'K', idbophan: 'Q' },
+    'cansanluong_kynhan/a': { ngay, kyLuc: ngay, ketQua: 'nhan' },
+  })
+  let broken = 'cansanluong_kynhan'
+  const undo = hook({
+    around: (call, next) =>
+      JSON.stringify((call.target as unknown as { _query?: unknown })?._query ?? '').includes(broken)
+        ? Promise.reject(new Error('mất mạng'))
+        : next(),
+  })
+  await loadDay(ngay)
+  expect([shownRows().map(({ id }) => id), tab.unanswered, tab.problem]).toEqual([['a'], true, ''])
+  broken = 'cansanluong_deliveries'
+  await loadDay()
+  expect([shownRows().length, tab.problem]).toEqual([1, 'Không tải được phiếu giao xe: mất mạng'])
+  await loadDay('2026-10-02')
+  expect([tab.rows, tab.problem]).toEqual([undefined, 'Không tải được phiếu giao xe: mất mạng'])
+  undo()
+  await loadDay(ngay)
+  expect([tab.unanswered, tab.problem, !!tab.rows![0]!.answer]).toEqual([false, '', true])
+})

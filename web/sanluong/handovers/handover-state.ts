@@ -1,0 +1,80 @@
+// What the tab "Giao xe" shows: the hand-overs of one day, with the factory's acceptance and the drivers' answers.
+import { reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { handoverRows, type HandoverRow } from '#sanluong/handovers/core/handover-day'
+import { scopeTest } from '#sanluong/rights'
+import { unitFilters } from '#sanluong/unit-filters'
+import { today } from '#utils/dates'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { compareText } from '#utils/text'
+import { openScoped } from '#sanluong/scoped'
+
+export const tab = {
+  day: '',
+  /** Undefined until the day has been read. */
+  rows: undefined as HandoverRow[] | undefined,
+  /** The drivers' answers could not be read. */
+  unanswered: false,
+  loading: false,
+  problem: '',
+}
+export const units = unitFilters()
+
+async function ofDay<Data>(name: string, field: string, day: string) {
+  const { docs } = await getDocsFromServer(query(collection(db, name), where(field, '==', day)))
+  return docs.map((one) => ({ ...(one.data() as Data), id: one.id }))
+}
+
+let reading = 0
+
+export async function loadDay(day = tab.day) {
+  if (day !== tab.day) Object.assign(tab, { day, rows: undefined })
+  Object.assign(tab, { loading: true, problem: '' })
+  redraw()
+  const mine = ++reading
+  const answers = ofDay<DriverConfirmation>(DRIVER_CONFIRMATIONS, 'ngay', day).catch((error: unknown) => {
+    console.warn('[giao xe] ký nhận:', error)
+    return undefined
+  })
+  let found: Partial<typeof tab>
+  try {
+    const [handovers, harvest, confirmations] = await Promise.all([
+      ofDay<Handover>(HANDOVERS, 'ngay', day),
+      ofDay<HarvestRecord>(HARVEST, 'importDate', day),
+      answers,
+    ])
+    const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [] })
+    rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))
+    found = { rows, unanswered: !confirmations }
+  } catch (error) {
+    found = { problem: `Không tải được phiếu giao xe: ${reasonOf(error)}` }
+  }
+  if (mine !== reading) return
+  Object.assign(tab, found, { loading: false })
+  redraw()
+}
+
+/** Each opening reads the day again: hand-overs and answers come in all morning. */
+export function initGiaoxe() {
+  tab.day ||= today()
+  return openScoped(() => loadDay())
+}
+
+/** The rows within the person's scope, the chosen units and the search. */
+export function shownRows() {
+  const inScope = scopeTest()
+  const { team, point } = units
+  const search = typed('gxSearch').trim().toLowerCase()
+  return (tab.rows ?? []).filter(
+    (row) =>
+      inScope(row) &&
+      (!team || row.idphongban === team) &&
+      (!point || row.idbophan === point) &&
+      (!search || `${row.plate}\n${row.code}`.toLowerCase().includes(search)),
+  )
+}
+
+publish({ initGiaoxe, onGiaoxeDoiChange: redraw, renderGiaoxe: redraw })

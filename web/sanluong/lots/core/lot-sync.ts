@@ -1,0 +1,118 @@
+// The lot catalog that the garden map implies, under standard codes, and the writes that turn the stored one into it.
+import type { Lot } from '#records/lots'
+import type { Plot } from '#records/plots'
+import type { Row } from '#sanluong/page'
+import { round } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { SLArea } from './lot-area'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { _findDoiId } from '#sanluong/core/names'
+
+export interface SyncLot {
+  /** The standard code, which is the lot's key. */
+  ma: string
+  ten_lo: string
+  idphongban: string
+  namTrong: string
+  giong: string
+  chung_chi: string
+  /** Hectares. */
+  dienTich: number
+  /** Pieces on the map. */
+  manh: number
+  /** No lot of the catalog has this key. */
+  isNew: boolean
+  oldCode: string
+}
+
+const keyOfLot = (lot: Row<Lot>) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)
+const byKey = (lots: readonly Row<Lot>[]) => new Map(lots.map((lot) => [keyOfLot(lot), lot]))
+
+export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]): SyncLot[] {
+  const known = byKey(lots)
+  const found = new Map<string, { lot: SyncLot; areas: number[] }>()
+  for (const plot of plots) {
+    const ma = _loKeyOf(plot.code)
+    if (!plot.geometry || !ma) continue
+    const old = known.get(ma)
+    if (!found.has(ma)) {
+      const lot: SyncLot = {
+        ma,
+        ten_lo: plot.name || old?.ten_lo || '',
+        idphongban: plot.idphongban || old?.idphongban || _findDoiId(plot.team),
+        namTrong: '',
+        giong: '',
+        chung_chi: '',
+        dienTich: 0,
+        manh: 0,
+        isNew: !old,
+        oldCode: old ? old.idvc_danhmuc_lo || old.id : '',
+      }
+      found.set(ma, { lot, areas: [] })
+    }
+    const { lot, areas } = found.get(ma)!
+    lot.namTrong ||= plot.year ? String(plot.year) : ''
+    lot.giong ||= plot.giong ?? ''
+    lot.chung_chi ||= plot.certificate ?? ''
+    lot.manh++
+    areas.push(plot.area)
+  }
+  return [...found.values()]
+    .map(({ lot, areas }) => ({ ...lot, dienTich: SLArea.ofPieces(areas) }))
+    .sort(byText((lot) => lot.ma))
+}
+
+/** Lots of the catalog that the map does not have. */
+export function syncOrphans(lots: readonly Row<Lot>[], entries: readonly SyncLot[]) {
+  const onMap = new Set(entries.map(({ ma }) => ma))
+  return lots.filter((lot) => !onMap.has(keyOfLot(lot)))
+}
+
+export interface SyncWrite {
+  id: string
+  data?: object
+  /** The document holds another lot's record, or the record comes from elsewhere: nothing of the old one stays. */
+  whole?: boolean
+  /** The document that the lot leaves. */
+  remove?: string
+}
+
+/** `stored` is the catalog as the server has it now. No document is deleted that one of the lots gets. */
+export function syncWrites(
+  entries: readonly SyncLot[],
+  orphans: readonly Row<Lot>[],
+  stored: readonly Row<Lot>[],
+  { updatedAt, updatedBy }: { updatedAt: string; updatedBy: string },
+): SyncWrite[] {
+  const known = byKey(stored)
+  const documents = new Map(stored.map((lot) => [lot.id, lot]))
+  const written = new Set(entries.map(({ ma }) => lotId(ma)))
+
+  const writes = entries.map((entry): SyncWrite => {
+    const id = lotId(entry.ma)
+    const old = known.get(entry.ma)
+    const certificate = old?.chung_chi || entry.chung_chi || (old ? undefined : 'PEFC')
+    const data = {
+      idvc_danhmuc_lo: entry.ma,
+      ten_lo: entry.ten_lo,
+      idphongban: entry.idphongban,
+      namTrong: Number(entry.namTrong) || null,
+      dienTich: round(entry.dienTich, 2) || null,
+      giong: entry.giong,
+      ...(certificate && { chung_chi: certificate }),
+      updatedAt,
+      updatedBy,
+      source: 'sync-geojson',
+    }
+    if (old?.id === id) return { id, data }
+    const held = documents.get(id)
+    const same = held && keyOfLot(held) === entry.ma ? held : undefined
+    if (!old) return { id, data: { ...data, idbophan: '', createdAt: updatedAt, createdBy: updatedBy }, whole: !!held }
+    const { id: from, ...record } = { ...same, ...old }
+    const remove = written.has(from) ? undefined : from
+    return { id, data: { idbophan: '', ...record, ...data }, whole: true, remove }
+  })
+
+  const gone = orphans.filter(({ id }) => documents.has(id) && !written.has(id))
+  return [...writes, ...gone.map(({ id }) => ({ id }))]
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { SLArea } from './lot-area'
+import { _loCodeYear, _loKeyOf, genMaLo } from '#sanluong/core/lot-key'
+
+test('one lot, however its code is written', () => {
+  const written = ['VA-10.1-2022', 'va 10_1 2022', 'VA10.12022', genMaLo('VA', '10_1', '2022')]
+  expect(new Set(written.map(_loKeyOf))).toEqual(new Set(['VA10.12022']))
+  expect(_loKeyOf('SV-99-0')).toBe('SV990')
+  expect(['VA-10_1-2022', 'SV990', 'VA5HK', ''].map(_loCodeYear)).toEqual(['2022', '', '', ''])
+  expect([genMaLo('VA', '10.1', '20'), genMaLo('', '10.1', '2022')]).toEqual(['', ''])
+})
+
+test.each([
+  ['each piece carries the whole lot', Array(9).fill(12.11), 12.11],
+  ['one mistyped piece', [24.14, 24.14, 2414], 24.14],
+  ['real parts', [3.2, 4.5], 7.7],
+  ['the first to repeat', [2, 3, 3, 2], 3],
+  ['noise', [12.110004, 12.11], 12.11],
+  ['unusable values', [5, 0, -1, 'x'], 5],
+  ['none', [], 0],
+])('area of a lot from its pieces: %s', (_, pieces, area) => expect(SLArea.ofPieces(pieces)).toBeCloseTo(area, 9))

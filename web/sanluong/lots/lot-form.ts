@@ -1,0 +1,315 @@
+// The form of a garden lot.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices, suggestions } from '#components/choices'
+import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { numberField, settleNumber } from '#components/number-field'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import { EudrPlots } from '#eudr/plots'
+import { centroidOf } from '#sanluong/lots/core/lot-area'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
+import { _loKeyOf, genMaLo } from '#sanluong/core/lot-key'
+import { doiPrefix } from '#sanluong/core/names'
+import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
+import { guardEdit } from '#sanluong/rights'
+import type { Lot } from '#records/lots'
+import { readNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText, compareText, isDocumentId } from '#utils/text'
+import { reloadLots, stamp, storeLot } from './lot-store'
+
+type Key = keyof Lot
+interface Field {
+  id: string
+  key: Key
+  label: string
+  number?: boolean
+  unit?: string
+  wide?: boolean
+}
+const field = (id: string, key: Key, label: string, more: Partial<Field> = {}): Field => ({ id, key, label, ...more })
+const number = { number: true }
+
+const area = field('f_dientich', 'dienTich', 'Diện tích', { number: true, unit: 'ha' })
+const year = field('f_namtrong', 'namTrong', 'Năm trồng', number)
+const more: readonly Field[] = [
+  field('f_giong', 'giong', 'Giống'),
+  field('f_namthu', 'namThu', 'Năm thứ', number),
+  field('f_namdkmocao', 'namDKMoCao', 'Năm dự kiến mở cạo', number),
+  field('f_namcaott', 'namCaoThucTe', 'Năm mở cạo thực tế', number),
+  field('f_namcaoup', 'namCaoUp', 'Năm bắt đầu cạo úp', number),
+  field('f_namcaotantthu', 'namCaoTanThu', 'Năm bắt đầu cạo tận thu', number),
+  field('f_ppt', 'phuongPhapTrong', 'Phương pháp trồng'),
+  field('f_chedocao', 'cheDoCao', 'Chế độ cạo'),
+  field('f_loaidat', 'loaiDat', 'Loại đất'),
+  field('f_hangdat', 'hangDat', 'Hạng đất'),
+  field('f_loaivuon', 'loaiVuon', 'Loại vườn'),
+  field('f_nhomvuon', 'nhomVuon', 'Nhóm vườn'),
+  field('f_loaihinh', 'loaiHinhCaoSu', 'Loại hình cao su'),
+  field('f_kctrong', 'kcTrong', 'Khoảng cách trồng'),
+  field('f_matdo', 'matDoHo', 'Mật độ', { number: true, unit: 'cây/ha' }),
+  field('f_huongtrong', 'huongTrong', 'Hướng trồng'),
+  field('f_mohinh', 'moHinh', 'Mô hình'),
+  field('f_qhbc', 'qhbc', 'Quy hoạch (QHBC)'),
+  field('f_qhbcchitiet', 'qhbcChiTiet', 'Chi tiết QHBC'),
+  field('f_kinhdo', 'kinhDo', 'Kinh độ tâm lô', number),
+  field('f_vido', 'viDo', 'Vĩ độ tâm lô', number),
+  field('f_ghichu', 'ghiChu', 'Ghi chú', { wide: true }),
+]
+const plain = [area, year, ...more]
+
+/** A stored value as the form holds it. */
+function valueOf(lot: Lot | undefined, { key, number: isNumber }: Field) {
+  const stored = lot && key === 'namTrong' ? plantingYear(lot) : lot?.[key]
+  return isNumber ? readNumber(stored) : String(stored ?? '').trim()
+}
+
+/** What the open form holds beside its plain fields. */
+const form = { lot: undefined as Row<Lot> | undefined, team: '', point: '', code: '', touched: false, hint: '' }
+
+export function openLoForm(id?: string) {
+  if (!guardEdit()) return
+  const lot = id ? LOS.find((one) => one.id === id) : undefined
+  if (id && !lot) return showAlert('Không tìm thấy lô này trong danh mục. Tải lại trang rồi thử lại.')
+  Object.assign(form, {
+    lot,
+    team: lot?.idphongban ?? '',
+    point: lot?.idbophan ?? '',
+    code: lot?.idvc_danhmuc_lo ?? '',
+    touched: !!lot,
+    hint: '',
+  })
+  const open = more.some((one) => valueOf(lot, one) !== '' && valueOf(lot, one) !== null)
+  const known = new Map(more.filter((one) => !one.number && !one.wide).map(({ key }) => [key, knownValues(key)]))
+  openDialog({
+    id: 'loOv',
+    size: 'lg',
+    title: html`<span id="loFormTitle">${lot ? 'Sửa lô' : 'Thêm lô'}</span>`,
+    body: () => body(open, known),
+    save: { id: 'loSaveBtn', label: '💾 Lưu', run: saveLo },
+  })
+}
+
+/** What other lots have in this field, to be chosen instead of written in yet another way. */
+const knownValues = (key: Key) =>
+  [...new Set(LOS.map((lot) => String(lot[key] ?? '').trim()).filter(Boolean))].sort(compareText).slice(0, 60)
+
+// ---- its parts
+
+function body(open: boolean, known: Map<Key, string[]>) {
+  const { lot, team, point, code, touched } = form
+  const points = TOS.filter((one) => one.idphongban === team).sort(byText(({ ten_to }) => ten_to))
+  const certificate = lot?.chung_chi || 'PEFC'
+  return html`<div class="row g-3">
+      ${column(
+        'f_doi',
+        'Đội',
+        html`<select class="form-select" id="f_doi" required @change=${onLoDeptChange}>
+          ${choices(
+            DOIS.map((unit) => ({ value: unit.idphongban, label: unit.ten_doi || unit.idphongban })),
+            team,
+            '— Chọn đội —',
+          )}
+        </select>`,
+        true,
+      )}
+      ${column(
+        'f_to',
+        'Điểm tiếp nhận',
+        html`<select
+          class="form-select"
+          id="f_to"
+          @change=${({ target }: Event) => (form.point = (target as HTMLSelectElement).value)}
+        >
+          ${choices(
+            points.map((one) => ({ value: one.idbophan, label: tenDiemTN(one.ten_to) || one.idbophan })),
+            point,
+            '— Chọn điểm tiếp nhận —',
+          )}
+        </select>`,
+      )}
+      ${column(
+        'f_tenlo',
+        'Tên lô',
+        html`<input
+          class="form-control"
+          id="f_tenlo"
+          autocomplete="off"
+          .value=${unlessTyped(lot?.ten_lo)}
+          @input=${suggestMaLo}
+        />`,
+        true,
+      )}
+      <div class="col-12 col-md-6" @input=${suggestMaLo}>${labelled(year)}</div>
+      <div class="col-12 col-md-6">
+        <label class="form-label k-req" for="f_malo">Mã lô</label>
+        <span class="badge text-bg-secondary ms-2" id="maLoGenBadge" ?hidden=${touched || !code}>tự sinh</span>
+        <input
+          class="form-control"
+          id="f_malo"
+          autocomplete="off"
+          aria-describedby="f_malo_hint"
+          .value=${live(code)}
+          @input=${typeCode}
+        />
+        <div class="form-text" id="f_malo_hint">${codeHint()}</div>
+      </div>
+      ${column(
+        'f_chungchi',
+        'Chứng chỉ',
+        html`<select class="form-select" id="f_chungchi" .value=${unlessTyped(certificate)}>
+          ${choices([...new Set(['PEFC', 'CS', certificate])])}
+        </select>`,
+      )}
+      <div class="col-12 col-md-6">${labelled(area)}</div>
+    </div>
+    <details class="mt-4" id="loSetMore" ?open=${open}>
+      <summary class="h6">Thông tin vườn cây, vị trí, quy hoạch</summary>
+      <div class="row g-3">
+        ${more.map(
+          (one) =>
+            html`<div class=${one.wide ? 'col-12' : 'col-12 col-md-6'}>${labelled(one, known.get(one.key))}</div>
+              ${one.id === 'f_vido' ? centre() : nothing}`,
+        )}
+      </div>
+    </details>`
+}
+
+const column = (id: string, label: string, input: unknown, required = false) =>
+  html`<div class="col-12 col-md-6">
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>${input}
+  </div>`
+
+function labelled(one: Field, known: readonly string[] = []) {
+  const { id, label, unit } = one
+  const value = valueOf(form.lot, one)
+  return html`<label class="form-label" for=${id}>${label}</label> ${
+      one.number
+        ? numberField({ id, value, unit })
+        : html`<input
+              class="form-control"
+              id=${id}
+              autocomplete="off"
+              list=${known.length ? `${id}_known` : nothing}
+              .value=${unlessTyped(value)}
+            />${known.length ? html`<datalist id="${id}_known">${suggestions(known)}</datalist>` : nothing}`
+    }`
+}
+
+const centre = () =>
+  html`<div class="col-12 k-bar align-items-center">
+    <button type="button" class="btn btn-outline-secondary" @click=${fillLoCenterFromMap}>📍 Lấy tâm từ bản đồ</button>
+    <span id="f_toadoHint" role="status">${form.hint}</span>
+  </div>`
+
+function codeHint() {
+  const { lot, team, code, touched } = form
+  if (lot && code !== lot.idvc_danhmuc_lo) return 'Phần cạo và phiếu cân đã ghi vẫn giữ mã cũ.'
+  if (!touched && team && !doiPrefix(team)) return 'Đội này chưa có tiền tố mã lô: nhập mã bằng tay.'
+  return 'Tiền tố của đội + tên lô + năm trồng.'
+}
+
+// ---- what its fields do
+
+export function onLoDeptChange({ target }: Event) {
+  form.team = (target as HTMLSelectElement).value
+  form.point = ''
+  suggestMaLo()
+}
+
+export function suggestMaLo() {
+  if (!form.touched) form.code = genMaLo(doiPrefix(form.team), typed('f_tenlo'), typed('f_namtrong'))
+  redraw()
+}
+
+function typeCode({ target }: Event) {
+  form.code = (target as HTMLInputElement).value
+  form.touched = true
+  redraw()
+}
+
+export async function fillLoCenterFromMap() {
+  const code = form.code.trim()
+  form.hint = code ? await centreOf(code) : 'Nhập mã lô trước đã.'
+  redraw()
+}
+
+async function centreOf(code: string) {
+  try {
+    await EudrPlots.ensureLoaded()
+  } catch (error) {
+    return `Chưa nạp được bản đồ: ${reasonOf(error)}`
+  }
+  const key = _loKeyOf(code)
+  const pieces = EudrPlots.getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === key)
+  if (!pieces.length) return `Lô "${code}" chưa có ranh trên bản đồ — phải nhập tay.`
+  const point = centroidOf(pieces)
+  if (!point) return 'Không tính được tâm lô.'
+  const fill = (id: string, value: number) => {
+    const input = document.getElementById(id) as HTMLInputElement
+    input.value = String(value)
+    settleNumber(input)
+  }
+  fill('f_kinhdo', point.lng)
+  fill('f_vido', point.lat)
+  return `Đã lấy tâm lô từ ${pieces.length} mảnh bản đồ.`
+}
+
+/** False, with the reason beside the buttons, when the form cannot be saved as it is. */
+export async function saveLo(dialog: Dialog) {
+  const { lot, team, point } = form
+  const [name, code] = [typed('f_tenlo'), form.code.trim()]
+  const refuse = (id: string, problem: string) => {
+    dialog.problem = problem
+    document.getElementById(id)?.focus()
+    return false
+  }
+  if (!team) return refuse('f_doi', 'Chọn Đội')
+  if (!name) return refuse('f_tenlo', 'Nhập Tên lô')
+  if (!code) return refuse('f_malo', 'Mã lô trống — nhập tên lô + năm trồng để tự sinh, hoặc nhập tay')
+  if (LOS.some((one) => one.id !== lot?.id && one.idvc_danhmuc_lo === code))
+    return refuse('f_malo', `Mã lô "${code}" đã tồn tại`)
+  if (!isDocumentId(code)) return refuse('f_malo', 'Mã lô không được chứa dấu "/"')
+
+  const values: Record<string, unknown> = {
+    idphongban: team,
+    idbophan: point,
+    ten_lo: name,
+    chung_chi: typed('f_chungchi') || 'PEFC',
+  }
+  for (const one of plain) {
+    const input = document.getElementById(one.id) as HTMLInputElement
+    const value = one.number ? settleNumber(input) : input.value.trim()
+    if (value === null && input.value.trim()) return refuse(one.id, `${one.label}: không đọc được số này`)
+    values[one.key] = value
+  }
+  if (!guardEdit()) return false
+
+  // Only what was changed here: somebody else may have the same lot open.
+  const before = (key: string) => {
+    const known = plain.find((one) => one.key === key)
+    return known ? valueOf(lot, known) : lot?.[key as Key]
+  }
+  const changes = Object.fromEntries(Object.entries(values).filter(([key, value]) => !lot || before(key) !== value))
+  const { updatedAt, updatedBy } = stamp()
+  try {
+    const sent = await storeLot(
+      {
+        ...changes,
+        idvc_danhmuc_lo: code,
+        updatedAt,
+        updatedBy,
+        ...(!lot && { createdAt: updatedAt, createdBy: updatedBy }),
+        source: 'app-sanluong',
+      },
+      lot,
+    )
+    if (!sent) showToast('Lô đã lưu trên máy này, sẽ được gửi lên khi có mạng.', 'info')
+  } catch (error) {
+    dialog.problem = `Lỗi lưu: ${reasonOf(error)}`
+    return false
+  }
+  await reloadLots()
+}

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
+import { _asOfFrom, _hid, _mapHeader } from './core/lot-inventory'
+import { SanluongLoImport } from './lot-import'
+import { ALLDOIS, LOS, refill, TOS } from '#sanluong/page'
+
+test.each([
+  [['DT 01/01/2026'], '2026-01-01'],
+  [['Đt (ha)', 'DT chốt 1.8.2026'], '2026-08-01'],
+  [['DT 2026'], '2026-01-01'],
+  [['Ngày 01/01/2026', 'Diện tích 2026'], ''],
+])('closing day from %j', (headings, day) => expect(_asOfFrom(headings)).toBe(day))
+
+test('headings: dots are blanks, and a column that nothing takes is named', () => {
+  const { idx, missing, la } = _mapHeader(['STT', 'QH.BC', 'Chi tiết - QHBC', 'ĐTN', 'DT 01/01/2026', 'Cây gãy đổ'])
+  expect(idx).toEqual({ qhbc: 1, qhbcChiTiet: 2, idbophan: 3, dienTich: 4 })
+  expect([missing, la]).toEqual([['ma lo'], ['Cây gãy đổ']])
+})
+
+beforeEach(() => {
+  refill(ALLDOIS, [{ id: 'V', idphongban: 'V', ten_doi: 'Đội sản xuất Veloa', prefix: 'VA' }])
+  refill(TOS, [{ id: 'V.5', idbophan: 'V.5', idphongban: 'V', ten_to: 'Tổ SX 5_Veloa' }])
+  refill(LOS, [
+    { id: 'VA1', idvc_danhmuc_lo: 'VA1', ten_lo: '1', idphongban: 'V', dienTich: 5, ghiChu: 'ven suối' },
+    { id: 'old-2', idvc_danhmuc_lo: 'VA2', ten_lo: '2', idphongban: 'V', dienTich: 7 },
+  ])
+})
+afterEach(() => [ALLDOIS, TOS, LOS].forEach((list) => refill(list as unknown[], [])))
+
+async function workbook(...rows: Cell[][]) {
+  const book = await newWorkbook()
+  const head = ['Mã lô', 'Đội', 'Tổ', 'DT 01/01/2026', 'Cây cạo', 'Cây chưa cạo', 'Tổng cây']
+  addSheet(book, {
+    name: 'KKVC',
+    rows: [['KIỂM KÊ VƯỜN CÂY'], head, ['(1)', '(2)', '(3)'], ...rows, ['Tổng cộng 2026']],
+  })
+  return new Blob([await workbookBytes(book)])
+}
+
+test('an inventory changes what it names and leaves the rest; a replaced period holds the file alone', async () => {
+  const day = '2026-01-01'
+  const backend = await withBackend({
+    'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', dienTich: 5, ghiChu: 'ven suối' },
+    'cansanluong_lo/old-2': { idvc_danhmuc_lo: 'VA2', dienTich: 7 },
+    [`sanluong_lo_hientrang/${_hid('VA1', day)}`]: { asOf: day, slk1: 9 },
+    [`sanluong_lo_hientrang/${_hid('VA9', day)}`]: { asOf: day },
+    [`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`]: { asOf: '2025-01-01' },
+  })
+  const stored = (path: string) => backend.documents.get(path)
+  const file = await workbook(
+    ['va-1', 'VA', 'Tổ 05', 5.25, '1.200', null, 1200],
+    ['VA2', null, null, 7, 'x', 10, 10],
+    ['VA-3', 'Veloa', null, 3, null, null, null],
+  )
+  const parsed = await SanluongLoImport.parse(file)
+  expect(parsed).toMatchObject({ asOf: day, asOfSua: false, boQua: 2, stat: { moi: 1, doi: 1, hienTrangSe: 3 } })
+  expect(parsed.loi).toEqual(['dòng 5, cột "Cây cạo": x'])
+
+  expect(await SanluongLoImport.commit()).toEqual({ written: 2, hienTrang: 3, asOf: day, xoa: 0 })
+  expect(stored('cansanluong_lo/VA1')).toMatchObject({
+    dienTich: 5.25,
+    slcc: 1200,
+    idbophan: 'V.5',
+    ghiChu: 'ven suối',
+  })
+  expect(stored('cansanluong_lo/VA3')).toMatchObject({ idvc_danhmuc_lo: 'VA3', idphongban: 'V' })
+  expect(stored('cansanluong_lo/old-2')).not.toHaveProperty('updatedAt')
+  expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).toMatchObject({ slk1: 9, caykk: 1200, nguon: 'kkvc' })
+
+  // The count of another day says nothing about this one.
+  SanluongLoImport.setAsOf('2025-01-01')
+  await SanluongLoImport.scanPeriod()
+  expect(SanluongLoImport.setAsOf(day)).toMatchObject({ kyDaCo: null })
+  expect(await SanluongLoImport.commit(undefined, { replace: true })).toMatchObject({ hienTrang: 3, xoa: 1 })
+  expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).not.toHaveProperty('slk1')
+  expect(stored(`sanluong_lo_hientrang/${_hid('VA9', day)}`)).toBeNull()
+  expect(stored(`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`)).not.toBeNull()
+})
+
+test('two lines for one lot are refused, and nothing is held', async () => {
+  await expect(SanluongLoImport.parse(await workbook(['VA1'], ['va-1']))).rejects.toThrow('VA1 (dòng 4, 5)')
+  expect(SanluongLoImport.parsed()).toBeNull()
+})

@@ -1,0 +1,147 @@
+// Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
+import { COL } from '#records/garden'
+import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { inBatches } from '#utils/batches'
+import { userName } from '#utils/current-user'
+import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
+import { isDay } from '#utils/dates'
+import { readSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { _hid, type InventoryFile, readInventory } from './core/lot-inventory'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { LOS } from '#sanluong/page'
+
+export interface Inventory extends InventoryFile {
+  /** The closing day that the file names; `asOf` is the one that will be written, or ''. */
+  asOfFile: string
+  asOfSua: boolean
+  nam: number | null
+  /** Lots that the catalog does not have, those that change there, and conditions to be written. */
+  stat: { moi: number; doi: number; hienTrangSe: number }
+  /** What the period holds: records, and the ids of those whose lot is not in the file. Null: not read. */
+  kyDaCo: { tong: number; thua: string[] } | null
+}
+
+let file: Inventory | null = null
+
+async function parse(chosen: Blob): Promise<Inventory> {
+  file = null
+  const read = readInventory(await readSheets(chosen), LOS)
+  const changed = read.rows.filter((row) => row.lotId && Object.keys(row.changes).length)
+  file = {
+    ...read,
+    asOf: '',
+    asOfFile: read.asOf,
+    asOfSua: false,
+    nam: null,
+    stat: { moi: read.rows.filter((row) => !row.lotId).length, doi: changed.length, hienTrangSe: 0 },
+    kyDaCo: null,
+  }
+  return setAsOf(read.asOf)!
+}
+
+/** Another closing day: many files are copied from the last inventory, with its heading. */
+function setAsOf(day: string) {
+  if (!file) return null
+  file.asOf = isDay(day) ? day : ''
+  file.nam = file.asOf ? Number(file.asOf.slice(0, 4)) : null
+  file.asOfSua = !!file.asOf && file.asOf !== file.asOfFile
+  file.stat.hienTrangSe = file.asOf ? file.rows.length : 0
+  file.kyDaCo = null // it told of the former day
+  return file
+}
+
+/** Reads what the period holds already; null when that is not known. */
+async function scanPeriod() {
+  const mine = file
+  const asOf = mine?.asOf
+  if (!mine) return null
+  mine.kyDaCo = null
+  if (!asOf) return null
+  try {
+    const { docs } = await getDocsFromServer(query(collection(db, CONDITIONS), where('asOf', '==', asOf)))
+    const written = new Set(mine.rows.map((row) => _hid(row.ma, asOf)))
+    const thua = docs.map(({ id }) => id).filter((id) => !written.has(id))
+    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua }
+  } catch (error) {
+    console.warn('[kiểm kê] đọc kỳ', asOf, error)
+  }
+  return mine.kyDaCo
+}
+
+export interface CommitOptions {
+  /** Also lots that do not change. */
+  force?: boolean
+  /** The period holds the file afterwards and nothing else. */
+  replace?: boolean
+}
+
+async function commit(progress?: (done: number, total: number) => void, { force, replace }: CommitOptions = {}) {
+  if (!file) throw new Error('Chưa đọc file nào.')
+  const { rows, asOf, nam } = file
+  // Without knowing the period the records left over would stay, or those of another day would go.
+  const held = replace && asOf ? (file.kyDaCo ?? (await scanPeriod())) : null
+  if (replace && asOf && !held) throw new Error('chưa đọc được kỳ kiểm kê này nên không thay thế được. Thử lại sau.')
+
+  const updatedAt = new Date().toISOString()
+  const updatedBy = modules.currentUser?.id ?? ''
+  const lots = rows
+    .filter((row) => force || !row.lotId || Object.keys(row.changes).length)
+    .map(({ ma, lotId: id, lot, changes }) => ({
+      at: doc(db, COL.lo, id ?? lotId(ma)),
+      merge: true,
+      data: {
+        ...(force ? lot : changes),
+        idvc_danhmuc_lo: ma,
+        updatedAt,
+        updatedBy,
+        ...(!id && { createdAt: updatedAt, createdBy: updatedBy }),
+        source: 'kkvc',
+      },
+    }))
+  const conditions = asOf
+    ? rows.map(({ ma, condition }) => {
+        const data: LotCondition = {
+          ...condition,
+          loCode: ma,
+          loKey: _loKeyOf(ma),
+          asOf,
+          nam: nam!,
+          nguon: 'kkvc',
+          updatedAt,
+          updatedBy,
+          updatedByName: userName(),
+        }
+        return { at: doc(db, CONDITIONS, _hid(ma, asOf)), merge: !replace, data }
+      })
+    : []
+  const gone = (held?.thua ?? []).map((id) => ({ at: doc(db, CONDITIONS, id), merge: false, data: null }))
+
+  const writes = [...lots, ...conditions, ...gone]
+  progress?.(0, writes.length)
+  for (let from = 0; from < writes.length; from += 400) {
+    const part = writes.slice(from, from + 400)
+    await inBatches(db, part, (batch, { at, merge, data }) =>
+      data ? batch.set(at, data, { merge }) : batch.delete(at),
+    )
+    progress?.(from + part.length, writes.length)
+  }
+  return { written: lots.length, hienTrang: conditions.length, asOf, xoa: gone.length }
+}
+
+export const SanluongLoImport = {
+  /** Reads a workbook; a failure says in words what is wrong with it. */
+  parse,
+  /** The workbook last read. */
+  parsed: () => file,
+  setAsOf,
+  scanPeriod,
+  commit,
+}
+
+publish({ SanluongLoImport })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongLoImport: typeof SanluongLoImport
+  }
+}

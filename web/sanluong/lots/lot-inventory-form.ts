@@ -1,0 +1,222 @@
+// The screen that imports a garden inventory: what will be written, into which period, and how.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import { loadLo } from '#sanluong/catalogs'
+import { type Inventory, SanluongLoImport } from './lot-import'
+import { guardEdit } from '#sanluong/rights'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { knowsCatalogs } from './lot-audits'
+import { reloadLots } from './lot-store'
+
+const choice = { force: false, replace: false, busy: '', name: '' }
+
+/** Replacing needs a period. */
+const replaces = ({ asOf }: Inventory) => choice.replace && !!asOf
+const lotsToWrite = ({ rows, stat }: Inventory) => (choice.force ? rows.length : stat.moi + stat.doi)
+
+export async function openLoImport(file: File) {
+  if (!guardEdit()) return
+  await loadLo()
+  if (!(await knowsCatalogs())) return
+  try {
+    await withProgress('Đang đọc file kiểm kê…', () => SanluongLoImport.parse(file))
+  } catch (error) {
+    return showAlert(`Không đọc được file:\n\n${reasonOf(error)}`)
+  }
+  Object.assign(choice, { force: false, replace: false, busy: 'Đang ghi…', name: file.name })
+  openDialog({
+    id: 'loImpOv',
+    title: '📥 Cập nhật danh mục lô từ file kiểm kê',
+    size: 'lg',
+    guard: false,
+    body,
+    save: {
+      id: 'loImpBtn',
+      label: '💾 Ghi vào danh mục',
+      get busy() {
+        return choice.busy
+      },
+      disabled() {
+        const parsed = SanluongLoImport.parsed()
+        return !parsed || (!lotsToWrite(parsed) && !parsed.asOf)
+      },
+      run: commitLoImport,
+    },
+  })
+  scan()
+}
+
+const scan = () => void SanluongLoImport.scanPeriod().then(redraw)
+
+function body() {
+  const parsed = SanluongLoImport.parsed()
+  if (!parsed) return nothing
+  const { rows, stat, asOf } = parsed
+  return html`<p>
+      <b>${choice.name}</b>: ${rows.length} lô · ${stat.moi} lô mới · ${stat.doi} lô thay đổi ·
+      ${rows.length - stat.moi - stat.doi} lô không đổi
+    </p>
+    ${warnings(parsed)}
+    <div class="row g-3">
+      <div class="col-12 col-md-4">
+        <label class="form-label" for="loImpAsOf">Ngày chốt kiểm kê</label>
+        ${dateField({
+          id: 'loImpAsOf',
+          value: asOf,
+          change(day) {
+            SanluongLoImport.setAsOf(day)
+            redraw()
+            scan()
+          },
+        })}
+      </div>
+      <div class="col-12 col-md-8 align-self-end" id="loImpAsOfNote">${asOfNote(parsed)}</div>
+      <div class="col-12">
+        ${box('loImpForce', 'force', 'Ghi cả những lô không thay đổi')}
+        ${box('loImpReplace', 'replace', 'Thay thế nguyên kỳ kiểm kê này', !asOf)}
+      </div>
+    </div>
+    <div id="loImpReplaceNote">${replaceNote(parsed)}</div>
+    <p class="mt-3 mb-0" id="loImpHint" role="status">${hint(parsed)}</p>`
+}
+
+const box = (id: string, key: 'force' | 'replace', label: string, disabled = false) =>
+  html`<label class="form-check">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      id=${id}
+      ?disabled=${disabled}
+      .checked=${choice[key] && !disabled}
+      @change=${({ target }: Event) => {
+        choice[key] = (target as HTMLInputElement).checked
+        redraw()
+      }}
+    />
+    <span class="form-check-label">${label}</span>
+  </label>`
+
+const some = (list: readonly string[], most = 6) => list.slice(0, most).join(' · ') + (list.length > most ? ' …' : '')
+
+function warnings({ la, loi, boQua, lechCay }: Inventory) {
+  const all = [
+    la.length && `Cột không được nhập: ${some(la, 20)}`,
+    loi.length && `${loi.length} ô không đọc được, bỏ qua: ${some(loi)}`,
+    lechCay.length && `${lechCay.length} lô có tổng 4 nhóm cây khác cây kiểm kê: ${some(lechCay)}`,
+    boQua && `${boQua} dòng không có mã lô, bỏ qua.`,
+  ].filter(Boolean)
+  return all.length
+    ? html`<ul class="alert alert-warning ps-4">
+        ${all.map((text) => html`<li>${text}</li>`)}
+      </ul>`
+    : nothing
+}
+
+function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
+  if (!asOf) return html`<b class="text-danger">Chưa có ngày chốt → sẽ KHÔNG ghi bản kiểm kê nào.</b>`
+  const [day, inFile] = [showDay(asOf), showDay(asOfFile) || '—']
+  if (asOfSua)
+    return html`<b class="text-warning-emphasis">Đã sửa khác tiêu đề file</b> (file ghi ${inFile}) — sẽ ghi vào kỳ
+      ${day}, kỳ ${inFile} giữ nguyên.`
+  return html`Lấy từ tiêu đề cột diện tích. Biểu chép lại từ kỳ trước mà quên sửa tiêu đề thì <b>sửa ngày ở đây</b> để
+    khỏi đè lên kỳ cũ.`
+}
+
+function replaceNote(parsed: Inventory) {
+  if (!replaces(parsed)) return nothing
+  const { asOf, rows, kyDaCo } = parsed
+  const left = kyDaCo?.thua.length
+  const held = kyDaCo
+    ? `Kỳ này đang có ${kyDaCo.tong} bản. Sẽ ghi lại ${rows.length} bản${
+        left ? ` và XOÁ ${left} bản của lô không có trong file.` : ', không bản nào bị xoá.'
+      }`
+    : html`<i>đang đọc kỳ này…</i>`
+  return html`<div class="alert alert-danger mt-3 mb-0">
+    🗑 Thay thế nguyên kỳ ${showDay(asOf)} — bản kiểm kê cũ của kỳ này bị ghi đè hoàn toàn, mọi trường không có trong
+    file sẽ biến mất (kể cả số cây đã đếm tay hoặc bị nhập nhầm từ đợt khác).<br />${held}
+  </div>`
+}
+
+export function hint(parsed: Inventory) {
+  const { asOf, rows, kyDaCo } = parsed
+  const left = kyDaCo?.thua.length
+  return [
+    `Sẽ ghi ${lotsToWrite(parsed)} lô danh mục`,
+    asOf && ` + ${rows.length} bản kiểm kê kỳ ${showDay(asOf)}`,
+    choice.force && ' (ép ghi cả lô không đổi)',
+    replaces(parsed) ? ` · THAY THẾ nguyên kỳ${left ? `, xoá ${left} bản thừa` : ''}` : '. Không xóa lô nào.',
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
+
+export async function commitLoImport(dialog: Dialog) {
+  const parsed = SanluongLoImport.parsed()
+  if (!guardEdit() || !parsed) return false
+  const { asOf, asOfSua, asOfFile, rows } = parsed
+  const [day, replace] = [showDay(asOf), replaces(parsed)]
+  if (replace) {
+    // Nobody agrees to a deletion whose size is not known.
+    const held = parsed.kyDaCo ?? (await SanluongLoImport.scanPeriod())
+    if (!held) {
+      dialog.problem = `Chưa đọc được kỳ ${day} nên chưa thay thế được. Kiểm tra mạng rồi thử lại.`
+      return false
+    }
+    const text = lines(
+      `• Ghi đè hoàn toàn ${rows.length} bản kiểm kê — mọi trường không có trong file sẽ MẤT.`,
+      !!held.thua.length && `• XOÁ ${held.thua.length} bản kiểm kê của lô không có trong file.`,
+      '',
+      'Không khôi phục lại được. Tiếp tục?',
+    )
+    if (!(await ask({ title: `🗑 THAY THẾ NGUYÊN KỲ ${day}`, text, yes: 'Thay thế kỳ này', danger: true }))) return false
+  }
+  if (asOfSua) {
+    const text = lines(
+      `Ngày chốt bạn đặt (${day}) KHÁC tiêu đề trong file (${showDay(asOfFile) || '—'}).`,
+      '',
+      `Sẽ ghi ${rows.length} bản kiểm kê vào kỳ ${day}.`,
+      '',
+      'Đúng ý bạn chứ?',
+    )
+    if (!(await ask({ title: 'Ngày chốt kiểm kê', text, yes: 'Đúng, ghi vào kỳ này' }))) return false
+  }
+
+  const progress = (done: number, total: number) => {
+    choice.busy = `Đang ghi ${done}/${total}…`
+    redraw()
+  }
+  let result: Awaited<ReturnType<typeof SanluongLoImport.commit>>
+  try {
+    result = await SanluongLoImport.commit(progress, { force: choice.force, replace })
+  } catch (error) {
+    dialog.problem = `Lỗi ghi danh mục: ${reasonOf(error)}`
+    return false
+  } finally {
+    choice.busy = 'Đang ghi…'
+  }
+  await reloadLots()
+  modules.SanluongCondition?.clearCache?.()
+  modules.SanluongVcTong?.invalidate?.()
+  const { written, hienTrang, xoa } = result
+  const period = showDay(result.asOf)
+  void showAlert(
+    lines(
+      '✅ Xong.',
+      `• Danh mục lô: cập nhật ${written} lô.`,
+      ...(hienTrang
+        ? [
+            `• Kiểm kê: ghi ${hienTrang} bản cho kỳ ${period}.`,
+            !!xoa && `• Đã xoá ${xoa} bản kiểm kê cũ không có trong file.`,
+            !!modules.SanluongVcTong && '',
+            !!modules.SanluongVcTong && `Vào tab “Giám sát & Hiện trạng” → chọn kỳ ${period} để xem.`,
+          ]
+        : ['• Không sinh kỳ kiểm kê (thiếu ngày chốt ở tiêu đề cột diện tích).']),
+    ),
+  )
+}

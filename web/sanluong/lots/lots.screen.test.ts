@@ -1,0 +1,164 @@
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
+import { loadLo } from '#sanluong/catalogs'
+import { _buildLoEntries } from '#sanluong/lots/core/lot-entries'
+import { ALLDOIS, DOIS, LOS, PCS, refill, TOS, unread } from '#sanluong/page'
+import type { Plot } from '#records/plots'
+import { CatalogCache } from '#utils/catalog-cache'
+import { publish } from '#utils/modules'
+import { openLoForm } from './lot-form'
+import { delLo } from './lot-store'
+
+const lots = {
+  'cansanluong_lo/VA1.12020': {
+    idvc_danhmuc_lo: 'VA1.12020',
+    ten_lo: '1.1',
+    idphongban: 'V',
+    idbophan: 'V.1',
+    namTrong: 2020,
+    createdAt: '2020-01-01T00:00:00.000Z',
+    slcc: 480,
+  },
+  'cansanluong_lo/VA2': { idvc_danhmuc_lo: 'VA2', ten_lo: '2', idphongban: 'V' },
+}
+const dialogs = () => [...document.querySelectorAll<HTMLElement>('[role=dialog], [role=alertdialog]')]
+const said = () => dialogs().at(-1)?.textContent ?? ''
+const press = (name: string) => {
+  const buttons = [...dialogs().at(-1)!.querySelectorAll('button')]
+  buttons.find((button) => button.textContent!.includes(name))!.click()
+}
+function type(id: string, value: string) {
+  const field = document.getElementById(id) as HTMLInputElement
+  field.value = value
+  field.dispatchEvent(new Event(field.localName === 'select' ? 'change' : 'input', { bubbles: true }))
+  drawNow()
+}
+
+beforeEach(async () => {
+  await CatalogCache.forget('cansanluong_lo')
+  document.body.innerHTML = '<div id="page"></div>'
+  for (const list of [ALLDOIS, DOIS]) refill(list, [{ id: 'V', idphongban: 'V', ten_doi: 'Đội Veloa', prefix: 'va' }])
+  refill(TOS, [{ id: 'V.1', idbophan: 'V.1', idphongban: 'V', ten_to: 'Tổ SX 1_Veloa' }])
+  unread.delete('phancao')
+  publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
+  return () => {
+    for (const list of [ALLDOIS, DOIS, TOS, LOS, PCS]) refill(list as unknown[], [])
+    unread.add('phancao')
+    publish({ CAN_EDIT: undefined, currentUser: undefined })
+  }
+})
+
+test('a new code moves the lot with all that the form does not show, and writes nothing of the page’s old copy', async () => {
+  const backend = await withBackend(lots)
+  await loadLo()
+  backend.documents.commit([
+    { set: 'cansanluong_lo/VA1.12020', data: { ...lots['cansanluong_lo/VA1.12020'], giong: 'PB 255' } },
+  ])
+  void openLoForm('VA1.12020')
+  type('f_malo', 'VA2')
+  press('Lưu')
+  await expect.poll(said).toContain('Mã lô "VA2" đã tồn tại')
+  type('f_malo', 'VA1.12021')
+  type('f_namtrong', '2021')
+  press('Lưu')
+  await expect.poll(() => dialogs().length).toBe(0)
+  expect(backend.documents.get('cansanluong_lo/VA1.12020')).toBeNull()
+  expect(backend.documents.get('cansanluong_lo/VA1.12021')).toMatchObject({
+    idvc_danhmuc_lo: 'VA1.12021',
+    namTrong: 2021,
+    createdAt: '2020-01-01T00:00:00.000Z',
+    slcc: 480,
+    giong: 'PB 255',
+    idbophan: 'V.1',
+  })
+  expect(LOS.map(({ id }) => id).sort()).toEqual(['VA1.12021', 'VA2'])
+})
+
+test('the code of a new lot follows team, name and year until somebody types it', async () => {
+  const backend = await withBackend(lots)
+  await loadLo()
+  void openLoForm()
+  type('f_doi', 'V')
+  type('f_tenlo', '10_1')
+  type('f_namtrong', '2022')
+  const code = () => (document.getElementById('f_malo') as HTMLInputElement).value
+  expect(code()).toBe('VA10.12022')
+  type('f_malo', 'VA/3')
+  type('f_namtrong', '2023')
+  expect(code()).toBe('VA/3')
+  press('Lưu')
+  await expect.poll(said).toContain('không được chứa dấu "/"')
+  type('f_malo', 'VA3')
+  press('Lưu')
+  await expect.poll(() => dialogs().length).toBe(0)
+  expect(backend.documents.get('cansanluong_lo/VA3')).toMatchObject({ chung_chi: 'PEFC', idbophan: '', dienTich: null })
+})
+
+test('a lot is deleted only when nothing refers to it', async () => {
+  const backend = await withBackend({ ...lots, 'cansanluong_weighings/w': { idvc_danhmuc_lo: 'VA2' } })
+  await loadLo()
+  refill(PCS, [{ id: 'p', idvc_phancao: 'p', idvc_danhmuc_lo: 'va-1.1-2020' }])
+  const refusals: [id: string, reason: string][] = [
+    ['VA1.12020', 'đang có 1 phần cạo'],
+    ['VA2', 'đã có sản lượng cân tham chiếu'],
+  ]
+  for (const [id, reason] of refusals) {
+    void delLo(id)
+    await expect.poll(said).toContain(reason)
+    press('Đóng')
+  }
+  refill(PCS, [])
+  unread.add('phancao') // not read is not empty
+  void delLo('VA1.12020')
+  await expect.poll(said).toContain('Lỗi xóa')
+  press('Đóng')
+  unread.delete('phancao')
+  void delLo('VA1.12020')
+  await expect.poll(said).toContain('Xóa lô TRỐNG "VA1.12020" (1.1)?')
+  press('Xóa lô')
+  await expect.poll(() => LOS.map(({ id }) => id)).toEqual(['VA2'])
+  expect(backend.documents.get('cansanluong_lo/VA1.12020')).toBeNull()
+})
+
+test('catalog and map as one list: the map fills gaps and adds its own lots', () => {
+  const geometry = { type: 'Polygon' as const, coordinates: [] }
+  const plot = (code: string, more: Partial<Plot> = {}): Plot => ({
+    id: code,
+    code,
+    loCode: '',
+    name: code,
+    team: 'Đội Veloa',
+    to: 'Tổ 01',
+    idphongban: '',
+    idbophan: '',
+    area: 7,
+    year: 2020,
+    geometry,
+    ...more,
+  })
+  const lot = (code: string, more = {}) => ({ id: code, idvc_danhmuc_lo: code, ...more })
+  const entries = _buildLoEntries(
+    [lot('VA1', { dienTich: 0, giong: 'GT 1' }), lot('VA2')],
+    [
+      plot('va-1', { giong: 'PB 255' }),
+      plot('VA-2'),
+      plot('VA-2', { area: 9 }),
+      plot('SV-99-0'),
+      plot('X', { geometry: undefined }),
+    ],
+  )
+  const seen = entries.map(({ code, dienTich, giong, toId, editId, onMap }) => [
+    code,
+    dienTich,
+    giong,
+    toId,
+    editId,
+    onMap,
+  ])
+  expect(seen).toEqual([
+    ['VA1', 0, 'GT 1', '', 'VA1', true],
+    ['VA2', 7, '', '', 'VA2', true],
+    ['SV990', 7, '', 'V.1', null, true],
+  ])
+})

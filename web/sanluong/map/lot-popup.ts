@@ -1,0 +1,71 @@
+// What the popup of a lot says and offers.
+import { html, nothing } from 'lit-html'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import type { LotYield, Markup } from './map-layers'
+import type { Plot } from '#records/plots'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import type { LotStyle } from './lot-colours'
+
+/** Text is taken as finished markup: who hands it over has escaped its values. */
+export const markup = (content: Markup) => (typeof content === 'string' ? unsafeHTML(content) : content)
+
+const cell = (name: string, value: unknown) =>
+  html`<div class="sl-pop-c"><span>${name}</span><b>${value || '—'}</b></div>`
+
+function yieldLine(figures: LotYield | undefined) {
+  if (!figures) return nothing
+  if (figures.loading) return html`<div class="sl-pop-sl sl-pop-wait">⏳ Đang tải năng suất…</div>`
+  const { qk = 0, ns = 0, asOf, qhbc, qhbcChiTiet } = figures
+  const until = asOf ? ` · đến ${showDay(asOf)}` : ''
+  return html`<div class="sl-pop-sl">
+      ${qk > 0 ? html`📊 <b>${showNumber(ns, 0)} kg/ha</b> · ${showNumber(qk, 0)} kg quy khô` : '📊 Chưa có sản lượng'}${until}
+    </div>
+    ${qhbc ? html`<div class="sl-pop-sl">📐 <b>${qhbc}</b>${qhbcChiTiet ? ` · ${qhbcChiTiet}` : ''}</div>` : nothing}`
+}
+
+export interface PopupContent {
+  plot: Plot
+  style: LotStyle
+  alerted: boolean
+  figures: LotYield | undefined
+  extra: Markup
+  act: (action: string) => void
+}
+
+/** Without the dossier, the catalog and the panels of the lot tell what is known. */
+const hasDossier = () => !!modules.SanluongDossier
+
+export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupContent) {
+  const { name, loCode, code, team, to, area, year, giong, certificate } = plot
+  const action = (key: string, label: string, main = false) =>
+    html`<button
+      type="button"
+      class=${main ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
+      @click=${() => act(key)}
+    >
+      ${label}
+    </button>`
+  return html`<div class="sl-popup">
+    <div class="sl-pop-h">
+      <span class="sl-pop-ten">${name ? `Lô ${name}` : loCode || code}</span>
+      <span class="sl-pop-chip"><i style="background:${style.color};border-color:${style.b}"></i>${style.label}</span>
+    </div>
+    <div class="sl-pop-sub">${[loCode || code, team, tenDiemTN(to)].filter(Boolean).join(' · ')}</div>
+    <div class="sl-pop-g">
+      ${cell('Diện tích', area && `${showNumber(area, 2)} ha`)} ${cell('Năm trồng', year)} ${cell('Giống', giong)}
+      ${cell('Chứng chỉ', certificate)}
+    </div>
+    ${yieldLine(figures)} ${loCode ? nothing : html`<div class="sl-pop-warn">⚠️ Lô chưa khớp danh mục lô.</div>`}
+    ${alerted ? html`<div class="sl-pop-warn">⚠️ Lô đang có cảnh báo chưa xử lý xong.</div>` : nothing}
+    ${modules.SanluongCameras?.trongLo(plot) ?? nothing} ${extra ? markup(extra) : nothing}
+    <div class="sl-popup-act">
+      ${hasDossier() ? action('detail', '📋 Hồ sơ lô', true) : nothing} ${action('catalog', '🗂️ Danh mục lô')}
+      ${hasDossier() ? action('cn', '👥 Ai cạo lô này') : nothing} ${action('pc', '✂️ Phần cạo')}
+      ${modules.__RO_ACTIVE__ ? nothing : action('alert', '⚠️ Báo cảnh báo')}
+      ${alerted ? action('handle', '🛠️ Xử lý cảnh báo') : nothing}
+    </div>
+  </div>`
+}

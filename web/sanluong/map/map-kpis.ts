@@ -1,0 +1,159 @@
+// The key figures above the garden map, and the list of map lots that match no lot of the catalog.
+import { html } from 'lit-html'
+import { capped } from '#components/data-table'
+import { openDialog } from '#components/dialog'
+import { redraw, show } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { showToast } from '#components/toast'
+import { SLArea } from '#sanluong/lots/core/lot-area'
+import { doiName } from '#sanluong/core/names'
+import { generation, LOS, PCS } from '#sanluong/page'
+import type { Plot } from '#records/plots'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { getPlots } from '#sanluong/garden-context'
+import { codeOf, lotsOnMap, slStatusKey, unmatchedPlots } from './map-plots'
+import { goLoMap } from '#sanluong/ways'
+
+interface Figures {
+  lots: number
+  hectares: number
+  active: number
+  ktcb: number
+  unknown: number
+}
+
+export function figures(plots: Plot[]): Figures {
+  const onMap = lotsOnMap(plots)
+  if (!onMap.length) {
+    const tapped = new Set(PCS.map((panel) => panel.idvc_danhmuc_lo))
+    const active = LOS.filter((lot) => tapped.has(lot.idvc_danhmuc_lo)).length
+    const hectares = LOS.reduce((sum, lot) => sum + (Number(lot.dienTich) || 0), 0)
+    return { lots: LOS.length, hectares, active, ktcb: LOS.length - active, unknown: 0 }
+  }
+  const count = { active: 0, ktcb: 0, unknown: 0 }
+  for (const plot of onMap) count[slStatusKey(plot)]++
+  return { lots: onMap.length, hectares: SLArea.total(plots), ...count }
+}
+
+// Redraws are frequent, and a thousand lots are added up.
+let state = ''
+let now: Figures
+
+function view() {
+  const plots = getPlots()
+  const next = `${generation}/${plots.length}/${LOS.length}/${PCS.length}`
+  if (next !== state) {
+    state = next
+    now = figures(plots)
+  }
+  const share = (part: number) => `${now.lots ? Math.round((part * 100) / now.lots) : 0}%`
+  return tiles(
+    [
+      {
+        label: 'Lô trên bản đồ',
+        value: now.lots,
+        note: now.hectares ? `${showNumber(now.hectares, 1)} ha` : '',
+      },
+      { label: '🟢 Kinh doanh (đang cạo)', value: now.active, note: share(now.active) },
+      { label: '🟠 KTCB / chưa cạo', value: now.ktcb, note: share(now.ktcb) },
+      {
+        label: '⚪ Chưa khớp danh mục',
+        value: now.unknown,
+        note: `${share(now.unknown)} · bấm xem`,
+        title: 'Bấm xem danh sách lô chưa khớp danh mục',
+        onClick: showUnmatchedLots,
+      },
+      { label: 'Tổng phần cạo', value: PCS.length },
+    ],
+    'Vườn cây',
+  )
+}
+show('mapKpis', view)
+
+let plots: 'none' | 'loading' | 'loaded' = 'none'
+
+/** Draws the figures; the first time the map's lots are loaded for them. */
+export function renderMapKpis() {
+  redraw()
+  if (plots !== 'none' || !modules.EudrPlots || getPlots().some((plot) => plot.geometry)) return
+  plots = 'loading'
+  modules.EudrPlots.ensureLoaded().then(
+    () => {
+      plots = 'loaded'
+      redraw()
+    },
+    () => {
+      plots = 'none'
+    },
+  )
+}
+
+const teamOf = (plot: Plot) => doiName(plot.idphongban) || plot.team
+
+export function showUnmatchedLots() {
+  const dialog = openDialog({
+    id: 'unmatchedOv',
+    title: '⚪ Lô chưa khớp danh mục',
+    size: 'lg',
+    guard: false,
+    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goLoMap(code)))}</div>`,
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${exportUnmatched}>📥 Xuất Excel</button>`,
+  })
+}
+
+function unmatchedTable(look: (code: string) => void) {
+  const lots = unmatchedPlots()
+  if (!lots.length) return '🎉 Không có lô chưa khớp danh mục.'
+  return html`<div class="k-scroll" style="max-height:60vh">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th>Mã lô (bản đồ)</th>
+            <th>Tên lô</th>
+            <th>Đội (bản đồ)</th>
+            <th class="k-num">Diện tích</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${capped(
+            lots,
+            600,
+            5,
+            (plot) =>
+              html`<tr>
+                <td><b>${codeOf(plot)}</b></td>
+                <td>${plot.name}</td>
+                <td>${teamOf(plot)}</td>
+                <td class="k-num">${plot.area ? showNumber(plot.area, 2) : '—'}</td>
+                <td>
+                  <button type="button" class="btn btn-link" @click=${() => look(codeOf(plot))}>🗺 Xem</button>
+                </td>
+              </tr>`,
+            'lô',
+          )}
+        </tbody>
+      </table>
+    </div>
+    <p class="mt-3 mb-0">
+      ${lots.length} lô. Đa số là lô bản đồ thiếu thông tin (năm/diện tích) hoặc mã lô lệch so với danh mục/phần cạo.
+    </p>`
+}
+
+export async function exportUnmatched() {
+  const lots = unmatchedPlots()
+  if (!lots.length) return showToast('Không có lô chưa khớp.', 'info')
+  const { saveSheet } = await import('#utils/excel')
+  const head = ['Mã lô (bản đồ)', 'Tên lô', 'Đội (bản đồ)', 'Diện tích (ha)', 'Năm trồng']
+  const rows = lots.map((plot) => [codeOf(plot), plot.name, teamOf(plot), plot.area || null, plot.year])
+  await saveSheet([head, ...rows], 'LoChuaKhop', 'Lo_ChuaKhopDanhMuc.xlsx')
+}
+
+publish({ renderMapKpis, showUnmatchedLots, exportUnmatched })
+declare module '#utils/modules' {
+  interface Modules {
+    renderMapKpis: typeof renderMapKpis
+  }
+}

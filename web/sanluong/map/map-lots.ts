@@ -1,0 +1,313 @@
+// The lots on the map: drawing, colours, selection, popup and labels.
+import type * as Leaflet from 'leaflet'
+import { html, render as draw } from 'lit-html'
+import { type LotLayer, type MapHolder, openMap } from '#components/map'
+import { drawNow, redraw } from '#components/screens'
+import { EudrPlots, whenPlotsChange } from '#eudr/plots'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { type Categories, type KeyOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
+import type { Plot } from '#records/plots'
+import { contains } from '#utils/geo'
+import { loadJoiner } from '#utils/joined-outlines'
+import { countLots, HOVERED, legendRows, lookOf, type Scheme, SCHEMES, SELECTED, styleOf } from './lot-colours'
+import { setLegend } from './map-legend'
+import { lotPopup } from './lot-popup'
+
+const BOX = 'slMap'
+const CENTRE = { lat: 11.75, lng: 106.88 }
+
+export const page: MapCallbacks = {}
+
+let holder: MapHolder | undefined
+let opening: Promise<MapHolder> | undefined
+let layer: LotLayer<Plot> | undefined
+/** The piece drawn last for each plot id: it carries the lot's label. */
+const byId = new Map<string, Plot>()
+/** Rises with every drawing, for whoever keeps something made from the lots. */
+export let drawing = 0
+const told: (() => void)[] = []
+export const whenDrawn = (tell: () => void) => void told.push(tell)
+
+/** What keeps the map from being whole, in words. */
+export let trouble = ''
+
+/** The map with its library; nothing before the first drawing. */
+export const theMap = () => holder
+export const drawnLots = () => [...(layer?.paths.keys() ?? [])]
+
+// ---- the map
+
+async function create() {
+  drawNow() // the tab may have been opened in this very moment
+  const box = document.getElementById(BOX)
+  if (!box) throw new Error('The map has no place on this page.')
+  loadJoiner().catch((error: unknown) => console.warn('[map]', error)) // asked for again when it is needed
+  const made = await openMap(box, { base: 'satellite', centre: CENTRE, zoom: 12, bare: true })
+  holder = made
+  const { map } = made
+  const wrap = document.getElementById('slMapWrap')
+  map.on('popupopen popupclose', ({ type }) => wrap?.classList.toggle('pop-open', type === 'popupopen'))
+  map.on('mousemove', ({ latlng: { lat, lng } }) => {
+    const coords = document.getElementById('slMapCoords')
+    if (coords) coords.textContent = `${lat.toFixed(5)}°N, ${lng.toFixed(5)}°E`
+  })
+  mapArrived(made)
+  return made
+}
+
+export function toggleLayer(base: 'osm' | 'satellite') {
+  holder?.showBase(base)
+  redraw()
+}
+
+// ---- layers above the lots
+
+const above = new Set<Leaflet.FeatureGroup>()
+
+/** Shows a layer that lots never cover. */
+export function putAbove(group: Leaflet.FeatureGroup) {
+  if (!holder) return
+  above.add(group.addTo(holder.map))
+  group.bringToFront()
+}
+export function takeOff(group: Leaflet.FeatureGroup | undefined) {
+  if (group) above.delete(group.remove())
+}
+
+// ---- colours
+
+type Mode = keyof typeof SCHEMES | 'theme'
+let mode: Mode = 'status'
+const keyOf: Partial<Record<Mode, KeyOf>> = { status: (plot) => page.statusKey?.(plot) }
+let theme: Scheme = { title: '', categories: {}, rest: '—' }
+let highlight: Set<string> | undefined
+let selected: string | undefined
+
+const scheme = (): Scheme => (mode === 'theme' ? theme : SCHEMES[mode])
+const styleNow = (plot: Plot) => styleOf(scheme(), keyOf[mode]?.(plot))
+const alerted = (plot: Plot) => !!page.hasAlert?.(plot)
+
+const look = (plot: Plot) =>
+  lookOf(styleNow(plot), {
+    selected: plot.id === selected,
+    alerted: mode !== 'alert' && alerted(plot),
+    highlighted: highlight && highlight.has(_loKeyOf(plot.loCode || plot.code)),
+  })
+
+function countAnew() {
+  const pieces = drawnLots().map((plot) => [plot, styleNow(plot).key] as const)
+  setLegend(scheme().title, legendRows(scheme(), countLots(pieces)))
+}
+
+function recolour() {
+  if (!layer) return
+  layer.restyle()
+  countAnew()
+}
+
+export function setColorMode(wanted: string, answer?: KeyOf) {
+  mode = wanted === 'nangsuat' || wanted === 'alert' || wanted === 'theme' ? wanted : 'status'
+  if (answer && mode !== 'status') keyOf[mode] = answer
+  recolour()
+  refreshPopup()
+}
+
+export function setTheme(title: string, answer: KeyOf, categories: Categories) {
+  theme = { title, categories, rest: '—' }
+  setColorMode('theme', answer)
+}
+
+/** Catalogs and map write a lot's code in different ways: compared by its key. */
+export function highlightLots(codes: readonly string[] | null) {
+  highlight = codes ? new Set(codes.map(_loKeyOf)) : undefined
+  recolour()
+}
+
+// ---- labels
+
+let labelText: ((plot: Plot) => string | undefined) | undefined
+
+function label(plot: Plot) {
+  if (byId.get(plot.id) !== plot) return ''
+  const name = plot.name || plot.loCode || plot.code
+  const text = labelText?.(plot)
+  return text ? html`<b class="sl-lb-big">${text}</b><small>${name}</small>` : name
+}
+
+export function setNhanLo(text: typeof labelText | null) {
+  labelText = text ?? undefined
+  layer?.relabel()
+}
+
+// ---- popup
+
+let extra: ((plot: Plot) => Markup) | undefined
+let popup: { plot: Plot; box: HTMLElement; shown: Leaflet.Popup } | undefined
+
+function drawPopup() {
+  if (!popup) return
+  const { plot, box } = popup
+  const act = (action: string) => void page.onOpen?.(plot, action)
+  const content = { plot, style: styleNow(plot), alerted: alerted(plot), figures: page.yieldOf?.(plot), act }
+  draw(lotPopup({ ...content, extra: extra?.(plot) }), box)
+}
+
+export function refreshPopup() {
+  if (!popup?.shown.isOpen()) return
+  drawPopup()
+  const { options } = popup.shown
+  options.autoPan = false
+  popup.shown.update()
+  options.autoPan = true
+}
+
+export function setPopupExtra(answer: typeof extra | null) {
+  extra = answer ?? undefined
+  refreshPopup()
+}
+
+/** Popups of the lots stay closed while somebody marks places on the map. */
+export const marking = { on: false }
+
+function select(plot: Plot, at: Leaflet.LatLngExpression) {
+  const { L, map } = holder!
+  selected = plot.id
+  for (const [other, path] of layer!.paths) {
+    path.setStyle(look(other))
+    if (other.id === selected) path.setStyle(SELECTED).bringToFront()
+  }
+  for (const group of above) group.bringToFront()
+  const box = document.createElement('div')
+  const size = map.getSize()
+  popup = {
+    plot,
+    box,
+    shown: L.popup({
+      className: 'sl-pop',
+      minWidth: 220,
+      maxWidth: Math.min(310, size.x - 50),
+      maxHeight: size.y - 60,
+    }),
+  }
+  drawPopup()
+  popup.shown.setLatLng(at).setContent(box).openOn(map)
+}
+
+export function focusPlot(code: string) {
+  const wanted = code && EudrPlots.getPlots().find((plot) => plot.loCode === code || plot.code === code)
+  const shown = wanted && byId.get(wanted.id)
+  const path = shown && layer?.paths.get(shown)
+  if (!holder || !path) return false
+  keepPlace()
+  holder.map.getContainer().scrollIntoView({ block: 'nearest' }) // on phones it lies below the figures
+  holder.map.fitBounds(path.getBounds(), { padding: [60, 60], maxZoom: 17, animate: false })
+  select(shown, path.getCenter())
+  return true
+}
+
+export function loTaiDiem(lat: number, lng: number) {
+  return drawnLots().find(({ geometry }) => contains(geometry, { lat, lng })) ?? null
+}
+
+// ---- view
+
+export const fitBounds = () => void layer?.fit()
+/**
+ * All lots come into view soon after the first drawing, unless somebody has asked for a place meanwhile; where another tab
+ * is in front, once the map is seen.
+ */
+let firstFit: ReturnType<typeof setTimeout> | undefined
+function fitSoon() {
+  const timer = setTimeout(() => {
+    if (holder?.map.getSize().x) return fitBounds()
+    holder?.map.once('resize', () => firstFit === timer && fitSoon())
+  }, 200) // the box may still be growing
+  firstFit = timer
+}
+function keepPlace() {
+  clearTimeout(firstFit)
+  firstFit = undefined
+}
+
+export function fitPlots(wanted: (plot: Plot) => boolean) {
+  if (!holder || !layer || !wanted) return false
+  const bounds = holder.L.latLngBounds([])
+  for (const [plot, path] of layer.paths) if (wanted(plot)) bounds.extend(path.getBounds())
+  if (!bounds.isValid()) return false
+  keepPlace()
+  holder.map.flyToBounds(bounds, { padding: [40, 40], maxZoom: 15, duration: 0.8 })
+  return true
+}
+
+// ---- drawing
+
+function drawLots(here: MapHolder) {
+  popup?.shown.remove()
+  popup = undefined
+  layer?.remove()
+  const plots = EudrPlots.getPlots().filter(({ geometry }) => geometry)
+  byId.clear()
+  for (const plot of plots) byId.set(plot.id, plot)
+  const made = here.drawLots(plots, {
+    style: look,
+    label,
+    labelClass: 'sl-plot-label',
+    labelFrom: () => (labelText ? 14 : 15),
+    onClick(plot, at) {
+      if (marking.on) return
+      select(plot, at)
+      page.onClick?.(plot)
+    },
+  })
+  layer = made
+  for (const [plot, path] of made.paths) {
+    path.on('mouseover', () => plot.id !== selected && path.setStyle(HOVERED))
+    path.on('mouseout', () => path.setStyle(look(plot)))
+  }
+  for (const group of above) group.bringToFront()
+  drawing++
+  countAnew()
+  for (const tell of told) tell()
+}
+
+let stale = false
+
+/** Creates the map where that is still to be done, and draws all lots anew. */
+export async function render() {
+  trouble = ''
+  try {
+    const made = await (opening ??= create())
+    trouble = await EudrPlots.ensureLoaded().then(
+      () => '',
+      (error: unknown) => {
+        console.warn('[map] plots:', error)
+        return 'Không tải được ranh các lô.'
+      },
+    )
+    drawLots(made)
+    stale = false
+    if (layer?.paths.size) fitSoon()
+  } catch (error) {
+    opening = undefined
+    trouble = 'Không mở được bản đồ.'
+    console.error('[map]', error)
+  }
+  redraw()
+}
+
+/** After a change of the catalogs, the alerts or the garden map. */
+export function refresh() {
+  if (!holder || !layer) return
+  if (!stale) {
+    recolour()
+    return refreshPopup()
+  }
+  stale = false
+  const first = !layer.paths.size
+  drawLots(holder)
+  if (first) fitBounds()
+}
+whenPlotsChange(() => {
+  stale = true
+  refresh()
+})

@@ -1,0 +1,61 @@
+// What the page knows about a piece of the garden map: its state, its alerts.
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { generation, LOS, PCS, type Row, unread } from '#sanluong/page'
+import type { Lot } from '#records/lots'
+import type { Plot } from '#records/plots'
+import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
+import { getPlots } from '#sanluong/garden-context'
+
+export const codeOf = ({ loCode, code }: Pick<Plot, 'loCode' | 'code'>) => loCode || code
+
+let state = ''
+let known = new Map<string, Row<Lot>>()
+let tapped = new Set<string>()
+
+/** The lots of the catalog by their keys, and the keys of those with a live panel. */
+function lots() {
+  const now = `${generation}/${LOS.length}/${PCS.length}`
+  if (state !== now) {
+    state = now
+    known = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
+    tapped = new Set(PCS.map((panel) => _loKeyOf(panel.idvc_danhmuc_lo)))
+  }
+  return { known, tapped }
+}
+
+export const catalogLot = (plot: Plot) => lots().known.get(_loKeyOf(codeOf(plot)))
+
+export type StatusKey = 'active' | 'ktcb' | 'unknown'
+
+/** In tapping: somebody may tap a panel there. While the panels are not known, the map's own word counts. */
+export function slStatusKey(plot: Plot): StatusKey {
+  const key = _loKeyOf(codeOf(plot))
+  const { known, tapped } = lots()
+  if (!known.has(key)) return 'unknown'
+  return tapped.has(key) || (unread.has('phancao') && plot.hientrang === 'KD') ? 'active' : 'ktcb'
+}
+
+/** The open alerts of a lot, whichever of its codes they name. */
+export function plotAlerts(plot?: Pick<Plot, 'loCode' | 'code' | 'id'> | null) {
+  const keys = new Set([plot?.loCode, plot?.code, plot?.id].map(_loKeyOf).filter(Boolean))
+  if (!keys.size) return []
+  return (modules.SanluongAlerts?.getActive() ?? []).filter(({ lotId }) => keys.has(_loKeyOf(lotId)))
+}
+export const slHasAlert = (plot: Plot) => plotAlerts(plot).length > 0
+
+/** The first piece of each lot on the map. */
+export function lotsOnMap(plots = getPlots()) {
+  const first = new Map<string, Plot>()
+  for (const plot of plots) {
+    const key = _loKeyOf(codeOf(plot))
+    if (plot.geometry && !first.has(key)) first.set(key, plot)
+  }
+  return [...first.values()]
+}
+
+/** Lots of the map that the catalog does not have. */
+export const unmatchedPlots = () =>
+  lotsOnMap()
+    .filter((plot) => slStatusKey(plot) === 'unknown')
+    .sort(byText(codeOf))

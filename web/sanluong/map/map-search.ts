@@ -1,0 +1,168 @@
+// Finds a lot by its code, name or team, and shows it on the map.
+import { html, nothing } from 'lit-html'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName } from '#sanluong/core/names'
+import { SanluongMap } from './lot-map'
+import { mapParts } from './map-layers'
+import { LOS } from '#sanluong/page'
+import { modules, publish } from '#utils/modules'
+import { readNumber, showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { compareText, fold } from '#utils/text'
+import { openLoDossier } from '#sanluong/dossier-opening'
+import { codeOf, lotsOnMap } from './map-plots'
+
+const BOX = 'slMapSearch'
+const MOST = 12
+
+export interface Found {
+  code: string
+  ten: string
+  doi: string
+  to: string
+  onMap: boolean
+  /** Hectares. */
+  area: number
+}
+
+/** Every lot once, as the map has it where it does. */
+function pool() {
+  const lots = new Map<string, Found>()
+  for (const plot of lotsOnMap())
+    lots.set(_loKeyOf(codeOf(plot)), {
+      code: codeOf(plot),
+      ten: plot.name,
+      doi: plot.team || doiName(plot.idphongban),
+      to: tenDiemTN(plot.to),
+      onMap: true,
+      area: plot.area,
+    })
+  for (const { id, idvc_danhmuc_lo, ten_lo = '', idphongban, idbophan, dienTich } of LOS) {
+    const code = idvc_danhmuc_lo || id
+    const key = _loKeyOf(code)
+    if (lots.has(key)) continue
+    const [doi, to] = [doiName(idphongban), toName(idbophan)]
+    lots.set(key, { code, ten: ten_lo, doi, to, onMap: false, area: readNumber(dienTich) ?? 0 })
+  }
+  return lots
+}
+
+export function findLots(search: string, lots = pool()): Found[] {
+  const text = fold(search)
+  if (!text) return []
+  // Typed like any code: "va-10_1" is "va10.1".
+  const code = _loKeyOf(text)
+    .toLowerCase()
+    .replace(/[^a-z0-9.]/g, '')
+  return [...lots]
+    .map(([key, lot]) => ({ lot, at: code ? key.toLowerCase().indexOf(code) : -1 }))
+    .filter(({ lot, at }) => at >= 0 || fold(lot.ten).includes(text) || fold(lot.doi).includes(text))
+    .sort(
+      (a, b) =>
+        Number(b.at === 0) - Number(a.at === 0) ||
+        Number(b.lot.onMap) - Number(a.lot.onMap) ||
+        compareText(a.lot.code, b.lot.code),
+    )
+    .slice(0, MOST)
+    .map(({ lot }) => lot)
+}
+
+let hits: Found[] = []
+let open = false
+/** The hit under the arrow keys; −1: none. */
+let cursor = -1
+
+const box = () => document.getElementById(BOX) as HTMLInputElement | null
+
+export function slSearchLo() {
+  hits = findLots(typed(BOX))
+  open = !!typed(BOX)
+  cursor = -1
+  redraw()
+}
+
+function close() {
+  open = false
+  redraw()
+}
+
+export function slSearchClear() {
+  const field = box()
+  if (field) field.value = ''
+  hits = []
+  close()
+}
+
+export function slSearchPick(index: number) {
+  const lot = hits[index]
+  if (!lot) return
+  const { code, onMap } = lot
+  const field = box()
+  if (field) {
+    field.value = code
+    field.blur() // on phones the keyboard covers the map
+  }
+  close()
+  if (!onMap) {
+    showToast(`Lô "${code}" chưa có ranh trên bản đồ — mở hồ sơ lô thay thế.`, 'info')
+    return openLoDossier(code)
+  }
+  void modules.loadLoYield?.()
+  if (!SanluongMap.focusPlot(code)) return openLoDossier(code)
+}
+
+export function slSearchKey(event: KeyboardEvent) {
+  const { key, isComposing } = event
+  if (isComposing) return // Vietnamese input methods end a word with Enter
+  if (key === 'Escape') return slSearchClear()
+  if (!open || !hits.length || !/^(ArrowDown|ArrowUp|Enter)$/.test(key)) return
+  event.preventDefault()
+  if (key === 'Enter') return slSearchPick(Math.max(cursor, 0))
+  cursor = key === 'ArrowDown' ? (cursor + 1) % hits.length : (cursor > 0 ? cursor : hits.length) - 1
+  redraw()
+}
+
+const row = ({ code, ten, doi, to, area, onMap }: Found, index: number) =>
+  html`<div
+    id="slHit${index}"
+    role="option"
+    aria-selected=${index === cursor}
+    class=${index === cursor ? 'dropdown-item on active' : 'dropdown-item'}
+    @mousedown=${(event: Event) => {
+      event.preventDefault() // the box would lose the focus, and the list would close before the click
+      void slSearchPick(index)
+    }}
+  >
+    <b>${code}</b> ${ten ? `lô ${ten}` : nothing} ${onMap ? nothing : html`<span class="k-st warn">chưa có ranh</span>`}
+    <small class="d-block">${[doi, to, area && `${showNumber(area, 2)} ha`].filter(Boolean).join(' · ')}</small>
+  </div>`
+
+mapParts.search = () =>
+  html`<div class="sl-search">
+    <input
+      class="form-control"
+      id=${BOX}
+      type="text"
+      role="combobox"
+      autocomplete="off"
+      placeholder="🔍 Tìm lô: mã, tên, đội…"
+      aria-label="Tìm lô theo mã, tên hoặc đội"
+      aria-controls="slSearchList"
+      aria-expanded=${open}
+      aria-activedescendant=${cursor < 0 ? nothing : `slHit${cursor}`}
+      @input=${slSearchLo}
+      @focus=${slSearchLo}
+      @blur=${close}
+      @keydown=${slSearchKey}
+    />
+    <button type="button" class="btn btn-link" id="slSearchClear" title="Xoá tìm kiếm" @click=${slSearchClear}>
+      ✕
+    </button>
+    <div id="slSearchList" role="listbox" aria-label="Lô tìm thấy" class="dropdown-menu show" ?hidden=${!open}>
+      ${hits.length ? hits.map(row) : html`<div class="px-3 py-1">Không có lô nào khớp.</div>`}
+    </div>
+  </div>`
+
+publish({ slSearchLo, slSearchKey, slSearchPick, slSearchClear })

@@ -1,0 +1,99 @@
+// The map tab: key figures, the map with its tool bar, and what other layers add to them.
+import '#components/sites'
+import { html, nothing } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { failure, redraw } from '#components/screens'
+import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
+import { inBar, mapParts } from './map-layers'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { barButton } from './map-button'
+import { weatherShown } from './map-tools'
+
+const KEPT = 'sl_map_gon'
+
+/** The layer buttons are folded away. */
+let folded = (deviceText(KEPT) ?? (matchMedia('(max-width:820px)').matches ? '1' : '0')) === '1'
+
+function slMapGon(on?: unknown) {
+  folded = typeof on === 'boolean' ? on : !folded
+  keepOnDevice(KEPT, folded ? '1' : '0')
+  redraw()
+  setTimeout(SanluongMap.invalidate, 60)
+}
+
+const base = (layer: 'satellite' | 'osm', label: string, owner: string) =>
+  html`<button
+    type="button"
+    class=${classMap({ btn: true, 'btn-outline-secondary': true, 'map-layer-btn': true, active: baseShown() === layer })}
+    aria-pressed=${baseShown() === layer}
+    data-layer=${layer}
+    title="Hình nền: ${owner}"
+    @click=${() => SanluongMap.toggleLayer(layer)}
+  >
+    ${label}
+  </button>`
+
+function toggleDinhVi() {
+  SanluongMap.dinhVi()
+  redraw()
+}
+function toggleDoiOutline() {
+  SanluongMap.setDoiOutlines(!teamsOutlined())
+  redraw()
+}
+
+mapParts.base = () =>
+  html`<div class="btn-group" role="group" aria-label="Nền bản đồ">
+    ${base('osm', '🗺️ Bản đồ', '© OpenStreetMap')} ${base('satellite', '🛰️ Vệ tinh', '© Esri')}
+  </div>`
+mapParts.teams = () =>
+  barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: teamsOutlined(), press: toggleDoiOutline })
+mapParts.sites = () =>
+  html`<button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      id="mlTruSoSua"
+      hidden
+      @click=${() => modules.__slTruSo?.moBang()}
+    >
+      ✏ Trụ sở
+    </button>`
+
+const onMap = (id: string, icon: string, name: string, press: () => unknown, on = false) =>
+  html`<button
+    type="button"
+    id=${id}
+    class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-label=${name}
+    title=${name}
+    @click=${press}
+  >
+    ${icon}
+  </button>`
+
+export const view = () =>
+  html`<div id="mapKpis"></div>
+    ${mapTrouble() ? failure(mapTrouble(), 'Kiểm tra mạng rồi thử lại.', () => void SanluongMap.render()) : nothing}
+    <div class=${classMap({ card: true, 'map-gon': folded })} id="slMapBox">
+      <div class="card-header k-bar">
+        ${mapParts.search?.()}
+        ${barButton({ id: 'slMapGon', label: folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', press: () => slMapGon() })}
+        <div class="k-bar sl-map-layers">${inBar.map((part) => mapParts[part]?.())}</div>
+      </div>
+      <div class="sl-map-below">${mapParts.belowBar?.()}</div>
+      <div id="slMapWrap">
+        <div id="slMap"></div>
+        ${mapParts.overMap?.()} ${mapParts.routePanel?.()} ${mapParts.scenes?.()}
+        <div class="btn-group-vertical sl-map-buttons">
+          ${onMap('mlDinhVi', '📍', 'Vị trí của tôi', toggleDinhVi, following())}
+          ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}
+          ${onMap('mlToanManHinh', '⛶', 'Toàn màn hình', SanluongMap.toggleFullscreen)}
+        </div>
+        <div class="k-over" id="slMapLegend" ?hidden=${clustersOutlined() || weatherShown()}></div>
+        <div class="k-over" id="slMapCoords"></div>
+      </div>
+    </div>`
+
+publish({ slMapGon, toggleDinhVi, toggleDoiOutline })

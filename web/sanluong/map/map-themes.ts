@@ -1,0 +1,171 @@
+// The theme of the map: planning, field work, satellites, or any field of the lots.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { EudrPlots } from '#eudr/plots'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
+import { categoryColour, orderedColour } from '#sanluong/map/core/map-colours'
+import { SanluongMap } from './lot-map'
+import type { SchemaField } from '#sanluong/lots/lot-schema'
+import { type Categories, mapParts } from './map-layers'
+import type { Plot } from '#records/plots'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { MauDoi } from '#utils/team-colours'
+import { catalogLot, lotsOnMap } from './map-plots'
+import { _bpEnsureInit, _nvEnsureInit } from '#sanluong/set-ups'
+import { type Colouring, colour, colouring, giveBack } from './map-colouring'
+import { setMapLayer } from './map-fill'
+import { _themeQuyHoach, isPlanning } from './map-planning'
+
+/** A value of fewer lots, and those after the most frequent ones, share a colour. */
+const FEWEST = 3
+const MOST = 30
+/** Longer labels would cover the lots. */
+const LABEL = 8
+const NONE = '—'
+const OTHER = '\0'
+
+interface Offer {
+  value: string
+  label: string
+  /** The module that draws it; not offered on a page without it. */
+  by?: 'SanluongQuyHoach' | 'SanluongBonPhan' | 'SanluongNongVu' | 'SanluongVeTinh'
+}
+const inFront: Offer[] = [
+  { value: '__qh', label: '📐 Quy hoạch — năm bàn giao', by: 'SanluongQuyHoach' },
+  { value: '__qhda', label: '🏗️ Quy hoạch — dự án', by: 'SanluongQuyHoach' },
+  { value: '__qhmd', label: '🎯 Quy hoạch — mục đích sử dụng', by: 'SanluongQuyHoach' },
+  { value: '__bonphan', label: '🧪 Bón phân — tiến độ năm nay', by: 'SanluongBonPhan' },
+  { value: '__nongvu', label: '🌱 Lịch nông vụ — việc theo lô', by: 'SanluongNongVu' },
+  { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây', by: 'SanluongVeTinh' },
+]
+let offered: Offer[] = []
+const present = () => offered.filter(({ by }) => !by || modules[by])
+
+/** The fields of the lots join the choice when their schema is there: its module comes behind the page. */
+export function fillThemeSelect() {
+  if (offered.length) return
+  const fields = modules.SchemaRender?.themes('lo') ?? []
+  if (!fields.length) return void setTimeout(fillThemeSelect, 300)
+  offered = [...inFront, ...fields.map(({ k, n }) => ({ value: k, label: n }))]
+  redraw()
+}
+
+// ---- a field of the lots
+
+/** From the catalog, else from the map; '' for none. */
+export function _cdValue(plot: Plot, key: string): string {
+  const lot = catalogLot(plot)
+  const own = lot && (key === 'namTrong' ? plantingYear(lot) : (lot as object as Record<string, unknown>)[key])
+  const { year, giong, idphongban, certificate } = plot
+  const onMap: Record<string, unknown> = { namTrong: year, giong, idphongban, chung_chi: certificate }
+  return String(own || onMap[key] || '')
+}
+
+/** The colours of a field whose values are these, one for each lot. */
+export function fieldCategories(
+  { k, t }: Pick<SchemaField, 'k' | 't'>,
+  values: readonly string[],
+  label: (value: string) => string,
+): Categories {
+  const counts = new Map<string, number>()
+  for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1)
+  const main = [...counts]
+    .filter(([, count]) => count >= FEWEST)
+    .sort((a, b) => b[1] - a[1])
+    .slice(0, MOST)
+    .map(([value]) => value)
+  const numeric = t === 'year' || t === 'num'
+  if (numeric) main.sort((a, b) => Number(a) - Number(b))
+  const categories: Categories = {}
+  for (const [rank, value] of main.entries()) {
+    const name = label(value)
+    const number = Number(value)
+    categories[value] = numeric
+      ? { color: orderedColour(rank, main.length), label: name, ...(Number.isFinite(number) && { ord: number }) }
+      : { color: k === 'idphongban' ? MauDoi.of(name) : categoryColour(rank), label: name }
+  }
+  categories[OTHER] = { color: '#94a3b8', label: 'Khác' }
+  categories[NONE] = { color: '#e2e8f0', label: 'Không có dữ liệu' }
+  return categories
+}
+
+async function showField(field: SchemaField) {
+  const before = colouring()
+  try {
+    await EudrPlots.ensureLoaded()
+  } catch {
+    return notify('Không tải được ranh các lô. Kiểm tra mạng rồi chọn lại.', 'error')
+  }
+  if (colouring() !== before) return // another layer was chosen meanwhile
+  const valueOf = (plot: Plot) => _cdValue(plot, field.k)
+  const label = (value: string) => modules.SchemaRender?.fmt(field, value) || value
+  const draw = () => {
+    const categories = fieldCategories(field, lotsOnMap().map(valueOf), label)
+    const keyOf = (plot: Plot) => {
+      const value = valueOf(plot)
+      return value ? (Object.hasOwn(categories, value) ? value : OTHER) : NONE
+    }
+    SanluongMap.setTheme(field.n, keyOf, categories)
+    SanluongMap.setNhanLo((plot) => {
+      const value = valueOf(plot)
+      const text = value && label(value)
+      return text.length <= LABEL ? text : ''
+    })
+  }
+  return colour({ name: field.k, draw })
+}
+
+// ---- the choice
+
+/** Layers of other modules, which colour the map themselves. */
+const guests: Record<string, () => unknown> = {
+  __bonphan: () => _bpEnsureInit() && modules.SanluongBonPhan?.banDo?.(),
+  __nongvu: () => _nvEnsureInit() && modules.SanluongNongVu?.banDo?.(),
+  __vetinh: () => modules.SanluongVeTinh?.banDo(),
+}
+
+/** While a theme is on its way. */
+let coming = ''
+
+export async function setThemeLayer(theme: string) {
+  if (!theme) return setMapLayer('status')
+  coming = theme
+  redraw()
+  try {
+    if (isPlanning(theme)) return await _themeQuyHoach(theme)
+    const guest = guests[theme]
+    if (guest) {
+      const own: Colouring = { name: theme, draw: guest }
+      await colour(own)
+      return giveBack(own)
+    }
+    const field = modules.SL_SCHEMA?.field('lo', theme)
+    if (field) await showField(field)
+  } finally {
+    coming = ''
+    redraw()
+  }
+}
+
+const chosen = () => coming || (offered.some(({ value }) => value === colouring().name) ? colouring().name : '')
+
+mapParts.theme = () =>
+  html`<select
+    class="form-select sl-theme"
+    id="mlChuyenDe"
+    aria-label="Chuyên đề tô màu lô"
+    title="Tô màu lô theo một trường bất kỳ: giống · hạng đất · chế độ cạo · loại vườn…"
+    ?disabled=${!!coming}
+    @change=${({ target }: Event) => void setThemeLayer((target as HTMLSelectElement).value)}
+  >
+    ${choices(present(), chosen(), '🎨 Chuyên đề…')}
+  </select>`
+
+publish({ fillThemeSelect, setThemeLayer })
+declare module '#utils/modules' {
+  interface Modules {
+    fillThemeSelect: typeof fillThemeSelect
+  }
+}

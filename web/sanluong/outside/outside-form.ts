@@ -1,0 +1,362 @@
+// The dialog of one outside garden: its codes, its lots, who taps it; and the switch that stops or resumes it.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton, openDialog, reasonOf, showConfirm, type Dialog } from '#components/dialog'
+import { drawNow, redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import type { Lot } from '#records/lots'
+import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
+import {
+  certificateOf,
+  furtherCodes,
+  gardenProblem,
+  holderOf,
+  inUse,
+  pastedLots,
+  standardCode,
+  type RegisteredGarden,
+} from '#sanluong/outside/core/outside-codes'
+import { userName } from '#utils/current-user'
+import { db, doc, runTransaction } from '#utils/db'
+import { round, showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText } from '#utils/text'
+import { gardenOf, mayAdd, mayEditTeam, nap, page, register } from './outside-state'
+
+const form = {
+  dialog: undefined as Dialog | undefined,
+  /** What was saved of the garden; undefined for a new one. */
+  garden: undefined as RegisteredGarden | undefined,
+  team: '',
+  point: '',
+  chungChi: '100P' as OutsideGarden['chungChi'],
+  ticked: new Set<string>(),
+  pasted: '',
+}
+
+const inNameOrder = byText<Lot>((lot) => `${lot.idbophan ?? ''}\n${lot.ten_lo || lot.idvc_danhmuc_lo}`)
+const teamLots = () =>
+  page.context
+    .los()
+    .filter(({ idphongban }) => form.team && idphongban === form.team)
+    .sort(inNameOrder)
+const tickedLots = () => teamLots().filter(({ idvc_danhmuc_lo: lot }) => form.ticked.has(lot))
+const areaOf = (lots: readonly Lot[]) =>
+  round(
+    lots.reduce((sum, { dienTich }) => sum + Number(dienTich ?? 0), 0),
+    4,
+  )
+
+export function moSua(code: string | null): Dialog | undefined {
+  const garden = code === null ? undefined : gardenOf(code)
+  if (code !== null && !garden) return undefined
+  if (garden ? !mayEditTeam(garden.idphongban) : !mayAdd()) return undefined
+  const offered = teams()
+  Object.assign(form, {
+    garden,
+    team: garden?.idphongban ?? (offered.length === 1 ? offered[0]!.value : ''),
+    point: garden?.idbophan ?? '',
+    chungChi: garden?.chungChi ?? '100P',
+    ticked: new Set(garden?.lo),
+    pasted: '',
+  })
+  form.dialog = openDialog({
+    id: 'vnOv',
+    title: garden ? `✎ Vườn ngoài ${garden.ma}` : '➕ Thêm vườn ngoài',
+    size: 'lg',
+    body,
+    buttons: () =>
+      garden
+        ? busyButton(inUse(garden) ? '⏸ Ngừng dùng' : '▶ Dùng lại', () => doiTrangThai(), {
+            look: 'btn btn-outline-secondary',
+            busy: 'Đang lưu…',
+          })
+        : nothing,
+    save: { id: 'vnLuu', label: '💾 Lưu vườn ngoài', busy: 'Đang lưu…', run: luu },
+  })
+  return form.dialog
+}
+
+// ---- the form
+
+/** Teams that the person may edit. */
+const teams = () =>
+  page.context
+    .dois()
+    .filter(({ idphongban }) => mayEditTeam(idphongban))
+    .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
+
+/** Another team: its points, and none of the former team's lots. */
+export function _doiDoi(team: string) {
+  form.team = team
+  form.point = ''
+  form.pasted = ''
+  const own = new Set(teamLots().map((lot) => lot.idvc_danhmuc_lo))
+  form.ticked = new Set([...form.ticked].filter((lot) => own.has(lot)))
+  redraw()
+}
+
+export function _tick(lot: string, on: boolean) {
+  if (on) form.ticked.add(lot)
+  else form.ticked.delete(lot)
+  redraw()
+}
+
+export function _dan() {
+  if (!form.team) form.pasted = 'Chọn đội trước.'
+  else {
+    const { found, missing, double } = pastedLots(typed('vnDan'), teamLots())
+    const fresh = [...found].filter((lot) => !form.ticked.has(lot))
+    for (const lot of fresh) form.ticked.add(lot)
+    if (fresh.length && form.dialog) form.dialog.changed = true
+    form.pasted = [
+      `Tick thêm ${fresh.length} lô.`,
+      missing.length && `Không thấy trong đội: ${missing.join(', ')}`,
+      double.length && `Tên trùng nhiều lô (đã tick hết, bỏ bớt nếu sai): ${double.join(', ')}`,
+    ]
+      .filter(Boolean)
+      .join(' ')
+  }
+  redraw()
+}
+
+function lotRow(lot: Lot) {
+  const { idvc_danhmuc_lo: id, ten_lo, dienTich, loaiVuon } = lot
+  const holder = holderOf(id, form.garden?.ma ?? '', register.gardens ?? [])
+  return html`<label class="form-check m-0">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      .checked=${live(form.ticked.has(id))}
+      @change=${({ target }: Event) => _tick(id, (target as HTMLInputElement).checked)}
+    />
+    <span class="form-check-label"
+      ><strong>${ten_lo || id}</strong>
+      <small class="text-secondary">${showNumber(dienTich ?? 0)} ha · ${certificateOf(lot) || '?'}</small>
+      ${loaiVuon === 'TL' ? html`<span class="badge text-bg-secondary">TL</span>` : nothing}
+      ${
+        holder
+          ? html`<span class="badge text-bg-danger" title="Lô đang thuộc vườn ${holder}">đã thuộc ${holder}</span>`
+          : nothing
+      }</span
+    >
+  </label>`
+}
+
+export function _veLo() {
+  if (!form.team) return html`<p class="m-0 text-secondary">Chọn đội trước để hiện các lô của đội.</p>`
+  const lots = teamLots()
+  if (!lots.length)
+    return html`<p class="m-0 text-secondary">
+      Đội này chưa có lô nào trong danh mục lô — khai lô ở tab Danh mục lô trước.
+    </p>`
+  const search = typed('vnLoTim')
+  const wanted = search.toLowerCase()
+  const shown = lots.filter(
+    ({ idvc_danhmuc_lo: id, ten_lo }) => form.ticked.has(id) || (ten_lo || id).toLowerCase().includes(wanted),
+  )
+  if (!shown.length) return html`<p class="m-0 text-secondary">Không có lô khớp "${search}".</p>`
+  const points = [...new Set(shown.map(({ idbophan }) => idbophan ?? ''))]
+  return points.map(
+    (point) =>
+      html`<fieldset class="mb-2">
+        <legend class="fs-6 fw-semibold mb-1">${pointLabel(point) || '(chưa gán điểm tiếp nhận)'}</legend>
+        <div class="row row-cols-1 row-cols-sm-2 g-1">
+          ${repeat(
+            shown.filter(({ idbophan }) => (idbophan ?? '') === point),
+            (lot) => lot.idvc_danhmuc_lo,
+            (lot) => html`<div class="col">${lotRow(lot)}</div>`,
+          )}
+        </div>
+      </fieldset>`,
+  )
+}
+const pointLabel = (code: string) => {
+  const point = page.context.tos().find(({ idbophan }) => idbophan === code)
+  return point ? tenDiemTN(point.ten_to) || code : code
+}
+
+interface Field {
+  id: string
+  label: string
+  value?: string
+  required?: boolean
+  hint?: string
+  type?: string
+}
+const field = ({ id, label, value, required, hint, type = 'text' }: Field) =>
+  html`<div class="col">
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    <input class="form-control" type=${type} id=${id} autocomplete="off" .value=${unlessTyped(value)} />
+    ${hint ? html`<div class="form-text">${hint}</div>` : nothing}
+  </div>`
+
+function body() {
+  const { garden, team, point, chungChi } = form
+  const lots = tickedLots()
+  const points = page.context
+    .tos()
+    .filter(({ idphongban }) => team && idphongban === team)
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: tenDiemTN(ten_to) || idbophan }))
+    .sort(byText(({ label }) => label))
+  const select = (event: Event) => (event.target as HTMLSelectElement).value
+  return html`<div class="row row-cols-1 row-cols-md-2 g-3">
+      ${
+        garden
+          ? html`<div class="col">
+              <span class="form-label d-block">Mã vườn</span><strong class="fs-5">${garden.ma}</strong>
+              <div class="form-text">Mã đã khai thì không đổi được.</div>
+            </div>`
+          : field({ id: 'vnMa', label: 'Mã vườn', required: true, hint: 'Trùng đuôi số xe WEX: TLL trong 1-9A-2-TLL.' })
+      }
+      ${field({ id: 'vnTen', label: 'Tên vườn', value: garden?.ten, required: true })}
+      <div class="col">
+        <label class="form-label k-req" for="vnDoi">Đội</label>
+        <select class="form-select" id="vnDoi" @change=${(event: Event) => _doiDoi(select(event))}>
+          ${choices(teams(), team, '— chọn đội —')}
+        </select>
+      </div>
+      <div class="col">
+        <label class="form-label k-req" for="vnTo">Điểm tiếp nhận</label>
+        <select
+          class="form-select"
+          id="vnTo"
+          @change=${(event: Event) => {
+            form.point = select(event)
+            redraw()
+          }}
+        >
+          ${choices(points, point, '— chọn điểm tiếp nhận —')}
+        </select>
+      </div>
+    </div>
+    <section class="border rounded p-2 my-3" aria-label="Lô của vườn">
+      <div class="k-bar mb-2">
+        <div class="flex-fill">
+          <label class="form-label k-req" for="vnLoTim">Lô của vườn</label>
+          <input class="form-control" type="search" id="vnLoTim" placeholder="🔍 Tên lô" @input=${redraw} />
+        </div>
+        <span class="pb-2" role="status"
+          >Đã tick <strong>${lots.length}</strong> lô · ${showNumber(areaOf(lots))} ha</span
+        >
+      </div>
+      <div id="vnLo" style="max-height:16rem;overflow:auto">${_veLo()}</div>
+      <div class="k-bar mt-2">
+        <div class="flex-fill">
+          <label class="form-label" for="vnDan">Dán danh sách tên lô</label>
+          <textarea class="form-control" id="vnDan" rows="2" placeholder="12.1, 12.2, lô 13"></textarea>
+        </div>
+        <button type="button" class="btn btn-outline-secondary" @click=${_dan}>Tick các lô này</button>
+      </div>
+      <div class="form-text" id="vnDanKq" role="status">${form.pasted}</div>
+    </section>
+    <div class="row row-cols-1 row-cols-md-2 g-3">
+      <div class="col">
+        <label class="form-label" for="vnCC">Chứng chỉ</label>
+        <select
+          class="form-select"
+          id="vnCC"
+          @change=${(event: Event) => {
+            form.chungChi = select(event) as OutsideGarden['chungChi']
+            redraw()
+          }}
+        >
+          ${choices(['100P', 'CS'], chungChi)}
+        </select>
+      </div>
+      ${field({
+        id: 'vnWex',
+        label: 'Mã WEX khác',
+        value: garden?.maWexKhac?.join(', '),
+        hint: 'Các đuôi khác mà WEX có thể ghi, cách nhau bằng dấu phẩy.',
+      })}
+      ${field({ id: 'vnNguoi', label: 'Người nhận khoán', value: garden?.nguoiNhanKhoan })}
+      ${field({ id: 'vnDT', label: 'Điện thoại', value: garden?.dienThoai, type: 'tel' })}
+      ${field({ id: 'vnGhiChu', label: 'Ghi chú', value: garden?.ghiChu })}
+    </div>`
+}
+
+// ---- saving
+
+function stamps() {
+  const user = page.context.user()
+  return {
+    updatedAt: new Date().toISOString(),
+    updatedBy: user?.uid ?? user?.id ?? '',
+    updatedByName: userName(user),
+  }
+}
+
+export async function luu(dialog: Dialog) {
+  const refuse = (problem: string) => {
+    dialog.problem = problem
+    return false
+  }
+  const { garden, team: idphongban, point: idbophan, chungChi } = form
+  const ma = garden?.ma ?? standardCode(typed('vnMa'))
+  const [ten, lots] = [typed('vnTen'), tickedLots()]
+  const draft = { isNew: !garden, ma, ten, idphongban, idbophan, chungChi, lots }
+  try {
+    // Somebody else may have taken a lot or the code meanwhile.
+    const problem = gardenProblem(draft, await nap(), mayEditTeam)
+    if (problem) return refuse(problem)
+    const { updatedAt, ...by } = stamps()
+    const record: Partial<OutsideGarden> = {
+      ma,
+      ten,
+      idphongban,
+      idbophan,
+      lo: lots.map((lot) => lot.idvc_danhmuc_lo),
+      dienTich: areaOf(lots),
+      chungChi,
+      nguoiNhanKhoan: typed('vnNguoi'),
+      dienThoai: typed('vnDT'),
+      maWexKhac: furtherCodes(typed('vnWex'), ma),
+      ghiChu: typed('vnGhiChu'),
+      updatedAt,
+      ...by,
+    }
+    const place = doc(db, OUTSIDE_GARDENS, ma)
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(place)).data() as OutsideGarden | undefined
+      if (stored && !garden) throw new Error(`Mã ${ma} đã có — mở dòng đó để sửa.`)
+      const active = stored?.active ?? true
+      transaction.set(place, { ...record, active, ...(!stored && { createdAt: updatedAt }) }, { merge: true })
+    })
+  } catch (error) {
+    return refuse(`Lỗi lưu: ${reasonOf(error)}`)
+  }
+  showToast(`Đã lưu vườn ngoài ${ma} (${lots.length} lô)`)
+  void nap().catch(() => redraw())
+}
+
+export async function doiTrangThai() {
+  const { garden, dialog } = form
+  if (!garden) return
+  const { ma } = garden
+  if (!mayEditTeam(garden.idphongban))
+    return showToast('Chỉ đội trưởng đội này hoặc quản trị được đổi tình trạng.', 'error')
+  const stop = inUse(garden)
+  const question = stop
+    ? `Ngừng dùng vườn ${ma}? Zid Oze sẽ không cho nhập mủ vườn này nữa (phiếu cũ giữ nguyên).`
+    : `Dùng lại vườn ${ma}?`
+  if (!(await showConfirm(question))) return
+  try {
+    const place = doc(db, OUTSIDE_GARDENS, ma)
+    // A transaction fails without a network, so that nobody is told of a change that has not happened.
+    await runTransaction(db, async (transaction) => {
+      await transaction.get(place)
+      transaction.set(place, { active: !stop, ...stamps() }, { merge: true })
+    })
+  } catch (error) {
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  showToast(stop ? `Đã ngừng dùng ${ma}` : `Đã dùng lại ${ma}`)
+  dialog?.close()
+  drawNow()
+  void nap().catch(() => redraw())
+}

@@ -1,0 +1,72 @@
+import { afterAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
+import { SanluongVuonNgoai } from './outside-register'
+import { register } from './outside-state'
+
+afterAll(() => {
+  register.gardens = undefined
+  document.body.replaceChildren()
+})
+
+const lots = ['1', '2'].map((ten_lo) => ({
+  idvc_danhmuc_lo: `J${ten_lo}`,
+  ten_lo,
+  idphongban: 'J',
+  idbophan: 'J.1',
+  dienTich: 2.5,
+  chung_chi: 'PEFC' as const,
+}))
+const fill = (id: string, value: string) => {
+  const field = document.getElementById(id) as HTMLInputElement
+  field.value = value
+  field.dispatchEvent(new Event('change'))
+  drawNow()
+}
+
+test('a team leader registers a garden; a code or lot that somebody took meanwhile is refused, and the input stays', async () => {
+  const backend = await withBackend(
+    { 'cansanluong_config/doi_managers': { map: { leader: ['J'] } } },
+    { as: { uid: 'leader', role: 'user', hoTen: 'Lê An' } },
+  )
+  document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="vnBang"></div>'
+  SanluongVuonNgoai.init({
+    canEdit: () => false,
+    myDois: () => ['J'],
+    user: () => ({ uid: 'leader', id: 'leader', hoTen: 'Lê An' }) as never,
+    dois: () => [{ idphongban: 'J' }, { idphongban: 'K' }],
+    tos: () => [{ idbophan: 'J.1', idphongban: 'J' }],
+    los: () => lots,
+    doiName: (team) => team,
+  })
+  await SanluongVuonNgoai.render()
+  const dialog = SanluongVuonNgoai.moSua(null)!
+  drawNow()
+  fill('vnMa', 'vđ4')
+  fill('vnTen', 'Vành đai 4')
+  fill('vnTo', 'J.1')
+  fill('vnDan', 'lô 1\n2')
+  SanluongVuonNgoai._dan()
+  drawNow()
+
+  backend.documents.set('cansanluong_vuon_ngoai/TLL', { ma: 'TLL', lo: ['J2'], idphongban: 'J' })
+  expect(await SanluongVuonNgoai.luu(dialog)).toBe(false)
+  expect(dialog.problem).toBe('Lô đang thuộc vườn khác: 2 → TLL. Bỏ tick ở vườn kia trước.')
+  SanluongVuonNgoai._tick('J2', false)
+  await SanluongVuonNgoai.luu(dialog)
+  expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({
+    ma: 'VĐ4',
+    ten: 'Vành đai 4',
+    lo: ['J1'],
+    dienTich: 2.5,
+    chungChi: '100P',
+    active: true,
+    updatedByName: 'Lê An',
+  })
+  expect(await SanluongVuonNgoai.luu(dialog)).toBe(false)
+  expect(dialog.problem).toBe('Mã VĐ4 đã có — mở dòng đó để sửa.')
+  dialog.close()
+  await SanluongVuonNgoai.nap()
+  drawNow()
+  expect(document.getElementById('vnBang')!.textContent).toContain('✓ Đang dùng')
+})

@@ -1,0 +1,241 @@
+// A workbook of tapping panels, row by row: which lot, worker and panel each row means, and what is wrong with it.
+import type { Lot } from '#records/lots'
+import type { Worker } from '#records/workers'
+import { LOS, PHIEN_SET, type Row } from '#sanluong/page'
+import { addDays, isDay, showDay, today } from '#utils/dates'
+import { readAmount, readNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _findDoiId, _findToId, doiName, toName, workerOf } from '#sanluong/core/names'
+import { _impDate, genMaPhanCao, lotPart, panelKey } from './panel-code'
+
+/** Headings, folded, with any blanks or none between the words. A heading goes to the first that fits and is still free. */
+const HEADINGS = {
+  stt: /stt/,
+  loai: /nhom\s*phan\s*cao|^loai|loai\s*\(/,
+  ngayhet: /het\s*hieu\s*luc/,
+  ngay: /hieu\s*luc/,
+  cn: /ma\s*cong\s*nhan|ma\s*cn|ma\s*nhan\s*vien|^macn/,
+  tencn: /cong\s*nhan\s*phu\s*trach|ten\s*cong\s*nhan|ten\s*cn|ten\s*nhan\s*vien/,
+  phien: /phien/,
+  dt: /dien\s*tich/,
+  socay: /so\s*cay/,
+  ma: /ma\s*phan\s*cao|^phan\s*cao|^macao/,
+  doi: /^doi(\s|\(|$)/,
+  to: /^to(\s|\(|$)|diem\s*tn|diem\s*tiep\s*nhan/,
+  lo: /ma\s*lo|^lo(\s|\(|$)|^malo/,
+}
+type Heading = keyof typeof HEADINGS
+
+/** Without these a file says nothing about a panel, or would take the tapper of every one. */
+const NEEDED: Partial<Record<Heading, string>> = {
+  lo: 'Lô',
+  ma: 'Phần cạo',
+  stt: 'Stt phần cạo',
+  phien: 'Phiên cạo',
+  cn: 'Mã công nhân',
+}
+
+/** The column of each heading. */
+export function _pcImpCol(headings: readonly unknown[]) {
+  const columns: Partial<Record<Heading, number>> = {}
+  headings.forEach((heading, column) => {
+    const text = fold(heading)
+    const fits = ([key, pattern]: [string, RegExp]) => columns[key as Heading] === undefined && pattern.test(text)
+    const found = Object.entries(HEADINGS).find(fits)
+    if (found) columns[found[0] as Heading] = column
+  })
+  return columns
+}
+
+export interface ImportRow {
+  /** Its number in the sheet. */
+  idx: number
+  /** Panel code as written, and the one that lot, group, session and number make. */
+  ma: string
+  expected: string
+  loCode: string
+  doiId: string
+  doiNm: string
+  /** Reception point of the lot; '' and `NO_POINT` when it has none. */
+  toId: string
+  toNm: string
+  isPhu: boolean
+  phien: string
+  stt: number | null
+  /** Code and name of the tapper as written, and the worker of that code. */
+  cn: string
+  tencn: string
+  wk?: Worker
+  /** Hectares and trees; undefined where the file has no such column. */
+  dt?: number | null
+  socay?: number | null
+  /** First day; '' for today. */
+  ngay: string
+  errs: string[]
+  warns: string[]
+}
+
+export const NO_POINT = '(chưa rõ điểm tiếp nhận)'
+
+type Cells = Record<Heading, unknown> & { line: number }
+const text = (cell: unknown) => String(cell ?? '').trim()
+
+function cellsOf(sheet: readonly (readonly unknown[])[]) {
+  const missing = (columns: ReturnType<typeof _pcImpCol>) =>
+    Object.entries(NEEDED).flatMap(([key, name]) => (columns[key as Heading] === undefined ? name : []))
+  const heads = sheet.slice(0, 40).map(_pcImpCol)
+  const [best = {}] = [...heads].sort((one, other) => missing(one).length - missing(other).length)
+  if (missing(best).length) throw new Error(`thiếu cột ${missing(best).join(', ')} (xem 📄 Tải mẫu Excel).`)
+  const first = heads.indexOf(best) + 1
+  const lines = sheet.slice(first).map((row, at) => {
+    const cells = Object.entries(best).map(([key, column]) => [key, row[column] ?? ''])
+    return { line: first + at + 1, ...Object.fromEntries(cells) } as Cells
+  })
+  // A line with sums below the table is none of the panels.
+  return lines.filter(({ ma, lo, cn }) => text(ma) || text(lo) || text(cn))
+}
+
+/** Files of the ERP bring lines twice, and the former periods of a panel beside the running one. */
+function withoutRepeats(lines: Cells[]) {
+  const now = today()
+  const ended = ({ ngayhet }: Cells) => isDay(_impDate(ngayhet)) && _impDate(ngayhet) < now
+  const running = new Set(lines.flatMap((line) => (ended(line) ? [] : panelKey(text(line.ma)))))
+  const seen = new Set<string>()
+  return lines.filter((line) => {
+    const same = JSON.stringify({ ...line, line: 0 })
+    const repeated = seen.has(same) || (ended(line) && running.has(panelKey(text(line.ma))))
+    seen.add(same)
+    return !repeated
+  })
+}
+
+/** Lots by code or by name. The same name is found in every team: there the team, or else the panel's code, decides. */
+function lotFinder() {
+  const codes = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo), lot]))
+  const names = new Map<string, Row<Lot>[]>()
+  for (const lot of LOS) names.set(_loKeyOf(lot.ten_lo), [...(names.get(_loKeyOf(lot.ten_lo)) ?? []), lot])
+  return (written: string, team: string, panel: string) => {
+    const key = _loKeyOf(written)
+    const named = (key && names.get(key)) || []
+    const ofTeam = named.filter(({ idphongban }) => idphongban === team)
+    const lot =
+      codes.get(key) ??
+      named.find((one) => panel.startsWith(lotPart(one.idvc_danhmuc_lo))) ??
+      (ofTeam.length ? ofTeam : named).find((_, at, { length }) => !at && length === 1)
+    return { lot, several: named.length > 1 }
+  }
+}
+
+/** Thousands of rows name the same few teams and points. */
+function remembered(find: (name: string, team?: string) => string) {
+  const known = new Map<string, string>()
+  return (name: string, team?: string) => {
+    const key = `${team}|${name}`
+    if (!known.has(key)) known.set(key, find(name, team))
+    return known.get(key)!
+  }
+}
+
+/** Reads the first sheet; `ghostDropped` counts the rows that only repeat another one. */
+export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
+  const lines = cellsOf(sheet)
+  const kept = withoutRepeats(lines)
+  const findLot = lotFinder()
+  const team = remembered((name) => _findDoiId(name))
+  const point = remembered(_findToId)
+  const codes = new Map<string, number>()
+  const mains = new Map<string, string>()
+  const now = today()
+
+  const rows = kept.map((cells): ImportRow => {
+    const errs: string[] = []
+    const warns: string[] = []
+    const must = (good: unknown, problem: string) => good || errs.push(problem)
+    const should = (good: unknown, problem: string) => good || warns.push(problem)
+    const number = (cell: unknown, read: typeof readNumber, name: string) => {
+      if (cell === undefined) return undefined
+      const value = read(cell)
+      must(value !== null || !text(cell), `${name} "${text(cell)}" không phải là số`)
+      return value
+    }
+
+    const ma = text(cells.ma)
+    const written = text(cells.lo)
+    const { lot, several } = findLot(written, team(text(cells.doi)), ma)
+    must(
+      lot,
+      !written
+        ? 'Thiếu lô'
+        : several
+          ? `Nhiều lô cùng tên "${written}": ghi mã lô thay cho tên`
+          : `Lô "${written}" không có trong danh mục lô`,
+    )
+    const { idvc_danhmuc_lo: loCode = '', idphongban: doiId = '', idbophan: toId = '' } = lot ?? {}
+    const inFile = lot && point(text(cells.to), doiId)
+    should(!inFile || inFile === toId, `File ghi ${toName(inFile)}, lô thuộc ${toName(toId) || NO_POINT}`)
+
+    const group = fold(cells.loai)
+    const isPhu = group.includes('phu')
+    must(!group || isPhu || group.includes('chinh'), `Nhóm "${text(cells.loai)}" không phải Phần chính hay Phần phụ`)
+    const phien = text(cells.phien).toUpperCase()
+    must(PHIEN_SET.includes(phien), phien ? `Phiên "${phien}" không có trong danh mục` : 'Thiếu phiên cạo')
+    const stt = readAmount(cells.stt)
+    const counted = Number.isInteger(stt) && stt! > 0
+    must(counted, 'Stt phần cạo phải là số từ 1')
+    const expected = lot && counted && phien ? genMaPhanCao(loCode, isPhu, phien, stt!) : ''
+    must(ma, 'Thiếu mã phần cạo')
+    must(!ma || !expected || ma === expected, `Mã đúng quy tắc là ${expected}`)
+    const key = panelKey(ma)
+    must(!key || !codes.has(key), `Mã này đã có ở dòng ${codes.get(key)} với nội dung khác`)
+    if (key && !codes.has(key)) codes.set(key, cells.line)
+
+    const cn = text(cells.cn)
+    const tencn = text(cells.tencn)
+    const wk = workerOf(cn) ?? workerOf(cn.toUpperCase())
+    must(!cn || wk, `Mã công nhân "${cn}" không có trong danh mục`)
+    must(cn || !tencn, `Có tên "${tencn}" nhưng thiếu mã công nhân`)
+    should(!wk || !tencn || fold(tencn) === fold(wk.ten_nhanvien), `Mã ${cn} là của ${wk?.ten_nhanvien}`)
+
+    const ngay = _impDate(cells.ngay)
+    const dated = isDay(ngay) && ngay >= '2000'
+    must(!ngay || dated, `Ngày hiệu lực "${text(cells.ngay)}" không đọc được`)
+    should(ngay, 'Không có ngày hiệu lực: tính từ hôm nay')
+    should(!dated || ngay <= addDays(now, 366), `Ngày hiệu lực ${showDay(ngay)} còn hơn một năm nữa`)
+    const ends = _impDate(cells.ngayhet)
+    must(
+      !ends || ends >= now,
+      `Đã hết hiệu lực ${showDay(ends)}: bỏ dòng này, phần cạo không có trong file sẽ được ngừng`,
+    )
+    should(!ends || ends < now, 'Ngày hết hiệu lực không được nhập: kỳ mới để mở')
+    const left = wk?.ngay_nghi_viec
+    should(!left || left > (dated ? ngay : now), `${wk?.ten_nhanvien} đã nghỉ việc ${showDay(left)}`)
+    if (wk && lot && !isPhu) {
+      const place = [wk.idnhanvien, loCode, phien].join('|')
+      should(!mains.has(place), `${wk.ten_nhanvien} đã có phần chính ${mains.get(place)} trên lô này, cùng phiên`)
+      if (!mains.has(place)) mains.set(place, ma)
+    }
+    return {
+      idx: cells.line,
+      ma,
+      expected,
+      loCode,
+      doiId,
+      doiNm: doiName(doiId),
+      toId,
+      toNm: toId ? toName(toId) || toId : NO_POINT,
+      isPhu,
+      phien,
+      stt: counted ? stt : null,
+      cn: wk?.idnhanvien ?? cn,
+      tencn,
+      wk,
+      dt: number(cells.dt, readNumber, 'Diện tích'),
+      socay: number(cells.socay, readAmount, 'Số cây'),
+      ngay,
+      errs,
+      warns,
+    }
+  })
+  return { rows, ghostDropped: lines.length - kept.length }
+}

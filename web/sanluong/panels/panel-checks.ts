@@ -1,0 +1,241 @@
+// Two checks of the live panels: codes that break the rule, and codes that are given twice at once.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, openDialog, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { doiName, toName, workerName } from '#sanluong/core/names'
+import { _pcDateStr, codeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
+import { PCS } from '#sanluong/page'
+import { archiveDouble } from './panels'
+import { _canEditPc, mayWrite } from '#sanluong/rights'
+import { showDay } from '#utils/dates'
+import { saveSheet } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { carryOut } from './panel-life-cycle'
+
+const notLoaded = () => showAlert('Chưa nạp được phần cạo (mở tab Phần cạo trước).')
+
+const heads = (names: readonly string[]) =>
+  html`<thead>
+    <tr>
+      ${names.map((name) => html`<th>${name}</th>`)}
+    </tr>
+  </thead>`
+
+const onlyRow = (columns: number, text: string) =>
+  html`<tr>
+    <td colspan=${columns} class="text-center text-secondary py-4">${text}</td>
+  </tr>`
+
+// ---- codes that break the rule
+
+/** Live panels with faults in their code, in the catalog's order. */
+export const checkPhanCaoRules = () =>
+  PCS.flatMap((panel) => {
+    const faults = panel.idvc_phancao ? codeFaults(panel) : []
+    if (!faults.length) return []
+    return {
+      ma: panel.idvc_phancao,
+      lo: panel.idvc_danhmuc_lo ?? '',
+      doi: doiName(panel.idphongban),
+      to: toName(panel.idbophan),
+      nhom: panel.nhom ?? '',
+      phien: sessionOf(panel),
+      ngay: _pcDateStr(panel.ngay_hieuluc),
+      faults,
+      loi: faults.join('; '),
+    }
+  })
+export type RuleFinding = ReturnType<typeof checkPhanCaoRules>[number]
+
+let findings: RuleFinding[] = []
+
+/** Kinds of faults with their number, the most frequent first. */
+export function faultKinds(found: readonly Pick<RuleFinding, 'faults'>[]) {
+  const counts = new Map<string, number>()
+  for (const fault of found.flatMap(({ faults }) => faults)) {
+    const kind = fault.replace(/\s*\([^)]*\)/g, '')
+    counts.set(kind, (counts.get(kind) ?? 0) + 1)
+  }
+  return [...counts].sort(([, one], [, other]) => other - one)
+}
+
+const MOST = 500
+
+export function openPcCheck() {
+  if (!PCS.length) return notLoaded()
+  findings = checkPhanCaoRules()
+  const total = PCS.length
+  const kinds = faultKinds(findings).map(([kind, count]) => `${kind} (${count})`)
+  openDialog({
+    id: 'pcCheckOv',
+    title: '🔎 Phần cạo sai quy tắc mã',
+    size: 'xl',
+    body: () =>
+      html`<div class=${findings.length ? 'alert alert-warning' : 'alert alert-success'} id="pcCheckSummary">
+          <b>${findings.length}</b> / <b>${total}</b> phần cạo SAI quy
+          tắc.${findings.length ? ` Phân loại: ${kinds.join(' · ')}` : ' 🎉 Tất cả đúng quy tắc!'}
+        </div>
+        <div class="k-scroll">
+          <table class="table table-hover k-table">
+            ${heads(['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Nhóm', 'Phiên thực', 'Lỗi'])}
+            <tbody id="pcCheckRows">
+              ${findings.slice(0, MOST).map(
+                (one) =>
+                  html`<tr>
+                    <td><b>${one.ma}</b></td>
+                    <td>${one.lo}</td>
+                    <td>${one.doi}</td>
+                    <td>${one.to}</td>
+                    <td>${one.nhom}</td>
+                    <td>${one.phien}</td>
+                    <td class="text-danger k-wrap">${one.loi}</td>
+                  </tr>`,
+              )}
+              ${findings.length ? nothing : onlyRow(7, '🎉 Không có phần cạo nào sai quy tắc.')}
+              ${
+                findings.length > MOST
+                  ? onlyRow(7, `… và ${showNumber(findings.length - MOST)} dòng nữa — bấm 📥 Excel để xem hết.`)
+                  : nothing
+              }
+            </tbody>
+          </table>
+        </div>`,
+    buttons: () => excelButton(exportPcCheck),
+  })
+}
+
+const excelButton = (save: () => unknown) =>
+  html`<button type="button" class="btn btn-outline-secondary" @click=${save}>📥 Excel</button>`
+
+export function exportPcCheck() {
+  if (!findings.length) return showAlert('Không có lỗi để xuất.')
+  const rows = findings.map((one) => ({
+    'Mã phần cạo': one.ma,
+    Lô: one.lo,
+    Đội: one.doi,
+    'Điểm tiếp nhận': one.to,
+    Nhóm: one.nhom,
+    'Phiên thực': one.phien,
+    'Ngày hiệu lực': one.ngay,
+    Lỗi: one.loi,
+  }))
+  return saveSheet(rows, 'PhanCaoSaiQuyTac', 'PhanCao_SaiQuyTac.xlsx')
+}
+
+// ---- codes with two current periods
+
+export const checkPcTrung = () =>
+  doublePeriods(PCS).flatMap(({ key, periods }) =>
+    periods.map((panel) => ({
+      key,
+      so: periods.length,
+      id: panel.id,
+      ma: panel.idvc_phancao,
+      lo: panel.idvc_danhmuc_lo ?? '',
+      phien: sessionOf(panel),
+      nhom: panel.nhom ?? '',
+      maCN: panel.idnhanvien ?? '',
+      tenCN: workerName(panel.idnhanvien),
+      doi: doiName(panel.idphongban),
+      to: toName(panel.idbophan),
+      ngay: showDay(panel.ngay_hieuluc),
+    })),
+  )
+export type DoubleRow = ReturnType<typeof checkPcTrung>[number]
+
+let doubles: DoubleRow[] = []
+
+export function openPcTrung() {
+  if (!PCS.length) return notLoaded()
+  doubles = checkPcTrung()
+  openDialog({
+    id: 'pcTrungOv',
+    title: '🔁 Phiên cạo trùng',
+    size: 'xl',
+    body: () =>
+      html`${doubleSummary()}
+        <div class="k-scroll">
+          <table class="table table-hover k-table">
+            ${heads(['Mã phần cạo', 'Lô', 'Phiên', 'Nhóm', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Ngày hiệu lực', ''])}
+            <tbody id="pcTrungRows">
+              ${repeat(doubles, ({ id }) => id, doubleRow)}
+              ${doubles.length ? nothing : onlyRow(9, '🎉 Không có mã phần cạo trùng.')}
+            </tbody>
+          </table>
+        </div>`,
+    buttons: () => excelButton(exportPcTrung),
+  })
+}
+
+function doubleSummary() {
+  const codes = new Set(doubles.map(({ key }) => key)).size
+  if (!codes)
+    return html`<div class="alert alert-success" id="pcTrungSummary">
+      🎉 Không có mã phần cạo nào trùng (trên ${PCS.length} phần cạo).
+    </div>`
+  return html`<div class="alert alert-warning" id="pcTrungSummary">
+    <b>${codes}</b> mã phần cạo bị TRÙNG THẬT (≥2 bản ghi <b>CÙNG kỳ hiệu lực</b>, tổng <b>${doubles.length}</b> bản
+    ghi) / ${PCS.length} phần cạo. Gán 1 vạt cho ≥2 người cùng lúc → nhân đôi sản lượng. (Kỳ cũ ngày khác = lịch sử đổi
+    CN, KHÔNG tính.)
+  </div>`
+}
+
+function doubleRow(one: DoubleRow, place: number) {
+  const first = doubles[place - 1]?.key !== one.key
+  return html`<tr style=${first && place ? 'border-top:3px solid var(--bs-secondary)' : nothing}>
+    <td><b>${one.ma}</b>${first ? ` ×${one.so}` : nothing}</td>
+    <td>${one.lo}</td>
+    <td>${one.phien}</td>
+    <td>${one.nhom}</td>
+    <td>${one.tenCN ? html`<b>${one.tenCN}</b> ` : nothing}${one.maCN}</td>
+    <td>${one.doi}</td>
+    <td>${one.to}</td>
+    <td>${one.ngay}</td>
+    <td>
+      <button
+        type="button"
+        class="btn btn-link"
+        ?hidden=${!mayWrite()}
+        title="Lưu trữ bản ghi TRÙNG này (giữ bản còn lại). Khôi phục được ở Thùng rác."
+        @click=${() => pcTrungResolve(one.id)}
+      >
+        🗑 Bỏ
+      </button>
+    </td>
+  </tr>`
+}
+
+/** Puts one of the doubles into the trash; whoever stays is the official one. */
+export async function pcTrungResolve(id: string) {
+  const panel = PCS.find((one) => one.id === id)
+  const row = doubles.find((one) => one.id === id)
+  if (!panel || !row) return showAlert('Không tìm thấy bản ghi (có thể đã xử lý). Bấm lại 🔁 Phiên cạo trùng.')
+  if (!_canEditPc(panel)) return showAlert('Bạn không có quyền xử lý phần cạo của điểm tiếp nhận này.')
+  const text = `Lưu trữ bản ghi TRÙNG này (xóa mềm)?\n\nMã: ${panel.idvc_phancao}\nCông nhân: ${panel.ten_congnhan || panel.idnhanvien || '(trống)'}\nNgày HL: ${row.ngay}\n\nBản ghi CÒN LẠI cùng mã sẽ là bản chính thức. Khôi phục được trong 🗑 Thùng rác.`
+  if (!(await ask({ title: 'Bỏ bản ghi trùng', text, yes: 'Lưu trữ', no: 'Giữ lại' }))) return
+  const twins = doubles.filter((one) => one.key === row.key && one.id !== id).map((one) => one.id)
+  if (!(await carryOut(() => archiveDouble(id, twins), 'Lỗi xử lý'))) return
+  doubles = checkPcTrung()
+  redraw()
+}
+
+export function exportPcTrung() {
+  if (!doubles.length) return showAlert('Không có mã trùng để xuất.')
+  const rows = doubles.map((one) => ({
+    'Mã phần cạo': one.ma,
+    'Số bản ghi': one.so,
+    Lô: one.lo,
+    Phiên: one.phien,
+    Nhóm: one.nhom,
+    'Mã CN': one.maCN,
+    'Tên công nhân': one.tenCN,
+    Đội: one.doi,
+    'Điểm tiếp nhận': one.to,
+    'Ngày hiệu lực': one.ngay,
+  }))
+  return saveSheet(rows, 'PhanCaoTrungMa', 'PhanCao_TrungMa.xlsx')
+}
+
+publish({ openPcCheck, exportPcCheck, openPcTrung, exportPcTrung, pcTrungResolve, checkPhanCaoRules, checkPcTrung })

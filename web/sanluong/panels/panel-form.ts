@@ -1,0 +1,285 @@
+// The panel form: new panels of one lot, one for each chosen session, or the tapper and data of a panel that exists.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { openDialog, showAlert, type Dialog } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { loadPc } from '#sanluong/catalogs'
+import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
+import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
+import { changePanel, createPanels, type PanelEntry } from './panels'
+import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
+import { _pcDateStr } from '#sanluong/panels/core/panel-code'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText, fold } from '#utils/text'
+import { _pcCnScoped, workerPicker } from './worker-picker'
+
+interface Form extends PanelEntry {
+  /** The panel that is changed, and its code. */
+  id: string
+  code: string
+  lotSearch: string
+  /** As typed. */
+  number: string
+}
+
+export function openPcForm(id = '') {
+  const panel = PCS.find((one) => one.id === id)
+  if (id && !panel) return showAlert('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
+  if (panel ? !_canEditPc(panel) : !guardEdit())
+    return panel && showAlert('Bạn chỉ sửa được phần cạo thuộc điểm tiếp nhận/đội được giao.')
+  const form: Form = {
+    id,
+    code: panel?.idvc_phancao ?? '',
+    team: panel?.idphongban ?? '',
+    point: panel?.idbophan ?? '',
+    lot: panel?.idvc_danhmuc_lo ?? '',
+    lotSearch: '',
+    worker: panel && !isVacant(panel) ? panel.idnhanvien! : '',
+    kind: panel && _pcLoai(panel) === 'phu' ? 'phu' : 'chinh',
+    ordinal: 1,
+    number: '1',
+    sessions: panel ? [sessionOf(panel)] : [],
+    from: today(),
+    hectares: panel?.dien_tich ?? null,
+    trees: panel?.so_cay_cao ?? null,
+  }
+  const since = _pcDateStr(panel?.ngay_hieuluc)
+  if (since > form.from) form.from = since
+  openDialog({
+    id: 'pcOv',
+    title: panel ? `Sửa phần cạo ${form.code}` : 'Thêm phần cạo',
+    size: 'lg',
+    body: () => view(form),
+    save: { label: '💾 Lưu', id: 'pcSaveBtn', run: (dialog) => save(form, dialog) },
+  })
+}
+
+// ---- what the selects offer
+
+const points = ({ team }: Form) => {
+  const mine = _scopeToIdsSua()
+  return TOS.filter((point) => !!team && point.idphongban === team && (!mine || mine.includes(point.idbophan))).map(
+    (point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }),
+  )
+}
+
+/** Lots of the point, else those of the team that no point has. */
+export function fillPcLos({ team, point, lotSearch }: Pick<Form, 'team' | 'point' | 'lotSearch'>) {
+  if (!point) return []
+  const ofPoint = LOS.filter((lot) => lot.idbophan === point)
+  const lots = ofPoint.length ? ofPoint : LOS.filter((lot) => lot.idphongban === team && !lot.idbophan)
+  const search = fold(lotSearch)
+  return lots
+    .map((lot) => ({ value: lot.idvc_danhmuc_lo || lot.id, name: lot.ten_lo ?? '' }))
+    .filter(({ value, name }) => fold(value).includes(search) || fold(name).includes(search))
+    .sort(byText(({ value }) => value))
+    .map(({ value, name }) => ({ value, label: `${value} — ${name}` }))
+}
+
+const codes = ({ lot, kind, number, sessions }: Form) =>
+  sessions.map((session) => genMaPhanCao(lot, kind === 'phu', session, number.trim() || '1'))
+
+// ---- the form
+
+function view(form: Form) {
+  const isNew = !form.id
+  const mayMove = isNew || !!modules.CAN_EDIT
+  const set =
+    (change: (value: string) => void) =>
+    ({ target }: Event) => {
+      change((target as HTMLInputElement).value)
+      redraw()
+    }
+  return html`<div class="row g-3">
+    <div class="col-md-6">
+      <label class="form-label k-req" for="f_pc_doi">Đội</label>
+      <select
+        class="form-select"
+        id="f_pc_doi"
+        ?disabled=${!mayMove}
+        @change=${set((team) => {
+          Object.assign(form, { team, point: '', lotSearch: '' }, isNew && { lot: '' })
+        })}
+      >
+        ${choices(
+          DOIS.map((team) => ({ value: team.idphongban, label: team.ten_doi || team.idphongban })),
+          form.team,
+          '— Chọn đội —',
+        )}
+      </select>
+    </div>
+    <div class="col-md-6">
+      <label class="form-label k-req" for="f_pc_to">Điểm tiếp nhận</label>
+      <select
+        class="form-select"
+        id="f_pc_to"
+        ?disabled=${!mayMove}
+        @change=${set((point) => {
+          form.point = point
+          if (isNew && !fillPcLos({ ...form, lotSearch: '' }).some(({ value }) => value === form.lot)) form.lot = ''
+        })}
+      >
+        ${choices(points(form), form.point, '— Chọn điểm tiếp nhận —')}
+      </select>
+    </div>
+    ${isNew ? place(form, set) : nothing}
+    <div class="col-md-4">
+      <label class="form-label" for="f_pc_loai">Nhóm phần cạo</label>
+      <select class="form-select" id="f_pc_loai" @change=${set((kind) => (form.kind = kind as Form['kind']))}>
+        ${choices(
+          [
+            { value: 'chinh', label: 'Phần chính' },
+            { value: 'phu', label: 'Phần phụ' },
+          ],
+          form.kind,
+        )}
+      </select>
+    </div>
+    ${isNew ? sessionBoxes(form, set) : oneSession(form, set)}
+    ${isNew ? html`<div class="col-12" id="pcGenPreview" ?hidden=${!form.lot}>${preview(form)}</div>` : nothing}
+    <div class="col-md-8">
+      <label class="form-label" for="f_pc_cn_disp">Công nhân phụ trách</label>
+      ${workerPicker(
+        form.worker,
+        () => _pcCnScoped(form.team, form.point),
+        (worker) => (form.worker = worker),
+        !isNew,
+      )}
+    </div>
+    <div class="col-md-4">
+      <label class="form-label k-req" for="f_pc_ngay">${isNew ? 'Hiệu lực từ ngày' : 'Đổi từ ngày'}</label>
+      ${dateField({ id: 'f_pc_ngay', value: form.from, change: (day) => (form.from = day) })}
+    </div>
+    <div class="col-md-4">
+      <label class="form-label" for="f_pc_dt">Diện tích</label>
+      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', change: (value) => (form.hectares = value) })}
+    </div>
+    <div class="col-md-4">
+      <label class="form-label" for="f_pc_socay">Số cây cạo</label>
+      ${numberField({
+        id: 'f_pc_socay',
+        value: form.trees,
+        decimals: 0,
+        unit: 'cây',
+        change: (value) => (form.trees = value),
+      })}
+    </div>
+    ${
+      isNew
+        ? nothing
+        : html`<p class="col-12 form-text mb-0">
+            Mã phần cạo và lô không đổi. Người cạo trước đó vẫn còn trong sổ phân công.
+          </p>`
+    }
+  </div>`
+}
+
+type Set = (change: (value: string) => void) => (event: Event) => void
+
+const place = (form: Form, set: Set) =>
+  html`<div class="col-md-4">
+      <label class="form-label" for="f_pc_lo_q">Tìm lô</label>
+      <input
+        class="form-control"
+        type="search"
+        id="f_pc_lo_q"
+        placeholder="🔍 Mã hoặc tên lô"
+        autocomplete="off"
+        ?disabled=${!form.point}
+        .value=${form.lotSearch}
+        @input=${set((text) => (form.lotSearch = text))}
+      />
+    </div>
+    <div class="col-md-5">
+      <label class="form-label k-req" for="f_pc_lo">Lô</label>
+      <select class="form-select" id="f_pc_lo" @change=${set((lot) => (form.lot = lot))}>
+        ${choices(fillPcLos(form), form.lot, form.point ? '— Chọn lô —' : '— Chọn điểm tiếp nhận trước —')}
+      </select>
+    </div>
+    <div class="col-md-3">
+      <label class="form-label" for="f_pc_stt">Số thứ tự</label>
+      <input
+        class="form-control text-end"
+        id="f_pc_stt"
+        inputmode="numeric"
+        autocomplete="off"
+        .value=${form.number}
+        @input=${set((text) => (form.number = text))}
+      />
+    </div>`
+
+const sessionBoxes = (form: Form, set: Set) =>
+  html`<fieldset class="col-md-8">
+    <legend class="form-label fs-6 k-req">Phiên cạo</legend>
+    <div class="d-flex flex-wrap gap-3 pt-1" id="f_pc_phien">
+      ${PHIEN_SET.map(
+        (session) =>
+          html`<label class="form-check">
+            <input
+              class="form-check-input"
+              type="checkbox"
+              value=${session}
+              .checked=${form.sessions.includes(session)}
+              @change=${set(() => {
+                const chosen = new Set(form.sessions)
+                if (!chosen.delete(session)) chosen.add(session)
+                form.sessions = PHIEN_SET.filter((one) => chosen.has(one))
+              })}
+            />
+            <span class="form-check-label">Phiên ${session}</span>
+          </label>`,
+      )}
+    </div>
+  </fieldset>`
+
+const oneSession = (form: Form, set: Set) =>
+  html`<div class="col-md-4">
+    <label class="form-label" for="f_pc_phien_single">Phiên cạo</label>
+    <select class="form-select" id="f_pc_phien_single" @change=${set((session) => (form.sessions = [session]))}>
+      ${choices([...new Set([...PHIEN_SET, ...form.sessions])].filter(Boolean), form.sessions[0], form.sessions[0] ? undefined : '—')}
+    </select>
+  </div>`
+
+function preview(form: Form) {
+  if (!form.sessions.length) return html`Chọn ít nhất 1 <b>phiên</b> để sinh mã.`
+  return html`Mã sẽ tạo: ${codes(form).map((code, place) => html`${place ? ' • ' : nothing}<b>${code}</b>`)}`
+}
+
+// ---- saving
+
+function missing(form: Form): [field: string, text: string] | undefined {
+  const ordinal = form.number.trim() || '1'
+  if (!form.team) return ['f_pc_doi', 'Chọn đội.']
+  if (!form.point) return ['f_pc_to', 'Chọn điểm tiếp nhận.']
+  if (!form.id && !form.lot) return ['f_pc_lo', 'Chọn lô.']
+  if (!form.id && !/^[1-9]\d{0,2}$/.test(ordinal)) return ['f_pc_stt', 'Số thứ tự là số từ 1 đến 999.']
+  if (!form.id && !form.sessions.length) return ['f_pc_phien', 'Chọn ít nhất 1 phiên.']
+  if (!form.from) return ['f_pc_ngay', 'Chọn ngày.']
+  return undefined
+}
+
+async function save(form: Form, dialog: Dialog) {
+  const wrong = dialog.element.querySelector<HTMLElement>('input.is-invalid')
+  const [field, text] = missing(form) ?? (wrong ? [wrong.id, 'Có ô chưa phải là số.'] : [])
+  if (field) {
+    dialog.problem = `✕ ${text}`
+    const place = document.getElementById(field)
+    ;(place?.querySelector('input') ?? place)?.focus()
+    return false
+  }
+  if (form.id) {
+    await changePanel(form.id, { ...form, session: form.sessions[0] ?? '' })
+    showToast(`Đã lưu phần cạo "${form.code}".`)
+  } else {
+    const made = await createPanels({ ...form, ordinal: Number(form.number.trim() || '1') })
+    showToast(`Đã tạo phần cạo ${made.join(', ')}.`)
+  }
+  await loadPc()
+}
+
+publish({ openPcForm })

@@ -1,0 +1,497 @@
+// Tapping panels from a workbook: the check of its rows, the plan, and what must be agreed to before it is written.
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { ask, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import type { Panel } from '#records/panels'
+import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers } from '#sanluong/catalogs'
+import { toName, workerName } from '#sanluong/core/names'
+import { _pcDateStr } from '#sanluong/panels/core/panel-code'
+import {
+  _pciPlan,
+  dayBefore,
+  heldStops,
+  PLAN_KINDS,
+  showValue,
+  writesOf,
+  type Plan,
+  type PlanItem,
+  type PlanKind,
+} from '#sanluong/panels/core/panel-plan'
+import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/panel-sheet'
+import { LOS, unread } from '#sanluong/page'
+import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
+import { _canEditPc, _isSlAdmin, _myTos, mayWrite } from '#sanluong/rights'
+import { showDay, today } from '#utils/dates'
+import { readSheets, saveSheet } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { byText } from '#utils/text'
+
+const ALL = '*ALL*'
+
+interface Point {
+  id: string
+  nm: string
+  doi: string
+  /** Rows of the file. */
+  n: number
+}
+
+/** The file last chosen. */
+interface Import {
+  fileName: string
+  rows: ImportRow[]
+  ghostDropped: number
+  toList: Point[]
+  sel: string
+  catalog: PanelCatalog
+  plan: Plan | null
+  /** The risky kinds that were agreed to. */
+  agreed: Set<PlanKind>
+}
+let file: Import | undefined
+
+const lines = (...all: (string | false | undefined)[]) => all.filter((line) => line || line === '').join('\n')
+
+export async function onPcImportFile(input: HTMLInputElement) {
+  const chosen = input.files?.[0]
+  input.value = '' // the same file can be chosen again
+  if (!chosen) return
+  if (!_isSlAdmin() || !mayWrite())
+    return showAlert(
+      'Chỉ admin tổng được nhập phần cạo từ Excel.\n\nThao tác này cập nhật hàng loạt phần cạo của cả điểm tiếp nhận theo tệp. Cần thêm hoặc đổi người thì dùng nút ✎ trên từng dòng.',
+    )
+  const problem = await withProgress('Đang đọc và kiểm tra file…', () => read(chosen))
+  if (problem) return showAlert(problem)
+  openDialog({
+    id: 'pcImpOv',
+    title: html`📥 Nhập phần cạo từ Excel <span id="pcImpFileName" class="text-secondary">· ${chosen.name}</span>`,
+    size: 'xl',
+    guard: false,
+    body,
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${exportPcImpErrors}>
+        📥 Kết quả kiểm tra
+      </button>`,
+    save: {
+      id: 'pcImpCommitBtn',
+      label: '💾 Ghi vào danh mục',
+      busy: 'Đang ghi…',
+      disabled: () => !readiness().ready,
+      run: commitPcImport,
+    },
+  })
+}
+
+/** Answers what is wrong. */
+async function read(chosen: File): Promise<string | undefined> {
+  // Somebody may have added a lot or a worker since the page was opened.
+  await Promise.all([loadMaster(), loadLo(), loadDoiManagers(), loadToManagers()]).catch(console.warn)
+  if (!modules.CAN_EDIT && !_myTos().length)
+    return 'Bạn chưa được phân quyền điểm tiếp nhận nào. Liên hệ admin để được gán điểm tiếp nhận.'
+  if (!LOS.length) return 'Chưa nạp danh mục lô — mở tab Danh mục lô trước.'
+  if ((['doi', 'to', 'workers', 'lo'] as const).some((name) => unread.has(name)))
+    return 'Không tải được danh mục đội, lô hoặc công nhân. Kiểm tra mạng rồi thử lại.'
+  let found: ReturnType<typeof readPanelSheet>
+  try {
+    const [sheet] = await readSheets(chosen)
+    found = readPanelSheet(sheet?.rows ?? [])
+  } catch (error) {
+    console.warn(error)
+    return `Không đọc được file: ${reasonOf(error)}`
+  }
+  let catalog: PanelCatalog
+  try {
+    catalog = await readPanels()
+  } catch (error) {
+    console.warn(error)
+    return 'Không tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
+  }
+  const toList = pointsOf(found.rows)
+  const sel = realPoints(toList).length > 1 ? ALL : (toList[0]?.id ?? '')
+  file = { ...found, fileName: chosen.name, toList, sel, catalog, plan: null, agreed: new Set() }
+  choose(sel)
+  return undefined
+}
+
+const isWrong = ({ errs }: ImportRow) => errs.length > 0
+const pointOf = ({ toId }: ImportRow) => toId || NO_POINT
+const realPoints = (points: readonly Point[]) => points.filter(({ id }) => id !== NO_POINT)
+
+/** The reception points of the file that the person may manage; rows without one come last. */
+function pointsOf(rows: readonly ImportRow[]): Point[] {
+  const points = new Map<string, Point>()
+  for (const row of rows) {
+    const id = pointOf(row)
+    if (row.toId && !_canEditPc({ idphongban: row.doiId, idbophan: row.toId })) continue
+    const known = points.get(id) ?? { id, nm: row.toNm, doi: row.toId && row.doiNm, n: 0 }
+    points.set(id, { ...known, n: known.n + 1 })
+  }
+  const sorted = [...points.values()].sort(byText(({ doi, nm }) => `${doi} ${nm}`))
+  return [...realPoints(sorted), ...sorted.filter(({ id }) => id === NO_POINT)]
+}
+
+function scope({ toList, sel, rows }: Import) {
+  const points = new Set(sel === ALL ? realPoints(toList).map(({ id }) => id) : [sel])
+  const shown = rows.filter((row) => points.has(pointOf(row)))
+  return { points, shown, bad: shown.filter(isWrong).length }
+}
+
+/** Takes another reception point, and makes its plan where nothing is wrong. */
+function choose(sel: string) {
+  if (!file) return
+  file.sel = sel
+  file.agreed.clear()
+  file.plan = planOf(file, file.catalog)
+  redraw()
+}
+
+function planOf(state: Import, { periods }: PanelCatalog) {
+  const { points, shown, bad } = scope(state)
+  return shown.length && !bad && state.sel !== NO_POINT ? _pciPlan(shown, points, { file: state.rows, periods }) : null
+}
+
+// ---- what is shown
+
+function body() {
+  if (!file) return nothing
+  const { toList, sel, rows, ghostDropped, plan } = file
+  const { shown, bad } = scope(file)
+  const real = realPoints(toList).length
+  const homeless = toList.find(({ id }) => id === NO_POINT)?.n
+  const options = [
+    ...(real > 1 ? [{ value: ALL, label: `— Tất cả ${real} điểm tiếp nhận (trong quyền bạn) —` }] : []),
+    ...toList.map(({ id, nm, doi, n }) => ({ value: id, label: `${doi ? `${doi} — ` : ''}${nm} (${n} dòng)` })),
+  ]
+  if (!options.length) options.push({ value: '', label: '(không có điểm tiếp nhận thuộc quyền bạn trong file)' })
+  const name = sel === ALL ? `Tất cả ${real} điểm tiếp nhận` : (toList.find(({ id }) => id === sel)?.nm ?? '')
+  const advice =
+    sel === NO_POINT
+      ? ' — lô chưa gán điểm tiếp nhận, cần gán điểm tiếp nhận cho lô trước.'
+      : bad
+        ? ' — sửa hết lỗi rồi ghi được.'
+        : ' 🎉 Sẵn sàng ghi.'
+  return html`<div class="row g-2 align-items-end mb-3">
+      <div class="col-md-6">
+        <label class="form-label" for="pcImpDoi">Điểm tiếp nhận</label>
+        <select
+          class="form-select"
+          id="pcImpDoi"
+          @change=${({ target }: Event) => choose((target as HTMLSelectElement).value)}
+        >
+          ${choices(options, sel)}
+        </select>
+      </div>
+      <div class="col-md-6 text-secondary" id="pcImpDoiNote">
+        File có ${toList.length} điểm tiếp nhận (trong quyền bạn) · tổng ${rows.length}
+        dòng${ghostDropped ? ` · gộp ${ghostDropped} dòng trùng` : ''}
+      </div>
+    </div>
+    <div class=${bad || sel === NO_POINT ? 'alert alert-warning' : 'alert alert-success'} id="pcImpSummary">
+      ${name}: ${shown.length} dòng · ${shown.length - bad} hợp lệ · ${bad} lỗi${advice}
+    </div>
+    ${
+      homeless && sel !== NO_POINT
+        ? html`<p class="text-danger fw-bold">
+            ⚠ ${homeless} dòng chưa rõ điểm tiếp nhận (lô sai hoặc chưa gán) sẽ KHÔNG được nhập — chọn "${NO_POINT}" ở
+            trên để xem.
+          </p>`
+        : nothing
+    }
+    <div id="pcImpPlan">${guard([plan], () => (plan ? planView(plan) : nothing))}</div>
+    <div id="pcImpAck" class="my-3">${plan ? agreements(plan) : nothing}</div>
+    <details id="pcImpCheckWrap" ?open=${bad > 0}>
+      <summary>Kết quả kiểm tra từng dòng</summary>
+      ${guard([file, sel], () => checkTable([...shown.filter(isWrong), ...shown.filter((row) => !isWrong(row))]))}
+    </details>
+    <p class="mt-3 mb-0 fw-bold" id="pcImpHint" role="status">${readiness().hint}</p>`
+}
+
+const head = (...names: string[]) =>
+  html`<thead>
+    <tr>
+      ${names.map((name) => html`<th>${name}</th>`)}
+    </tr>
+  </thead>`
+
+const checkTable = (rows: readonly ImportRow[]) =>
+  html`<div class="k-scroll mt-2" style="max-height:45vh">
+    <table class="table k-table">
+      ${head('Dòng', 'Kiểm tra', 'Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Loại', 'Phiên', 'STT', 'Mã CN', 'Lỗi, ghi chú')}
+      <tbody id="pcImpRows">
+        ${capped(rows, 800, 11, checkRow, (rest) => `… và ${rest} dòng nữa — tải kết quả kiểm tra để xem hết.`)}
+      </tbody>
+    </table>
+  </div>`
+
+const kindOf = ({ isPhu }: ImportRow) => (isPhu ? 'Phụ' : 'Chính')
+
+function checkRow(row: ImportRow) {
+  const { errs, warns } = row
+  return html`<tr class=${errs.length ? 'table-danger' : nothing}>
+    <td>${row.idx}</td>
+    <td>${errs.length ? '✖ Lỗi' : warns.length ? '⚠ OK' : '✓ OK'}</td>
+    <td><b>${row.ma}</b></td>
+    <td>${row.loCode}</td>
+    <td>${row.doiNm}</td>
+    <td>${row.toNm}</td>
+    <td>${kindOf(row)}</td>
+    <td>${row.phien}</td>
+    <td>${row.stt}</td>
+    <td>${row.cn}</td>
+    <td class="k-wrap">
+      <span class="text-danger">${errs.join('; ')}</span>${errs.length && warns.length ? '; ' : ''}<span
+        class="text-warning-emphasis"
+        >${warns.join('; ')}</span
+      >
+    </td>
+  </tr>`
+}
+
+const kinds = Object.keys(PLAN_KINDS) as PlanKind[]
+
+const planView = ({ by, errs }: Plan) =>
+  html`<div class="alert alert-info">
+      <b>Cập nhật theo kỳ hiệu lực — KHÔNG xoá phần cạo nào.</b> Kỳ cũ được đóng lại (giữ làm lịch sử), kỳ mới mở từ
+      ngày hiệu lực trong file. Sản lượng đã cân giữ nguyên. Ghi xong vẫn hoàn tác được.
+      <div class="d-flex flex-wrap gap-2 mt-2">
+        ${kinds.map(
+          (kind) => html`<span class=${PLAN_KINDS[kind].look}>${by[kind].length} ${PLAN_KINDS[kind].label}</span>`,
+        )}
+      </div>
+    </div>
+    ${
+      errs.length
+        ? html`<p class="text-danger fw-bold">
+            ⛔ ${errs.length} dòng nhập lùi ngày (ngày hiệu lực trước kỳ đang có) — sửa ngày trong file rồi nhập lại.
+          </p>`
+        : nothing
+    }
+    ${kinds.map((kind) => (by[kind].length ? group(kind, by[kind]) : nothing))}`
+
+function group(kind: PlanKind, items: readonly PlanItem[]) {
+  const { label, text } = PLAN_KINDS[kind]
+  const wrong = items.filter(({ err }) => err)
+  const sorted = [
+    ...wrong.sort(byText(({ ma }) => ma)),
+    ...items.filter(({ err }) => !err).sort(byText(({ ma }) => ma)),
+  ]
+  return html`<details class="mb-2" ?open=${kind === 'ngung' || kind === 'chuyento' || wrong.length > 0}>
+    <summary><b>${label} — ${items.length}</b> · ${text}</summary>
+    <div class="k-scroll" style="max-height:40vh">
+      <table class="table k-table">
+        ${head('Mã phần cạo', 'Lô', 'Thay đổi')}
+        <tbody>
+          ${capped(
+            sorted,
+            400,
+            3,
+            (item) =>
+              html`<tr>
+                <td><b>${item.ma}</b></td>
+                <td>${item.nv?.idvc_danhmuc_lo || item.cur?.idvc_danhmuc_lo}</td>
+                <td class="k-wrap">${_pciItemDesc(item)}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+  </details>`
+}
+
+const tapper = (panel: Pick<Panel, 'idnhanvien' | 'ten_congnhan'> | undefined) =>
+  panel?.idnhanvien ? `${workerName(panel.idnhanvien) || panel.ten_congnhan || ''} (${panel.idnhanvien})` : ''
+
+/** What the plan does with one panel. */
+function _pciItemDesc({ kind, err, D, nv, x, cur, curD, diff = [], why, huy, sameDay }: PlanItem) {
+  if (err) return html`<span class="text-danger">${err}</span>`
+  const known = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ')
+  if (kind === 'giu') return 'không đổi'
+  if (kind === 'moi')
+    return `${tapper({ ...nv, ten_congnhan: x?.tencn }) || '(phần cạo trống)'} · ${toName(nv?.idbophan)} · từ ${showDay(D)}`
+  if (kind === 'ngung')
+    return html`${known(why, tapper(cur) || '(phần cạo trống)', toName(cur?.idbophan))} ·
+    ${huy ? html`<b>kỳ chưa bắt đầu → đưa vào Thùng rác</b>` : `hết hiệu lực ${dayBefore(D)}`}`
+  return html`${diff.map(
+    ({ f, l, a, b }, place) => html`${place ? ' · ' : ''}${l}: <s>${showValue(f, a)}</s> → ${showValue(f, b)}`,
+  )}${sameDay ? ` (cùng ngày hiệu lực ${showDay(D)} — sửa tại chỗ)` : ` · kỳ cũ ${showDay(curD)} → ${dayBefore(D)}`}`
+}
+
+// ---- what must be agreed to
+
+const RISKY = ['ngung', 'chuyento'] as const
+
+function agreements(plan: Plan) {
+  const { by, Dstop } = plan
+  const held = heldStops(plan)
+  const texts = {
+    ngung: `Tôi xác nhận ${by.ngung.length} phần cạo NGỪNG${held ? ` (trong đó ${held} đang có công nhân)` : ''} từ ${showDay(Dstop)} vì không có trong file.`,
+    chuyento: `Tôi xác nhận ${by.chuyento.length} phần cạo CHUYỂN ĐIỂM TIẾP NHẬN theo file.`,
+  }
+  return RISKY.map((kind) =>
+    by[kind].length
+      ? html`<label class="form-check">
+          <input
+            class="form-check-input"
+            type="checkbox"
+            .checked=${!!file?.agreed.has(kind)}
+            @change=${({ target }: Event) => {
+              if ((target as HTMLInputElement).checked) file?.agreed.add(kind)
+              else file?.agreed.delete(kind)
+              redraw()
+            }}
+          />
+          <span class="form-check-label fw-bold">${texts[kind]}</span>
+        </label>`
+      : nothing,
+  )
+}
+
+/** May the plan be written, and what is said about it? */
+function readiness(): { ready?: boolean; hint: string } {
+  if (!file) return { hint: '' }
+  const { plan, sel, agreed } = file
+  if (!plan) {
+    const { bad } = scope(file)
+    if (sel === NO_POINT) return { hint: 'Lô chưa gán điểm tiếp nhận — gán điểm tiếp nhận cho lô trước.' }
+    return { hint: bad ? `Còn ${bad} dòng lỗi — sửa file rồi nhập lại.` : '' }
+  }
+  const writes = writesOf(plan)
+  if (plan.errs.length) return { hint: `Còn ${plan.errs.length} dòng nhập lùi ngày — chưa ghi được.` }
+  if (!writes) return { hint: 'Danh mục đã khớp file — không có gì để ghi.' }
+  if (RISKY.some((kind) => plan.by[kind].length && !agreed.has(kind)))
+    return { hint: 'Đánh dấu ô xác nhận ở trên để ghi.' }
+  return { ready: true, hint: `Sẽ ghi ${writes} thay đổi, không xoá bản ghi nào.` }
+}
+
+export function exportPcImpErrors() {
+  if (!file?.rows.length) return showAlert('Chưa có dữ liệu kiểm tra.')
+  const rows = file.rows.map((row) => ({
+    Dòng: row.idx,
+    'Trạng thái': row.errs.length ? 'Lỗi' : 'OK',
+    'Mã phần cạo': row.ma,
+    'Lô (mã)': row.loCode,
+    Đội: row.doiNm,
+    'Điểm tiếp nhận': row.toNm,
+    Loại: kindOf(row),
+    Phiên: row.phien,
+    STT: row.stt,
+    'Mã CN': row.cn,
+    'Diện tích': row.dt,
+    'Số cây': row.socay,
+    'Ngày hiệu lực': row.ngay,
+    'Mã đúng (gợi ý)': row.expected,
+    Lỗi: row.errs.join('; '),
+    'Ghi chú': row.warns.join('; '),
+  }))
+  return saveSheet(rows, 'KetQuaKiemTra', 'KiemTra_Import_PhanCao.xlsx')
+}
+
+// ---- writing
+
+/** The records as they were before an import, as a workbook. */
+export async function _exportPcBackup(panels: readonly (Panel & { id: string })[], label: string) {
+  if (!panels.length) return
+  const fields = [
+    'idvc_phancao',
+    'idvc_danhmuc_lo',
+    'idphongban',
+    'idbophan',
+    'idphiencao',
+    'nhom',
+    'stt_phancao',
+    'idnhanvien',
+    'ten_congnhan',
+    'dien_tich',
+    'so_cay_cao',
+  ] as const
+  const rows = panels.map((panel) => ({
+    ...Object.fromEntries(fields.map((field) => [field, panel[field]])),
+    ngay_hieuluc: _pcDateStr(panel.ngay_hieuluc),
+    docId: panel.id,
+  }))
+  const name = label.replace(/\W+/g, '_').slice(0, 80)
+  await saveSheet(rows, 'PhanCaoCu', `Backup_PhanCao_${name}_${today()}.xlsx`)
+}
+
+const outline = ({ items }: Plan) =>
+  JSON.stringify(items.map(({ kind, D, cur, diff, err }) => [kind, D, cur?.id, diff, err]))
+
+export async function commitPcImport(dialog: Dialog) {
+  if (!file?.plan || !readiness().ready) return false
+  if (!_isSlAdmin() || !mayWrite()) {
+    dialog.problem = 'Chỉ admin tổng được nhập phần cạo từ Excel.'
+    return false
+  }
+  const { plan, fileName, toList, sel } = file
+  const count = (kind: PlanKind) => plan.by[kind].length && `• ${PLAN_KINDS[kind].label}: ${plan.by[kind].length}`
+  const text = [
+    ...kinds.filter((kind) => kind !== 'giu').map(count),
+    '',
+    'Trước khi ghi, bản cũ của các phần cạo này được tải về máy.',
+  ]
+  const yes = `Ghi ${writesOf(plan)} thay đổi`
+  if (!(await ask({ title: 'Nhập phần cạo theo file', text: text.filter((line) => line !== 0).join('\n'), yes })))
+    return false
+
+  const state = file
+  const toNames = toList
+    .filter(({ id }) => id !== NO_POINT && (sel === ALL || id === sel))
+    .map(({ nm }) => nm)
+    .join(', ')
+  return withProgress('Đang chuẩn bị…', async (progress) => {
+    const catalog = await readPanels()
+    const anew = planOf(state, catalog)!
+    if (outline(anew) !== outline(plan)) {
+      Object.assign(state, { catalog, plan: anew })
+      state.agreed.clear()
+      dialog.problem = 'Danh mục phần cạo vừa được thay đổi ở máy khác. Xem lại kế hoạch rồi ghi.'
+      return false
+    }
+    const prepared = prepareImport({ plan: anew, catalog, fileName, toNames })
+    const changes = prepared.steps.flatMap((step) => step.changes)
+    await _exportPcBackup(
+      changes.flatMap(({ id, before }) => (before ? { ...before, id } : [])),
+      toNames,
+    )
+    let problem = ''
+    let passed: string[] = []
+    try {
+      passed = await runImport(prepared, (done, total) => progress.say('Đang ghi phần cạo…', done, total))
+    } catch (error) {
+      console.error(error)
+      problem = reasonOf(error)
+    }
+    progress.say('Đang tải lại danh mục…')
+    await loadPc()
+    const done = prepared.steps.filter(({ ma }) => !passed.includes(ma)).flatMap((step) => step.changes)
+    const of = (test: (panel: Panel) => unknown) => done.filter(({ after }) => after && test(after)).length
+    const { importId } = prepared.detail
+    void showAlert(
+      problem
+        ? lines(
+            `⛔ Lỗi giữa chừng: ${problem}`,
+            '',
+            `Một phần thay đổi có thể đã được ghi. Bấm "↩ Hoàn tác nhập" để đưa danh mục về như trước, hoặc nhập lại file để ghi tiếp phần còn lại.`,
+          )
+        : lines(
+            `✅ Đã nhập ${fileName} (lần nhập ${importId}).`,
+            `• Mở ${of((panel) => panel.createdByImport === importId)} kỳ mới`,
+            `• Sửa tại chỗ ${of((panel) => panel.editedByImport === importId)} kỳ`,
+            `• Đóng ${of((panel) => panel.closedByImport === importId)} kỳ cũ`,
+            `• Đưa ${of((panel) => panel.archivedByImport === importId)} kỳ chưa bắt đầu vào Thùng rác`,
+            !!passed.length &&
+              `⚠ ${passed.length} phần cạo vừa được người khác sửa nên chưa ghi, nhập lại file để xem: ${some(passed)}`,
+          ),
+    )
+    return true
+  })
+}
+
+/** The first six of a list of codes. */
+export const some = (codes: readonly string[]) => codes.slice(0, 6).join(', ') + (codes.length > 6 ? '…' : '')
+
+publish({ onPcImportFile, exportPcImpErrors, commitPcImport })

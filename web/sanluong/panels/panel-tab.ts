@@ -1,0 +1,218 @@
+// Tapping panels: the list with its filters, and the ways into form, checks and workbooks.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dataTable, type Action, type Column } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { doiName, toName, workerName } from '#sanluong/core/names'
+import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
+import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
+import { _canEditPc, _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
+import type { Panel } from '#records/panels'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { openPcCheck, openPcTrung } from './panel-checks'
+import { openPcForm } from './panel-form'
+import { delPc, purgePc, reopenPc, restorePc } from './panel-life-cycle'
+import { onPcImportFile } from './panel-import-dialog'
+import { openPcImpUndo } from './panel-import-undo'
+import { openPanelHistory } from './panel-history'
+import { ledgerNote, refreshAssignNote } from './panel-ledger'
+import { openDoiSoat } from './panel-reconcile'
+import { openTrongList } from './vacant-panels'
+import './worker-transfer' // offered by name
+import { chosenPanels, list, units, type PanelList } from './panel-list'
+import { exportPcTemplate } from './panel-template'
+
+const nameOf = (panel: Panel) => panel.ten_congnhan || workerName(panel.idnhanvien)
+
+/** What the table shows of a panel. */
+const rowOf = (panel: Row<Panel>) => ({
+  ...panel,
+  doi: doiName(panel.idphongban),
+  to: toName(panel.idbophan),
+  phien: sessionOf(panel),
+  loai: kindNames[_pcLoai(panel)],
+  /** Searched and sorted by. */
+  cn: isVacant(panel) ? '' : `${nameOf(panel)} ${panel.idnhanvien}`,
+  panel,
+})
+type Shown = ReturnType<typeof rowOf>
+
+const tapper = (_: string, { panel }: Shown) =>
+  isVacant(panel)
+    ? html`<span class="k-st warn">Phần cạo trống</span>`
+    : html`${nameOf(panel)} <span class="text-secondary">${panel.idnhanvien}</span>`
+
+const days = (_: unknown, { panel }: Shown) =>
+  list.shown === 'live' && panel.ngay_hethieuluc
+    ? `${showDay(panel.ngay_hieuluc)} – ${showDay(panel.ngay_hethieuluc)}`
+    : showDay(panel.ngay_hieuluc)
+
+/** An auditor reads as an administrator. */
+const mayDelete = () => _isMasterAdmin() && !modules.__RO_ACTIVE__
+
+const history: Action<Shown> = {
+  icon: '📜',
+  title: 'Sản lượng & lịch sử phần cạo',
+  onClick: ({ idvc_phancao }) => openPanelHistory(idvc_phancao),
+}
+
+const actions: Record<PanelList, Action<Shown>[]> = {
+  live: [
+    { icon: '✎', cls: 'edit', title: 'Sửa, đổi công nhân', onClick: ({ id }) => openPcForm(id), visible: _canEditPc },
+    history,
+    { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: mayDelete },
+  ],
+  ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: _canEditPc }, history],
+  trash: [
+    { icon: '♻ Khôi phục', cls: 'edit', onClick: ({ id }) => restorePc(id), visible: _canEditPc },
+    {
+      icon: '🗑',
+      cls: 'delete',
+      title: 'Xóa vĩnh viễn',
+      onClick: ({ id }) => purgePc(id),
+      visible: mayDelete,
+    },
+  ],
+}
+
+const columns = (shown: PanelList): Column<Shown>[] => [
+  { key: 'idvc_phancao', header: 'Mã phần cạo', bold: true, sortable: true, searchable: true },
+  { key: 'idvc_danhmuc_lo', header: 'Lô', sortable: true },
+  { key: 'doi', header: 'Đội', sortable: true },
+  { key: 'to', header: 'Điểm tiếp nhận', sortable: true },
+  { key: 'phien', header: 'Phiên', sortable: true },
+  { key: 'loai', header: 'Loại', sortable: true },
+  { key: 'cn', header: 'Công nhân', sortable: true, searchable: true, format: tapper },
+  ...(shown === 'live'
+    ? ([
+        { key: 'dien_tich', header: 'Diện tích (ha)', type: 'number', decimals: 2 },
+        { key: 'so_cay_cao', header: 'Số cây', type: 'number', decimals: 0 },
+      ] as const)
+    : []),
+  // Beside a panel that changes soon stands its next period.
+  {
+    key: 'ngay_hieuluc',
+    header: shown === 'live' ? 'Hiệu lực' : 'Từ ngày',
+    type: 'date',
+    sortable: true,
+    format: days,
+  },
+  ...(shown === 'live' ? [] : [{ key: 'ngay_hethieuluc', header: 'Đến ngày', type: 'date', sortable: true } as const]),
+  ...(shown === 'trash' ? [{ key: 'archiveReason', header: 'Lý do lưu trữ' }] : []),
+  { key: 'id', header: '', type: 'actions', actions: actions[shown] },
+]
+
+const table = dataTable<Shown>({
+  columns: columns('live'),
+  pageSize: 50,
+  searchPlaceholder: 'Mã hoặc công nhân…',
+  emptyIcon: '✂️',
+  emptyText: 'Không có phần cạo nào khớp lọc.',
+})
+
+/** What the table last showed. */
+let drawn = ''
+let columnsOf: PanelList = 'live'
+/** Within the person's scope, whatever the filters say. */
+const counts: Record<PanelList, number> = { live: 0, ended: 0, trash: 0 }
+
+function refresh() {
+  const now = [generation, units.team, units.point, units.lot, ...Object.values(list)].join('|')
+  if (now === drawn) return
+  drawn = now
+  const mine = scopeTest()
+  Object.assign(counts, {
+    live: PCS.filter(mine).length,
+    ended: PCS_ENDED.filter(mine).length,
+    trash: PCS_ARCHIVED.filter(mine).length,
+  })
+  if (columnsOf !== list.shown) table.updateColumns(columns((columnsOf = list.shown)))
+  table.setData(chosenPanels().map(rowOf))
+}
+
+const choose = (change: (value: string) => void) => (event: Event) => {
+  change((event.target as HTMLSelectElement).value)
+  redraw()
+}
+
+const box = (id: string, shown: PanelList, label: string) =>
+  html`<label class="form-check m-0">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      id=${id}
+      .checked=${list.shown === shown}
+      @change=${({ target }: Event) => {
+        list.shown = (target as HTMLInputElement).checked ? shown : 'live'
+        redraw()
+      }}
+    />
+    <span class="form-check-label">${label} (${showNumber(counts[shown])})</span>
+  </label>`
+
+const importButtons = html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    id="pcImpBtn"
+    @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
+  >
+    📥 Nhập Excel</button
+  ><input
+    type="file"
+    accept=".xlsx,.xls,.csv"
+    aria-label="File phần cạo"
+    hidden
+    @change=${({ target }: Event) => onPcImportFile(target as HTMLInputElement)}
+  />
+  ${busyButton('↩ Hoàn tác nhập', openPcImpUndo, {
+    id: 'pcUndoBtn',
+    look: 'btn btn-outline-secondary',
+    busy: 'Đang hoàn tác…',
+  })}`
+
+export function view() {
+  if (!_canViewScope()) return empty(NO_SCOPE, nothing, '🔒')
+  refresh()
+  const kinds = (['chinh', 'phu'] as const).map((value) => ({ value, label: kindNames[value] }))
+  return html`<div class="k-bar align-items-end mb-2">
+      ${units.select('team', { id: 'pcFilterDoi' })} ${units.select('point', { id: 'pcFilterTo' })}
+      ${units.select('lot', { id: 'pcFilterLo' })}
+      <div>
+        <label class="form-label" for="pcFilterPhien">Phiên</label>
+        <select class="form-select" id="pcFilterPhien" @change=${choose((session) => (list.session = session))}>
+          ${choices(PHIEN_SET, list.session, 'Mọi phiên')}
+        </select>
+      </div>
+      <div>
+        <label class="form-label" for="pcFilterLoai">Loại</label>
+        <select class="form-select" id="pcFilterLoai" @change=${choose((kind) => (list.kind = kind as PanelKind))}>
+          ${choices(kinds, list.kind, 'Chính và phụ')}
+        </select>
+      </div>
+      ${
+        modules.CAN_EDIT
+          ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPcForm()}>
+              + Thêm phần cạo
+            </button>`
+          : nothing
+      }
+    </div>
+    <div class="k-bar align-items-center mb-2">
+      <span><b>${showNumber(counts.live)}</b> phần cạo đang hiệu lực</span>
+      ${box('pcShowEnded', 'ended', 'Đã hết hiệu lực')} ${box('pcShowTrash', 'trash', '🗄 Thùng rác')}
+      <span class="k-push d-flex flex-wrap gap-2">
+        <button type="button" class="btn btn-outline-secondary" @click=${openTrongList}>🪹 Phần cạo trống</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${openPcTrung}>🔁 Phiên cạo trùng</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>
+        ${busyButton('🧮 Đối soát', openDoiSoat, { look: 'btn btn-outline-secondary', busy: 'Đang so…' })}
+        ${busyButton('📄 Tải mẫu Excel', exportPcTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
+        ${modules.CAN_EDIT ? importButtons : nothing}
+      </span>
+    </div>
+    ${table.view()} ${ledgerNote()}`
+}
+
+export const open = () => void refreshAssignNote()

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Panel } from '#records/panels'
+import { CatalogCache } from '#utils/catalog-cache'
+import { loadPc } from '#sanluong/catalogs'
+import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import {
+  archivePanel,
+  changePanel,
+  createPanels,
+  mainPanelBeside,
+  reopenPanel,
+  restorePanel,
+  wasWeighed,
+} from './panels'
+
+const entry = {
+  team: 'J',
+  point: 'J.1',
+  lot: 'VA1',
+  kind: 'chinh' as const,
+  ordinal: 1,
+  sessions: ['A', 'B'],
+  worker: 'CN1',
+  from: '2026-03-01',
+  hectares: 1.5,
+  trees: 300,
+}
+const change = { ...entry, session: 'A', from: '2026-05-01' }
+
+async function garden(documents: Record<string, object> = {}) {
+  const backend = await withBackend(documents)
+  await CatalogCache.forget('cansanluong_phancao')
+  await loadPc()
+  const panel = (id: string) => backend.documents.get<Panel>(`cansanluong_phancao/${id}`)
+  const ledger = (code: string) =>
+    backend.documents
+      .list<Record<string, string>>('cansanluong_phancong', { where: [['phanCaoId', '==', code]], orderBy: 'tuNgay' })
+      .map(({ data }) => `${data.idnhanvien} ${data.toId} ${data.tuNgay}–${data.denNgay ?? ''}`)
+  return { backend, panel, ledger }
+}
+
+test('new panels: one for each session, all or none, with their lines in the ledger', async () => {
+  const { panel, ledger } = await garden()
+  expect(await createPanels(entry)).toEqual(['VA1_A01', 'VA1_B01'])
+  expect(panel('VA1_B01__2026-03-01')).toMatchObject({ nhom: 'Phần chính', idnhanvien: 'CN1', ngay_hethieuluc: null })
+  expect(ledger('VA1_A01')).toEqual(['CN1 J.1 2026-03-01–'])
+  await expect(createPanels({ ...entry, sessions: ['C', 'A'], ordinal: 2 })).rejects.toThrow(
+    'đã có phần CHÍNH "VA1_A01"',
+  )
+  expect(panel('VA1_C02__2026-03-01')).toBeNull()
+})
+
+test('another tapper takes the period over, another point begins a new one', async () => {
+  const { panel, ledger } = await garden()
+  await createPanels(entry)
+  const id = 'VA1_A01__2026-03-01'
+  await changePanel(id, { ...change, worker: 'CN2' })
+  expect(panel(id)).toMatchObject({ idnhanvien: 'CN2', assignedAt: '2026-05-01', ngay_hieuluc: '2026-03-01' })
+  expect(ledger('VA1_A01')).toEqual(['CN1 J.1 2026-03-01–2026-04-30', 'CN2 J.1 2026-05-01–'])
+
+  await expect(changePanel(id, { ...change, worker: 'CN2', session: 'B' })).rejects.toThrow('Phiên mã (A)')
+  await expect(changePanel(id, { ...change, worker: '', from: '2026-02-01' })).rejects.toThrow('không nhập lùi được')
+
+  await changePanel(id, { ...change, worker: 'CN2', point: 'J.2', from: '2026-06-01' })
+  expect(panel(id)).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: '2026-05-31', ketThucLyDo: 'chuyen_to' })
+  expect(panel('VA1_A01__2026-06-01')).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN2', ngay_hethieuluc: null })
+  expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-05-01–2026-05-31', 'CN2 J.2 2026-06-01–'])
+})
+
+test('trash and ended periods come back only where no other period of the panel runs', async () => {
+  const old = { idvc_phancao: 'VA1_A01', ngay_hieuluc: '2026-01-01', idnhanvien: 'CN1', nhom: 'Phần chính' }
+  const place = { idvc_danhmuc_lo: 'VA1', idphiencao: 'A' }
+  const { panel } = await garden({
+    'cansanluong_phancao/trash': { ...old, la_archived: true },
+    'cansanluong_phancao/live': { ...old, idnhanvien: '', trongChoPhan: true, ngay_hieuluc: '2026-04-01' },
+    'cansanluong_phancao/ended': { ...old, ...place, idvc_phancao: 'VA1_A02', ngay_hethieuluc: '2026-02-28' },
+    'cansanluong_phancao/beside': { ...old, ...place, idvc_phancao: 'VA1_A03', idnhanvien: 'CN2' },
+    'cansanluong_weighings/w': { idvc_phancao: 'VA1_A09', ngay: '2019-01-01' },
+  })
+  await expect(restorePanel(PCS_ARCHIVED[0]!)).rejects.toThrow('đang có kỳ từ 01/04/2026 của (chưa gán)')
+  await archivePanel('live', 'nháp')
+  await restorePanel(PCS_ARCHIVED[0]!)
+  expect([panel('trash')?.la_archived, panel('live')?.la_archived]).toEqual([false, true])
+  await expect(archivePanel('trash', '')).rejects.toThrow('vừa được giao')
+
+  expect(mainPanelBeside(PCS_ENDED[0]!)).toBeUndefined()
+  await reopenPanel(PCS_ENDED[0]!)
+  expect(panel('ended')).toMatchObject({ ngay_hethieuluc: null, reopenedFromHet: '2026-02-28' })
+  expect(PCS.length).toBeGreaterThan(0)
+  expect([await wasWeighed('VA1_A09'), await wasWeighed('VA1_A01')]).toEqual([true, false])
+})

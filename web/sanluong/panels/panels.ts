@@ -1,0 +1,322 @@
+// Tapping panels as they are stored: new ones, another tapper or place, trash, restoring, reopening. Each step looks at the
+// catalog anew and refuses with a reason that people can read.
+import { COL } from '#records/garden'
+import type { Panel } from '#records/panels'
+import { WEIGHINGS } from '#records/weighings'
+import { addDays, showDay } from '#utils/dates'
+import {
+  collection,
+  db,
+  deleteDoc,
+  deleteField,
+  doc,
+  getDocsFromServer,
+  limit,
+  query,
+  runTransaction,
+  where,
+  type Transaction,
+  type WriteBatch,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+import { SanluongAssign } from './assign'
+import { _pcAllPeriods, loadPc } from '#sanluong/catalogs'
+import { workerName } from '#sanluong/core/names'
+import {
+  _pcDateStr,
+  _pcLoai,
+  codeFaults,
+  findPcConflict,
+  genMaPhanCao,
+  groupNames,
+  isVacant,
+  panelKey,
+  periodId,
+  sessionOf,
+  type PanelKind,
+} from './core/panel-code'
+import { PCS, unread, type Row } from '#sanluong/page'
+
+type Period = Row<Panel>
+
+const refuse = (reason: string): never => {
+  throw new Error(reason)
+}
+const by = () => modules.currentUser?.id ?? ''
+const now = () => new Date().toISOString()
+const stamps = () => ({ updatedAt: now(), updatedBy: by() })
+const refOf = (id: string) => doc(db, COL.phancao, id)
+
+/** Before anything is decided by the catalog: a page may have been open since the morning. */
+async function readAnew() {
+  await loadPc()
+  if (unread.has('phancao')) refuse('Không tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+}
+
+/** The record as it is stored now; somebody else may have changed it since the page read it. */
+async function stored(transaction: Transaction, id: string) {
+  const found = (await transaction.get(refOf(id))).data() as Panel | undefined
+  return found ?? refuse('Phần cạo này không còn trong danh mục. Tải lại trang rồi thử lại.')
+}
+
+const firstDay = (panel: Panel) => _pcDateStr(panel.ngay_hieuluc)
+const lastDay = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc) || '9999-12-31'
+const sameCode = (one: Panel, other: Panel) => panelKey(one.idvc_phancao) === panelKey(other.idvc_phancao)
+const meet = (one: Panel, other: Panel) => firstDay(one) <= lastDay(other) && firstDay(other) <= lastDay(one)
+
+// ---- new panels, and changes
+
+export interface PanelEntry {
+  team: string
+  point: string
+  lot: string
+  kind: Exclude<PanelKind, ''>
+  ordinal: number
+  /** One panel is made for each. */
+  sessions: string[]
+  /** Worker code; empty: the panel waits for a tapper. */
+  worker: string
+  /** First day, `YYYY-MM-DD`. */
+  from: string
+  hectares: number | null
+  trees: number | null
+}
+
+const tapper = (worker: string) => ({ idnhanvien: worker, ten_congnhan: workerName(worker), trongChoPhan: !worker })
+
+const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
+  SanluongAssign.prepareAssignment({
+    phanCaoId: panel.idvc_phancao,
+    phien: sessionOf(panel),
+    idnhanvien: panel.idnhanvien,
+    tenNhanVien: panel.ten_congnhan,
+    loId: panel.idvc_danhmuc_lo,
+    doiId: panel.idphongban,
+    toId: panel.idbophan,
+    tuNgay,
+    by: by(),
+    before,
+  })
+
+/** Only what belongs to the panel: marks of an import or of the trash stay with the former period. */
+const newPeriod = (panel: Panel, from: string): Panel => ({
+  idvc_phancao: panel.idvc_phancao,
+  ten_phan: panel.ten_phan || panel.idvc_phancao,
+  idvc_danhmuc_lo: panel.idvc_danhmuc_lo ?? '',
+  idphongban: panel.idphongban ?? '',
+  idbophan: panel.idbophan ?? '',
+  idphiencao: panel.idphiencao ?? '',
+  nhom: panel.nhom ?? '',
+  stt_phancao: panel.stt_phancao ?? null,
+  idnhanvien: panel.idnhanvien ?? '',
+  ten_congnhan: panel.ten_congnhan ?? '',
+  trongChoPhan: isVacant(panel),
+  dien_tich: panel.dien_tich ?? null,
+  so_cay_cao: panel.so_cay_cao ?? null,
+  ngay_hieuluc: from,
+  ngay_hethieuluc: null,
+  createdAt: now(),
+  createdBy: by(),
+  ...stamps(),
+})
+
+/** A period that was put into the trash keeps its document: it must not be written over. */
+async function mustBeFree(transaction: Transaction, code: string, day: string) {
+  if ((await transaction.get(refOf(periodId(code, day)))).exists())
+    refuse(`Mã "${code}" đã có bản ghi từ ngày ${showDay(day)} — xem 🗄 Thùng rác để khôi phục, hoặc chọn ngày khác.`)
+}
+
+/** Makes one panel for each session and answers their codes. */
+export async function createPanels(entry: PanelEntry) {
+  const { lot, kind, ordinal, worker, from } = entry
+  await readAnew()
+  const panels = entry.sessions.map((session) =>
+    newPeriod(
+      {
+        idvc_phancao: genMaPhanCao(lot, kind === 'phu', session, ordinal),
+        idvc_danhmuc_lo: lot,
+        idphongban: entry.team,
+        idbophan: entry.point,
+        idphiencao: session,
+        nhom: groupNames[kind],
+        stt_phancao: ordinal,
+        ...tapper(worker),
+        dien_tich: entry.hectares,
+        so_cay_cao: entry.trees,
+      },
+      from,
+    ),
+  )
+  for (const { idvc_phancao: ma, idphiencao: phien = '', nhom = '' } of panels) {
+    const conflict = findPcConflict({ ma, malo: lot, phien, nhom, worker, ngayHL: from }, _pcAllPeriods(), workerName)
+    if (conflict) refuse(conflict)
+  }
+  const lines = worker ? await Promise.all(panels.map((panel) => ledgerLine(panel, from))) : []
+  await runTransaction(db, async (transaction) => {
+    for (const panel of panels) await mustBeFree(transaction, panel.idvc_phancao, from)
+    for (const panel of panels) transaction.set(refOf(periodId(panel.idvc_phancao, from)), panel)
+    for (const write of lines) write(transaction as unknown as WriteBatch) // the same writes
+  })
+  return panels.map(({ idvc_phancao }) => idvc_phancao)
+}
+
+export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions'> & { session: string }
+
+/**
+ * Changes a live panel; its code and lot never change. From the day on another tapper takes the running period, as with a
+ * transfer, and the ledger keeps who had it before; another reception point begins a new period.
+ */
+export async function changePanel(id: string, change: PanelChange) {
+  const { kind, session, worker, from: day, team, point } = change
+  await readAnew()
+  const panel =
+    PCS.find((one) => one.id === id) ?? refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
+  const { idvc_phancao: code, idvc_danhmuc_lo: lot = '', idphongban = '', idbophan = '', nhom = '' } = panel
+  const handedOver = worker !== (isVacant(panel) ? '' : panel.idnhanvien)
+  const moved = point !== idbophan || team !== idphongban
+  const corrected = session !== sessionOf(panel)
+  const fields = {
+    ...(corrected && { idphiencao: session }),
+    ...(kind !== _pcLoai(panel) && { nhom: groupNames[kind] }),
+    ...(moved && { idphongban: team, idbophan: point }),
+    ...(handedOver && tapper(worker)),
+    dien_tich: change.hectares,
+    so_cay_cao: change.trees,
+  }
+  const next: Period = { ...panel, ...fields }
+  const known = codeFaults(panel)
+  const faults = codeFaults(next).filter((fault) => !known.includes(fault))
+  if (faults.length) refuse(`Mã phần cạo "${code}" không đổi được, phiên và loại phải theo mã: ${faults.join('; ')}.`)
+
+  const start = firstDay(panel)
+  if (moved || handedOver) {
+    if (day < start) refuse(`Ngày hiệu lực ${showDay(day)} TRƯỚC kỳ đang có (${showDay(start)}) — không nhập lùi được`)
+    if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
+  }
+  if (handedOver || corrected || next.nhom !== nhom) {
+    const others = PCS.filter((other) => !sameCode(other, panel) && firstDay(other) <= lastDay(panel))
+    const planned = { ma: code, malo: lot, phien: next.idphiencao ?? '', nhom: next.nhom ?? '' }
+    const conflict = findPcConflict({ ...planned, worker, ngayHL: day, selfId: id }, others, workerName)
+    if (conflict) refuse(conflict)
+  }
+
+  const lines = await Promise.all([
+    corrected &&
+      !!sessionOf(panel) &&
+      SanluongAssign.prepareAssignment({ phanCaoId: code, phien: sessionOf(panel), tuNgay: day }),
+    (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day, handedOver ? panel : undefined),
+  ])
+  await runTransaction(db, async (transaction) => {
+    const now = await stored(transaction, id)
+    if (now.la_archived || (now.idnhanvien ?? '') !== (panel.idnhanvien ?? ''))
+      refuse('Phần cạo này vừa được người khác thay đổi. Đóng lại rồi mở lại để xem.')
+    if (moved && start && day > start) {
+      await mustBeFree(transaction, code, day)
+      transaction.set(refOf(periodId(code, day)), {
+        ...newPeriod(next, day),
+        ngay_hethieuluc: panel.ngay_hethieuluc ?? null,
+      })
+      transaction.update(refOf(id), {
+        ngay_hethieuluc: addDays(day, -1),
+        ketThucLyDo: 'chuyen_to',
+        ...stamps(),
+      })
+    } else {
+      const since = handedOver && (worker ? { assignedAt: day } : { freedAt: day })
+      transaction.update(refOf(id), { ...fields, ...since, ...stamps() })
+    }
+    for (const write of lines) if (write) write(transaction as unknown as WriteBatch)
+  })
+}
+
+// ---- the way through the trash
+
+/** Has latex of this panel ever been weighed? */
+export async function wasWeighed(code: string) {
+  const found = await Promise.all(
+    ['idvc_phancao', 'idvc_phancao_tap'].map((field) =>
+      getDocsFromServer(query(collection(db, WEIGHINGS), where(field, '==', code), limit(1))),
+    ),
+  )
+  return found.some(({ empty }) => !empty)
+}
+
+/** Somebody taps the panel, if only by name. */
+export const isHeld = ({ idnhanvien, ten_congnhan, trongChoPhan }: Panel) =>
+  !!idnhanvien || (!!ten_congnhan && !trongChoPhan)
+
+const archived = (archiveReason: string) => ({
+  la_archived: true,
+  archivedAt: now(),
+  archivedBy: by(),
+  archiveReason,
+})
+
+/** Only for a panel that nobody holds. */
+export const archivePanel = (id: string, reason: string) =>
+  runTransaction(db, async (transaction) => {
+    if (isHeld(await stored(transaction, id))) refuse('phần cạo vừa được giao cho công nhân.')
+    transaction.update(refOf(id), archived(reason))
+  })
+
+/** Puts one of several equal periods into the trash, and never the last one. */
+export const archiveDouble = (id: string, twins: readonly string[]) =>
+  runTransaction(db, async (transaction) => {
+    const left = await Promise.all(twins.map(async (twin) => (await transaction.get(refOf(twin))).data() as Panel))
+    await stored(transaction, id)
+    if (!left.some((twin) => twin && !twin.la_archived)) refuse('bản ghi còn lại vừa được người khác xử lý.')
+    transaction.update(refOf(id), archived('trùng mã (dọn từ Phiên cạo trùng)'))
+  })
+
+/** Refused when another period of the panel runs in the same days. */
+export async function restorePanel(panel: Period) {
+  await readAnew()
+  const other = _pcAllPeriods().find((one) => one.id !== panel.id && sameCode(one, panel) && meet(one, panel))
+  if (other) {
+    const name = isVacant(other) ? '(chưa gán)' : other.ten_congnhan || workerName(other.idnhanvien) || other.idnhanvien
+    refuse(
+      `mã "${panel.idvc_phancao}" đang có kỳ từ ${showDay(other.ngay_hieuluc)} của ${name}. Mỗi phần cạo chỉ có một kỳ cùng lúc.`,
+    )
+  }
+  await runTransaction(db, async (transaction) => {
+    await stored(transaction, panel.id)
+    const restored = { la_archived: false, archivedAt: '', archiveReason: '', restoredAt: now(), restoredBy: by() }
+    transaction.update(refOf(panel.id), restored)
+  })
+}
+
+/** A later period, or one that runs now, has taken the place of the ended one. */
+export const _pcCanReopen = (ended: Period) =>
+  !PCS.some((live) => sameCode(live, ended)) &&
+  !_pcAllPeriods().some((one) => one.id !== ended.id && sameCode(one, ended) && firstDay(one) > firstDay(ended))
+
+/** The live main panel that the worker of an ended one already has on the lot in this session. */
+export const mainPanelBeside = (ended: Period) =>
+  _pcLoai(ended) === 'chinh' && ended.idnhanvien
+    ? PCS.find(
+        (live) =>
+          _pcLoai(live) === 'chinh' &&
+          live.idnhanvien === ended.idnhanvien &&
+          live.idvc_danhmuc_lo === ended.idvc_danhmuc_lo &&
+          sessionOf(live) === sessionOf(ended),
+      )
+    : undefined
+
+export async function reopenPanel(panel: Period) {
+  await readAnew()
+  if (!_pcCanReopen(panel) || mainPanelBeside(panel)) refuse('phần cạo hoặc công nhân vừa có kỳ khác.')
+  await runTransaction(db, async (transaction) => {
+    const { ngay_hethieuluc } = await stored(transaction, panel.id)
+    transaction.update(refOf(panel.id), {
+      ngay_hethieuluc: null,
+      ketThucLyDo: deleteField(),
+      ngung_lydo: deleteField(),
+      reopenedFromHet: _pcDateStr(ngay_hethieuluc),
+      reopenedAt: now(),
+      reopenedBy: by(),
+      ...stamps(),
+    })
+  })
+}
+
+export const purgePanel = (id: string) => deleteDoc(refOf(id))

@@ -1,0 +1,160 @@
+// Panels that nobody taps: the main ones among them need somebody at once.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { openDialog, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { doiName, toName } from '#sanluong/core/names'
+import {
+  _pcLoai,
+  currentPeriods,
+  isVacant,
+  kindNames,
+  sessionOf,
+  type PanelKind,
+} from '#sanluong/panels/core/panel-code'
+import { PCS, unread } from '#sanluong/page'
+import { showDay } from '#utils/dates'
+import { saveSheet } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { byText, compareText } from '#utils/text'
+
+/** The current period of each panel code. */
+export const _pcCurrentByMa = () => [...currentPeriods(PCS).values()]
+
+export const vacantPanels = () =>
+  _pcCurrentByMa()
+    .filter(isVacant)
+    .map((panel) => ({
+      id: panel.id,
+      ma: panel.idvc_phancao,
+      lo: panel.idvc_danhmuc_lo ?? '',
+      doiId: panel.idphongban ?? '',
+      doi: doiName(panel.idphongban) || (panel.idphongban ?? ''),
+      to: toName(panel.idbophan),
+      phien: sessionOf(panel),
+      loai: _pcLoai(panel),
+      tu: showDay(panel.freedAt || panel.ngay_hieuluc),
+    }))
+    .sort(
+      (one, other) => compareText(one.doi, other.doi) || compareText(one.to, other.to) || compareText(one.ma, other.ma),
+    )
+export type VacantPanel = ReturnType<typeof vacantPanels>[number]
+
+const MOST = 800
+const state = { all: [] as VacantPanel[], team: '', onlyMain: false }
+
+export function openTrongList() {
+  if (!PCS.length && unread.has('phancao'))
+    return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+  Object.assign(state, { all: vacantPanels(), team: '', onlyMain: false })
+  const teams = [...new Map(state.all.map(({ doiId, doi }) => [doiId, doi]))]
+    .filter(([value]) => value)
+    .map(([value, label]) => ({ value, label }))
+    .sort(byText(({ label }) => label))
+  openDialog({
+    id: 'trongOv',
+    title: '🪹 Phần cạo chưa có người cạo',
+    size: 'xl',
+    guard: false,
+    body: () =>
+      html`${summary()}
+        <div class="k-bar align-items-center mb-2">
+          <select
+            class="form-select w-auto"
+            id="trongFilterDoi"
+            aria-label="Đội"
+            @change=${({ target }: Event) => {
+              state.team = (target as HTMLSelectElement).value
+              redraw()
+            }}
+          >
+            ${choices(teams, state.team, 'Mọi đội')}
+          </select>
+          <label class="form-check m-0">
+            <input
+              class="form-check-input"
+              type="checkbox"
+              id="trongOnlyChinh"
+              .checked=${state.onlyMain}
+              @change=${({ target }: Event) => {
+                state.onlyMain = (target as HTMLInputElement).checked
+                redraw()
+              }}
+            />
+            <span class="form-check-label">Chỉ phần chính</span>
+          </label>
+        </div>
+        ${rows()}`,
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${exportTrong}>📥 Excel</button>`,
+  })
+}
+
+function summary() {
+  const count = (kind: PanelKind) => state.all.filter(({ loai }) => loai === kind).length
+  const main = count('chinh')
+  const unknown = count('')
+  return html`<div class=${main ? 'alert alert-danger' : 'alert alert-success'} id="trongSummary">
+    Tổng <b>${showNumber(state.all.length)}</b> phần cạo chưa có người cạo ·
+    <b class="text-danger">${showNumber(main)} CHÍNH</b> (vạt cây thiếu người — cần phân gấp) ·
+    ${showNumber(count('phu'))}
+    phụ${unknown ? ` · ${showNumber(unknown)} chưa rõ` : nothing}${
+      state.all.length ? nothing : ' 🎉 Mọi phần cạo đều có người.'
+    }
+  </div>`
+}
+
+function rows() {
+  const shown = state.all.filter(
+    ({ doiId, loai }) => (!state.team || doiId === state.team) && (!state.onlyMain || loai === 'chinh'),
+  )
+  const wide = (text: string) =>
+    html`<tr>
+      <td colspan="7" class="text-center text-secondary py-3">${text}</td>
+    </tr>`
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Phiên', 'Loại', 'Trống từ'].map((name) => html`<th>${name}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="trongRows">
+        ${repeat(
+          shown.slice(0, MOST),
+          ({ id }) => id,
+          (panel) =>
+            html`<tr class=${panel.loai === 'chinh' ? 'table-danger' : ''}>
+              <td><b>${panel.ma}</b></td>
+              <td>${panel.lo}</td>
+              <td>${panel.doi}</td>
+              <td>${panel.to}</td>
+              <td>${panel.phien}</td>
+              <td>${kindNames[panel.loai]}</td>
+              <td>${panel.tu}</td>
+            </tr>`,
+        )}
+        ${shown.length ? nothing : wide('🎉 Không có phần cạo nào trống khớp lọc.')}
+        ${shown.length > MOST ? wide(`… và ${showNumber(shown.length - MOST)} dòng nữa — bấm Excel để xem hết.`) : nothing}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export function exportTrong() {
+  if (!state.all.length) return showAlert('Không có phần cạo trống.')
+  const sheet = state.all.map((panel) => ({
+    'Mã phần cạo': panel.ma,
+    Lô: panel.lo,
+    Đội: panel.doi,
+    'Điểm tiếp nhận': panel.to,
+    Phiên: panel.phien,
+    Loại: kindNames[panel.loai],
+    'Trống từ': panel.tu,
+  }))
+  return saveSheet(sheet, 'PhanCaoTrong', 'PhanCao_ChuaPhanCong.xlsx')
+}
+
+publish({ openTrongList, exportTrong })

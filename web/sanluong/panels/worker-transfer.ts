@@ -1,0 +1,234 @@
+// A worker goes to another reception point of the team: the panels stay behind, vacant ones there can be taken over.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { ask, busyButton, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { SanluongAssign } from './assign'
+import { loadPc } from '#sanluong/catalogs'
+import { toName, workerOf } from '#sanluong/core/names'
+import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/panel-code'
+import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
+import { _canManageDoi } from '#sanluong/rights'
+import type { Worker } from '#records/workers'
+import { showDay, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText } from '#utils/text'
+import { _pcCurrentByMa } from './vacant-panels'
+
+type CurrentPanel = ReturnType<typeof _pcCurrentByMa>[number]
+
+interface Transfer {
+  worker: Row<Worker>
+  team: string
+  /** Reception point that the worker leaves, and the new one. */
+  from: string
+  to: string
+  day: string
+  /** Panels that the worker holds. */
+  sources: CurrentPanel[]
+  /** Vacant panels at the new point. */
+  free: CurrentPanel[]
+  /** Source → the panel taken instead, by document. */
+  pairs: Map<string, string>
+}
+
+/** The vacant panels of a reception point. */
+export const _xferTrongDest = (point: string) =>
+  _pcCurrentByMa().filter((panel) => panel.idbophan === point && isVacant(panel))
+
+export async function openXfer(code: string) {
+  // A panel that the page does not know of would stay with a worker who has left the point.
+  await loadPc()
+  if (unread.has('phancao')) return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+  const worker = workerOf(code)
+  if (!worker) return showAlert('Không tìm thấy công nhân')
+  const { idphongban: team = '', idbophan: from = '' } = worker
+  if (!_canManageDoi(team))
+    return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này. Liên hệ admin để được gán đội.')
+  const sources = _pcCurrentByMa().filter((panel) => panel.idnhanvien === code)
+  const move: Transfer = { worker, team, from, to: '', day: today(), sources, free: [], pairs: new Map() }
+  const points = TOS.filter((point) => point.idphongban === team && point.idbophan !== from)
+    .sort(byText(({ ten_to }) => ten_to))
+    .map((point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }))
+  openDialog({
+    id: 'xferOv',
+    title: '🔄 Chuyển điểm tiếp nhận',
+    size: 'lg',
+    body: () =>
+      html`<dl class="k-facts mb-3">
+          <dt>Công nhân</dt>
+          <dd id="xferWkName">${worker.ten_nhanvien} (${code})</dd>
+          <dt>Từ</dt>
+          <dd id="xferTuTo">${toName(from) || '(chưa rõ)'}</dd>
+        </dl>
+        <div class="row g-3">
+          <div class="col-md-8">
+            <label class="form-label k-req" for="xferDenTo">Điểm tiếp nhận đến</label>
+            <select
+              class="form-select"
+              id="xferDenTo"
+              @change=${({ target }: Event) => {
+                move.to = (target as HTMLSelectElement).value
+                move.free = move.to ? _xferTrongDest(move.to) : []
+                move.pairs.clear()
+                redraw()
+              }}
+            >
+              ${choices(points, move.to, '— Chọn điểm tiếp nhận đến —')}
+            </select>
+          </div>
+          <div class="col-md-4">
+            <label class="form-label" for="xferDate">Ngày hiệu lực</label>
+            ${dateField({ id: 'xferDate', value: move.day, change: (day) => (move.day = day) })}
+          </div>
+        </div>
+        ${hint(move)} ${table(move)} ${summary(move)}`,
+    buttons: (dialog) =>
+      busyButton('💾 Lưu chuyển', () => saveXfer(move, dialog), {
+        id: 'xferSaveBtn',
+        disabled: !move.to || hasDouble(move),
+      }),
+    cancel: 'Hủy',
+  })
+}
+
+const hasDouble = ({ pairs }: Transfer) => new Set(pairs.values()).size < pairs.size
+
+function hint({ to, free }: Transfer) {
+  const count = (kind: string) => free.filter((panel) => _pcLoai(panel) === kind).length
+  const [main, second] = [count('chinh'), count('phu')]
+  if (to && !main && !second)
+    return html`<div class="alert alert-warning mt-3" id="xferHint">
+      ⚠ Điểm tiếp nhận đến <b>chưa có vạt trống</b> nào (mọi vạt đã có người). Đúng quy trình: cần 1 người ở điểm tiếp
+      nhận đến <b>nghỉ / chuyển đi</b> trước để tạo vạt trống, rồi mới chuyển người vào nhận. Nếu lưu bây giờ, công nhân
+      sẽ sang điểm tiếp nhận mới mà <b>chưa cạo vạt nào</b>.
+    </div>`
+  return html`<p class="mt-3" id="xferHint">
+    ${
+      to
+        ? `Điểm tiếp nhận đến có ${main} phần CHÍNH trống · ${second} phần PHỤ trống. Mỗi phần cạo gốc: chọn 1 phần trống CÙNG LOẠI, hoặc để "trả về trống".`
+        : 'Chọn điểm tiếp nhận đến để ghép phần cạo.'
+    }
+  </p>`
+}
+
+function table(move: Transfer) {
+  if (!move.sources.length)
+    return html`<p class="text-secondary" id="xferRows">
+      Công nhân này hiện không giữ phần cạo nào — chỉ đổi điểm tiếp nhận.
+    </p>`
+  return html`<div class="k-scroll">
+    <table class="table k-table">
+      <thead>
+        <tr>
+          ${['Mã phần cạo', 'Lô', 'Phiên', 'Loại', 'Nhận ở điểm tiếp nhận đến'].map((name) => html`<th>${name}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="xferRows">
+        ${repeat(
+          move.sources,
+          ({ id }) => id,
+          (panel, place) =>
+            html`<tr>
+              <td><b>${panel.idvc_phancao}</b></td>
+              <td>${panel.idvc_danhmuc_lo}</td>
+              <td>${sessionOf(panel)}</td>
+              <td>${kindNames[_pcLoai(panel)]}</td>
+              <td>
+                ${
+                  move.to
+                    ? destination(move, panel, place)
+                    : html`<span class="text-secondary">chọn điểm tiếp nhận đến trước</span>`
+                }
+              </td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+}
+
+function destination({ free, pairs }: Transfer, source: CurrentPanel, place: number) {
+  const same = free.filter((panel) => _pcLoai(panel) === _pcLoai(source))
+  const label = (panel: CurrentPanel) =>
+    `${panel.idvc_phancao} — lô ${panel.idvc_danhmuc_lo ?? ''}, phiên ${sessionOf(panel)}`
+  return html`<select
+    class="form-select form-select-sm xferDest"
+    data-i=${place}
+    aria-label="Phần cạo nhận thay cho ${source.idvc_phancao}"
+    @change=${({ target }: Event) => {
+      const { value } = target as HTMLSelectElement
+      if (value) pairs.set(source.id, value)
+      else pairs.delete(source.id)
+      redraw()
+    }}
+  >
+    ${choices(
+      same.map((panel) => ({ value: panel.id, label: label(panel) })),
+      pairs.get(source.id) ?? '',
+      '— trả về trống —',
+    )}
+  </select>`
+}
+
+function summary(move: Transfer) {
+  const [sources, taken] = [move.sources.length, move.pairs.size]
+  const double = hasDouble(move)
+  const text = !move.to
+    ? 'Chọn điểm tiếp nhận đến.'
+    : double
+      ? 'Một phần cạo đến bị chọn trùng cho 2 dòng.'
+      : `Giải phóng ${sources} phần cạo gốc · nhận ${taken} ở điểm tiếp nhận đến · ${sources - taken} trả về trống.`
+  return html`<p class=${double ? 'text-danger fw-bold mb-0' : 'mb-0'} id="xferSummary" role="status">${text}</p>`
+}
+
+async function saveXfer(move: Transfer, dialog: Dialog) {
+  const { worker, team, from, to, sources, free, pairs } = move
+  if (!_canManageDoi(team)) return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này.')
+  if (!to) return showAlert('Chọn điểm tiếp nhận đến')
+  if (hasDouble(move)) return showAlert('Phần cạo đến bị trùng')
+  const day = move.day || today()
+  const name = worker.ten_nhanvien || worker.idnhanvien
+  const text = `Chuyển ${name}: ${toName(from) || '(chưa rõ)'} → ${toName(to)} (ngày ${showDay(day)}).\n\nGiải phóng ${sources.length} phần cạo gốc về trống · nhận ${pairs.size} phần cạo ở điểm tiếp nhận đến.\n\nTiếp tục?`
+  if (!(await ask({ title: 'Chuyển điểm tiếp nhận', text, yes: 'Chuyển công nhân' }))) return
+  try {
+    const { freed, acquired, closedCount } = await SanluongAssign.transferWorkerPaired({
+      idnhanvien: worker.idnhanvien,
+      tenNhanVien: worker.ten_nhanvien ?? '',
+      workerDocId: worker.id,
+      doiId: team,
+      tuTo: from,
+      denTo: to,
+      ngayHieuLuc: day,
+      by: modules.currentUser?.id ?? '',
+      srcs: sources.map((panel) => ({ phanCaoId: panel.idvc_phancao, phien: sessionOf(panel), docId: panel.id })),
+      pairs: sources.flatMap((source) => {
+        const taken = free.find(({ id }) => id === pairs.get(source.id))
+        if (!taken) return []
+        return {
+          srcPhanCaoId: source.idvc_phancao,
+          destPhanCaoId: taken.idvc_phancao,
+          destPhien: sessionOf(taken),
+          destDocId: taken.id,
+          destLoId: taken.idvc_danhmuc_lo ?? '',
+        }
+      }),
+    })
+    worker.idbophan = to
+    refill(WORKERS, WORKERS)
+    dialog.close()
+    await loadPc()
+    showToast(
+      `Đã chuyển điểm tiếp nhận. Giải phóng ${freed} phần cạo, nhận ${acquired}, đóng ${closedCount} phân công cũ.`,
+    )
+  } catch (error) {
+    console.error(error)
+    await showAlert(`Lỗi chuyển: ${reasonOf(error)}`)
+  }
+}
+
+publish({ openXfer })

@@ -1,0 +1,152 @@
+// The reception points on the map.
+import type * as Leaflet from 'leaflet'
+import { html, nothing } from 'lit-html'
+import { drawn } from '#components/map'
+import { redraw } from '#components/screens'
+import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-places/core/place-rules'
+import { mapReady } from '#sanluong/map/map-layers'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { tenDiemTN } from '#utils/reception-points'
+import { MauDoi } from '#utils/team-colours'
+import { type KnownPoint, napDs, page, points } from './place-store'
+
+/** From these zooms on a sign has its label, and the label says the team, too: further out the colour must do. */
+const LABEL_FROM = 13
+const FULL_FROM = 14
+
+let shown = false
+let layer: Leaflet.LayerGroup | undefined
+/** What the labels were like at the last drawing. */
+let form = 0
+const markers = new Map<string, Leaflet.Marker>()
+
+const formAt = (zoom: number) => Number(zoom >= LABEL_FROM) + Number(zoom >= FULL_FROM)
+
+export const isShown = () => shown
+export const mapNow = () => modules.SanluongMap?.getMap()
+
+const labelOf = ({ ten, diem }: KnownPoint, at: number, label: string) => {
+  const own = diem[at]!.ten || (diem.length > 1 ? `${at + 1}/${diem.length}` : '')
+  return [label || ten, own].filter(Boolean).join(' · ')
+}
+
+export async function ve() {
+  const { L, map } = await mapReady
+  if (!layer) {
+    layer = L.layerGroup()
+    map.on('zoomend', () => {
+      if (shown && form !== formAt(map.getZoom())) void ve()
+    })
+  }
+  form = formAt(map.getZoom())
+  layer.clearLayers()
+  markers.clear()
+  for (const point of points.values()) {
+    const team = page.doiName(point.idphongban)
+    const colour = MauDoi.of(team)
+    const long = fullLabelOfPoint(point.ten, team)
+    for (const [at, { lat, lng }] of point.diem.entries()) {
+      const sign = drawn(
+        html`<span class="sl-dtn-sign" style="background:${colour}">⛟</span> ${
+            form
+              ? html`<span class="sl-dtn-name" style="border-color:${colour}">
+                  ${labelOf(point, at, form > 1 ? long : labelOfPoint(point.ten))}
+                </span>`
+              : nothing
+          }`,
+      )
+      const icon = L.divIcon({
+        html: sign,
+        className: 'sl-dtn',
+        iconSize: [22, 22],
+        iconAnchor: [11, 11],
+        popupAnchor: [0, -12],
+      })
+      const marker = L.marker([lat, lng], {
+        icon,
+        title: labelOf(point, at, long),
+        zIndexOffset: 500,
+        riseOnHover: true,
+      })
+      marker.bindPopup(() => drawn(popup(point, at)), { className: 'sl-pop' }).addTo(layer)
+      markers.set(`${point.idbophan}#${at}`, marker)
+    }
+  }
+  if (shown) layer.addTo(map)
+  else layer.remove()
+  redraw()
+}
+
+function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
+  const place = diem[at]!
+  const team = page.doiName(idphongban) || idphongban
+  const order = diem.length > 1 ? ` ${at + 1}/${diem.length}` : ''
+  const others = diem.flatMap((other, index) =>
+    index === at
+      ? []
+      : [
+          html`<button
+            type="button"
+            class="btn btn-link p-0 me-2"
+            @click=${() => modules.SanluongDiemTN?.bay(idbophan, index)}
+          >
+            ${other.ten || `điểm ${index + 1}`}
+          </button>`,
+        ],
+  )
+  return html`<div class="sl-popup">
+    <div class="sl-pop-h"><span class="sl-pop-ten">⛟ ${tenDiemTN(ten)}</span></div>
+    <div class="sl-pop-sub">Vị trí${order} · ${team}</div>
+    ${place.ten ? html`<div>${place.ten}</div>` : nothing}
+    <div class="font-monospace">${place.lat.toFixed(6)}, ${place.lng.toFixed(6)}</div>
+    ${others.length ? html`<div>Vị trí khác: ${others}</div>` : nothing}
+    <div class="sl-popup-act">
+      <a
+        class="btn btn-sm btn-primary"
+        target="_blank"
+        rel="noopener"
+        href="https://www.google.com/maps/dir/?api=1&destination=${pairOf(place).replace(' ', '')}"
+        >🧭 Chỉ đường</a
+      >
+      ${
+        page.canEdit()
+          ? html`<button
+              type="button"
+              class="btn btn-sm btn-outline-secondary"
+              @click=${() => modules.SanluongDiemTN?.moBang(idbophan)}
+            >
+              ✏ Sửa toạ độ
+            </button>`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+export async function show(visible: boolean) {
+  shown = visible
+  redraw()
+  if (mapNow()) await ve()
+}
+
+export async function toggle() {
+  if (!mapNow()) return notify('Bản đồ chưa sẵn sàng', 'error')
+  if (shown) return show(false)
+  shown = true
+  await napDs()
+  await ve()
+  if (points.size || !shown) return
+  if (!page.canEdit()) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
+  notify('Chưa có điểm tiếp nhận nào — mở bảng để dán toạ độ Google Maps.', 'info')
+  modules.SanluongDiemTN?.moBang()
+}
+
+export async function bay(id: string, at = 0) {
+  const place = points.get(id)?.diem[at]
+  const map = mapNow()
+  if (!place || !map) return
+  if (!shown) await show(true)
+  map.setView([place.lat, place.lng], Math.max(16, map.getZoom()), { animate: true })
+  setTimeout(() => markers.get(`${id}#${at}`)?.openPopup(), 250)
+}

@@ -1,0 +1,56 @@
+// Where the reception points lie, as this page knows it.
+import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
+import type { ReceptionPoint } from '#records/units'
+import { placesOf } from '#sanluong/reception-places/core/place-rules'
+import type { CurrentUser } from '#utils/current-user'
+import { collection, db, getDocs, getDocsFromServer } from '#utils/db'
+import { notify } from '#utils/notify'
+
+export interface PointContext {
+  /** May the person change the catalogs? */
+  canEdit: () => boolean
+  user: () => CurrentUser | null | undefined
+  tos: () => readonly ReceptionPoint[]
+  doiName: (team?: string | null) => string
+}
+export const page: PointContext = { canEdit: () => false, user: () => null, tos: () => [], doiName: () => '' }
+
+export type KnownPoint = Pick<ReceptionPlace, 'idbophan' | 'idphongban' | 'ten' | 'diem'>
+
+/** By reception point. */
+export const points = new Map<string, KnownPoint>()
+let loaded = false
+
+export const known = (id: string, stored: Partial<ReceptionPlace>, diem: Place[]): KnownPoint => ({
+  idbophan: id,
+  idphongban: stored.idphongban ?? '',
+  ten: stored.ten ?? '',
+  diem,
+})
+
+/** Reads them anew; fails without the server when `fresh`: what is saved over them must rest on what is stored. */
+export async function readPoints(fresh: boolean) {
+  const found = await (fresh ? getDocsFromServer : getDocs)(collection(db, RECEPTION_PLACES))
+  if (found.empty && found.metadata.fromCache) throw new Error('Không có mạng và máy chưa có bản lưu.')
+  points.clear()
+  for (const one of found.docs) {
+    const stored = one.data() as Partial<ReceptionPlace>
+    const diem = placesOf(stored)
+    if (diem.length) points.set(one.id, known(one.id, stored, diem))
+  }
+  loaded = true
+}
+
+export async function napDs(force = false) {
+  if (loaded && !force) return points
+  try {
+    await readPoints(false)
+  } catch (error) {
+    console.warn('[DiemTN]', error)
+    if (isRefusal(error))
+      notify(`Chưa mở quyền đọc điểm tiếp nhận — cần deploy firestore.rules (match /${RECEPTION_PLACES})`, 'error')
+  }
+  return points
+}
+
+export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')

@@ -1,0 +1,58 @@
+// `SanluongDiemTN`: where the reception points lie, on the garden page's map and in a table for those who keep it.
+import '#sanluong/map/signs.css'
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { publish } from '#utils/modules'
+import { mapParts } from '#sanluong/map/map-layers'
+import { bay, isShown, toggle, ve } from './place-layer'
+import { napDs, page, type PointContext } from './place-store'
+import { dongBang, gps, kiemO, luu, moBang, themDiem } from './place-table'
+
+export const SanluongDiemTN = {
+  async init(context: PointContext) {
+    Object.assign(page, context)
+    redraw()
+    await napDs()
+    if (isShown()) void ve() // as soon as the map is there
+  },
+  toggle,
+  moBang,
+  dongBang,
+  /** Flies to a place of a reception point. */
+  bay,
+  themDiem,
+  kiemO,
+  gps,
+  luu,
+}
+
+mapParts.points = () =>
+  html`<button
+      type="button"
+      id="mlDiemTN"
+      class=${isShown() ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+      aria-pressed=${isShown()}
+      @click=${() => SanluongDiemTN.toggle()}
+    >
+      ⛟ Điểm tiếp nhận
+    </button>
+    ${
+      page.canEdit()
+        ? html`<button
+            type="button"
+            id="mlDiemTNSua"
+            class="btn btn-outline-secondary"
+            title="Nhập toạ độ điểm tiếp nhận"
+            @click=${() => SanluongDiemTN.moBang()}
+          >
+            ✏ Toạ độ
+          </button>`
+        : nothing
+    }`
+
+publish({ SanluongDiemTN })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongDiemTN: typeof SanluongDiemTN
+  }
+}

@@ -1,0 +1,158 @@
+// What the company's yield report shows: a month or any days, read from the server and kept while the page lives.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import {
+  companyReport,
+  type CompanyReport,
+  type DrcDays,
+  type ReportSource,
+  teamYields,
+} from '#sanluong/report/core/company-report'
+import { harvestDays, type HarvestDays } from '#sanluong/yield/core/harvest-days'
+import { baseTable } from '#sanluong/yield/core/lot-table'
+import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
+import { readLotYield } from '#sanluong/yield/lot-yield'
+import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { DOIS, generation, LOS } from '#sanluong/page'
+import { harvestSummary } from '#sanluong/yield/yield-server'
+import { lastDay, monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+
+/** What the report on screen is of. */
+interface Period {
+  mode: 'month' | 'range'
+  from: string
+  to: string
+}
+const yearOf = (day: string) => Number(day.slice(0, 4))
+
+export const report = {
+  /** What the controls say: the next reading goes by them. */
+  mode: 'month' as Period['mode'],
+  month: '',
+  from: '',
+  to: '',
+  withPurchases: true,
+  working: false,
+  problem: '',
+  /** How far a repair is, or what came of it. */
+  note: '',
+  shown: undefined as (Period & { source: ReportSource }) | undefined,
+}
+
+// ---- the period
+
+export const months = () => {
+  const year = today().slice(0, 4)
+  return Array.from({ length: 12 }, (_, back) => `${year}-${String(12 - back).padStart(2, '0')}`)
+}
+export function bcDefaultMonth() {
+  report.month ||= thisMonth()
+}
+export function bcDefaultRange() {
+  if (!report.from || !report.to) Object.assign(report, { from: `${thisMonth()}-01`, to: today() })
+}
+const chosen = ({ mode, month, from, to }: typeof report): Period => ({
+  mode,
+  ...(mode === 'month' ? monthRange(month) : { from, to }),
+})
+export const periodLabel = ({ mode, from, to }: Period) =>
+  mode === 'month' ? showMonth(from) : `${showDay(from)} – ${showDay(to)}`
+
+// ---- reading
+
+async function recordsOf(year: number, months: number): Promise<HarvestDays> {
+  const last = lastDay(`${year}-${String(months).padStart(2, '0')}`)
+  const days = [where('importDate', '>=', `${year}-01-01`), where('importDate', '<=', last)]
+  const { docs } = await getDocsFromServer(query(collection(db, HARVEST), ...days))
+  return harvestDays(docs.map((found) => found.data() as HarvestRecord))
+}
+
+const harvestOf = (year: number, months: number, force: boolean) =>
+  _slMemo(`hsum|${year}|${months}`, force ? 0 : MINUTES_5, async () => {
+    try {
+      const { days } = await harvestSummary(year, months, force)
+      if (days) return days
+    } catch (error) {
+      console.warn('[sanluongHarvestSummary]', error)
+    }
+    return recordsOf(year, months)
+  })
+
+async function read({ from, to }: Period, force: boolean): Promise<ReportSource> {
+  const year = yearOf(to)
+  const years = Array.from({ length: year - yearOf(from) + 1 }, (_, back) => year - back)
+  const [harvest, plan, returned, lots] = await Promise.all([
+    Promise.all(years.map((one) => harvestOf(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
+    getDocFromServer(doc(db, PLANS, String(year))),
+    Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RETURNED), where('year', '==', one))))),
+    readLotYield(),
+  ])
+  return {
+    from,
+    to,
+    days: Object.assign({}, ...harvest) as HarvestDays,
+    plan: (plan.data() ?? {}) as Partial<YearPlan>,
+    returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
+    yields: teamYields(baseTable(lots, {}, lotIndexOf(LOS), yearOf(today())).lots),
+  }
+}
+
+let reading = 0
+
+/** `force`: the server adds up anew. The old figures stay until the new ones are there. */
+export async function loadBaocao(force = false) {
+  bcDefaultMonth()
+  bcDefaultRange()
+  const period = chosen(report)
+  const mine = ++reading
+  Object.assign(report, { working: true, problem: '' })
+  redraw()
+  try {
+    const source = await read(period, force)
+    if (mine === reading) report.shown = { ...period, source }
+  } catch (error) {
+    console.error('[báo cáo sản lượng]', error)
+    if (mine === reading) report.problem = reasonOf(error)
+  }
+  if (mine !== reading) return
+  report.working = false
+  redraw()
+}
+
+let made: { from: unknown; generation: number; result: CompanyReport } | undefined
+
+/** The report on screen; added up again when the catalogs have changed. */
+export function figures(): CompanyReport | undefined {
+  const { shown } = report
+  if (!shown) return undefined
+  if (made?.from !== shown || made.generation !== generation) {
+    made = { from: shown, generation, result: companyReport(shown.source, DOIS) }
+    publish({ _bcDrcData: made.result.drc })
+  }
+  return made.result
+}
+
+/** Runs at every opening of the tab; a link may have named the days. */
+export function initBaocao() {
+  const link = modules._bcLienKet
+  if (link) {
+    const [from, to] = [link.tu, link.den].sort()
+    Object.assign(report, { mode: 'range', from, to })
+    publish({ _bcLienKet: undefined })
+  }
+  return loadBaocao()
+}
+
+publish({ bcDefaultMonth, bcDefaultRange, loadBaocao, initBaocao, renderBaocao: redraw })
+declare module '#utils/modules' {
+  interface Modules {
+    /** Days that a link to the report has named. */
+    _bcLienKet: { tu: string; den: string } | undefined
+    /** Field latex by day and delivering unit, of the report's period. */
+    _bcDrcData: DrcDays
+  }
+}

@@ -1,0 +1,367 @@
+// From fresh to dry latex: the DRC factors of the teams with their history, the TSC factor, and the buckets' tare.
+// The weighing stations download all three, so nothing that could not be read is shown as missing or saved over.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { busyButton, openDialog, reasonOf, showConfirm } from '#components/dialog'
+import { misread, numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { DEFAULT_TSC_FACTOR, type DrcFactor, type TscFactor } from '#records/coefficients'
+import { COL } from '#records/garden'
+import { latexNames } from '#records/weighings'
+import {
+  closingDayOf,
+  FACTOR_KINDS,
+  type FactorChange,
+  type FactorKind,
+  factorState,
+  planFactors,
+  shownFactors,
+  type StoredFactor,
+} from '#sanluong/settings/core/drc-periods'
+import { doiName } from '#sanluong/core/names'
+import { DOIS } from '#sanluong/page'
+import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
+import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
+import { showDay, showDayTime, today } from '#utils/dates'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, setDoc, writeBatch } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readNumber, showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { bucketCard, loadThung } from './buckets'
+
+export const ADMINS_ONLY = 'Chỉ admin được sửa hệ số TSC/DRC'
+
+type Fields = Record<FactorKind, number | null>
+const page = {
+  ready: false,
+  factors: [] as StoredFactor[],
+  shown: shownFactors([], ''),
+  /** What stands in the fields, by team. */
+  typed: new Map<string, Fields>(),
+  from: '',
+  tsc: DEFAULT_TSC_FACTOR as number | null,
+  tscStored: false,
+  /** Typed and not saved yet: a new reading leaves that alone. */
+  drcTyped: false,
+  tscTyped: false,
+}
+
+const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+const tscRef = () => doc(db, COL.config, 'heso_tsc_drc')
+const teams = () => [...DOIS].sort(byText((team) => team.ten_doi))
+
+async function readFactors(): Promise<StoredFactor[]> {
+  const { docs } = await getDocsFromServer(collection(db, COL.heso))
+  return docs.map((one) => ({ ...(one.data() as DrcFactor), id: one.id }))
+}
+
+function takeFactors(factors: StoredFactor[]) {
+  page.factors = factors
+  page.shown = shownFactors(factors, today())
+  const fields = (team: string) =>
+    Object.fromEntries(FACTOR_KINDS.map((kind) => [kind, readNumber(page.shown(kind, team)?.heso_drc)])) as Fields
+  page.typed = new Map(DOIS.map(({ idphongban }) => [idphongban, fields(idphongban)]))
+  page.drcTyped = false
+}
+
+/** A failure rejects: then the frame offers to try again. */
+export async function loadHeso() {
+  const [tsc, factors] = await Promise.all([getDocFromServer(tscRef()), readFactors(), loadThung()])
+  const { value } = (tsc.data() ?? {}) as TscFactor
+  page.tscStored = value !== undefined && value !== null
+  if (!page.tscTyped) page.tsc = readNumber(value) || DEFAULT_TSC_FACTOR
+  if (!page.drcTyped) takeFactors(factors)
+  page.from ||= today()
+  page.ready = true
+  redraw()
+}
+
+export const open = loadHeso
+
+// ---- DRC factors
+
+export function hsApplyAll() {
+  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY}.`, 'warning')
+  const [first, ...others] = teams()
+  const values = first && page.typed.get(first.idphongban)
+  if (!values) return
+  for (const { idphongban } of others) page.typed.set(idphongban, { ...values })
+  page.drcTyped = true
+  redraw()
+}
+
+function typedChanges() {
+  const changes: FactorChange[] = []
+  for (const [team, fields] of page.typed)
+    for (const kind of FACTOR_KINDS) {
+      const value = fields[kind]
+      const shown = readNumber(page.shown(kind, team)?.heso_drc)
+      if (value !== null && (shown === null || Math.abs(value - shown) >= 1e-9)) changes.push({ team, kind, value })
+    }
+  return changes
+}
+
+export async function saveHsDrc() {
+  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
+  const { from } = page
+  if (!from) return notify('Chọn ngày hiệu lực', 'warning')
+  if (misread('hsRows')) return
+  const changes = typedChanges()
+  if (!changes.length) return notify('Không có thay đổi nào.', 'info')
+  if (changes.some(({ value }) => value < 0 || value > 100)) return notify('Hệ số DRC phải từ 0 đến 100%.', 'warning')
+  const [day, closing] = [showDay(from), showDay(closingDayOf(from))]
+  const question = `Lưu ${changes.length} thay đổi DRC, hiệu lực từ ${day}.
+Hệ số cũ (đội-riêng) sẽ đóng đến ${closing} để giữ lịch sử.
+Tiếp tục?`
+  if (!(await showConfirm(question))) return
+  try {
+    // Somebody else, or a station, may have written factors since they were read.
+    const { edits, closes, adds, late } = planFactors(await readFactors(), changes, from)
+    if (late.length) {
+      const lines = late.map(
+        ({ team, kind, since }) =>
+          `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: đã có từ ${showDay(since)}`,
+      )
+      return notify(`Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn.\n${lines.join('\n')}`, 'warning')
+    }
+    const { updatedAt, updatedBy } = stamps()
+    const current = { ngay_hethieuluc: null, active: true, updatedAt, updatedBy, source: 'app-sanluong' }
+    const factors = collection(db, COL.heso)
+    const batch = writeBatch(db)
+    for (const { id, value } of edits) batch.set(doc(factors, id), { heso_drc: value, ...current }, { merge: true })
+    for (const id of closes)
+      batch.set(doc(factors, id), { ngay_hethieuluc: closingDayOf(from), updatedAt }, { merge: true })
+    for (const { team, kind, value } of adds)
+      batch.set(doc(factors), {
+        loai_mu: kind,
+        idphongban: team,
+        heso_drc: value,
+        ngay_hieuluc: from,
+        ...current,
+      } satisfies DrcFactor)
+    await batch.commit()
+    page.drcTyped = false
+    notify(
+      `✅ Đã lưu ${changes.length} hệ số DRC (hiệu lực ${day}): ${edits.length} sửa, ${adds.length} mới, ${closes.length} đóng.
+Trạm cân bấm "Đồng bộ tất cả" để nhận.`,
+      'success',
+    )
+  } catch (error) {
+    return notify(`❌ Lỗi lưu DRC: ${reasonOf(error)}\nHệ số CHƯA lên Firestore.`, 'error')
+  }
+  await loadHeso()
+}
+
+function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: boolean) {
+  const name = ten_doi || team
+  const fields = page.typed.get(team)
+  const since = FACTOR_KINDS.map((kind) => page.shown(kind, team)?.ngay_hieuluc).find(Boolean)
+  return html`<tr>
+    <td>${name}</td>
+    ${FACTOR_KINDS.map(
+      (kind) =>
+        html`<td>
+          ${numberField({
+            value: fields?.[kind],
+            label: `DRC ${latexNames[kind].toLowerCase()} của ${name}`,
+            disabled: !may,
+            change(value) {
+              page.typed.set(team, { chen: null, dong: null, day: null, ...page.typed.get(team), [kind]: value })
+              page.drcTyped = true
+              redraw()
+            },
+          })}
+        </td>`,
+    )}
+    <td>${showDay(since)}</td>
+    <td>
+      <button
+        type="button"
+        class="btn btn-link"
+        title="Xem đủ các mốc thay đổi kèm người sửa"
+        ?hidden=${!_isSlAdmin()}
+        aria-label="Lịch sử hệ số của ${name}"
+        @click=${() => showHsHistory(team)}
+      >
+        📜
+      </button>
+    </td>
+  </tr>`
+}
+
+const drcCard = (may: boolean) =>
+  html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0">Hệ số DRC theo đội (%)</h2>
+      <button
+        type="button"
+        class="btn btn-outline-secondary k-push"
+        ?hidden=${!may}
+        title="Chép ba hệ số của dòng đầu xuống các dòng dưới, chưa lưu"
+        @click=${hsApplyAll}
+      >
+        ⤵ Áp dòng đầu cho mọi đội
+      </button>
+    </div>
+    <div class="k-scroll">
+      <table class="table k-table k-edit m-0">
+        <thead>
+          <tr>
+            <th>Đội</th>
+            ${FACTOR_KINDS.map((kind) => html`<th class="k-num">${latexNames[kind]}</th>`)}
+            <th>Hiệu lực từ</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody id="hsRows">
+          ${
+            DOIS.length
+              ? repeat(
+                  teams(),
+                  ({ id }) => id,
+                  (team) => teamRow(team, may),
+                )
+              : html`<tr>
+                  <td colspan="6">Chưa có đội. Đồng bộ danh mục trước.</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>
+    <div class="card-footer bg-white k-bar" ?hidden=${!may}>
+      <div>
+        <label class="form-label" for="hsNgay">Ngày hiệu lực của hệ số mới</label>
+        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, change: (day) => (page.from = day) })}
+      </div>
+      ${busyButton('💾 Lưu hệ số DRC', saveHsDrc)}
+    </div>
+  </section>`
+
+// ---- TSC factor
+
+export async function saveHsTscFactor() {
+  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
+  const value = page.tsc
+  if (misread('hsTscCard')) return
+  if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
+  try {
+    await setDoc(tscRef(), { value, ...stamps() } satisfies TscFactor, { merge: true })
+    const stored = (await getDocFromServer(tscRef())).data() as TscFactor | undefined
+    if (stored?.value !== value)
+      return notify('⚠️ Lưu xong nhưng đọc lại KHÔNG khớp. Kiểm tra quyền/kết nối rồi lưu lại.', 'warning')
+  } catch (error) {
+    return notify(`Lỗi lưu hệ số nước: ${reasonOf(error)}`, 'error')
+  }
+  page.tscStored = true
+  page.tscTyped = false
+  redraw()
+  notify(`✅ Đã lưu hệ số TSC→DRC nước = ${showNumber(value)}.\nZid Oze sẽ tự đồng bộ.`, 'success')
+}
+
+function typeTsc(value: number | null) {
+  page.tsc = value
+  page.tscTyped = true
+  redraw()
+}
+
+const tscCard = (may: boolean) =>
+  html`<section class="card" id="hsTscCard">
+    <h2 class="card-header h5 m-0">Hệ số TSC → DRC của mủ nước</h2>
+    <div class="card-body">
+      <div class="k-bar">
+        <div>
+          <label class="form-label" for="hsTscFactor">DRC = TSC ×</label>
+          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, change: typeTsc })}
+        </div>
+        ${may ? busyButton('💾 Lưu hệ số TSC', saveHsTscFactor) : nothing}
+      </div>
+      <p class="alert alert-warning py-2 mt-2 mb-0" id="hsFactorWarn" ?hidden=${page.tscStored}>
+        Chưa lưu hệ số nào: đang dùng mặc định ${showNumber(DEFAULT_TSC_FACTOR)}.
+      </p>
+    </div>
+  </section>`
+
+// ---- history
+
+const states = {
+  off: { label: 'Đã tắt', look: 'k-st' },
+  planned: { label: 'Hiệu lực sau', look: 'k-st info' },
+  valid: { label: 'Đang áp dụng', look: 'k-st ok' },
+  closed: { label: 'Đã đóng', look: 'k-st' },
+}
+
+function editorOf({ updatedBy, source = '' }: DrcFactor) {
+  if (!updatedBy) return source.startsWith('machine_') ? 'Zid Oze (máy trạm)' : source || '—'
+  const user = _permUsers.find(({ id }) => id === updatedBy)
+  return user ? _permName(user) : updatedBy
+}
+
+function historyRow(factor: StoredFactor) {
+  const { updatedAt = '' } = factor
+  const state = factorState(factor, today())
+  const at = showDayTime(updatedAt) || updatedAt.slice(0, 16)
+  return html`<tr class=${state === 'valid' ? 'table-active' : ''}>
+    <td class="k-num">${showNumber(factor.heso_drc)}%</td>
+    <td>${showDay(factor.ngay_hieuluc) || '—'}</td>
+    <td>${showDay(factor.ngay_hethieuluc) || '—'}</td>
+    <td><span class=${states[state].look}>${states[state].label}</span></td>
+    <td>${editorOf(factor)}${at && ` · ${at}`}</td>
+  </tr>`
+}
+
+export function showHsHistory(team: string) {
+  const newest = (one: StoredFactor) => `${one.ngay_hieuluc || '0000-00-00'} ${one.updatedAt ?? ''}`
+  const own = page.factors
+    .filter(({ idphongban }) => idphongban === team)
+    .sort((a, b) => (newest(a) < newest(b) ? 1 : -1))
+  let ready = false
+  const section = (kind: FactorKind) => {
+    const rows = own.filter(({ loai_mu }) => loai_mu === kind)
+    return html`<h3 class="h6 mt-3">${latexNames[kind]}</h3>
+      ${
+        rows.length
+          ? html`<div class="k-scroll">
+              <table class="table k-table">
+                <thead>
+                  <tr>
+                    <th class="k-num">Hệ số</th>
+                    <th>Từ ngày</th>
+                    <th>Đến ngày</th>
+                    <th>Trạng thái</th>
+                    <th>Người sửa · lúc</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${rows.map(historyRow)}
+                </tbody>
+              </table>
+            </div>`
+          : html`<p class="text-secondary">Chưa có mốc nào.</p>`
+      }`
+  }
+  openDialog({
+    id: 'hsLsOv',
+    title: html`<span id="hsLsTitle">📜 Lịch sử hệ số DRC — ${doiName(team) || team}</span>`,
+    size: 'lg',
+    body: () => html`<div id="hsLsBody">${ready ? FACTOR_KINDS.map(section) : 'Đang tải…'}</div>`,
+  })
+  void loadPermUsers({ again: false })
+    .catch((error: unknown) => console.warn('[personnel]', error)) // then the accounts' ids are shown
+    .then(() => {
+      ready = true
+      redraw()
+    })
+}
+
+export function view() {
+  if (!page.ready) return nothing
+  const may = _isHsAdmin()
+  return html`<p class="alert alert-info m-0" id="hsAdminNote" ?hidden=${may}>
+      Bạn đang xem. ${ADMINS_ONLY} và danh mục thùng.
+    </p>
+    ${drcCard(may)} ${tscCard(may)} ${bucketCard(may)}`
+}
+
+publish({ loadHeso, renderHeso: redraw, hsApplyAll, saveHsDrc, saveHsTscFactor, showHsHistory })

@@ -1,0 +1,240 @@
+// Who changed or deleted which slip at the weighing stations and the purchase stations. Only read here.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { PURCHASE_LOG, type PurchaseLogEntry, STATION_LOG, type StationLogEntry } from '#records/stations'
+import { filterLog, type LogRow, purchaseRow, stationRow } from '#sanluong/settings/core/station-log'
+import { DOIS } from '#sanluong/page'
+import { _isSlAdmin } from '#sanluong/rights'
+import { showDay, showDayTime, today } from '#utils/dates'
+import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { byText, compareText } from '#utils/text'
+
+/** Entries of one reading: those with the earliest days of the slips. */
+const MOST = 3000
+const DRAWN = 500
+const COLUMNS = 9
+
+const page = {
+  from: '',
+  to: '',
+  /** "thumua": the purchase stations. */
+  source: '',
+  team: '',
+  action: '',
+  by: '',
+  rows: [] as LogRow[],
+  cut: false,
+  /** What stands in place of the rows. */
+  note: 'Đang tải…',
+  reading: 0,
+}
+
+export async function loadAuditLog() {
+  const { from, to, source } = page
+  if (!_isSlAdmin() || !from || !to) return redraw()
+  const mine = ++page.reading
+  page.note = 'Đang tải…'
+  redraw()
+  try {
+    const [name, rowOf] =
+      source === 'thumua'
+        ? [PURCHASE_LOG, (entry: object) => purchaseRow(entry as PurchaseLogEntry)]
+        : [STATION_LOG, (entry: object) => stationRow(entry as StationLogEntry)]
+    const range = query(collection(db, name), where('ngay', '>=', from), where('ngay', '<=', to), limit(MOST))
+    const { docs } = await getDocsFromServer(range)
+    if (mine !== page.reading) return // other days were chosen meanwhile
+    page.rows = docs
+      .map((one) => rowOf(one.data()))
+      .filter((row) => row !== null)
+      .sort((a, b) => (a.editedAt < b.editedAt ? 1 : a.editedAt > b.editedAt ? -1 : 0))
+    page.cut = docs.length === MOST
+    if (!page.rows.some(({ by }) => by === page.by)) page.by = ''
+    page.note = ''
+  } catch (error) {
+    if (mine !== page.reading) return
+    Object.assign(page, { rows: [], cut: false, note: `Lỗi tải: ${reasonOf(error)}` })
+  }
+  redraw()
+}
+
+export function open() {
+  page.from ||= today()
+  page.to ||= today()
+  return loadAuditLog()
+}
+
+const shownRows = () => filterLog(page.rows, { ...page, search: typed('logSearch') })
+/** A time that cannot be read is shown as it came. */
+const _auditTime = (time: string) => showDayTime(time) || time
+
+export async function auditLogExport() {
+  const rows = page.note ? [] : shownRows()
+  if (!rows.length) return notify('Không có dữ liệu để xuất.', 'warning')
+  const { saveSheet } = await import('#utils/excel')
+  const sheet = rows.map((row) => ({
+    'Thời gian': _auditTime(row.editedAt),
+    'Ngày phiếu': showDay(row.ngay),
+    'Số phiếu': row.sodangky,
+    'Mã CN': row.idnhanvien,
+    'Công nhân': row.ten,
+    Đội: row.doi,
+    'Điểm tiếp nhận': row.to,
+    'Thao tác': row.action === 'delete' ? 'Xóa' : 'Sửa',
+    'Thay đổi': row.change,
+    Người: row.by,
+    Máy: row.machine,
+  }))
+  await saveSheet(sheet, 'NhatKySuaXoa', `Nhat_ky_sua_xoa_${page.from}_${page.to}.xlsx`)
+}
+
+const line = (row: LogRow) =>
+  html`<tr>
+    <td>${_auditTime(row.editedAt)}</td>
+    <td>${showDay(row.ngay)}</td>
+    <td><b>${row.sodangky}</b></td>
+    <td>${row.idnhanvien} ${row.ten}</td>
+    <td>${row.doi}${row.to && ` / ${row.to}`}</td>
+    <td>
+      <span class=${row.action === 'delete' ? 'k-st bad' : 'k-st warn'}
+        >${row.action === 'delete' ? 'Xóa' : 'Sửa'}</span
+      >
+    </td>
+    <td class="k-wrap">
+      ${row.action === 'delete' ? html`<span class="text-secondary">phiếu:</span> ` : nothing}${row.change}
+    </td>
+    <td>${row.by}</td>
+    <td class="text-secondary">${row.machine}</td>
+  </tr>`
+
+function body(rows: readonly LogRow[]) {
+  const hint = page.source === 'thumua' ? ' (app cân thu mua đẩy nhật ký lên mỗi 5 phút, khi máy trạm có mạng)' : ''
+  const note = !_isSlAdmin()
+    ? 'Chỉ admin được xem nhật ký.'
+    : page.note || (rows.length ? '' : `Không có log sửa/xóa trong khoảng này${hint}.`)
+  return note
+    ? html`<tr>
+        <td colspan=${COLUMNS} class="k-wrap"><div class="text-center py-3">${note}</div></td>
+      </tr>`
+    : capped(rows, DRAWN, COLUMNS, line)
+}
+
+const field = (id: string, label: string, content: unknown) =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    ${content}
+  </div>`
+
+/** Another source is another reading; the others choose among the rows that are here. */
+function select(
+  id: string,
+  label: string,
+  key: 'team' | 'source' | 'action' | 'by',
+  options: Parameters<typeof choices>[0],
+  first?: string,
+) {
+  const choose = ({ target }: Event) => {
+    page[key] = (target as HTMLSelectElement).value
+    return key === 'source' ? loadAuditLog() : redraw()
+  }
+  return field(
+    id,
+    label,
+    html`<select class="form-select" id=${id} @change=${choose}>
+      ${choices(options, page[key], first)}
+    </select>`,
+  )
+}
+
+const day = (id: string, label: string, key: 'from' | 'to') =>
+  field(
+    id,
+    label,
+    dateField({
+      id,
+      value: page[key],
+      change(value) {
+        page[key] = value
+        void loadAuditLog()
+      },
+    }),
+  )
+
+export function view() {
+  const rows = page.note || !_isSlAdmin() ? [] : shownRows()
+  const gone = rows.filter(({ action }) => action === 'delete').length
+  const people = [...new Set(page.rows.map(({ by }) => by))].filter(Boolean).sort(compareText)
+  const teams = [...DOIS].sort(byText((team) => team.ten_doi))
+  return html`<div class="k-bar">
+      ${select('logNguon', 'Nguồn', 'source', [
+        { value: '', label: 'Trạm cân điểm tiếp nhận' },
+        { value: 'thumua', label: 'Trạm cân thu mua' },
+      ])}
+      ${day('logFrom', 'Ngày phiếu từ', 'from')} ${day('logTo', 'đến', 'to')}
+      ${select(
+        'logDoi',
+        'Đội',
+        'team',
+        teams.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
+        'Mọi đội',
+      )}
+      ${select(
+        'logAction',
+        'Thao tác',
+        'action',
+        [
+          { value: 'edit', label: 'Sửa' },
+          { value: 'delete', label: 'Xóa' },
+        ],
+        'Sửa và xóa',
+      )}
+      ${select('logUser', 'Người', 'by', people, 'Mọi người')}
+      ${field(
+        'logSearch',
+        'Tìm',
+        html`<input
+          class="form-control"
+          type="search"
+          id="logSearch"
+          placeholder="🔍 Số phiếu, mã, tên"
+          @input=${redraw}
+        />`,
+      )}
+    </div>
+    <div class="k-bar align-items-center">
+      <span id="logCount" role="status"
+        >${rows.length ? `${rows.length} log · ${rows.length - gone} sửa · ${gone} xóa` : nothing}</span
+      >
+      ${page.cut ? html`<span class="text-danger">— chỉ đọc được ${MOST} log đầu, hãy thu hẹp khoảng ngày.</span>` : nothing}
+      ${busyButton('📥 Xuất Excel', auditLogExport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
+    </div>
+    <div class="card">
+      <div class="k-scroll" style="max-height:70vh">
+        <table class="table table-hover k-table m-0">
+          <thead>
+            <tr>
+              <th>Thời gian</th>
+              <th>Ngày phiếu</th>
+              <th>Số phiếu</th>
+              <th>${page.source === 'thumua' ? 'Xe, khách hàng' : 'Công nhân'}</th>
+              <th>Đội / Điểm tiếp nhận</th>
+              <th>Thao tác</th>
+              <th>Thay đổi</th>
+              <th>Người</th>
+              <th>Máy</th>
+            </tr>
+          </thead>
+          <tbody id="logRows">
+            ${body(rows)}
+          </tbody>
+        </table>
+      </div>
+    </div>`
+}
+
+publish({ initAuditLog: open, loadAuditLog, renderAuditLog: redraw, auditLogExport })

@@ -1,0 +1,109 @@
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
+import { loadMaster, loadPc } from '#sanluong/catalogs'
+import { ALLDOIS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
+import { _doiManagers } from '#sanluong/rights'
+import { toggleDoiPerm } from '#sanluong/workers/managers'
+import { CatalogCache } from '#utils/catalog-cache'
+import { publish } from '#utils/modules'
+import { savePrefix } from './lot-prefixes'
+import { _genToCode, deleteDoi, deleteTo, openDoiForm } from './unit-forms'
+import { view } from './units'
+
+const fill = (fields: Record<string, string>) => {
+  for (const [id, value] of Object.entries(fields)) {
+    const field = document.getElementById(id) as HTMLInputElement
+    field.value = value
+    field.dispatchEvent(new Event('change'))
+  }
+}
+const forget = () =>
+  Promise.all(['doi', 'to', 'workers', 'phancao'].map((name) => CatalogCache.forget(`cansanluong_${name}`)))
+const settled = () => new Promise((done) => setTimeout(done, 60))
+const press = async (text: string) => {
+  const buttons = [...document.querySelectorAll<HTMLButtonElement>('#dialogs button')]
+  buttons.find((button) => button.textContent!.trim() === text)!.click()
+  await settled()
+}
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="page"><div id="list"></div></div>'
+  publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
+  return async () => {
+    for (const list of [ALLDOIS, TOS, WORKERS, PCS]) refill(list as unknown[], [])
+    publish({ CAN_EDIT: undefined, currentUser: undefined })
+    await forget()
+  }
+})
+
+test('units and points: new ones, taken codes, and deletions that would leave people or panels behind', async () => {
+  const { documents } = await withBackend({
+    'cansanluong_doi/J': { ten_doi: 'Jalvo', maLoPrefix: 'JV' },
+    'cansanluong_doi/K': { ten_doi: 'Kế toán', loai_donvi: 'phongban' },
+    'cansanluong_to/J.BP.7.2': { idphongban: 'J', ten_to: 'Tổ SX 7_Jalvo' },
+    'cansanluong_to/J.BP.3': { idphongban: 'J', ten_to: 'Tổ SX 3_Jalvo' },
+    'cansanluong_workers/1': { idphongban: 'J', idbophan: 'J.BP.3', la_archived: true },
+    'cansanluong_phancao/a': { idphongban: 'J', idbophan: 'J.BP.7.2' },
+    'cansanluong_phancao/b': { idphongban: 'J', idbophan: 'J.BP.3', ngay_hethieuluc: '2020-01-01' },
+  })
+  await Promise.all([loadMaster(), loadPc()])
+  expect(_genToCode('J')).toBe('J.BP.8')
+  expect(_genToCode('K')).toBe('K.BP.1')
+
+  show('list', view)
+  drawNow()
+  expect(document.querySelector('#donviRows')!.textContent).toMatch(/không dùng điểm tiếp nhận/)
+
+  openDoiForm(undefined, 'sanxuat')
+  fill({ doi_ten: 'Veloa', doi_ma: 'J', doi_prefix: ' va ' })
+  await press('💾 Lưu đơn vị')
+  expect(document.getElementById('doiOv')!.textContent).toContain('Mã J đã tồn tại.')
+  fill({ doi_ma: 'V/1' })
+  await press('💾 Lưu đơn vị')
+  fill({ doi_ma: 'V' })
+  await press('💾 Lưu đơn vị')
+  await expect.poll(() => ALLDOIS.map(({ id }) => id)).toEqual(['J', 'K', 'V'])
+  expect(documents.get('cansanluong_doi/V')).toMatchObject({ ten_doi: 'Veloa', prefix: 'VA', loai_donvi: 'sanxuat' })
+
+  await savePrefix('J', ' jx')
+  expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo', prefix: 'JX' })
+
+  for (const [remove, code, reason] of [
+    [deleteDoi, 'J', 'còn 1 công nhân gán đơn vị này (kể cả lưu trữ)'],
+    [deleteTo, 'J.BP.3', 'còn 1 công nhân'],
+    [deleteTo, 'J.BP.7.2', 'còn 1 phần cạo'],
+  ] as const) {
+    const done = remove(code)
+    await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain(reason)
+    await press('Đóng')
+    await done
+  }
+  documents.commit([{ delete: 'cansanluong_workers/1' }, { delete: 'cansanluong_phancao/a' }])
+  await forget()
+  const done = deleteDoi('J')
+  await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain('có 2 điểm tiếp nhận (rỗng)')
+  await press('Tiếp tục')
+  await press('Xóa đơn vị')
+  await done
+  expect(documents.list('cansanluong_to')).toEqual([])
+  expect(documents.get('cansanluong_doi/J')).toBeNull()
+})
+
+test('a grant changes one code of one person, and a refused one does not stay ticked', async () => {
+  const { documents } = await withBackend({
+    'cansanluong_config/doi_managers': { map: { 'a.b': ['J', 'K'], other: ['J'] } },
+  })
+  _doiManagers['a.b'] = ['J'] // somebody else gave K meanwhile
+  await toggleDoiPerm('a.b', 'V', true)
+  await toggleDoiPerm('a.b', 'J', false)
+  expect(documents.get('cansanluong_config/doi_managers')).toMatchObject({ map: { 'a.b': ['K', 'V'], other: ['J'] } })
+
+  await withBackend({}, { as: { uid: 'u', role: 'user' } })
+  const refused = toggleDoiPerm('a.b', 'T', true)
+  await expect.poll(() => document.getElementById('dialogs')?.textContent).toContain('Lỗi lưu phân quyền')
+  await press('Đóng')
+  await refused
+  expect(_doiManagers['a.b']).toEqual(['V'])
+  delete _doiManagers['a.b']
+})

@@ -1,0 +1,123 @@
+// The month's transport of latex by the teams' vehicles: read, built and kept for a while.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { addDays, addMonths, lastDay, showMonth, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import type { GardenContext } from '#sanluong/context'
+import {
+  acceptanceLine,
+  doiKeyOf,
+  tankAllocations,
+  transportSummary,
+  type MonthSource,
+  type TransportSummary,
+} from './core/transport-rules'
+
+const LIFETIME = 10 * 60_000
+/** Trucks of the month's last days are poured into tanks of the next one, and the other way round. */
+const AROUND = 5
+const MONTHS = 18
+
+type Context = Pick<GardenContext, 'db' | 'getDois'>
+let context: Context = { db, getDois: () => [] }
+const kept = new Map<string, { at: number; source: MonthSource }>()
+
+export const state = {
+  month: '',
+  /** What is being done, or what the table is about. */
+  info: '',
+  title: '',
+  problem: '',
+  summary: undefined as TransportSummary | undefined,
+  /** Vehicles that show their days. */
+  open: new Set<string>(),
+}
+
+/** This month and those before it, newest first; the summary is made at a month's end, so it is the last one at first. */
+function monthOptions(day = today()) {
+  const now = day.slice(0, 7)
+  const months = Array.from({ length: MONTHS }, (_, back) => addMonths(now, -back))
+  return {
+    options: months.map((value) => ({ value, label: showMonth(value) })),
+    chosen: Number(day.slice(8)) >= 10 ? now : months[1]!,
+  }
+}
+
+async function fetchMonth(month: string, force = false): Promise<MonthSource> {
+  const known = kept.get(month)
+  if (known && !force && Date.now() - known.at < LIFETIME) return known.source
+  const [trucks, tanks] = await Promise.all([
+    readMany<HarvestRecord>(collection(context.db, HARVEST), [
+      ['month', '==', month],
+      ['source', '==', 'WEX'],
+    ]),
+    readMany<BlendingTank>(collection(context.db, BLENDING), [
+      ['date', '>=', addDays(`${month}-01`, -AROUND)],
+      ['date', '<=', addDays(lastDay(month), AROUND)],
+    ]),
+  ])
+  const source: MonthSource = {
+    month,
+    lines: trucks.map(({ id, data }) => acceptanceLine(id, data)),
+    ...tankAllocations(
+      month,
+      tanks.map(({ data }) => data),
+    ),
+  }
+  kept.set(month, { at: Date.now(), source })
+  return source
+}
+
+let reading = 0
+
+async function load(force = false) {
+  const { month } = state
+  if (!month) return
+  const mine = ++reading
+  const [year, number] = month.split('-') as [string, string]
+  state.info = `Đang tải phiếu cân WEX + hồ phối liệu tháng ${number}/${year}…`
+  state.problem = ''
+  redraw()
+  let found: Partial<typeof state>
+  try {
+    const summary = SanluongVanChuyen.build(await SanluongVanChuyen.fetchMonth(month, force))
+    const { lines, a1, a2, intakeDays } = summary.counts
+    found = {
+      summary,
+      title: `TỔNG HỢP KHỐI LƯỢNG VẬN CHUYỂN MỦ THÁNG ${Number(number)}/${year}`,
+      info: `${lines} phiếu cân · ${a1} lượt vào hồ Veloa · ${a2} lượt vào hồ Ly Tâm · Veloa nhận mủ ${intakeDays} ngày`,
+    }
+  } catch (error) {
+    console.error('[vận chuyển]', error)
+    const problem = `Lỗi tải dữ liệu: ${reasonOf(error)} — bấm 🔄 để thử lại.`
+    found = { summary: undefined, title: '', info: '', problem }
+  }
+  if (mine !== reading) return
+  Object.assign(state, found, { open: new Set() })
+  redraw()
+}
+
+export const SanluongVanChuyen = {
+  /** At each opening of the tab. */
+  init(given: Context) {
+    context = given
+    state.month ||= monthOptions().chosen
+    return load()
+  },
+  monthOptions,
+  fetchMonth,
+  build: (source: MonthSource) => transportSummary(source, context.getDois()),
+  load,
+  doiKeyOf: (unit: string) => doiKeyOf(unit, context.getDois()),
+}
+
+publish({ SanluongVanChuyen })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongVanChuyen: typeof SanluongVanChuyen
+  }
+}

@@ -1,0 +1,100 @@
+// What the tab "QK dự kiến CN" shows: each weighing of a day with the dry rubber that it should hold.
+import { reasonOf, showAlert } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { LOAI } from '#records/weighings'
+import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
+import { workerName } from '#sanluong/core/names'
+import { expectedLine, type ExpectedLine } from '#sanluong/workers/core/worker-lines'
+import { scopeTest } from '#sanluong/rights'
+import { unitFilters } from '#sanluong/unit-filters'
+import { SanluongYield } from '#sanluong/yield/yield'
+import { showDayTime, today } from '#utils/dates'
+import { saveSheet } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { matches } from '#utils/text'
+import { openScoped } from '#sanluong/scoped'
+import { panelPlace, pointName, teamName } from './worker-parts'
+
+export const tab = {
+  day: '',
+  /** Undefined until the day has been read. */
+  lines: undefined as ExpectedLine[] | undefined,
+  session: '',
+  source: '',
+  loading: false,
+  problem: '',
+}
+export const units = unitFilters()
+let reading = 0
+
+export async function loadQkdk(day = tab.day) {
+  if (!day) return
+  if (day !== tab.day) Object.assign(tab, { day, lines: undefined })
+  Object.assign(tab, { loading: true, problem: '' })
+  redraw()
+  const mine = ++reading
+  let found: Partial<typeof tab>
+  try {
+    // Not the engine's own period: the yield tab shows that one.
+    const { period, rules } = await SanluongYield.fetchPeriod(day, day)
+    const lines = period.weighings.map((weighing) => expectedLine(weighing, rules, panelPlace))
+    found = { lines: lines.map((line) => ({ ...line, ten: line.ten || workerName(line.idnhanvien) })) }
+  } catch (error) {
+    found = { problem: `Lỗi tải: ${reasonOf(error)}` }
+  }
+  if (mine !== reading) return
+  Object.assign(tab, found, { loading: false })
+  redraw()
+}
+
+export function initQkdk() {
+  tab.day ||= today()
+  return openScoped(() => loadQkdk())
+}
+
+export function _qkdkFilter(): ExpectedLine[] {
+  const inScope = scopeTest()
+  const { team, point } = units
+  const { session, source, lines = [] } = tab
+  const search = typed('qkdkSearch')
+  return lines.filter(
+    (line) =>
+      inScope({ idphongban: line.doiId, idbophan: line.toId }) &&
+      (!team || line.doiId === team) &&
+      (!point || line.toId === point) &&
+      (!session || line.phien === session) &&
+      (!source || line.nguon === source) &&
+      matches(search, line.ten, line.idnhanvien),
+  )
+}
+
+const HEAD =
+  'Ngày|Đội|Điểm tiếp nhận|Nguồn|CN cạo chính|Mã CN|CN cạo choàng|Lô|Phần cạo|Phiên|Nước|Chén|Dây|Đông|TSC nước|DRC nước|DRC chén|DRC dây|DRC đông|QK nước|QK chén|QK dây|QK đông|QK tổng|Cập nhật'
+const ORDER = ['nuoc', 'chen', 'day', 'dong'] as const satisfies readonly (typeof LOAI)[number][]
+
+export async function qkdkExport() {
+  const lines = _qkdkFilter()
+  if (!lines.length) return showAlert('Không có dữ liệu để xuất.')
+  const rows = lines.map((line) => [
+    tab.day,
+    teamName(line.doiId),
+    pointName(line.toId),
+    NGUON_LABEL[line.nguon] ?? line.nguon,
+    line.ten,
+    line.idnhanvien,
+    line.choang,
+    line.lo,
+    line.pc,
+    line.phien,
+    ...ORDER.map((kind) => round(line.kg[kind], 2)),
+    line.tsc,
+    ...ORDER.map((kind) => line.drc[kind]),
+    ...ORDER.map((kind) => round(line.dry[kind], 2)),
+    round(line.qk, 2),
+    showDayTime(line.time),
+  ])
+  await saveSheet([HEAD.split('|'), ...rows], 'QK_DuKien_CN', `QK_du_kien_CN_${tab.day}.xlsx`)
+}
+
+publish({ initQkdk, loadQkdk, qkdkExport, _qkdkFilter, renderQkdk: redraw, onQkdkDoiChange: redraw })

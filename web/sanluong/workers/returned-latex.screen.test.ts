@@ -1,0 +1,84 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { withBackend } from '#backend/testing'
+import { yieldChanged } from '#sanluong/yield/cycle-start'
+import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
+import { modules, publish } from '#utils/modules'
+import { _qttraFilter, _qttraNgayChot, initQttra, loadQttra, loadQttraFromBase, tab } from './returned-latex'
+
+const before = modules.currentUser
+afterAll(() => {
+  vi.useRealTimers()
+  publish({ currentUser: before })
+  for (const list of [DOIS, TOS, WORKERS]) refill(list as object[], [])
+  tab.lines = undefined
+  yieldChanged()
+})
+
+test('what workers got back is the same from the server, from its days and from the year; each sees his own team', async () => {
+  vi.setSystemTime('2026-10-10T03:00:00Z')
+  const teams = ['J', 'V'].map((id) => ({ id, idphongban: id, ten_doi: `Đội sản xuất ${id}` }))
+  const panels = Array.from({ length: 16 }, (_, i) => ({
+    idvc_phancao: `${'JV'[i % 2]}${i}_${'ABCD'[i >> 2]}1`,
+    idphiencao: 'ABCD'[i >> 2],
+    idphongban: 'JV'[i % 2],
+    idbophan: `${'JV'[i % 2]}.1`,
+    idnhanvien: `CN${i % 4}`,
+  }))
+  const season = makeSeason({ from: '2026-10-01', to: '2026-10-10', teams, panels })
+  const backend = await withBackend({
+    ...Object.fromEntries(seasonDocuments(season)),
+    ...Object.fromEntries(teams.map((team) => [`cansanluong_doi/${team.id}`, team])),
+  })
+  refill(DOIS, teams)
+  refill(WORKERS, [
+    { id: 'CN0', idnhanvien: 'CN0', ten_nhanvien: 'Lê An', la_daidien: true },
+    { id: 'CN2', idnhanvien: 'CN2', ten_nhanvien: 'Hồ Bình' },
+  ])
+  publish({ currentUser: { id: 'admin', role: 'admin' } })
+  await backend.runJob('yield')
+  yieldChanged()
+
+  await initQttra()
+  expect([tab.from, tab.to, tab.problem]).toEqual(['2026-10-01', '2026-10-09', ''])
+  const sorted = () => _qttraFilter().sort((a, b) => (a.pc < b.pc ? -1 : 1))
+  const whole = sorted()
+  expect(whole.some(({ idnhanvien }) => idnhanvien === 'CN0')).toBe(false)
+  expect(whole.find(({ idnhanvien }) => idnhanvien === 'CN2')).toMatchObject({ ten: 'Hồ Bình', doiId: 'J' })
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) =>
+    String(input).includes('QuiTraCN') ? Promise.resolve(new Response('', { status: 500 })) : send(input, init),
+  )
+  yieldChanged()
+  await loadQttra()
+  const near = (lines: typeof whole) =>
+    lines.map((line) => ({
+      ...line,
+      ...Object.fromEntries(
+        ['qk', 'qkN', 'qkC', 'qkD', 'qkY'].map((name) => [name, Math.round(Number(line[name as 'qk']) * 1000)]),
+      ),
+    }))
+  expect(near(sorted())).toEqual(near(whole))
+  await loadQttraFromBase()
+  expect([tab.from, tab.to, tab.problem]).toEqual(['2026-01-01', '2026-10-09', ''])
+  expect(near(sorted())).toEqual(near(whole))
+
+  publish({
+    currentUser: { id: 'x', appRolesCache: { sanluong: { scopes: { teams: ['V'] } } } },
+    CAN_EDIT: false,
+    CAN_VIEW_ALL: false,
+  })
+  expect(new Set(_qttraFilter().map(({ doiId }) => doiId))).toEqual(new Set(['V']))
+})
+
+test.each([
+  ['a run sees only a part of its own day', { wpAsOf: '2026-10-10', computedAt: '2026-10-09T18:00:00Z' }, '2026-10-09'],
+  ['nothing computed', {}, '2026-10-14'],
+])('the settled day: %s', async (_, meta, day) => {
+  vi.setSystemTime('2026-10-15T03:00:00Z')
+  await withBackend({ 'sanluong_lo_yield_meta/current': meta })
+  yieldChanged()
+  expect(await _qttraNgayChot()).toBe(day)
+})

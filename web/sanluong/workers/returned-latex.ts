@@ -1,0 +1,213 @@
+// What the tab "QK qui trả CN" shows: the dry rubber that the factory accepted, as it was given back to each worker.
+import { reasonOf, showAlert } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear } from '#records/yield-tables'
+import { closingDay } from '#sanluong/yield/core/closing-day'
+import { _isDaidien, workerName } from '#sanluong/core/names'
+import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
+import { onYieldChanged } from '#sanluong/yield/cycle-start'
+import { _wpMeta } from '#sanluong/yield/lot-yield'
+import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { _canViewScope, scopeTest } from '#sanluong/rights'
+import { unitFilters } from '#sanluong/unit-filters'
+import { returnedByWorker } from '#sanluong/yield/yield-server'
+import { addDays, showDayTime, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { saveSheet } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { byText, matches } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
+import { frame } from '#sanluong/frame'
+import { openScoped } from '#sanluong/scoped'
+import { panelPlace, pointName, teamName } from './worker-parts'
+
+export const tab = {
+  from: '',
+  to: '',
+  /** Undefined until something has been read. */
+  lines: undefined as ReturnedLine[] | undefined,
+  /** The days of `lines`. */
+  days: { from: '', to: '' },
+  /** The year's table is shown: when it was computed. */
+  base: undefined as { chayLuc: string } | undefined,
+  /** Last day that the server has allocated. */
+  settled: '',
+  session: '',
+  view: 'pc' as 'pc' | 'cn',
+  working: '',
+  problem: '',
+  retry: () => {},
+}
+export const units = unitFilters()
+export const _qttraView = () => tab.view
+
+/** The last settled day; yesterday where nothing is known. */
+export async function _qttraNgayChot(): Promise<string> {
+  const yesterday = addDays(today(), -1)
+  try {
+    const { wpAsOf, asOf, computedAt } = await _wpMeta()
+    return closingDay(wpAsOf || asOf, computedAt) || yesterday
+  } catch {
+    return yesterday
+  }
+}
+
+export async function _qttraDefaultDates() {
+  if (tab.from && tab.to) return
+  const to = await _qttraNgayChot()
+  Object.assign(tab, { from: `${to.slice(0, 7)}-01`, to })
+}
+
+// ---- reading
+
+/** Who stands for a group is no worker. */
+const linesOf = (pairs: Omit<WorkerDay, 'ngay'>[]) =>
+  pairs.filter((pair) => !_isDaidien(pair)).map((pair) => returnedLine(pair, workerName, panelPlace))
+
+async function fromServer(from: string, to: string) {
+  const { rows } = await _slMemo(`qtcf|${from}|${to}`, MINUTES_5, () => returnedByWorker(from, to))
+  return rows.map(([idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk]) => ({
+    idnhanvien,
+    phanCaoId,
+    doiId,
+    toId,
+    n,
+    qkNuoc,
+    qkChen,
+    qkDong,
+    qkDay,
+    qk,
+  }))
+}
+
+const fromDays = (from: string, to: string) =>
+  _slMemo(`wpd|${from}|${to}`, MINUTES_5, async () => {
+    const days = await readMany<WorkerDay>(collection(db, WORKER_DAYS), [
+      ['ngay', '>=', from],
+      ['ngay', '<=', to],
+    ])
+    return sumPairs(days.map(({ data }) => data))
+  })
+
+let reading = 0
+function begin(working: string) {
+  Object.assign(tab, { working, problem: '' })
+  redraw()
+  return ++reading
+}
+function end(mine: number, change: Partial<typeof tab>) {
+  if (mine !== reading) return
+  Object.assign(tab, { working: '' }, change)
+  redraw()
+}
+
+export async function loadQttra() {
+  const { from, to } = tab
+  if (!from || !to) return
+  const mine = begin('Đang tải…')
+  try {
+    const settled = await _qttraNgayChot()
+    const pairs = await fromServer(from, to).catch((error: unknown) => {
+      console.warn('[sanluongQuiTraCN]', error)
+      return fromDays(from, to)
+    })
+    end(mine, { lines: linesOf(pairs), days: { from, to }, settled, base: undefined })
+  } catch (error) {
+    end(mine, { lines: undefined, problem: `Lỗi tải: ${reasonOf(error)}`, retry: () => void loadQttra() })
+  }
+}
+
+/** The whole year as the server keeps it. */
+export async function loadQttraFromBase() {
+  if (!_canViewScope()) return
+  const mine = begin('Đang đọc bảng qui trả đã chốt…')
+  const year = Number(today().slice(0, 4))
+  try {
+    const [meta, rows] = await Promise.all([
+      _wpMeta().catch(() => ({}) as Awaited<ReturnType<typeof _wpMeta>>),
+      _slMemo(`wpy|${year}`, MINUTES_5, () => readMany<WorkerYear>(collection(db, WORKER_YIELD))),
+    ])
+    const settled = closingDay(meta.wpAsOf || meta.asOf, meta.computedAt)
+    const days = { from: meta.from || tab.from, to: settled || tab.to }
+    const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)
+    const base = { chayLuc: showDayTime(meta.computedAt) }
+    end(mine, { lines: linesOf(ofYear), days, ...days, settled, base })
+  } catch (error) {
+    const problem = `Không đọc được bảng chốt: ${reasonOf(error)}`
+    end(mine, { lines: undefined, base: undefined, problem, retry: () => void loadQttraFromBase() })
+  }
+}
+
+export const initQttra = () =>
+  openScoped(async () => {
+    await _qttraDefaultDates()
+    if (!tab.lines) await loadQttra()
+  })
+
+/** A new computation: what stands here is old, and is read again now or at the next opening. */
+onYieldChanged(() => {
+  if (!tab.lines) return
+  const again = tab.base ? loadQttraFromBase : loadQttra
+  tab.lines = undefined
+  if (frame.tab === 'qttra') void again()
+})
+
+// ---- what is shown of it
+
+export function _qttraFilter(): ReturnedLine[] {
+  const inScope = scopeTest()
+  const { team, point } = units
+  const { session, lines = [] } = tab
+  const search = typed('qttraSearch')
+  return lines.filter(
+    (line) =>
+      inScope({ idphongban: line.doiId, idbophan: line.toId }) &&
+      (!team || line.doiId === team) &&
+      (!point || line.toId === point) &&
+      (!session || line.phien === session) &&
+      matches(search, line.ten, line.idnhanvien, line.pc),
+  )
+}
+export const _qttraGomCN = byWorker
+
+const KG = ['QK nước', 'QK chén', 'QK đông', 'QK dây', 'QK tổng (kg)']
+const kgCells = (line: { qkN: number; qkC: number; qkD: number; qkY: number; qk: number }) =>
+  [line.qkN, line.qkC, line.qkD, line.qkY, line.qk].map((kg) => round(kg, 2))
+
+export async function qttraExport() {
+  const lines = _qttraFilter().sort(byText(({ idnhanvien, pc }) => `${idnhanvien}\n${pc}`))
+  if (!lines.length) return showAlert('Không có dữ liệu.')
+  if (_qttraView() === 'cn') return _qttraExportCN(lines)
+  const head = ['Mã CN', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Lô', 'Phần cạo', 'Phiên', 'Số lần cân', ...KG]
+  const rows = lines.map((line) => [
+    line.idnhanvien,
+    line.ten,
+    teamName(line.doiId),
+    pointName(line.toId),
+    line.lo,
+    line.pc,
+    line.phien,
+    line.n,
+    ...kgCells(line),
+  ])
+  await saveSheet([head, ...rows], 'QK_QuiTra_CN', 'QK_qui_tra_CN.xlsx')
+}
+
+async function _qttraExportCN(lines: ReturnedLine[]) {
+  const head = ['Mã CN', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Số phần cạo', 'Phần cạo', 'Số lần cân', ...KG]
+  const rows = byWorker(lines).map((worker) => [
+    worker.idnhanvien,
+    worker.ten,
+    [...worker.dois].map(teamName).join(', '),
+    [...worker.tos].map(pointName).join(', '),
+    worker.pcs.size,
+    [...worker.pcs].join(', '),
+    worker.n,
+    ...kgCells(worker),
+  ])
+  await saveSheet([head, ...rows], 'QK_QuiTra_theo_CN', 'QK_qui_tra_theo_CN.xlsx')
+}
+
+const names = { initQttra, loadQttra, loadQttraFromBase, qttraExport, renderQttra: redraw, onQttraDoiChange: redraw }
+publish({ ...names, _qttraFilter, _qttraGomCN, _qttraView, _qttraNgayChot, _qttraDefaultDates, _qttraExportCN })

@@ -1,0 +1,186 @@
+// "QK qui trả CN": the accepted dry rubber of a period as it was given back to workers, by tapping panel or in one.
+import { html, nothing } from 'lit-html'
+import { dataTable, type Column } from '#components/data-table'
+import { dateRange, presets } from '#components/date-range'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { tiles } from '#components/tiles'
+import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
+import { RECOMPUTE, RECOMPUTING, recalcServerYield } from '#sanluong/yield/lot-yield'
+import { _canViewScope, _isAdminRole } from '#sanluong/rights'
+import { follow, kiloColumn, LOCKED, person, pointName, sessionSelect, teamName, unitLine } from './worker-parts'
+import {
+  _qttraFilter,
+  _qttraGomCN,
+  initQttra,
+  loadQttra,
+  loadQttraFromBase,
+  qttraExport,
+  tab,
+  units,
+} from './returned-latex'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+
+const outline = 'btn btn-outline-secondary'
+const weighings = { key: 'n', header: 'Số lần cân', type: 'number', sortable: true } as const
+const shortWeighings = { ...weighings, header: 'Lần cân' } as const // three columns have to fit a phone
+const kilograms = <Row>(): Column<Row>[] => [
+  kiloColumn('qkN', 'QK nước'),
+  kiloColumn('qkC', 'QK chén'),
+  kiloColumn('qkD', 'QK đông'),
+  kiloColumn('qkY', 'QK dây'),
+  kiloColumn('qk', 'QK tổng (kg)', true),
+]
+const worker = <Row extends ReturnedLine | WorkerTotal>(below?: (row: Row) => unknown): Column<Row> => ({
+  key: 'ten',
+  header: 'Công nhân',
+  sortable: true,
+  ...(below && { style: 'white-space:normal' }),
+  format: (_, row) =>
+    html`${person(row.idnhanvien, row.ten)}${below ? html`<br /><small>${below(row)}</small>` : nothing}`,
+})
+
+// ---- by panel
+
+const panels = dataTable<ReturnedLine>({
+  showSearch: false,
+  pageSize: 50,
+  emptyText: 'Không có dữ liệu qui trả khớp lọc',
+  emptyIcon: '📥',
+  columns: [],
+})
+const followPanels = follow(panels, {
+  wide: [
+    worker(),
+    { key: 'toId', header: 'Đội · điểm tiếp nhận', sortable: true, format: (_, row) => unitLine(row.doiId, row.toId) },
+    { key: 'lo', header: 'Lô', sortable: true },
+    { key: 'pc', header: 'Phần cạo', sortable: true },
+    { key: 'phien', header: 'Phiên' },
+    weighings,
+    ...kilograms<ReturnedLine>(),
+  ],
+  phone: [worker(({ pc }) => pc), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
+})
+
+// ---- by worker
+
+const workers = dataTable<WorkerTotal>({
+  showSearch: false,
+  pageSize: 50,
+  emptyText: 'Không có dữ liệu qui trả khớp lọc',
+  emptyIcon: '📥',
+  columns: [],
+})
+const names = (ids: Set<string>, name: (id: string) => string) => [...ids].map(name).join(', ')
+const followWorkers = follow(workers, {
+  wide: [
+    worker(),
+    { key: 'dois', header: 'Đội', format: (ids: Set<string>) => names(ids, teamName).replaceAll('Đội sản xuất ', '') },
+    { key: 'tos', header: 'Điểm tiếp nhận', format: (ids: Set<string>) => names(ids, pointName) },
+    { key: 'pcs', header: 'Phần cạo', format: (ids: Set<string>) => names(ids, (id) => id) },
+    weighings,
+    ...kilograms<WorkerTotal>(),
+  ],
+  phone: [worker(({ pcs }) => `${pcs.size} phần cạo`), shortWeighings, kiloColumn('qk', 'QK (kg)', true)],
+})
+
+// ---- the tab
+
+const viewButton = (view: typeof tab.view, label: string) =>
+  html`<button
+    type="button"
+    class=${tab.view === view ? `${outline} active` : outline}
+    aria-pressed=${tab.view === view}
+    @click=${() => {
+      tab.view = view
+      redraw()
+    }}
+  >
+    ${label}
+  </button>`
+
+const bar = () =>
+  html`<div class="k-bar" role="search">
+    ${units.select('team', { id: 'qttraDoi' })} ${units.select('point', { id: 'qttraTo' })}
+    ${dateRange({
+      from: tab.from,
+      to: tab.to,
+      fromId: 'qttraTu',
+      toId: 'qttraDen',
+      presets: [presets.yesterday, presets.month, presets.lastMonth],
+      change: (range) => {
+        Object.assign(tab, range)
+        redraw()
+      },
+    })}
+    ${busyButton('🔎 Xem', loadQttra, { busy: 'Đang tải…', id: 'qttraXem' })} ${sessionSelect('qttraPhien', tab)}
+  </div>`
+
+function days() {
+  const { days, settled, base, lines } = tab
+  if (!lines) return nothing
+  const late = settled && days.to > settled
+  return html`<span>
+    Từ <strong>${showDay(days.from)}</strong> đến <strong>${showDay(late ? settled : days.to)}</strong>
+    ${base?.chayLuc ? ` · tính lúc ${base.chayLuc}` : ''}
+    ${late ? html` <span class="k-st warn">Sau ${showDay(settled)} chưa qui trả</span>` : nothing}
+  </span>`
+}
+
+const tools = () =>
+  html`<div class="k-bar align-items-center">
+    <div class="btn-group" role="group" aria-label="Cách xem">
+      ${viewButton('pc', 'Theo phần cạo')} ${viewButton('cn', 'Theo công nhân')}
+    </div>
+    <input
+      class="form-control w-auto"
+      type="search"
+      id="qttraSearch"
+      placeholder="🔍 Tên, mã CN, phần cạo"
+      aria-label="Tìm công nhân, phần cạo"
+      @input=${redraw}
+    />
+    ${days()}
+    <span class="k-push d-flex flex-wrap gap-2">
+      ${busyButton('📒 Cả năm đã chốt', loadQttraFromBase, { look: outline, busy: 'Đang đọc…' })}
+      ${busyButton('📥 Xuất Excel', qttraExport, { look: outline, busy: 'Đang xuất…' })}
+      ${
+        _isAdminRole() && !modules.__RO_ACTIVE__
+          ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'qttraTinhLai' })
+          : nothing
+      }
+    </span>
+  </div>`
+
+function figures() {
+  const lines = panels.filtered
+  const sum = (name: 'qk' | 'qkN' | 'n') => lines.reduce((total, line) => total + line[name], 0)
+  const [all, latex] = [sum('qk'), sum('qkN')]
+  return tiles([
+    { label: '📥 QK qui trả', value: all, decimals: 0, unit: 'kg' },
+    { label: '💧 QK mủ nước', value: latex, decimals: 0, unit: 'kg' },
+    { label: '🥣 QK mủ tạp', value: all - latex, decimals: 0, unit: 'kg' },
+    {
+      label: '👷 Công nhân',
+      value: new Set(lines.map(({ idnhanvien }) => idnhanvien)).size,
+      note: `${showNumber(lines.length)} phần cạo · ${showNumber(sum('n'))} lần cân`,
+    },
+  ])
+}
+
+function rows() {
+  const { lines, working, problem, session } = tab
+  if (problem) return failure(problem, '', tab.retry)
+  if (!lines) return html`<div class="card">${skeleton(working || undefined)}</div>`
+  const state = [lines, units.team, units.point, session, typed('qttraSearch')]
+  followPanels(_qttraFilter, ...state)
+  followWorkers(() => _qttraGomCN(_qttraFilter()), ...state)
+  return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${figures()}
+  ${tab.view === 'cn' ? workers.view() : panels.view()}`
+}
+
+export const view = () => (_canViewScope() ? html`${bar()} ${tools()} ${rows()}` : empty(LOCKED, nothing, ''))
+
+export const open = initQttra

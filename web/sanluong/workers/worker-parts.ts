@@ -1,0 +1,84 @@
+// What the tabs of expected and returned dry rubber share: names, panels, the columns of a worker and of the kilograms.
+import { html } from 'lit-html'
+import type { Column, Table } from '#components/data-table'
+import { narrow } from '#components/narrow'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
+import { doiName, toName, workerName } from '#sanluong/core/names'
+import { generation, PCS, PCS_ENDED, PHIEN_SET } from '#sanluong/page'
+import { _scopeDoiIds, _scopeToIds } from '#sanluong/rights'
+import { round, showNumber } from '#utils/numbers'
+
+export const LOCKED = '🔒 Bạn chưa được phân đội/điểm tiếp nhận. Liên hệ admin.'
+
+const places = new Map<string, { lo: string; phien: string }>()
+let state = -1
+
+/** Of several periods of a panel the live one holds. */
+export function panelPlace(code: string) {
+  if (state !== generation) {
+    state = generation
+    places.clear()
+    for (const { idvc_phancao, idvc_danhmuc_lo: lo = '', idphiencao: phien = '' } of [...PCS_ENDED, ...PCS])
+      places.set(idvc_phancao, { lo: lo || lotOfPanel(idvc_phancao), phien })
+  }
+  return places.get(code) ?? { lo: lotOfPanel(code), phien: '' }
+}
+
+export const teamName = (id: string) => doiName(id) || id
+export const pointName = (id: string) => toName(id) || id
+export const unitLine = (team: string, point: string) =>
+  [teamName(team).replace(/^Đội sản xuất /, ''), pointName(point)].filter(Boolean).join(' · ')
+
+/** Name over code. */
+export const person = (id: string, name: string) =>
+  html`<strong>${name || workerName(id) || id}</strong> <small class="text-secondary">${id}</small>`
+
+/** Kilograms with one decimal; nothing for none. */
+export const kilos = (value: number) => showNumber(value ? round(value, 1) : null, 1)
+
+export const kiloColumn = <Row>(key: string, header: string, bold = false): Column<Row> => ({
+  key,
+  header,
+  type: 'number',
+  sortable: true,
+  format: (value: number) => (bold ? html`<strong>${showNumber(value, 1)}</strong>` : kilos(value)),
+})
+
+/** Hands a table its rows when what they depend on has changed, and its columns when the phone is turned. */
+export function follow<Row>(table: Table<Row>, columns: { wide: Column<Row>[]; phone: Column<Row>[] }) {
+  let last: unknown[] = []
+  let phone: boolean | undefined
+  return (rows: () => Row[], ...state: unknown[]) => {
+    if (phone !== narrow.matches) {
+      phone = narrow.matches
+      table.updateColumns(phone ? columns.phone : columns.wide)
+    }
+    state.push(generation, String(_scopeDoiIds()), String(_scopeToIds()))
+    if (state.length === last.length && state.every((one, at) => one === last[at])) return
+    last = state
+    table.setData(rows())
+  }
+}
+
+export const sessionSelect = (id: string, tab: { session: string }) =>
+  html`<div>
+    <label class="form-label" for=${id}>Phiên</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        tab.session = (target as HTMLSelectElement).value
+        redraw()
+      }}
+    >
+      ${choices(PHIEN_SET, tab.session, 'Mọi phiên')}
+    </select>
+  </div>`
+
+export const searchField = (id: string, placeholder: string) =>
+  html`<div>
+    <label class="form-label" for=${id}>Tìm</label>
+    <input class="form-control" type="search" id=${id} placeholder=${placeholder} @input=${redraw} />
+  </div>`

@@ -1,0 +1,286 @@
+// Gives the dry rubber that the factory accepted back to lots and to workers. Nothing is lost on the way: what is
+// credited, what is left over (each with its reason) and what waits for a TSC add up to what was accepted.
+import type { Handover } from '#records/handovers'
+import type { HarvestRecord } from '#records/harvest'
+import type { Unit } from '#records/units'
+import { LOAI, type Loai, type Weighing } from '#records/weighings'
+import { normCode } from '#utils/text'
+import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
+import { ruleDates } from '#sanluong/core/constants'
+import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
+import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
+import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
+import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
+
+export type Team = Pick<Unit, 'idphongban' | 'ten_doi'>
+export interface LotInfo {
+  ten_lo?: string
+  /** Hectares. */
+  dienTich?: number | null
+  idphongban?: string
+  idbophan?: string
+}
+/** By lot code. */
+export type LotIndex = Record<string, LotInfo | undefined>
+
+/** The records of some days, ready to be allocated any number of times. */
+export interface Period {
+  /** The company's own; those of outside gardens stand apart. */
+  weighings: Weighing[]
+  harvest: HarvestRecord[]
+  handovers: Handover[]
+  trucks: Truck[]
+  outside: OutsidePart
+  gardens: GardenLookup
+}
+
+export function periodOf(
+  weighings: Weighing[],
+  harvest: HarvestRecord[],
+  handovers: Handover[],
+  gardens: GardenLookup,
+): Period {
+  const company = splitOutside(
+    weighings.filter(({ deleted }) => !deleted),
+    harvest.filter(({ source }) => source !== 'WEX_PURCHASE'),
+    handovers,
+  )
+  const current = newestHandovers(company.handovers, (one) =>
+    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan].join('|'),
+  )
+  const trucks = joinTrucks(company.harvest, current, company.weighings)
+  return { ...company, handovers: current, trucks, gardens }
+}
+
+export interface Unallocated {
+  /** Team; reception point, empty when only the team is known. */
+  doi: string
+  to: string
+  ngay: string
+  /** Empty: the record's total names more, or less, than its kinds. */
+  loai: Loai | ''
+  /** Dry kg. */
+  kg: number
+  reason: string
+  /** Vehicle text; empty when the entry sums several trucks. */
+  soXe: string
+}
+
+/** Where a share was weighed; no point: it was divided within the whole team. */
+export interface Place {
+  team: string
+  point: string
+  day: string
+}
+type Give = (to: string, kind: Loai, kg: number, place: Place) => void
+
+/** Dry kg of all trucks, also of those that wait and of outside gardens. */
+export const officialTotal = ({ harvest, outside }: Period) =>
+  [...harvest, ...outside.harvest].reduce((total, record) => total + officialOf(record), 0)
+
+/** Dry kg on trucks that wait for the TSC of a point. */
+export const waitingTotal = ({ trucks }: Period) =>
+  trucks.reduce((total, { waiting, record }) => total + (waiting ? officialOf(record) : 0), 0)
+
+/** Divides the company's trucks among whom `creditTo` names, and answers what is left. */
+function allocateCompany(
+  { trucks, weighings }: Period,
+  teams: Team[],
+  rules: FieldRules,
+  creditTo: (weighing: Weighing, kind: Loai) => string,
+  give: Give,
+): Unallocated[] {
+  const field = fieldOf(weighings, rules, creditTo)
+  const amounts = new Map<string, Place & { kind: Loai; kg: number; ofTeam: boolean }>()
+  const left: Unallocated[] = []
+  const teamNamed = teamFinder(teams)
+
+  function place(truck: Truck, team: string, point: string | null, kind: Loai, kg: number) {
+    const { day } = truck
+    const key = `${team}|${point ?? '|'}|${day}|${kind}`
+    const known = amounts.get(key)
+    if (known) known.kg += kg
+    else amounts.set(key, { team, point: point ?? '', day, kind, kg, ofTeam: point === null })
+  }
+
+  for (const truck of trucks) {
+    if (truck.waiting) continue
+    const { record, day, ofPlate } = truck
+    const accepted = acceptedOf(record)
+    const kinds = LOAI.filter((kind) => accepted[kind])
+    const named = teamNamed(record)
+    const ofTeams = [...new Set(ofPlate.flatMap(({ idphongban }) => idphongban || []))]
+    if (!ofPlate.length && named && day < ruleDates.ownTrip) ofTeams.push(named)
+    if (!ofTeams.length) {
+      const reason = ofPlate.length ? 'phiếu giao xe không ghi đội' : 'không có phiếu giao xe khớp'
+      for (const kind of kinds) left.push(leftOver(record, named, kind, accepted[kind], reason))
+    }
+    for (const kind of ofTeams.length ? kinds : []) {
+      const weights = pointWeights(truck, kind, field).filter(({ weight }) => weight > 0)
+      const total = weights.reduce((sum, { weight }) => sum + weight, 0)
+      for (const { team, point, weight } of weights) place(truck, team, point, kind, (accepted[kind] * weight) / total)
+      if (!total) for (const team of ofTeams) place(truck, team, null, kind, accepted[kind] / ofTeams.length)
+    }
+    const odd = unexplainedOf(record)
+    if (odd) left.push(leftOver(record, named || ofTeams[0] || '', '', odd, UNEXPLAINED))
+  }
+
+  for (const { kind, kg, ofTeam, ...at } of amounts.values()) {
+    const { team, point, day } = at
+    const shares = ofTeam ? field.teams.get(teamKey(team, day)) : field.points.get(pointKey(team, point, day))
+    const share = shareOf(shares, kind, day)
+    if (share && share.total > 0) for (const [to, dry] of share.by) give(to, kind, (kg * dry) / share.total, at)
+    else left.push({ doi: team, to: point, ngay: day, loai: kind, kg, reason: 'không có phiếu cân khớp', soXe: '' })
+  }
+  return left
+}
+
+const leftOver = (record: HarvestRecord, doi: string, loai: Loai | '', kg: number, reason: string): Unallocated => ({
+  doi,
+  to: '',
+  ngay: record.importDate,
+  loai,
+  kg,
+  reason,
+  soXe: record.soXe ?? '',
+})
+
+/** The first team whose name holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
+function teamFinder(teams: Team[]) {
+  const names = teams.map(({ idphongban, ten_doi }) => ({ idphongban, name: normCode(ten_doi) }))
+  const numbers = (name: string) => name.match(/\d+/g)?.join() ?? ''
+  const known = new Map<string, string>()
+  return ({ donVi, maKH }: HarvestRecord) => {
+    const unit = normCode(donVi || maKH)
+    if (!unit) return ''
+    let team = known.get(unit)
+    if (team === undefined) {
+      team =
+        names.find(
+          ({ name }) => name && (name.includes(unit) || unit.includes(name)) && numbers(name) === numbers(unit),
+        )?.idphongban ?? ''
+      known.set(unit, team)
+    }
+    return team
+  }
+}
+
+// ---- lots
+
+export interface LotYield {
+  code: string
+  ten_lo: string
+  dienTich: number
+  idphongban: string
+  idbophan: string
+  /** Dry kg. */
+  qk: number
+  byLoai: ByKind
+  /** Weighings with latex of the lot. */
+  n: number
+  /** Tapping panels that it came from. */
+  soPhanCao: number
+  /** Dry kg per hectare; 0 without an area. */
+  nangsuat: number
+}
+
+export interface LotAllocation {
+  lots: LotYield[]
+  unalloc: number
+  unallocList: Unallocated[]
+}
+
+/** `onShare` sees every single share, for tables by day and team. */
+export function allocateToLots(
+  period: Period,
+  lotIndex: LotIndex,
+  teams: Team[],
+  rules: FieldRules,
+  onShare?: Give,
+): LotAllocation {
+  // Weighings write a code in several ways.
+  const written = new Map(Object.keys(lotIndex).map((code) => [_loKeyOf(code), code]))
+  const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(_loKeyOf(code)) ?? code))
+  const isLot = (code: string) => Object.hasOwn(lotIndex, asListed(code))
+  const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[asListed(code)]?.dienTich)) || 0
+  const lots = new Map<string, LotYield>()
+  function lotYield(given: string) {
+    const code = asListed(given)
+    let lot = lots.get(code)
+    if (!lot) {
+      const { ten_lo = code, idphongban = '', idbophan = '' } = (isLot(code) && lotIndex[code]) || {}
+      const empty = { qk: 0, byLoai: noKg(), n: 0, soPhanCao: 0, nangsuat: 0 }
+      lots.set(code, (lot = { code, ten_lo, dienTich: areaOf(code), idphongban, idbophan, ...empty }))
+    }
+    return lot
+  }
+  const give: Give = (code, kind, kg, place) => {
+    const lot = lotYield(code)
+    lot.qk += kg
+    lot.byLoai[kind] += kg
+    onShare?.(lot.code, kind, kg, place)
+  }
+
+  const unallocList = allocateCompany(period, teams, rules, (one, kind) => lotOf(one, kind, isLot), give)
+  allocateOutside(period.outside, period.gardens, areaOf, rules, {
+    give: (lot, kind, kg, { importDate: day }, team) => give(lot, kind, kg, { team, point: '', day }),
+    leave: (record, kind, kg, reason, team) => unallocList.push(leftOver(record, team, kind, kg, reason)),
+  })
+
+  const count = (codes: Iterable<string>) => {
+    for (const code of codes) if (code) lotYield(code).n++
+  }
+  const weighed = (one: Weighing) => LOAI.filter((kind) => kgOf(one[kind]) > 0)
+  const panels = new Set<string>()
+  for (const one of period.weighings) {
+    const from = new Map(weighed(one).map((kind) => [panelOf(one, kind), lotOf(one, kind, isLot)]))
+    count(new Set(from.values()))
+    for (const [panel, code] of from) {
+      if (!panel || !code || panels.has(panel)) continue
+      panels.add(panel)
+      lotYield(code).soPhanCao++
+    }
+  }
+  for (const one of period.outside.weighings)
+    if (weighed(one).length && gardenOfWeighing(one, period.gardens)) count([one.idvc_danhmuc_lo?.trim() ?? ''])
+
+  for (const lot of lots.values()) lot.nangsuat = lot.dienTich ? lot.qk / lot.dienTich : 0
+  return { lots: [...lots.values()], unalloc: unallocList.reduce((sum, { kg }) => sum + kg, 0), unallocList }
+}
+
+// ---- workers
+
+/** The key of a worker on a tapping panel. */
+export const workerPanelKey = (worker: string, panel: string) => `${worker}~~${panel}`
+
+/** Calls `give` with each share of a worker on a panel; what nobody weighed is dropped. */
+export function allocateToWorkers(period: Period, teams: Team[], rules: FieldRules, give: Give) {
+  const creditTo = (one: Weighing, kind: Loai) => {
+    const panel = panelOf(one, kind)
+    return one.idnhanvien && panel ? workerPanelKey(one.idnhanvien, panel) : ''
+  }
+  allocateCompany(period, teams, rules, creditTo, give)
+}
+
+// ---- what the points weighed
+
+export interface PointField extends ByKind {
+  qk: number
+  /** Weighings. */
+  n: number
+}
+
+/** Field dry kg by team and reception point, joined by a bar. */
+export function fieldByPoint(weighings: Weighing[], { fieldQkByLoai }: FieldRules) {
+  const points: Record<string, PointField> = {}
+  for (const weighing of weighings) {
+    const point = (points[`${weighing.idphongban ?? ''}|${weighing.idbophan ?? ''}`] ??= { ...noKg(), qk: 0, n: 0 })
+    const dry = fieldQkByLoai(weighing)
+    for (const kind of LOAI) point[kind] += dry[kind]
+    point.qk += sumKinds(dry)
+    point.n++
+  }
+  return points
+}

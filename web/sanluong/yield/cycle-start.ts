@@ -1,0 +1,90 @@
+// The first day of the yield cycle: what was weighed, handed over or accepted before it is hidden and does not count.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { redraw, show, typed } from '#components/screens'
+import { COL, type CycleStart } from '#records/garden'
+import { showDay } from '#utils/dates'
+import { db, doc, getDoc, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import { _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
+
+/** `YYYY-MM-DD`; empty: every day counts. */
+let cycleStart = ''
+const ref = () => doc(db, COL.config, 'cycle_reset')
+
+const listeners = new Set<() => void>()
+/** Whoever keeps figures of the server forgets them when the cycle start changes, or the server has computed anew. */
+export const onYieldChanged = (listener: () => void) => {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+export const yieldChanged = () => listeners.forEach((listener) => listener())
+
+/** Never rejects: what cannot be read is the default. */
+export async function loadCycleStart() {
+  try {
+    const stored = (await getDoc(ref())).data() as CycleStart | undefined
+    cycleStart = stored ? (stored.date ?? '') : DEFAULT_CYCLE_START
+  } catch (error) {
+    console.warn('[cycle_reset]', error)
+    cycleStart = DEFAULT_CYCLE_START
+  }
+  publish({ _cycleStart: cycleStart })
+  modules.SanluongYield?.setCutoff(cycleStart)
+  redraw()
+  return cycleStart
+}
+
+export async function saveCycleStart() {
+  if (!_isSlAdmin()) return notify('Chỉ admin.', 'warning')
+  if (!guardEdit()) return
+  const date = typed('cycleStartInput')
+  const question = date
+    ? `Đặt NGÀY BẮT ĐẦU CHU KỲ = ${date}?
+Mọi phiếu cân TRƯỚC ngày này sẽ bị ẨN + KHÔNG tính (năng suất / qui trả / lương / QK dự kiến).
+KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
+    : 'Bỏ ngày bắt đầu chu kỳ → tính lại TẤT CẢ dữ liệu từ trước đến nay?'
+  if (!(await showConfirm(question))) return
+  try {
+    const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    await setDoc(ref(), { date, ...stamps }, { merge: true })
+  } catch (error) {
+    return notify(`Lỗi lưu mốc: ${reasonOf(error)}`, 'error')
+  }
+  await loadCycleStart()
+  yieldChanged()
+  await showAlert(`✅ Đã lưu mốc chu kỳ = ${date || '(bỏ)'}.
+Zid Oze sẽ tự đồng bộ để ẩn dữ liệu cũ ở Lịch sử/Tổng hợp.
+Bấm “Tính lại SL/lô” ở tab năng suất theo lô để cập nhật bảng sản lượng đã tính sẵn.`)
+}
+
+show('cycleCard', () =>
+  _isSlAdmin()
+    ? html`<h2 class="card-header h5 m-0">📅 Ngày bắt đầu chu kỳ sản lượng</h2>
+        <div class="card-body">
+          <p class="mb-2">
+            Đang áp dụng:
+            <strong id="cycleStartLbl">${cycleStart ? showDay(cycleStart) : '(chưa đặt — tính tất cả)'}</strong>
+          </p>
+          <div class="k-bar align-items-end" ?hidden=${!mayWrite()}>
+            <div>
+              <label class="form-label" for="cycleStartInput">Ngày bắt đầu</label>
+              ${dateField({ id: 'cycleStartInput', value: cycleStart })}
+            </div>
+            ${busyButton('💾 Lưu mốc chu kỳ', saveCycleStart)}
+          </div>
+          <p class="form-text mb-0">Phiếu cân trước ngày này bị ẩn và không tính. Để trống: tính tất cả.</p>
+        </div>`
+    : nothing,
+)
+
+publish({ loadCycleStart, saveCycleStart, _cycleStart: cycleStart })
+declare module '#utils/modules' {
+  interface Modules {
+    loadCycleStart: typeof loadCycleStart
+    _cycleStart: string
+  }
+}

@@ -1,0 +1,132 @@
+// The year's yield of every lot, as the server has computed it: for the map, the dossier and the land tabs.
+import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { Plot } from '#records/plots'
+import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
+import { showDay } from '#utils/dates'
+import { collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { onYieldChanged, yieldChanged } from './cycle-start'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { LotYield } from '#sanluong/map/map-layers'
+import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { LOS } from '#sanluong/page'
+import { _isAdminRole } from '#sanluong/rights'
+import { recomputeYield } from './yield-server'
+
+const forEver = Infinity
+
+/** What the server's tables hold, read once; empty before the first computation. */
+export const _wpMeta = () =>
+  _slMemo('wpMeta', forEver, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
+
+/** All rows of the lot table, also those of earlier years. */
+export const readLotYield = () =>
+  _slMemo('lotYield', MINUTES_5, async () => {
+    const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
+    if (empty && metadata.fromCache) throw new Error('Không có mạng.')
+    return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
+  })
+
+// ---- what the map and the dossier show
+
+let table: Record<string, Partial<LotYieldRecord>> = {}
+let byKey = new Map<string, Partial<LotYieldRecord>>()
+let loaded = false
+let loading: Promise<void> | undefined
+/** "09/10/2026" */
+let asOf = ''
+
+const offer = () => publish({ _loYield: table, _loYieldLoaded: loaded, _loYieldAsOf: asOf })
+
+/** Reads the table once per page; a failure leaves it unread, for the next call. */
+export function loadLoYield(): Promise<void> {
+  if (loaded) return Promise.resolve()
+  loading ??= read().finally(() => (loading = undefined))
+  return loading
+}
+
+async function read() {
+  try {
+    const state = _wpMeta().catch((): Partial<YieldState> => ({}))
+    const rows = await readLotYield()
+    table = Object.fromEntries(rows.map(({ id, data }) => [data.code || id, data]))
+    byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
+    asOf = showDay((await state).asOf) || asOf
+    loaded = true
+    offer()
+    modules.SanluongMap?.refreshPopup()
+    if (modules.SanluongDossier?.isOpen()) modules.SanluongDossier.refresh()
+    redraw()
+  } catch (error) {
+    console.warn('[sanluong_lo_yield]', error)
+  }
+}
+onYieldChanged(() => {
+  loaded = false
+  offer()
+})
+
+/** The figures of a lot on the map. */
+export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotYield {
+  if (!loaded) return { loading: true, asOf }
+  const key = _loKeyOf(loCode || code)
+  const row = table[loCode] ?? table[code] ?? byKey.get(key)
+  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo) === key)
+  return {
+    qk: row?.qk ?? 0,
+    ns: row?.nangsuat ?? 0,
+    dienTich: row?.dienTich || lot?.dienTich || 0,
+    qhbc: lot?.qhbc ?? '',
+    qhbcChiTiet: lot?.qhbcChiTiet ?? '',
+    asOf,
+  }
+}
+
+// ---- a new computation
+
+/** For a `busyButton`, which reads `RECOMPUTING` meanwhile. */
+export const RECOMPUTE = '♻️ Tính lại SL/lô'
+export const RECOMPUTING = '⏳ Đang tính…'
+
+/** True when the tables are new; whoever shows them listens to `onYieldChanged`. */
+export async function recalcServerYield(): Promise<boolean> {
+  if (!_isAdminRole() || modules.__RO_ACTIVE__) {
+    await showAlert('Chỉ admin được tính lại SL/lô trên máy chủ.')
+    return false
+  }
+  const question = `Tính lại sản lượng LŨY KẾ NĂM trên máy chủ?
+(Cho bản đồ lô + lịch sử công nhân/phần cây; có thể mất 1–2 phút.)`
+  if (!(await showConfirm(question))) return false
+  let done
+  try {
+    done = await recomputeYield()
+  } catch (error) {
+    await showAlert(`❌ ${reasonOf(error) || 'Lỗi tính'}`)
+    return false
+  }
+  const { lotCount, wpCount, dailyCount, weighings, harvest, cleaned } = done
+  yieldChanged()
+  void loadLoYield()
+  const lines = [
+    `✅ Đã tính ${lotCount} lô + ${wpCount} cặp CN×phần cạo + ${dailyCount} dòng theo ngày (từ ${weighings} phiếu cân + ${harvest} nghiệm thu).`,
+  ]
+  if (cleaned > 0)
+    lines.push(`🧹 Đã dọn ${cleaned} dòng mồ côi (phần cạo cũ sau khi phân công lại — trước đây bị cộng hai lần).`)
+  if (!harvest) lines.push('', '⚠ Không có nghiệm thu WEX trong kỳ → chưa qui trả được (QK qui trả = 0).')
+  await showAlert(lines.join('\n'))
+  return true
+}
+
+offer()
+publish({ loadLoYield, slYieldOf, recalcServerYield, _wpMeta })
+declare module '#utils/modules' {
+  interface Modules {
+    loadLoYield: typeof loadLoYield
+    slYieldOf: typeof slYieldOf
+    /** By lot code; and whether it was read, and the last day that it holds (`DD/MM/YYYY`). */
+    _loYield: typeof table
+    _loYieldLoaded: boolean
+    _loYieldAsOf: string
+  }
+}

@@ -1,0 +1,150 @@
+// Accepted harvest brought in from the yield tab, for administrators: from the weighbridge system, or for a day that it
+// cannot supply from the factory's spreadsheet.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { ask, busyButton, openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { redraw, show } from '#components/screens'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { countedBefore, readAcceptanceSheet, SheetError, type SheetRecord } from '#sanluong/yield/core/acceptance-sheet'
+import { yieldChanged } from './cycle-start'
+import { _isAdminRole, mayWrite } from '#sanluong/rights'
+import { importHarvest as importFromWex } from './yield-server'
+import { isDay, showDay, today } from '#utils/dates'
+import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
+import { readSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { loadYield, tab, ylDefaultDates } from './yield-state'
+
+const outline = 'btn btn-outline-secondary btn-sm'
+const AREAS = [
+  { value: 'ALL', label: 'Tất cả khu vực' },
+  { value: 'A01', label: 'Khu Veloa (A01)' },
+  { value: 'A02', label: 'Khu Morith (A02)' },
+]
+let area = 'ALL'
+
+/** What is kept of these days is old, here and in the company's report. */
+function readAnew() {
+  yieldChanged()
+  return loadYield()
+}
+
+export async function wexSync() {
+  if (!_isAdminRole() || !mayWrite()) return showAlert('Chỉ admin được lấy lại dữ liệu WEX.')
+  ylDefaultDates()
+  const { from, to } = tab
+  if (!from || !to) return showAlert('Chọn khoảng ngày')
+  let answer
+  try {
+    answer = await importFromWex({ dvcs: area, ngay1: from, ngay2: to, clearExisting: false })
+  } catch (error) {
+    return showAlert(`Lỗi WEX: ${reasonOf(error)}`)
+  }
+  const { success, message, harvestImported } = answer
+  if (!success) return showAlert(`❌ ${message || 'Đồng bộ thất bại'}`)
+  const count = harvestImported > 0 ? ` · ${harvestImported} phiếu khai thác` : ''
+  await showAlert(`✅ ${message || 'Đồng bộ WEX xong'}${count}`)
+  await readAnew()
+}
+
+// ---- the spreadsheet
+
+/** The day that the sheet is of; nothing when the person leaves. */
+function askDay() {
+  return new Promise<string | undefined>((answer) => {
+    let day = tab.to || today()
+    let sure = false
+    openDialog({
+      title: '📄 Nhập nghiệm thu từ Excel',
+      guard: false,
+      body: () =>
+        html`<label class="form-label d-block"
+          >Ngày nghiệm thu của file Excel (YYYY-MM-DD):
+          <input
+            class="form-control mt-1"
+            id="ylNgayExcel"
+            .defaultValue=${day}
+            @input=${({ target }: Event) => (day = (target as HTMLInputElement).value.trim())}
+        /></label>`,
+      save: {
+        label: 'Tiếp tục',
+        run() {
+          if (!isDay(day)) throw new Error('Ngày không hợp lệ (định dạng YYYY-MM-DD).')
+          sure = true
+        },
+      },
+      closed: () => answer(sure ? day : undefined),
+    })
+  })
+}
+
+/** Asks when the day holds the same already: acceptance is added up, so it would count twice. */
+async function mayCount(rows: readonly SheetRecord[], day: string) {
+  const { docs } = await getDocsFromServer(query(collection(db, HARVEST), where('importDate', '==', day)))
+  const { units, whole } = countedBefore(
+    rows,
+    docs.map((one) => one.data() as HarvestRecord),
+  )
+  if (!units.length) return true
+  const what = whole
+    ? `File này đã được nhập cho ngày ${showDay(day)}.`
+    : `Ngày ${showDay(day)} đã có nghiệm thu của ${units.length} đơn vị trong file: ${units.join(', ')}.`
+  return ask({
+    title: '⚠️ Số liệu sẽ bị tính HAI LẦN',
+    text: `${what}\nNhập nữa thì sản lượng của các đơn vị này được cộng thêm một lần.`,
+    yes: 'Vẫn nhập thêm',
+    no: 'Không nhập',
+    danger: true,
+  })
+}
+
+export async function importHarvest(file: Blob) {
+  if (!_isAdminRole() || !mayWrite()) return showAlert('Chỉ admin được nhập nghiệm thu từ Excel.')
+  const day = await askDay()
+  if (!day) return
+  try {
+    const [sheet] = await readSheets(file)
+    const rows = readAcceptanceSheet(sheet?.rows ?? [], day)
+    if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
+    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?`))) return
+    if (!(await mayCount(rows, day))) return
+    const batch = writeBatch(db)
+    const stamps = { importedAt: serverTimestamp(), importedBy: modules.currentUser?.id ?? '' }
+    for (const row of rows) batch.set(doc(collection(db, HARVEST)), { ...row, ...stamps })
+    await batch.commit()
+    await showAlert(`✅ Đã nhập ${rows.length} dòng nghiệm thu`)
+  } catch (error) {
+    return showAlert(error instanceof SheetError ? error.message : `Lỗi import: ${reasonOf(error)}`)
+  }
+  await readAnew()
+}
+
+async function chosen({ target }: Event) {
+  const field = target as HTMLInputElement
+  const [file] = field.files ?? []
+  field.value = '' // the same file can be chosen again
+  if (file) await importHarvest(file)
+}
+
+show('ylTools', () =>
+  _isAdminRole() && mayWrite()
+    ? html`<select
+          class="form-select form-select-sm w-auto"
+          id="ylDvcs"
+          aria-label="Khu vực tiếp nhận"
+          @change=${({ target }: Event) => {
+            area = (target as HTMLSelectElement).value
+            redraw()
+          }}
+        >
+          ${choices(AREAS, area)}
+        </select>
+        ${busyButton('🔄 Đồng bộ WEX', wexSync, { look: outline, busy: 'Đồng bộ…', id: 'ylWex' })}
+        <label class=${outline}
+          >📄 Nhập Excel
+          <input type="file" class="visually-hidden" id="ylExcel" accept=".xlsx,.xls,.csv" @change=${chosen}
+        /></label>`
+    : nothing,
+)
+
+publish({ wexSync, importHarvest })

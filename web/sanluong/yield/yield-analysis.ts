@@ -1,0 +1,113 @@
+// Under the year's table: how much each tapped tree gives, by team, and the lots to supervise.
+import { html, nothing } from 'lit-html'
+import { chart, type ChartConfig } from '#components/chart'
+import { capped } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
+import { doiName } from '#sanluong/core/names'
+import { showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { gsExport, teamName } from './yield-files'
+import { judgedLots, tab, toSupervise } from './yield-state'
+
+const looks: Record<Band, [label: string, colour: string]> = {
+  red: [`Dưới ${bands.red}% chuẩn: cần giám sát`, '#a61b14'],
+  yellow: [`${bands.red}–${bands.yellow}%: theo dõi`, '#e0a100'],
+  green: [`Từ ${bands.yellow}%: đạt`, '#1b7f49'],
+}
+
+function config(lots: Judged[]): ChartConfig {
+  const teams = [...new Set(lots.map(({ doi }) => doi))].sort(byText(teamName))
+  const of = (team: string, band: Band) => lots.filter((lot) => lot.doi === team && lot.band === band)
+  const hectares = (team: string, band: Band) => of(team, band).reduce((sum, { dt }) => sum + dt, 0)
+  return {
+    type: 'bar',
+    data: {
+      labels: teams.map((team) => teamName(team).replace(/^Đội sản xuất /, '')),
+      datasets: (Object.keys(looks) as Band[]).map((band) => ({
+        label: looks[band][0],
+        backgroundColor: looks[band][1],
+        data: teams.map((team) => Math.round(hectares(team, band) * 100) / 100),
+      })),
+    },
+    options: {
+      scales: { x: { stacked: true }, y: { stacked: true, title: { display: true, text: 'Diện tích (ha)' } } },
+      interaction: { mode: 'index' },
+      plugins: {
+        tooltip: {
+          callbacks: {
+            footer([item]: { dataIndex: number }[]) {
+              const team = teams[item?.dataIndex ?? -1]
+              if (team === undefined) return []
+              const red = hectares(team, 'red')
+              const all = red + hectares(team, 'yellow') + hectares(team, 'green')
+              if (!all) return []
+              return [
+                '',
+                `Tổng ${showNumber(all, 0)} ha · ${of(team, 'red').length} lô cần giám sát`,
+                `Diện tích dưới ngưỡng chiếm ${showNumber((red / all) * 100, 0)}%`,
+              ]
+            },
+          },
+        },
+      },
+    } as ChartConfig['options'],
+  }
+}
+
+export function analysis() {
+  if (!tab.base) return nothing
+  const lots = judgedLots()
+  if (!lots.length) return nothing
+  const red = toSupervise()
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0">🌳 Thu mủ trên cây cạo</h2>
+      <span class="text-secondary">${lots.length} lô đủ số liệu · ${red.length} lô cần giám sát</span>
+      <span class="k-push"
+        >${busyButton('📥 Xuất lô cần giám sát', gsExport, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    <div class="card-body">
+      ${chart(config(lots), { label: 'Diện tích theo mức thu mủ của từng đội', id: 'gsChart' })}
+      <p class="form-text mb-0">
+        Chuẩn của nhóm vườn là mức kg quy khô trên cây cạo ở giữa nhóm. Lô dưới ${bands.red}% chuẩn cần được giám sát.
+      </p>
+    </div>
+    ${
+      red.length
+        ? html`<div class="k-scroll" style="max-height:24rem">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Lô</th>
+                  <th>Đội</th>
+                  <th>Nhóm vườn</th>
+                  <th class="k-num">Số cây cạo</th>
+                  <th class="k-num">kg/cây</th>
+                  <th class="k-num">Chuẩn nhóm</th>
+                  <th class="k-num">Đạt chuẩn</th>
+                  <th class="k-num">kg/ha</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(red, 100, 8, row, 'lô')}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+const row = ({ code, ten, doi, nhom, cay, kgcay, chuan, dat, kgha }: Judged) =>
+  html`<tr>
+    <td><strong>${ten}</strong> <small class="text-secondary">${code}</small></td>
+    <td>${doiName(doi) || doi}</td>
+    <td>${nhom}</td>
+    <td class="k-num">${showNumber(cay, 0)}</td>
+    <td class="k-num">${showNumber(kgcay, 2)}</td>
+    <td class="k-num">${showNumber(chuan, 2)}</td>
+    <td class="k-num"><span class="k-st bad">${showNumber(dat, 0)}%</span></td>
+    <td class="k-num">${showNumber(kgha, 0)}</td>
+  </tr>`

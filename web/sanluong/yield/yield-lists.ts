@@ -1,0 +1,156 @@
+// Two lists beside the yield of the lots: what was accepted and reached no lot, and lots whose area is missing.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { busyButton, openDialog } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { toName } from '#sanluong/core/names'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { ShownLot } from '#sanluong/yield/core/lot-table'
+import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
+import { LOS } from '#sanluong/page'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { callTab } from '#sanluong/frame'
+import { goLoMap } from '#sanluong/ways'
+import { exportUnalloc, kindName, teamName } from './yield-files'
+import { leftOver, shownLots, tab } from './yield-state'
+
+const pointName = (id: string) => toName(id) || id
+
+// ---- accepted, but no lot's
+
+const leftRow = ({ ngay, doi, to, loai, soXe, reason, kg }: Unallocated) =>
+  html`<tr>
+    <td>${showDay(ngay)}</td>
+    <td>${teamName(doi)}</td>
+    <td>${to ? pointName(to) : '(theo đội)'}</td>
+    <td>${kindName(loai)}</td>
+    <td>${soXe}</td>
+    <td class="k-wrap">${reason}</td>
+    <td class="k-num">${showNumber(kg, 0)}</td>
+  </tr>`
+
+export function showUnallocList() {
+  const rows = [...leftOver()].sort((a, b) => a.ngay.localeCompare(b.ngay) || a.doi.localeCompare(b.doi))
+  const total = rows.reduce((sum, { kg }) => sum + kg, 0)
+  openDialog({
+    title: '📋 Nghiệm thu chưa qui trả',
+    size: 'xl',
+    guard: false,
+    buttons: () =>
+      rows.length
+        ? busyButton('📥 Xuất Excel', exportUnalloc, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })
+        : nothing,
+    body: () =>
+      rows.length
+        ? html`<p class="mb-2">
+              ${showNumber(rows.length)} dòng · tổng <strong>${showNumber(total, 0)} kg</strong> chưa qui trả
+            </p>
+            <div class="k-scroll" style="max-height:60vh">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Ngày</th>
+                    <th>Đội</th>
+                    <th>Điểm tiếp nhận</th>
+                    <th>Loại mủ</th>
+                    <th>Biển số</th>
+                    <th>Lý do</th>
+                    <th class="k-num">KG</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${capped(rows, 500, 7, leftRow)}
+                </tbody>
+              </table>
+            </div>`
+        : tab.base
+          ? empty('Bảng lũy kế năm không kèm danh sách này.', 'Chọn khoảng ngày rồi bấm Xem.')
+          : empty('🎉 Không còn nghiệm thu chưa qui trả (trong phạm vi lọc).', nothing, ''),
+  })
+}
+
+// ---- no area, so no yield per hectare
+
+let open = false
+
+export function toggleNoArea() {
+  open = !open
+  redraw()
+}
+
+export const lotsWithoutArea = (lots: readonly ShownLot[]) =>
+  lots.filter(({ dienTich, qk }) => !dienTich && qk > 0).sort((a, b) => b.qk - a.qk)
+
+function noAreaRow({ code, ten_lo, idphongban, idbophan, qk }: ShownLot) {
+  const key = _loKeyOf(code)
+  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === key)
+  return html`<tr>
+    <td>${code}</td>
+    <td>${ten_lo}</td>
+    <td>${teamName(idphongban)}</td>
+    <td>${pointName(idbophan)}</td>
+    <td class="k-num">${showNumber(qk, 0)}</td>
+    <td class="text-end">
+      ${
+        lot
+          ? modules.CAN_EDIT
+            ? html`<button
+                type="button"
+                class="btn btn-link"
+                title="Bổ sung diện tích"
+                @click=${() => callTab('lo', 'openLoForm', lot.id)}
+              >
+                ✎ Sửa
+              </button>`
+            : nothing
+          : html`<span class="text-secondary" title="Lô chưa có trong danh mục cansanluong_lo">chỉ trên bản đồ</span>`
+      }
+      <button
+        type="button"
+        class="btn btn-link"
+        title="Xem trên bản đồ"
+        aria-label="Xem lô ${ten_lo} trên bản đồ"
+        @click=${() => goLoMap(code)}
+      >
+        🗺
+      </button>
+    </td>
+  </tr>`
+}
+
+export function noAreaList() {
+  if (!open) return nothing
+  const lots = lotsWithoutArea(shownLots().lots)
+  return html`<section class="card" id="ylNoArea">
+    <h2 class="card-header h5 m-0">Lô chưa có diện tích</h2>
+    ${
+      lots.length
+        ? html`<div class="k-scroll" style="max-height:24rem">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Mã lô</th>
+                  <th>Tên lô</th>
+                  <th>Đội</th>
+                  <th>Điểm tiếp nhận</th>
+                  <th class="k-num">QK (kg)</th>
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(lots, 300, 6, noAreaRow, 'lô')}
+              </tbody>
+            </table>
+          </div>`
+        : empty('Lô nào có sản lượng cũng có diện tích.', nothing, '✅')
+    }
+    <p class="card-footer form-text m-0">
+      Bổ sung diện tích ở <strong>Danh mục lô</strong> (nút ✎) hoặc đồng bộ từ bản đồ. Sau đó bấm ♻️ Tính lại SL/lô để
+      cập nhật năng suất.
+    </p>
+  </section>`
+}
+
+publish({ showUnallocList, toggleNoArea })

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
+import { publish } from '#utils/modules'
+import { thisMonth } from '#utils/dates'
+import { DOIS, refill } from '#sanluong/page'
+import { initKhSl, initKhTm, khTmChiaDeu, saveKhSl, saveKhTm, splitEvenly } from './yield-plans'
+
+test('each plan of a year is replaced as a whole and leaves the other alone', async () => {
+  const year = thisMonth().slice(0, 4)
+  const { documents, settled } = await withBackend({
+    [`sanluong_kehoach_sl/${year}`]: {
+      doi: { J: { khNam: 5000 }, K: { khNam: 7000, khThang: 600 } },
+      thuMua: { khNamTan: 12, khThangTan: { 1: 3 } },
+    },
+  })
+  publish({ currentUser: { id: 'tester', role: 'admin' } })
+  refill(DOIS, [{ id: 'J', idphongban: 'J', ten_doi: 'Jalvo' }])
+  document.body.innerHTML = '<div id="khSlCard"></div>'
+  await Promise.all([initKhSl(), initKhTm()])
+  drawNow()
+  const type = (label: string, text: string) => {
+    const field = document.querySelector<HTMLInputElement>(label)!
+    field.value = text
+    field.dispatchEvent(new Event('change'))
+  }
+
+  type('[aria-label="Kế hoạch năm của Jalvo"]', '5o00')
+  await saveKhSl() // refused: that is no number
+  expect(documents.get(`sanluong_kehoach_sl/${year}`)).toMatchObject({ doi: { J: { khNam: 5000 } } })
+  type('[aria-label="Kế hoạch năm của Jalvo"]', '')
+  await saveKhSl()
+  type('#khTmNam', '100')
+  khTmChiaDeu()
+  await saveKhTm()
+  const saved = documents.get<{ thuMua: object }>(`sanluong_kehoach_sl/${year}`)
+  expect(saved).toMatchObject({
+    year: +year,
+    khTapDoan: null,
+    thuMua: { khNamTan: 100, khThangTan: { 1: 8.33, 12: 8.37 } },
+  })
+  expect(saved).toHaveProperty('doi', { K: { khNam: 7000, khThang: 600 } })
+  expect(splitEvenly(1.2)).toEqual(Array.from({ length: 12 }, () => 0.1))
+
+  await settled()
+  refill(DOIS, [])
+  publish({ currentUser: undefined })
+})

@@ -1,0 +1,81 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { withBackend } from '#backend/testing'
+import { yieldChanged } from './cycle-start'
+import { loadLoYield, slYieldOf } from './lot-yield'
+import { DOIS, LOS, refill } from '#sanluong/page'
+import { SanluongYield } from './yield'
+import { db } from '#utils/db'
+import { publish } from '#utils/modules'
+import { leftOver, loadYield, loadYieldFromBase, tab, ylThemNgayLe } from './yield-state'
+
+afterAll(() => void vi.useRealTimers())
+
+const team = { id: 'J', idphongban: 'J', ten_doi: 'Đội sản xuất J' }
+const lots = ['JV1', 'JV2', 'JV3'].map((id, i) => ({ id, idvc_danhmuc_lo: id, idphongban: 'J', dienTich: 2 + i }))
+const panels = Array.from({ length: 12 }, (_, i) => ({
+  idvc_phancao: `JV${1 + (i % 3)}_${'ABCD'[i % 4]}${i}`,
+  idphiencao: 'ABCD'[i % 4],
+  idphongban: 'J',
+  idbophan: `J.${(i >> 2) % 2}`,
+  idnhanvien: `CN${i >> 2}`,
+}))
+const total = () => Math.round(tab.lots.reduce((sum, { qk }) => sum + qk, 0))
+
+test('the year from its table, later days once, any days from the server or from the device', async () => {
+  vi.setSystemTime('2026-10-10T03:00:00Z')
+  const season = makeSeason({ from: '2026-10-01', to: '2026-10-10', teams: [team], panels })
+  const backend = await withBackend({
+    ...Object.fromEntries(seasonDocuments(season)),
+    'cansanluong_doi/J': team,
+    ...Object.fromEntries(lots.map((lot) => [`cansanluong_lo/${lot.id}`, lot])),
+  })
+  refill(DOIS, [team])
+  refill(LOS, lots)
+  SanluongYield.init({ db })
+  publish({ _cycleStart: '' })
+
+  await loadYieldFromBase()
+  expect(tab.noTable).toBe(true)
+  expect(slYieldOf({ loCode: 'JV1', code: '' })).toMatchObject({ loading: true })
+  await backend.runJob('yield')
+  yieldChanged()
+  await Promise.all([loadYieldFromBase(), loadLoYield()])
+  expect(tab).toMatchObject({
+    noTable: false,
+    days: { from: '2026-01-01', to: '2026-10-09' },
+    base: { ngayChot: '2026-10-09' },
+  })
+  expect(slYieldOf({ loCode: 'JV-1', code: '' })).toMatchObject({
+    asOf: '09/10/2026',
+    dienTich: 2,
+    qk: tab.lots[0]!.qk,
+  })
+  const untilYesterday = total()
+
+  await ylThemNgayLe()
+  const withToday = total()
+  expect(withToday).toBeGreaterThan(untilYesterday)
+  await ylThemNgayLe()
+  expect(total()).toBe(withToday)
+  expect(tab.base).toMatchObject({ themTu: '2026-10-10', themDen: '2026-10-10' })
+
+  Object.assign(tab, { from: '2026-10-01', to: '2026-10-10' })
+  await loadYield()
+  expect([total(), tab.onDevice, tab.base]).toEqual([withToday, false, undefined])
+  const fromServer = [tab.lots, tab.totals, leftOver()]
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  yieldChanged() // forgets the server's answer
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) =>
+    String(input).includes('sanluongYieldByLot')
+      ? Promise.resolve(new Response('', { status: 500 }))
+      : send(input, init),
+  )
+  await loadYield()
+  expect(tab.onDevice).toBe(true)
+  expect([tab.lots, tab.totals, leftOver()]).toEqual(fromServer)
+  refill(DOIS, [])
+  refill(LOS, [])
+})

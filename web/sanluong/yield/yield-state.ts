@@ -1,0 +1,211 @@
+// What the tab "Năng suất theo lô" shows: the year's table, with later days on top, or any days computed now.
+import { showAlert, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { unitSelects } from '#components/unit-selects'
+import { _pcAllPeriods } from '#sanluong/catalogs'
+import { collected, judged, type Judged } from '#sanluong/yield/core/collection'
+import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot } from '#sanluong/yield/core/lot-table'
+import { workerName } from '#sanluong/core/names'
+import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
+import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
+import { onYieldChanged } from './cycle-start'
+import { _wpMeta, readLotYield } from './lot-yield'
+import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { DOIS, generation, LOS, PCS, TOS } from '#sanluong/page'
+import { SanluongYield } from './yield'
+import { yieldByLot } from './yield-server'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+
+export interface Totals {
+  weighings: number
+  harvest: number
+  /** Accepted dry kg, and what of it no lot got; the year's table does not know them. */
+  official?: number
+  unalloc?: number
+}
+/** The year's table on screen; `themTu` and `themDen`: the days that were added to it. */
+export type Base = BaseState & { themTu?: string; themDen?: string }
+
+export const tab = {
+  lots: [] as ShownLot[],
+  totals: undefined as Totals | undefined,
+  base: undefined as Base | undefined,
+  /** Left over by the server's last computation of some days; none: the device's own list holds. */
+  left: undefined as readonly Unallocated[] | undefined,
+  onDevice: false,
+  hesoTsc: 0,
+  /** The days on screen; and those of the date fields, for the next computation. */
+  days: { from: '', to: '' },
+  from: '',
+  to: '',
+  search: '',
+  /** What is going on, in place of the table; and what went wrong. */
+  working: '',
+  problem: '',
+  retry: () => {},
+  /** The server has never computed its table. */
+  noTable: false,
+  /** Beside the button that adds later days. */
+  later: '',
+}
+
+export const units = unitSelects({
+  catalogs: { teams: () => DOIS, points: () => TOS, pointName: ({ ten_to }) => tenDiemTN(ten_to) },
+})
+
+/** The table without later days: they are added to it anew each time, so that no day counts twice. */
+let stored: { lots: ShownLot[]; totals: Totals } | undefined
+let reading = 0
+
+function begin(working: string) {
+  Object.assign(tab, { working, problem: '', later: '', noTable: false })
+  redraw()
+  return ++reading
+}
+function end(mine: number, change: Partial<typeof tab>) {
+  if (mine !== reading) return
+  Object.assign(tab, { working: '' }, change)
+  redraw()
+}
+const lotIndex = () => lotIndexOf(LOS)
+
+export async function loadYieldFromBase() {
+  const mine = begin('Đang đọc bảng qui trả đã tính sẵn…')
+  try {
+    const [state, rows] = await Promise.all([_wpMeta().catch(() => ({})), readLotYield()])
+    if (mine !== reading) return
+    const { lots, base } = baseTable(rows, state, lotIndex(), Number(today().slice(0, 4)))
+    if (!lots.length && !base.asOf) return end(mine, { noTable: true, lots: [], base: undefined })
+    const { weighings = 0, harvest = 0 } = state as Partial<Totals>
+    stored = { lots, totals: { weighings, harvest } }
+    const days = { from: base.from || tab.from, to: base.ngayChot || tab.to }
+    const hesoTsc = SanluongYield.getHesoTsc()
+    end(mine, { ...stored, base, left: undefined, onDevice: false, hesoTsc, days, ...days })
+  } catch (error) {
+    end(mine, { problem: `Không đọc được bảng chốt: ${reasonOf(error)}`, retry: () => void loadYieldFromBase() })
+  }
+}
+
+/** Adds the days after the table's last one; once more brings today's figures up to date. */
+export async function ylThemNgayLe() {
+  const { base } = tab
+  if (!base || !stored) return
+  const days = laterDays(base, today())
+  const say = (later: string) => {
+    tab.later = later
+    redraw()
+  }
+  if (!days) return say(base.ngayChot ? 'Bảng chốt đã gồm tới hôm nay.' : 'Chưa rõ bảng chốt đến ngày nào.')
+  say(`⏳ đang tính ${days.from} → ${days.to}…`)
+  try {
+    const { lots, dem } = await yieldByLot(days.from, days.to, modules._cycleStart)
+    if (tab.base !== base) return // meanwhile something else is shown
+    const { weighings, harvest } = stored.totals
+    Object.assign(tab, {
+      lots: withDays(stored.lots, lots),
+      totals: { weighings: weighings + dem.weighings, harvest: harvest + dem.harvest },
+      base: { ...base, themTu: days.from, themDen: days.to },
+      days: { from: tab.days.from, to: days.to },
+      to: days.to,
+    })
+    say('')
+  } catch (error) {
+    if (tab.base === base) say(`Lỗi tính bù: ${reasonOf(error)}`)
+  }
+}
+
+// ---- any days
+
+export function ylDefaultDates() {
+  if (!tab.from || !tab.to) Object.assign(tab, { from: today(), to: today() })
+}
+
+/** Answers nothing when the server cannot do it: then the device computes. */
+async function onServer(from: string, to: string): Promise<Partial<typeof tab> | undefined> {
+  const cutoff = modules._cycleStart ?? ''
+  try {
+    const answer = await _slMemo(`ylsrv|${from}|${to}|${cutoff}`, MINUTES_5, () => yieldByLot(from, to, cutoff))
+    const { lots, unallocList, hesoTsc, dem, official, unalloc } = answer
+    return { lots, left: unallocList, hesoTsc, totals: { ...dem, official, unalloc }, onDevice: false }
+  } catch (error) {
+    console.warn('[sanluongYieldByLot]', error)
+    return undefined
+  }
+}
+
+async function onDevice(from: string, to: string): Promise<Partial<typeof tab>> {
+  const counts = await SanluongYield.load(from, to)
+  const lots = SanluongYield.allocateByLot(lotIndex(), DOIS)
+  const totals = { ...counts, official: SanluongYield.totalOfficial(), unalloc: SanluongYield.unallocated() }
+  return { lots, left: undefined, hesoTsc: SanluongYield.getHesoTsc(), totals, onDevice: true }
+}
+
+export async function loadYield() {
+  ylDefaultDates()
+  const { from, to } = tab
+  Object.assign(tab, { lots: [], totals: undefined, base: undefined })
+  const mine = begin('Đang tính trên máy chủ…')
+  let found = await onServer(from, to)
+  if (mine !== reading) return
+  try {
+    if (!found) {
+      tab.working = 'Máy chủ không trả lời — đang tải toàn bộ phiếu cân về máy để tính (chậm)…'
+      redraw()
+      found = await onDevice(from, to)
+    }
+    end(mine, { ...found, days: { from, to } })
+  } catch (error) {
+    if (mine !== reading) return
+    const problem = `Lỗi tải: ${reasonOf(error)}`
+    end(mine, { problem, retry: () => void loadYield() })
+    await showAlert(problem)
+  }
+}
+
+// ---- what is shown of it
+
+/** The lots within team, point and search, highest yield first, and whom the search found. */
+export function shownLots() {
+  const { lots, search: text, days } = tab
+  const { team, point } = units
+  const found = findLots(lots, { text, team, point, ...days }, _pcAllPeriods(), workerName)
+  return { ...found, lots: found.lots.sort((a, b) => b.nangsuat - a.nangsuat) }
+}
+
+export function leftOver() {
+  const { team, point } = units
+  return (tab.left ?? SanluongYield.unallocList()).filter(
+    ({ doi, to }) => (!team || doi === team) && (!point || to === point),
+  )
+}
+
+// ---- how well the trees are tapped
+
+let known: { lots: unknown; generation: number; judged: Judged[] } | undefined
+
+/** All lots of the tab that can be judged, whatever its filters show. */
+export const gsThuThap = () => collected(tab.lots, LOS, PCS)
+
+export function judgedLots() {
+  if (known?.lots !== tab.lots || known.generation !== generation)
+    known = { lots: tab.lots, generation, judged: judged(gsThuThap()) }
+  return known.judged
+}
+export const toSupervise = () => judgedLots().filter(({ band }) => band === 'red')
+
+/** The table that stood here is old. */
+onYieldChanged(() => {
+  const wasOpen = !!tab.base
+  tab.base = stored = undefined
+  if (wasOpen) void loadYieldFromBase()
+})
+
+publish({ gsThuThap, loadYieldFromBase, loadYield, ylThemNgayLe, ylDefaultDates })
+declare module '#utils/modules' {
+  interface Modules {
+    /** Computes the days that the yield tab shows anew, after an import. */
+    loadYield: typeof loadYield
+  }
+}

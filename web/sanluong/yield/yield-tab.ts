@@ -1,0 +1,291 @@
+// "Năng suất theo lô": the year's yield of every lot, any other days, and what no lot got.
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { dataTable } from '#components/data-table'
+import { dateRange, presets } from '#components/date-range'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tiles, type Tile } from '#components/tiles'
+import { unlessTyped } from '#components/unless-typed'
+import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
+import { toName, workerName } from '#sanluong/core/names'
+import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
+import { generation, PCS } from '#sanluong/page'
+import { _isAdminRole } from '#sanluong/rights'
+import { showDay, showShortDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { analysis } from './yield-analysis'
+import './yield-acceptance'
+import { lotButton } from '#sanluong/lots/lot-button'
+import { exportYield, teamName } from './yield-files'
+import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from './yield-lists'
+import { loadYield, loadYieldFromBase, shownLots, tab, units, ylThemNgayLe } from './yield-state'
+
+const outline = 'btn btn-outline-secondary btn-sm'
+
+// ---- the table
+
+const kind = (key: keyof ShownLot['byLoai'], header: string) =>
+  ({ key: `byLoai.${key}`, header, type: 'number', decimals: 0, sortable: true }) as const
+
+const table = dataTable<ShownLot>({
+  showSearch: false,
+  emptyText: 'Không có lô nào trong phạm vi này',
+  emptyIcon: '🌳',
+  columns: [
+    {
+      key: 'ten_lo',
+      header: 'Lô',
+      sortable: true,
+      format: (_, { ten_lo, code, _cn }) =>
+        html`${lotButton(code, ten_lo || code)} <small class="text-secondary">${code}</small>${
+            _cn ? html`<br /><small>👷 ${_cn}</small>` : nothing
+          }`,
+    },
+    {
+      key: 'idbophan',
+      header: 'Đội · điểm tiếp nhận',
+      sortable: true,
+      format: (_, { idphongban, idbophan }) =>
+        [teamName(idphongban).replace(/^Đội sản xuất /, ''), toName(idbophan) || idbophan].filter(Boolean).join(' · '),
+    },
+    {
+      key: 'dienTich',
+      header: 'Diện tích (ha)',
+      type: 'number',
+      sortable: true,
+      format: (area) => showNumber(area || null, 2),
+    },
+    kind('nuoc', 'QK nước'),
+    kind('chen', 'QK chén'),
+    kind('dong', 'QK đông'),
+    kind('day', 'QK dây'),
+    {
+      key: 'qk',
+      header: 'Quy khô (kg) · số phiếu',
+      type: 'number',
+      sortable: true,
+      format: (qk, { n }) =>
+        html`<strong>${showNumber(qk, 0)}</strong>
+          <small class="text-secondary d-inline-block" style="min-width:3.6rem">· ${showNumber(n)}</small>`,
+    },
+    {
+      key: 'nangsuat',
+      header: 'Năng suất (kg/ha)',
+      type: 'number',
+      decimals: 1,
+      sortable: true,
+      format: (value) => showNumber(value || null, 1),
+    },
+  ],
+})
+
+let found: FoundLots = { lots: [], workers: [], workerLots: 0 }
+let shown = ''
+
+/** Lots are looked for again only when something that they depend on has changed. */
+function refresh() {
+  const { search, days } = tab
+  const state = [search, days.from, days.to, units.team, units.point, generation, listNumber()].join('|')
+  if (state === shown) return
+  shown = state
+  found = shownLots()
+  table.setData(found.lots)
+}
+let lastList: unknown
+let lists = 0
+function listNumber() {
+  if (lastList !== tab.lots) {
+    lastList = tab.lots
+    lists++
+  }
+  return lists
+}
+
+export function renderYield() {
+  shown = ''
+  redraw()
+}
+
+// ---- the bar
+
+let waiting: ReturnType<typeof setTimeout> | undefined
+function search({ target }: Event) {
+  clearTimeout(waiting)
+  waiting = setTimeout(() => {
+    tab.search = (target as HTMLInputElement).value.trim()
+    redraw()
+  }, 200)
+}
+
+const MOST = 3000
+/** Lots and workers of the chosen team and point. */
+const suggestions = () =>
+  guard([units.team, units.point, tab.lots, generation], () => {
+    const { team, point } = units
+    const inPlace = (one: { idphongban?: string; idbophan?: string }) =>
+      (!team || one.idphongban === team) && (!point || one.idbophan === point)
+    const workers = new Map(
+      PCS.filter((panel) => panel.idnhanvien && inPlace(panel)).map((panel) => [panel.idnhanvien!, panel]),
+    )
+    return [
+      ...tab.lots.filter(inPlace).map(({ code, ten_lo }) => [code, `Lô ${ten_lo}`] as const),
+      ...[...workers].map(
+        ([id, { ten_congnhan, idbophan }]) =>
+          [ten_congnhan || workerName(id) || id, `CN ${id} · ${toName(idbophan)}`] as const,
+      ),
+    ]
+      .slice(0, MOST)
+      .map(([value, label]) => html`<option value=${value}>${label}</option>`)
+  })
+
+const bar = () =>
+  html`<div class="k-bar" role="search">
+    ${units.select('team', { id: 'ylDoi' })} ${units.select('point', { id: 'ylDiem' })}
+    ${dateRange({
+      from: tab.from,
+      to: tab.to,
+      fromId: 'ylTu',
+      toId: 'ylDen',
+      presets: [presets.yesterday, presets.month],
+      change: (range) => {
+        Object.assign(tab, range)
+        redraw()
+      },
+    })}
+    ${busyButton('🔎 Xem', loadYield, { busy: 'Đang tính…', id: 'ylXem' })}
+    <div class="flex-fill">
+      <label class="form-label" for="ylTim">Tìm lô hoặc công nhân</label>
+      <input
+        class="form-control"
+        type="search"
+        id="ylTim"
+        list="ylGoiY"
+        placeholder="Mã, tên lô; tên, mã công nhân"
+        .value=${unlessTyped(tab.search)}
+        @input=${search}
+      />
+      <datalist id="ylGoiY">${suggestions()}</datalist>
+    </div>
+  </div>`
+
+function info() {
+  const { base, later, hesoTsc, onDevice, days, totals } = tab
+  if (!totals) return nothing
+  const factor = hesoTsc ? html` · TSC → DRC ${showNumber(hesoTsc)}` : nothing
+  const button = (label: string, run: () => unknown) => busyButton(label, run, { look: outline, busy: 'Đang tính…' })
+  if (!base) {
+    const slow = html` · <span class="k-st warn">Tính trên máy này, máy chủ không trả lời</span>`
+    return html`<span>Từ ${showDay(days.from)} đến ${showDay(days.to)}${factor}${onDevice ? slow : nothing}</span>
+      ${button('↩ Bảng lũy kế năm', loadYieldFromBase)}`
+  }
+  const { ngayChot, chayLuc, themTu, themDen } = base
+  const laterDays = [...new Set([showShortDay(themTu), showShortDay(themDen)])].join(' → ')
+  const added = html` · <span class="k-st info">Đã cộng ${laterDays}, số tạm</span>`
+  return html`<span>
+      ${ngayChot ? html`Chốt đến hết <strong>${showDay(ngayChot)}</strong>` : 'Chưa rõ ngày chốt'}
+      ${chayLuc ? ` · tính lúc ${chayLuc}` : ''}${factor}${themTu ? added : nothing}
+    </span>
+    ${ngayChot ? button(themTu ? '↻ Cập nhật ngày lẻ' : '➕ Cộng ngày lẻ', ylThemNgayLe) : nothing}
+    ${later ? html`<span id="ylThem" role="status">${later}</span>` : nothing}`
+}
+
+// ---- figures
+
+function figures() {
+  const { totals } = tab
+  const { lots } = found
+  const sum = (of: (lot: ShownLot) => number) => lots.reduce((total, lot) => total + of(lot), 0)
+  const qk = sum((lot) => lot.qk)
+  const withArea = lots.filter(({ dienTich }) => dienTich > 0)
+  const area = withArea.reduce((total, { dienTich }) => total + dienTich, 0)
+  const yields = withArea.reduce((total, lot) => total + lot.qk, 0)
+  const all: Tile[] = [
+    { label: '🌳 Lô có sản lượng', value: lots.filter((lot) => lot.qk > 0).length, note: `${showNumber(area, 1)} ha` },
+    { label: '⚖️ Quy khô', value: qk, decimals: 0, unit: 'kg' },
+    { label: '📈 Năng suất', value: area ? yields / area : null, decimals: 1, unit: 'kg/ha' },
+  ]
+  if (totals) {
+    const { weighings, harvest, official, unalloc = 0 } = totals
+    const note = `${showNumber(harvest)} phiếu nghiệm thu`
+    all.push({ label: '🧾 Phiếu cân toàn công ty', value: weighings, note })
+    if (official !== undefined) {
+      const waiting = official - unalloc - tab.lots.reduce((total, lot) => total + lot.qk, 0)
+      const parts = [`chưa qui trả ${showNumber(unalloc, 0)}`]
+      if (waiting >= 0.5) parts.push(`chờ TSC ${showNumber(waiting, 0)}`)
+      all.push({
+        label: '🏭 Nghiệm thu toàn công ty',
+        value: official,
+        decimals: 0,
+        unit: 'kg',
+        note: parts.join(' · '),
+      })
+    }
+  }
+  return tiles(all, 'Sản lượng của các lô đang xem')
+}
+
+/** Whom the search found, beside lots by their name. */
+function searchNote() {
+  const { workers, workerLots, lots } = found
+  if (!workers.length) return nothing
+  const names =
+    workers.length > 3
+      ? `${workers.length} công nhân`
+      : workers.map(({ id, name }) => (id === name ? name : `${name} (${id})`)).join(', ')
+  if (workerLots)
+    return html`<p class="m-0" role="status">
+      👷 ${names} có phần cạo ở <strong>${workerLots} lô</strong> trong khoảng ngày này. Số trên bảng là sản lượng
+      <strong>CẢ LÔ</strong>; phần qui trả riêng của công nhân xem ở tab <strong>QK qui trả CN</strong>.
+    </p>`
+  if (lots.length) return nothing
+  return html`<p class="m-0" role="status">
+    👷 Công nhân này có phần cạo nhưng các lô đó <strong>chưa có sản lượng qui trả</strong> trong khoảng ngày đang xem.
+  </p>`
+}
+
+const tools = () => {
+  const missing = lotsWithoutArea(found.lots).length
+  return html`<div class="k-bar align-items-center">
+    ${info()}
+    <span class="k-push d-flex flex-wrap gap-2">
+      <span id="ylTools" style="display:contents"></span>
+      <button type="button" class=${outline} @click=${showUnallocList}>📋 Chưa qui trả</button>
+      <button type="button" class=${outline} @click=${toggleNoArea}>
+        📐 Thiếu diện tích${missing ? ` (${missing})` : ''}
+      </button>
+      ${busyButton('📥 Xuất Excel', exportYield, { look: outline, busy: 'Đang xuất…' })}
+      ${
+        _isAdminRole() && !modules.__RO_ACTIVE__
+          ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'ylTinhLai' })
+          : nothing
+      }
+    </span>
+  </div>`
+}
+
+/** What stands in the place of the rows, or above the old ones. */
+function state() {
+  const { working, problem, noTable, lots } = tab
+  if (problem) return failure(problem, '', tab.retry)
+  if (noTable)
+    return empty(`Chưa có bảng qui trả dựng sẵn trên máy chủ. Bấm "${RECOMPUTE}" một lần để tạo.`, nothing, '🧮')
+  if (working && !lots.length) return html`<div class="card">${skeleton(working)}</div>`
+  return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${table.view()}`
+}
+
+export const view = () => {
+  refresh()
+  return html`${bar()} ${tools()} ${tab.lots.length ? figures() : nothing} ${searchNote()} ${state()} ${noAreaList()}
+  ${analysis()}`
+}
+
+let read = false
+export async function open() {
+  if (read) return
+  read = true
+  await loadYieldFromBase()
+}
+
+publish({ renderYield, onYlDeptChange: renderYield })
