@@ -1,11 +1,20 @@
-// How the back end's parts open their SQLite files. What was committed outlives the process.
+// How the back end's parts open their SQLite files. What was committed outlives the process and, after `onDisk` of
+// `disk`, a power cut.
 import { DatabaseSync, enhance } from '@photostructure/sqlite'
+import { watchLog } from './disk'
 
 export function openDatabase(file: string, schema: string) {
   const db = enhance(new DatabaseSync(file))
   db.exec('pragma busy_timeout = 5000; pragma journal_mode = wal; pragma synchronous = normal')
   db.exec(schema)
-  return db
+  const release = watchLog(db, file)
+  const close = db.close.bind(db)
+  return Object.defineProperty(db, 'close', {
+    value() {
+      release()
+      close()
+    },
+  })
 }
 
 export type Database = ReturnType<typeof openDatabase>

@@ -47,6 +47,9 @@ async function main() {
   }
   process.on('SIGINT', stop)
   process.on('SIGTERM', stop)
+  // Timed work or a service outside may fail where nobody waits for it: people go on working. Every commit is whole.
+  for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
+    process.on(fault, (error) => console.error('Nobody expected this:', error))
 }
 
 const showMessage = ({ kind, to, title, text }: OutboxMessage) =>

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
+import { watchLog } from '#backend/disk'
 import type { StoredDocument } from './contract'
 import { decodeFields } from './values'
 
@@ -12,6 +13,7 @@ type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
 export class Database {
   private readonly sqlite: InstanceType<typeof DatabaseSync>
   private readonly statements = new Map<string, Statement>()
+  private readonly release: () => void
 
   constructor(file: string) {
     if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
@@ -32,6 +34,7 @@ export class Database {
       create index if not exists docs_ut on docs(coll, ut);
       create table if not exists tomb(coll integer, name text, at integer, primary key(coll, name)) without rowid;
     `)
+    this.release = watchLog(this.sqlite, file)
   }
 
   private prepare(sql: string): Statement {
@@ -87,6 +90,7 @@ export class Database {
   }
 
   close() {
+    this.release()
     this.statements.clear()
     // Statements live on until they are collected, and would hold the file's lock until then.
     this.sqlite.exec('pragma journal_mode=delete; pragma locking_mode=normal; select 1 from meta')

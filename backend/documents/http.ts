@@ -1,4 +1,5 @@
 // The documents behind the common port: streams, and calls that are answered once.
+import { onDisk } from '#backend/disk'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import type { Service } from '#backend/services'
 import { StoreError } from './contract'
@@ -24,7 +25,9 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
         const largest = documents.access.known(documents.caller(token)) ? 1 << 25 : 1 << 18
         const body = JSON.parse((await readBody(request, largest)).toString() || '{}') as Message | null
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
-        sendJson(response, 200, documents.call(method, database, parent, body, token))
+        const answer = documents.call(method, database, parent, body, token)
+        if (method === 'commit') await onDisk()
+        sendJson(response, 200, answer)
       } catch (problem) {
         let error = problem
         if (problem instanceof TooLarge) error = new StoreError('INVALID_ARGUMENT', 'The request is too large')

@@ -1,5 +1,6 @@
 // What pages ask of the documents: listeners, writes and single calls. Messages are the protocol's own JSON; how they
 // travel is not known here.
+import { onDisk } from '#backend/disk'
 import { Pace } from '#backend/pace'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
@@ -392,6 +393,8 @@ class Listen implements Stream {
 class Writing implements Stream {
   private count = 0
   private closed = false
+  /** Answers go out in the order of the writes. */
+  private answered: Promise<void> = Promise.resolve()
 
   constructor(
     private readonly host: Documents,
@@ -401,6 +404,12 @@ class Writing implements Stream {
 
   close() {
     this.closed = true
+  }
+
+  private fail(error: unknown) {
+    const { code, status, message } = explain(error)
+    this.send({ error: { code, status, message } })
+    this.close()
   }
 
   receive(message: Message) {
@@ -413,11 +422,14 @@ class Writing implements Stream {
         return
       }
       const { time, writeResults } = this.host.commit(message.writes as Write[], this.token)
-      this.send({ streamToken, writeResults, commitTime: timeText(time) })
+      const answer = { streamToken, writeResults, commitTime: timeText(time) }
+      this.answered = Promise.all([this.answered, onDisk()]).then(
+        () => this.send(answer),
+        (error: unknown) => this.fail(new StoreError('UNAVAILABLE', String(error))),
+      )
     } catch (error) {
-      const { code, status, message: text } = explain(error)
-      this.send({ error: { code, status, message: text } })
       this.close()
+      void this.answered.then(() => this.fail(error))
     }
   }
 }

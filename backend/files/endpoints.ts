@@ -4,6 +4,7 @@ import { open } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { TLSSocket } from 'node:tls'
+import { onDisk } from '#backend/disk'
 import { readBody, sendJson } from '#backend/http'
 import type { Caller } from '#backend/services'
 import type { FilesOptions } from './contract'
@@ -246,7 +247,9 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
       const row = store.find(name)
       check('write', name, caller, { type: String(about.contentType ?? row?.details.contentType ?? '') })
       if (!row) throw missing()
-      return sendJson(response, 200, resource(store.change(row, describe(about, row.details)), bucket))
+      const changed = store.change(row, describe(about, row.details))
+      await onDisk()
+      return sendJson(response, 200, resource(changed, bucket))
     }
     if (method !== 'DELETE') throw new Refusal(405, 'Not possible.')
     check('write', name, callerOf(request))

@@ -4,6 +4,7 @@ import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openDatabase } from '#backend/database'
+import { folderOnDisk, onDisk } from '#backend/disk'
 import type { StoredFile } from './contract'
 
 /** What a page may say about a file besides its name; `metadata` holds its own values. */
@@ -70,6 +71,7 @@ export const isSafeName = (name: string) =>
 
 export function openFileStore(folder: string, file: string) {
   const parts = join(folder, 'parts')
+  const lasting = file !== ':memory:'
   mkdirSync(parts, { recursive: true })
   const db = openDatabase(file, schema)
   for (const name of readdirSync(parts)) {
@@ -100,6 +102,7 @@ export function openFileStore(folder: string, file: string) {
         at += chunk.length
       }
       await part.truncate(at)
+      if (lasting) await part.datasync()
     } finally {
       await part.close()
     }
@@ -117,6 +120,7 @@ export function openFileStore(folder: string, file: string) {
       size += chunk.length
     }
     await rename(join(parts, id), join(folder, id))
+    if (lasting) await folderOnDisk(folder)
     const before = find(name)
     const now = Date.now()
     const row = save({
@@ -131,6 +135,7 @@ export function openFileStore(folder: string, file: string) {
       token: randomUUID(),
       details,
     })
+    await onDisk() // before that the old bytes are still the stored ones
     if (before) await rm(pathOf(before), { force: true })
     return row
   }
@@ -155,6 +160,7 @@ export function openFileStore(folder: string, file: string) {
       const row = find(name)
       if (!row) return false
       db.prepare('delete from files where name = ?').run(name)
+      await onDisk()
       await rm(pathOf(row), { force: true })
       return true
     },

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
+import { onDisk } from '#backend/disk'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
@@ -73,6 +74,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           body,
           signal: gone.signal,
         } as Call)
+        await onDisk()
         if (response.headersSent) response.end() // a stream of the function's own
         else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))
       } catch (error) {

@@ -1,5 +1,6 @@
 // What the pages' SDK asks of the identity service.
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { onDisk } from '#backend/disk'
 import { readBody, sendJson, senderOf, TooLarge } from '#backend/http'
 import { Pace } from '#backend/pace'
 import type { Accounts } from './accounts'
@@ -110,6 +111,9 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
   },
 }
 
+/** Also without it a sign-in is good: a full or broken disk keeps nobody out. */
+const changing = new Set(['signUp', 'update', 'delete', 'resetPassword'])
+
 /** The SDK renews its token here, with a form in place of JSON. */
 function renew(accounts: Accounts, form: URLSearchParams) {
   const { account, signedIn } = accounts.open(form.get('refresh_token'), 'refresh')
@@ -142,7 +146,9 @@ export async function answerIdentity(
     if (request.method !== 'POST' || !Object.hasOwn(methods, method)) throw new IdentityError('OPERATION_NOT_ALLOWED')
     const sent: unknown = JSON.parse(body)
     if (!sent || typeof sent !== 'object') throw new SyntaxError('Not an object')
-    sendJson(response, 200, await methods[method]!(accounts, sent as Body, senderOf(request)))
+    const answer = await methods[method]!(accounts, sent as Body, senderOf(request))
+    if (changing.has(method)) await onDisk()
+    sendJson(response, 200, answer)
   } catch (error) {
     const known = error instanceof IdentityError || error instanceof SyntaxError || error instanceof TooLarge
     if (!known) console.error('identity', error)

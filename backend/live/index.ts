@@ -2,6 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { openDatabase } from '#backend/database'
+import { onDisk } from '#backend/disk'
 import { readBody, sendJson } from '#backend/http'
 import type { LiveOptions, LiveValues } from './contract'
 import { type Done, LiveSession, type Tree } from './session'
@@ -44,7 +45,12 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
       })
       keep(changes)
       tree = next
-      for (const session of sessions) session.changed(changes)
+      for (const session of sessions)
+        try {
+          session.changed(changes)
+        } catch (error) {
+          console.error('live', error) // the fault of one page is not that of who wrote
+        }
     },
     check(way, parts, token) {
       const caller = token ? verify(token) : null
@@ -57,7 +63,11 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST })
   function begin(socket: WebSocket, request: IncomingMessage) {
-    const session = new LiveSession(live, (message) => socket.send(JSON.stringify(message)))
+    const session = new LiveSession(live, (message) => {
+      // Who does not take in what is sent comes back and asks for the present state.
+      if (socket.bufferedAmount > LARGEST) socket.terminate()
+      else socket.send(JSON.stringify(message))
+    })
     sessions.add(session)
     // A telephone that lost its network says no goodbye; pages speak every 45 seconds.
     const silence = setTimeout(() => socket.terminate(), SILENCE).unref()
@@ -101,6 +111,7 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
         result = value
       } else throw new LiveError('invalid_data', 'Not possible')
     }
+    if (method !== 'GET') await onDisk()
     if (silent) response.writeHead(204).end()
     else sendJson(response, 200, result)
   }

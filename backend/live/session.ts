@@ -1,4 +1,5 @@
 // One page at the real-time tree: what it listens to and what shall happen when it goes.
+import { onDisk } from '#backend/disk'
 import type { Live } from './contract'
 import { LiveError, type LiveQuery, select, split } from './tree'
 
@@ -37,6 +38,11 @@ interface Body {
   cred?: string
 }
 
+/** Places that one page may follow, and wishes for its end. */
+const MOST = 1000
+/** Signs of one message in pieces. */
+const LONGEST = 10 << 20
+
 const covers = (upper: string[], lower: string[]) =>
   upper.length <= lower.length && upper.every((part, n) => part === lower[n])
 
@@ -46,6 +52,7 @@ export class LiveSession {
   private farewell: Wish[] = []
   private frames: string[] = []
   private awaited = 0
+  private gathered = 0
 
   constructor(
     private readonly tree: Tree,
@@ -64,7 +71,10 @@ export class LiveSession {
       return
     }
     this.frames.push(text)
+    this.gathered += text.length
+    if (this.gathered > LONGEST) throw new LiveError('invalid_data', 'Too long')
     if (this.frames.length < this.awaited) return
+    this.gathered = 0
     const whole = this.frames.join('')
     this.frames = []
     this.awaited = 0
@@ -83,7 +93,10 @@ export class LiveSession {
       else if (error.status === 'expired_token') return this.expire()
       answer = error instanceof LiveError ? { s: error.status, d: error.message } : { s: 'internal_error', d: '' }
     }
-    this.send({ t: 'd', d: { r, b: answer } })
+    const tell = () => this.send({ t: 'd', d: { r, b: answer } })
+    if (a !== 'p' && a !== 'm') return tell()
+    // Without an answer the page keeps what it wrote, and sends it again when it comes back.
+    onDisk().then(tell, (error: unknown) => console.error('live', error))
   }
 
   private perform(action: string, body: Body): unknown {
@@ -101,8 +114,9 @@ export class LiveSession {
         tree.check('read', parts, this.token)
         this.forget(parts, body.t)
         const listener: Listener = { parts, ...(body.q && { query: body.q, tag: body.t }) }
+        if (this.listeners.length >= MOST) throw new LiveError('unavailable', 'Too many places at once')
+        this.tell(listener) // first: a query that cannot be answered stays nowhere
         this.listeners.push(listener)
-        this.tell(listener)
         return
       }
       case 'n':
@@ -122,6 +136,7 @@ export class LiveSession {
       case 'o':
       case 'om':
         this.farewell.push(...this.wishes(action === 'om', parts, body.d))
+        if (this.farewell.length > MOST) throw new LiveError('unavailable', 'Too many wishes')
         return
       case 'oc':
         this.farewell = this.farewell.filter((wish) => !covers(parts, wish.parts))

@@ -1,0 +1,56 @@
+// A write is confirmed once it is on the disk, where a power cut leaves it. SQLite hands its log to the system with each
+// commit; whoever confirms something to a page waits here until the system has written it. All who wait share one go.
+import { closeSync, fdatasync, openSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import type { DatabaseSync } from '@photostructure/sqlite'
+
+interface Log {
+  /** How many rows were changed since the file was opened, and how many of these changes are on the disk. */
+  changes: () => number
+  written: number
+  flush: () => Promise<void>
+}
+
+const logs = new Set<Log>()
+let running: Promise<unknown> | undefined
+
+/** Looks after a SQLite file in WAL mode; call what it returns before the file is closed. */
+export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): () => void {
+  if (file === ':memory:') return () => {}
+  const count = db.prepare('select total_changes() n')
+  let log: number | undefined
+  const one: Log = {
+    changes: () => Number((count.get() as { n: number }).n),
+    written: 0,
+    async flush() {
+      const changes = one.changes()
+      if (changes === one.written) return
+      log ??= openSync(`${file}-wal`, 'r+')
+      await promisify(fdatasync)(log)
+      one.written = changes
+    },
+  }
+  logs.add(one)
+  return () => {
+    logs.delete(one)
+    if (log !== undefined) closeSync(log)
+    log = undefined
+  }
+}
+
+/** Resolves when everything that was committed until now is on the disk. */
+export async function onDisk(): Promise<void> {
+  const wanted = [...logs].map((log) => [log, log.changes()] as const)
+  while (wanted.some(([log, changes]) => logs.has(log) && log.written < changes)) {
+    running ??= Promise.all([...logs].map((log) => log.flush())).finally(() => (running = undefined))
+    await running
+  }
+}
+
+/** The same for files that came into a folder, or changed their names there. */
+export async function folderOnDisk(path: string) {
+  const folder = await open(path).catch(() => null) // some systems don't open folders, and need no such care
+  await folder?.sync().catch(() => {})
+  await folder?.close()
+}
