@@ -4,6 +4,7 @@ import { fieldAt } from './field-at'
 import { publish } from './modules'
 import { notify } from './notify'
 import { saveFile } from './save-file'
+import { csvCell } from './text'
 
 export interface ExportColumn<Row = any> {
   /** Dotted path of the value. */
@@ -94,12 +95,7 @@ export const ExportService = {
 
   /** For other programs: UTF-8, commas, every text in quotes; a text never becomes a formula. */
   toCSV(config: ExportFile) {
-    const text = (value: Cell) =>
-      typeof value === 'number'
-        ? String(value)
-        : `"${String(value ?? '')
-            .replace(/^(?=[=+\-@\t\r])/, "'")
-            .replace(/"/g, '""')}"`
+    const text = (value: Cell) => (typeof value === 'number' ? String(value) : csvCell(value))
     const content = lines({ ...config, title: undefined }).map((line) => line.map(text).join(','))
     saveFile(dated(config.fileName ?? 'export', 'csv'), `\ufeff${content.join('\r\n')}`, 'text/csv;charset=utf-8')
   },

@@ -10,6 +10,13 @@ export const fold = (text: unknown) =>
     .replace(/\s+/g, ' ')
     .trim()
 
+/** A cell of a CSV file, in quotes. No text becomes a formula there: table programs would run it. */
+export function csvCell(value: unknown) {
+  const written = String(value ?? '')
+  const runs = typeof value === 'string' && /^[=+\-@\t\r]/.test(written) && !/^-?[\d.,]+$/.test(written)
+  return `"${runs ? "'" : ''}${written.replaceAll('"', '""')}"`
+}
+
 /** The key under which codes, plates, team and point names are compared: "Lô 12-A" and "lo12a" → "LO12A"; 0 counts as none. */
 export const normCode = (value: unknown) =>
   value

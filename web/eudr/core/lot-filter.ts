@@ -1,6 +1,6 @@
 // Which finished lots the book shows, in which order, and how they are exported.
 import type { FinishedLot } from '#records/finished-lots'
-import { matches } from '#utils/text'
+import { csvCell, matches } from '#utils/text'
 import { lotNumber } from '#sanxuat/core/finished-lots'
 import { wholeNumber } from '#sanxuat/core/bales'
 
@@ -150,16 +150,10 @@ const columns: [string, (lot: FinishedLot, names: ExportNames) => unknown][] = [
 ]
 
 /** Spreadsheets take a field that begins like a formula for one. */
-const field = (value: unknown) => {
-  const written = String(value ?? '')
-  const safe = typeof value === 'string' && /^[=+\-@\t\r]/.test(written) ? `'${written}` : written
-  return `"${safe.replaceAll('"', '""')}"`
-}
-
 export const lotsAsCsv = (lots: readonly FinishedLot[], names: ExportNames) =>
   `\uFEFF${[
-    columns.map(([head]) => field(head)),
-    ...lots.map((lot) => columns.map(([, value]) => field(value(lot, names)))),
+    columns.map(([head]) => csvCell(head)),
+    ...lots.map((lot) => columns.map(([, value]) => csvCell(value(lot, names)))),
   ]
     .map((row) => row.join(';'))
     .join('\r\n')}`

@@ -9,6 +9,7 @@ import type { VehicleRoute } from '#records/vehicle-routes'
 import { auth } from '#utils/backend'
 import { showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
+import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -108,7 +109,7 @@ async function overview() {
     if (!last) continue
     bounds.extend(last)
     L.circleMarker(last, { ...dot(colourOf(route), 8, 2) })
-      .bindTooltip(`${route.ten || 'Xe'} · ${timeOf(last.t)}`)
+      .bindTooltip(escapeHtml(`${route.ten || 'Xe'} · ${timeOf(last.t)}`))
       .on('click', () => void choose(route))
       .addTo(group)
   }

@@ -17,6 +17,7 @@ import { db, doc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
+import { csvCell } from '#utils/text'
 import {
   _isLotFullyEvaluatedAtN13,
   chain,
@@ -119,7 +120,6 @@ function factoryLot(record: Tracking) {
 
 /** Oldest first, hidden records too. */
 export function trackingCsv(records: readonly Tracking[]) {
-  const cell = (value: unknown) => `"${String(value ?? '').replaceAll('"', '""')}"`
   const lines = [...records]
     .sort((one, other) => (one.date ?? '').localeCompare(other.date ?? ''))
     .map((one, at) => {
@@ -136,7 +136,7 @@ export function trackingCsv(records: readonly Tracking[]) {
         one.result,
         one.note,
       ]
-      return [at + 1, ...fields.map(cell)].join(',')
+      return [at + 1, ...fields.map(csvCell)].join(',')
     })
   return `\uFEFF${[head, ...lines].map((line) => `${line}\n`).join('')}`
 }

@@ -4,6 +4,7 @@ import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
 import { instantOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import { csvCell } from '#utils/text'
 import { definitionOf, hasValue, indicatorsOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { rowKey } from './sheet-merge'
 import { isPractice } from './typing'
@@ -85,6 +86,5 @@ export function logCsv(entries: readonly TestChange[]) {
     entry.newValue,
     entry.reason,
   ])
-  const cell = (value: unknown) => `"${String(value ?? '').replaceAll('"', '""')}"`
-  return `\uFEFF${[head, ...lines].map((line) => line.map(cell).join(',')).join('\n')}`
+  return `\uFEFF${[head, ...lines].map((line) => line.map(csvCell).join(',')).join('\n')}`
 }
