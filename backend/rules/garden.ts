@@ -1,7 +1,6 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
-import { CONDITIONS } from '#records/lot-conditions'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import type { Ask, Rules } from './index'
@@ -32,7 +31,6 @@ export const rules: Rules = {
   [COL.doi]: by(mayEditCatalogs),
   [COL.to]: by(mayEditCatalogs),
   [COL.lo]: by(mayEditCatalogs),
-  [CONDITIONS]: by(mayEditCatalogs),
   [COL.workers]: scoped,
   [COL.phancao]: scoped,
   [COL.phiencao]: by(isGardenAdmin),

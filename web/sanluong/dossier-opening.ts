@@ -6,7 +6,7 @@ import { _canViewScope, _coPhanDoi, _isAdminRole, _isSlAdmin, _myDois, _myTos, i
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
-import { context } from './garden-context'
+import { context, getPlots } from './garden-context'
 import { callTab, switchTab } from '#sanluong/frame'
 import { codeOf, plotAlerts } from './map/map-plots'
 import { _bpEnsureInit, _nvEnsureInit } from './set-ups'
@@ -45,6 +45,12 @@ export function _ensureDossier() {
 export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
   if (!_ensureDossier()) return openCatalogLot(typeof codeOrPlot === 'string' ? codeOrPlot : codeOf(codeOrPlot))
   void modules.loadLoYield?.()
+  // From a list it may be opened before the map has come.
+  if (!getPlots().length)
+    modules.EudrPlots?.ensureLoaded().then(
+      () => modules.SanluongDossier?.refresh(),
+      () => {},
+    )
   modules.SanluongDossier!.open(codeOrPlot, tab)
 }
 

@@ -9,7 +9,7 @@ import { readNumber, showNumber } from '#utils/numbers'
 import { centroidOf } from './lots/core/lot-area'
 import { hideDrawer, scrollUp, showDrawer } from './dossier/drawer'
 import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
-import { addTab, askAgain, drawer, type DossierTab, visibleTabs } from './dossier/state'
+import { addTab, askAgain, drawer, type DossierTab, readAhead, visibleTabs } from './dossier/state'
 import { SchemaRender } from './lots/lot-schema'
 // Its own tabs, which come before others of the same place.
 import './dossier/tabs/overview'
@@ -70,6 +70,7 @@ export const SanluongDossier = {
     askAgain()
     showDrawer(press, () => SanluongDossier.close())
     scrollUp()
+    void readAhead(lot)
   },
   /** Shows another tab; whoever changed something in its own tab calls it to be asked again. */
   openTab(id?: string) {

@@ -10,9 +10,6 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    SanluongCondition: { init: (context: object) => unknown; clearCache?: () => void }
-    SanluongMonitoring: { init: (context: object) => unknown }
-    SanluongLoDocs: { init: (context: object) => unknown }
     SanluongSoDat: {
       init: (context: object) => unknown
       loaiList: () => { k: string; i: string; n: string }[]

@@ -16,3 +16,6 @@ export const genMaLo = (prefix: string, name: string, year: string) =>
 
 /** Id of the document that holds the lot of this code. */
 export const lotId = (code: unknown) => documentId(code, '_')
+
+/** Id of the document that holds a lot's condition at a closing day, whoever writes it. */
+export const _hid = (code: unknown, asOf: string) => documentId(`${_loKeyOf(code)}_${asOf}`, '_')

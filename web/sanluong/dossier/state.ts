@@ -1,6 +1,7 @@
 // What the drawer shows: its tabs, the lot in front, the tab in front.
 import { redraw } from '#components/screens'
 import type { StoredDate } from '#utils/dates'
+import { whenIdle } from '#utils/idle'
 import type { DossierContext, DossierRecord } from './record'
 
 type Action = (lot: DossierRecord, context: Partial<DossierContext>, argument: string) => unknown
@@ -32,6 +33,8 @@ export interface DossierTab {
   badge?: (lot: DossierRecord, context: Partial<DossierContext>) => string | number
   /** True: this person does not get the tab. */
   an?: () => boolean
+  /** Reads what the tab will show, as soon as a lot is open: its count and its content are then there at once. */
+  ahead?: (lot: DossierRecord) => Promise<unknown>
   /** What the tab adds to the lot's diary. */
   events?: (lot: DossierRecord, context: Partial<DossierContext>) => LotEvent[] | Promise<LotEvent[]>
   /** What elements with `data-act="NAME"` in the tab do; `data-arg` is the argument. */
@@ -66,6 +69,13 @@ export const visibleTabs = () =>
       return false
     }
   })
+
+/** A failure is told by the tab itself, when it is opened. */
+export async function readAhead(lot: DossierRecord) {
+  await whenIdle(300)
+  if (drawer.lot?.key !== lot.key) return
+  for (const { ahead } of visibleTabs()) ahead?.(lot).then(redraw, () => {})
+}
 
 /** The tab is asked again for what it shows. */
 export function askAgain() {

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
-import { _asOfFrom, _hid, _mapHeader } from './core/lot-inventory'
+import { _asOfFrom, _mapHeader } from './core/lot-inventory'
+import { _hid } from './core/lot-key'
 import { SanluongLoImport } from './lot-import'
 import { ALLDOIS, LOS, refill, TOS } from '#sanluong/page'
 

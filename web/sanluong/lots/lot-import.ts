@@ -7,8 +7,8 @@ import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { isDay } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
-import { _hid, type InventoryFile, readInventory } from './core/lot-inventory'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { type InventoryFile, readInventory } from './core/lot-inventory'
+import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
 
 export interface Inventory extends InventoryFile {

@@ -59,7 +59,7 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
       })}
       <dt>Trên bản đồ</dt>
       <dd>
-        ${plots.length ? `${plots.length} mảnh · ${showNumber(mapArea, 2)} ha` : 'chưa có ranh giới'}
+        ${plots.length ? `${plots.length} mảnh · ${showNumber(mapArea, 2)} ha` : context.getPlots?.().length ? 'chưa có ranh giới' : 'đang tải bản đồ…'}
         ${center ? html`<small class="text-secondary">${center.lat}, ${center.lng}</small>` : nothing}
       </dd>
     </dl>

@@ -4,13 +4,10 @@ import type { LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type Row, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { readAmount, readNumber } from '#utils/numbers'
-import { documentId, fold } from '#utils/text'
+import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { _findDoiId, _toIdFromGeoTo, doiPrefix } from '#sanluong/core/names'
-
-/** Document of a lot's condition at a closing day, whoever writes it. */
-export const _hid = (code: string, asOf: string) => documentId(`${_loKeyOf(code)}_${asOf}`, '_')
 
 interface Column {
   /** The field that it fills: of the lot, of its condition, or of both. */

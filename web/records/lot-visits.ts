@@ -1,0 +1,28 @@
+// What people found on their way through a lot: `sanluong_giamsat`. Checks of fertiliser and of farm work stand there too,
+// with a `loai` and fields of their own. Times are ISO texts.
+
+export const VISITS = 'sanluong_giamsat'
+
+export interface LotVisit {
+  /** Lot code, and the key by which all reads select. */
+  loCode: string
+  loKey: string
+  /** `YYYY-MM-DD` */
+  ngay: string
+  /** Keys of what was looked at, and of the conclusion. */
+  topics: string[]
+  ketLuan: string
+  /** What was found, and what should be done. */
+  noiDung: string
+  deXuat: string
+  /** Where the device was; accuracy in metres. */
+  gps: { lat: number; lng: number; acc: number } | null
+  /** Addresses, in the order of their upload. */
+  photos: string[]
+  createdAt: string
+  createdBy: string
+  createdByName: string
+  updatedAt: string
+  source: string
+  loai?: 'bonphan' | 'nongvu'
+}

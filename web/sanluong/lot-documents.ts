@@ -1,0 +1,75 @@
+// `SanluongLoDocs`: files that belong to a garden lot.
+import { LOT_DOCUMENTS, type LotDocument } from '#records/lot-documents'
+import { attachFile, pathPart, removeFile } from '#utils/attachments'
+import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import type { GardenContext } from './context'
+import { _loKeyOf } from './core/lot-key'
+import { keptByLot } from './kept-by-lot'
+import type { Row } from './page'
+
+export type StoredDocument = Row<LotDocument>
+
+const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
+  loKey: _loKeyOf,
+  getCurrentUser: () => modules.currentUser ?? null,
+}
+const kept = keptByLot<LotDocument>(LOT_DOCUMENTS, 'ngay')
+
+const KINDS = [
+  { k: 'banve', n: 'Bản vẽ, sơ đồ', i: '📐' },
+  { k: 'bienban', n: 'Biên bản', i: '📝' },
+  { k: 'quyetdinh', n: 'Quyết định', i: '📜' },
+  { k: 'hopdong', n: 'Hợp đồng', i: '🤝' },
+  { k: 'anh', n: 'Ảnh', i: '🖼️' },
+  { k: 'khac', n: 'Khác', i: '📎' },
+] as const
+
+export const SanluongLoDocs = {
+  init(context: Partial<typeof page>) {
+    Object.assign(page, context)
+    return SanluongLoDocs
+  },
+  kinds: () => KINDS,
+  kindOf: (key: string) => KINDS.find(({ k }) => k === key) ?? KINDS.at(-1)!,
+  /** The newest first. Fails where they cannot be read. */
+  load: (code: string, force?: boolean): Promise<StoredDocument[]> => kept.load(page.loKey(code), force),
+  /** What `load` has read. */
+  loaded: (code: string) => kept.loaded(page.loKey(code)),
+  async upload(code: string, file: File, { loai = 'khac' } = {}) {
+    if (!code) throw new Error('Thiếu mã lô')
+    const { id = '', name, hoTen, username } = page.getCurrentUser() ?? {}
+    const attachment = await attachFile(`sanluong/tailieu/${pathPart(code)}`, file)
+    const record: LotDocument = {
+      ...attachment,
+      loCode: code,
+      loKey: page.loKey(code),
+      loai: SanluongLoDocs.kindOf(loai).k,
+      createdBy: id,
+      nguoi: name || hoTen || username || '',
+    }
+    const at = doc(collection(db, LOT_DOCUMENTS))
+    try {
+      await whenSaved(setDoc(at, record))
+    } catch (error) {
+      await removeFile(attachment.duong) // no record would ever lead to it
+      throw error
+    }
+    kept.forget(record.loKey)
+    return { ...record, id: at.id }
+  },
+  /** The record goes first: a file without one harms nobody. */
+  async remove({ id, duong, loKey }: StoredDocument) {
+    const sent = await whenSaved(deleteDoc(doc(db, LOT_DOCUMENTS, id)))
+    kept.forget(loKey)
+    if (sent) await removeFile(duong)
+  },
+}
+
+publish({ SanluongLoDocs })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongLoDocs: typeof SanluongLoDocs
+  }
+}

@@ -1,0 +1,74 @@
+// What people write down about a lot, through the module objects and past the server's rights.
+import { afterEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { CONDITIONS } from '#records/lot-conditions'
+import { LOT_DOCUMENTS } from '#records/lot-documents'
+import { VISITS } from '#records/lot-visits'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { setCurrentUser } from '#utils/current-user'
+import { publish } from '#utils/modules'
+import { SanluongCondition } from './conditions'
+import { SanluongMonitoring } from './visits'
+
+const lots = {
+  'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', idphongban: 'VA' },
+  'cansanluong_lo/QB1': { idvc_danhmuc_lo: 'QB1', idphongban: 'QB' },
+  'cansanluong_config/doi_managers': { map: { head: ['VA'] } },
+}
+const head = { uid: 'head', role: 'user' } as const
+afterEach(() => publish({ currentUser: undefined }))
+const trees = { slcc: '90', slchuac: '10', caykk: '100' }
+
+test('two people in one inventory keep what each wrote, and neither changes one that was not seen', async () => {
+  const { documents } = await withBackend(lots)
+  SanluongCondition.clearCache()
+  const entries = { loCode: 'VA1', asOf: '2026-01-01', ...trees }
+  const id = await SanluongCondition.save({ ...entries, dienTich: '9,9' })
+  const [shown] = await SanluongCondition.load('va-1')
+  expect(shown).toMatchObject({ caykk: 100, dienTich: 9.9, loKey: 'VA1', nam: 2026 })
+
+  documents.commit([
+    { set: `${CONDITIONS}/${id}`, data: { hangDat: 'II', nguon: 'kkvc', createdBy: 'first' }, merge: true },
+  ])
+  await SanluongCondition.save({ ...entries, dienTich: '9,9', ghiChu: 'mới' }, { shown })
+  expect(documents.get(`${CONDITIONS}/${id}`)).toMatchObject({
+    hangDat: 'II',
+    ghiChu: 'mới',
+    nguon: 'kkvc',
+    createdBy: 'first',
+  })
+  await expect(SanluongCondition.save(entries, { onlyNew: true })).rejects.toThrow('đã có kỳ kiểm kê ngày 01/01/2026')
+  await expect(SanluongCondition.save({ ...entries, caykk: '99' })).rejects.toThrow('lệch -1 cây')
+  await expect(SanluongCondition.save({ ...entries, asOf: '2026-8-1' })).rejects.toThrow('Chọn ngày chốt kiểm kê')
+})
+
+test('the head of a team writes about its lots alone, also past the page', async () => {
+  const theirs = { loCode: 'VA1', loKey: 'VA1', ngay: '2026-12-01', createdBy: 'other' }
+  const { documents } = await withBackend({ ...lots, [`${VISITS}/theirs`]: theirs }, { as: head })
+  setCurrentUser('head', { role: 'user', name: 'Đội' } as never)
+  SanluongCondition.clearCache()
+  SanluongMonitoring.clearCache()
+  await SanluongCondition.save({ loCode: 'VA1', asOf: '2026-01-01', ...trees })
+  const id = await SanluongMonitoring.create({ loCode: 'VA1', noiDung: ' Cỏ cao ', ketLuan: 'xyz' })
+  expect(documents.get(`${VISITS}/${id}`)).toMatchObject({
+    noiDung: 'Cỏ cao',
+    ketLuan: 'dat',
+    topics: [],
+    createdBy: 'head',
+  })
+  expect((await SanluongMonitoring.load('VA1')).map((one) => one.id)).toEqual([id, 'theirs'])
+  await expect(SanluongMonitoring.create({ loCode: 'VA1', noiDung: '  ' })).rejects.toThrow('Nhập nội dung kiểm tra')
+
+  const visit = { ...theirs, createdBy: 'head' }
+  const refused = [
+    () => SanluongCondition.save({ loCode: 'QB1', asOf: '2026-01-01', ...trees }),
+    () => SanluongMonitoring.create({ loCode: 'QB1', noiDung: 'x' }),
+    () => SanluongMonitoring.remove('theirs', 'VA1'),
+    () => updateDoc(doc(db, VISITS, 'theirs'), { createdBy: 'head' }),
+    () => setDoc(doc(db, VISITS, 'forged'), { ...visit, loKey: 'QB1' }), // would show in the lot of others
+    () => setDoc(doc(db, LOT_DOCUMENTS, 'forged'), { ...visit, loCode: 'QB1', loKey: 'QB1' }),
+    () => setDoc(doc(db, CONDITIONS, 'QB1_2026-01-01'), { loCode: 'VA1', loKey: 'VA1', asOf: '2026-01-01' }),
+  ]
+  for (const write of refused) await expect(write()).rejects.toMatchObject({ code: 'permission-denied' })
+  await deleteDoc(doc(db, VISITS, id))
+})

@@ -1,0 +1,299 @@
+// `SlGiamSat`: who went through the lot and what they found, and the form of a new visit.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { lbOpen } from '#components/lightbox'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { LotVisit } from '#records/lot-visits'
+import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
+import { type Draft, draftField } from '#sanluong/dossier/draft'
+import { SanluongMonitoring, storeVisit, type Visit } from '#sanluong/visits'
+import { showDay } from '#utils/dates'
+import { safeUrl } from '#utils/html'
+import { modules, publish } from '#utils/modules'
+
+interface State {
+  mode: 'view' | 'new'
+  draft: Draft
+  topics: Set<string>
+  /** Addresses of what was uploaded, and photos that the network did not take. */
+  photos: string[]
+  unsent: File[]
+  uploading: boolean
+  gps: LotVisit['gps']
+  /** What the device says about its place. */
+  place: unknown
+}
+const fresh = (): State => ({
+  mode: 'view',
+  draft: {},
+  topics: new Set(),
+  photos: [],
+  unsent: [],
+  uploading: false,
+  gps: null,
+  place: '',
+})
+/** By lot key: a visit that somebody is writing is still there when they come back to the lot. */
+const states = new Map<string, State>()
+const stateOf = (key: string) => {
+  if (!states.has(key)) states.set(key, fresh())
+  return states.get(key)!
+}
+const current = () => {
+  const lot = SanluongDossier.record()
+  return lot && { lot, state: stateOf(lot.key) }
+}
+const again = () => SanluongDossier.openTab('giamsat')
+const failed = (what: string, error: unknown) => showAlert(what + reasonOf(error))
+
+async function upload(lot: DossierRecord, state: State, files: readonly File[]) {
+  if (state.uploading) return
+  state.uploading = true
+  redraw()
+  for (const file of files)
+    try {
+      state.photos.push(await SanluongMonitoring.uploadPhoto(lot.code, file))
+    } catch (error) {
+      // Photos from the camera may be nowhere else.
+      state.unsent.push(file)
+      await failed('Không tải được ảnh: ', error)
+    } finally {
+      redraw()
+    }
+  state.uploading = false
+  redraw()
+}
+
+export const SlGiamSat = {
+  open() {
+    const now = current()
+    if (!now) return
+    const draft = { gs_ngay: SanluongMonitoring.today(), gs_ketLuan: 'dat' }
+    states.set(now.lot.key, { ...fresh(), mode: 'new', draft })
+    redraw()
+  },
+  cancel() {
+    const now = current()
+    if (now) states.delete(now.lot.key)
+    redraw()
+  },
+  pick(topic: string) {
+    const topics = current()?.state.topics
+    if (topics && !topics.delete(topic)) topics.add(topic)
+    redraw()
+  },
+  async gps() {
+    const now = current()
+    if (!now) return
+    const { state } = now
+    state.place = 'đang định vị…'
+    redraw()
+    const found = await SanluongMonitoring.currentGps(9000)
+    state.gps = found ?? state.gps
+    state.place = found
+      ? `📍 ${found.lat}, ${found.lng} (±${found.acc}m)`
+      : html`<span class="text-warning-emphasis">không lấy được toạ độ — kiểm tra quyền vị trí của trình duyệt</span>`
+    redraw()
+  },
+  async photo(field: HTMLInputElement) {
+    const now = current()
+    const files = [...(field.files ?? [])]
+    field.value = '' // the same file can be chosen again
+    if (now && files.length) await upload(now.lot, now.state, files)
+  },
+  async save() {
+    const now = current()
+    if (!now) return
+    const { lot, state } = now
+    const { draft, topics, photos, gps } = state
+    if (state.unsent.length) {
+      const text = `Còn ${state.unsent.length} ảnh chưa gửi được. Lưu biên bản không có các ảnh này?`
+      if (!(await showConfirm(text))) return
+    }
+    let sent
+    try {
+      const entries = {
+        ngay: draft.gs_ngay,
+        ketLuan: draft.gs_ketLuan,
+        noiDung: draft.gs_noiDung,
+        deXuat: draft.gs_deXuat,
+      }
+      ;({ sent } = await storeVisit({ ...entries, loCode: lot.code, topics: [...topics], photos, gps }))
+    } catch (error) {
+      return failed('Không lưu được:\n\n', error)
+    }
+    states.delete(lot.key)
+    modules.SanluongVcTong?.invalidate?.()
+    if (sent) showToast('Đã ghi biên bản đi lô', 'success')
+    else showToast('Chưa có mạng: biên bản được lưu trên máy và sẽ tự gửi.', 'warning')
+    again()
+  },
+  async del(id: string) {
+    const lot = SanluongDossier.record()
+    if (!lot || !(await showConfirm('Xoá biên bản đi lô này?'))) return
+    try {
+      await SanluongMonitoring.remove(id, lot.code)
+    } catch (error) {
+      return failed('Không xoá được: ', error)
+    }
+    modules.SanluongVcTong?.invalidate?.()
+    again()
+  },
+}
+
+// ---- the tab
+
+export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial<DossierContext>) {
+  const visits = await SanluongMonitoring.load(lot.code)
+  const mayWrite = canEditLo?.(lot) ?? true
+  return () => {
+    const state = stateOf(lot.key)
+    return state.mode === 'new' && mayWrite ? form(lot, state) : list(visits, mayWrite, !!isAdmin?.())
+  }
+}
+
+function list(visits: readonly Visit[], mayWrite: boolean, isAdmin: boolean) {
+  const count = (result: string) => visits.filter(({ ketLuan }) => ketLuan === result).length
+  const [reminders, violations] = [count('nhacnho'), count('viham')]
+  return html`${
+      visits.length
+        ? html`<p>
+            Số lần đi lô <b>${visits.length}</b> · Gần nhất <b>${showDay(visits[0]!.ngay)}</b>${
+              reminders ? html` · <span class="text-warning-emphasis">Nhắc nhở <b>${reminders}</b></span>` : nothing
+            }${violations ? html` · <span class="text-danger">Vi phạm <b>${violations}</b></span>` : nothing}
+          </p>`
+        : html`<p>Lô này <b>chưa có lần giám sát nào được ghi nhận</b>.</p>`
+    }
+    <div class="d-grid gap-2 mb-3">${visits.map((visit) => card(visit, isAdmin))}</div>
+    ${
+      mayWrite
+        ? html`<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open()}>
+            ＋ Ghi biên bản đi lô
+          </button>`
+        : modules.__RO_ACTIVE__
+          ? nothing
+          : html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
+    }`
+}
+
+const thumbnails = (photos: readonly string[]) =>
+  photos.map(
+    (url, at) =>
+      html`<button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(safeUrl(url))}>
+        <img class="sld-photo" src=${safeUrl(url)} alt="" loading="lazy" />
+      </button>`,
+  )
+
+function card(visit: Visit, isAdmin: boolean) {
+  const { ngay, topics, noiDung, ketLuan, deXuat, gps, photos, createdByName } = visit
+  const result = SanluongMonitoring.resultOf(ketLuan)
+  const mayDelete = !modules.__RO_ACTIVE__ && SanluongMonitoring.canModify(visit, isAdmin)
+  return html`<article class="sld-card" style="border-left-color:${result.c}">
+    <div class="k-bar align-items-center">
+      <b style="color:${result.c}">${result.i} ${result.n}</b><span>📅 ${showDay(ngay)}</span>
+      ${topics.map((key) => {
+        const { i, n } = SanluongMonitoring.topicOf(key)
+        return html`<span class="badge text-bg-light">${i} ${n}</span>`
+      })}
+    </div>
+    <div class="k-lines">${noiDung}</div>
+    ${deXuat ? html`<div class="k-lines text-warning-emphasis">→ ${deXuat}</div>` : nothing}
+    ${photos.length ? html`<div class="d-flex flex-wrap gap-2">${thumbnails(photos)}</div>` : nothing}
+    <div class="k-bar align-items-center">
+      <small class="text-secondary">👤 ${createdByName}${gps ? ` · 📍 ${gps.lat}, ${gps.lng}` : ''}</small>
+      ${
+        mayDelete
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger p-0 k-push"
+              @click=${() => SlGiamSat.del(visit.id)}
+            >
+              🗑 Xoá
+            </button>`
+          : nothing
+      }
+    </div>
+  </article>`
+}
+
+function form(lot: DossierRecord, state: State) {
+  const { draft, topics, photos, unsent, uploading, place } = state
+  const quiet = 'btn btn-outline-secondary'
+  const resend = () => upload(lot, state, unsent.splice(0))
+  return html`<h3 class="h5">📝 Biên bản đi lô</h3>
+    <div class="row g-3">
+      ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date' })}
+      <div class="col-6 col-md-4">
+        <label class="form-label" for="gs_ketLuan">Kết luận</label>
+        <select
+          class="form-select"
+          id="gs_ketLuan"
+          @change=${({ target }: Event) => (draft.gs_ketLuan = (target as HTMLSelectElement).value)}
+        >
+          ${Object.entries(SanluongMonitoring.results()).map(
+            ([key, { i, n }]) => html`<option value=${key} ?selected=${key === draft.gs_ketLuan}>${i} ${n}</option>`,
+          )}
+        </select>
+      </div>
+      <div class="col-12" role="group" aria-label="Nội dung đã kiểm tra">
+        <span class="form-label d-block">Nội dung đã kiểm tra</span>
+        <div class="d-flex flex-wrap gap-2">
+          ${SanluongMonitoring.topics().map(
+            ({ k, i, n }) =>
+              html`<button
+                type="button"
+                class=${topics.has(k) ? 'btn btn-outline-secondary active' : quiet}
+                aria-pressed=${topics.has(k)}
+                @click=${() => SlGiamSat.pick(k)}
+              >
+                ${i} ${n}
+              </button>`,
+          )}
+        </div>
+      </div>
+      ${draftField(draft, { id: 'gs_noiDung', label: 'Ghi nhận tại vườn (*)', rows: 3, hint: 'Mô tả những gì thấy tại lô…' })}
+      ${draftField(draft, { id: 'gs_deXuat', label: 'Đề xuất xử lý', rows: 2 })}
+      <div class="col-12">
+        <span class="form-label d-block">Ảnh hiện trường</span>
+        <div class="k-bar align-items-center">
+          <button
+            type="button"
+            class=${quiet}
+            ?disabled=${uploading}
+            @click=${() => document.getElementById('gs_file')?.click()}
+          >
+            📷 Thêm ảnh
+          </button>
+          <input
+            type="file"
+            id="gs_file"
+            accept="image/*"
+            capture="environment"
+            multiple
+            hidden
+            aria-label="Ảnh hiện trường"
+            @change=${({ target }: Event) => SlGiamSat.photo(target as HTMLInputElement)}
+          />
+          <button type="button" class=${quiet} @click=${() => SlGiamSat.gps()}>📍 Lấy toạ độ</button>
+          <span id="gs_gps" role="status">${place}</span>
+        </div>
+        <div class="d-flex flex-wrap align-items-center gap-2 mt-2" id="gs_thumbs">
+          ${thumbnails(photos)} ${uploading ? 'đang tải ảnh…' : nothing}
+          ${
+            unsent.length && !uploading
+              ? html`<button type="button" class="btn btn-outline-danger" @click=${resend}>
+                  ↻ Gửi lại ${unsent.length} ảnh
+                </button>`
+              : nothing
+          }
+        </div>
+      </div>
+    </div>
+    <div class="k-bar mt-3">
+      ${busyButton('💾 Lưu biên bản', () => SlGiamSat.save(), { id: 'gs_save', disabled: uploading })}
+      <button type="button" class=${quiet} @click=${() => SlGiamSat.cancel()}>Hủy</button>
+    </div>`
+}
+
+publish({ SlGiamSat })
