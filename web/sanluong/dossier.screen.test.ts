@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openDialog } from '#components/dialog'
 import { drawNow } from '#components/screens'
 import { SanluongDossier } from './dossier'
@@ -11,6 +11,7 @@ const bodyText = () => {
   return document.getElementById('sldBody')!.textContent!.trim()
 }
 const tick = () => new Promise((done) => setTimeout(done))
+beforeEach(() => document.body.replaceChildren()) // dialogs that others left open
 afterEach(() => SanluongDossier.close())
 
 SanluongDossier.init({ getLos: () => ['A1', 'B1'].map((id) => ({ id, idvc_danhmuc_lo: id })) })
