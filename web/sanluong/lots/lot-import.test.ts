@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
 import { _asOfFrom, _mapHeader } from './core/lot-inventory'
-import { _hid } from './core/lot-key'
+import { _hid } from '#sanluong/core/lot-key'
 import { SanluongLoImport } from './lot-import'
 import { ALLDOIS, LOS, refill, TOS } from '#sanluong/page'
 

@@ -1,6 +1,6 @@
 // Visits to the lot, as a tab of its dossier.
 import { SanluongDossier } from '#sanluong/dossier'
-import { SanluongMonitoring } from '#sanluong/visits'
+import { SanluongMonitoring } from '#sanluong/visits/visits'
 
 SanluongDossier.register({
   id: 'giamsat',
@@ -9,7 +9,7 @@ SanluongDossier.register({
   order: 6,
   badge: ({ code }) => SanluongMonitoring.loaded(code)?.length || '',
   ahead: ({ code }) => SanluongMonitoring.load(code),
-  render: async (lot, context) => (await import('#sanluong/visits/tab')).render(lot, context),
+  render: async (lot, context) => (await import('#sanluong/visits/visits-tab')).render(lot, context),
   events: async ({ code }) =>
     (await SanluongMonitoring.load(code)).map(({ ngay, ketLuan, topics, noiDung, createdByName }) => ({
       day: ngay,

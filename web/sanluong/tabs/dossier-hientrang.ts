@@ -1,5 +1,5 @@
 // The lot's condition at each inventory, as a tab of its dossier.
-import { SanluongCondition } from '#sanluong/conditions'
+import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { SanluongDossier } from '#sanluong/dossier'
 import { showNumber } from '#utils/numbers'
 
@@ -10,7 +10,7 @@ SanluongDossier.register({
   order: 3,
   badge: ({ code }) => SanluongCondition.loaded(code)?.length || '',
   ahead: ({ code }) => SanluongCondition.load(code),
-  render: async (lot, context) => (await import('#sanluong/conditions/tab')).render(lot, context),
+  render: async (lot, context) => (await import('#sanluong/conditions/conditions-tab')).render(lot, context),
   events: async ({ code }) =>
     (await SanluongCondition.load(code)).map((period) => ({
       day: period.asOf,

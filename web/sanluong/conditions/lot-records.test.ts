@@ -8,7 +8,7 @@ import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
 import { publish } from '#utils/modules'
 import { SanluongCondition } from './conditions'
-import { SanluongMonitoring } from './visits'
+import { SanluongMonitoring } from '#sanluong/visits/visits'
 
 const lots = {
   'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', idphongban: 'VA' },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LotCondition } from '#records/lot-conditions'
-import { changes, check, diffRec, fieldsOf, mapFigures } from './conditions'
+import { changes, check, diffRec, fieldsOf, mapFigures } from './condition-rules'
 
 const period = (asOf: string, more: Partial<LotCondition>) => ({ asOf, ...more }) as LotCondition
 

@@ -4,10 +4,10 @@ import { attachFile, pathPart, removeFile } from '#utils/attachments'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import type { GardenContext } from './context'
-import { _loKeyOf } from './core/lot-key'
-import { keptByLot } from './kept-by-lot'
-import type { Row } from './page'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keptByLot } from '#sanluong/kept-by-lot'
+import type { Row } from '#sanluong/page'
 
 export type StoredDocument = Row<LotDocument>
 

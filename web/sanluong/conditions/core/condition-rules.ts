@@ -3,7 +3,7 @@ import type { GardenMap } from '#records/garden-map'
 import type { LotCondition } from '#records/lot-conditions'
 import { addMonths } from '#utils/dates'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
-import { _loKeyOf } from './lot-key'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 
 export const GROUPS = ['slcc', 'slchuac', 'slk1', 'slk2'] as const
 export const TREES = [...GROUPS, 'caykk'] as const

@@ -6,7 +6,7 @@ import { isDay, showDay, today } from '#utils/dates'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import type { GardenContext } from './context'
+import type { GardenContext } from '#sanluong/context'
 import {
   changes,
   check,
@@ -17,10 +17,10 @@ import {
   mapFigures,
   sumFault,
   WATCH,
-} from './core/conditions'
-import { _hid, _loKeyOf } from './core/lot-key'
-import { keptByLot } from './kept-by-lot'
-import type { Row } from './page'
+} from './core/condition-rules'
+import { _hid, _loKeyOf } from '#sanluong/core/lot-key'
+import { keptByLot } from '#sanluong/kept-by-lot'
+import type { Row } from '#sanluong/page'
 
 export type Period = Row<LotCondition>
 
