@@ -2,8 +2,8 @@
 import type { Backend } from '#backend/services'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { wholeNumber } from '#sanxuat/core/bales'
-import { baleLines, lotsOfTanks } from '#sanxuat/core/tank-lots'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { onWrite } from './index'
 
 type Held = Record<string, number | string>

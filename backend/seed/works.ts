@@ -17,10 +17,10 @@ import {
   type ShiftSchedule,
   shiftScheduleId,
 } from '#records/shift-schedules'
-import { balesByTrolley } from '#sanxuat/core/bales'
+import { balesByTrolley } from '#sanxuat/bales/core/bales'
 import { timeAfter } from '#sanxuat/core/clock'
-import { pushedOut } from '#sanxuat/core/campaign-oven'
-import { exitShift, planDays } from '#sanxuat/core/trolley-shift'
+import { pushedOut } from '#sanxuat/campaigns/core/campaign-oven'
+import { exitShift, planDays } from '#sanxuat/drying/core/trolley-shift'
 import {
   absoluteMinutes,
   addDays,

@@ -1,6 +1,6 @@
 // `eudrFinishedLots`: a numbered quantity of baled rubber, or a storage tank of centrifuged latex, that leaves the
 // factory as one unit. Factory, traceability and laboratory write it; some fields exist under two names: read them
-// through `sanxuat/core/finished-lots`. Days are texts `YYYY-MM-DD`.
+// through `sanxuat/lots/core/finished-lots`. Days are texts `YYYY-MM-DD`.
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'

@@ -124,7 +124,7 @@ export interface DryingStage extends StageEntry<StageParams & { trolleyDrying?: 
     Partial<Record<'ovenStartTime' | 'ovenReadyTime' | 'productionEndTime' | 'ovenShutdownTime', string>>
   >
   tempLog?: TemperatureRow[]
-  /** Older records keep it in `params`; read it with `dryingTrolleys` of `sanxuat/core/line-days`. */
+  /** Older records keep it in `params`; read it with `dryingTrolleys` of `sanxuat/lines/core/line-days`. */
   trolleyDrying?: DryingTrolley[]
   /** The record whose trolleys were still in the oven when this one began. */
   overnightFrom?: { recordId: string; [more: string]: unknown } | null

@@ -16,7 +16,7 @@ export interface QualityTest {
   batchId: string
   batchNo: string
   sampleType: string
-  /** Every reading of one of the two sets in `sanxuat/core/quality-tests`; null: not tested. */
+  /** Every reading of one of the two sets in `sanxuat/quality/core/quality-readings`; null: not tested. */
   testResults: Record<string, number | null>
   /** The tester's verdict. */
   passed: boolean

@@ -1,14 +1,20 @@
 // The factory's rules under the page-wide names by which other modules, the page and the console call them.
 import { minutesOf, showMinutes, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { balesByTrolley, balesLeft, balesOf, compartmentBales, packLines } from './core/bales'
+import { balesByTrolley, balesLeft, balesOf, compartmentBales, packLines } from './bales/core/bales'
 import { dayNumber, dayOfNumber, secondsOf, timeAfter } from './core/clock'
-import { campaignSpan, countingExitDay, fixExitDays, latestExit, mainCampaign } from './core/line-days'
-import { packingExitDay, productionDay } from './core/line-days'
-import { burnerStatistics, heatSummary, nearestIndex, nearestTemperatures, temperaturePoints } from './core/oven-log'
-import { temperatureSteps, temperatureTimeline } from './core/oven-log'
-import { isShiftOver, scheduleEnd, shiftAt, type ShiftWindow, windowAt } from './core/shifts'
-import { availableTroughs, blockedClears, laterStep, savedRollings, troughRanges } from './core/troughs'
+import { campaignSpan, countingExitDay, fixExitDays, latestExit, mainCampaign } from './lines/core/line-days'
+import { packingExitDay, productionDay } from './lines/core/line-days'
+import {
+  burnerStatistics,
+  heatSummary,
+  nearestIndex,
+  nearestTemperatures,
+  temperaturePoints,
+} from './drying/core/oven-log'
+import { temperatureSteps, temperatureTimeline } from './drying/core/oven-log'
+import { isShiftOver, scheduleEnd, shiftAt, type ShiftWindow, windowAt } from './shifts/core/shifts'
+import { availableTroughs, blockedClears, laterStep, savedRollings, troughRanges } from './rolling/core/troughs'
 
 const names = {
   // ---- clock and days

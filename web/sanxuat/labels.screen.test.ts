@@ -1,9 +1,9 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { actionBadge, deliveryAge, limitsPanel, teamColour } from './labels'
-import { addedPackages, firstLotField, lotPlanTable } from './lot-plan'
+import { addedPackages, firstLotField, lotPlanTable } from './lots/lot-plan'
 import { TCCSSpecs } from './standards'
-import { markOtherDay, splitText } from './troughs'
+import { markOtherDay, splitText } from './rolling/trough-choices'
 
 function textOf(template: unknown) {
   const box = document.createElement('div')

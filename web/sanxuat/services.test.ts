@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { BatchProcessor } from './batch-processor'
-import { LineRecordProcessor } from './line-record-processor'
+import { BatchProcessor } from './batches/batch-processor'
+import { LineRecordProcessor } from './lines/line-record-processor'
 
 const user = { id: 'u1', hoTen: 'Nguyễn Thị Ca' }
 const taodong = (...numbers: number[]) => ({ taodong: { params: { channels: numbers.map((muong) => ({ muong })) } } })

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
 import { deliveryAge, limitsPanel, recordHead, teamColour, waitingTanks } from '#sanxuat/labels'
-import { firstLotField, lotPlanTable } from '#sanxuat/lot-plan'
+import { firstLotField, lotPlanTable } from '#sanxuat/lots/lot-plan'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
-import { splitText, troughOptions } from '#sanxuat/troughs'
+import { splitText, troughOptions } from '#sanxuat/rolling/trough-choices'
 
 const plan = {
   topUps: [{ lot: { batchNM: '120' }, cur: 30, add: 50, newBales: 80 }],

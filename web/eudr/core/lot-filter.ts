@@ -1,8 +1,8 @@
 // Which finished lots the book shows, in which order, and how they are exported.
 import type { FinishedLot } from '#records/finished-lots'
 import { csvCell, matches } from '#utils/text'
-import { lotNumber } from '#sanxuat/core/finished-lots'
-import { wholeNumber } from '#sanxuat/core/bales'
+import { lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
 
 export interface LotFilter {
   from: string

@@ -1,7 +1,7 @@
 // Numbers of new lots and how typed bales are spread: incomplete lots of the same kind are filled up, the rest makes new
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
-import { wholeNumber } from '#sanxuat/core/bales'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 

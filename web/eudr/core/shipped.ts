@@ -2,7 +2,7 @@
 // and what was shipped by hand. Nothing is read or written here.
 import type { Container, LotEntry } from '#records/containers'
 import type { FinishedLot, Shipment } from '#records/finished-lots'
-import { lotBales, lotWeight } from '#sanxuat/core/finished-lots'
+import { lotBales, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { round, showNumber } from '#utils/numbers'
 
 export type ShippedLot = Pick<

@@ -10,8 +10,8 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
-import { lotCode } from '#sanxuat/core/finished-lots'
-import { unbinLot } from '#sanxuat/lot-restore'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { unbinLot } from '#sanxuat/lots/lot-restore'
 import {
   answered,
   collection,

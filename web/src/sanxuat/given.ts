@@ -6,8 +6,8 @@ import { loadFactoryManagers } from '#sanxuat/organisation'
 import { loadOverrides } from '#sanxuat/standards'
 import '#sanxuat/stages'
 import '#sanxuat/time-masks'
-import './finished-lots'
-import './process-chain'
+import '#sanxuat/lots/ways-to-lots'
+import '#sanxuat/processing/process-chain-bar'
 import { redraw } from '#components/screens'
 
 export const readOverrides = () => loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))

@@ -18,13 +18,13 @@ import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { applyTabPermissions, followRights, initFactorySelector, startFrame } from './frame'
-import { tabs } from './tabs'
+import { SCREENS, tabs } from './tabs'
 import './offline-store'
 
 // Modules that several tabs call by name; each file imports one, or a group of them.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
-const tabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+const tabFiles = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
 
 // Code comes while the person is being recognised, also that of the tab that a link names. What fails is said later.
 const names = import('./given')

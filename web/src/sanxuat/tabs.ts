@@ -1,5 +1,6 @@
-// The tabs of the factory page. Each is a file `tabs/KEY.ts`; one without a file is not offered. Links and other modules
-// name a tab by its position, so a new one goes to the end.
+// The tabs of the factory page. The screen of each is the file that `SCREENS` below names, or `tabs/KEY.ts`; a tab without
+// one is not offered. Links and other modules name a tab by its position, so a new one goes to the end.
+import { tabFiles } from '#components/screens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { modules } from '#utils/modules'
 
@@ -27,3 +28,14 @@ export const tabs: readonly FactoryTab[] = [
   { key: 'lytam', icon: '🌀', label: 'Ly tâm', here: () => !blockRubber() },
   { key: 'vattu', icon: '🧴', label: 'Vật tư', here: () => !!modules._isVALT?.() },
 ]
+
+/** Where the tabs' screens lie, beside the rules and prints of their subject. */
+export const SCREENS = tabFiles({
+  giaonhan: () => import('#sanxuat/deliveries/delivery-tab'),
+  tiepnhan: () => import('#sanxuat/reception/reception-tab'),
+  mes: () => import('#sanxuat/processing/processing-tab'),
+  kho: () => import('#sanxuat/warehouse/warehouse-tab'),
+  kcs: () => import('#sanxuat/quality/quality-tab'),
+  donggoi: () => import('#sanxuat/lots/finished-lot-tab'),
+  vuon: () => import('#sanxuat/gardens/garden-tab'),
+})

@@ -5,7 +5,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { BaleType } from '#records/packaging'
-import { lotDay } from '#sanxuat/core/finished-lots'
+import { lotDay } from '#sanxuat/lots/core/finished-lots'
 import {
   _effectiveChecksForGrade,
   type Checks,

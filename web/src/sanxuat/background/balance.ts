@@ -1,5 +1,5 @@
 // Trolleys, dry rubber and bales of the tanks, which lot planning, simulators and the console call by name.
-import '#src/sanxuat/balance/closing'
-import '#src/sanxuat/balance/exits'
-import '#src/sanxuat/balance/tanks'
-import '#src/sanxuat/compartment/counts'
+import '#sanxuat/bales/bale-closing'
+import '#sanxuat/bales/trolley-exits'
+import '#sanxuat/bales/day-tanks'
+import '#sanxuat/compartments/compartment-counts'

@@ -1,2 +1,2 @@
 // The finished-lot book, which lot cards and sheets of other tabs call by name.
-import '#src/sanxuat/lots/module'
+import '#sanxuat/lots/lot-book-module'

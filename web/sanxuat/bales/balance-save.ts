@@ -1,0 +1,265 @@
+// What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { readTyped } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import type { ExtraBales } from '#records/production-stages'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { hasLeft, splitKey, withoutShift } from '#sanxuat/bales/core/tank-balance'
+import { expectedTrolleys } from '#sanxuat/bales/core/tank-trolleys'
+import { SxPerm } from '#sanxuat/perm'
+import { countedNow } from '#sanxuat/timeline'
+import { mes } from '#sanxuat/processing/processing-state'
+import { db, deleteField, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek } from './day-tanks'
+
+const place = (id: string) => doc(db, PRODUCTION_BATCHES, id)
+
+function mayCount() {
+  if (SxPerm.guard('mes', 'edit', 'epbanh')) return true
+  redraw()
+  return false
+}
+
+/** False: it was refused, and `failed` told why. */
+async function write(id: string, fields: readonly [string | FieldPath, unknown][], failed: string): Promise<boolean> {
+  const [first, ...more] = [...fields, ['updatedAt', serverTimestamp()] as const]
+  try {
+    const sent = await whenSaved(updateDoc(place(id), first![0] as string, first![1], ...more.flat()))
+    if (!sent) notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+    await tankChanged(id)
+    return true
+  } catch (error) {
+    console.error('[balance]', error)
+    notify(`${failed}${reasonOf(error)}`, 'error')
+    return false
+  } finally {
+    redraw()
+  }
+}
+
+/** Null for an empty field, undefined for what is no number of bales. */
+export function balesIn(text: string): number | null | undefined {
+  if (!text.trim()) return null
+  const bales = readTyped(text, { decimals: 0 })
+  if (bales !== null && bales >= 0 && Number.isInteger(bales)) return bales
+  notify(`"${text.trim()}" không phải là số bành.`, 'error')
+  return undefined
+}
+
+// ---- counts
+
+/** An empty text takes the count of the shift away; 0 is a count. */
+export async function saveHoBanhCa(id: string, key: string, text: string): Promise<boolean> {
+  if (!mayCount()) return false
+  const bales = balesIn(text)
+  if (bales === undefined) return false
+  const { day, code } = splitKey(key)
+  const fields: [FieldPath | string, unknown][] = [
+    [new FieldPath('soBanhByCa', key), bales ?? deleteField()],
+    [new FieldPath('soBanhByCaGhi', key), bales === null ? deleteField() : countedNow()],
+    ['updatedBy', modules.currentUser?.id ?? null],
+  ]
+  // The same shift in an older count without a day.
+  if (day && code)
+    for (const map of ['soBanhByCa', 'soBanhByCaGhi']) fields.push([new FieldPath(map, code), deleteField()])
+  const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ')
+  if (saved) void modules._bcGhiSuaSauChot?.([key])
+  return saved
+}
+
+/** The total that was counted without day and shift, in older records. */
+export async function saveHoBanh(id: string, text: string): Promise<boolean> {
+  if (!mayCount()) return false
+  const bales = balesIn(text)
+  if (bales === undefined) return false
+  return write(id, [['soBanhThucTe', bales ?? deleteField()]], 'Lỗi lưu số bành: ')
+}
+
+export async function _hoClearManualBanh(id: string) {
+  if (!mayCount()) return
+  const batch = tankOf(id)
+  if (!batch) return notify('Không tìm thấy hồ', 'error')
+  const total = Number.parseInt(String(batch.soBanhThucTe ?? ''), 10)
+  if (Number.isNaN(total)) return notify('Hồ không có số bành nhập tay', 'info')
+  const counts = Object.keys(batch.soBanhByCa ?? {}).length
+  const after = counts
+    ? `Hồ vẫn còn ${counts} ô bành theo ca — thành phẩm sẽ tính theo các ô đó.`
+    : 'Hồ CHƯA có bành theo ca nào → sau khi xoá, hồ về trạng thái "đang chế biến" cho tới khi ca nhập bành.'
+  const question = `XOÁ số bành nhập tay của hồ ${batch.batchNo || id}: ${total} bành.
+
+Số này không gắn ngày/ca nên không truy được ai nhập lúc nào.
+${after}
+
+Tiếp tục?`
+  if (!(await showConfirm(question))) return
+  const cleared = { at: new Date().toISOString(), by: modules.currentUser?.id ?? null, value: total }
+  const saved = await write(
+    id,
+    [
+      ['soBanhThucTe', deleteField()],
+      ['soBanhManualCleared', cleared],
+    ],
+    'Lỗi xoá số bành nhập tay: ',
+  )
+  if (saved) notify(`Đã xoá số bành nhập tay (${total}) của hồ ${tankName(batch)}`, 'success')
+}
+
+export const saveHoBaleType = async (id: string, type: string) =>
+  mayCount() && write(id, [['baleTypeId', type]], 'Lỗi lưu loại bành: ')
+
+// ---- bales of other grades
+
+const isSame = (one: ExtraBales | undefined, other: ExtraBales) =>
+  !!one &&
+  (['key', 'grade', 'baleTypeId', 'luc', 'boiId'] as const).every(
+    (name) => (one[name] || '') === (other[name] || ''),
+  ) &&
+  wholeNumber(one.count) === wholeNumber(other.count)
+
+/** Where the line stands now that the page showed as number `at`; −1 after a change by somebody else. */
+export const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
+  isSame(lines[at], line) ? at : lines.findIndex((one) => isSame(one, line))
+
+/** One after the other: the next change begins with what the last one left. */
+const turns = new Map<string, Promise<unknown>>()
+
+/** The change is made on the list as it is stored at that moment. */
+function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales[]): Promise<boolean> {
+  const mine = (turns.get(id) ?? Promise.resolve()).then(async () => {
+    try {
+      const hoBanhExtra = await runTransaction(db, async (transaction) => {
+        const stored = (await transaction.get(place(id))).data() as ProductionBatch | undefined
+        if (!stored || stored.deletedAt) throw new Error('Hồ này vừa bị xóa.')
+        const lines = change([...(stored.hoBanhExtra ?? [])])
+        transaction.update(place(id), { hoBanhExtra: lines, updatedAt: serverTimestamp() })
+        return lines
+      })
+      // What a transaction wrote comes back a moment later.
+      Object.assign(tankOf(id) ?? {}, { hoBanhExtra })
+      return true
+    } catch (error) {
+      console.error('[balance]', error)
+      notify(`Lỗi lưu cấp hạng khác: ${reasonOf(error)}`, 'error')
+      return false
+    } finally {
+      redraw()
+    }
+  })
+  turns.set(id, mine)
+  return mine
+}
+
+/** What became of a line that somebody still sees as it was: the page is drawn a moment after the write. */
+const later = new WeakMap<ExtraBales, ExtraBales>()
+
+async function changeLine(id: string, line: ExtraBales, at: number, change: Partial<ExtraBales> | null) {
+  let [known, next]: (ExtraBales | undefined)[] = [line]
+  const saved = await _saveHoExtraArr(id, (lines) => {
+    for (known = line; later.has(known);) known = later.get(known)!
+    const now = placeOf(lines, known, at)
+    if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
+    next = change ? { ...lines[now]!, ...change } : undefined
+    lines.splice(now, 1, ...(next ? [next] : []))
+    return lines
+  })
+  if (saved && next) later.set(known!, next)
+  return saved
+}
+
+export async function addHoExtra(id: string) {
+  if (!mayCount()) return
+  const { groups } = groupsOf(tanksOfWeek()[id] ?? { thungs: {}, muongThung: {} })
+  const key = groups.filter(({ day }) => day === mes.date).at(-1)?.key ?? groups.at(-1)?.key ?? ''
+  await _saveHoExtraArr(id, (lines) => [...lines, { key, baleTypeId: '', count: 0, ...countedNow() }])
+}
+
+export type ExtraField = 'key' | 'grade' | 'baleTypeId' | 'count'
+
+/** False: nothing was saved. */
+export async function saveHoExtra(id: string, at: number, field: ExtraField, typed: string): Promise<boolean> {
+  if (!mayCount()) return false
+  const line = tankOf(id)?.hoBanhExtra?.[at]
+  if (!line) return false
+  const value = field === 'count' ? (balesIn(typed) ?? (typed.trim() ? undefined : 0)) : typed
+  if (value === undefined) return false
+  const next = { ...line, [field]: value }
+  if (wholeNumber(next.count) > 0 && !next.key) {
+    notify('Chọn NGÀY · CA ép ra số bành này trước (ô viền đỏ đầu dòng), rồi mới nhập số bành.', 'error')
+    redraw()
+    return false
+  }
+  const saved = await changeLine(id, line, at, { [field]: value, ...countedNow() })
+  const keys = [...new Set([line.key, next.key])].filter(Boolean)
+  if (saved && keys.length) void modules._bcGhiSuaSauChot?.(keys)
+  return saved
+}
+
+export async function delHoExtra(id: string, at: number) {
+  if (!mayCount()) return
+  const line = tankOf(id)?.hoBanhExtra?.[at]
+  if (!line) return
+  if ((await changeLine(id, line, at, null)) && line.key) void modules._bcGhiSuaSauChot?.([line.key])
+}
+
+// ---- closing
+
+export async function saveHoChot(id: string, close: boolean) {
+  if (!mayCount()) return
+  const batch = tankOf(id)
+  if (!batch) return notify('Không tìm thấy hồ', 'error')
+  if (!close) {
+    const reopened = [
+      ['hoChot', deleteField()],
+      ['hoChotAt', deleteField()],
+    ] as const
+    if (await write(id, [...reopened] as [string, unknown][], 'Lỗi chốt hồ: ')) notify('🔓 Đã mở khóa hồ', 'success')
+    return
+  }
+  const lost = withoutShift(batch.hoBanhExtra)
+  if (lost) {
+    notify(
+      `Chưa chốt được: ${lost} dòng "Cấp hạng khác" chưa chọn NGÀY · CA (ô viền đỏ). Chọn ngày·ca cho từng dòng rồi chốt lại.`,
+      'error',
+    )
+    return redraw()
+  }
+  const tank = tanksOfWeek()[id]
+  const expected = tank ? expectedTrolleys(tank) : 0
+  const out = Object.values(tank?.thungs ?? {}).filter((trolley) => hasLeft(trolley, '')).length
+  const early = `⚠ Hồ mới ra lò ${out}/${expected} thùng, chưa đủ.\nVẫn CHỐT cân đối hồ này?`
+  if (out < expected && !(await showConfirm(early))) return
+  const type = batch.baleTypeId ? undefined : _defaultBT(_hoBalCfg.baleTypes)
+  if (!batch.baleTypeId && !type)
+    return notify('Chưa có danh mục loại bành — vào Quản Trị khai báo trước khi chốt hồ.', 'error')
+  const fields: [string, unknown][] = [
+    ['hoChot', true],
+    ['hoChotAt', serverTimestamp()],
+    ['hoChotBy', modules.currentUser?.email ?? ''],
+    ...(type ? [['baleTypeId', type.id] as [string, unknown]] : []),
+  ]
+  if (!(await write(id, fields, 'Lỗi chốt hồ: '))) return
+  const fixed = type
+    ? ` · ghi loại bành: ${type.name || type.code || ''} (${Number(type.baleWeight) || 0}kg)`.replace('.', ',')
+    : ''
+  notify(`🔒 Đã chốt hồ${fixed}`, 'success')
+}
+
+const names = {
+  saveHoBanhCa,
+  saveHoBanh,
+  _hoClearManualBanh,
+  saveHoBaleType,
+  addHoExtra,
+  saveHoExtra,
+  delHoExtra,
+  saveHoChot,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,79 @@
+import { html } from 'lit-html'
+import { afterAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, forget, show } from '#components/screens'
+import type { ShiftSchedule } from '#records/shift-schedules'
+import '#sanxuat/page'
+import { mes } from '#sanxuat/processing/processing-state'
+import { lists, TabMES } from '#sanxuat/processing/processing'
+import { addDays, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import './bale-closing'
+import { open } from './balance-cards'
+import { saveHoBanhCa } from './balance-save'
+
+const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
+afterAll(() => {
+  for (const list of Object.values(lists)) list?.stop()
+  forget('closing')
+  mes.date = ''
+  publish(before)
+})
+
+test('a past day closes with its last count, and later changes stand in its history', async () => {
+  const day = addDays(today(), -2)
+  const key = `${day}|1`
+  const batch = { factory: 'A1', batchNo: 'H1', date: addDays(day, -1), createdAt: new Date(), processStage: 'taodong' }
+  const trolley = { trolleyNo: 1, muongNos: [1], dateIn: day, timeIn: '07:00', timeOut: '11:00' }
+  const closed = { banhDaChot: true, banhChotLuc: `${day}T06:30:00+07:00`, lichSu: [{ hanh: 'du', luc: 'x' }] }
+  const { documents } = await withBackend({
+    'productionBatches/h': batch,
+    'productionLineRecords/r': {
+      factory: 'A1',
+      productionLine: 'MN1',
+      date: day,
+      taodongDate: addDays(day, -1),
+      linkedBatches: [{ batchId: 'h', batchNo: 'H1', muongs: [1] }],
+      stageData: { say: { trolleyDrying: [trolley] } },
+    },
+    [`shiftSchedules/A1_${day}`]: {
+      lineSchedules: { muNuoc: [{ code: '1', name: 'Ca 1', startTime: '06:00', endTime: '14:00' }] },
+      banhChot: { muNuoc: { 0: closed } },
+    },
+  })
+  const stored = () => documents.get<ShiftSchedule>(`shiftSchedules/A1_${day}`)!
+  publish({ currentFactory: 'A1', currentUser: { id: 'xem', role: 'user' } })
+  modules._invalidateSchedDoc?.()
+  document.body.innerHTML = '<div id="closing"></div>'
+  TabMES.initWorkspaceTabs()
+  mes.date = day
+  await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords()])
+  show('closing', () => html`<div id="banhChotStrip"></div>`)
+  await open()
+  const text = () => {
+    drawNow()
+    return document.getElementById('closing')!.textContent.replace(/\s+/g, ' ')
+  }
+  await vi.waitFor(() => expect(text()).toContain('thiếu: Hồ H1'))
+  expect(stored()).not.toHaveProperty('banhChotNgay') // who may not count only looks
+
+  publish({ currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
+  await saveHoBanhCa('h', key, '0')
+  await vi.waitFor(
+    () => {
+      expect(text()).toContain('✓ Ngày đã đủ số (1 ca)')
+      expect(stored().banhChotNgay?.muNuoc).toMatchObject({ du: true, caCanChot: ['1'], caDaChot: ['1'] })
+    },
+    { timeout: 30_000 }, // a page that wrote the day just before waits 20 seconds
+  )
+  expect(stored().banhChot!.muNuoc).toMatchObject({
+    0: closed,
+    1: { banhDaChot: true, soBanhLucChot: 0, soThungLucChot: 1, lichSu: [{ hanh: 'du' }] },
+  })
+  expect(stored().lineSchedules!.muNuoc).toHaveLength(1)
+
+  await saveHoBanhCa('h', key, '12')
+  await vi.waitFor(() =>
+    expect(stored().banhChot!.muNuoc![1]!.lichSu).toMatchObject([{ hanh: 'du' }, { hanh: 'sua_sau_du', khoa: key }]),
+  )
+})

@@ -1,0 +1,209 @@
+// The tanks around the day in view with their trolleys, and what their balance is reckoned from: the dry rubber of the
+// blending tanks, the types of bales, the grades, and how much may be lost.
+import { redraw } from '#components/screens'
+import { BLENDING } from '#records/blending'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { highestLoss } from '#sanxuat/compartments/compartment-balance'
+import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
+import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
+import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
+import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
+import { daySheets, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { type Grade, loadGrades } from '#sanxuat/lots/factory-lots'
+import { batches, lineRecords, mes, mesTankData } from '#sanxuat/processing/processing-state'
+import { TabMES } from '#sanxuat/processing/processing'
+import { addDays } from '#utils/dates'
+import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { readNumber } from '#utils/numbers'
+import { pressedBy } from './trolley-exits'
+
+// ---- the sheets of a week
+
+const DAYS = 7
+/** Read once for a day: it only adds what the lists that follow the store do not reach. */
+const week = { place: '', records: [] as LineRecord[], reading: '', failed: '' }
+const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
+
+/** Are the sheets of all these days known? */
+export const weekRead = () => !!week.place && week.place === here()
+/** Older sheets could not be read: tanks may be missing. */
+export const weekFailed = () => !!week.failed && week.failed === here()
+
+/** The sheets of the day in view and of the six days before. */
+export async function _hoBalLoadWide(): Promise<void> {
+  const place = here()
+  if (!place || week.place === place || week.reading === place) return
+  week.reading = place
+  try {
+    const days = Array.from({ length: DAYS }, (_, at) => addDays(mes.date, -at))
+    const { docs } = await getDocs(
+      query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where('date', 'in', days)),
+    )
+    if (here() !== place) return
+    week.records = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
+      .filter(({ deletedAt }) => !deletedAt)
+    week.place = place
+    week.failed = ''
+  } catch (error) {
+    console.warn('[hoBalWide] nạp 7 ngày lỗi (dùng ngày đang xem):', (error as Error).message)
+    if (here() === place) week.failed = place
+  } finally {
+    if (week.reading === place) week.reading = ''
+    redraw()
+  }
+}
+
+/** The sheets of the week, each once. Those that the page follows are as they are now. */
+export function _hoLotWideRecs(): LineRecord[] {
+  const current = daySheets()
+  if (week.place !== here()) return current
+  const ids = new Set(current.map(({ id }) => id))
+  const followed = sheetsRead() ? spillDays(mes.date) : []
+  const older = week.records.filter(
+    ({ id, date, taodongDate = '' }) => !ids.has(id) && date !== mes.date && !followed.includes(taodongDate),
+  )
+  return [...current, ...older]
+}
+
+const _hoLotFindRec = (id: string) => _hoLotWideRecs().find((record) => record.id === id)
+
+// ---- tanks
+
+export const _computeHoThung = (records: readonly LineRecord[] = lineRecords) => trolleysByTank(records)
+
+let last = { records: [] as readonly LineRecord[], tanks: {} as Record<string, TankTrolleys> }
+/** A changed sheet is another object: views that are drawn again find the same tanks. */
+export function tanksOfWeek(): Record<string, TankTrolleys> {
+  const records = _hoLotWideRecs()
+  const same = records.length === last.records.length && records.every((record, at) => record === last.records[at])
+  if (!same) last = { records, tanks: trolleysByTank(records) }
+  return last.tanks
+}
+export const groupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
+
+/** Batches that the page's list does not reach; null for one that does not exist. */
+const others = new Map<string, ProductionBatch | null>()
+const reading = new Set<string>()
+
+export async function _hoLoadMissingBatch(id: string, again = false): Promise<void> {
+  if (!id || reading.has(id) || (others.has(id) && !again)) return
+  reading.add(id)
+  try {
+    const found = await getDoc(doc(db, PRODUCTION_BATCHES, id))
+    others.set(id, found.exists() ? ({ ...found.data(), id } as ProductionBatch) : null)
+    redraw()
+  } catch (error) {
+    console.warn('[hoBal] tra hồ thiếu lỗi:', (error as Error).message)
+  } finally {
+    reading.delete(id)
+  }
+}
+
+/** Null for one that was deleted; undefined while it is being read. */
+export function tankOf(id: string): ProductionBatch | null | undefined {
+  const listed = batches.find((batch) => batch.id === id)
+  if (listed) return listed
+  const other = others.get(id)
+  if (other === undefined) void _hoLoadMissingBatch(id)
+  return other?.deletedAt ? null : other
+}
+
+/** The page's list follows its own writes; a batch beside it is read again. */
+export const tankChanged = (id: string) => (others.has(id) ? _hoLoadMissingBatch(id, true) : undefined)
+
+export const tankName = ({ id, batchNo }: Pick<ProductionBatch, 'id' | 'batchNo'>) => batchNo || `#${id.slice(0, 6)}`
+
+// ---- dry rubber of the blending tanks
+
+/** Blending tanks from before there was one collection for them. */
+const OLD_TANKS = 'blendingBatches'
+const weights = new Map<string, number>()
+const weighing = new Set<string>()
+type Weighed = { inputDryKg?: unknown; totalDryWeight?: unknown } | undefined
+const dryOf = (tank: Weighed) => readNumber(tank?.inputDryKg ?? tank?.totalDryWeight) ?? 0
+
+async function _hoLoadTankDry(id: string): Promise<void> {
+  if (!id || weights.has(id) || weighing.has(id)) return
+  weighing.add(id)
+  try {
+    let tank = modules.EudrBlending?.getById(id) as Weighed
+    for (const name of [BLENDING, OLD_TANKS]) tank ??= (await getDoc(doc(db, name, id))).data()
+    weights.set(id, dryOf(tank))
+    if (weights.get(id)) redraw()
+  } catch (error) {
+    console.warn('[hoDry] tra quy khô hồ phối liệu lỗi:', (error as Error).message)
+  } finally {
+    weighing.delete(id)
+  }
+}
+
+/** Kilograms; 0 until it is known. */
+export function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
+  if (!sourceTankId) return 0
+  const today = mesTankData.find(({ id }) => id === sourceTankId)
+  if (today) return readNumber(today.totalDryWeight) ?? 0
+  if (!weights.has(sourceTankId)) void _hoLoadTankDry(sourceTankId)
+  return weights.get(sourceTankId) ?? 0
+}
+
+export const _hoQuyKhoInfo = (batch: ProductionBatch, chosen: Record<number, boolean | undefined>) =>
+  dryShare(batch, chosen, _hoTankDry(batch))
+
+// ---- settings
+
+export const _hoBalCfg = {
+  /** False until all was read; what is missing is asked for at the next opening. */
+  loaded: false,
+  get baleTypes() {
+    return catalogs.baleTypes.filter((type) => (type.status ?? 'active') === 'active' && !('deletedAt' in type))
+  },
+  grades: [] as readonly Grade[],
+  /** Percent. */
+  haoHutMax: 5,
+}
+
+export async function _loadHoBalCfg(): Promise<void> {
+  if (_hoBalCfg.loaded) return
+  const [types, grades, loss] = await Promise.allSettled([loadPackaging(), loadGrades(), highestLoss()])
+  if (grades.status === 'fulfilled') _hoBalCfg.grades = grades.value
+  if (loss.status === 'fulfilled') _hoBalCfg.haoHutMax = loss.value
+  _hoBalCfg.loaded = types.status === 'fulfilled' && loss.status === 'fulfilled' && _hoBalCfg.grades.length > 0
+  redraw()
+}
+
+/** Most rubber is pressed in bales of this weight, kg; the company's to confirm. */
+const USUAL_BALE = 33.33
+export const _defaultBT = <Type extends { baleWeight?: unknown }>(types: readonly Type[]): Type | undefined =>
+  types.find(({ baleWeight }) => Number(baleWeight) === USUAL_BALE) ?? types[0]
+
+export const _baleWeightOf = (id: string | undefined) =>
+  readNumber(catalogs.baleTypes.find((type) => type.id === id)?.baleWeight) ?? 0
+
+// ---- other days
+
+/** The tank board goes with it. */
+export const _hoGoToDay = (day: string) => (day ? TabMES.onMESDateChange(day) : undefined)
+
+const names = {
+  _hoBalLoadWide,
+  _hoLotWideRecs,
+  _hoLotFindRec,
+  _computeHoThung,
+  _hoLoadMissingBatch,
+  _hoLoadTankDry,
+  _hoTankDry,
+  _hoQuyKhoInfo,
+  _hoBalCfg,
+  _loadHoBalCfg,
+  _defaultBT,
+  _baleWeightOf,
+  _hoGoToDay,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,271 @@
+// Bales that are in no lot yet, by what is packed together: people tick the tanks, and see which lots will be made.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import type { Warehouse } from '#records/warehouses'
+import type { PackedTank, PackingGroup } from '#sanxuat/bales/core/tank-lots'
+import { _suggestNextNum, catalogs, loadWarehouses } from '#sanxuat/lots/lot-book'
+import { catalogOptions, firstLotField, lotPlanTable } from '#sanxuat/lots/lot-plan'
+import { planAutoLots } from '#sanxuat/lots/lots'
+import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { mes } from '#sanxuat/processing/processing-state'
+import { showDay, showShortDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import {
+  groupsHere,
+  groupTitle,
+  isCarried,
+  isTaken,
+  mayPack,
+  noBaleType,
+  openBalance,
+  packBales,
+} from './packing-groups'
+
+interface Choice {
+  /** Tanks that are left out this time. */
+  without: Set<string>
+  topUp: string
+  startNum: string
+  wrap: string
+  pallet: string
+  warehouse: string
+}
+/** By group. */
+const chosen = new Map<string, Choice>()
+export function choiceOf(key: string): Choice {
+  let choice = chosen.get(key)
+  if (!choice) {
+    choice = { without: new Set(), topUp: 'auto', startNum: '', wrap: '', pallet: '', warehouse: '' }
+    chosen.set(key, choice)
+  }
+  return choice
+}
+
+let warehouses: readonly Warehouse[] = []
+export async function openLotCards() {
+  warehouses = await loadWarehouses().catch((error: unknown) => {
+    console.warn('[warehouses]', error)
+    return warehouses
+  })
+}
+
+function _hoLotToggleHo(key: string, tank: string, on: boolean) {
+  const { without } = choiceOf(key)
+  if (on) without.delete(tank)
+  else without.add(tank)
+  redraw()
+}
+
+function _hoLotSelAll(key: string, on: boolean) {
+  const tanks = groupsHere().get(key)?.hos ?? []
+  choiceOf(key).without = new Set(on ? [] : tanks.map(({ id }) => id))
+  redraw()
+}
+
+const tickedOf = ({ key, hos }: PackingGroup) =>
+  hos.filter(({ id, remain }) => remain > 0 && !choiceOf(key).without.has(id))
+
+// ---- tanks
+
+const MOST_LOTS = 5
+
+function tankHint({ lots, remain }: PackedTank, ticked: boolean) {
+  if (lots.length) return `Đã xếp vào lô: ${lots.map(({ code, banh }) => `${code} (${banh} bành)`).join(', ')}`
+  if (!remain) return 'Hồ này đã xếp hết bành vào lô'
+  return ticked ? 'Bỏ tích để KHÔNG xếp hồ này lần này' : 'Tích để xếp hồ này'
+}
+
+function tankEntry(group: PackingGroup, tank: PackedTank) {
+  const { id, name, banh, out, expected, closed, packed, remain, lots, date } = tank
+  const ticked = remain > 0 && !choiceOf(group.key).without.has(id)
+  const looks = {
+    on: 'border border-success rounded px-2 py-1',
+    off: 'border rounded px-2 py-1',
+    done: 'border rounded px-2 py-1 text-secondary',
+  }
+  return html`<label
+    class=${looks[remain ? (ticked ? 'on' : 'off') : 'done']}
+    title=${tankHint(tank, ticked)}
+    data-ho=${id}
+  >
+    <input
+      type="checkbox"
+      class="form-check-input"
+      .checked=${ticked}
+      ?disabled=${!remain || !mayPack()}
+      @change=${({ target }: Event) => _hoLotToggleHo(group.key, id, (target as HTMLInputElement).checked)}
+    />
+    ${closed ? '🔒 ' : ''}${name}
+    ${isCarried(tank) ? html`<small class="text-secondary">(${showShortDay(date)})</small>` : nothing}
+    <b>${showNumber(banh)}</b> bành <span class="text-secondary">(${out}/${expected} thùng)</span>
+    ${
+      packed && remain
+        ? html`· <span class="text-success">đã xếp ${showNumber(packed)}</span> ·
+            <span style="color:var(--k-warn)">còn ${showNumber(remain)}</span>`
+        : nothing
+    }
+    ${packed && !remain ? '✅ đã xếp hết' : nothing}
+    ${
+      lots.length
+        ? html` →
+          ${lots.slice(0, MOST_LOTS).map(
+            ({ id: lot, code, banh: count }) =>
+              html`<button
+                type="button"
+                class="btn btn-link btn-sm p-0"
+                title="Mở lô ${code} — nhận ${count} bành từ hồ này"
+                @click=${(event: Event) => {
+                  event.preventDefault()
+                  void modules._hoLotGoLot?.(lot)
+                }}
+              >
+                ${code} (${count})
+              </button> `,
+          )}
+          ${lots.length > MOST_LOTS ? `+${lots.length - MOST_LOTS}` : nothing}`
+        : nothing
+    }
+  </label>`
+}
+
+// ---- a card
+
+const field = (label: string, input: unknown) =>
+  html`<label class="d-inline-flex align-items-center gap-2">${label} ${input}</label>`
+
+function select(label: string, options: unknown, choose: (value: string) => unknown) {
+  const change = ({ target }: Event) => {
+    choose((target as HTMLSelectElement).value)
+    redraw()
+  }
+  return html`<select class="form-select form-select-sm w-auto" aria-label=${label} @change=${change}>
+    ${options}
+  </select>`
+}
+
+function planOf(group: PackingGroup, bales: number) {
+  const { topUp, startNum } = choiceOf(group.key)
+  return planAutoLots({
+    soBanh: bales,
+    product: group.grade,
+    materialSource: group.source,
+    baleTypeId: group.baleTypeId,
+    productionLine: group.line,
+    topUpMode: topUp,
+    startNum,
+  })
+}
+
+function packing(group: PackingGroup) {
+  const choice = choiceOf(group.key)
+  const ticked = tickedOf(group)
+  const bales = ticked.reduce((sum, { remain }) => sum + remain, 0)
+  if (!bales) return html`<span class="text-secondary">Tích hồ cần xếp để xem kế hoạch lô.</span>`
+  const plan = planOf(group, bales)
+  if (!plan.cap) return noBaleType()
+  const taken = plan.newLots.map(({ nm }) => nm).filter((number) => isTaken(group, number))
+  const next = _suggestNextNum(group.grade, group.source)
+  const below = plan.newLots.length > 0 && !!choice.startNum && !taken.length && Number(choice.startNum) < Number(next)
+  const wrong = taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
+  const open = plan.incompletesAll ?? []
+  const lots = plan.topUps.length + plan.newLots.length
+  async function make() {
+    // Bales that wait longest go first.
+    const inOrder = [...ticked].sort((one, other) => (one.date < other.date ? -1 : one.date > other.date ? 1 : 0))
+    const from = inOrder.map(({ id, remain }) => ({ tank: id, bales: remain }))
+    const { topUp: topUpMode, startNum, wrap: wrapTypeId, pallet: palletTypeId, warehouse: warehouseId } = choice
+    if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId }))) return
+    Object.assign(choice, { startNum: '', topUp: 'auto' })
+    redraw()
+  }
+  return html`<div class="d-flex flex-wrap gap-3 align-items-center">
+      ${field(
+        'Lô dở:',
+        select(
+          'Lô dở',
+          choices(
+            [
+              { value: 'auto', label: 'Tự lấp lô dở' },
+              { value: 'none', label: 'Không lấp, mở lô mới' },
+              ...open.map(({ id, code, cur }) => ({ value: id, label: `Lấp lô ${code} (${cur}/${plan.cap})` })),
+            ],
+            choice.topUp,
+          ),
+          (value) => (choice.topUp = value),
+        ),
+      )}
+      ${firstLotField(`hoLotStart_${group.key}`, choice.startNum, plan, taken, (typed) => {
+        choice.startNum = typed
+        redraw()
+      })}
+      ${below ? html`<span class="text-secondary">Số cũ không dùng lại: lô mới sẽ từ số ${next}.</span>` : nothing}
+      ${select('Bọc', catalogOptions(catalogs.wrapTypes, '— Bọc —', choice.wrap), (value) => (choice.wrap = value))}
+      ${select('Palet', catalogOptions(catalogs.palletTypes, '— Palet —', choice.pallet), (value) => (choice.pallet = value))}
+      ${select('Kho', catalogOptions(warehouses, '— Kho —', choice.warehouse), (value) => (choice.warehouse = value))}
+    </div>
+    ${lotPlanTable(plan)}
+    <div data-write>
+      ${busyButton(`📦 Xếp ${showNumber(bales)} bành vào ${lots} lô`, make, { disabled: wrong, busy: 'Đang tạo lô…' })}
+    </div>`
+}
+
+function cardView(group: PackingGroup) {
+  const { key, hos, remain, banh } = group
+  const isDone = (tank: PackedTank) => !tank.remain && tank.date < coagulationDay()
+  const done = hos.filter(isDone)
+  return html`<section class="card" data-group=${key}>
+    <div class="card-header k-bar align-items-center py-2">
+      ${groupTitle(group)}
+      <span class="k-push">còn <b>${showNumber(remain)}</b> / ${showNumber(banh)} bành chưa xếp</span>
+    </div>
+    <div class="card-body d-grid gap-3">
+      <div class="d-flex flex-wrap gap-2 align-items-center">
+        ${hos.filter((tank) => !isDone(tank)).map((tank) => tankEntry(group, tank))}
+        ${
+          mayPack() && hos.filter((tank) => tank.remain > 0).length > 1
+            ? html`<button type="button" class="btn btn-link btn-sm" @click=${() => _hoLotSelAll(key, true)}>
+                  Chọn hết
+                </button>
+                <button type="button" class="btn btn-link btn-sm" @click=${() => _hoLotSelAll(key, false)}>
+                  Bỏ chọn hết
+                </button>`
+            : nothing
+        }
+      </div>
+      ${packedTanks(done.map((tank) => ({ group, tank })))} ${mayPack() ? packing(group) : nothing}
+    </div>
+  </section>`
+}
+
+const packedTanks = (done: readonly { group: PackingGroup; tank: PackedTank }[]) =>
+  done.length
+    ? html`<details>
+        <summary>${done.length} hồ trong tuần đã xếp hết</summary>
+        <div class="d-flex flex-wrap gap-2 mt-2">${done.map(({ group, tank }) => tankEntry(group, tank))}</div>
+      </details>`
+    : nothing
+
+export function lotCards() {
+  const groups = [...groupsHere().values()]
+  const open = groups.filter(({ remain }) => remain > 0)
+  const done = groups.filter(({ remain }) => !remain)
+  return html`${repeat(open, ({ key }) => key, cardView)}
+  ${
+    open.length
+      ? nothing
+      : empty(
+          `Không còn bành nào chưa xếp lô tới ngày ${showDay(mes.date)}.`,
+          html`<button type="button" class="btn btn-link" @click=${openBalance}>
+            Nhập số bành ở Sấy → Cân đối theo Hồ
+          </button>`,
+          '✅',
+        )
+  }
+  ${packedTanks(done.flatMap((group) => group.hos.map((tank) => ({ group, tank }))))}`
+}
+
+publish({ _hoLotToggleHo, _hoLotSelAll })

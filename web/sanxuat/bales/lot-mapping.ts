@@ -1,0 +1,321 @@
+// Lots filled by hand: each row says how many bales of which tank go into which lot.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import {
+  mappedLots,
+  type MappingRow,
+  type PackingGroup,
+  rowLimit,
+  rowProblem,
+  rowsWith,
+  type Targets,
+} from '#sanxuat/bales/core/tank-lots'
+import { _suggestNextNum, baleTypeOf, catalogs } from '#sanxuat/lots/lot-book'
+import { addedPackages, catalogOptions } from '#sanxuat/lots/lot-plan'
+import { planAutoLots } from '#sanxuat/lots/lots'
+import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { showDay, showShortDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import {
+  groupsHere,
+  groupTitle,
+  isCarried,
+  isTaken,
+  mayPack,
+  noBaleType,
+  openBalance,
+  packBales,
+} from './packing-groups'
+
+/** By group. */
+const rowsOf = new Map<string, MappingRow[]>()
+/** Also older tanks that still have bales. */
+let _lmCarry = true
+
+const _lmRows_ = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
+
+/** The latex that is pressed on the day in view coagulated the day before. */
+export function _lmBuild() {
+  if (!modules.TabFinishedLots) return { keys: [], groups: {} }
+  const day = coagulationDay()
+  const found = groupsHere((tank) => !day || tank.date === day || (_lmCarry && isCarried(tank) && tank.remain > 0))
+  const keys = [...found.values()].filter(({ remain }) => remain > 0).map(({ key }) => key)
+  return { keys: keys.sort(), groups: Object.fromEntries(found) }
+}
+
+interface GroupTargets extends Targets {
+  perPkg: number
+  pkgPerLot: number
+  suffix: string
+}
+function targetsOf(group: PackingGroup): GroupTargets {
+  const isTakenHere = (number: string) => isTaken(group, number)
+  try {
+    const { cap, suffix, incompletesAll, perPkg, pkgPerLot } = planAutoLots({
+      soBanh: group.remain,
+      product: group.grade,
+      materialSource: group.source,
+      baleTypeId: group.baleTypeId,
+      productionLine: group.line,
+      topUpMode: 'auto',
+    })
+    return { cap, suffix, perPkg, pkgPerLot, open: incompletesAll ?? [], isTaken: isTakenHere }
+  } catch (error) {
+    console.warn('[lots]', error)
+    return { cap: 0, suffix: '', perPkg: 0, pkgPerLot: 0, open: [], isTaken: isTakenHere }
+  }
+}
+
+const groupOf = (key: string): PackingGroup | undefined => _lmBuild().groups[key]
+
+function _lmMaxFor(key: string, at: number): number {
+  const group = groupOf(key)
+  return group ? rowLimit(group, _lmRows_(key), at, targetsOf(group)) : 0
+}
+
+function _lmSet(key: string, at: number, field: keyof MappingRow, value: string) {
+  const group = groupOf(key)
+  if (group) rowsOf.set(key, rowsWith(group, _lmRows_(key), at, field, value, targetsOf(group)))
+  redraw()
+}
+
+/** Goes on where the last row ended: in its lot while there is room, with the next tank that has bales. */
+function _lmAddRow(key: string) {
+  const group = groupOf(key)
+  if (!group) return
+  const rows = [..._lmRows_(key)]
+  const targets = targetsOf(group)
+  const before = rows.at(-1)
+  const next = Math.max(
+    Number(_suggestNextNum(group.grade, group.source)),
+    ...rows.map(({ num }) => wholeNumber(num) + 1),
+  )
+  const fresh = { lot: 'new', num: String(next), hoId: '', banh: '', wrapTypeId: '', palletTypeId: '' }
+  const tanks = group.hos.filter(({ remain }) => remain > 0)
+  const tries = [...(before ? [{ ...before, hoId: '', banh: '' }] : []), fresh].flatMap((row) =>
+    tanks.map(({ id }) => ({ ...row, hoId: id })),
+  )
+  const at = rows.length
+  const found = tries.find((row) => rowLimit(group, [...rows, row], at, targets) > 0) ?? fresh
+  rows.push({ ...found, banh: String(rowLimit(group, [...rows, found], at, targets) || '') })
+  rowsOf.set(key, rows)
+  redraw()
+}
+
+function removeRow(key: string, at: number) {
+  rowsOf.set(
+    key,
+    _lmRows_(key).filter((_, place) => place !== at),
+  )
+  redraw()
+}
+
+const validRows = (group: PackingGroup, rows: readonly MappingRow[], targets: Targets) =>
+  rows.filter((_, at) => !rowProblem(group, rows, at, targets))
+
+/** Packs the rows that can be packed; the others stay. */
+async function _lmChot(key: string) {
+  const group = groupOf(key)
+  if (!group) return
+  const valid = validRows(group, _lmRows_(key), targetsOf(group))
+  const lots = mappedLots(valid)
+  if (!lots.length) return
+  const from = lots.flatMap((lot) => lot.from.map(({ hoId, banh }) => ({ tank: hoId, bales: wholeNumber(banh) })))
+  if (!(await packBales(group, from, { rows: lots }))) return
+  rowsOf.set(
+    key,
+    _lmRows_(key).filter((row) => !valid.includes(row)),
+  )
+  redraw()
+}
+
+// ---- the panel
+
+function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, targets: GroupTargets) {
+  const { key } = group
+  const row = rows[at]!
+  const { lot, num, hoId, banh, wrapTypeId, palletTypeId } = row
+  const problem = rowProblem(group, rows, at, targets)
+  const limit = rowLimit(group, rows, at, targets)
+  const inside = targets.open.find(({ id }) => id === lot)?.cur ?? 0
+  const ahead = rows
+    .slice(0, at)
+    .reduce((sum, one) => sum + (one.lot === lot && one.num === num ? wholeNumber(one.banh) : 0), inside)
+  const set = (field: keyof MappingRow) => (event: Event) =>
+    _lmSet(key, at, field, (event.target as HTMLInputElement).value)
+  const pick = (label: string, field: keyof MappingRow, options: unknown) =>
+    html`<select class="form-select form-select-sm" aria-label=${label} @change=${set(field)}>
+      ${options}
+    </select>`
+  return html`<tr title=${problem}>
+    <td>
+      <div class="d-flex gap-1">
+        ${pick(
+          'Lô vào kiện',
+          'lot',
+          choices(
+            [
+              { value: 'new', label: '🆕 Lô mới' },
+              ...targets.open.map(({ id, code, cur }) => ({ value: id, label: `${code} (${cur}/${targets.cap})` })),
+            ],
+            lot,
+          ),
+        )}
+        ${
+          lot === 'new'
+            ? html`<input
+                class=${/^\d+$/.test(num) && !targets.isTaken(num) ? 'form-control form-control-sm' : 'form-control form-control-sm is-invalid'}
+                style="width:5rem"
+                inputmode="numeric"
+                autocomplete="off"
+                aria-label="Số lô mới"
+                .value=${unlessTyped(num)}
+                @change=${set('num')}
+              />`
+            : nothing
+        }
+      </div>
+    </td>
+    <td>
+      ${pick(
+        'Lấy bành từ hồ',
+        'hoId',
+        choices(
+          group.hos
+            .filter(({ id, remain }) => remain > 0 || id === hoId)
+            .map((tank) => ({
+              value: tank.id,
+              label: `${tank.name} · còn ${tank.remain}${isCarried(tank) ? ` (${showShortDay(tank.date)})` : ''}`,
+            })),
+          hoId,
+          '-- Hồ --',
+        ),
+      )}
+    </td>
+    <td>
+      <input
+        class="form-control form-control-sm text-end"
+        style="width:5rem"
+        inputmode="numeric"
+        autocomplete="off"
+        aria-label="Bành vào lô"
+        title="Nhiều nhất ${limit} bành"
+        .value=${unlessTyped(banh)}
+        @change=${(event: Event) => {
+          set('banh')(event)
+          const field = event.target as HTMLInputElement
+          field.value = _lmRows_(key)[at]?.banh ?? '' // as it was cut down
+        }}
+      />
+    </td>
+    <td class="text-nowrap">
+      ${showNumber(ahead + wholeNumber(banh))}${targets.cap ? `/${targets.cap}` : ''}
+      <small>${addedPackages(ahead, wholeNumber(banh), targets.perPkg, targets.pkgPerLot, true)}</small>
+      ${problem ? html`<div class="text-danger">${problem}</div>` : nothing}
+    </td>
+    <td>${pick('Bọc', 'wrapTypeId', catalogOptions(catalogs.wrapTypes, '—', wrapTypeId))}</td>
+    <td>${pick('Palet', 'palletTypeId', catalogOptions(catalogs.palletTypes, '—', palletTypeId))}</td>
+    <td>
+      <button type="button" class="btn btn-link btn-sm" aria-label="Bỏ dòng này" @click=${() => removeRow(key, at)}>
+        ×
+      </button>
+    </td>
+  </tr>`
+}
+
+const heads = ['① Lô vào kiện', '② Lấy bành từ hồ', '③ Bành vào lô', 'Bành trong lô', 'Bọc', 'Palet', '']
+
+function block(group: PackingGroup) {
+  const { key, remain } = group
+  const targets = targetsOf(group)
+  const rows = _lmRows_(key)
+  const left = remain - rows.reduce((sum, { banh }) => sum + wholeNumber(banh), 0)
+  const colour = left > 0 ? 'text-success' : left < 0 ? 'text-danger' : 'text-secondary'
+  return html`<section class="card" data-group=${key}>
+    <div class="card-header k-bar align-items-center py-2">
+      ${groupTitle(group)}
+      ${
+        targets.cap
+          ? html`<span class="text-secondary"> · sức chứa ${targets.cap} bành/lô</span>`
+          : html`<span class="text-danger"> · chưa cấu hình loại bành</span>`
+      }
+      <span class="k-push">Còn lại <b class=${colour}>${showNumber(left)}</b> / ${showNumber(remain)} bành</span>
+    </div>
+    ${baleTypeOf(group.baleTypeId) ? rowsView(group, rows, targets, left) : html`<div class="card-body">${noBaleType()}</div>`}
+  </section>`
+}
+
+function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: GroupTargets, left: number) {
+  const { key } = group
+  const valid = validRows(group, rows, targets).length
+  return html`<div class="k-scroll">
+      <table class="table table-sm k-table k-edit m-0">
+        <thead>
+          <tr>
+            ${heads.map((head) => html`<th>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${
+            rows.length
+              ? rows.map((_, at) => rowView(group, rows, at, targets))
+              : html`<tr>
+                  <td colspan=${heads.length} class="text-secondary">
+                    Chưa có dòng nào — bấm <b>+ Thêm dòng lô</b> bên dưới.
+                  </td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>
+    ${
+      mayPack()
+        ? html`<div class="card-footer k-bar align-items-center" data-write>
+            <button type="button" class="btn btn-outline-secondary" @click=${() => _lmAddRow(key)}>
+              + Thêm dòng lô
+            </button>
+            <span class="k-push">Hợp lệ: ${valid}/${rows.length} dòng</span>
+            ${busyButton(`🔒 Chốt ${valid} lô`, () => _lmChot(key), { disabled: !valid || left < 0, busy: 'Đang tạo lô…' })}
+          </div>`
+        : nothing
+    }`
+}
+
+function _lmSetCarry(on: boolean) {
+  _lmCarry = on
+  redraw()
+}
+
+export function lotMapping() {
+  const { keys, groups } = _lmBuild()
+  return html`<div class="k-bar align-items-center">
+      <span>📅 Hồ tạo đông ngày <b>${showDay(coagulationDay()) || '—'}</b></span>
+      <label>
+        <input
+          type="checkbox"
+          class="form-check-input"
+          .checked=${_lmCarry}
+          @change=${({ target }: Event) => _lmSetCarry((target as HTMLInputElement).checked)}
+        />
+        Hiện cả hồ ngày trước còn bành chưa xếp
+      </label>
+    </div>
+    ${
+      keys.length
+        ? keys.map((key) => block(groups[key]!))
+        : html`<p class="m-0">
+            Ngày này chưa có cấp hạng nào còn bành chưa xếp. Nhập bành ở bước Sấy →
+            <button type="button" class="btn btn-link p-0 align-baseline" @click=${openBalance}>
+              <b>Cân đối theo Hồ</b>
+            </button>
+            (kể cả ô "Cấp hạng khác") rồi quay lại.
+          </p>`
+    }`
+}
+
+publish({ _lmBuild, _lmRows_, _lmAddRow, _lmSet, _lmMaxFor, _lmChot, _lmSetCarry })

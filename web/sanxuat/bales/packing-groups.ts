@@ -1,0 +1,145 @@
+// The tanks whose bales are packed together, and what both ways of packing them share.
+import { reasonOf } from '#components/dialog'
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { hasLeft } from '#sanxuat/bales/core/tank-balance'
+import {
+  type BalesTaken,
+  type PackedTank,
+  type PackingGroup,
+  packingGroups,
+  type TankInWork,
+  trolleysOfRun,
+} from '#sanxuat/bales/core/tank-lots'
+import { _audit } from '#sanxuat/audit'
+import { baleTypeOf, bookRead, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
+import { type CreateOptions, createAutoLots } from '#sanxuat/lots/lots'
+import { SxPerm } from '#sanxuat/perm'
+import { lineName } from '#sanxuat/drying/drying-cross'
+import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { getSrcById, productLabel } from '#sanxuat/lots/factory-lots'
+import { mes } from '#sanxuat/processing/processing-state'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
+
+export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
+
+export function tanksInWork(): TankInWork[] {
+  return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
+    const batch = tankOf(id)
+    const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length
+    return batch ? [{ batch, tank, name: tankName(batch), out }] : []
+  })
+}
+
+/** Nothing is known of what is packed until the lot book was read. */
+export const groupsHere = (keep?: (tank: PackedTank) => boolean) =>
+  bookRead ? packingGroups(tanksInWork(), lots, keep) : new Map<string, PackingGroup>()
+
+/** The latex of an earlier day than that which is pressed now. */
+export const isCarried = ({ date }: Pick<PackedTank, 'date'>) => !!date && date < coagulationDay()
+
+/** Does a live lot of the store have this number in the series? */
+export function isTaken({ grade, source }: Pick<PackingGroup, 'grade' | 'source'>, number: string | number): boolean {
+  const here = factoriesOfStore(modules.currentFactory ?? '')
+  const year = Number(today().slice(0, 4))
+  return lots.some(
+    (lot) =>
+      !lot.deletedAt &&
+      here.includes(lot.factory ?? '') &&
+      lot.product === grade &&
+      (lot.materialSource ?? '') === source &&
+      (!lot.year || Number(lot.year) === year) &&
+      lotNumber(lot) === Number(number),
+  )
+}
+
+export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
+  const type = baleTypeOf(baleTypeId)
+  return html`<b>${productLabel(grade)}</b>
+    <span class="text-secondary"
+      >${sourceOf(source)?.name || getSrcById(source)?.name || source || '—'} ·
+      ${type ? type.name || type.code || 'Bành' : '—'}
+      ${line ? html`· <span class="text-nowrap">🏭 ${lineName(line)}</span>` : nothing}</span
+    >`
+}
+
+/** Without a type of bales nobody knows how many a lot takes. */
+export const noBaleType = () =>
+  html`<div class="alert alert-warning m-0 py-2">
+    Chưa chọn loại bành cho các hồ này.
+    <button type="button" class="btn btn-link p-0" @click=${openBalance}>Chọn ở Sấy → Cân đối theo Hồ</button>
+  </div>`
+
+export function openBalance() {
+  modules.selectStage?.('say')
+  modules._sayTab?.('ho')
+}
+
+// ---- making the lots
+
+export interface Taken {
+  tank: string
+  bales: number
+}
+
+/** False: nothing was made, and the person knows why. */
+export async function packBales(
+  group: PackingGroup,
+  taken: readonly Taken[],
+  options: Pick<CreateOptions, 'rows' | 'topUpMode' | 'startNum' | 'wrapTypeId' | 'palletTypeId' | 'warehouseId'>,
+): Promise<boolean> {
+  if (!SxPerm.guard('donggoi', 'create')) return false
+  const works = tanksInWork()
+  const from = taken.flatMap(({ tank, bales }): BalesTaken[] => {
+    const work = works.find(({ batch }) => batch.id === tank)
+    const line = group.hos.find(({ id }) => id === tank)
+    return work && line ? [{ work, line, groups: groupsOf(work.tank).groups, bales }] : []
+  })
+  const made = await makeLots({
+    ...options,
+    ...trolleysOfRun(from),
+    soBanh: from.reduce((sum, { bales }) => sum + bales, 0),
+    product: group.grade,
+    materialSource: group.source,
+    baleTypeId: group.baleTypeId,
+    productionLine: group.line,
+  })
+  return !!made
+}
+
+/** Undefined: nothing was made, and the person knows why. `told`: what earlier runs of the same press have made. */
+export async function makeLots(options: CreateOptions, told: string[] = []): Promise<FinishedLot[] | undefined> {
+  const before = new Map(lots.map((lot) => [lot.id, lot]))
+  try {
+    const made = await createAutoLots(options)
+    // Each grade has its own numbers: a press that packs several names the others.
+    const grade = told.length && options.product ? ` ${productLabel(options.product)}` : ''
+    told.push(...made.map((lot) => madeText(lot, before.get(lot.id)) + grade))
+    notify(`📦 ${told.join(' · ')}`, 'success')
+    for (const lot of made) {
+      const old = before.get(lot.id)
+      void _audit(old ? 'update' : 'create', FINISHED_LOTS, lot.id, old ?? null, lot)
+    }
+    return made
+  } catch (error) {
+    console.error('[lots]', error)
+    notify([...told, `Chưa tạo được lô: ${reasonOf(error)}`].join('\n'), 'error')
+    await loadLots().catch((reason: unknown) => console.warn('[lots]', reason)) // somebody else may have packed
+    return undefined
+  } finally {
+    modules._invalidateNganBal?.()
+    redraw()
+  }
+}
+
+function madeText(lot: FinishedLot, before: FinishedLot | undefined) {
+  const bales = lotBales(lot) ?? 0
+  return before
+    ? `Lấp lô ${lotCode(lot)} +${bales - (lotBales(before) ?? 0)} = ${bales} bành`
+    : `Lô mới ${lotCode(lot)}: ${bales} bành`
+}

@@ -1,0 +1,161 @@
+// Froth and tank bottoms of a line group: batches add to them and take back, and an SVR 5 batch is made of them.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { redraw, show } from '#components/screens'
+import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SxPerm } from '#sanxuat/perm'
+import { timelineEntry } from '#sanxuat/timeline'
+import { positive } from '#sanxuat/processing/form-state'
+import { workspace } from '#sanxuat/processing/processing-state'
+import { collection, db, doc, getDoc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import { showDay, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+
+const BOX = 'coagAccumulationCard'
+/** Kilograms that fill a trough. */
+const TROUGH = 3700
+
+type Person = { id?: string | null } | null | undefined
+
+const refOf = (factory: string, lineGroup: string) => doc(db, COAGULUM_STORAGE, coagulumStorageId(factory, lineGroup))
+
+/** Reads what the change needs; the answer writes it. A transaction reads everything before it writes. */
+export async function accumulate(
+  transaction: Transaction,
+  factory: string | undefined,
+  lineGroup: string | undefined,
+  kg: number,
+  user: Person,
+): Promise<() => void> {
+  if (!factory || !lineGroup || !kg) return () => {}
+  const ref = refOf(factory, lineGroup)
+  const stored = await transaction.get(ref)
+  const now = new Date().toISOString()
+  const changed = { updatedAt: now, updatedBy: user?.id ?? null }
+  return () => {
+    if (stored.exists()) transaction.update(ref, { totalKl: increment(kg), ...changed })
+    else if (kg > 0)
+      transaction.set(ref, { factory, lineGroup, status: 'tich_luy', totalKl: kg, createdAt: now, ...changed })
+  }
+}
+
+/** For a batch that is deleted: its froth with a minus. A failure is only logged. */
+export async function _updateCoagAccumulation(factory: string, lineGroup: string, kg: number, user?: Person) {
+  try {
+    await runTransaction(db, async (transaction) => (await accumulate(transaction, factory, lineGroup, kg, user))())
+  } catch (error) {
+    console.error('[coagulum storage]', error)
+  }
+}
+
+// ---- the card
+
+let stored: (CoagulumStorage & { id: string }) | null = null
+
+const lineGroupAtWork = () => workspace()?.lineGroup || modules.currentWorkspace || 'muNuoc'
+
+async function loadCoagAccumulation() {
+  const factory = modules.currentFactory
+  const id = factory ? coagulumStorageId(factory, lineGroupAtWork()) : ''
+  let found: typeof stored = null
+  try {
+    const data = id ? (await getDoc(doc(db, COAGULUM_STORAGE, id))).data() : undefined
+    if (data) found = { ...(data as CoagulumStorage), id }
+  } catch (error) {
+    console.warn('[coagulum storage]', error)
+  }
+  // Meanwhile another factory may have been chosen.
+  if (id && id !== coagulumStorageId(modules.currentFactory ?? '', lineGroupAtWork())) return
+  stored = found
+  redraw()
+}
+
+function view() {
+  if (!stored || !(stored.totalKl > 0)) return nothing
+  const { totalKl, status, lineGroup, updatedAt } = stored
+  const target = positive('paramKLMoiMuong') || TROUGH
+  const percent = Math.min(100, Math.round((totalKl / target) * 100))
+  const full = status === 'day' || totalKl >= target
+  return html`<div class="card mb-3">
+    <div class="card-body k-bar align-items-center py-2">
+      <span class="flex-fill" style="flex-basis:16rem">
+        <b>🫧 Mương tích lũy mủ bọt / đáy hồ</b>
+        <span class=${full ? 'k-st bad' : 'k-st warn'} id="coagAccumStatus">${full ? 'Đầy' : 'Đang tích lũy'}</span>
+        <small class="d-block text-secondary" id="coagAccumHint"
+          >Khu vực: ${workspace()?.name ?? lineGroup} · Cập nhật: ${showDay(updatedAt) || '—'}</small
+        >
+      </span>
+      <span class="progress flex-fill" style="flex-basis:10rem" role="presentation">
+        <span class="progress-bar" id="coagAccumBar" style="width:${percent}%"></span>
+      </span>
+      <b id="coagAccumText">${showNumber(totalKl)} / ${showNumber(target)} kg</b>
+      ${
+        totalKl >= target * 0.8
+          ? html`<span data-write
+              >${busyButton('Tạo lô SVR 5', createSVR5FromAccum, {
+                id: 'btnCreateSVR5',
+                look: 'btn btn-outline-secondary',
+                busy: 'Đang tạo…',
+              })}</span
+            >`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+/** A batch of all that has gathered by then; both are written, or neither. */
+export async function createSVR5FromAccum() {
+  if (!stored || !SxPerm.guard('mes', 'create', 'xulymu')) return
+  const { id, factory, totalKl } = stored
+  if (!(await modules.showConfirm?.(`Tạo hồ SVR 5 từ mương tích lũy (${showNumber(totalKl)} kg)?`))) return
+  const day = today()
+  const by = modules.currentUser?.id ?? null
+  try {
+    await runTransaction(db, async (transaction) => {
+      const ref = doc(db, COAGULUM_STORAGE, id)
+      const now = (await transaction.get(ref)).data() as CoagulumStorage | undefined
+      if (!now || now.totalKl <= 0) throw new Error('Mương tích lũy đã được dùng trên máy khác.')
+      transaction.set(doc(collection(db, PRODUCTION_BATCHES)), {
+        batchNo: `BDH-${factory}-${day.replaceAll('-', '')}-1`,
+        date: day,
+        product: 'SVR5',
+        processStage: 'xulymu',
+        inputWeight: now.totalKl,
+        outputWeight: 0,
+        status: 'active',
+        notes: 'Từ mương tích lũy mủ bọt/đáy hồ',
+        factory,
+        lineGroup: now.lineGroup ?? '',
+        sourceCoagAccumId: id,
+        timeline: [timelineEntry('batch_created', 'xulymu')],
+        createdAt: serverTimestamp(),
+        updatedAt: serverTimestamp(),
+        createdBy: by,
+        updatedBy: by,
+      })
+      transaction.update(ref, { totalKl: 0, status: 'tich_luy', updatedAt: new Date().toISOString(), updatedBy: by })
+    })
+  } catch (error) {
+    console.error('[coagulum storage]', error)
+    notify(`Lỗi tạo hồ: ${(error as Error).message}`, 'error')
+    return void loadCoagAccumulation()
+  }
+  notify('Tạo hồ SVR 5 thành công!', 'success')
+  stored = null
+  redraw()
+  await modules.TabMES?.loadBatches()
+}
+
+export const showCoagAccumulation = () => show(BOX, view)
+
+publish({ loadCoagAccumulation, renderCoagAccumCard: redraw, createSVR5FromAccum })
+declare module '#utils/modules' {
+  interface Modules {
+    /** What froth and tank bottoms have gathered. */
+    loadCoagAccumulation: typeof loadCoagAccumulation
+  }
+}

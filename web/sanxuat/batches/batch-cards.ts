@@ -1,0 +1,187 @@
+// The batches of the processing date at the treatment or the coagulation, a card each.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openMenu } from '#components/menu'
+import type { ProductionBatch } from '#records/production-batches'
+import { BATCH_STAGES, type BatchStage } from '#records/production-stages'
+import { isWithin } from '#sanxuat/core/limits'
+import { NOT_APPLICABLE } from '#sanxuat/core/stages'
+import { troughPh, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { waitingTanks } from '#sanxuat/labels'
+import { SanxuatStages } from '#sanxuat/stages'
+import { TCCSSpecs } from '#sanxuat/standards'
+import { batchParams } from '#sanxuat/processing/stage-parameters'
+import { mes, mesTankData } from '#sanxuat/processing/processing-state'
+import { batchOfTank, TabMES } from '#sanxuat/processing/processing'
+import { advanceBatch, advancing, revertBatch, revertTaodongDone } from './batch-moves'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { mayAt, parameterGrid, parameterItems, progress, sideBySide } from '#sanxuat/processing/card-items'
+
+const placeOf = (stage: string) => (BATCH_STAGES as readonly string[]).indexOf(stage)
+const isFinished = ({ status }: ProductionBatch) => status === 'taodong_done' || status === 'completed'
+
+/** How far a batch has come; without one: nowhere. */
+export function renderBatchProgressTracker(batch?: ProductionBatch) {
+  const product = batch?.product ?? mes.product
+  const steps = BATCH_STAGES.map((stage) => SanxuatStages.getStageLabelByProduct(stage, product))
+  const used = steps.filter((label) => label !== NOT_APPLICABLE)
+  // Older batches went through the later stages themselves.
+  const at = !batch
+    ? -1
+    : isFinished(batch) || placeOf(batch.processStage) < 0
+      ? used.length
+      : placeOf(batch.processStage)
+  return progress(used, at)
+}
+
+function troughTable(batch: ProductionBatch) {
+  const limit = TCCSSpecs.getForProduct(batch.product).taodong?._phSpec
+  const troughs = troughsOf(batch)
+  const fits = (ph: number) => !limit || isWithin(ph, limit)
+  const wrong = troughs.map(troughPh).filter((ph) => ph !== null && !fits(ph)).length
+  const ph = (value: number | null) =>
+    value === null
+      ? html`<span class="text-secondary">—</span>`
+      : html`<b class=${fits(value) ? 'text-success' : 'text-danger'}>${showNumber(value)}</b>`
+  return sideBySide(
+    html`Mương
+    (${troughs.length})${wrong ? html` <span class="k-st bad">${wrong} mương pH ngoài chuẩn</span>` : nothing}`,
+    ['Mương', 'pH', 'KL tươi', 'KL khô'],
+    troughs,
+    (trough) => [`Mương ${trough.muong}`, ph(troughPh(trough)), weight(trough.klTuoi), weight(trough.klKho)],
+  )
+}
+const weight = (kg: number | null | undefined) => (typeof kg === 'number' ? showNumber(kg) : '—')
+
+function buttons(batch: ProductionBatch, stage: BatchStage) {
+  const { id } = batch
+  const may = mayAt(stage)
+  const here = batch.processStage === stage
+  const open = here && !isFinished(batch)
+  const last = placeOf(stage) === BATCH_STAGES.length - 1
+  const more = [
+    open &&
+      placeOf(stage) > 0 &&
+      may('edit') &&
+      !!modules.revertBatch && {
+        label: '↩ Quay lại bước trước',
+        run: () => revertBatch(id),
+      },
+    here &&
+      batch.status === 'taodong_done' &&
+      may('edit') &&
+      !!modules.revertTaodongDone && {
+        label: '↩ Mở lại để xử lý tiếp',
+        run: () => revertTaodongDone(id),
+      },
+    !!modules.openTraceabilityTimeline && {
+      label: '🔍 Truy xuất & nhật ký',
+      run: () => modules.openTraceabilityTimeline!(id),
+    },
+    may('delete') &&
+      !!modules.deleteBatch && {
+        label: '🗑️ Xóa lô',
+        run: () => TabMES.deleteBatch(id),
+        danger: true,
+        apart: true,
+      },
+  ]
+  return html`<div class="k-push d-flex gap-2">
+    ${
+      may('edit')
+        ? html`<button
+              type="button"
+              class="btn btn-sm btn-outline-secondary"
+              data-write
+              @click=${() => modules.editBatchAtStage?.(id, stage)}
+            >
+              ✏️ Nhập thông số
+            </button>
+            ${
+              open
+                ? html`<button
+                    type="button"
+                    class="btn btn-sm btn-primary"
+                    data-write
+                    ?disabled=${!!advancing.batch}
+                    @click=${() => advanceBatch(id)}
+                  >
+                    ${advancing.batch === id ? '⏳ Đang xử lý...' : last ? '✓ Hoàn thành' : 'Chuyển bước →'}
+                  </button>`
+                : nothing
+            }`
+        : nothing
+    }
+    ${
+      more.some(Boolean)
+        ? html`<button
+            type="button"
+            class="btn btn-sm btn-outline-secondary"
+            aria-label="Việc khác với lô ${batch.batchNo}"
+            aria-haspopup="menu"
+            @click=${(event: Event) => openMenu(event, more)}
+          >
+            ⋯
+          </button>`
+        : nothing
+    }
+  </div>`
+}
+
+function card(batch: ProductionBatch, stage: BatchStage) {
+  const { product, inputWeight, stageData } = batch
+  const limits = TCCSSpecs.getForProduct(product)[stage]
+  const treated = { params: stageData?.xulymu?.params, inputWeight }
+  const fields = SanxuatStages.getFieldsForStage(stage, product)
+  return html`<article class="card step-batch-card" data-batch=${batch.id}>
+    <div class="card-body vstack gap-2">
+      <div class="k-bar align-items-center">
+        <h3 class="h6 m-0">${batch.batchNo}</h3>
+        <span class="text-secondary"
+          >${[product, batch.sourceTankCode && `Hồ ${batch.sourceTankCode}`, `NL: ${showNumber(inputWeight ?? 0)} kg`]
+            .filter(Boolean)
+            .join(' · ')}</span
+        >
+        ${renderBatchProgressTracker(batch)} ${buttons(batch, stage)}
+      </div>
+      ${parameterGrid(parameterItems(fields, batchParams(batch, stage), limits, treated))}
+      ${stage === 'taodong' ? troughTable(batch) : nothing}
+    </div>
+  </article>`
+}
+
+/** Those that have reached the stage; what is at it now stands first. */
+export function batchesAt(batches: readonly ProductionBatch[], stage: BatchStage) {
+  const reached = batches.filter(({ processStage }) => {
+    const place = placeOf(processStage)
+    return place < 0 || place >= placeOf(stage)
+  })
+  const waits = (batch: ProductionBatch) => batch.processStage === stage && !isFinished(batch)
+  return [...reached.filter(waits), ...reached.filter((batch) => !waits(batch))]
+}
+
+export const batchCards = (batches: readonly ProductionBatch[], stage: BatchStage) =>
+  repeat(
+    batches,
+    ({ id }) => id,
+    (batch) => card(batch, stage),
+  )
+
+/** Tanks of the day that are ready and have no batch. */
+export const tanksWithoutBatch = () =>
+  mesTankData.filter(
+    ({ id, status, materialType }) => materialType !== 'coagulum' && status !== 'filling' && !batchOfTank(id),
+  )
+
+export function waitingCards(stage: BatchStage) {
+  const product = mes.product || modules.getFactoryProducts?.()[0]
+  return waitingTanks(tanksWithoutBatch(), stage, TCCSSpecs.getForProduct(product)[stage])
+}
+
+publish({ renderBatchProgressTracker })
+declare module '#utils/modules' {
+  interface Modules {
+    renderBatchProgressTracker: typeof renderBatchProgressTracker
+  }
+}

@@ -1,0 +1,233 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { ProductionBatch } from '#records/production-batches'
+import { BatchProcessor } from './batch-processor'
+import { clearForm, number, put, settle, text, type } from '#sanxuat/processing/form-state'
+import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
+import '#sanxuat/processing/processing'
+import '#sanxuat/page'
+import { storeBatch } from './batch-save'
+import { modules, publish } from '#utils/modules'
+import {
+  clearBoSung,
+  collectMuongData,
+  getMuongRanges,
+  loadMuongData,
+  validateMuongDuplicate,
+} from './coagulation-channels'
+import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './batch-form'
+
+const day = '2026-03-05'
+const tank = {
+  date: day,
+  factory: 'A1',
+  code: 'H3/2-05/03/26',
+  tankNo: 3,
+  grade: 'SVR3L',
+  status: 'full',
+  totalWeight: 10_000,
+  drc: 30,
+  inputDryKg: 3000,
+}
+const fill = (fields: Record<string, string>) => {
+  for (const [id, value] of Object.entries(fields)) {
+    for (let at = 1; at <= value.length; at++) type(id, value.slice(0, at))
+    settle(id)
+  }
+}
+const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
+const dialog = () => document.querySelector('#batchModal')
+
+beforeAll(() => {
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } })
+  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+})
+afterEach(() => {
+  clearForm()
+  batches.length = mesTankData.length = 0
+})
+afterAll(async () => {
+  await modules.TabMES!.loadTscDrcFactors() // what a form began to read ends before the window does
+  Object.assign(mes, { date: '', workspace: '' })
+  publish(before)
+})
+
+test('from a tank to a treated and coagulated batch; its froth goes to the line group once', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  const stored = () => {
+    const [found] = documents.list<ProductionBatch>('productionBatches')
+    return { ...found!.data, id: found!.id }
+  }
+  const froth = () => documents.get('coagulumStorage/A1_muNuoc')?.totalKl
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+
+  await createBatchFromTank('t')
+  expect(text('batchNo')).toBe('H03/02_05/03/26')
+  fill({ paramDRCSau: '25' }) // the 2 on the way to 25 leaves no water behind
+  expect(['paramNuocPhaLoang', 'paramKLSauPhaLoang', 'paramNa2S2O5'].map(number)).toEqual([2000, 12_000, 3.6])
+  await saveBatch()
+  expect(dialog()).toBeNull()
+  expect(stored()).toMatchObject({
+    batchNo: 'H03/02_05/03/26',
+    sourceTankId: 't',
+    sourceTankNo: 3,
+    lineGroup: 'muNuoc',
+    inputWeight: 10_000,
+    status: 'processing',
+    stageData: { xulymu: { params: { paramDRCSau: 25, paramMeshLoc: 40 } } },
+    timeline: [{ action: 'batch_created', userName: 'Nguyễn Thị Ca' }],
+  })
+
+  documents.commit([{ set: `productionBatches/${stored().id}`, data: { ...stored(), processStage: 'taodong' } }])
+  batches.push(stored())
+  await editBatchAtStage(stored().id, 'taodong')
+  expect(number('paramKLPhaLoang_TD')).toBe(12_000)
+  fill({ paramKLBotDayHo: '100', paramSoMuong: '12', phMuong_2: '5,4' })
+  expect(getMuongRanges()).toEqual([{ from: 1, to: 12 }])
+  expect(collectMuongData()[1]).toEqual({ muong: 2, ph: 5.4, klTuoi: 991.7, klKho: 247.9 })
+  expect(collectMuongData().reduce((sum, { klTuoi }) => sum + klTuoi!, 0)).toBeCloseTo(11_900)
+  await saveBatch()
+  expect(froth()).toBe(100)
+  expect(stored().stageData?.taodong?.params).not.toHaveProperty('paramMeshLoc') // that is the treatment's
+
+  batches.splice(0, 1, stored())
+  await editBatchAtStage(stored().id, 'taodong')
+  fill({ paramKLBotDayHo: '120' })
+  await saveBatch()
+  expect(froth()).toBe(120)
+
+  // Correcting the treatment leaves the batch where it is.
+  batches.splice(0, 1, stored())
+  await editBatchAtStage(stored().id, 'xulymu')
+  fill({ paramPHTruocPL: '6,8' })
+  await saveBatch()
+  const { processStage, stageData, techParams } = stored()
+  expect([processStage, stageData?.xulymu?.params?.paramPHTruocPL]).toEqual(['taodong', 6.8])
+  expect([techParams?.paramKLBotDayHo, stageData?.taodong?.params?.channels?.length]).toEqual([120, 12])
+})
+
+test('a failed save keeps the form; a tank that another machine took makes no second batch', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  BatchProcessor.invalidateBlendingCache()
+  mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
+  await createBatchFromTank('t')
+  documents.commit([{ set: 'productionBatches/other', data: { sourceTankId: 't', batchNo: 'H03/02', factory: 'A1' } }])
+  await saveBatch()
+  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('đã có lô H03/02'))
+  expect(documents.list('productionBatches')).toHaveLength(1)
+  modules.closeBatchModal!()
+
+  const head = { sourceTankId: 'u', batchNo: 'H04/01', factory: 'A1' }
+  const sheet = { stage: 'xulymu', params: {}, opened: {}, beside: {} }
+  const both = await Promise.allSettled([storeBatch('', head, sheet), storeBatch('', head, sheet)])
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+})
+
+test('troughs: twice in the batch, or in another batch of the day', () => {
+  const taodong = { params: { channels: [{ muong: 3, klTuoi: 500 }] } }
+  batches.push(
+    { id: 'b', batchNo: 'H01/01', date: day, stageData: { taodong } } as unknown as ProductionBatch,
+    { id: 'c', batchNo: 'H02/01', date: '2026-03-04', stageData: { taodong } } as unknown as ProductionBatch,
+  )
+  put('batchDate', day)
+  put('muongRows', 3)
+  for (const [at, trough] of [7, 3, 7].entries()) put(`muongNo_${at + 1}`, trough)
+  expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
+})
+
+test('what another batch added to the last trough is counted once, whatever is changed later', () => {
+  const boSung = { batchId: 'x', batchNo: 'H02/01', kl: 200 }
+  const troughs = [4, 5, 6, 9].map((muong) => ({ muong, ph: null, klTuoi: 1000, klKho: null }))
+  const channels = [...troughs.slice(0, 3), { ...troughs[3]!, klTuoi: 1200, boSung }]
+  batches.push({ id: 'x', batchNo: 'H02/01', date: day } as ProductionBatch)
+  put('paramKLPhaLoang_TD', 4000)
+  loadMuongData(channels)
+  expect(getMuongRanges()).toEqual([
+    { from: 4, to: 6 },
+    { from: 9, to: 9 },
+  ])
+  expect(collectMuongData()).toEqual(channels)
+  fill({ paramKLBotDayHo: '400' })
+  expect(collectMuongData().map(({ klTuoi }) => klTuoi)).toEqual([900, 900, 900, 1100])
+  clearBoSung()
+  expect(collectMuongData()[3]).toEqual({ muong: 9, ph: null, klTuoi: 900, klKho: null })
+})
+
+test('who edits a batch that line records rest on is warned, and may leave', async () => {
+  const link = { batchId: 'b', batchNo: 'H01/01', muongs: [1] }
+  await withBackend({
+    'productionLineRecords/r': { factory: 'A1', taodongDate: day, recordCode: 'MN1-SX1', linkedBatches: [link] },
+  })
+  batches.push({ id: 'b', batchNo: 'H01/01', date: day, product: 'SVR3L', processStage: 'taodong' } as ProductionBatch)
+  const asked = vi.fn<(text: string) => Promise<boolean>>().mockResolvedValue(false)
+  const { showConfirm } = modules
+  publish({ showConfirm: asked })
+  await editBatch('b')
+  expect(asked.mock.calls[0]![0]).toContain('1 phiếu DC/lô liên kết (MN1-SX1)')
+  expect(dialog()).toBeNull()
+  publish({ showConfirm })
+})
+
+test('fewer troughs share the same latex, and those that were rolled stay', async () => {
+  const channels = [1, 2, 3, 4].map((muong) => ({ muong, klTuoi: 1000 }))
+  const params = { paramKLPhaLoang_TD: 4000, paramSoMuong: 4, paramKLMoiMuong: 1000, channels }
+  const batch = {
+    batchNo: 'H01/01',
+    date: day,
+    factory: 'A1',
+    processStage: 'taodong',
+    stageData: { taodong: { params } },
+  }
+  const link = { batchId: 'b', batchNo: 'H01/01', muongs: [3] }
+  const record = { factory: 'A1', taodongDate: day, recordCode: 'MN1-SX1', muongNumbers: [3], linkedBatches: [link] }
+  const { documents } = await withBackend({ 'productionBatches/b': batch, 'productionLineRecords/r': record })
+  const stored = () =>
+    documents
+      .get<ProductionBatch>('productionBatches/b')!
+      .stageData!.taodong!.params!.channels!.map(({ muong, klTuoi }) => [muong, klTuoi])
+  batches.push({ ...batch, id: 'b' } as unknown as ProductionBatch)
+  await editBatchAtStage('b', 'taodong')
+  fill({ paramSoMuong: '2' })
+  await saveBatch()
+  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('mương 3: phiếu MN1-SX1'))
+  expect(stored()).toHaveLength(4)
+  fill({ paramSoMuong: '3' })
+  await saveBatch()
+  expect(stored()).toEqual([
+    [1, 1333.3],
+    [2, 1333.3],
+    [3, 1333.4],
+  ])
+})
+
+test('an older batch that was rolled itself gets its times back, and keeps them', async () => {
+  const old = {
+    batchNo: 'H01/01',
+    date: day,
+    factory: 'A1',
+    product: 'SVR3L',
+    processStage: 'say',
+    stageData: { taodong: { params: { channels: [{ muong: 7 }, { muong: 8 }] } } },
+    techParams: { canmuChannels: [{ idx: 0, muong: 7, tgBatDau: '06:00', tgKetThuc: null }] },
+  }
+  const { documents } = await withBackend({ 'productionBatches/b': old })
+  batches.push({ ...old, id: 'b' } as unknown as ProductionBatch)
+  await editBatchAtStage('b', 'canmu')
+  expect(text('canBD_0')).toBe('06:00')
+  fill({ canBD_1: '06:40' })
+  await saveBatch()
+  expect(documents.get('productionBatches/b')).toMatchObject({
+    stageData: {
+      canmu: {
+        params: {
+          canmuChannels: [
+            { muong: 7, tgKetThuc: '06:40' },
+            { muong: 8, tgBatDau: '06:40' },
+          ],
+        },
+      },
+    },
+  })
+})

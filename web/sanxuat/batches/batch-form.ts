@@ -1,0 +1,426 @@
+// The form of a production batch: from a tank, with the parameters of its treatment or coagulation.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { type Dialog, openDialog } from '#components/dialog'
+import type { LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
+import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
+import { batchCode } from '#sanxuat/batches/core/batch-tanks'
+import { batchDay, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { SxPerm } from '#sanxuat/perm'
+import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
+import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
+import { collectShiftData, loadShiftData } from '#sanxuat/processing/stage-shift'
+import { clearForm, follow, form, misread, number, put, text } from '#sanxuat/processing/form-state'
+import {
+  batchParams,
+  collectStageParamsFor,
+  gradeChoices,
+  populateStageParams,
+  product,
+  proposeAnew,
+} from '#sanxuat/processing/stage-parameters'
+import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
+import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
+import { applyRemoteUpdates } from '#sanxuat/processing/processing'
+import { allRecords, codeOf, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
+import { Timestamp } from '#utils/db'
+import { timeNow, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { collectMuongData, getMuongRanges } from './coagulation-channels'
+import { storeBatch } from './batch-save'
+import {
+  chooseTank,
+  chosenTank,
+  firstChoice,
+  fullTanks,
+  isNew,
+  loadTanks,
+  needsTank,
+  sourceTanks,
+  tankInfo,
+  tankIsFixed,
+  tankList,
+  tankWeightIsFixed,
+} from './tank-choice'
+import { materialSource, prefillKLPhaLoang, showXulymuEndTime } from './batch-treatment'
+
+let dialog: Dialog | undefined
+/** Only the parameters of one stage are entered: the head is a line of text. */
+let short = false
+/** The parameters with which the stage was opened. */
+let opened: StageParams = {}
+/** The head with which it was opened. */
+let head: Record<string, unknown> = {}
+
+const batchInForm = () => batches.find(({ id }) => id === text('batchId'))
+const stage = () => text('batchStage')
+const labelOf = (one: string) => modules.getStageLabel?.(one) ?? one
+
+// ---- opening
+
+/** The form of a saved batch, or an empty one. With `at` only the parameters of that stage are asked for. */
+export function openBatchModal(id?: string | null, at?: string) {
+  const batch = batches.find((one) => one.id === id)
+  if (id && !batch) return notify('Không tìm thấy lô này trong danh sách.', 'warning')
+  dialog?.close()
+  clearForm()
+  sheet.record = undefined
+  sheet.batch = batch
+  const day = batch ? batchDay(batch) : mes.date || today()
+  short = !!batch && !!at && at !== 'xulymu'
+  const fields: Record<string, unknown> = {
+    batchId: batch?.id,
+    batchDate: day,
+    batchNo: batch?.batchNo ?? batchCode(day),
+    batchProduct: batch?.product ?? (mes.product || gradeChoices()[0]),
+    batchStage: at ?? batch?.processStage ?? 'xulymu',
+    batchInputWeight: batch?.inputWeight,
+    batchOutputWeight: batch?.outputWeight || '',
+    batchMaterialSource: batch?.materialSource,
+    batchNotes: batch?.notes,
+    batchHoSelect: batch?.sourceTankId,
+    savedTank: batch?.sourceTankId,
+    savedTankCode: batch?.sourceTankCode,
+  }
+  for (const [field, value] of Object.entries(fields)) put(field, value)
+  fillStage()
+  head = headNow()
+  dialog = openDialog({
+    id: 'batchModal',
+    size: 'xl',
+    title: html`<span id="batchModalTitle">${title(batch)}</span>`,
+    body,
+    save: { label: '💾 Lưu lô', run: save, id: 'btnSaveBatch' },
+    closed() {
+      dialog = sheet.batch = undefined
+      clearForm()
+      applyRemoteUpdates()
+    },
+  })
+  void modules.TabMES?.loadMaterialSources()
+  void modules.TabMES?.loadTscDrcFactors()
+  if (!short) void loadTanks()
+}
+
+function title(batch?: ProductionBatch) {
+  if (!batch) return 'Tạo lô sản xuất'
+  const step = STAGES.findIndex((one) => one === stage()) + 1
+  return short ? `Nhập Thông Số — Bước ${step}: ${labelOf(stage())}` : `Sửa lô ${batch.batchNo}`
+}
+
+/** The fields of the chosen stage, and what was saved at the others to look back at. */
+function fillStage() {
+  const batch = batchInForm()
+  opened = (batch && batchParams(batch, stage())) ?? {}
+  populateStageParams(opened, stage())
+  fillOtherStageParams(text('batchId'), stage())
+  const entry = batch?.stageData?.[stage()]
+  if (stage() === 'xulymu' && !entry) put('stageTimeStart', timeNow())
+  loadShiftData(entry, stage())
+  if (batch && stage() === 'taodong') {
+    prefillKLPhaLoang(batch.id)
+    showXulymuEndTime(batch.id)
+  }
+  if (batch)
+    for (const rows of tables()) void rows.load({ ...entry, params: { ...batch.techParams, ...opened } } as Entry)
+}
+
+/** Rows of a line stage, through which only older batches went themselves. */
+const tables = () => stageRows[stage()] ?? []
+
+export function fillOtherStageParams(batchId: string, at: string) {
+  form.review = []
+  const batch = batches.find(({ id }) => id === batchId)
+  for (const one of STAGES) {
+    const params = one === at ? undefined : (batch?.stageData?.[one]?.params as StageParams | undefined)
+    if (!params || !Object.keys(params).length) continue
+    populateStageParams(params, one, true)
+    form.review.push(one)
+  }
+  toggleStageParams()
+}
+
+export async function editBatchAtStage(id: string, at: string) {
+  if ((LINE_STAGES as readonly string[]).includes(at)) await import('#sanxuat/lines/line-stages')
+  openBatchModal(id, at)
+}
+
+/** From the parameters that are shown to look back at. */
+async function turnTo(at: string) {
+  const id = text('batchId')
+  await dialog?.leave()
+  if (!dialog) openBatchModal(id, at)
+}
+
+export async function createBatchFromTank(tankId: string) {
+  const tank = mesTankData.find(({ id }) => id === tankId)
+  if (!tank) return
+  openBatchModal()
+  put('batchDate', mes.date || today())
+  await loadTanks()
+  if (dialog && isNew()) await chooseTank(tankId)
+}
+
+/** Opens at once; whether later records rest on the batch is asked meanwhile. */
+export async function editBatch(id: string) {
+  openBatchModal(id)
+  const batch = batchInForm()
+  if (!batch) return
+  let linked: LineRecord[]
+  try {
+    linked = await recordsOfBatch(batch)
+  } catch (error) {
+    return console.warn('[batch]', error) // a warning less, but the work goes on
+  }
+  const mine = () => !!dialog && text('batchId') === id
+  if (!linked.length || !mine()) return
+  const codes = linked.slice(0, 5).map(codeOf)
+  const question = [
+    `⚠ Hồ này ĐÃ có ${linked.length} phiếu DC/lô liên kết (${codes.join(', ')}${linked.length > 5 ? '…' : ''}).`,
+    '',
+    'SỬA hồ sẽ KHÔNG cập nhật lô/phiếu đã tạo → có thể LỆCH dữ liệu (KL khô, vườn EUDR, cấp hạng…).',
+    'Chỉ nên sửa thông tin phụ (ghi chú), tránh đổi KL mương / nguồn / cấp hạng.',
+    '',
+    'Vẫn tiếp tục sửa?',
+  ].join('\n')
+  if (!(await modules.showConfirm?.(question)) && mine()) dialog?.close()
+}
+
+// ---- saving
+
+/** As it is stored, by field. */
+const headNow = (): Record<string, unknown> => ({
+  batchNo: text('batchNo'),
+  date: text('batchDate'),
+  product: text('batchProduct'),
+  inputWeight: number('batchInputWeight') ?? 0,
+  outputWeight: number('batchOutputWeight') ?? 0,
+  materialSource: materialSource(),
+  notes: text('batchNotes'),
+  sourceTankId: text('batchHoSelect') || null,
+})
+
+function changedHead(): Partial<ProductionBatch> {
+  const now = headNow()
+  const changed = Object.fromEntries(Object.entries(now).filter(([field, value]) => isNew() || value !== head[field]))
+  const tank = chosenTank()
+  if ('sourceTankId' in changed)
+    Object.assign(changed, { sourceTankCode: tank?.batchCode ?? '', sourceTankNo: tank?.tankNo ?? null })
+  // A day is kept as its midnight in UTC, which is the same day in Vietnam.
+  if (changed.date) changed.date = Timestamp.fromMillis(Date.parse(changed.date as string))
+  if (isNew()) Object.assign(changed, { factory: modules.currentFactory, lineGroup: workspace()?.lineGroup ?? '' })
+  return changed
+}
+
+function problem() {
+  if (!text('batchDate')) return '✕ Chọn ngày của lô.'
+  if (!text('batchProduct')) return '✕ Chọn sản phẩm.'
+  if (isNew() && needsTank() && !chosenTank()) return '✕ Chọn số hồ: lô lấy số liệu từ hồ.'
+  if (stage() === 'taodong' && number('boSungKL') && !text('boSungBatchId'))
+    return '✕ Chọn hồ đã bổ sung vào mương cuối.'
+  const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
+  if (!wrong.length) return ''
+  document.getElementById(wrong[0]!)?.focus()
+  return `✕ Còn ${wrong.length} ô chưa phải là số.`
+}
+
+/** Troughs that somebody rolled stay with their batch. Says why it cannot be saved without them. */
+async function missedTroughs(batch: ProductionBatch, kept: readonly number[]) {
+  const gone = troughsOf(batch)
+    .map(({ muong }) => Number(muong))
+    .filter((trough) => !kept.includes(trough))
+  if (!gone.length) return ''
+  let records: LineRecord[]
+  try {
+    records = await allRecords()
+  } catch {
+    return '✕ Chưa kiểm tra được phiếu DC đã cán các mương bị bỏ. Kiểm tra mạng rồi thử lại.'
+  }
+  const using = records.filter(
+    (record) => rolls(record, batch) && recordTroughs(record).some((one) => gone.includes(one)),
+  )
+  const used = gone.filter((trough) => using.some((record) => recordTroughs(record).includes(trough)))
+  if (!used.length) return ''
+  return `✕ Không bỏ được mương ${used.join(', ')}: phiếu ${using.map(codeOf).join(', ')} đã cán.`
+}
+
+async function save(open: Dialog) {
+  if (!SxPerm.guard('mes', isNew() ? 'create' : 'edit', stage())) return false
+  open.problem = problem()
+  for (const rows of tables()) open.problem ||= (await rows.check?.()) ?? ''
+  if (open.problem) return false
+  const params = collectStageParamsFor(stage())
+  const known = new Set(Object.keys(params))
+  // What the form has no field for stays as it is stored.
+  for (const key of Object.keys(opened)) if (!known.has(key) && !document.getElementById(key)) params[key] = opened[key]
+  const coagulating = stage() === 'taodong'
+  if (coagulating && document.getElementById('muongRangeBuilder')) {
+    const channels = collectMuongData()
+    const batch = batchInForm()
+    if (batch)
+      open.problem = await missedTroughs(
+        batch,
+        channels.map(({ muong }) => muong),
+      )
+    if (open.problem) return false
+    Object.assign(params, { channels, muongRanges: getMuongRanges() })
+    if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
+  }
+  const beside: Record<string, unknown> = { ...collectShiftData(stage()) }
+  for (const rows of tables()) {
+    const { params: lists, ...others } = rows.collect()
+    Object.assign(params, lists)
+    Object.assign(beside, others)
+  }
+  await storeBatch(text('batchId'), changedHead(), {
+    stage: stage(),
+    params,
+    opened,
+    beside,
+  })
+  notify(`Đã lưu lô ${text('batchNo')}.`, 'success')
+  void modules.loadCoagAccumulation?.()
+}
+
+/** For whoever saves the open form without its button. */
+export const saveBatch = () => dialog?.save()
+export const closeBatchModal = () => dialog?.close()
+
+// ---- the view
+
+const labelled = (
+  id: string,
+  label: string,
+  field: unknown,
+  look = 'col-6 col-md-4 col-lg-3',
+  hint: unknown = nothing,
+) => html`<div class=${look}><label class="form-label" for=${id}>${label}</label>${field}${hint}</div>`
+
+export async function onBatchDateChange() {
+  if (!tankIsFixed()) put('batchHoSelect', '')
+  if (isNew()) {
+    await chooseTank('')
+    if (text('batchDate')) put('batchNo', batchCode(text('batchDate')))
+  }
+  await loadTanks()
+}
+
+function fullHead() {
+  const sources = (modules.TabMES?.getMaterialSources() ?? []).map(({ id, name, suffix }) => ({
+    value: id,
+    label: `${name || id}${suffix ? ` (${suffix})` : ''}`,
+  }))
+  const [full, all] = [fullTanks(), sourceTanks()]
+  const fixed = tankIsFixed()
+  const tank = chosenTank()
+  const waiting = waitsForTank()
+  return html`<div class="row g-2" id="batchHeaderFields">
+      ${labelled(
+        'batchDate',
+        'Ngày',
+        dayInput('batchDate', () => void onBatchDateChange()),
+      )}
+      ${labelled(
+        'batchHoSelect',
+        'Số Hồ',
+        selectInput('batchHoSelect', full, firstChoice(full.length, '-- Chọn hồ đầy --', 'Không có hồ đầy'), {
+          disabled: fixed,
+          title: fixed ? 'Không thể đổi hồ khi chỉnh sửa lô' : '',
+        }),
+        'col-12 col-md-8 col-lg-6',
+      )}
+      ${labelled('batchNo', 'Mã lô', textInput('batchNo', { readonly: isNew() && !!tank }))}
+      ${labelled(
+        'batchProduct',
+        'Sản phẩm',
+        selectInput(
+          'batchProduct',
+          gradeChoices().map((value) => ({ value, label: value })),
+        ),
+      )}
+      <div class="col-12 col-md-8 col-lg-6" id="sourceTankRow" ?hidden=${!needsTank() || !text('batchDate')}>
+        <label class="form-label" for="batchSourceTank">Hồ phối liệu (cả hồ đang xử lý, đã xong)</label>
+        <select
+          class="form-select"
+          id="batchSourceTank"
+          title=${fixed ? 'Không thể thay đổi hồ phối liệu khi chỉnh sửa' : nothing}
+          ?disabled=${fixed}
+          @change=${({ target }: Event) => void chooseTank((target as HTMLSelectElement).value)}
+        >
+          ${choices(all, text('batchHoSelect'), firstChoice(all.length, '-- Chọn hồ phối liệu --', 'Không có hồ khả dụng'))}
+        </select>
+      </div>
+      ${labelled(
+        'batchInputWeight',
+        'KL đầu vào (kg)',
+        numberInput('batchInputWeight', {
+          readonly: tankWeightIsFixed(),
+          title: tankWeightIsFixed() ? `Tự động từ hồ ${tank!.batchCode}` : '',
+        }),
+      )}
+    </div>
+    ${
+      tankList.unread
+        ? html`<div class="alert alert-warning py-2 mt-2 mb-0">
+            Chưa đọc được danh sách hồ.
+            <button type="button" class="btn btn-link p-0" @click=${() => void loadTanks()}>↻ Thử lại</button>
+          </div>`
+        : nothing
+    }
+    <div class="row g-2 mt-0" id="batchHoDepFields" ?hidden=${waiting}>
+      <div class="col-12">${tankInfo()}</div>
+      ${labelled(
+        'batchMaterialSource',
+        'Nguồn nguyên liệu',
+        selectInput('batchMaterialSource', sources, '-- Theo nguồn hồ --'),
+      )}
+      ${isNew() ? nothing : labelled('batchOutputWeight', 'KL đầu ra (kg)', numberInput('batchOutputWeight'))}
+      ${labelled('batchNotes', 'Ghi chú', textInput('batchNotes'), 'col-12 col-lg-6')}
+    </div>`
+}
+
+/** A new batch takes all its figures from its tank. */
+const waitsForTank = () => !short && isNew() && !text('batchHoSelect')
+
+function shortHead() {
+  const batch = batchInForm()
+  const diluted = Number(batch?.stageData?.xulymu?.params?.paramKLSauPhaLoang) || 0
+  const weight = diluted ? `KL pha loãng: ${showNumber(diluted)} kg` : `NL: ${showNumber(batch?.inputWeight ?? 0)} kg`
+  return html`<div class="alert alert-info py-2 m-0" id="batchParamOnlyHeader">
+    <span id="batchParamOnlyInfo"
+      ><b>${batch?.batchNo}</b> · ${batch?.product}${batch?.sourceTankCode ? ` · Hồ ${batch.sourceTankCode}` : ''} ·
+      ${weight}</span
+    >
+    <input type="hidden" id="batchProduct" .value=${product()} />
+  </div>`
+}
+
+function body() {
+  return html`<input type="hidden" id="batchId" .value=${text('batchId')} />
+    <input type="hidden" id="batchStage" .value=${stage()} />
+    ${short ? shortHead() : fullHead()}
+    <p class="alert alert-info py-2 mt-3 mb-0" id="batchHoNeedHint" ?hidden=${!waitsForTank()}>
+      Chọn số hồ: KL, DRC và nguồn của lô lấy từ hồ, rồi nhập thông số.
+    </p>
+    <div class="d-grid gap-3 mt-3" id="batchHoDepParams" ?hidden=${waitsForTank()}>
+      ${short ? nothing : html`<h3 class="h6 m-0">${labelOf(stage())}</h3>`}
+      ${stageGroups((one) => batchInForm() && batchParams(batchInForm()!, one), turnTo)}
+    </div>`
+}
+
+follow({ batchProduct: proposeAnew, batchHoSelect: () => void chooseTank(text('batchHoSelect')) })
+
+const names = { closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBatch }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    openBatchModal: typeof openBatchModal
+    editBatchAtStage: typeof editBatchAtStage
+    createBatchFromTank: typeof createBatchFromTank
+    editBatch: typeof editBatch
+  }
+}

@@ -1,0 +1,143 @@
+// Production batches on their way through treatment and coagulation, and back.
+import { redraw } from '#components/screens'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { BATCH_STAGES } from '#records/production-stages'
+import { NOT_APPLICABLE } from '#sanxuat/core/stages'
+import { SxPerm } from '#sanxuat/perm'
+import { SanxuatStages } from '#sanxuat/stages'
+import { timelineEntry } from '#sanxuat/timeline'
+import { batches } from '#sanxuat/processing/processing-state'
+import { userName } from '#utils/current-user'
+import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { allRecords, rolls } from '#sanxuat/processing/record-uses'
+
+/** The batch that is being written; one at a time. */
+export const advancing = { batch: '' }
+
+const placeOf = (stage: string) => (BATCH_STAGES as readonly string[]).indexOf(stage)
+const labelOf = (stage: string, { product }: ProductionBatch) => SanxuatStages.getStageLabelByProduct(stage, product)
+
+/** Moves the batch unless somebody else did so since the page read it. */
+async function write({ id, processStage, status }: ProductionBatch, changes: object) {
+  const ref = doc(db, PRODUCTION_BATCHES, id)
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(ref)).data() as ProductionBatch | undefined
+    if (!stored || stored.deletedAt) throw new Error('Lô đã bị xóa trên máy khác.')
+    if (stored.processStage !== processStage || stored.status !== status)
+      throw new Error('Lô đã được chuyển bước trên máy khác. Tải lại rồi thử lại.')
+    transaction.update(ref, { ...changes, updatedAt: serverTimestamp() })
+  })
+}
+
+async function moved(done: string) {
+  notify(done, 'success')
+  await modules.TabMES?.loadBatches()
+  modules.TabMES?.renderStepDashboard()
+}
+
+function failed(error: unknown) {
+  console.error('[batch]', error)
+  notify(`Lỗi: ${(error as Error).message}`, 'error')
+}
+
+const mayMove = ({ processStage }: ProductionBatch) => SxPerm.guard('mes', 'edit', processStage)
+
+export async function advanceBatch(id: string): Promise<void> {
+  if (advancing.batch) return
+  const batch = batches.find((one) => one.id === id)
+  if (!batch || !mayMove(batch)) return
+  const fromStage = batch.processStage
+  const next = placeOf(fromStage) >= BATCH_STAGES.length - 1 ? undefined : BATCH_STAGES[placeOf(fromStage) + 1]
+  const label = next && labelOf(next, batch)
+  const finished = !next || label === NOT_APPLICABLE
+  const question = !next
+    ? 'Hoàn thành Tạo Đông cho hồ này?'
+    : finished
+      ? 'Hoàn thành lô này?'
+      : `Chuyển sang bước "${label}"?`
+  if (!(await modules.showConfirm?.(question)) || advancing.batch) return
+  advancing.batch = id
+  redraw()
+  const toStage = finished ? 'taodong_done' : next
+  try {
+    await write(batch, {
+      ...(finished ? { status: 'taodong_done' } : { processStage: next }),
+      [`stageData.${fromStage}.completedAt`]: serverTimestamp(),
+      [`stageData.${fromStage}.completedBy`]: modules.currentUser?.id ?? null,
+      [`stageData.${fromStage}.completedByName`]: userName(),
+      timeline: arrayUnion(timelineEntry('batch_advanced', fromStage, { fromStage, toStage })),
+    })
+    await moved(!next ? 'Hồ đã hoàn thành Tạo Đông!' : finished ? 'Lô đã hoàn thành!' : `Đã chuyển sang: ${label}`)
+  } catch (error) {
+    failed(error)
+  } finally {
+    advancing.batch = ''
+    redraw()
+  }
+}
+
+/** False, with the reason said, while a line record of any day rolls troughs of the batch. */
+async function isUnused(batch: ProductionBatch) {
+  try {
+    const using = (await allRecords()).filter((record) => rolls(record, batch))
+    if (!using.length) return true
+    const lines = using.map(({ productionLine, id }) => productionLine || id)
+    notify(`Không thể quay lại — đã có phiếu DC liên kết: ${lines.join(', ')}`, 'error')
+  } catch {
+    notify(
+      'Không kiểm tra được phiếu DC liên kết (lỗi tải/mạng) — TẠM DỪNG quay lại để an toàn. Thử lại khi có mạng.',
+      'error',
+    )
+  }
+  return false
+}
+
+const isFinished = ({ status }: ProductionBatch) => status === 'taodong_done' || status === 'completed'
+
+export async function revertBatch(id: string): Promise<void> {
+  const batch = batches.find((one) => one.id === id)
+  const fromStage = batch?.processStage ?? ''
+  const toStage = BATCH_STAGES[placeOf(fromStage) - 1]
+  if (!batch || !toStage || !mayMove(batch)) return
+  if (isFinished(batch) && !(await isUnused(batch))) return
+  const [from, to] = [labelOf(fromStage, batch), labelOf(toStage, batch)]
+  const question = `Quay lại bước "${to}"? Thông số bước "${from}" đã nhập sẽ được GIỮ LẠI (không xóa).`
+  if (!(await modules.showConfirm?.(question))) return
+  try {
+    await write(batch, {
+      processStage: toStage,
+      status: 'processing',
+      timeline: arrayUnion(timelineEntry('batch_reverted', fromStage, { fromStage, toStage })),
+    })
+    await moved(`Đã quay lại: ${to}`)
+    void modules.loadCoagAccumulation?.()
+  } catch (error) {
+    failed(error)
+  }
+}
+
+/** A finished coagulation goes on. */
+export async function revertTaodongDone(id: string): Promise<void> {
+  const batch = batches.find((one) => one.id === id)
+  if (!batch || !mayMove(batch) || !(await isUnused(batch))) return
+  if (!(await modules.showConfirm?.('Quay lại trạng thái đang xử lý Tạo Đông?'))) return
+  const details = { fromStatus: 'taodong_done', toStatus: 'processing' }
+  try {
+    await write(batch, {
+      status: 'processing',
+      timeline: arrayUnion(timelineEntry('batch_reverted', 'taodong', details)),
+    })
+    await moved('Đã quay lại trạng thái đang xử lý')
+  } catch (error) {
+    failed(error)
+  }
+}
+
+const names = { advanceBatch, revertBatch, revertTaodongDone }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,131 @@
+// What the treatment's fields follow from: DRC from the total solids, dilution, doses; and what coagulation takes over.
+import { html } from 'lit-html'
+import { SanxuatCalculations } from '#sanxuat/calculations'
+import { USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
+import { follow, form, number, positive, put, text } from '#sanxuat/processing/form-state'
+import { batchParams, product, recalcQuyKhoSauPL } from '#sanxuat/processing/stage-parameters'
+import { batches } from '#sanxuat/processing/processing-state'
+import { timeOf } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+
+/** The chosen source, else that of the tank. */
+export const materialSource = () => text('batchMaterialSource') || text('tankSource')
+
+export const _tscDrcFactor = (source?: string) =>
+  modules.TabMES?.getTscDrcFactor(source) ||
+  modules.SanxuatFactories?.getTscDrcFactor(modules.currentFactory ?? '') ||
+  USUAL_FACTOR
+
+export function calcDRCFromTSC() {
+  const factor = _tscDrcFactor(materialSource())
+  const solids = positive('paramTSCTruoc')
+  if (!solids) {
+    form.hints.drcTruocHint = `= TSC × ${factor} (sửa tay nếu đo DRC trực tiếp)`
+    return
+  }
+  const drc = round(solids * factor, 2)
+  put('paramDRCTruoc', drc)
+  form.hints.drcTruocHint = `= ${solids}% × ${factor} = ${drc}% (sửa tay nếu đo DRC trực tiếp)`
+  calcDilution('truoc')
+}
+
+const tankWeight = () => positive('paramKLHoThucTe') || positive('batchInputWeight')
+
+export function calcDilution(changed: 'truoc' | 'sau' | 'nuoc') {
+  const weight = tankWeight()
+  const { drcBefore, drcAfter, water, formula } = SanxuatCalculations.calcDilution({
+    weight,
+    drcBefore: number('paramDRCTruoc'),
+    drcAfter: number('paramDRCSau'),
+    water: number('paramNuocPhaLoang'),
+    changed,
+  })
+  if (water !== null) put('paramNuocPhaLoang', water)
+  if (drcAfter !== null) put('paramDRCSau', drcAfter)
+  if (drcBefore !== null) put('paramDRCTruoc', drcBefore)
+  if (formula) form.hints.dilutionHint = formula
+  put('paramKLSauPhaLoang', weight ? round(weight + positive('paramNuocPhaLoang'), 1) : '')
+  recalcQuyKhoSauPL()
+  const drc = positive('paramDRCTruoc')
+  form.hints.klHoHint =
+    weight && drc
+      ? html`Quy khô hồ dự kiến = ${showNumber(weight)} × ${drc}% =
+          <b>${showNumber(round((weight * drc) / 100, 1))} kg</b>`
+      : 'KL đo thực tế tại hồ (khác KL xe nạp vào)'
+  calcNa2S2O5()
+  // Only rubber of constant viscosity gets it.
+  if (product().startsWith('SVRCV')) calcHAS()
+}
+
+/** A dose that somebody weighed and typed stays; the hint says what it should be. */
+function putDose(id: string, kg: number) {
+  if (text(id) && text(id) !== text(`${id}_own`)) return
+  put(id, kg)
+  put(`${id}_own`, text(id))
+}
+
+/** Weight and DRC before dilution, or else after it. */
+function dosed(): [weight: number, drc: number] {
+  const before: [number, number] = [tankWeight(), positive('paramDRCTruoc')]
+  return before[0] && before[1] ? before : [positive('paramKLSauPhaLoang'), positive('paramDRCSau')]
+}
+
+export function calcNa2S2O5() {
+  const { value, formula } = SanxuatCalculations.calcNa2S2O5(...dosed(), product())
+  if (value > 0) putDose('paramNa2S2O5', value)
+  form.hints.na2s2o5Hint = formula
+}
+
+export function calcHAS() {
+  const [weight, drc] = dosed()
+  if (!weight || !drc) {
+    form.hints.hasHint = 'Nhập KL hồ và DRC trước'
+    return
+  }
+  const dry = (weight * drc) / 100
+  const dose = round((dry * 1.5) / 1000, 2)
+  putDose('paramHAS', dose)
+  form.hints.hasHint = `Q.Khô = ${dry.toFixed(1)} kg × 1.5/tấn = ${dose.toFixed(2)} kg`
+}
+
+// ---- taken over by coagulation
+
+const batchOf = (id: string) => batches.find((batch) => batch.id === id)
+
+export function prefillKLPhaLoang(batchId: string) {
+  const batch = batchOf(batchId)
+  if (!batch || text('paramKLPhaLoang_TD')) return
+  const treated = batchParams(batch, 'xulymu') ?? {}
+  const tank = Number(treated.paramKLHoThucTe) || 0
+  const kg =
+    Number(treated.paramKLSauPhaLoang) ||
+    (tank > 0 && tank + (Number(treated.paramNuocPhaLoang) || 0)) ||
+    Number(batch.techParams?.paramKLSauPhaLoang) ||
+    Math.max(0, batch.inputWeight ?? 0)
+  if (!kg) return
+  put('paramKLPhaLoang_TD', kg)
+  form.hints.klPhaLoangHint = `Lấy từ bước XL mủ: ${showNumber(kg)} kg`
+}
+
+/** When the treatment ended, below the start of the coagulation. */
+export function showXulymuEndTime(batchId: string) {
+  const treated = batchOf(batchId)?.stageData?.xulymu
+  const time = treated?.stageTimeEnd || timeOf(treated?.completedAt as Date | undefined)
+  form.hints.taodongTimeHint = time
+    ? html`XL mủ kết thúc: <b class="text-success">${time}</b> (${
+          treated?.stageTimeEnd ? 'nhập tay' : 'xác nhận chuyển bước'
+        })`
+    : 'Giờ : phút bắt đầu tạo đông (24h) — nhập giờ thực tế'
+}
+
+follow({
+  paramTSCTruoc: calcDRCFromTSC,
+  batchMaterialSource: calcDRCFromTSC,
+  paramKLHoThucTe: () => calcDilution('truoc'),
+  batchInputWeight: () => calcDilution('truoc'),
+  paramDRCTruoc: () => calcDilution('truoc'),
+  paramDRCSau: () => calcDilution('sau'),
+  paramNuocPhaLoang: () => calcDilution('nuoc'),
+  paramKLSauPhaLoang: recalcQuyKhoSauPL,
+})

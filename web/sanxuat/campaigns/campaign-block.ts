@@ -1,0 +1,368 @@
+// The oven of the coagulum line as it stands now: the trolleys of all campaigns, with what was typed over them.
+import type { ProcessingLine } from '#records/factories'
+import type { DryingStage, DryingTrolley, LineRecord, OvenChange, TemperatureRow } from '#records/line-records'
+import type { ShiftEntry } from '#records/shift-schedules'
+import { type OvenDay, ovenDayOf, productionDayAt, WARM_UP } from '#sanxuat/campaigns/core/campaign-clock'
+import {
+  campaignTimes,
+  type CampaignTimes,
+  entrySecond,
+  type OvenSetting,
+  ovenSettings,
+  settingAt,
+} from '#sanxuat/campaigns/core/campaign-oven'
+import { DAY_MINUTES, dayNumber, timeAfter } from '#sanxuat/core/clock'
+import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
+import { productionShifts } from '#sanxuat/shifts/shift-plans'
+import { capacityOf } from '#sanxuat/drying/drying-block'
+import { dryingWindowsOf, loadDryingWindows } from '#sanxuat/drying/drying-table-shifts'
+import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
+import { daySheets } from '#sanxuat/processing/day-sheets'
+import { mes } from '#sanxuat/processing/processing-state'
+import { redraw } from '#components/screens'
+import { absoluteMinutes, minutesOf } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round } from '#utils/numbers'
+
+// ---- campaigns
+
+export const campaignLines = (): readonly ProcessingLine[] => modules._muTapDcLines?.() ?? []
+
+const byLabel = (one: LineRecord, other: LineRecord) =>
+  campaignLabel(one).localeCompare(campaignLabel(other), 'vi', { numeric: true }) || one.id.localeCompare(other.id)
+
+/** Those of a line that the page knows, closed ones too. */
+export const campaignsOf = (line: string): LineRecord[] =>
+  daySheets()
+    .filter(({ productionLine, lineGroup }) => productionLine === line && lineGroup === 'muTap')
+    .sort(byLabel)
+
+export const openCampaigns = (line: string) => campaignsOf(line).filter(({ nganClosed }) => !nganClosed)
+
+/** One for each compartment in production. */
+export function mainCampaigns(line: string): LineRecord[] {
+  const compartments = new Map<string, LineRecord[]>()
+  for (const record of openCampaigns(line)) {
+    const key = compartmentKey(record)
+    compartments.set(key, [...(compartments.get(key) ?? []), record])
+  }
+  return [...compartments.values()].map((campaigns) => mainCampaign(campaigns)!)
+}
+
+// ---- what is typed
+
+export const ovenPlace = (line: string) => `oven|${line}`
+
+/** Exits and entries by trolley, the oven and its changes, the parameters of each campaign. */
+export const typed = dayEntries({
+  typed(place, column) {
+    follow(place, column)
+    redraw()
+  },
+})
+
+export const draft = besideEntries(typed, () => ({
+  /** Trolleys by the campaign that they belong to; their numbers follow from the others. */
+  added: [] as { place: string; line: string; owner: string; begun: boolean }[],
+  removed: new Set<string>(),
+  /** The campaign that a trolley was moved to. */
+  owners: new Map<string, string>(),
+  /** What removed and moved trolleys are in the store: a lot may hold them. */
+  leaving: new Map<string, StoredTrolley>(),
+  /** Exits that were typed give way to the reckoned ones. */
+  anew: new Set<string>(),
+  /** Rows of the oven's changes and of its temperatures. */
+  rows: [] as { place: string; line: string }[],
+  rowsRemoved: new Set<string>(),
+}))
+
+export interface StoredTrolley {
+  /** Line record. */
+  record: string
+  date: string
+  trolleyNo: number
+}
+
+let places = 0
+export const newPlace = (kind: 'new' | 'newchange' | 'newlog') => `${kind}|${++places}`
+
+// ---- the oven
+
+/** The shifts of the production day in view; missing until they were read. */
+const plans = new Map<string, readonly ShiftEntry[]>()
+const planKey = (line: string) => `${modules.currentFactory}|${line}|${mes.date}`
+
+export const planOf = (line: string) => plans.get(planKey(line))
+export const windowsOf = (line: string) => dryingWindowsOf(line, mes.date) ?? []
+
+/** Fails when a plan cannot be read. */
+export async function loadPlan(line: string) {
+  const [key, day] = [planKey(line), mes.date]
+  const [shifts] = await Promise.all([productionShifts(line, day), loadDryingWindows(line, day)])
+  plans.set(key, shifts)
+}
+
+/**
+ * All open campaigns hold the figures of their oven. A new one has none yet: then those of the last closed one hold.
+ */
+function stagesWithOven(line: string): DryingStage[] {
+  const latest = campaignsOf(line)
+    .filter(({ stageData }) => stageData?.say)
+    .sort((one, other) => (other.stageData!.say!.updatedAt ?? '').localeCompare(one.stageData!.say!.updatedAt ?? ''))
+  const open = latest.filter(({ nganClosed }) => !nganClosed)
+  return (open.length ? open : latest.slice(0, 1)).map(({ stageData }) => stageData!.say!)
+}
+
+export const ovenTimes = [
+  ['ovenStartTime', 'syStart', 'Mở lò'],
+  ['ovenReadyTime', 'syReady', 'Đạt nhiệt'],
+  ['productionEndTime', 'syProdEnd', 'Hết sản xuất'],
+  ['ovenShutdownTime', 'syShut', 'Tắt lò'],
+] as const satisfies readonly (readonly [keyof OvenDay, string, string])[]
+
+export interface Oven extends OvenDay {
+  minutes: number | null
+  seconds: number | null
+  trolleys: number | null
+}
+
+/** As the cells show it while nothing is typed: stored, else by the shifts of the day. */
+export function shownOven(line: ProcessingLine): Oven {
+  const stages = stagesWithOven(line.id)
+  const ofDay = stages.map(({ ovenDays }) => ovenDays?.[mes.date]).find(Boolean)
+  // Older campaigns have one set of times for all days.
+  const stored = ofDay ?? stages.find(({ ovenDays, ovenStartTime }) => !ovenDays && ovenStartTime)
+  const planned = ovenDayOf(planOf(line.id) ?? [])
+  const time = (name: keyof OvenDay) => stored?.[name] || planned?.[name] || ''
+  const interval = stages.map(({ exitInterval }) => Number(exitInterval)).find((minutes) => minutes > 0)
+  const cycle = interval === undefined ? null : Math.round(interval * 60)
+  return {
+    ovenStartTime: time('ovenStartTime'),
+    ovenReadyTime: time('ovenReadyTime'),
+    productionEndTime: time('productionEndTime'),
+    ovenShutdownTime: time('ovenShutdownTime'),
+    minutes: cycle === null ? null : Math.floor(cycle / 60),
+    seconds: cycle === null ? null : cycle % 60,
+    trolleys: stages.map(({ ovenTrolleys }) => Number(ovenTrolleys)).find((places) => places > 0) ?? capacityOf(line),
+  }
+}
+
+export function ovenNow(line: ProcessingLine): Oven {
+  const shown = shownOven(line)
+  return Object.fromEntries(
+    Object.entries(shown).map(([name, value]) => [name, typed().value(ovenPlace(line.id), name, value)]),
+  ) as unknown as Oven
+}
+
+const baseOf = ({ minutes, seconds, trolleys }: Oven) => ({
+  cycle: Math.max(0, (minutes ?? 0) * 60 + (seconds ?? 0)),
+  trolleys: Math.max(0, Math.trunc(trolleys ?? 0)),
+})
+/** Minutes, also a fraction; null for none. */
+export const intervalOf = (oven: Oven) => round(baseOf(oven).cycle / 60, 4) || null
+
+// ---- rows beside the trolleys: changes of the oven, temperatures
+
+export interface ListRow<Stored> {
+  place: string
+  stored?: Stored
+  now: Stored
+}
+
+function listRows<Stored extends object>(
+  line: string,
+  kind: 'change' | 'log',
+  stored: readonly Stored[],
+  columns: readonly (keyof Stored & string)[],
+  keyOf: (row: Stored) => string,
+): ListRow<Stored>[] {
+  const { rows, rowsRemoved } = draft()
+  const known = new Map<string, Stored>()
+  for (const row of stored) if (!known.has(keyOf(row))) known.set(keyOf(row), row)
+  const all = [
+    ...[...known]
+      .sort(([one], [other]) => (one < other ? -1 : 1))
+      .map(([key, row]) => ({ place: `${kind}|${line}|${key}`, stored: row })),
+    ...rows.filter((row) => row.line === line && row.place.startsWith(`new${kind}|`)),
+  ] as { place: string; stored?: Stored }[]
+  return all
+    .filter(({ place }) => !rowsRemoved.has(place))
+    .map(({ place, stored: before }) => ({
+      place,
+      stored: before,
+      now: {
+        ...before,
+        ...Object.fromEntries(columns.map((name) => [name, typed().value(place, name, before?.[name] ?? null)])),
+      } as Stored,
+    }))
+}
+
+const storedChanges = (line: string) => stagesWithOven(line).flatMap(({ ovenChanges }) => ovenChanges ?? [])
+
+export const changeRows = (line: string) =>
+  listRows<OvenChange>(
+    line,
+    'change',
+    storedChanges(line),
+    ['date', 'time', 'intMin', 'intSec', 'cap'],
+    ({ date = '', time = '' }) => `${date} ${time}`,
+  )
+
+export const logRows = (line: string) =>
+  listRows<TemperatureRow>(
+    line,
+    'log',
+    stagesWithOven(line).flatMap(({ tempLog }) => tempLog ?? []),
+    ['date', 'from', 'to', 'burner1', 'burner2'],
+    ({ date = '', from, time = '' }) => `${date} ${from ?? time}`,
+  )
+
+/** Temperatures of the production day in view; older campaigns did not name their day. */
+export const isOfDay = (line: string, { now: { date, from } }: ListRow<TemperatureRow>) => {
+  const minute = absoluteMinutes(date ?? '', from ?? '')
+  return (
+    !date || date === mes.date || (minute !== null && productionDayAt(windowsOf(line), minute) === dayNumber(mes.date))
+  )
+}
+
+export const settingsOf = (line: ProcessingLine): OvenSetting[] =>
+  ovenSettings(
+    baseOf(ovenNow(line)),
+    changeRows(line.id).map(({ now }) => now),
+  )
+
+/** What else changes with a cell, while it is typed. */
+function follow(place: string, column: string) {
+  const [kind, id = ''] = place.split('|')
+  const value = (name: string) => typed().value(place, name, null)
+  if (kind === 'oven') {
+    const line = campaignLines().find((one) => one.id === id)
+    const time = String(value(column) ?? '')
+    const beside = { ovenReadyTime: 'ovenStartTime', productionEndTime: 'ovenShutdownTime' } as const
+    const other = beside[column as keyof typeof beside]
+    if (!line || !other || time.length < 5 || minutesOf(time) === null) return
+    const minutes = column === 'ovenReadyTime' ? -WARM_UP : WARM_UP
+    typed().put(place, other, timeAfter(time, minutes), shownOven(line)[other], { kind: 'time' })
+  }
+  // A change begins with what held until then.
+  if (kind !== 'newchange' || (column !== 'time' && column !== 'date')) return
+  const line = campaignLines().find((one) => one.id === draft().rows.find((row) => row.place === place)?.line)
+  const minute = absoluteMinutes(String(value('date') ?? ''), String(value('time') ?? ''))
+  if (!line || minute === null || String(value('time')).length < 5) return
+  const others = changeRows(line.id).filter((row) => row.place !== place)
+  const before = settingAt(
+    ovenSettings(
+      baseOf(ovenNow(line)),
+      others.map(({ now }) => now),
+    ),
+    minute * 60 - 1,
+  )
+  const put = (name: string, number: number) => typed().put(place, name, number, null, { kind: 'number', decimals: 0 })
+  if (value('cap') === null && before.trolleys) put('cap', before.trolleys)
+  if (value('intMin') === null && value('intSec') === null && before.cycle) {
+    put('intMin', Math.floor(before.cycle / 60))
+    put('intSec', before.cycle % 60)
+  }
+}
+
+// ---- trolleys
+
+export interface Row extends CampaignTimes {
+  /** Of its cells. */
+  place: string
+  trolleyNo: number
+  /** Production day of its entry. */
+  date: string
+  /** Where it is stored; undefined for a new one. */
+  record?: LineRecord
+  stored?: DryingTrolley
+  owner: LineRecord | undefined
+  timeIn: string
+  /** Of a closed campaign. */
+  carried: boolean
+  /** The keyboard began this row, and nobody typed in it yet: no trolley. */
+  blank: boolean
+  /** It left before the day in view, or belongs to a later one. */
+  fold: 'left' | 'later' | ''
+}
+
+/** What left so long before the day in view pushes nobody on it, days. */
+const LONG_GONE = 3
+
+interface Stored {
+  record: LineRecord
+  stored: DryingTrolley
+  date: string
+  trolleyNo: number
+}
+
+function storedTrolleys(line: string): Stored[] {
+  const since = (dayNumber(mes.date) - LONG_GONE) * DAY_MINUTES
+  return campaignsOf(line).flatMap((record) =>
+    dryingTrolleys(record)
+      .filter(({ exitAbs }) => !record.nganClosed || !exitAbs || exitAbs >= since)
+      .map((stored) => ({
+        record,
+        stored,
+        date: stored.date || record.shiftStartDate || record.date || '',
+        trolleyNo: Number(stored.trolleyNo) || 0,
+      })),
+  )
+}
+
+/** All that matter for the day in view, in the order in which they entered; new ones follow. */
+export function trolleyRows(line: ProcessingLine): Row[] {
+  const { added, removed, owners, anew } = draft()
+  const campaigns = campaignsOf(line.id)
+  const open = campaigns.filter(({ nganClosed }) => !nganClosed)
+  const windows = windowsOf(line.id)
+  const before = storedTrolleys(line.id)
+  const known = new Map<string, number>()
+  const stored = before
+    .map((trolley) => {
+      // Two machines without a network may both have stored a trolley.
+      const name = `${trolley.date}|${trolley.trolleyNo}`
+      const times = known.get(name) ?? 0
+      known.set(name, times + 1)
+      const place = `thung|${line.id}|${name}${times ? `|${times}` : ''}`
+      const { record, stored: entry } = trolley
+      const owner = campaigns.find(({ id }) => id === owners.get(place)) ?? record
+      return { ...trolley, place, owner, at: entrySecond(windows, trolley.date, entry.timeIn, entry) ?? Infinity }
+    })
+    .filter(({ place }) => !removed.has(place))
+    .sort((one, other) => one.at - other.at || one.trolleyNo - other.trolleyNo || 0)
+  const highest = Math.max(0, ...stored.flatMap(({ date, trolleyNo }) => (date === mes.date ? trolleyNo : [])))
+  const fresh = added
+    .filter((one) => one.line === line.id && (open.length || !one.begun))
+    .map(({ place, owner, begun }, at) => ({
+      place,
+      begun,
+      date: mes.date,
+      trolleyNo: highest + at + 1,
+      owner: open.find(({ id }) => id === (owners.get(place) ?? owner)) ?? open[0],
+      record: undefined,
+      stored: undefined,
+    }))
+  const rows = [...stored, ...fresh].map((row) => {
+    const text = (column: string) => typed().value(row.place, column, undefined) as string | undefined
+    const [timeIn, typedOut] = [text('in') ?? row.stored?.timeIn ?? '', text('out')]
+    return { ...row, timeIn, typedOut, blank: 'begun' in row && row.begun && !timeIn.trim() && !typedOut?.trim() }
+  })
+  const times = campaignTimes(rows, {
+    windows,
+    day: mes.date,
+    settings: settingsOf(line),
+    before: { trolleys: before, settings: ovenSettings(baseOf(shownOven(line)), storedChanges(line.id)) },
+    anew: anew.has(line.id),
+  })
+  const today = dayNumber(mes.date)
+  return rows.flatMap((row, at): Row[] => {
+    const { place, trolleyNo, date, record, stored: entry, owner, timeIn, blank } = row
+    const { exit } = times[at]!
+    const left = exit !== null && productionDayAt(windows, exit) < today
+    const carried = !!record?.nganClosed
+    if (carried && left) return []
+    const fold = left ? 'left' : date > mes.date ? 'later' : ''
+    return [{ ...times[at]!, place, trolleyNo, date, record, stored: entry, owner, timeIn, carried, blank, fold }]
+  })
+}

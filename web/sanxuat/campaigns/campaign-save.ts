@@ -1,0 +1,307 @@
+// Saves the campaign sheet: every open campaign gets its trolleys and the figures of the common oven, closed ones the exits of
+// trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
+// taken in first and all is reckoned again.
+import { reasonOf } from '#components/dialog'
+import type { ProcessingLine } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TemperatureRow } from '#records/line-records'
+import type { StageParams } from '#records/production-stages'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { timelineEntry } from '#sanxuat/timeline'
+import { stampExits } from '#sanxuat/drying/trolley-days'
+import { saveReport } from '#sanxuat/processing/table-saving'
+import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { mes } from '#sanxuat/processing/processing-state'
+import { userName } from '#utils/current-user'
+import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay } from '#utils/dates'
+import {
+  arrayRemove,
+  arrayUnion,
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import {
+  campaignLines,
+  changeRows,
+  draft,
+  intervalOf,
+  logRows,
+  openCampaigns,
+  ovenNow,
+  ovenTimes,
+  type Row,
+  trolleyRows,
+  typed,
+} from './campaign-block'
+import { parameterPlace, parameters } from './campaign-parameters'
+import { isPackedIn } from './campaign-steps'
+
+export const { troubles, leave, say } = saveReport(typed)
+
+const KEPT = 'Giờ đã nhập vẫn còn trong bảng.'
+
+// ---- trolleys
+
+export const isChanged = ({ stored, timeIn, timeOut, exit }: Row) =>
+  !stored || timeIn !== (stored.timeIn ?? '') || timeOut !== (stored.timeOut ?? '') || (stored.exitAbs ?? exit) !== exit
+
+/** Members that other steps write stay. */
+function entryOf(row: Row): DryingTrolley {
+  const { stored, trolleyNo, date, entry, exit } = row
+  if (stored && !isChanged(row)) return stored
+  const next: DryingTrolley = {
+    ...stored,
+    trolleyNo: stored?.trolleyNo ?? trolleyNo,
+    date,
+    timeIn: completeSeconds(row.timeIn),
+    timeOut: completeSeconds(row.timeOut),
+    entryAbs: entry === null ? null : Math.round(entry / 60),
+  }
+  for (const name of ['dateIn', 'exitAbs', 'dateOut', 'ngaySanXuat', 'raLoCa', 'exitConfirmed'] as const)
+    delete next[name]
+  if (entry !== null) next.dateIn = fromAbsoluteMinutes(Math.floor(entry / 60)).day
+  if (exit === null) return row.before ? { ...next, exitConfirmed: false } : next
+  const { day } = fromAbsoluteMinutes(exit)
+  // The shift in which it left tells the day of its bales: see `stampExits`.
+  return { ...next, exitAbs: exit, dateOut: day, ngaySanXuat: day }
+}
+
+// ---- what changes
+
+interface Job {
+  record: LineRecord
+  trolleys?: DryingTrolley[]
+  /** Of the drying stage. */
+  stage?: Record<string, unknown>
+  params?: StageParams
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? []) === JSON.stringify(other ?? [])
+const changesIn = (now: Record<string, unknown>, stored: object | undefined) => {
+  const before = stored as Record<string, unknown> | undefined
+  const changed = Object.entries(now).filter(([name, value]) => !isSame(value, before?.[name]))
+  return changed.length ? Object.fromEntries(changed) : undefined
+}
+
+/** A later campaign has no part in what the oven did before it. */
+const logOf = ({ shiftStartDate, date }: LineRecord, rows: readonly TemperatureRow[]) => {
+  const first = addDays(shiftStartDate || date || '', -1)
+  return rows.filter((row) => !row.date || row.date >= first)
+}
+
+async function plan(line: ProcessingLine): Promise<Job[]> {
+  const rows = trolleyRows(line)
+    .filter(({ blank }) => !blank)
+    .map((row) => ({ row, entry: entryOf(row) }))
+  await stampExits(
+    rows.flatMap(({ row, entry }) => (entry === row.stored ? [] : entry)),
+    line.id,
+  )
+  const oven = ovenNow(line)
+  const times = Object.fromEntries(ovenTimes.map(([name]) => [name, oven[name]]))
+  const changes = changeRows(line.id).map(({ now }) => now)
+  const log = logRows(line.id).map(({ now }) => now)
+
+  const open = openCampaigns(line.id).map((record): Job => {
+    const before = dryingTrolleys(record)
+    const trolleys = rows.flatMap(({ row, entry }) => (row.owner === record ? entry : []))
+    const stored = record.stageData?.say
+    const days = { ...stored?.ovenDays, [mes.date]: times }
+    const isLast = Object.keys(days).every((day) => day <= mes.date)
+    const stage = {
+      exitInterval: intervalOf(oven),
+      ovenTrolleys: oven.trolleys,
+      ovenChanges: changes,
+      tempLog: logOf(record, log),
+      ovenDays: days,
+      ...(isLast && times),
+    }
+    const params = record.stageData?.taohat?.params
+    const typedParams = parameters.map(({ key }) => [
+      key,
+      typed().value(parameterPlace(record), key, params?.[key] ?? null),
+    ])
+    return {
+      record,
+      ...((trolleys.length !== before.length || trolleys.some((one) => !before.includes(one))) && { trolleys }),
+      stage: changesIn(stage, stored),
+      params: changesIn(Object.fromEntries(typedParams), params),
+    }
+  })
+  // Of a compartment that was closed: only the exits of its last trolleys.
+  const closed = new Set(rows.flatMap(({ row, entry }) => (row.carried && entry !== row.stored ? row.record! : [])))
+  const carried = [...closed].map((record): Job => ({
+    record,
+    trolleys: dryingTrolleys(record).map((stored) => rows.find(({ row }) => row.stored === stored)?.entry ?? stored),
+  }))
+  return [...open, ...carried].filter(({ trolleys, stage, params }) => trolleys || stage || params)
+}
+
+// ---- writing
+
+type Writer = NonNullable<Parameters<typeof LineRecordProcessor.saveRecord>[3]>['transaction']
+const save = (data: object, id: string, transaction: Writer) =>
+  LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id })
+
+function dataOf({ stage, params }: Job, updatedAt: string, trolleyDrying?: unknown) {
+  const stamps = { updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
+  const fields = (path: string, values: object) =>
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [`stageData.${path}.${name}`, value]))
+  return {
+    ...fields('say', { ...stage, ...stamps, ...(!!trolleyDrying && { trolleyDrying }) }),
+    ...(params && { ...fields('taohat.params', params), ...fields('taohat', stamps) }),
+    timeline: arrayUnion(timelineEntry('stage_saved', 'say')),
+  }
+}
+
+const versionOf = ({ stageData, nganClosed }: LineRecord) => `${stageData?.say?.updatedAt ?? ''}|${!!nganClosed}`
+
+/** Answers the records that were changed elsewhere since the page has read them: then nothing was written. */
+const write = (jobs: readonly Job[], updatedAt: string) =>
+  runTransaction(db, async (transaction): Promise<LineRecord[]> => {
+    const moved: LineRecord[] = []
+    for (const { record } of jobs) {
+      const stored = (await transaction.get(doc(db, LINE_RECORDS, record.id))).data() as LineRecord | undefined
+      if (!stored || stored.deletedAt) throw new Error(`đợt "${campaignLabel(record)}" đã bị xóa trên máy khác.`)
+      if (versionOf(stored) !== versionOf(record)) moved.push({ ...stored, id: record.id })
+    }
+    if (!moved.length)
+      for (const job of jobs) await save(dataOf(job, updatedAt, job.trolleys), job.record.id, transaction)
+    return moved
+  })
+
+/** Single trolleys go out and in, so that those which other machines add meanwhile stay. */
+function writeLater(jobs: readonly Job[], updatedAt: string): Promise<boolean> {
+  const transaction = writeBatch(db)
+  for (const job of jobs) {
+    const { id, stageData } = job.record
+    const before = stageData?.say?.trolleyDrying ?? []
+    const gone = job.trolleys ? before.filter((one) => !job.trolleys!.includes(one)) : []
+    const fresh = job.trolleys?.filter((one) => !before.includes(one)) ?? []
+    void save(dataOf(job, updatedAt, gone.length && arrayRemove(...gone)), id, transaction)
+    if (fresh.length) void save({ 'stageData.say.trolleyDrying': arrayUnion(...fresh) }, id, transaction)
+  }
+  return whenSaved(transaction.commit())
+}
+
+/** What a transaction wrote, or others did, comes with the list a moment later. */
+async function arrived(versions: ReadonlyMap<string, string>) {
+  const isHere = ([id, version]: [string, string]) =>
+    daySheets().some((record) => record.id === id && versionOf(record) >= version)
+  for (let tries = 60; tries && ![...versions].every(isHere); tries--) {
+    await new Promise((done) => setTimeout(done, 50))
+    takeOthers()
+  }
+}
+
+/** Trolleys that go, or move, may have been packed on another machine since the lot book was read. */
+async function packedMeanwhile(): Promise<string> {
+  const leaving = [...draft().leaving.values()]
+  for (const record of new Set(leaving.map((one) => one.record))) {
+    const { docs } = await getDocsFromServer(
+      query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains', record)),
+    )
+    const lots = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+    for (const trolley of leaving) {
+      const lot = lots.find((one) => isPackedIn(one, trolley))
+      if (lot) return `thùng #${trolley.trolleyNo} ngày ${showShortDay(trolley.date)} vừa vào lô ${lotCode(lot)}.`
+    }
+  }
+  return ''
+}
+
+// ---- the button
+
+function problems(): string[] {
+  const found: string[] = []
+  for (const line of campaignLines()) {
+    const known = new Set<string>()
+    for (const { timeIn, timeOut, trolleyNo, date } of trolleyRows(line)) {
+      const name = `thùng #${trolleyNo} ngày ${showShortDay(date)}`
+      for (const time of [timeIn, timeOut])
+        if (time.trim() && !completeSeconds(time)) found.push(`${name}: không đọc được giờ "${time}"`)
+      if (known.has(name)) found.push(`${name} có hai dòng, hãy xóa một dòng`)
+      known.add(name)
+    }
+  }
+  return found
+}
+
+/** New trolleys get their number after those that are stored. */
+const newNumbers = () =>
+  campaignLines()
+    .flatMap(trolleyRows)
+    .flatMap(({ stored, blank, trolleyNo }) => (stored || blank ? [] : `#${trolleyNo}`))
+    .join(', ')
+
+const TRIES = 5
+
+export async function saveCampaigns(): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'say')) return
+  if (!sheetsRead()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
+  const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
+  for (let tries = TRIES; tries; tries--) {
+    takeOthers()
+    leave(problems().map((what) => `Chưa lưu: ${what}.`))
+    if (troubles().length) return say('', 'error')
+    const sent = sheet.changes()
+    const { rows } = mine
+    const blank = new Set(
+      campaignLines()
+        .flatMap(trolleyRows)
+        .flatMap((row) => (row.blank ? row.place : [])),
+    )
+    const added = mine.added.filter(({ place }) => !blank.has(place))
+    const jobs = (await Promise.all(campaignLines().map(plan))).flat()
+    if (!jobs.length) return say('Không có gì mới để lưu.', 'info')
+    const now = newNumbers()
+    const updatedAt = new Date().toISOString()
+    let done = true
+    try {
+      if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
+      const packed = await packedMeanwhile()
+      if (packed) return notify(`Chưa lưu: ${packed} Gỡ/xoá lô đó trước. ${KEPT}`, 'error')
+      const moved = await write(jobs, updatedAt)
+      await arrived(
+        new Map(
+          moved.length
+            ? moved.map((record) => [record.id, versionOf(record)])
+            : jobs.map(({ record }) => [record.id, updatedAt]),
+        ),
+      )
+      if (moved.length) {
+        await new Promise((done) => setTimeout(done, 200))
+        continue
+      }
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'unavailable') {
+        console.error('[campaigns]', error)
+        return notify(`Lỗi lưu: ${reasonOf(error)} ${KEPT}`, 'error')
+      }
+      if (mine.leaving.size) return notify(`Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`, 'error')
+      done = await writeLater(jobs, updatedAt)
+    }
+    mine.added = mine.added.filter((one) => !added.includes(one))
+    mine.rows = mine.rows.filter((one) => !rows.includes(one))
+    for (const list of [mine.removed, mine.rowsRemoved, mine.anew, mine.owners, mine.leaving]) list.clear()
+    for (const { place } of [...added, ...rows]) sheet.dropRow(place)
+    sheet.saved(sent)
+    const note = now === numbers ? '' : ` Máy khác vừa ghi thêm thùng: thùng bạn thêm nay là ${now}.`
+    if (done) say(`Đã lưu Gia Công & Sấy (${jobs.length} đợt).${note}`, 'success')
+    else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi khi có mạng.${note}`, 'warning')
+    return
+  }
+  notify(`Nhiều máy đang lưu cùng lúc. ${KEPT} Hãy lưu lại sau ít giây.`, 'error')
+}

@@ -1,0 +1,179 @@
+// The buttons of the campaign sheet: trolleys in and out, times that follow from the oven, rows beside the trolleys.
+import { drawNow, redraw } from '#components/screens'
+import type { ProcessingLine } from '#records/factories'
+import type { FinishedLot } from '#records/finished-lots'
+import { ovenDayOf } from '#sanxuat/campaigns/core/campaign-clock'
+import { entrySecond, nextEntries } from '#sanxuat/campaigns/core/campaign-oven'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { bookRead, lots } from '#sanxuat/lots/lot-book'
+import { mes } from '#sanxuat/processing/processing-state'
+import { showDay, showShortDay } from '#utils/dates'
+import { notify } from '#utils/notify'
+import {
+  draft,
+  isOfDay,
+  logRows,
+  newPlace,
+  openCampaigns,
+  ovenNow,
+  ovenPlace,
+  ovenTimes,
+  planOf,
+  type Row,
+  settingsOf,
+  type StoredTrolley,
+  shownOven,
+  trolleyRows,
+  typed,
+  windowsOf,
+} from './campaign-block'
+
+// ---- trolleys
+
+export const isPackedIn = ({ deletedAt, packedTrolleys }: FinishedLot, { record, date, trolleyNo }: StoredTrolley) =>
+  !deletedAt &&
+  !!packedTrolleys?.some(
+    (one) =>
+      one.recId === record && String(one.trolleyNo) === String(trolleyNo) && (!one.date || !date || one.date === date),
+  )
+
+/** The lot that holds a trolley; '' for none. Only when the lot book was read. */
+export function lotOfTrolley(record: string, date: string, trolleyNo: number): string {
+  const lot = lots.find((one) => isPackedIn(one, { record, date, trolleyNo }))
+  return lot ? lotCode(lot) || '(lô)' : ''
+}
+
+/** A stored trolley may leave its campaign while no lot holds it. */
+function mayLeave({ record, date, trolleyNo, place }: Row, what: string): boolean {
+  if (!record) return true
+  const lot = bookRead ? lotOfTrolley(record.id, date, trolleyNo) : ''
+  const short = showShortDay(date)
+  if (!bookRead) notify('Chưa đọc được sổ lô nên chưa biết thùng đã vào lô nào chưa. Thử lại khi có mạng.', 'error')
+  else if (lot)
+    notify(`Thùng #${trolleyNo} ngày ${short} ĐÃ vào lô ${lot} — gỡ/xoá lô đó TRƯỚC rồi mới ${what}.`, 'error')
+  else draft().leaving.set(place, { record: record.id, date, trolleyNo })
+  return bookRead && !lot
+}
+
+/** The campaign that new trolleys belong to, by line. */
+const targets = new Map<string, string>()
+export const targetOf = (line: string) => {
+  const open = openCampaigns(line)
+  return open.find(({ id }) => id === targets.get(line)) ?? open[0]
+}
+export function chooseTarget(line: string, campaign: string) {
+  targets.set(line, campaign)
+  redraw()
+}
+
+/** `begun`: by the keyboard, which goes on to the next row by itself. */
+export function addTrolley(line: string, begun = false) {
+  const owner = targetOf(line)
+  if (!owner) return notify('Chưa có đợt nào đang mở: bấm "+ Đợt mới" trước.', 'warning')
+  const place = newPlace('new')
+  draft().added.push({ place, line, owner: owner.id, begun })
+  drawNow()
+  document.querySelector<HTMLInputElement>(`[data-entry="${place}"]`)?.focus()
+}
+
+export function removeTrolley(row: Row) {
+  const { carried, trolleyNo, date, place } = row
+  const short = showShortDay(date)
+  if (carried)
+    return notify(`Thùng #${trolleyNo} là của NGĂN TRƯỚC (đang nằm trong lò) — mở lại ngăn đó rồi sửa ở đó.`, 'warning')
+  if (date !== mes.date)
+    return notify(
+      `Thùng #${trolleyNo} vào lò ngày ${short} (còn nằm trong lò qua ngày) — chọn đúng ngày ${short} rồi mới xoá được.`,
+      'warning',
+    )
+  if (!mayLeave(row, 'xoá thùng')) return
+  const mine = draft()
+  if (row.stored) mine.removed.add(place)
+  else mine.added = mine.added.filter((one) => one.place !== place)
+  typed().dropRow(place)
+  notify(
+    `Đã bỏ thùng #${trolleyNo} và tính lại giờ ra cả bảng — phải bấm "Lưu Gia Công & Sấy" thì mới xóa thật.`,
+    'warning',
+  )
+}
+
+export function moveTrolley(row: Row, campaign: string) {
+  if (mayLeave(row, 'đổi đợt')) draft().owners.set(row.place, campaign)
+  redraw()
+}
+
+// ---- times
+
+/** Entries that are missing, one cycle apart, and all exits anew. */
+export function reckon(line: ProcessingLine) {
+  const own = trolleyRows(line).filter(({ date, carried, blank }) => date === mes.date && !carried && !blank)
+  const settings = settingsOf(line)
+  const windows = windowsOf(line.id)
+  const first = entrySecond(windows, mes.date, ovenNow(line).ovenReadyTime)
+  const entries = nextEntries(
+    own.map(({ entry }) => entry),
+    first,
+    settings,
+  )
+  for (const [at, time] of entries)
+    if (!own[at]!.timeIn.trim())
+      typed().put(own[at]!.place, 'in', time, own[at]!.stored?.timeIn ?? '', { kind: 'clock' })
+  for (const { place, stored } of trolleyRows(line))
+    if (typed().value(place, 'out', undefined) !== undefined)
+      typed().put(place, 'out', stored?.timeOut ?? '', stored?.timeOut ?? '', { kind: 'clock' })
+  draft().anew.add(line.id)
+  redraw()
+  const missing = !settings[0]!.cycle && own.some(({ timeIn }) => !timeIn)
+  if (missing) notify('Nhập Chu kỳ ra lò (phút, giây) để tự điền giờ vào còn thiếu.', 'warning')
+  else notify('Đã tính lại giờ vào còn thiếu và giờ ra của cả bảng.', 'success')
+}
+
+/** The oven's day by the shift plan, over what stands there. */
+export function useSchedule(line: ProcessingLine) {
+  const planned = ovenDayOf(planOf(line.id) ?? [])
+  if (!planned) {
+    const unread = !planOf(line.id)
+    return notify(
+      unread
+        ? 'Chưa đọc được lịch ca. Kiểm tra mạng rồi thử lại.'
+        : `Chưa xếp lịch ca cho ngày ${showDay(mes.date)} — vào Quản Lý Ca xếp trước.`,
+      unread ? 'error' : 'warning',
+    )
+  }
+  const shown = shownOven(line)
+  for (const [name] of ovenTimes) typed().put(ovenPlace(line.id), name, planned[name], shown[name], { kind: 'time' })
+  notify(`Đã lấy giờ lò theo lịch ca ngày ${mes.date}`, 'success')
+}
+
+// ---- rows beside the trolleys
+
+function addRow(kind: 'newchange' | 'newlog', line: string, time: string, from = '') {
+  const place = newPlace(kind)
+  draft().rows.push({ place, line })
+  typed().put(place, 'date', mes.date, '', { kind: 'date' })
+  if (from) typed().put(place, time, from, '', { kind: 'time' })
+  drawNow()
+  const field = document.querySelector<HTMLInputElement>(`[data-first="${place}"]`)
+  field?.closest('details')?.setAttribute('open', '')
+  field?.focus()
+  field?.select()
+}
+
+export const addChange = (line: string) => addRow('newchange', line, 'time')
+/** It goes on where the last one of the day ended. */
+export const addTemperature = (line: string) =>
+  addRow(
+    'newlog',
+    line,
+    'from',
+    logRows(line)
+      .filter((row) => isOfDay(line, row))
+      .at(-1)?.now.to,
+  )
+
+export function removeRow(place: string) {
+  const mine = draft()
+  if (mine.rows.some((row) => row.place === place)) mine.rows = mine.rows.filter((row) => row.place !== place)
+  else mine.rowsRemoved.add(place)
+  typed().dropRow(place)
+}

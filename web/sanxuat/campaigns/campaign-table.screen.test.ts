@@ -1,0 +1,137 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, forget, show } from '#components/screens'
+import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
+import '#sanxuat/page'
+import '#sanxuat/bales/day-tanks'
+import { closeCompartment, reopenCompartment } from '#sanxuat/compartments/compartment-close'
+import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { lists, TabMES } from '#sanxuat/processing/processing'
+import { absoluteMinutes } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { saveCampaigns } from './campaign-save'
+import { addTrolley } from './campaign-steps'
+import { open, view } from './campaign-table'
+
+const before = {
+  currentFactory: modules.currentFactory,
+  currentUser: modules.currentUser,
+  showToast: modules.showToast,
+}
+afterAll(() => {
+  forget('sayTabRec')
+  for (const list of Object.values(lists)) list?.stop()
+  lineRecords.length = 0
+  Object.assign(mes, { date: '', stage: 'xulymu' })
+  publish(before)
+})
+
+const shift = (code: string, startTime: string, endTime: string, prodDate: string) => ({
+  code,
+  name: code,
+  startTime,
+  endTime,
+  prodDate,
+})
+const plan = (day: string, next: string) => ({
+  [`shiftSchedules/A4_${day}`]: {
+    lineSchedules: { muTap: [shift('SX-1', '06:00', '18:00', day), shift('SX-3', '18:00', '06:00', next)] },
+  },
+})
+const trolley = (trolleyNo: number, date: string, timeIn: string, more?: Partial<DryingTrolley>): DryingTrolley => ({
+  trolleyNo,
+  date,
+  timeIn,
+  timeOut: '',
+  entryAbs: absoluteMinutes(date, timeIn)!,
+  ...more,
+})
+const campaign = (bin: string, date: string, trolleyDrying: DryingTrolley[], more?: object) => ({
+  factory: 'A4',
+  productionLine: 'MT1',
+  lineGroup: 'muTap',
+  date,
+  shiftStartDate: date,
+  taodongDate: date,
+  storageCompartment: bin,
+  storageBinLabel: bin,
+  currentStage: 'say',
+  stageData: { say: { updatedAt: '2026-03-09T10:00:00Z', ovenTrolleys: 2, exitInterval: 20, trolleyDrying } },
+  ...more,
+})
+
+const entry = (at: number) => [...document.querySelectorAll<HTMLInputElement>('[data-col=in] input')].at(at)!
+function type(field: HTMLInputElement, text: string) {
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  field.dispatchEvent(new Event('change', { bubbles: true }))
+  drawNow()
+}
+
+test('trolleys of all compartments push each other; what another machine enters meanwhile is reckoned in', async () => {
+  const { documents } = await withBackend({
+    ...plan('2026-03-08', '2026-03-09'),
+    ...plan('2026-03-09', '2026-03-10'),
+    ...plan('2026-03-10', '2026-03-11'),
+    'eudrBlending/n1': { materialType: 'coagulum', factory: 'A4', status: 'done', date: '2026-03-01' },
+    'eudrBlending/n2': { materialType: 'coagulum', factory: 'A4', status: 'processing', date: '2026-03-01' },
+    // Closed, and its last trolley is still in the oven.
+    [`${LINE_RECORDS}/old`]: campaign('n1', '2026-03-08', [trolley(7, '2026-03-09', '17:00:00')], { nganClosed: true }),
+    [`${LINE_RECORDS}/now`]: campaign('n2', '2026-03-09', [trolley(8, '2026-03-09', '17:20:00')]),
+  })
+  const said: string[] = []
+  publish({
+    currentFactory: 'A4',
+    currentUser: { id: 'tester', role: 'admin', hoTen: 'Lê Văn Ca' } as never,
+    showToast: (message: unknown) => void said.push(String(message)),
+  })
+  modules._invalidateSchedDoc?.()
+  Object.assign(mes, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
+  document.body.innerHTML = '<div id="sayTabRec"></div>'
+  await TabMES.loadLineRecords()
+  await open()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  show('sayTabRec', view)
+
+  addTrolley('MT1')
+  type(entry(-1), '193015') // in the evening before
+  addTrolley('MT1', true) // where Enter leads: no trolley until somebody types in it
+  drawNow()
+  expect(entry(0).closest('tr')!.querySelector<HTMLInputElement>('[data-col=out] input')!.value).toBe('19:30:15')
+
+  // Meanwhile the night shift has entered another one, which is number 1 now.
+  const theirs = [
+    trolley(8, '2026-03-09', '17:20:00'),
+    trolley(1, '2026-03-10', '18:40:00', { entryAbs: absoluteMinutes('2026-03-09', '18:40')! }),
+  ]
+  documents.update(`${LINE_RECORDS}/now`, {
+    'stageData.say.trolleyDrying': theirs,
+    'stageData.say.updatedAt': '2026-03-10T01:00:00Z',
+  })
+  await saveCampaigns()
+  drawNow()
+  const stored = (id: string) =>
+    documents
+      .get<LineRecord>(`${LINE_RECORDS}/${id}`)!
+      .stageData!.say!.trolleyDrying!.map(({ trolleyNo, timeIn, dateIn, timeOut, ngaySanXuat, raLoCa }) =>
+        [trolleyNo, timeIn, dateIn?.slice(8), timeOut, ngaySanXuat?.slice(8), raLoCa].filter(Boolean).join(' '),
+      )
+  expect(stored('old')).toEqual(['7 17:00:00 09 18:40:00 10 SX-3'])
+  expect(stored('now')).toEqual(['8 17:20:00 09 19:30:15 10 SX-3', '1 18:40:00', '2 19:30:15 09'])
+  expect(said.pop()).toContain('thùng bạn thêm nay là #2')
+
+  // A compartment changes together with its campaigns.
+  const agree = async (work: Promise<void>) => {
+    await vi.waitFor(() => document.querySelector<HTMLButtonElement>('[role=alertdialog] .btn-primary')!.click())
+    await work
+  }
+  const state = () => [
+    documents.get<{ status: string }>('eudrBlending/n2')!.status,
+    documents.get<LineRecord>(`${LINE_RECORDS}/now`)!.nganClosed,
+  ]
+  await agree(closeCompartment('n2'))
+  expect(state()).toEqual(['done', true])
+  await agree(reopenCompartment('n2'))
+  expect(state()).toEqual(['full', false])
+})

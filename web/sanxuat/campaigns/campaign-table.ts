@@ -1,0 +1,584 @@
+// The campaign sheet of the coagulum line: its compartments in production, the common oven, and the trolleys of all campaigns
+// in the order in which they lie in it.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dataset } from '#components/dataset'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { products, type ProcessingLine } from '#records/factories'
+import type { LineRecord } from '#records/line-records'
+import { shiftNear } from '#sanxuat/campaigns/core/campaign-clock'
+import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
+import { campaignLabel, campaignSpan } from '#sanxuat/lines/core/line-days'
+import { bookRead } from '#sanxuat/lots/lot-book'
+import { balanceLine, openBalances } from '#sanxuat/compartments/compartment-rest'
+import { closeCompartment } from '#sanxuat/compartments/compartment-close'
+import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
+import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
+import { mes } from '#sanxuat/processing/processing-state'
+import { lists } from '#sanxuat/processing/processing'
+import { mayAt } from '#sanxuat/processing/card-items'
+import { minutesOf, showDay, showShortDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import {
+  campaignLines,
+  changeRows,
+  draft,
+  isOfDay,
+  logRows,
+  mainCampaigns,
+  openCampaigns,
+  ovenPlace,
+  ovenTimes,
+  planOf,
+  type Row,
+  loadPlan,
+  shownOven,
+  trolleyRows,
+  typed,
+  windowsOf,
+} from './campaign-block'
+import { openNewCampaign } from './new-campaign'
+import { parameterTable } from './campaign-parameters'
+import { isChanged, saveCampaigns, troubles } from './campaign-save'
+import {
+  addChange,
+  addTemperature,
+  addTrolley,
+  chooseTarget,
+  moveTrolley,
+  reckon,
+  removeRow,
+  removeTrolley,
+  targetOf,
+  useSchedule,
+} from './campaign-steps'
+
+const mayWrite = () => mayAt('say')('edit')
+
+const tool = (name: string, label: string, run: () => unknown, title?: string, look = 'btn-outline-secondary') =>
+  html`<button
+    type="button"
+    class="btn btn-sm ${look}"
+    data-write
+    data-action=${name}
+    title=${title ?? nothing}
+    @click=${run}
+  >
+    ${label}
+  </button>`
+
+// ---- compartments in production
+
+function campaignCard(record: LineRecord) {
+  const { id, product = '', storageInfo, storageCompartment = '' } = record
+  const label = campaignLabel(record)
+  const { weight, drc } = storageInfo ?? {}
+  return html`<section class="card" data-dot=${id}>
+    <div class="card-header k-bar align-items-center py-2">
+      <b>📦 ${label}</b> <small class="text-secondary">${campaignSpan(record)}</small>
+      <span class="badge text-bg-secondary"
+        >${products[product as keyof typeof products]?.name ?? (product || '—')} · TCCS 102</span
+      >
+      ${
+        weight
+          ? html`<small class="text-secondary"
+              >${showNumber(weight, 0)} kg${drc ? ` · DRC ${showNumber(drc, 1)}%` : ''}</small
+            >`
+          : nothing
+      }
+      ${
+        mayWrite()
+          ? html`<span class="k-push d-flex gap-2" data-write>
+              ${
+                storageCompartment
+                  ? tool(
+                      '_dongNgan',
+                      '✓ Đóng ngăn',
+                      () => closeCompartment(storageCompartment),
+                      'Đã rút hết ngăn → đóng phiếu, không nhận thêm thùng',
+                    )
+                  : nothing
+              }
+              ${tool('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')}
+            </span>`
+          : nothing
+      }
+    </div>
+    <div class="px-3 pt-2 small text-secondary">Thông số gia công cơ học (băm tinh &amp; xếp hộc)</div>
+    ${parameterTable(record, label, !mayWrite())}
+    <div class="mt-bal px-3 py-2" data-bin=${storageCompartment}>${balanceLine(storageCompartment)}</div>
+  </section>`
+}
+
+export async function deleteCampaign(id: string) {
+  await modules.TabMES?.deleteLineRecord(id)
+  modules.renderStepDashboard?.('say')
+}
+
+// ---- the oven
+
+function ovenCard(line: ProcessingLine) {
+  const place = ovenPlace(line.id)
+  const shown = shownOven(line)
+  const readonly = !mayWrite()
+  const count = (column: 'minutes' | 'seconds' | 'trolleys', field: string, label: string) =>
+    typed().cell(place, column, shown[column], {
+      kind: 'number',
+      decimals: 0,
+      label,
+      id: `${field}_${line.id}`,
+      readonly,
+    })
+  const plan = planOf(line.id)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center py-2">
+      <b>🔥 Lò sấy ngày ${showDay(mes.date)}</b>
+      ${
+        readonly
+          ? nothing
+          : html`<span class="k-push d-flex flex-wrap gap-2" data-write>
+              ${tool('_mtSyDeriveOvenTimes', '🕒 Lấy theo lịch ca', () => useSchedule(line))}
+              ${tool('_mtSyAddParamRow', '+ Đổi chu kỳ / số thùng', () => addChange(line.id), 'Từ một giờ trở đi lò chạy chu kỳ hoặc số thùng khác')}
+              ${tool('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(line.id))}
+            </span>`
+      }
+    </div>
+    ${entryTable({
+      label: `Lò sấy, ${line.name ?? line.id}`,
+      columns: ['Lò', ...ovenTimes.map(([, , label]) => label), 'Chu kỳ: phút', 'giây', 'Số thùng trong lò'],
+      rows: html`<tr>
+        <th scope="row" class="k-fix">${line.name ?? line.id}</th>
+        ${ovenTimes.map(([field, id, label]) =>
+          typed().cell(place, field, shown[field], { kind: 'time', label, id: `${id}_${line.id}`, readonly }),
+        )}
+        ${count('minutes', 'syInt', 'Chu kỳ ra lò (phút)')} ${count('seconds', 'syIntSec', 'Chu kỳ ra lò (giây)')}
+        ${count('trolleys', 'syCap', 'Số thùng trong lò')}
+      </tr>`,
+    })}
+    ${plan && !plan.length ? noPlan() : nothing} ${changesTable(line)} ${temperatures(line)}
+  </section>`
+}
+
+const noPlan = () =>
+  html`<div class="px-3 py-2 bg-warning-subtle text-warning-emphasis" role="status">
+    ⚠ Ngày <b>${showDay(mes.date)}</b> chưa có lịch phân ca → 4 ô giờ lò chưa tự điền. Vào <b>Quản Lý Ca</b> xếp ca cho
+    <b>Ngày sản xuất = ${showDay(mes.date)}</b> rồi bấm <b>🕒 Lấy theo lịch ca</b>, hoặc nhập tay 4 ô bên trên.
+  </div>`
+
+const remove = (place: string, label: string) =>
+  html`<td class="text-center">
+    ${
+      mayWrite()
+        ? html`<button
+            type="button"
+            class="btn btn-sm btn-link"
+            data-write
+            aria-label=${label}
+            title=${label}
+            @click=${() => removeRow(place)}
+          >
+            ×
+          </button>`
+        : nothing
+    }
+  </td>`
+
+function changesTable({ id, name }: ProcessingLine) {
+  const rows = changeRows(id)
+  if (!rows.length) return nothing
+  const readonly = !mayWrite()
+  return html`<details class="border-top" open>
+    <summary class="px-3 py-2">Đổi chu kỳ / số thùng trong lò (${rows.length})</summary>
+    ${entryTable({
+      label: `Đổi chu kỳ và số thùng trong lò, ${name ?? id}`,
+      columns: ['Từ ngày', 'Giờ', 'Chu kỳ: phút', 'giây', 'Số thùng', ''],
+      rows: repeat(
+        rows,
+        ({ place }) => place,
+        ({ place, stored }, at) => {
+          const number = (column: 'intMin' | 'intSec' | 'cap', label: string) =>
+            typed().cell(place, column, stored?.[column] ?? null, {
+              kind: 'number',
+              decimals: 0,
+              label: `${label}, dòng ${at + 1}`,
+              readonly,
+            })
+          return html`<tr>
+            ${typed().cell(place, 'date', stored?.date ?? '', { kind: 'date', label: `Từ ngày, dòng ${at + 1}`, readonly })}
+            ${typed().cell(place, 'time', stored?.time ?? '', {
+              kind: 'time',
+              label: `Từ giờ, dòng ${at + 1}`,
+              data: { first: place },
+              readonly,
+            })}
+            ${number('intMin', 'Chu kỳ (phút)')} ${number('intSec', 'Chu kỳ (giây)')} ${number('cap', 'Số thùng')}
+            ${remove(place, `Bỏ dòng ${at + 1}`)}
+          </tr>`
+        },
+      ),
+    })}
+  </details>`
+}
+
+function temperatures({ id, name }: ProcessingLine) {
+  const rows = logRows(id).filter((row) => !row.stored || isOfDay(id, row))
+  const readonly = !mayWrite()
+  return html`<details class="border-top">
+    <summary class="px-3 py-2">Khung nhiệt độ trong ngày (${rows.length})</summary>
+    ${entryTable({
+      label: `Nhiệt độ lò, ${name ?? id}`,
+      columns: ['Ngày', 'Từ giờ', 'Đến giờ', 'Đầu đốt 1 (°C)', 'Đầu đốt 2 (°C)', 'Ca', ''],
+      rows: repeat(
+        rows,
+        ({ place }) => place,
+        ({ place, stored, now }, at) => {
+          const burner = (column: 'burner1' | 'burner2', label: string) =>
+            typed().cell(place, column, stored?.[column] ?? null, {
+              kind: 'number',
+              label: `${label} (°C), khung ${at + 1}`,
+              readonly,
+            })
+          const minute = dayNumber(now.date) * DAY_MINUTES + (minutesOf(now.from) ?? Number.NaN)
+          return html`<tr>
+            ${typed().cell(place, 'date', stored?.date ?? '', { kind: 'date', label: `Ngày, khung ${at + 1}`, readonly })}
+            ${typed().cell(place, 'from', stored?.from ?? '', {
+              kind: 'time',
+              label: `Từ giờ, khung ${at + 1}`,
+              data: { first: place },
+              readonly,
+            })}
+            ${typed().cell(place, 'to', stored?.to ?? '', { kind: 'time', label: `Đến giờ, khung ${at + 1}`, readonly })}
+            ${burner('burner1', 'Đầu đốt 1')} ${burner('burner2', 'Đầu đốt 2')}
+            <td class="text-center">${chip(id, Number.isNaN(minute) ? null : minute, now.date ?? '', 'vào')}</td>
+            ${remove(place, `Bỏ khung ${at + 1}`)}
+          </tr>`
+        },
+      ),
+    })}
+  </details>`
+}
+
+// ---- shifts beside times
+
+/** `anchor`: the day beside which another one is named. */
+function chip(line: string, minute: number | null, anchor: string, kind: 'vào' | 'ra') {
+  if (minute === null) return nothing
+  const near = shiftNear(windowsOf(line), minute)
+  if (!near) return shiftChip({ code: null, reason: `Giờ ${kind} lò ngoài lịch ca (ngày chưa xếp ca)` })
+  const { window, exact } = near
+  const day = dayOfNumber(minute / DAY_MINUTES)
+  const later = day > anchor
+  const beside = exact ? '' : ' · ngoài giờ ca (hâm/nguội lò) — gán ca gần nhất'
+  return shiftChip({
+    code: window.code,
+    crew: window.crew || window.name,
+    near: !exact,
+    before: later ? `${showShortDay(day)} · ` : '',
+    title: `${kind === 'vào' ? 'Vào' : 'Ra'} lò ${later ? day : anchor} · ${[window.name, window.crew].filter(Boolean).join(' · ')}${beside}`,
+  })
+}
+
+/** How long a trolley was in the oven. */
+function stay({ entry, exit, date }: Row) {
+  const line = (text: string, colour: string, title: string) =>
+    html`<div class="px-2 small text-center" style="color:${colour}" title=${title}>${text}</div>`
+  if (exit === null)
+    return entry === null
+      ? nothing
+      : line(
+          '⏳ còn trong lò',
+          'var(--k-info)',
+          'Chưa có thùng mới đẩy ra nên thùng này còn nằm trong lò. Nó ra khi thùng thứ (vị trí này + Số thùng trong lò) vào lò — thường là đầu giờ ngày SX sau.',
+        )
+  if (entry === null) return nothing
+  const minutes = exit - Math.floor(entry / 60)
+  if (minutes <= 0)
+    return line('⚠ ra ≤ vào', 'var(--k-bad)', 'Giờ ra không sau giờ vào — kiểm lại Chu kỳ / Số thùng trong lò.')
+  const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
+  const day = dayOfNumber(exit / DAY_MINUTES)
+  const later = day > date
+  return line(
+    `nằm lò ${hours}h${String(rest).padStart(2, '0')}${later ? ` → ra ${showShortDay(day)}` : ''}`,
+    later ? 'var(--k-warn)' : 'var(--k-quiet)',
+    `Nằm trong lò ${hours} giờ ${rest} phút${later ? ` — ra lò ngày ${day}` : ' — ra trong ngày'}. Số này = Số thùng trong lò × Chu kỳ ra lò.`,
+  )
+}
+
+// ---- trolleys
+
+function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
+  const { place, trolleyNo, date, record, stored, owner, carried, timeIn, before, entry, exit, fold } = row
+  const own = date === mes.date && !carried
+  const short = showShortDay(date)
+  const locked = `${carried ? 'Thùng của ngăn trước' : `Thùng vào lò ngày ${short}`} — còn nằm trong lò qua ngày. Mở đúng ngày đó mới sửa/xoá được.`
+  const write = mayWrite()
+  const name = `thùng ${trolleyNo}${own ? '' : ` ngày ${short}`}`
+  return html`<tr
+    class=${carried ? 'bg-warning-subtle' : own ? '' : 'bg-body-tertiary'}
+    ${dataset({ trolley: trolleyNo, date, rec: record?.id, carry: carried ? 1 : null })}
+  >
+    <th
+      scope="row"
+      class="k-fix text-start"
+      title="Ngày sản xuất ${date}"
+      style=${own ? 'color:var(--k-info)' : 'color:var(--k-quiet);font-weight:400'}
+    >
+      ${short}
+    </th>
+    <td class="text-center fw-semibold">#${trolleyNo}</td>
+    <td>
+      ${
+        carried
+          ? html`<span
+              style="color:var(--k-warn)"
+              title="Thùng của ngăn trước, vẫn nằm trong lò — chỉ để giữ đúng thứ tự FIFO"
+              >↩ ${record ? campaignLabel(record) : 'ngăn trước'}</span
+            >`
+          : own && write && campaigns.length > 1
+            ? html`<select
+                class="form-select form-select-sm w-auto"
+                aria-label="Ngăn, ${name}"
+                @change=${({ target }: Event) => moveTrolley(row, (target as HTMLSelectElement).value)}
+              >
+                ${campaignOptions(campaigns, owner?.id)}
+              </select>`
+            : owner && campaignLabel(owner)
+      }
+    </td>
+    ${typed().cell(place, 'in', stored?.timeIn ?? '', {
+      kind: 'clock',
+      label: `Giờ vào lò, ${name}`,
+      readonly: !own || !write,
+      hint: own ? undefined : locked,
+      data: { entry: stored ? null : place },
+    })}
+    <td class="text-center">${chip(line, entry === null ? null : Math.floor(entry / 60), date, 'vào')}</td>
+    ${typed().cell(place, 'out', before, {
+      kind: 'clock',
+      label: `Giờ ra lò, ${name}`,
+      readonly: !write || !!fold || (!timeIn && !own),
+      below: stay(row),
+    })}
+    <td class="text-center">${chip(line, exit, date, 'ra')}</td>
+    <td class="text-center">
+      ${
+        own
+          ? write
+            ? html`<button
+                type="button"
+                class="btn btn-sm btn-link"
+                data-write
+                data-action="_mtDelTrolley"
+                title="Xóa thùng này"
+                aria-label="Xóa ${name}"
+                @click=${() => removeTrolley(row)}
+              >
+                ×
+              </button>`
+            : nothing
+          : html`<span title=${locked}>🔒</span>`
+      }
+    </td>
+  </tr>`
+}
+
+export const campaignOptions = (campaigns: readonly LineRecord[], chosen?: string) =>
+  choices(
+    campaigns.map((record) => ({ value: record.id, label: campaignLabel(record) })),
+    chosen ?? '',
+  )
+
+/** Folded parts that somebody has opened. */
+const unfolded = new Set<string>()
+
+function foldRow(line: string, fold: 'left' | 'later', count: number) {
+  if (!count) return nothing
+  const key = `${line}|${fold}`
+  const open = unfolded.has(key)
+  const toggle = () => {
+    if (!unfolded.delete(key)) unfolded.add(key)
+    redraw()
+  }
+  const what = fold === 'left' ? 'thùng đã ra lò các ngày trước' : 'thùng của NGÀY SAU'
+  return html`<tr>
+    <td colspan="8" class="bg-body-tertiary">
+      <button type="button" class="btn btn-sm btn-link" aria-expanded=${open} @click=${toggle}>
+        ${open ? '▾' : '▸'} ${count} ${what} (bấm để ${open ? 'ẩn' : 'hiện'})
+      </button>
+    </td>
+  </tr>`
+}
+
+function countLine(rows: readonly Row[]) {
+  const carried = rows.filter((row) => row.carried)
+  const inside = carried.filter(({ exit }) => exit === null).length
+  const out = carried.length - inside
+  const own = rows.filter((row) => !row.carried && !row.blank)
+  return html`<b>${own.length}</b> thùng
+    ${
+      carried.length
+        ? html`+ <span style="color:var(--k-warn)">${carried.length} thùng ngăn trước</span> (${inside} còn trong
+            lò${out ? ` · ${out} đã ra hôm nay` : ''})`
+        : nothing
+    }`
+}
+
+/** Enter in the last entry begins the next trolley. */
+const onward = (line: string) => (event: KeyboardEvent) => {
+  const field = event.target as HTMLInputElement
+  if (event.key !== 'Enter' || event.shiftKey || document.activeElement !== field) return
+  if (field.closest('td')?.dataset.col === 'in' && field.value.length > 3 && !field.readOnly) addTrolley(line, true)
+}
+
+function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
+  const { id } = line
+  const campaigns = openCampaigns(id)
+  const part = (fold: Row['fold']) => rows.filter((row) => row.fold === fold)
+  const [left, day, later] = [part('left'), part(''), part('later')]
+  const body = (list: readonly Row[]) =>
+    repeat(
+      list,
+      ({ place }) => place,
+      (row) => trolleyRow(id, row, campaigns),
+    )
+  return html`<section class="card sy-block" ${dataset({ gkey: id, dc: id })} @keydown=${onward(id)}>
+    <div class="card-header k-bar align-items-center py-2">
+      <b>🛒 Thùng sấy</b>
+      <span class="text-secondary">${countLine(day)}</span>
+      ${
+        mayWrite()
+          ? html`<span class="k-push" data-write>
+              ${tool('_mtSyCalcExit', '⚡ Tính giờ', () => reckon(line), 'Điền giờ vào còn thiếu theo chu kỳ, và tính lại mọi giờ ra')}
+            </span>`
+          : nothing
+      }
+    </div>
+    ${
+      rows.length
+        ? entryTable({
+            label: `Thùng sấy, ${line.name ?? id}`,
+            columns: ['Ngày', 'Thùng', 'Ngăn', 'Vào lò', 'Ca', 'Ra lò', 'Ca', ''],
+            rows: html`${foldRow(id, 'left', left.length)} ${unfolded.has(`${id}|left`) ? body(left) : nothing}
+            ${body(day)} ${foldRow(id, 'later', later.length)} ${unfolded.has(`${id}|later`) ? body(later) : nothing}`,
+            body: `sybody_${id}`,
+          })
+        : html`<p class="m-3 text-secondary">Chưa có thùng nào vào lò ngày ${showDay(mes.date)}.</p>`
+    }
+    ${
+      mayWrite() && campaigns.length
+        ? html`<div class="card-footer k-bar align-items-center" data-write>
+            ${
+              campaigns.length > 1
+                ? html`<select
+                    class="form-select form-select-sm w-auto"
+                    id="mtAddDot_${id}"
+                    aria-label="Thêm thùng vào đợt"
+                    @change=${({ target }: Event) => chooseTarget(id, (target as HTMLSelectElement).value)}
+                  >
+                    ${campaignOptions(campaigns, targetOf(id)?.id)}
+                  </select>`
+                : nothing
+            }
+            ${tool('_mtAddTrolley', '+ Thêm thùng', () => addTrolley(id), 'Enter ở giờ vào của thùng cuối cũng thêm thùng')}
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+// ---- the sheet
+
+function saveBar(rows: readonly Row[]) {
+  const { count, wrong } = typed()
+  const { removed, rowsRemoved, owners } = draft()
+  const reckoned = rows.filter(
+    (row) => !row.blank && isChanged(row) && typed().value(row.place, 'in', null) === null,
+  ).length
+  const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
+  return html`<div class="k-save card flex-row">
+    ${
+      troubles().length
+        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
+            ${troubles().map((what) => html`<li>${what}</li>`)}
+          </ul>`
+        : nothing
+    }
+    <small class="text-secondary" style="flex:1 1 24rem"
+      >Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.</small
+    >
+    ${changes ? html`<span class="k-st info">${changes} thay đổi chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
+    <span data-write data-action="saveMuTapGiaCongSay"
+      >${busyButton('💾 Lưu Gia Công & Sấy', saveCampaigns, { disabled: !sheetsRead() })}</span
+    >
+  </div>`
+}
+
+let plansUnread = false
+
+function lineView(line: ProcessingLine) {
+  const mains = mainCampaigns(line.id)
+  const rows = trolleyRows(line)
+  return html`<div class="k-bar align-items-center">
+      <h3 class="h6 m-0">🧱 Gia công &amp; sấy ngày ${showDay(mes.date)}</h3>
+      <span class="text-secondary">${mains.length ? `${mains.length} ngăn đang sản xuất` : ''}</span>
+      ${
+        mayWrite()
+          ? html`<span class="k-push" data-write
+              >${tool('_mtNewDot', '+ Đợt mới', () => openNewCampaign(line.id), 'Đưa một ngăn lưu trữ vào sản xuất')}</span
+            >`
+          : nothing
+      }
+    </div>
+    ${repeat(mains, ({ id }) => id, campaignCard)}
+    ${
+      mains.length || rows.length
+        ? html`${mains.length ? ovenCard(line) : nothing} ${trolleyCard(line, rows)}
+          ${mayWrite() ? saveBar(rows) : nothing}`
+        : empty(
+            'Chưa có ngăn nào đang sản xuất.',
+            mayWrite() ? 'Bấm "+ Đợt mới" để đưa một ngăn lưu trữ vào sản xuất.' : nothing,
+          )
+    }`
+}
+
+export function view() {
+  if (!mes.date) return nothing
+  if (!lists.records?.loaded) return lists.records?.live === false ? nothing : skeleton()
+  if (!sheetsRead() && !sheetsProblem()) return skeleton()
+  return html`<div class="d-grid gap-3">
+    ${
+      sheetsProblem()
+        ? failure(
+            `Không nạp được các đợt đang mở (${sheetsProblem()}).`,
+            'Có thể thiếu thùng; chưa lưu được.',
+            () => void open(),
+          )
+        : nothing
+    }
+    ${
+      plansUnread
+        ? failure('Chưa đọc được lịch ca.', 'Giờ vào và giờ ra chưa biết thuộc ca nào.', () => void open())
+        : nothing
+    }
+    ${campaignLines().map(lineView)}
+  </div>`
+}
+
+export async function open() {
+  if (!mes.date) return
+  const plans = Promise.all(campaignLines().map(({ id }) => loadPlan(id))).then(
+    () => (plansUnread = false),
+    (error: unknown) => {
+      console.warn('[campaigns]', error)
+      plansUnread = true
+    },
+  )
+  void openBalances()
+  await Promise.all([openSheets(), plans, bookRead ? undefined : loadFinishedLots()])
+  redraw()
+}

@@ -1,0 +1,176 @@
+// "+ Đợt mới": a full compartment goes into production.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { BatchProcessor } from '#sanxuat/batches/batch-processor'
+import { campaignLabel } from '#sanxuat/lines/core/line-days'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { knownShifts, productionShifts, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
+import { gradeChoices } from '#sanxuat/processing/stage-parameters'
+import { newRecordId } from '#sanxuat/lines/line-save'
+import {
+  _getStorageBinData,
+  _loadMuTapCompartments,
+  compartmentOf,
+  compartmentRow,
+  type CompartmentRow,
+} from '#sanxuat/lines/line-compartment'
+import { productLabel } from '#sanxuat/lots/factory-lots'
+import { mes } from '#sanxuat/processing/processing-state'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { openCampaigns } from './campaign-block'
+
+const suggested = (compartment: string) =>
+  modules._suggestTapProduct?.(_getStorageBinData(compartment)?.binCategory) ?? ''
+
+const campaignIn = (line: string, compartment: string) =>
+  openCampaigns(line).find(({ storageCompartment }) => storageCompartment === compartment)
+
+function label(line: string, { id, name, status, category, weight }: CompartmentRow) {
+  const state = status === 'full' ? 'Đã đầy' : 'Đang CB'
+  const open = campaignIn(line, id) ? ' — đang sản xuất (đã mở)' : ''
+  return `${name} — ${state} · ${category} (${showNumber(weight, 0)} kg)${open}`
+}
+
+export async function openNewCampaign(line: string): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'say')) return
+  const day = mes.date
+  if (!day) return notify('Chọn Ngày thực hiện trước', 'warning')
+  notify('Đang tải ngăn...', 'info')
+  let compartments: readonly CompartmentRow[]
+  try {
+    compartments = await _loadMuTapCompartments()
+  } catch (error) {
+    console.error('[ngăn]', error)
+    return notify('Không tải được danh sách ngăn. Kiểm tra mạng rồi thử lại.', 'error')
+  }
+  if (!compartments.length)
+    return notify('Chưa có ngăn "Đã đầy/Đang CB" — tạo/đóng ngăn ở bước Ngăn lưu trữ trước.', 'warning')
+
+  const chosen = { bin: compartments[0]!.id, product: suggested(compartments[0]!.id) }
+  const select = (id: string, name: unknown, options: unknown, choose: (value: string) => void) =>
+    html`<div class="mb-3">
+      <label class="form-label k-req" for=${id}>${name}</label>
+      <select
+        class="form-select"
+        id=${id}
+        @change=${({ target }: Event) => {
+          choose((target as HTMLSelectElement).value)
+          redraw()
+        }}
+      >
+        ${options}
+      </select>
+    </div>`
+  openDialog({
+    id: 'mtNewDot',
+    title: '+ Đợt mới — chọn ngăn lưu trữ',
+    leaveOutside: true,
+    guard: false,
+    body: () =>
+      html`${select(
+          'mtNewDotBin',
+          'Ngăn lưu trữ',
+          choices(
+            compartments.map((bin) => ({ value: bin.id, label: label(line, bin) })),
+            chosen.bin,
+          ),
+          (bin) => Object.assign(chosen, { bin, product: suggested(bin) || chosen.product }),
+        )}
+        ${select(
+          'mtNewDotProduct',
+          html`Sản phẩm <span class="badge text-bg-secondary">TCCS 102</span>`,
+          choices(
+            gradeChoices().map((grade) => ({ value: grade, label: productLabel(grade) })),
+            chosen.product,
+            '-- Chọn --',
+          ),
+          (product) => (chosen.product = product),
+        )}
+        <p class="form-text m-0">Dây chuyền + Ca tự gán (A4 chỉ 1 dây chuyền; ca theo lịch phân ca ngày ${day}).</p>`,
+    save: { label: 'Tạo đợt', busy: 'Đang tạo…', run: () => createCampaign(line, day, chosen) },
+  })
+}
+
+/** The first shift of the day; '' for none. */
+async function shiftOf(line: string, day: string): Promise<string> {
+  const planned = await productionShifts(line, day).catch(() => [])
+  const begun = planned.length ? planned : await shiftsOfLine(line, day)
+  return (begun?.[0] ?? knownShifts()[0])?.code ?? ''
+}
+
+/** False: it stays to be done. */
+async function createCampaign(line: string, day: string, { bin, product }: { bin: string; product: string }) {
+  if (!bin || !product) {
+    notify('Chọn ngăn + sản phẩm', 'warning')
+    return false
+  }
+  const going = (record: LineRecord) => {
+    notify(`Ngăn "${campaignLabel(record)}" đang sản xuất — tiếp tục thêm thùng cho ngày ${day}`, 'info')
+    modules.renderStepDashboard?.('say')
+    return true
+  }
+  const known = campaignIn(line, bin)
+  if (known) return going(known)
+  const shift = await shiftOf(line, day)
+  if (!shift) {
+    notify(`Chưa xếp lịch phân ca cho ngày ${day} — vào Quản Lý Ca xếp lịch trước.`, 'warning')
+    return false
+  }
+  const ref = doc(db, BLENDING, bin)
+  const id = newRecordId()
+  const at = new Date().toISOString()
+  try {
+    // Two machines write the compartment, so that only one of them opens it.
+    const found = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data() as BlendingTank | undefined
+      if (!stored || stored.deletedAt || stored.status === 'done')
+        throw new Error('ngăn này đã được đóng hoặc xóa trên máy khác.')
+      const { docs } = await getDocsFromServer(
+        query(collection(db, LINE_RECORDS), where('storageCompartment', '==', bin)),
+      )
+      const open = docs
+        .map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
+        .find((one) => !one.deletedAt && !one.nganClosed && one.productionLine === line && one.lineGroup === 'muTap')
+      if (open) return open
+      const row = compartmentRow({ ...stored, id: bin })
+      const record: Partial<LineRecord> = {
+        ...compartmentOf(bin, row.name, row),
+        productionLine: line,
+        date: day,
+        shiftStartDate: day,
+        taodongDate: day,
+        shift,
+        factory: modules.currentFactory ?? '',
+        lineGroup: 'muTap',
+        product,
+        muongNumbers: [],
+        linkedBatches: [],
+        currentStage: 'say',
+        status: 'processing',
+        recordCode: LineRecordProcessor.generateRecordCode(line, shift, day),
+        stageData: {},
+        timeline: [{ action: 'record_created', stage: 'say', at, by: modules.currentUser?.id ?? null }],
+      }
+      transaction.update(ref, { status: 'processing', updatedAt: at })
+      await LineRecordProcessor.saveRecord(record, null, modules.currentUser, { transaction, id })
+      return undefined
+    })
+    BatchProcessor.invalidateBlendingCache()
+    if (found) return going(found)
+  } catch (error) {
+    console.error('[campaigns]', error)
+    notify(`Lỗi tạo đợt: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  notify(`Đã tạo đợt · ${_getStorageBinData(bin)?.name ?? ''} · ${productLabel(product)}`, 'success')
+  modules.renderStepDashboard?.('say')
+  return true
+}

@@ -1,0 +1,91 @@
+// What the balances of the storage compartments are reckoned from: the factory's finished lots and line records, and how much a
+// compartment may lose.
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
+import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { readNumber, showNumber } from '#utils/numbers'
+import { QCache } from '#utils/qcache'
+import { type CompartmentBalance, compartmentBalances } from './core/coagulum-balance'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+
+export interface BalanceData {
+  at: number
+  fac: string
+  lots: FinishedLot[]
+  recs: Awaited<ReturnType<typeof LineRecordProcessor.loadRecords>>
+  /** `haoHutMax`: percent. */
+  cfg: { haoHutMax: number }
+}
+
+/** So long one read serves all cells that are drawn, in ms. */
+const FRESH = 10_000
+const KEY = 'nganBal:'
+const SETTINGS_FRESH = 5 * 60_000
+
+async function lotsOf(factory: string) {
+  const { docs } = answered(await getDocs(query(collection(db, FINISHED_LOTS), where('factory', '==', factory))))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).filter(({ deletedAt }) => !deletedAt)
+}
+
+/** How much rubber may be lost on the way into bales, percent. */
+export const HIGHEST_LOSS = 5
+export async function highestLoss(): Promise<number> {
+  const stored = await QCache.get('sx:nganBalance', SETTINGS_FRESH, async () =>
+    (await getDoc(doc(db, FACTORY_SETTINGS, COMPARTMENT_LOSS))).data(),
+  )
+  return readNumber(stored?.haoHutMax) ?? HIGHEST_LOSS
+}
+
+const limits = () =>
+  highestLoss().catch((error: Error) => {
+    console.warn('[compartments]', error.message)
+    return HIGHEST_LOSS
+  })
+
+let latest: BalanceData | undefined
+
+/** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
+export const _loadNganBalanceData = (): Promise<BalanceData> => {
+  const fac = modules.currentFactory ?? ''
+  return QCache.get(KEY + fac, FRESH, async () => {
+    const [lots, recs, haoHutMax] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
+    return (latest = { at: Date.now(), fac, lots, recs, cfg: { haoHutMax } })
+  })
+}
+
+/** After a change that moves weight into or out of a compartment. */
+export const _invalidateNganBal = () => QCache.drop(KEY, true)
+
+/** By compartment, from what was read last; empty before. */
+export function _computeNganBalMap(): Record<string, CompartmentBalance> {
+  if (!latest || latest.fac !== modules.currentFactory) return {}
+  const dryIn = (id: string) => readNumber(modules.EudrBlending?.getById(id)?.inputDryKg) ?? undefined
+  return compartmentBalances(latest.lots, latest.recs as LineRecord[], dryIn)
+}
+
+const kg = (value: number) => `${showNumber(value, 0)} kg`
+
+/** Writes the balances into the cards of the compartments. */
+async function onEudrBinsRendered() {
+  if (!document.querySelector('[data-bin-balance]')) return
+  await _loadNganBalanceData()
+  const balances = _computeNganBalMap()
+  for (const place of document.querySelectorAll<HTMLElement>('[data-bin-balance]')) {
+    const of = balances[place.dataset.binBalance!]
+    const left = of && (of.hh === null ? `còn ~${kg(of.D)} khô` : `hao hụt ${showNumber(of.hh, 1)}%`)
+    place.textContent = of
+      ? `⚖️ Đã ra lô ${kg(of.B)} · đang chế biến ${kg(of.C)} · ${left}${of.D < 0 ? ' ⚠ vượt quy khô' : ''}`
+      : ''
+  }
+}
+
+const names = { _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered }
+publish(names)
+// The cards may have been drawn before this file was there.
+if (globalThis.document) onEudrBinsRendered().catch((error: Error) => console.warn('[compartments]', error.message))
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

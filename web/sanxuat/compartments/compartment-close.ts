@@ -1,0 +1,138 @@
+// A compartment that is used up is closed with all its campaigns, and opened again for corrections. Lots stay as they are.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { _audit } from '#sanxuat/audit'
+import { BatchProcessor } from '#sanxuat/batches/batch-processor'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { compartmentOf, compartmentRow } from '#sanxuat/lines/line-compartment'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+
+const firstLine = () => modules._muTapDcLines?.()[0]?.id
+
+/** Of all days: the server knows them better than the page. */
+async function campaignsOf(compartment: string): Promise<LineRecord[]> {
+  const { docs } = await getDocsFromServer(
+    query(collection(db, LINE_RECORDS), where('storageCompartment', '==', compartment)),
+  )
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord).filter(({ deletedAt }) => !deletedAt)
+}
+
+interface Change {
+  compartment: string
+  next: (status: TankStatus) => TankStatus
+  /** What a campaign gets; undefined for one that stays as it is. */
+  change: (record: LineRecord, bin: Tank) => Partial<LineRecord> | undefined
+}
+
+/** Compartment and campaigns change together or not at all. Answers how many campaigns did. */
+async function move({ compartment, next, change }: Change): Promise<number> {
+  const found = await campaignsOf(compartment)
+  const ref = doc(db, BLENDING, compartment)
+  const updatedAt = new Date().toISOString()
+  const done = await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(ref)).data() as BlendingTank | undefined
+    if (!stored || stored.deletedAt) throw new Error('ngăn này đã bị xóa trên máy khác.')
+    const bin = { ...stored, id: compartment }
+    const changes: [string, Partial<LineRecord>][] = []
+    for (const { id } of found) {
+      const record = (await transaction.get(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined
+      const fields = record && !record.deletedAt && change({ ...record, id }, bin)
+      if (fields) changes.push([id, fields])
+    }
+    const status = next(stored.status ?? 'filling')
+    if (status !== stored.status) transaction.update(ref, { status, updatedAt })
+    for (const [id, fields] of changes)
+      await LineRecordProcessor.saveRecord(fields, id, modules.currentUser, { transaction, id })
+    return { count: changes.length, status, before: stored.status }
+  })
+  const held = modules.EudrBlending?.getById(compartment) as Tank | undefined
+  if (held) held.status = done.status
+  BatchProcessor.invalidateBlendingCache()
+  modules._invalidateNganBal?.()
+  if (done.status !== done.before)
+    void _audit('update', BLENDING, compartment, { status: done.before }, { status: done.status })
+  modules.renderStepDashboard?.('say')
+  redraw()
+  return done.count
+}
+
+export async function closeCompartment(compartment: string): Promise<void> {
+  if (!compartment) return notify('Ngăn không xác định', 'warning')
+  if (!SxPerm.guard('mes', 'edit', 'say')) return
+  const question =
+    'Đóng ngăn này? Ngăn "Đã xong" sẽ KHÔNG còn hiện để tạo đợt mới. Chỉ đóng khi đã rút hết nguyên liệu (phần còn dư sẽ tính là hao hụt).'
+  if (!(await showConfirm(question))) return
+  try {
+    const nganClosedAt = new Date().toISOString()
+    await move({
+      compartment,
+      next: () => 'done',
+      change: ({ lineGroup, nganClosed }) =>
+        lineGroup === 'muTap' && !nganClosed ? { nganClosed: true, nganClosedAt } : undefined,
+    })
+    notify('Đã đóng ngăn', 'success')
+  } catch (error) {
+    console.error('[compartment]', error)
+    notify(`Lỗi đóng ngăn: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export async function reopenCompartment(compartment: string): Promise<void> {
+  if (!compartment) return notify('Ngăn không xác định', 'warning')
+  if (!SxPerm.guard('mes', 'edit', 'say')) return
+  const question =
+    'Mở lại ngăn này? Ngăn quay về "Đầy", các đợt của ngăn hiện lại ở bước Gia Công & Sấy để sửa/thêm thùng. Lô đã chốt KHÔNG bị ảnh hưởng.'
+  if (!(await showConfirm(question))) return
+  try {
+    const nganMoLaiAt = new Date().toISOString()
+    const line = firstLine()
+    const count = await move({
+      compartment,
+      next: (status) => (status === 'done' ? 'full' : status),
+      change({ lineGroup, productionLine }, bin) {
+        if ((lineGroup && lineGroup !== 'muTap') || (line && productionLine !== line)) return undefined
+        const row = compartmentRow(bin)
+        return {
+          lineGroup: 'muTap',
+          nganClosed: false,
+          nganMoLaiAt,
+          ...(row.drc !== null && compartmentOf(row.id, row.name, row)),
+        }
+      },
+    })
+    if (count) notify(`Đã mở lại ngăn (${count} phiếu) — vào bước Gia Công & Sấy để sửa`, 'success')
+    else notify('Ngăn đã mở lại nhưng KHÔNG tìm thấy phiếu nào của ngăn này trên dây chuyền mủ tạp', 'warning')
+  } catch (error) {
+    console.error('[compartment]', error)
+    notify(`Lỗi mở lại ngăn: ${reasonOf(error)}`, 'error')
+  }
+}
+
+/** One after the other, each with its own question: a lot may rest on one of them. */
+export async function deleteCampaigns(compartment: string): Promise<void> {
+  if (!compartment) return notify('Ngăn không xác định', 'warning')
+  if (!modules.TabMES) return notify('Chưa tải module MES', 'error')
+  try {
+    const line = firstLine()
+    const found = (await campaignsOf(compartment)).filter(({ productionLine }) => !line || productionLine === line)
+    if (!found.length) return notify('Không còn phiếu nào của ngăn này', 'info')
+    for (const { id } of found) await modules.TabMES.deleteLineRecord(id)
+  } catch (error) {
+    notify(`Lỗi xoá phiếu: ${reasonOf(error)}`, 'error')
+  } finally {
+    modules._invalidateNganBal?.()
+    redraw()
+  }
+}
+
+const names = { _dongNgan: closeCompartment, _moLaiNgan: reopenCompartment, _xoaDotNgan: deleteCampaigns }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

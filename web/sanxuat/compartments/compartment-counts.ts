@@ -1,0 +1,209 @@
+// The bales that the shifts pressed from a storage compartment. They stand on its main campaign: each write takes what other
+// campaigns still hold along, so that no bale is counted twice.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { ExtraBales } from '#records/production-stages'
+import { type CompartmentBales, compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
+import { type CountedShift, countedShifts } from '#sanxuat/campaigns/core/campaign-clock'
+import { compartmentTrolleys } from '#sanxuat/compartments/core/compartment-trolleys'
+import { compartmentKey } from '#sanxuat/lines/core/line-days'
+import { shiftKey } from '#sanxuat/bales/core/tank-balance'
+import { SxPerm } from '#sanxuat/perm'
+import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
+import { countedNow } from '#sanxuat/timeline'
+import { balesIn, type ExtraField, placeOf } from '#sanxuat/bales/balance-save'
+import { _hoLotWideRecs } from '#sanxuat/bales/day-tanks'
+import { mes } from '#sanxuat/processing/processing-state'
+import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+
+// ---- campaigns
+
+export const coagulumLine = () => modules._muTapDcLines?.()[0]?.id ?? ''
+
+/** All that the page knows of the line, closed ones too. */
+export const campaignsHere = (): LineRecord[] => {
+  const line = coagulumLine()
+  return line ? _hoLotWideRecs().filter(({ productionLine }) => productionLine === line) : []
+}
+export const campaignsOfCompartment = (key: string) =>
+  campaignsHere().filter((record) => compartmentKey(record) === key)
+
+// ---- shifts
+
+/** A day without a plan is asked for again after this, ms. */
+const AGAIN = 30_000
+const withoutPlan = new Map<string, number>()
+
+/** The shifts of a production day; undefined while the plan is being read: the page is drawn again then. */
+export function shiftsOfDay(day: string): readonly CountedShift[] | undefined {
+  const line = coagulumLine()
+  if (!day || !line) return []
+  const shifts = productionShiftsNow(line, day)
+  const key = `${modules.currentFactory}|${day}`
+  if (!shifts || shifts.length) withoutPlan.delete(key)
+  else if (Date.now() - (withoutPlan.get(key) ?? Infinity) > AGAIN) {
+    withoutPlan.delete(key)
+    readShiftsAgain(day)
+    return shiftsOfDay(day)
+  } else if (!withoutPlan.has(key)) withoutPlan.set(key, Date.now())
+  return shifts && countedShifts(day, shifts)
+}
+
+// ---- counts
+
+type Bales = Omit<CompartmentBales, 'main'>
+const HELD = ['soBanhByCa', 'soBanhByCaGhi', 'banhExtra'] as const
+
+/** One after the other: the next change begins with what the last one left. */
+const turns = new Map<string, Promise<unknown>>()
+
+/** The change is made on what is stored at that moment; with false it declines. `keys`: the shifts whose bales change. */
+async function changeBales(
+  key: string,
+  change: (bales: Bales) => boolean | void,
+  keys: readonly string[],
+): Promise<boolean> {
+  if (!SxPerm.guard('mes', 'edit', 'epbanh')) {
+    redraw()
+    return false
+  }
+  const campaigns = campaignsOfCompartment(key)
+  if (!campaigns.length) {
+    notify('Không tìm thấy phiếu của ngăn', 'error')
+    return false
+  }
+  const mine = (turns.get(key) ?? Promise.resolve()).then(async () => {
+    try {
+      const written = await runTransaction(db, async (transaction) => {
+        const stored: LineRecord[] = []
+        for (const { id } of campaigns) {
+          const record = (await transaction.get(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined
+          if (record && !record.deletedAt) stored.push({ ...record, id })
+        }
+        const { main, ...bales } = compartmentBales(stored)
+        if (!main) throw new Error('phiếu của ngăn vừa bị xóa.')
+        bales.extra = bales.extra.map((line) => ({ ...line }))
+        if (change(bales) === false) return undefined
+        const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt: baleTypeId } = bales
+        const fields = { soBanhByCa, soBanhByCaGhi, banhExtra, ...(baleTypeId && { baleTypeId }) }
+        transaction.update(doc(db, LINE_RECORDS, main.id), {
+          ...fields,
+          updatedAt: serverTimestamp(),
+          updatedBy: modules.currentUser?.id ?? null,
+        })
+        for (const other of stored)
+          if (other !== main && HELD.some((name) => other[name] !== undefined))
+            transaction.update(doc(db, LINE_RECORDS, other.id), {
+              ...Object.fromEntries(HELD.map((name) => [name, deleteField()])),
+              updatedAt: serverTimestamp(),
+            })
+        return { main: main.id, fields }
+      })
+      if (!written) return false
+      // What a transaction wrote comes back a moment later.
+      for (const record of campaignsOfCompartment(key))
+        if (record.id === written.main) Object.assign(record, written.fields)
+        else for (const name of HELD) delete record[name]
+      return true
+    } catch (error) {
+      console.error('[compartment]', error)
+      notify(`Lỗi lưu bành theo ca: ${reasonOf(error)}`, 'error')
+      return false
+    } finally {
+      redraw()
+    }
+  })
+  turns.set(key, mine)
+  const saved = await mine
+  const counted = [...new Set(keys)].filter(Boolean)
+  if (saved && counted.length) void modules._bcGhiSuaSauChot?.(counted)
+  return saved
+}
+
+/** An empty text takes the count away; 0 is a count. */
+export async function saveCount(key: string, shift: string, text: string): Promise<boolean> {
+  const bales = balesIn(text)
+  if (bales === undefined) return false
+  return changeBales(
+    key,
+    ({ ca, ghi }) => {
+      if (bales === null) {
+        delete ca[shift]
+        delete ghi[shift]
+      } else {
+        ca[shift] = bales
+        ghi[shift] = countedNow()
+      }
+    },
+    [shift],
+  )
+}
+
+export const saveBaleType = (key: string, type: string) => changeBales(key, (bales) => void (bales.bt = type), [])
+
+// ---- bales of other grades
+
+export const extraLines = (key: string) => compartmentBales(campaignsOfCompartment(key)).extra
+
+/** For the last shift of the day in view: people correct it where it was another one. */
+export function addExtra(key: string) {
+  const last = shiftsOfDay(mes.date)?.at(-1)
+  const line: ExtraBales = { key: last ? shiftKey(mes.date, last.code) : '', count: 0, ...countedNow() }
+  return changeBales(key, ({ extra }) => void extra.push(line), [])
+}
+
+/** What became of a line that somebody still sees as it was: the page is drawn a moment after the write. */
+const later = new WeakMap<ExtraBales, ExtraBales>()
+
+async function changeLine(key: string, at: number, change: Partial<ExtraBales> | null, keys: readonly string[]) {
+  const line = extraLines(key)[at]!
+  let [known, next]: (ExtraBales | undefined)[] = [line]
+  const saved = await changeBales(
+    key,
+    ({ extra }) => {
+      for (known = line; later.has(known);) known = later.get(known)!
+      const now = placeOf(extra, known, at)
+      if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
+      next = change ? { ...extra[now]!, ...change } : undefined
+      extra.splice(now, 1, ...(next ? [next] : []))
+    },
+    keys,
+  )
+  if (saved && next) later.set(known!, next)
+  return saved
+}
+
+/** False: nothing was saved. */
+export async function setExtra(key: string, at: number, field: ExtraField, typed: string): Promise<boolean> {
+  const line = extraLines(key)[at]
+  if (!line) return false
+  const value = field === 'count' ? (balesIn(typed) ?? (typed.trim() ? undefined : 0)) : typed
+  if (value === undefined) return false
+  const next = { ...line, [field]: value }
+  if (wholeNumber(next.count) > 0 && !next.key) {
+    notify('Chọn CA ép ra số bành này trước, rồi mới nhập số bành.', 'error')
+    redraw()
+    return false
+  }
+  return changeLine(key, at, { [field]: value, ...countedNow() }, [line.key, next.key])
+}
+
+export const dropExtra = (key: string, at: number) => {
+  const line = extraLines(key)[at]
+  return line && changeLine(key, at, null, [line.key])
+}
+
+const names = {
+  _mtCaOfDay: shiftsOfDay,
+  _mtBinDots: campaignsOfCompartment,
+  _mtBanhExSet: setExtra,
+  _nganThungList: compartmentTrolleys,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,246 @@
+// From the trolleys of a storage compartment to finished lots: what people have chosen, the lots that it would make, and making
+// them.
+import { redraw } from '#components/screens'
+import type { Tank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { allPackLines, balesByTrolley, type PackLine, type PackSettings } from '#sanxuat/bales/core/bales'
+import {
+  type CompartmentTrolley,
+  compartmentTrolleys,
+  packedTrolleys,
+} from '#sanxuat/compartments/core/compartment-trolleys'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import type { PlannedLots } from '#sanxuat/lots/core/lot-planner'
+import { mainCampaign } from '#sanxuat/lines/core/line-days'
+import { lots } from '#sanxuat/lots/lot-book'
+import { planAutoLots } from '#sanxuat/lots/lots'
+import { SxPerm } from '#sanxuat/perm'
+import { isTaken, makeLots } from '#sanxuat/bales/packing-groups'
+import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
+import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { openBalances } from './compartment-rest'
+import { campaignsOfCompartment, coagulumLine } from './compartment-counts'
+
+// ---- what is chosen
+
+type Extra = NonNullable<PackSettings['extras']>[number]
+export interface Pack extends PackSettings {
+  /** First and last trolley by their running number; 0 for none. */
+  from: number
+  to: number
+  wrap: string
+  pal: string
+  extras: Extra[]
+}
+
+/** By compartment, for the life of the page. */
+const packs = new Map<string, Pack>()
+export function packOf(key: string): Pack {
+  let pack = packs.get(key)
+  if (!pack) packs.set(key, (pack = { from: 0, to: 0, wrap: '', pal: '', extras: [] }))
+  return pack
+}
+
+export function changePack(key: string, change: Partial<Pack>) {
+  Object.assign(packOf(key), change)
+  redraw()
+}
+
+export function changeExtra(key: string, at: number, change: Partial<Extra>) {
+  const { extras } = packOf(key)
+  changePack(key, { extras: extras.map((one, place) => (place === at ? { ...one, ...change } : one)) })
+}
+
+/** The last trolley of the range; the first one stays, or is the first that is free. */
+export function pickTo(key: string, stt: number) {
+  const { from } = packOf(key)
+  const first = freeTrolleys(key)[0]?.stt ?? stt
+  changePack(key, { from: Math.min(from || first, stt), to: stt })
+}
+
+// ---- trolleys
+
+export interface TrolleysHere {
+  all: readonly CompartmentTrolley[]
+  /** Trolleys by the code of their lot. */
+  packed: ReadonlyMap<string, readonly CompartmentTrolley[]>
+}
+
+/** Several cards take the same look at the lot book. */
+export const packedHere = () => packedTrolleys(lots, lotCode)
+
+export function trolleysOf(key: string, lotOf: ReadonlyMap<string, string> = packedHere()): TrolleysHere {
+  const all = compartmentTrolleys(campaignsOfCompartment(key), lotOf)
+  const packed = new Map<string, CompartmentTrolley[]>()
+  for (const trolley of all) if (trolley.lot) packed.set(trolley.lot, [...(packed.get(trolley.lot) ?? []), trolley])
+  return { all, packed }
+}
+const freeTrolleys = (key: string) => trolleysOf(key).all.filter(({ lot }) => !lot)
+
+export const isChosen = ({ from, to }: Pack, { stt, lot }: CompartmentTrolley) => !lot && from <= stt && stt <= to
+
+// ---- the plan
+
+export interface LineHere extends PackLine {
+  plan?: PlannedLots
+  /** Numbers of its new lots that the book has already. */
+  taken: string[]
+}
+
+/** The compartment's material source; '' when the page does not know it. */
+export const sourceOfCompartment = (key: string) =>
+  (modules.EudrBlending?.getById(key) as Tank | undefined)?.sourceType ?? ''
+
+export const productOf = (campaigns: readonly LineRecord[]) => mainCampaign(campaigns)?.product ?? ''
+export const usualType = (campaigns: readonly LineRecord[]) =>
+  mainCampaign(campaigns)?.baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id || ''
+
+const digits = (text: string | null) => (text && /^\d+$/.test(text) ? text : null)
+
+function planned(key: string, line: PackLine): LineHere {
+  const { grade, bt, banh, topUp, startNum } = line
+  const source = line.src || sourceOfCompartment(key)
+  if (!grade || !bt || banh <= 0) return { ...line, taken: [] }
+  const plan = planAutoLots({
+    soBanh: banh,
+    product: grade,
+    materialSource: source,
+    baleTypeId: bt,
+    productionLine: coagulumLine(),
+    topUpMode: topUp,
+    startNum: digits(startNum),
+  })
+  return {
+    ...line,
+    plan,
+    taken: plan.newLots.map(({ nm }) => nm).filter((number) => isTaken({ grade, source }, number)),
+  }
+}
+
+/** One for each entry of the form, also without bales: the main one in front. */
+export function linesOf(key: string): LineHere[] {
+  const settings = packOf(key)
+  const campaigns = campaignsOfCompartment(key)
+  const bt = settings.bt || usualType(campaigns)
+  return allPackLines({ ...settings, bt }, productOf(campaigns)).map((line) => planned(key, line))
+}
+
+export const weightOf = (lines: readonly PackLine[]) =>
+  lines.reduce((sum, { banh, bt }) => sum + banh * _baleWeightOf(bt), 0)
+
+// ---- making the lots
+
+/** Each trolley gets a share of the bales by its dry rubber, and none goes without. */
+function shares(trolleys: readonly CompartmentTrolley[], bales: number) {
+  const found = balesByTrolley(
+    trolleys.map(({ key, dry }) => ({ trolleyNo: key, dryKg: dry })),
+    bales,
+  )
+  for (const empty of found.filter((one) => !one.bales)) {
+    const most = found.reduce((best, one) => (one.bales > best.bales ? one : best))
+    most.bales--
+    empty.bales++
+  }
+  return found.map((one, at) => ({ trolley: trolleys[at]!, bales: one.bales }))
+}
+
+/** Numbers begin again every day: within a run "73~0213" is that of 13 February. */
+function namesOf(trolleys: readonly CompartmentTrolley[]) {
+  const names = new Map<string, CompartmentTrolley>()
+  for (const trolley of trolleys) {
+    const name = `${trolley.trolleyNo}~${trolley.date.slice(5).replace('-', '')}`
+    names.set(names.has(name) ? `${name}~${trolley.stt}` : name, trolley)
+  }
+  return new Map([...names].map(([name, trolley]) => [trolley, name]))
+}
+
+/** Another machine may have packed a trolley a moment ago: both write its record, so that one of them sees the other. */
+const checkFree =
+  (trolleys: readonly CompartmentTrolley[], own: ReadonlySet<string>) => async (transaction: Transaction) => {
+    const records = [...new Set(trolleys.map(({ recId }) => recId))]
+    for (const id of records) {
+      const record = (await transaction.get(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined
+      if (!record || record.deletedAt) throw new Error('phiếu của ngăn vừa bị xóa trên máy khác.')
+    }
+    const { docs } = await getDocsFromServer(
+      query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains-any', records)),
+    )
+    const others = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+      .filter(({ id, deletedAt }) => !deletedAt && !own.has(id))
+    const packed = packedTrolleys(others, lotCode)
+    for (const { key, recId, trolleyNo } of trolleys) {
+      const lot = packed.get(key) ?? packed.get(`${recId}|${trolleyNo}`)
+      if (lot) throw new Error(`thùng #${trolleyNo} vừa được xếp vào lô ${lot} trên máy khác. Xem lại dải thùng.`)
+    }
+    for (const id of records) transaction.update(doc(db, LINE_RECORDS, id), { updatedAt: serverTimestamp() })
+  }
+
+/** One grade after the other takes the next trolleys; where one fails, its bales and trolleys stay as they are. */
+export async function pack(key: string): Promise<void> {
+  if (!SxPerm.guard('donggoi', 'create')) return
+  const state = packOf(key)
+  const chosen = freeTrolleys(key).filter((trolley) => isChosen(state, trolley))
+  const lines = linesOf(key)
+  const wanted = lines.filter(({ banh }) => banh > 0)
+  const bales = wanted.reduce((sum, { banh }) => sum + banh, 0)
+  if (!chosen.length) return notify('Chọn dải thùng cần đóng lô trước.', 'warning')
+  if (!bales) return notify('Nhập số bành trước.', 'warning')
+  if (wanted.some(({ plan }) => !plan?.cap)) return notify('Còn dòng thiếu Hạng hoặc Loại bành.', 'warning')
+  if (bales < chosen.length)
+    return notify(`${chosen.length} thùng mà chỉ có ${bales} bành: xem lại dải thùng.`, 'warning')
+
+  const left = shares(chosen, bales)
+  const names = namesOf(chosen)
+  const own = new Set<string>()
+  const told: string[] = []
+  const extras = [...state.extras]
+  const packedAt = new Date().toISOString()
+  for (const line of wanted) {
+    const run: typeof left = []
+    for (let need = line.banh; need > 0;) {
+      const next = left[0]!
+      const taken = Math.min(need, next.bales)
+      run.push({ trolley: next.trolley, bales: taken })
+      next.bales -= taken
+      need -= taken
+      if (!next.bales) left.shift()
+    }
+    const named = <Value>(value: (trolley: CompartmentTrolley) => Value) =>
+      Object.fromEntries(run.map(({ trolley }) => [names.get(trolley)!, value(trolley)]))
+    const made = await makeLots(
+      {
+        soBanh: line.banh,
+        product: line.grade,
+        materialSource: line.src || sourceOfCompartment(key),
+        baleTypeId: line.bt,
+        productionLine: coagulumLine(),
+        topUpMode: line.topUp,
+        startNum: digits(line.startNum),
+        wrapTypeId: state.wrap,
+        palletTypeId: state.pal,
+        trolleys: run.map(({ trolley, bales: count }) => ({ trolleyNo: names.get(trolley)!, bales: count })),
+        sourceLineRecordIds: [...new Set(run.map(({ trolley }) => trolley.recId))],
+        recordOfTrolley: named(({ recId }) => recId),
+        dayOfTrolley: named(({ dateOut }) => dateOut),
+        numberedOn: named(({ date }) => date),
+        ...(!key.startsWith('?') && { compartment: key }),
+        packedAt,
+        check: checkFree(
+          run.map(({ trolley }) => trolley),
+          own,
+        ),
+      },
+      told,
+    )
+    if (!made) break
+    for (const { id } of made) own.add(id)
+    if (line.phu) state.extras = state.extras.filter((extra) => extra !== extras[lines.indexOf(line) - 1])
+    else Object.assign(state, { banh: '', startNum: null })
+  }
+  if (!linesOf(key).some(({ banh }) => banh > 0)) changePack(key, { from: 0, to: 0 })
+  void openBalances()
+}

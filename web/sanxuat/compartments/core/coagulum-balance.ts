@@ -1,0 +1,148 @@
+// What has become of the coagulum of a storage compartment: dry rubber that is in lots, that is being worked, and the rest; its
+// bales in lots beside those that the shifts have counted.
+import type { FinishedLot } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
+import { round } from '#utils/numbers'
+import { compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
+import { gradeKey, lotBales, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { dryWeights } from '#sanxuat/lots/core/lot-planner'
+
+/** Kilograms of dry rubber. */
+export interface CompartmentBalance {
+  /** Filled in. */
+  A: number
+  /** In finished lots. */
+  B: number
+  /** On trolleys that are in no lot yet; 0 once the compartment is closed. */
+  C: number
+  /** Still expected, negative when more came out than was filled in; of a closed compartment its loss. */
+  D: number
+  /** Loss in percent; null while the compartment is open. */
+  hh: number | null
+  /** Lots that hold rubber of it. */
+  lots: number
+}
+
+/** `dryIn`: what a compartment weighed dry; undefined where its campaigns know it. */
+export function compartmentBalances(
+  lots: readonly FinishedLot[],
+  records: readonly LineRecord[],
+  dryIn: (id: string) => number | undefined = () => undefined,
+): Record<string, CompartmentBalance> {
+  const campaigns = new Map<string, LineRecord[]>()
+  for (const record of records)
+    if (record.storageCompartment && !record.deletedAt)
+      campaigns.set(record.storageCompartment, [...(campaigns.get(record.storageCompartment) ?? []), record])
+  const compartmentOf = new Map([...campaigns].flatMap(([id, of]) => of.map((record) => [record.id, id] as const)))
+
+  const out = new Map<string, { kg: number; lots: number }>()
+  const packed = new Set<string>()
+  for (const lot of lots) {
+    if (lot.deletedAt) continue
+    const trolleys = (lot.packedTrolleys ?? []).flatMap(({ recId, trolleyNo, date = '' }) => {
+      packed.add(trolleyKey(recId, trolleyNo, date))
+      return compartmentOf.get(recId) ?? []
+    })
+    for (const [id, share] of sharesOf(lot, trolleys, (ref) => campaigns.has(ref))) {
+      const before = out.get(id) ?? { kg: 0, lots: 0 }
+      out.set(id, { kg: before.kg + lotWeight(lot) * share, lots: before.lots + 1 })
+    }
+  }
+
+  const balances: Record<string, CompartmentBalance> = {}
+  for (const [id, of] of campaigns) {
+    const A = dryIn(id) ?? of.map(({ storageInfo }) => storageInfo?.dry).find(Boolean) ?? 0
+    const { kg = 0, lots: count = 0 } = out.get(id) ?? {}
+    const closed = of.some(({ nganClosed }) => nganClosed)
+    const C = closed ? 0 : of.reduce((sum, record) => sum + inWork(record, packed), 0)
+    const D = A - kg - C
+    balances[id] = {
+      A,
+      B: round(kg, 2),
+      C: round(C, 2),
+      D: round(D, 2),
+      hh: closed && A > 0 ? round((D / A) * 100, 1) : null,
+      lots: count,
+    }
+  }
+  return balances
+}
+
+/**
+ * How much of a lot each compartment gave: its bales, where the lot names them. The others share the rest by their trolleys,
+ * in older lots in equal parts; bales that nobody gave were there before the lot was filled up.
+ */
+function sharesOf(
+  { hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot,
+  trolleys: readonly string[],
+  isCompartment: (id: string) => boolean,
+): Map<string, number> {
+  const parts = [...trolleys, ...blendingRefs.filter((id) => isCompartment(id) && !trolleys.includes(id))]
+  const shares = new Map<string, number>()
+  const named = [...new Set(parts)].filter((id) => hoBanh[id])
+  const counted = named.reduce((sum, id) => sum + hoBanh[id]!, 0)
+  const total = Math.max(lotBales(lot) ?? 0, counted)
+  for (const id of named) shares.set(id, hoBanh[id]! / total)
+  const others = parts.filter((id) => !hoBanh[id])
+  const rest = total ? 1 - counted / total : 1
+  if (rest > 0) for (const id of others) shares.set(id, (shares.get(id) ?? 0) + rest / others.length)
+  return shares
+}
+
+// ---- bales
+
+/** Of a lot by compartment. Lots that were made elsewhere name their compartments only: each gave an equal part. */
+export function balesBySource({ hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot): Record<string, number> {
+  if (Object.keys(hoBanh).length) return hoBanh
+  const bales = lotBales(lot) ?? 0
+  return Object.fromEntries(blendingRefs.map((id, at) => [id, Math.floor((bales + at) / blendingRefs.length)]))
+}
+
+export interface GradeBales {
+  grade: string
+  lots: number
+  /** In these lots. */
+  banh: number
+  /** By the shifts that pressed them. */
+  counted: number
+}
+
+/** What was counted and is in no lot waits; lots may also hold more than the shifts have counted so far. */
+export function balesByGrade(
+  compartment: string,
+  campaigns: readonly LineRecord[],
+  lots: readonly FinishedLot[],
+): GradeBales[] {
+  const grades = new Map<string, GradeBales>()
+  const of = (grade: string) => {
+    const key = gradeKey(grade)
+    const known = grades.get(key) ?? { grade, lots: 0, banh: 0, counted: 0 }
+    grades.set(key, known)
+    return known
+  }
+  for (const lot of lots) {
+    const bales = balesBySource(lot)[compartment]
+    if (lot.deletedAt || bales === undefined || !lotGrade(lot)) continue
+    of(lotGrade(lot)).lots++
+    of(lotGrade(lot)).banh += bales
+  }
+  const { main, ca, extra } = compartmentBales(campaigns)
+  const usual = main?.product || [...grades.values()][0]?.grade || ''
+  for (const count of Object.values(ca)) of(usual).counted += wholeNumber(count)
+  for (const { grade, count } of extra) of(grade || usual).counted += wholeNumber(count)
+  return [...grades.values()].sort((one, other) => (one.grade < other.grade ? -1 : 1))
+}
+
+/** Numbers begin again every day of a campaign; older lots did not note the day. */
+const trolleyKey = (record: string, number: unknown, day: string) => [record, Number(number), day].join('|')
+
+function inWork(record: LineRecord, packed: ReadonlySet<string>) {
+  const trolleys = dryingTrolleys(record).filter(({ trolleyNo }) => trolleyNo)
+  const weights = dryWeights(record, [], () => undefined)
+  const days = trolleys.map(({ date }) => date || record.shiftStartDate || record.date || '')
+  return trolleys.reduce((sum, { trolleyNo }, at) => {
+    const isPacked = [days[at]!, ''].some((day) => packed.has(trolleyKey(record.id, trolleyNo, day)))
+    return isPacked ? sum : sum + (weights[at]?.dryKg ?? 0)
+  }, 0)
+}

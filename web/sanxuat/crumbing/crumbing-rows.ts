@@ -1,0 +1,70 @@
+// The rows of the crumbing table: each trough that was rolled on the day in view, with the number of its trolleys.
+import type { LineRecord } from '#records/line-records'
+import { crumbedTroughs, type CrumbedTrough, MOST_FROM_TROUGH } from '#sanxuat/crumbing/core/crumbing-plan'
+import { productionDay } from '#sanxuat/lines/core/line-days'
+import { troughPool } from '#sanxuat/rolling/core/rolling-order'
+import { dayEntries } from '#sanxuat/processing/entry-table'
+import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
+import { daySheets } from '#sanxuat/processing/day-sheets'
+import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { batches, mes } from '#sanxuat/processing/processing-state'
+
+/** Counts (`thung`) by row, the cells of single trolleys (see `trolleys`), and the parameters. */
+export const typed = dayEntries()
+
+export interface Row extends CrumbedTrough {
+  /** Of its cells. */
+  place: string
+  line: string
+  batchNo: string
+  /** What the cell holds; null for no number. */
+  now: number | null
+  countTyped: boolean
+  /** Without a number the oven gets no trolleys of this trough. */
+  missing: boolean
+}
+
+/** A line's sheets that count for the day, also those of batches that had to wait. */
+export const sheetsOfLine = (line: string, day = mes.date): LineRecord[] =>
+  daySheets().filter((record) => record.productionLine === line && productionDay(record) === day)
+
+export function crumbingRows(line: string, day = mes.date): Row[] {
+  const others = daySheets().filter((record) => record.productionLine !== line)
+  const troughs = crumbedTroughs(sheetsOfLine(line, day), () => windowsOf(line, coagulationDay()), others)
+  const numbers = new Map<string, string>(
+    [...new Set(troughs.map(({ coagulated }) => coagulated))].flatMap((coagulated) =>
+      troughPool(batches, coagulated).map(({ muong, batchNo }) => [`${coagulated}|${muong}`, batchNo] as const),
+    ),
+  )
+  return troughs.map((trough) => {
+    const place = `${line}|${trough.key}`
+    const stored = trough.count || null
+    const now = typed().value(place, 'thung', stored) as number | null
+    return {
+      ...trough,
+      place,
+      line,
+      batchNo: numbers.get(trough.key) ?? '',
+      now,
+      countTyped: now !== stored,
+      missing: !((now ?? 0) > 0),
+    }
+  })
+}
+
+/** Why a count cannot be saved; '' when it can. */
+export const countProblem = ({ now }: Row) =>
+  now !== null && (!Number.isInteger(now) || now < 0 || now > MOST_FROM_TROUGH) ? 'số thùng không đúng' : ''
+
+// ---- parameters
+
+export const crumbFields: readonly SharedParameter[] = [
+  { key: 'paramKichThuocHat', id: 'thp_kichThuocHat', label: 'Kích thước hạt (mm)' },
+  { key: 'paramKLHoc', id: 'thp_klHoc', label: 'KL mỗi hộc (kg)' },
+  { key: 'paramTGDeRao', id: 'thp_tgDeRao', label: 'Thời gian để ráo (giờ)' },
+]
+
+/** The sheets of all lines that hold crumbing for the day. */
+export const crumbedToday = () =>
+  rollingLines().flatMap(({ id }) => sheetsOfLine(id).filter(({ stageData }) => stageData?.taohat))
+export const crumbParameters = () => storedParameters(crumbedToday(), 'taohat', crumbFields)

@@ -1,0 +1,147 @@
+// Saves what was typed in the crumbing table: all sheets of one press in one batch, so that trolleys that go from one sheet
+// to another are never on both, nor on none.
+import type { LineRecord } from '#records/line-records'
+import { LINE_STAGES } from '#records/production-stages'
+import { type CrumbedSheet, planCrumbing, type WantedTrolley, withCount } from '#sanxuat/crumbing/core/crumbing-plan'
+import { firstTime, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { timelineEntry } from '#sanxuat/timeline'
+import { PARAMETERS } from '#sanxuat/processing/day-parameters'
+import { saveReport, stageWith } from '#sanxuat/processing/table-saving'
+import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
+import { arrayUnion, db, writeBatch } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import {
+  countProblem,
+  crumbedToday,
+  crumbingRows,
+  crumbParameters,
+  type Row,
+  sheetsOfLine,
+  typed,
+} from './crumbing-rows'
+import { settleTrolleys, wantedTrolleys } from './crumbing-trolleys'
+
+type Parameters = Record<string, number | null>
+
+export const { troubles, leave, say } = saveReport(typed)
+
+const name = ({ muong, coagulated }: Pick<Row, 'muong' | 'coagulated'>) =>
+  coagulated === coagulationDay()
+    ? `mương ${muong}`
+    : `mương ${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
+
+/** Numbers of trolleys that sheets of other days hold for the same latex. */
+const takenElsewhere = (line: string, here: readonly LineRecord[]) => {
+  const others = daySheets().filter((record) => !here.includes(record))
+  return new Set(
+    [...new Set(here.map(({ taodongDate = '' }) => taodongDate))].flatMap((coagulation) => [
+      ...takenTrolleys(others, { line, coagulation }),
+    ]),
+  )
+}
+
+function dataOf({ record, trolleys, muongThung, drying, removed }: CrumbedSheet, parameters: Parameters) {
+  const paramTGXepHoc = firstTime(trolleys.map(({ xhTime }) => xhTime)) || null
+  const reached = LineRecordProcessor.getLineStageIndex(record.currentStage) >= LINE_STAGES.indexOf('taohat')
+  const inParams = !record.stageData?.say?.trolleyDrying && !!record.stageData?.say?.params?.trolleyDrying
+  const history = [
+    ...(trolleys.length || !removed.length ? [timelineEntry('stage_saved', 'taohat')] : []),
+    ...(removed.length
+      ? [
+          {
+            ...timelineEntry('taohat_dup_muong_removed', 'taohat'),
+            note: `gỡ mương ${removed.join(',')} — thùng đã ghi ở phiếu khác cùng ngày cán`,
+          },
+        ]
+      : []),
+  ]
+  if (removed.length)
+    console.warn(
+      `[saveTaohatInline] gỡ mương ${removed.join(',')} khỏi phiếu ${record.recordCode ?? record.id} (trùng với phiếu đang ghi)`,
+    )
+  return {
+    'stageData.taohat': stageWith(record, 'taohat', { ...parameters, trolleys, muongThung, paramTGXepHoc }),
+    ...(drying && { [inParams ? 'stageData.say.params.trolleyDrying' : 'stageData.say.trolleyDrying']: drying }),
+    ...(!reached && trolleys.length && { currentStage: 'taohat' }),
+    timeline: arrayUnion(...history),
+  }
+}
+
+/** What is wanted on a line, and the cells that stay typed because they cannot be saved. */
+function readLine(line: string) {
+  const rows = crumbingRows(line)
+  const { wanted, problems } = wantedTrolleys(line, rows)
+  const open = new Map([...problems].map(([place, what]) => [place, `Chưa lưu ${what}.`]))
+  const refused = new Set<string>()
+  const said: string[] = []
+  for (const row of rows.filter(({ countTyped }) => countTyped)) {
+    const what = countProblem(row)
+    const list = wanted.get(row.key)
+    if (what) open.set(row.place, `Chưa lưu ${name(row)}: ${what}.`)
+    else if (!row.sheet.shift) open.set(row.place, `Chưa lưu ${name(row)}: phiếu cán chưa có ca.`)
+    else {
+      const trolleys: readonly WantedTrolley[] = list ?? row.trolleys
+      const now = withCount({ ...row, trolleys: trolleys as Row['trolleys'] }, row.now ?? 0)
+      if (now) wanted.set(row.key, now)
+      else {
+        refused.add(row.place)
+        said.push(`Không giảm được số thùng của ${name(row)}: thùng đã vào lò sấy.`)
+      }
+    }
+  }
+  return { line, rows, wanted, open, refused, said }
+}
+
+export async function saveCrumbing(): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'taohat')) return
+  if (!sheetsRead())
+    return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
+  takeOthers()
+  const sheet = typed()
+  const sent = sheet.changes()
+  const lines = rollingLines().map(({ id }) => readLine(id))
+
+  // A count that the oven forbids comes back as it was.
+  const refused = new Set(lines.flatMap((line) => [...line.refused]))
+  sheet.saved(new Map([...sent].filter(([place]) => refused.has(place))))
+  const places = new Set(lines.flatMap(({ rows }) => rows.map(({ place }) => place)))
+  // Another machine may have taken the rolling back.
+  const gone = [...sent].filter(
+    ([place, cells]) => 'thung' in cells && place.split('|').length === 3 && !places.has(place),
+  )
+  leave([
+    ...lines.flatMap(({ said, open }) => [...said, ...open.values()]),
+    ...gone.map(([place]) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
+  ])
+
+  const parameters: Parameters = { ...crumbParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
+  const plans = lines.flatMap(({ line, rows, wanted }) => {
+    const records = sheetsOfLine(line)
+    return planCrumbing(rows, records, wanted, takenElsewhere(line, records))
+  })
+  const planned = new Set(plans.map(({ record }) => record.id))
+  const others = sent.has(PARAMETERS) ? crumbedToday().filter(({ id }) => !planned.has(id)) : []
+  const count = plans.length + others.length
+  if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+
+  const batch = writeBatch(db)
+  const write = (data: Record<string, unknown>, id: string) =>
+    LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction: batch, id })
+  for (const plan of plans) await write(dataOf(plan, parameters), plan.record.id)
+  for (const record of others) {
+    const timeline = arrayUnion(timelineEntry('stage_saved', 'taohat'))
+    await write({ 'stageData.taohat': stageWith(record, 'taohat', parameters), timeline }, record.id)
+  }
+  const done = await whenSaved(batch.commit())
+
+  const open = new Set([...lines.flatMap((line) => [...line.open.keys()]), ...gone.map(([place]) => place)])
+  for (const { line } of lines) settleTrolleys(sheet, line, open)
+  sheet.saved(new Map([...sent].filter(([place]) => !open.has(place))))
+  if (done) say(`Đã lưu ${count} phiếu băm tinh.`, 'success')
+  else say(`${count} phiếu băm tinh đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+}

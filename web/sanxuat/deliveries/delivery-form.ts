@@ -1,0 +1,411 @@
+// The form of a delivery note: dry weight and quality while somebody types, and the plots that the load comes from.
+import { html, nothing } from 'lit-html'
+import { choices, type Choice, suggestions } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { type Dialog, openDialog } from '#components/dialog'
+import { misread, numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { timeField } from '#components/time-cell'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import {
+  type CoagulumKind,
+  type DeliveryNote,
+  deliveryStatuses,
+  TAPPING_SESSIONS,
+  type TappingSession,
+} from '#records/delivery-notes'
+import {
+  COAG_QUALITY_111,
+  coagulumKinds,
+  concentrateGrade,
+  concentrateMarks,
+  dryKg,
+  type LatexReadings,
+} from '#sanxuat/deliveries/core/delivery-notes'
+import { hectaresOf, type MapPlot } from '#sanxuat/gardens/core/garden-plots'
+import { SxPerm } from '#sanxuat/perm'
+import { gardens } from '#sanxuat/gardens/supplier-gardens'
+import { mapPlots } from '#sanxuat/gardens/company-plots'
+import { collection, db, getDocs, limit, query, where } from '#utils/db'
+import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { deliveries, type Note, saveDelivery } from './deliveries'
+
+/** Whole kilograms, unless the stored note has parts of one. */
+const kilograms = (): NumberForm => ({ amount: true, decimals: (stored?.grossWeight ?? 0) % 1 ? 2 : 0 })
+const SESSIONS = ['A', 'B', 'C', 'D']
+const products = { concentrate: 'Latex cô đặc', svr: 'SVR', latex_rss: 'Latex/RSS' }
+const grades = { grade1: 'Loại 1', grade2: 'Loại 2', grade3: 'Loại 3' }
+const seals = { sealed: 'Còn nguyên', unsealed: 'Đã mở', broken: 'Bị hỏng' }
+const seasons = { dry: 'Mùa khô', rainy: 'Mùa mưa' }
+const options = (names: Record<string, string>): Choice[] =>
+  Object.entries(names).map(([value, label]) => ({ value, label }))
+
+/** What stands in the fields, by their names. */
+type Values = Record<string, string>
+
+let stored: Note | undefined
+let values: Values = {}
+const selected = new Set<string>()
+let dialog: Dialog | undefined
+
+// ---- plots
+
+export const squads = () => [...new Set(mapPlots.map(({ squad }) => squad).filter(Boolean))].sort(compareText)
+
+/** Teams of the garden map; without a map the gardens of other owners. */
+function places(): Choice[] {
+  const list = squads().map((squad) => ({ value: squad, label: `Đội ${squad}` }))
+  if (!list.length)
+    list.push(...gardens.map(({ id, code, ownerName }) => ({ value: id, label: `${code} - ${ownerName}` })))
+  const { place = '' } = values
+  return place && !list.some(({ value }) => value === place) ? [...list, { value: place, label: place }] : list
+}
+const plotsHere = () => mapPlots.filter(({ squad, doi }) => !!values.place && [squad, doi].includes(values.place))
+
+export function onPlotCheckboxChange({ value, checked }: HTMLInputElement) {
+  if (checked) selected.add(value)
+  else selected.delete(value)
+  if (dialog) dialog.changed = true
+  redraw()
+}
+
+/** The plots that a session of the chosen team taps become the selection. */
+export async function loadPlotsForSession(session: string) {
+  const { place } = values
+  if (!place || !session) return
+  try {
+    const conditions = [where('gardenId', '==', place), where('name', '==', session), where('isActive', '==', true)]
+    const { docs } = await getDocs(query(collection(db, TAPPING_SESSIONS), ...conditions, limit(1)))
+    const { plotIds = [] } = (docs[0]?.data() ?? {}) as Partial<TappingSession>
+    if (!plotIds.length || place !== values.place || session !== values.session) return
+    selected.clear()
+    for (const id of plotIds) selected.add(id)
+    redraw()
+    showToast(`Đã chọn ${selected.size} lô theo phiên ${session}`, 'success')
+  } catch (error) {
+    console.warn('[tapping sessions]', (error as Error).message)
+  }
+}
+
+// ---- what follows the typing
+
+const number = (name: string, form: NumberForm = {}) => readTyped(values[name] ?? '', form) ?? 0
+const isLatex = () => values.materialType !== 'coagulum'
+const isConcentrate = () => values.productType === 'concentrate'
+const weights = () =>
+  isLatex()
+    ? { gross: number('latexGross', kilograms()), drc: number('latexDrc') }
+    : { gross: number('coagGross', kilograms()), drc: number('coagDrc') }
+const readings = (): LatexReadings => ({
+  drc: number('latexDrc'),
+  nh3: number('nh3'),
+  vfa: number('vfa'),
+  ph: number('ph'),
+})
+
+function type({ target }: Event) {
+  const { name, value } = target as HTMLInputElement
+  if (!name || values[name] === value) return
+  values[name] = value
+  if (['latexDrc', 'nh3', 'vfa', 'ph', 'productType'].includes(name) && isConcentrate())
+    values.grade = concentrateGrade(readings())
+  if (name === 'place') {
+    if (!value) selected.clear()
+    values.session = ''
+  }
+  if (name === 'session') void loadPlotsForSession(value)
+  redraw()
+}
+
+// ---- fields
+
+const field = (id: string, label: string, input: unknown, { wide = false, required = false, hint = '' } = {}) =>
+  html`<div class=${wide ? 'col-12' : 'col-6 col-lg-4'}>
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    ${input}${hint ? html`<div class="form-text" id="${id}_hint">${hint}</div>` : nothing}
+  </div>`
+const text = (id: string, name: string, label: string, more?: { wide?: boolean; required?: boolean }) =>
+  field(
+    id,
+    label,
+    html`<input class="form-control" autocomplete="off" id=${id} name=${name} .value=${unlessTyped(values[name])} />`,
+    more,
+  )
+const select = (id: string, name: string, label: string, list: Choice[], first?: string, required = false) =>
+  field(
+    id,
+    label,
+    html`<select class="form-select" id=${id} name=${name}>
+      ${choices(list, values[name] ?? '', first)}
+    </select>`,
+    { required },
+  )
+const figure = (
+  id: string,
+  name: string,
+  label: string,
+  more: NumberForm & { unit?: string; placeholder?: string; required?: boolean } = {},
+) => field(id, label, numberField({ id, name, value: readTyped(values[name] ?? '', more), ...more }), more)
+
+function concentrateTiles() {
+  const values = readings()
+  const marks = concentrateMarks(values)
+  const looks = ['text-danger', 'text-warning-emphasis', 'text-success']
+  const signs = ['✕', '▲', '✓']
+  const tile = (label: string, key: keyof LatexReadings, limits: string, unit = '') =>
+    html`<div class="k-kpi">
+      ${label}<b class=${looks[marks[key]]!}
+        ><small aria-hidden="true">${signs[marks[key]]}</small> ${showNumber(values[key])}${unit}</b
+      >${limits}
+    </div>`
+  return html`<div class="col-12 k-kpis" id="concentrateValidation">
+    ${tile('DRC', 'drc', 'L1:≥23 L2:≥20', '%')} ${tile('NH₃', 'nh3', 'L1:≤0.3 L2:≤0.2', '%')}
+    ${tile('VFA', 'vfa', 'L1:<0.04 L2:<0.05')} ${tile('pH', 'ph', '≥ 9.0')}
+  </div>`
+}
+
+function latexFields() {
+  const concentrate = isConcentrate()
+  const hint = values.season === 'rainy' ? 'Mùa mưa: NH₃ ~5% (m/m)' : 'Mùa khô: NH₃ ~3% (m/m)'
+  return html`<div class="row g-3" id="latexFields">
+    ${figure('deliveryLatexGross', 'latexGross', 'Trọng lượng thô', { ...kilograms(), unit: 'kg', required: true })}
+    ${figure('deliveryLatexDRC', 'latexDrc', 'DRC', { unit: '%' })}
+    ${select('deliveryLatexPurpose', 'productType', 'Dùng cho', options(products))}
+    ${select('deliverySeasonType', 'season', 'Mùa', options(seasons))}
+    ${figure('deliveryLatexNH3', 'nh3', 'NH₃', { unit: '%', placeholder: concentrate ? '≤ 0.3% (Latex cô đặc)' : '≤ 0.03% (SVR/RSS)' })}
+    ${figure('deliveryLatexPH', 'ph', 'pH', { placeholder: concentrate ? '≥ 9.0 (Bảng 9.8)' : '6.5-8.0 (Bảng 9.6)' })}
+    <div class="col-12 form-text mt-1" id="nh3ConcHint">${hint}</div>
+    ${
+      concentrate
+        ? html`<div class="col-12">
+            <div class="row g-3" id="latexConcentrateFields">
+              ${figure('deliveryVFA', 'vfa', 'VFA')}
+              ${select('deliveryConcentrateGrade', 'grade', 'Phân loại', options(grades))} ${concentrateTiles()}
+            </div>
+          </div>`
+        : select('deliveryLatexGrade', 'grade', 'Phân loại', options(grades), '-- Chưa phân loại --')
+    }
+  </div>`
+}
+
+function coagulumFields() {
+  const criteria = COAG_QUALITY_111[(values.coagType || 'block') as CoagulumKind]
+  return html`<div class="row g-3" id="coagulumFields">
+    ${select('deliveryCoagType', 'coagType', 'Loại mủ đông', options(coagulumKinds))}
+    ${figure('deliveryCoagGross', 'coagGross', 'Trọng lượng thô', { ...kilograms(), unit: 'kg', required: true })}
+    ${figure('deliveryCoagDRC', 'coagDrc', 'DRC', { unit: '%' })}
+    <div class="col-12 row g-2 mx-0 px-1" id="coagQualityCriteria">
+      ${
+        criteria
+          ? html`<div class="col-md-6">
+                <div class="alert alert-success h-100 m-0 py-2"><strong>Loại 1</strong><br />${criteria.grade1}</div>
+              </div>
+              <div class="col-md-6">
+                <div class="alert alert-warning h-100 m-0 py-2"><strong>Loại 2</strong><br />${criteria.grade2}</div>
+              </div>`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+const plotBox = (plot: MapPlot) =>
+  html`<label
+    class=${selected.has(plot.id) ? 'btn btn-outline-secondary text-start active' : 'btn btn-outline-secondary text-start'}
+  >
+    <input
+      class="form-check-input me-1"
+      type="checkbox"
+      value=${plot.id}
+      .checked=${selected.has(plot.id)}
+      @change=${({ target }: Event) => onPlotCheckboxChange(target as HTMLInputElement)}
+    />
+    ${plot.name || plot.code} ${plot.area ? html`<small>${showNumber(hectaresOf([plot]), 2)} ha</small>` : nothing}
+    <span title="EUDR: compliant" aria-label="EUDR: compliant">✓</span>
+  </label>`
+
+function plotPicker() {
+  const plots = plotsHere()
+  const chosen = plots.filter(({ id }) => selected.has(id))
+  const none = values.place ? 'Không có lô nào trong vườn này' : 'Chọn Đội SX để hiển thị danh sách lô'
+  return html`<div class="d-flex align-items-baseline gap-3 mt-4 mb-2">
+      <h3 class="h6 m-0">Lô thu hoạch</h3>
+      <span id="deliveryPlotsSummary" ?hidden=${!plots.length} role="status">
+        <strong id="selectedPlotsCount">${selected.size}</strong> lô ·
+        <span id="selectedPlotsArea">${showNumber(hectaresOf(chosen), 2)}</span> ha
+      </span>
+    </div>
+    <div
+      class=${plots.length ? 'd-flex flex-wrap gap-2 border rounded p-2 overflow-auto' : 'text-secondary'}
+      style="max-height:13rem"
+      id="deliveryPlotsContainer"
+    >
+      ${plots.length ? plots.map(plotBox) : none}
+    </div>`
+}
+
+function body() {
+  const { gross, drc } = weights()
+  const teams = [...new Set(plotsHere().map(({ team }) => team))].filter(Boolean).sort(compareText)
+  const place = squads().length ? ['Đội SX', '-- Chọn Đội SX --'] : ['Vườn / đội', '-- Chọn vườn/đội --']
+  return html`<div id="deliveryForm" @input=${type} @change=${type}>
+    <div class="row g-3">
+      ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
+      ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date }), { required: true })}
+      ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }))}
+      ${select('deliveryGardenId', 'place', place[0]!, places(), place[1], true)}
+      <datalist id="deliveryTeams">${suggestions(teams)}</datalist>
+      ${field(
+        'deliveryTeam',
+        'Tổ',
+        html`<input
+          class="form-control"
+          id="deliveryTeam"
+          name="team"
+          list="deliveryTeams"
+          autocomplete="off"
+          .value=${unlessTyped(values.team)}
+        />`,
+      )}
+      ${select(
+        'deliverySession',
+        'session',
+        'Phiên cạo',
+        SESSIONS.map((value) => ({ value, label: `Phiên ${value}` })),
+        '-- Chọn phiên --',
+      )}
+      ${select('deliveryMaterialType', 'materialType', 'Loại mủ', [
+        { value: 'latex', label: 'Mủ nước' },
+        { value: 'coagulum', label: 'Mủ đông' },
+      ])}
+      ${text('deliveryVehicle', 'vehicleNo', 'Biển số xe')}
+      ${select('deliveryStatus', 'status', 'Trạng thái', options(deliveryStatuses))}
+    </div>
+    <hr />
+    ${isLatex() ? latexFields() : coagulumFields()}
+    <div class="alert alert-success mt-3 mb-0" id="deliveryDryResult" ?hidden=${!(drc > 0)}>
+      Quy khô: <strong id="deliveryDryWeight">${showNumber(dryKg(gross, drc))} kg</strong>
+    </div>
+    ${plotPicker()}
+    <div class="row g-3 mt-1">
+      ${text('deliveryPerson', 'deliveryPerson', 'Người giao')}
+      ${select('deliverySeal', 'sealStatus', 'Niêm phong', options(seals))}
+      ${text('deliveryNotes', 'notes', 'Ghi chú', { wide: true })}
+    </div>
+  </div>`
+}
+
+// ---- opening and saving
+
+const isRainy = (day: string) => +day.slice(5, 7) >= 5 && +day.slice(5, 7) <= 11
+
+function valuesOf(note: Note | undefined): Values {
+  if (!note)
+    return {
+      deliveryNo: modules.generateCode?.('GN') ?? `GN${Date.now()}`,
+      date: today(),
+      time: timeNow(),
+      materialType: 'latex',
+      productType: modules._isLatexFactory?.() ? 'concentrate' : 'svr',
+      season: isRainy(today()) ? 'rainy' : 'dry',
+      status: 'pending',
+      coagType: 'block',
+      sealStatus: 'sealed',
+    }
+  const latex = note.materialType !== 'coagulum'
+  const [gross, drc] = [typedNumber(note.grossWeight, kilograms()), typedNumber(note.drcPercent)]
+  return {
+    deliveryNo: note.deliveryNo ?? '',
+    date: dayOf(note.tappingTime),
+    time: timeOf(note.tappingTime),
+    place: squads().length
+      ? note.gardenCode
+      : (gardens.find(({ code }) => code === note.gardenCode)?.id ?? note.gardenCode),
+    team: note.team ?? '',
+    session: note.tappingSession ?? '',
+    materialType: note.materialType,
+    vehicleNo: note.vehicleNo ?? '',
+    status: note.status ?? 'pending',
+    ...(latex ? { latexGross: gross, latexDrc: drc } : { coagGross: gross, coagDrc: drc }),
+    productType: note.productType || 'concentrate',
+    season: note.season || (isRainy(dayOf(note.tappingTime)) ? 'rainy' : 'dry'),
+    nh3: typedNumber(note.nh3Percent),
+    ph: typedNumber(note.phValue),
+    vfa: typedNumber(note.vfa),
+    grade: note.grade ?? '',
+    coagType: note.coagType || 'block',
+    sealStatus: note.sealStatus || 'sealed',
+    deliveryPerson: note.deliveryPerson ?? '',
+    notes: note.notes ?? '',
+  }
+}
+
+async function save(mine: Dialog) {
+  const { gross, drc } = weights()
+  if (misread('deliveryForm')) return false
+  if (!values.deliveryNo?.trim() || !values.date || !values.place || !(gross > 0)) {
+    mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
+    return false
+  }
+  const latex = isLatex()
+  const garden = gardens.find(({ id }) => id === values.place)
+  const plotIds = [...selected]
+  const nameOf = (id: string) =>
+    mapPlots.find((plot) => plot.id === id)?.name || stored?.plotNames?.[stored.plotIds?.indexOf(id) ?? -1] || id
+  const trimmed = (name: string) => (values[name] ?? '').trim()
+  const reading = (name: string) => (latex ? readTyped(values[name] ?? '') : null)
+  const note: DeliveryNote = {
+    deliveryNo: trimmed('deliveryNo'),
+    tappingTime: instantOf(`${values.date} ${values.time || '00:00'}`),
+    gardenCode: garden?.code ?? values.place,
+    team: trimmed('team') || (garden?.ownerName ?? values.place),
+    tappingSession: values.session ?? '',
+    plotIds,
+    plotNames: plotIds.map(nameOf),
+    eudrCompliant: garden ? garden.eudrStatus === 'compliant' : plotIds.length > 0,
+    materialType: latex ? 'latex' : 'coagulum',
+    grossWeight: gross,
+    drcPercent: drc,
+    dryWeight: dryKg(gross, drc, 2),
+    status: values.status as DeliveryNote['status'],
+    vehicleNo: trimmed('vehicleNo'),
+    deliveryPerson: trimmed('deliveryPerson'),
+    notes: trimmed('notes'),
+    sealStatus: values.sealStatus,
+    productType: latex ? values.productType : '',
+    grade: latex ? (values.grade ?? '') : '',
+    season: latex ? values.season : '',
+    phValue: reading('ph'),
+    nh3Percent: reading('nh3'),
+    vfa: reading('vfa'),
+    ...(latex ? {} : { coagType: values.coagType as CoagulumKind }),
+  }
+  await saveDelivery(note, stored?.id)
+}
+
+/** Without an id for a new note. */
+export function openDelivery(id?: string) {
+  stored = id ? deliveries.find((note) => note.id === id) : undefined
+  if (id && !stored) return
+  if (!SxPerm.guard('giaonhan', id ? 'edit' : 'create')) return
+  values = valuesOf(stored)
+  selected.clear()
+  const { plotIds, plotNames = [] } = stored ?? {}
+  // Older notes have the names alone.
+  for (const one of plotIds ??
+    plotsHere()
+      .filter(({ name }) => plotNames.includes(name))
+      .map((plot) => plot.id))
+    selected.add(one)
+  dialog = openDialog({
+    id: 'deliveryModal',
+    title: stored ? `Phiếu giao nhận ${stored.deliveryNo}` : 'Tạo Phiếu Giao Nhận',
+    size: 'lg',
+    body,
+    save: { label: '💾 Lưu phiếu', run: save },
+  })
+}

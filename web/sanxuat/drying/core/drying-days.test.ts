@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest'
+import type { DryingTrolley, LineRecord } from '#records/line-records'
+import type { ShiftEntry } from '#records/shift-schedules'
+import { absoluteMinutes, fromAbsoluteMinutes } from '#utils/dates'
+import {
+  carriedExits,
+  crossOffers,
+  dividedDays,
+  dryingDay,
+  strayTrolleys,
+  missingEntries,
+  tableTrolleys,
+  trolleyMinutes,
+} from './drying-days'
+import { dryingWindows, shiftOfClock } from './drying-windows'
+
+const sheet = (
+  id: string,
+  coagulated: string,
+  crumbed: Record<number, number>,
+  trolleyDrying?: DryingTrolley[],
+  productionLine = 'MN1',
+): LineRecord => ({
+  id,
+  factory: 'A1',
+  productionLine,
+  taodongDate: coagulated,
+  shift: id,
+  stageData: {
+    taohat: {
+      params: {
+        trolleys: Object.entries(crumbed).map(([number, muongNo]) => ({ trolleyNo: Number(number), muongNo })),
+      },
+    },
+    ...(trolleyDrying && { say: { trolleyDrying } }),
+  },
+})
+const inside = (trolleyNo: number, more: Partial<DryingTrolley> = {}) => ({ trolleyNo, timeIn: '08:00', ...more })
+const shown = (records: LineRecord[], line = 'MN1', choice = {}) =>
+  tableTrolleys(records, line, '2026-03-09', choice)
+    .map(({ record, trolleyNo, carried }) => `${carried ? '^' : ''}${record.id}${trolleyNo}`)
+    .join(' ')
+
+test('a sheet counts for the day after coagulation, or the later one of its rolling', () => {
+  expect(dryingDay({ taodongDate: '2026-06-30', shiftStartDate: '2026-07-02' })).toBe('2026-07-02')
+  expect(dryingDay({ taodongDate: '2026-06-30', prodDay: '2026-06-29' })).toBe('2026-07-01')
+  expect(dryingDay({ date: '2026-07-01' })).toBe('2026-07-01')
+})
+
+test('the table shows what the oven has, what crumbing filled, and what earlier days left inside', () => {
+  const records = [
+    sheet('a', '2026-03-08', { 1: 1, 2: 1, 3: 2 }, [inside(1), { trolleyNo: 2 }]),
+    sheet('b', '2026-03-08', { 4: 3, 5: 3 }),
+    sheet('x', '2026-03-07', {}, [
+      inside(40),
+      inside(41, { timeOut: '02:00', ngaySanXuat: '2026-03-09' }),
+      inside(42, { timeOut: '20:00', ngaySanXuat: '2026-03-08' }),
+      { trolleyNo: 43 },
+    ]),
+  ]
+  expect(shown(records)).toBe('^x40 ^x41 a1 a2 b4 b5')
+  expect(shown(records, 'MN1', { filled: true, removed: new Set(['b|5']) })).toBe('^x40 ^x41 a1 a2 a3 b4')
+
+  // One trolley of trough 3 went into the oven of the other line.
+  const taken = { trolleyNo: 1, muongNos: [3], transferred: true, fromRecordId: 'b', timeIn: '09:00' }
+  const other = sheet('c', '2026-03-08', {}, [taken], 'MN2')
+  expect(shown([...records, other])).toBe('^x40 ^x41 a1 a2 b4')
+  expect(shown([...records, other], 'MN2')).toBe('c1')
+  expect(
+    crossOffers([...records, other], 'MN2', '2026-03-09').map(({ muong, remaining }) => [muong, remaining]),
+  ).toEqual([
+    [1, 1],
+    [2, 1],
+    [3, 1],
+  ])
+})
+
+test.each<[string, string | null, [string, string][], string[]]>([
+  [
+    'midnight passes',
+    '2026-03-09 21:00',
+    [
+      ['22:40', '03:15'],
+      ['23:50', ''],
+      ['00:20', '04:00'],
+    ],
+    ['09 10', '09', '10 10'],
+  ],
+  [
+    'two that changed places are no midnight',
+    '2026-03-09 05:00',
+    [
+      ['08:10', ''],
+      ['08:05', ''],
+      ['19:30', ''],
+    ],
+    ['09', '09', '09'],
+  ],
+  [
+    'the first shift may begin on the evening before',
+    '2026-03-08 21:00',
+    [
+      ['22:10', '02:00'],
+      ['13:10', ''],
+    ],
+    ['08 09', '09'],
+  ],
+  ['a line that begins in the afternoon', '2026-03-09 05:00', [['14:50', '18:20']], ['09 09']],
+  [
+    'without a plan an afternoon is that of the day before',
+    null,
+    [
+      ['13:10', ''],
+      ['00:20', ''],
+    ],
+    ['08', '09'],
+  ],
+])('%s', (_, start, times, days) => {
+  const rows = times.map(([timeIn, timeOut]) => ({ carried: false, timeIn, timeOut }))
+  const minutes = trolleyMinutes(
+    rows,
+    '2026-03-09',
+    start ? absoluteMinutes(...(start.split(' ') as [string, string])) : null,
+  )
+  const day = (minute: number | null) => (minute === null ? '' : fromAbsoluteMinutes(minute).day.slice(8))
+  expect(minutes.map(({ entry, exit }) => `${day(entry)} ${day(exit)}`.trim())).toEqual(days)
+})
+
+test('entries follow at the interval from the last one that is known; a full oven lets one out for each that enters', () => {
+  const rows = ['', '', '07:00', '', ''].map((timeIn, at) => ({ timeIn, filledAt: at === 4 ? '07:20' : '06:00' }))
+  expect([...missingEntries(rows, 4.5, '06:40').values()]).toEqual(['06:40', '06:45', '07:05', '07:20'])
+  expect(carriedExits(3, 24, 10, 400)).toEqual([610, 620, 630])
+  expect(carriedExits(3, 3, 10, 400)).toEqual([400, 410, 420])
+})
+
+test('a time belongs to the shift that covers it, first to one with a crew', () => {
+  const night: ShiftEntry = { code: 'SX-3', name: 'Ca 3', startTime: '22:00', endTime: '06:00', coagDate: '2026-03-08' }
+  const day: ShiftEntry = { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '14:00' }
+  const plans = new Map([
+    ['2026-03-07', [day, { ...night, coagDate: '2026-03-06', code: 'other' }]],
+    ['2026-03-09', [night, { ...day, crew: 'Kíp A' }]],
+  ])
+  const windows = dryingWindows('2026-03-08', plans)
+  expect(['23:30', '05:00', '06:00', '14:00'].map((time) => shiftOfClock(windows, time)?.code)).toEqual([
+    'SX-3',
+    'SX-3',
+    'SX-1',
+    undefined,
+  ])
+  expect(shiftOfClock(windows, '07:00')?.crew).toBe('Kíp A')
+  const [campaign] = dryingWindows('', new Map([['2026-03-09', [{ ...night, startTime: '18:00' }]]]), {
+    coagulum: true,
+  })
+  expect(fromAbsoluteMinutes(campaign!.startAbs)).toEqual({ day: '2026-03-08', time: '18:00' })
+})
+
+test('trolleys of another day are found, and a batch is divided between its two days', () => {
+  const trolleys = [
+    inside(1, { dateIn: '2026-03-16' }),
+    inside(2, { dateIn: '2026-03-17' }),
+    inside(3, { dateIn: '2026-03-01' }),
+    inside(4),
+  ]
+  const record = { ...sheet('a', '2026-03-08', {}, trolleys), date: '2026-03-09' }
+  expect(strayTrolleys(record).map(({ trolleyNo }) => trolleyNo)).toEqual([2, 3])
+  expect(strayTrolleys({ ...record, date: undefined })).toEqual([])
+
+  const left = [5, 1, 3, 2].map((trolleyNo) => inside(trolleyNo, { timeOut: '12:00' }))
+  expect([...dividedDays([...left, inside(9)], 3, 'first', 'second')]).toEqual([
+    [1, 'first'],
+    [2, 'second'],
+    [3, 'second'],
+    [5, 'second'],
+  ])
+})

@@ -1,0 +1,269 @@
+// The drying table of a line for one day: the trolleys that it shows, the days on which their times lie, and the times that
+// follow from the interval of the oven.
+import type { DryingTrolley, LineRecord } from '#records/line-records'
+import { absoluteMinutes, addDays, minutesOf, showMinutes } from '#utils/dates'
+import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
+import { recordLoads, type TrolleyLoad } from '#sanxuat/crumbing/core/filled-trolleys'
+import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
+import { type RollingWindow, STRAY_DAYS } from '#sanxuat/rolling/core/rolling-windows'
+
+/** The day whose table shows a sheet: the day after coagulation, or the later one on which it was rolled. */
+export function dryingDay(record: Partial<LineRecord>): string {
+  const after = record.taodongDate ? addDays(record.taodongDate, 1) : ''
+  const rolled = productionDay(record)
+  return (rolled > after ? rolled : after) || record.date || ''
+}
+
+// ---- trolleys
+
+export interface TableTrolley {
+  /** The sheet that holds it, and its number. */
+  key: string
+  record: LineRecord
+  trolleyNo: number
+  /** Undefined: crumbing filled it, and the oven has not seen it. */
+  stored?: DryingTrolley
+  load: TrolleyLoad
+  /** It entered on an earlier day. */
+  carried: boolean
+}
+
+export const trolleyKey = (record: string, trolleyNo: unknown) => `${record}|${Number(trolleyNo) || 0}`
+const isInside = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn && !timeOut
+const isWaiting = ({ stored }: TableTrolley) => !stored?.timeIn && !stored?.timeOut
+
+/** The line's own sheets, the latex of the day before in front; the first one takes what no other sheet owns. */
+export const sheetsOfTable = (records: readonly LineRecord[], line: string, day: string) =>
+  records
+    .filter((record) => !record.deletedAt && record.productionLine === line && dryingDay(record) === day)
+    .sort(
+      (a, b) =>
+        (b.taodongDate ?? '').localeCompare(a.taodongDate ?? '') ||
+        (a.shiftStartDate ?? '').localeCompare(b.shiftStartDate ?? '') ||
+        (a.shift ?? '').localeCompare(b.shift ?? ''),
+    )
+
+export interface TableChoice {
+  /** Also trolleys that crumbing added after a sheet had its list. */
+  filled?: boolean
+  removed?: ReadonlySet<string>
+}
+
+/** Trolleys of earlier days that are still inside or count for this one, by day; then the day's own, by number. */
+export function tableTrolleys(
+  records: readonly LineRecord[],
+  line: string,
+  day: string,
+  { filled, removed }: TableChoice = {},
+): TableTrolley[] {
+  const sheets = sheetsOfTable(records, line, day)
+  const loads = new Map(sheets.map((record) => [record.id, recordLoads(record)]))
+  const row = (record: LineRecord, stored: DryingTrolley, carried = false): TableTrolley => {
+    const load = carried || stored.transferred ? undefined : loads.get(record.id)?.get(Number(stored.trolleyNo))
+    return {
+      key: trolleyKey(record.id, stored.trolleyNo),
+      record,
+      trolleyNo: Number(stored.trolleyNo),
+      stored,
+      load: {
+        troughs: load?.troughs.length ? load.troughs : (stored.muongNos ?? []).map(Number),
+        filledAt: load?.filledAt || stored.xhTime || '',
+      },
+      carried,
+    }
+  }
+  const held = sheets.flatMap((record) =>
+    dryingTrolleys(record)
+      .filter(({ trolleyNo }) => Number(trolleyNo))
+      .map((stored) => row(record, stored)),
+  )
+  const fresh = sheets
+    .filter(({ stageData }) => filled || !(stageData?.say?.trolleyDrying ?? stageData?.say?.params?.trolleyDrying))
+    .flatMap((record) =>
+      [...loads.get(record.id)!]
+        .filter(([trolleyNo, { troughs }]) => {
+          const same = held.filter((one) => one.trolleyNo === trolleyNo)
+          return !same.some(
+            (one) => one.record === record || one.load.troughs.some((trough) => troughs.includes(trough)),
+          )
+        })
+        .map(([trolleyNo, load]): TableTrolley => ({
+          key: trolleyKey(record.id, trolleyNo),
+          record,
+          trolleyNo,
+          load,
+          carried: false,
+        })),
+    )
+  const own = [...held, ...fresh].filter(({ key }) => !removed?.has(key)).sort((a, b) => a.trolleyNo - b.trolleyNo)
+
+  // What another oven took over waits here no longer: of each trough the last ones.
+  const gone = new Set<TableTrolley>()
+  for (const taken of records.filter((record) => record.productionLine !== line).flatMap(dryingTrolleys)) {
+    if (!taken.transferred) continue
+    const left = own.filter(
+      (one) =>
+        one.record.id === taken.fromRecordId &&
+        isWaiting(one) &&
+        !gone.has(one) &&
+        taken.muongNos?.some((trough) => one.load.troughs.includes(Number(trough))),
+    )
+    if (left.length) gone.add(left.at(-1)!)
+  }
+
+  const carried = records
+    .filter((record) => !record.deletedAt && record.productionLine === line && dryingDay(record) < day)
+    .sort((a, b) => dryingDay(a).localeCompare(dryingDay(b)))
+    .flatMap((record) =>
+      dryingTrolleys(record)
+        .filter((trolley) => trolley.timeIn && (isInside(trolley) || trolley.ngaySanXuat === day))
+        .map((trolley) => row(record, trolley, true))
+        .sort((a, b) => a.trolleyNo - b.trolleyNo),
+    )
+  return [...carried, ...own.filter((one) => !gone.has(one))]
+}
+
+/** Entries that lie too far from the day of their sheet. */
+export const strayTrolleys = (record: LineRecord): DryingTrolley[] =>
+  dryingTrolleys(record).filter(
+    ({ dateIn }) => Math.abs(dayNumber(dateIn) - dayNumber(record.date)) > STRAY_DAYS, // no day, no distance
+  )
+
+export interface CrossOffer {
+  line: string
+  muong: number
+  coagulated: string
+  remaining: number
+  record: LineRecord
+  /** Its rolling, `HH:MM`; '' when it is not known. */
+  rolled: string
+}
+
+/** Trolleys of other lines that no oven has yet, by trough. */
+export function crossOffers(records: readonly LineRecord[], line: string, day: string): CrossOffer[] {
+  const others = records.filter((record) => record.productionLine !== line && dryingDay(record) === day)
+  return [...new Set(others.map(({ productionLine = '' }) => productionLine))].sort().flatMap((other) => {
+    const waiting = tableTrolleys(records, other, day, { filled: true }).filter((one) => !one.carried && isWaiting(one))
+    const offers = new Map<string, CrossOffer>()
+    for (const { record, load, stored } of waiting) {
+      const [muong] = load.troughs
+      if (!muong || stored?.transferred) continue
+      const key = `${record.id}|${muong}`
+      const rolled =
+        record.stageData?.canmu?.params?.canmuChannels?.find((one) => Number(one.muong) === muong)?.tgBatDau ?? ''
+      const offer = offers.get(key) ?? {
+        line: other,
+        muong,
+        coagulated: record.taodongDate ?? '',
+        remaining: 0,
+        record,
+        rolled,
+      }
+      offer.remaining++
+      offers.set(key, offer)
+    }
+    return [...offers.values()].sort((a, b) => a.muong - b.muong)
+  })
+}
+
+// ---- days
+
+/** So much earlier than the trolley before, minutes, one may enter; what is earlier still lies on the next day. */
+const OUT_OF_TURN = 180
+
+/** The first minute of a day's table: its first shift opens. Null without a plan. */
+export const tableStart = (day: string, windows: readonly RollingWindow[] | null | undefined) =>
+  windows?.[0] ? dayNumber(addDays(day, -1)) * DAY_MINUTES + windows[0].absStart : null
+
+/** The first absolute minute with this clock time, not before another one. */
+const onOrAfter = (minute: number, first: number) => minute + DAY_MINUTES * Math.ceil((first - minute) / DAY_MINUTES)
+
+export interface TimedTrolley {
+  carried: boolean
+  timeIn: string
+  timeOut: string
+  stored?: Pick<DryingTrolley, 'timeIn' | 'dateIn' | 'timeOut' | 'dateOut'>
+}
+export interface TrolleyMinutes {
+  /** Absolute; null for no time. */
+  entry: number | null
+  exit: number | null
+}
+
+/** When each trolley entered and left. They enter one after the other, so that the order tells where midnight was. */
+export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start: number | null): TrolleyMinutes[] {
+  let before: number | null = null
+  return rows.map(({ carried, timeIn, timeOut, stored }): TrolleyMinutes => {
+    const [into, out] = [minutesOf(timeIn), minutesOf(timeOut)]
+    const known = stored?.timeIn === timeIn ? absoluteMinutes(stored.dateIn ?? '', timeIn) : null
+    const entry = into === null ? null : (known ?? (carried ? null : next(into)))
+    if (entry !== null && !carried) before = entry
+    if (out === null) return { entry, exit: null }
+    const kept =
+      stored?.timeOut === timeOut && stored.timeIn === timeIn ? absoluteMinutes(stored.dateOut ?? '', timeOut) : null
+    if (kept !== null) return { entry, exit: kept }
+    if (!carried) return { entry, exit: entry === null ? null : onOrAfter(out, entry) }
+    // It leaves on the day in view, which may have begun on the evening before.
+    const midnight = dayNumber(day) * DAY_MINUTES
+    const evening = start !== null && start < midnight && midnight - DAY_MINUTES + out >= start
+    return { entry, exit: Math.max(midnight + out - (evening ? DAY_MINUTES : 0), onOrAfter(out, entry ?? 0)) }
+  })
+
+  function next(minute: number): number {
+    if (before !== null) return onOrAfter(minute, before - OUT_OF_TURN)
+    if (start !== null) return onOrAfter(minute, start)
+    // Without a plan: what entered in the afternoon did so on the evening before.
+    return dayNumber(day) * DAY_MINUTES + minute - (minute >= DAY_MINUTES / 2 ? DAY_MINUTES : 0)
+  }
+}
+
+/** By number: the last load of the oven stayed over night and left on the second day, all before it on the first. */
+export function dividedDays(trolleys: readonly DryingTrolley[], capacity: number, first: string, second: string) {
+  const left = trolleys.filter(({ timeOut }) => timeOut).sort((a, b) => a.trolleyNo - b.trolleyNo)
+  return new Map(left.map(({ trolleyNo }, at) => [trolleyNo, at < left.length - capacity ? first : second]))
+}
+
+/** An exit that was entered in the table of another day is only shown in this one. */
+export const isElsewhere = (exit: number | null, start: number | null, carried: boolean) =>
+  exit !== null && start !== null && (carried ? exit < start : exit >= start + DAY_MINUTES)
+
+// ---- the interval
+
+/** So many minutes before a trolley was filled did it enter, by the clock; 0 when it was filled in time. */
+export function enteredBefore(entry: string, filledAt: string): number {
+  const [into, filled] = [minutesOf(entry), minutesOf(filledAt)]
+  if (into === null || filled === null) return 0
+  const early = (filled - into + DAY_MINUTES) % DAY_MINUTES
+  return early < DAY_MINUTES / 2 ? early : 0
+}
+
+/**
+ * Entries of trolleys that have none, by row: an interval after the one before, the first one at `first`, and none before
+ * it was filled.
+ */
+export function missingEntries(
+  rows: readonly { timeIn: string; filledAt?: string }[],
+  interval: number,
+  first: string,
+): Map<number, string> {
+  const times = new Map<number, string>()
+  let next = minutesOf(first)
+  rows.forEach(({ timeIn, filledAt = '' }, at) => {
+    const known = minutesOf(timeIn)
+    next = known ?? next
+    if (next === null) return
+    if (known === null) {
+      next += enteredBefore(showMinutes(next), filledAt)
+      times.set(at, showMinutes(next))
+    }
+    next += interval
+  })
+  return times
+}
+
+/**
+ * Exits of trolleys that lay in the oven when the day began: each leaves when one enters that finds the oven full.
+ * `first`: when the first one of the day entered.
+ */
+export const carriedExits = (inside: number, capacity: number, interval: number, first: number) =>
+  Array.from({ length: inside }, (_, at) => first + Math.max(0, at + capacity - inside) * interval)

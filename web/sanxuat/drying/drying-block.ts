@@ -1,0 +1,269 @@
+// One line's drying table as it stands now: what is stored, with what was typed over it.
+import type { ProcessingLine } from '#records/factories'
+import type { DryingStage, LineRecord, TemperatureRow } from '#records/line-records'
+import {
+  isElsewhere,
+  sheetsOfTable,
+  tableStart,
+  type TableTrolley,
+  tableTrolleys,
+  type TrolleyMinutes,
+  trolleyMinutes,
+} from '#sanxuat/drying/core/drying-days'
+import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
+import { inRun } from '#sanxuat/drying/core/oven-run'
+import { SanxuatStages } from '#sanxuat/stages'
+import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
+import { daySheets } from '#sanxuat/processing/day-sheets'
+import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { mes } from '#sanxuat/processing/processing-state'
+import { minutesOf } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { lockedBy } from './drying-table-shifts'
+
+/** Entries (`in`) and exits (`out`) by trolley, the times of an oven, and its log of temperatures. */
+export const typed = dayEntries()
+
+/** A trolley of another line that is to go through this oven; it gets a number of this one. */
+export interface CrossTrolley {
+  place: string
+  line: string
+  trolleyNo: number
+  muong: number
+  from: LineRecord
+  rolled: string
+}
+
+export const draft = besideEntries(typed, () => ({
+  cross: [] as CrossTrolley[],
+  /** Keys of trolleys that were taken out. */
+  removed: new Set<string>(),
+  /** Lines whose table takes in what crumbing added later. */
+  filled: new Set<string>(),
+  /** Rows of the temperature log, by line. */
+  log: [] as { place: string; line: string }[],
+  logRemoved: new Set<string>(),
+}))
+
+// ---- trolleys
+
+export interface Row extends TableTrolley {
+  /** Of its cells. */
+  place: string
+  timeIn: string
+  timeOut: string
+  minutes: TrolleyMinutes
+  /** The exit stands in the table of another day and is only shown here. */
+  elsewhere: boolean
+  /** The shift that alone may change the time; '' for anybody. */
+  lockIn: string
+  lockOut: string
+  from?: { record: string; line: string }
+}
+
+const anchorOf = ({ carried, record }: TableTrolley) =>
+  carried ? record.taodongDate || coagulationDay() : coagulationDay()
+
+export function blockRows(line: string): Row[] {
+  const { cross, filled, removed } = draft()
+  const records = daySheets()
+  const [first] = sheetsOfTable(records, line, mes.date)
+  const trolleys: (TableTrolley & { place?: string; from?: Row['from'] })[] = tableTrolleys(records, line, mes.date, {
+    filled: filled.has(line),
+    removed,
+  })
+  if (first)
+    for (const one of cross)
+      if (one.line === line)
+        trolleys.push({
+          key: one.place,
+          place: one.place,
+          record: first,
+          trolleyNo: one.trolleyNo,
+          load: { troughs: [one.muong], filledAt: one.rolled },
+          carried: false,
+          from: { record: one.from.id, line: one.from.productionLine ?? '' },
+        })
+  const rows = trolleys.map((trolley) => {
+    const { stored } = trolley
+    const place = trolley.place ?? `${line}|${trolley.key}`
+    const value = (column: string, time: string | undefined) => String(typed().value(place, column, time ?? ''))
+    const from = stored?.transferred
+      ? { record: stored.fromRecordId ?? '', line: stored.fromDCLine ?? '' }
+      : trolley.from
+    return { ...trolley, place, from, timeIn: value('in', stored?.timeIn), timeOut: value('out', stored?.timeOut) }
+  })
+  const start = tableStart(mes.date, windowsOf(line, coagulationDay()))
+  const minutes = trolleyMinutes(rows, mes.date, start)
+  return rows.map((row, at): Row => {
+    const { stored, carried, timeOut } = row
+    const elsewhere = !!stored?.timeOut && timeOut === stored.timeOut && isElsewhere(minutes[at]!.exit, start, carried)
+    return {
+      ...row,
+      minutes: minutes[at]!,
+      elsewhere,
+      lockIn: lockedBy(line, anchorOf(row), stored?.timeIn),
+      lockOut: lockedBy(line, coagulationDay(), stored?.timeOut),
+    }
+  })
+}
+
+export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
+export const anchor = anchorOf
+
+/** What crumbing filled for the day's own sheets, and how many of it the table would take in. */
+export function crumbedFor(line: string) {
+  const records = daySheets()
+  const { filled, removed } = draft()
+  const loads = sheetsOfTable(records, line, mes.date).flatMap((record) => [...recordLoads(record).values()])
+  const shown = (all: boolean) => tableTrolleys(records, line, mes.date, { filled: all, removed }).length
+  return {
+    trolleys: loads.length,
+    troughs: new Set(loads.flatMap(({ troughs }) => troughs)).size,
+    more: shown(true) - shown(filled.has(line)),
+  }
+}
+
+// ---- the oven
+
+export const ovenTimes = [
+  ['ovenStartTime', 'syStart', 'Mở lò'],
+  ['ovenReadyTime', 'syReady', 'Đạt nhiệt'],
+  ['ovenShutdownTime', 'syShut', 'Tắt lò'],
+  ['ovenOffTime', 'syOff', 'Ngưng lò'],
+] as const
+export type OvenTime = (typeof ovenTimes)[number][0]
+
+export const ovenPlace = (line: string) => `oven|${line}`
+
+const CAPACITY = 24
+export const capacityOf = ({ ovenId }: ProcessingLine) =>
+  SanxuatStages.OVEN_CONFIG[modules.currentFactory as 'A1']?.find(({ id }) => id === ovenId)?.capacity ?? CAPACITY
+
+const dryingStages = (line: string): DryingStage[] =>
+  sheetsOfTable(daySheets(), line, mes.date).flatMap(({ stageData }) => stageData?.say ?? [])
+
+export interface Oven extends Record<OvenTime, string> {
+  /** Between two trolleys that leave. */
+  minutes: number | null
+  seconds: number | null
+}
+
+/** As the sheets of the line have it. */
+export function storedOven(line: string): Oven {
+  const stages = dryingStages(line)
+  const time = (field: OvenTime) => stages.map((stage) => stage[field]).find(Boolean) ?? ''
+  const interval = stages.map(({ exitInterval }) => Number(exitInterval)).find((one) => one > 0)
+  const seconds = interval === undefined ? null : Math.round(interval * 60)
+  return {
+    ovenStartTime: time('ovenStartTime'),
+    ovenReadyTime: time('ovenReadyTime'),
+    ovenShutdownTime: time('ovenShutdownTime'),
+    ovenOffTime: time('ovenOffTime'),
+    minutes: seconds === null ? null : Math.floor(seconds / 60),
+    seconds: seconds === null ? null : seconds % 60,
+  }
+}
+
+/** Minutes, also a fraction; 0 for none. */
+export const intervalOf = ({ minutes, seconds }: Pick<Oven, 'minutes' | 'seconds'>) =>
+  Math.max(0, (minutes ?? 0) + (seconds ?? 0) / 60)
+
+const ovenTyped = (line: string, shown: Oven) =>
+  Object.fromEntries(
+    Object.entries(shown).map(([field, value]) => [field, typed().value(ovenPlace(line), field, value)]),
+  ) as unknown as Oven
+
+/** Does a shutdown come before an exit of the same run? */
+const isBefore = (shutdown: string, exit: string, start: string) => {
+  const [off, left] = [shutdown, exit].map((time) => inRun(time, minutesOf(start)))
+  return (off ?? 0) < (left ?? 0)
+}
+
+export interface Block {
+  line: ProcessingLine
+  /** The day's own; without one nothing can be stored. */
+  sheets: LineRecord[]
+  rows: Row[]
+  /** As the cells show it while nothing is typed. */
+  shown: Oven
+  oven: Oven
+  /** When the oven was said to go off: no exit is reckoned after it. */
+  closes: string
+}
+
+/**
+ * All lines. Their ovens go off together, after the last trolley of all: a line whose shutdown is not entered, or lies
+ * before that, shows this time.
+ */
+export function dryingBlocks(): Block[] {
+  const blocks = rollingLines().map((line) => ({ line, rows: blockRows(line.id), stored: storedOven(line.id) }))
+  let last = { minute: -1, time: '' }
+  for (const { line, rows, stored } of blocks) {
+    const start = minutesOf(ovenTyped(line.id, stored).ovenStartTime)
+    for (const { timeOut, elsewhere } of rows) {
+      const minute = elsewhere ? null : inRun(timeOut, start)
+      if (minute !== null && minute > last.minute) last = { minute, time: timeOut }
+    }
+  }
+  return blocks.map(({ line, rows, stored }): Block => {
+    const { ovenShutdownTime: entered, ovenStartTime } = stored
+    const follows = !!last.time && (!entered || isBefore(entered, last.time, ovenStartTime))
+    const shown = follows ? { ...stored, ovenShutdownTime: last.time } : stored
+    const oven = ovenTyped(line.id, shown)
+    // A shutdown that only followed the last trolley keeps nobody inside.
+    const said = oven.ovenShutdownTime !== shown.ovenShutdownTime || (!follows && entered !== last.time)
+    return {
+      line,
+      sheets: sheetsOfTable(daySheets(), line.id, mes.date),
+      rows,
+      shown,
+      oven,
+      closes: said ? oven.ovenShutdownTime : '',
+    }
+  })
+}
+
+// ---- the log of temperatures
+
+export interface LogRow {
+  place: string
+  stored?: TemperatureRow
+  from: string
+  to: string
+  burner1: number | null
+  burner2: number | null
+}
+
+const startOf = (row: TemperatureRow) => row.from ?? row.time ?? ''
+
+/** Of all sheets of the line, each time once, in the order of the run. */
+export function storedLog(line: string): TemperatureRow[] {
+  const rows = new Map<string, TemperatureRow>()
+  for (const row of dryingStages(line).flatMap(({ tempLog }) => tempLog ?? []))
+    if (!rows.has(startOf(row))) rows.set(startOf(row), row)
+  const start = minutesOf(storedOven(line).ovenStartTime)
+  const order = (row: TemperatureRow) => inRun(startOf(row), start) ?? Infinity
+  return [...rows.values()].sort((a, b) => order(a) - order(b) || 0)
+}
+
+export function logRows(line: string): LogRow[] {
+  const { log, logRemoved } = draft()
+  const stored = storedLog(line).map((row) => ({ place: `log|${line}|${startOf(row)}`, stored: row }))
+  const rows = [...stored.filter(({ place }) => !logRemoved.has(place)), ...log.filter((one) => one.line === line)]
+  return rows.map((row): LogRow => {
+    const { place } = row
+    const before = 'stored' in row ? row.stored : undefined
+    const value = (column: string, from: unknown) => typed().value(place, column, from)
+    return {
+      place,
+      stored: before,
+      from: value('from', before ? startOf(before) : '') as string,
+      to: value('to', before?.to ?? '') as string,
+      burner1: value('burner1', before?.burner1 ?? before?.b1 ?? null) as number | null,
+      burner2: value('burner2', before?.burner2 ?? before?.b2 ?? null) as number | null,
+    }
+  })
+}
+
+export const hasTemperature = (line: string) => logRows(line).some(({ from }) => /^\d{2}:\d{2}$/.test(from))

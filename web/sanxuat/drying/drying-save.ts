@@ -1,0 +1,296 @@
+// Saves what was typed in the drying tables, trolley by trolley, on top of what other machines stored meanwhile: several
+// shifts work on the same sheets at once.
+import { LINE_RECORDS, type DryingStage, type DryingTrolley, type LineRecord } from '#records/line-records'
+import type { TemperatureRow } from '#records/line-records'
+import { LINE_STAGES } from '#records/production-stages'
+import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { shiftName } from '#sanxuat/shifts/shift-plans'
+import { timelineEntry } from '#sanxuat/timeline'
+import { stampExits } from './trolley-days'
+import { saveReport } from '#sanxuat/processing/table-saving'
+import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { mergeRows } from '#sanxuat/lines/line-save'
+import { userName } from '#utils/current-user'
+import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'
+import { arrayUnion, db, doc, runTransaction, writeBatch } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { round } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import {
+  anchor,
+  type Block,
+  draft,
+  dryingBlocks,
+  intervalOf,
+  logRows,
+  ovenPlace,
+  ovenTimes,
+  type Row,
+  storedLog,
+  typed,
+} from './drying-block'
+import { shiftOfTime } from './drying-table-shifts'
+
+export const { troubles, leave, say } = saveReport(typed)
+
+/** What changes on a sheet. */
+interface Job {
+  record: LineRecord
+  trolleys?: DryingTrolley[]
+  /** Numbers that the table shows. */
+  shown?: ReadonlySet<number>
+  oven?: Partial<DryingStage>
+  log?: { before: readonly TemperatureRow[]; now: readonly TemperatureRow[] }
+}
+
+// ---- trolleys
+
+const isTime = (text: string) => !text.trim() || !!completeTime(text)
+
+function problem({ timeIn, timeOut, stored, lockIn, lockOut }: Row): string {
+  if (!isTime(timeIn) || !isTime(timeOut)) return 'giờ không đọc được'
+  if (lockIn && timeIn !== (stored?.timeIn ?? '')) return `giờ vào là của ca ${lockIn}`
+  if (lockOut && timeOut !== (stored?.timeOut ?? '')) return `giờ ra là của ca ${lockOut}`
+  if (timeOut.trim() && !timeIn.trim()) return 'có giờ ra mà chưa có giờ vào'
+  return ''
+}
+
+const isChanged = ({ stored, timeIn, timeOut }: Row) =>
+  timeIn !== (stored?.timeIn ?? '') || timeOut !== (stored?.timeOut ?? '')
+
+/** The trolley as it is to be stored; members that other steps write stay. */
+function entryOf(line: string, row: Row): DryingTrolley {
+  const { stored, trolleyNo, load, from, minutes } = row
+  const [timeIn, timeOut] = [completeTime(row.timeIn), completeTime(row.timeOut)]
+  const day = (minute: number | null) => (minute === null ? '' : fromAbsoluteMinutes(minute).day)
+  const [dateIn, dateOut] = [timeIn && day(minutes.entry), timeOut && day(minutes.exit)]
+  const shift = (time: string, of: string) => {
+    const code = time && shiftOfTime({ line, anchor: of, time })?.code
+    return code ? { code, name: shiftName(code), resolved: true } : null
+  }
+  const entry: DryingTrolley = { ...stored, trolleyNo: stored?.trolleyNo ?? trolleyNo, timeIn, timeOut }
+  const now: Partial<DryingTrolley> = {
+    dateIn,
+    dateOut,
+    // The shift in which it left tells the day of its bales: see `stampExits`.
+    ngaySanXuat: dateOut && (stored?.timeOut === timeOut && stored.ngaySanXuat ? stored.ngaySanXuat : dateOut),
+    raLoCa: stored?.timeOut === timeOut ? stored.raLoCa : '',
+    muongNos: load.troughs,
+    xhTime: load.filledAt,
+    shiftIn: stored?.timeIn === timeIn && stored.shiftIn ? stored.shiftIn : shift(timeIn, anchor(row)),
+    shiftOut: stored?.timeOut === timeOut && stored.shiftOut ? stored.shiftOut : shift(timeOut, coagulationDay()),
+    exitConfirmed: !!timeOut && stored?.exitConfirmed,
+    ...(stored?.entryAbs && { entryAbs: absoluteMinutes(dateIn, timeIn) }),
+    ...(stored?.exitAbs && { exitAbs: absoluteMinutes(dateOut, timeOut) }),
+    ...(from && { transferred: true, fromRecordId: from.record, fromDCLine: from.line }),
+  }
+  for (const [field, value] of Object.entries(now))
+    if (value) Object.assign(entry, { [field]: value })
+    else delete entry[field as keyof DryingTrolley]
+  return entry
+}
+
+/** A machine may have given the number of a taken-over trolley to another one meanwhile. */
+function renumbered(rows: readonly Row[]): Row[] {
+  const own = rows.filter(({ carried }) => !carried)
+  const used = new Set(own.filter(({ place }) => !place.startsWith('cross|')).map(({ trolleyNo }) => trolleyNo))
+  let last = Math.max(0, ...own.map(({ trolleyNo }) => trolleyNo))
+  return rows.map((row) =>
+    row.place.startsWith('cross|') && used.has(row.trolleyNo) ? { ...row, trolleyNo: ++last } : row,
+  )
+}
+
+// ---- the oven
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+function ovenOf({ oven }: Block, stage: DryingStage | undefined): Partial<DryingStage> {
+  const interval = intervalOf(oven)
+  const now: Partial<DryingStage> = {
+    ...Object.fromEntries(ovenTimes.map(([field]) => [field, completeTime(oven[field])])),
+    exitInterval: interval ? round(interval, 4) : null,
+  }
+  return Object.fromEntries(
+    Object.entries(now).filter(([field, value]) => !isSame(value || null, stage?.[field as keyof DryingStage] || null)),
+  )
+}
+
+function logOf(line: string) {
+  const rows = logRows(line)
+  const problems = new Map<string, string>()
+  const now = rows.flatMap(({ place, stored, from, to, burner1, burner2 }): TemperatureRow[] => {
+    const blank = !from.trim() && !to.trim() && burner1 === null && burner2 === null
+    if (blank) return []
+    if (!completeTime(from) || !isTime(to)) {
+      problems.set(place, `khung nhiệt ${from || to || ''}: giờ chưa đúng`)
+      return stored ? [stored] : []
+    }
+    const { time: _time, b1: _b1, b2: _b2, ...kept } = stored ?? {}
+    const row = { ...kept, from: completeTime(from), to: completeTime(to), burner1, burner2 }
+    return [stored && isSame({ ...stored, ...row }, stored) ? stored : row]
+  })
+  return { before: storedLog(line), now, problems }
+}
+
+// ---- what changes
+
+async function planBlock(block: Block) {
+  const line = block.line.id
+  const { removed, filled } = draft()
+  const { sheets } = block
+  const rows = renumbered(block.rows)
+  const open = new Map<string, string>()
+  for (const row of rows) {
+    const what = (isChanged(row) || row.place.startsWith('cross|')) && problem(row)
+    if (what) open.set(row.place, `thùng ${row.trolleyNo}: ${what}`)
+  }
+  const isNew = ({ stored }: Row) => !stored
+  const good = rows.filter(({ place }) => !open.has(place))
+  const touched = new Set(
+    good
+      .filter((row) => isChanged(row) || row.place.startsWith('cross|') || (filled.has(line) && isNew(row)))
+      .map(({ record }) => record),
+  )
+  for (const record of sheets) if ([...removed].some((key) => key.startsWith(`${record.id}|`))) touched.add(record)
+
+  const changed: DryingTrolley[] = []
+  const jobs = new Map<string, Job>()
+  for (const record of touched) {
+    const here = good.filter((row) => row.record === record)
+    const entries = new Map<number, DryingTrolley>()
+    for (const trolley of dryingTrolleys(record))
+      if (!removed.has(`${record.id}|${Number(trolley.trolleyNo) || 0}`))
+        entries.set(Number(trolley.trolleyNo), trolley)
+    for (const row of here) {
+      if (!isChanged(row) && !isNew(row)) continue
+      const entry = entryOf(line, row)
+      entries.set(row.trolleyNo, entry)
+      changed.push(entry)
+    }
+    const trolleys = [...entries.values()].sort((a, b) => a.trolleyNo - b.trolleyNo)
+    jobs.set(record.id, { record, trolleys, shown: new Set(here.map(({ trolleyNo }) => trolleyNo)) })
+  }
+  await stampExits(changed, line)
+
+  // The oven is one for all sheets of the line; the first one has it while there are no trolleys.
+  const sent = typed().changes()
+  const log = logOf(line)
+  const logChanged = !isSame(log.before, log.now)
+  const dried = sheets.filter(({ id, stageData }) => jobs.has(id) || stageData?.say)
+  const own = sheets.filter(({ id }) => jobs.has(id))
+  const together = sent.has(ovenPlace(line)) || logChanged ? (dried.length ? dried : sheets.slice(0, 1)) : own
+  for (const record of together) {
+    const job: Job = jobs.get(record.id) ?? { record }
+    job.oven = ovenOf(block, record.stageData?.say)
+    if (logChanged || (log.now.length && !record.stageData?.say?.tempLog?.length)) job.log = log
+    jobs.set(record.id, job)
+  }
+  for (const [place, what] of log.problems) open.set(place, what)
+  return { line, jobs: [...jobs.values()], open }
+}
+
+// ---- writing
+
+const numberOf = ({ trolleyNo }: DryingTrolley) => Number(trolleyNo)
+const startOf = ({ from, time }: TemperatureRow) => from ?? time
+
+/** `stored`: the sheet as it is at this moment. */
+function dataOf({ record, trolleys, shown: here, oven, log }: Job, stored: LineRecord, updatedAt: string) {
+  const stage: Record<string, unknown> = { ...oven }
+  if (trolleys) {
+    const merged = mergeRows(dryingTrolleys(record), trolleys, dryingTrolleys(stored), numberOf) as DryingTrolley[]
+    const kept = merged.map(numberOf).filter((number) => !here?.has(number))
+    if (kept.length)
+      console.warn(
+        `[saveSayInline] giữ lại ${kept.length} thùng không có trên bảng · phiếu ${record.id}: ${kept.join(', ')}`,
+      )
+    stage.trolleyDrying = [...merged].sort((a, b) => numberOf(a) - numberOf(b))
+    if (stored.stageData?.say?.params?.trolleyDrying) stage['params.trolleyDrying'] = null
+  }
+  if (log) {
+    const theirs = stored.stageData?.say?.tempLog ?? []
+    const known = new Set(theirs.map(startOf))
+    const all = [...theirs, ...log.before.filter((row) => !known.has(startOf(row)))]
+    stage.tempLog = mergeRows(log.before, log.now, all, startOf)
+  }
+  Object.assign(stage, { updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() })
+  const dries = trolleys?.some(({ timeIn }) => timeIn)
+  const reached = LineRecordProcessor.getLineStageIndex(stored.currentStage) >= LINE_STAGES.indexOf('say')
+  return {
+    ...Object.fromEntries(Object.entries(stage).map(([field, value]) => [`stageData.say.${field}`, value])),
+    ...(dries && !reached && { currentStage: 'say' }),
+    timeline: arrayUnion(timelineEntry('stage_saved', 'say')),
+  }
+}
+
+const isOffline = (error: unknown) => (error as { code?: string }).code === 'unavailable'
+
+/** True once the server has it; false while it waits on the device. */
+async function write(jobs: readonly Job[]): Promise<boolean> {
+  const updatedAt = new Date().toISOString()
+  const save = (data: object, id: string, transaction: Parameters<typeof LineRecordProcessor.saveRecord>[3]) =>
+    LineRecordProcessor.saveRecord(data, id, modules.currentUser, transaction)
+  try {
+    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
+    await runTransaction(db, async (transaction) => {
+      const stored = await Promise.all(jobs.map(({ record }) => transaction.get(doc(db, LINE_RECORDS, record.id))))
+      for (const [at, job] of jobs.entries()) {
+        const { id, recordCode } = job.record
+        const now = stored[at]!.data() as LineRecord | undefined
+        if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
+        await save(dataOf(job, now, updatedAt), id, { transaction, id })
+      }
+    })
+    await shown(jobs, updatedAt)
+    return true
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    const transaction = writeBatch(db)
+    for (const job of jobs)
+      await save(dataOf(job, job.record, updatedAt), job.record.id, { transaction, id: job.record.id })
+    return whenSaved(transaction.commit())
+  }
+}
+
+/** What a transaction wrote comes back a moment later: until then the cells keep what was typed. */
+async function shown(jobs: readonly Job[], updatedAt: string) {
+  const isBack = ({ record }: Job) =>
+    daySheets().some(({ id, stageData }) => id === record.id && (stageData?.say?.updatedAt ?? '') >= updatedAt)
+  for (let tries = 40; tries && !jobs.every(isBack); tries--) await new Promise((done) => setTimeout(done, 50))
+}
+
+export async function saveDrying(): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'say')) return
+  if (!sheetsRead())
+    return notify('Chưa đọc được phiếu từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
+  takeOthers()
+  const sheet = typed()
+  const mine = draft()
+  const sent = sheet.changes()
+  const before = { cross: [...mine.cross], removed: [...mine.removed], log: [...mine.log], gone: [...mine.logRemoved] }
+  const plans = await Promise.all(dryingBlocks().map(planBlock))
+  const open = new Map(plans.flatMap((plan) => [...plan.open]))
+  const places = new Set(dryingBlocks().flatMap(({ rows }) => rows.map(({ place }) => place)))
+  for (const [place, cells] of sent)
+    if (('in' in cells || 'out' in cells) && !places.has(place))
+      open.set(place, `thùng ${place.split('|').at(-1)}: không còn trong bảng này`)
+  leave([...open.values()].map((what) => `Chưa lưu ${what}.`))
+  const jobs = plans
+    .flatMap((plan) => plan.jobs)
+    .filter(({ trolleys, log, oven }) => trolleys || log || Object.keys(oven ?? {}).length)
+  if (!jobs.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+
+  const done = await write(jobs)
+  mine.cross = mine.cross.filter((one) => !before.cross.includes(one) || open.has(one.place))
+  mine.log = mine.log.filter((one) => !before.log.includes(one) || open.has(one.place))
+  for (const key of before.removed) mine.removed.delete(key)
+  for (const place of before.gone) mine.logRemoved.delete(place)
+  mine.filled.clear()
+  sheet.saved(new Map([...sent].filter(([place]) => !open.has(place))))
+  if (done) say(`Đã lưu ${jobs.length} phiếu sấy.`, 'success')
+  else say(`${jobs.length} phiếu sấy đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+}

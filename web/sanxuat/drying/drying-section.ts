@@ -1,0 +1,238 @@
+// The drying section of a line record's form: the oven, its trolleys, and the temperatures of its burners.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import type { DryingStage, DryingTrolley } from '#records/line-records'
+import { campaignSpan } from '#sanxuat/lines/core/line-days'
+import { stampProductionDays } from './trolley-days'
+import { numberInput, timeInput } from '#sanxuat/processing/form-fields'
+import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
+import { number, put, text } from '#sanxuat/processing/form-state'
+import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
+import { instantOf } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { loadBeside } from './drying-neighbours'
+import { isWrongTime } from './drying-inputs'
+import { _saveOvenDailyOps, inOrder, loadShared, type OvenData, previousRecord, shared, startOf } from './oven-ops'
+import {
+  before,
+  collectLog,
+  collectTrolleys,
+  daysOf,
+  type ExitDay,
+  fixedOven,
+  isCampaign,
+  isCarried,
+  log,
+  logRowOf,
+  ovenId,
+  ovenOf,
+  ovensHere,
+  rowOf,
+  rows,
+  setRows,
+} from './drying-sheet'
+import { _ensureScheduleThenResolveTrolleys, checkAccess, refusal, resolveShift } from './drying-shifts'
+import { temperatureLog } from './temperature-log'
+import { transfers, trolleyTable } from './trolley-table'
+
+/** Production days of the trolleys as they are about to be stored, by row. */
+const exitDays = new Map<number, ExitDay>()
+
+// ---- loading and storing
+
+const CAPACITY = 24
+const capacity = () => ovenOf(ovenId())?.capacity ?? CAPACITY
+
+export function clearOvenSection() {
+  setRows([])
+  log.rows = []
+  before.run = null
+  exitDays.clear()
+  Object.assign(shared, { id: '', day: null })
+  for (const id of ['ovenSelect', 'ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime', 'exitInterval']) put(id, '')
+}
+
+/** What the records share goes first, unless the drying table of the day wrote into this one later. */
+function showOven(stage: DryingStage | undefined) {
+  const { day } = shared
+  const later = Date.parse(stage?.updatedAt ?? '') > (instantOf(day?.updatedAt)?.getTime() ?? 0) + 60_000
+  const [first, second] = later ? [stage, day] : [day, stage]
+  for (const field of ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime'] as const)
+    put(field, first?.[field] || second?.[field])
+  put('exitInterval', String(first?.exitInterval || second?.exitInterval || '').replace('.', ','))
+  const [readings, more] = [first?.tempLog ?? [], second?.tempLog ?? []]
+  const missing = more.filter((row) => !readings.some((one) => startOf(one) === startOf(row)))
+  log.rows = inOrder([...readings, ...missing], text('ovenStartTime')).map((row) => logRowOf(row, row))
+}
+
+export async function loadOvenData(entry: Entry | undefined) {
+  clearOvenSection()
+  if (isCampaign()) return
+  const stage = entry as DryingStage | undefined
+  put('ovenSelect', stage?.ovenId)
+  if (fixedOven() && !stage?.params?.paramSoThungTrongLo) put('paramSoThungTrongLo', capacity())
+  const stored = stage?.trolleyDrying ?? stage?.params?.trolleyDrying ?? []
+  setRows(stored.map((trolley) => rowOf(trolley, { stored: trolley })))
+  const [, previous] = await Promise.all([
+    loadShared(),
+    isCarried() ? previousRecord(text('lineRecordProductionDate'), stage?.overnightFrom) : undefined,
+    loadBeside(),
+    _ensureScheduleThenResolveTrolleys(),
+  ])
+  before.run = previous?.stageData?.say ?? null
+  showOven(stage)
+  for (const row of rows()) {
+    if (!row.shiftIn) resolveShift(row, 'in')
+    if (!row.shiftOut) resolveShift(row, 'out')
+  }
+  await checkAccess()
+  await refreshHandover()
+}
+
+const ovenData = (): OvenData => ({
+  ovenStartTime: text('ovenStartTime') || null,
+  ovenReadyTime: text('ovenReadyTime') || null,
+  ovenShutdownTime: text('ovenShutdownTime') || null,
+  exitInterval: number('exitInterval'),
+  tempLog: collectLog(),
+})
+
+/** The bales count for the day and shift in which their trolley leaves. What nobody changed keeps its days. */
+async function findDays() {
+  exitDays.clear()
+  const left = new Map<string, { key: number; trolley: DryingTrolley }[]>()
+  for (const row of rows()) {
+    const { stored, key, timeIn, timeOut, overnight } = row
+    const same = stored?.timeIn === timeIn && (stored.timeOut ?? '') === timeOut && !!stored.overnight === overnight
+    if (same && (!timeOut || stored.ngaySanXuat)) continue
+    const days = daysOf(row)
+    exitDays.set(key, { ...days, ngaySanXuat: '', raLoCa: '' })
+    const { trolleyNo, ngaySanXuat, raLoCa }: DryingTrolley = stored ?? { trolleyNo: row.trolleyNo }
+    const trolley = { trolleyNo, timeOut, ngaySanXuat, raLoCa }
+    if (days.dateOut) left.set(days.dateOut, [...(left.get(days.dateOut) ?? []), { key, trolley }])
+  }
+  const line = text('lineRecordDCLine')
+  for (const [day, trolleys] of left) {
+    await stampProductionDays({ trolleyDrying: trolleys.map(({ trolley }) => trolley) }, line, day)
+    for (const { key, trolley } of trolleys)
+      Object.assign(exitDays.get(key)!, { ngaySanXuat: trolley.ngaySanXuat, raLoCa: trolley.raLoCa })
+  }
+}
+
+async function problem() {
+  if (isCampaign()) return ''
+  for (const [id, name] of Object.entries(ovenFields)) if (isWrongTime(text(id))) return `✕ ${name} chưa đúng.`
+  if (text('exitInterval') && number('exitInterval') === null) return '✕ Chu kỳ ra lò chưa phải là số phút.'
+  for (const { trolleyNo, timeIn, timeOut } of rows())
+    if (isWrongTime(timeIn) || isWrongTime(timeOut)) return `✕ Thùng ${trolleyNo}: giờ vào hoặc giờ ra chưa đúng.`
+  const wrong = log.rows.find((row) => isWrongTime(row.from) || isWrongTime(row.to))
+  if (wrong) return `✕ Nhiệt độ lò: giờ "${wrong.from}–${wrong.to}" chưa đúng.`
+  await _ensureScheduleThenResolveTrolleys()
+  const refused = await checkAccess()
+  if (refused) return `🔒 ${refused}`
+  await findDays()
+  return ''
+}
+
+// ---- the oven
+
+const ovenFields = { ovenStartTime: 'Giờ mở lò', ovenReadyTime: 'Đạt nhiệt', ovenShutdownTime: 'Giờ tắt lò' }
+
+const field = (id: string, label: string, input: unknown) =>
+  html`<div class="col-6 col-md-3 col-lg-2"><label class="form-label" for=${id}>${label}</label>${input}</div>`
+
+function chooseOven(id: string) {
+  put('ovenSelect', id)
+  if (id) put('paramSoThungTrongLo', capacity())
+}
+
+function ovenChoice() {
+  const fixed = fixedOven()
+  if (fixed)
+    return html`<div class="col-12 col-md-3 col-lg-2">
+      <span class="form-label d-block">Lò sấy</span>
+      <b class="d-block py-2" id="ovenNameDisplay">🔥 ${ovenOf(fixed)?.name ?? fixed}</b>
+    </div>`
+  return field(
+    'ovenSelect',
+    'Lò sấy',
+    html`<select
+      class="form-select"
+      id="ovenSelect"
+      @change=${({ target }: Event) => {
+        chooseOven((target as HTMLSelectElement).value)
+        redraw()
+      }}
+    >
+      ${choices(
+        ovensHere().map(({ id, name, line }) => ({ value: id, label: `${name} (${line})` })),
+        text('ovenSelect'),
+        '-- Chọn lò --',
+      )}
+    </select>`,
+  )
+}
+
+/** Trolleys of the line that find no place in the oven. */
+export const trolleysWaiting = () =>
+  Math.max(0, Math.trunc((number('paramSoThungSayDC') ?? 0) - (number('paramSoThungTrongLo') ?? 0)))
+
+const ovenBar = () =>
+  html`<div class="row g-2" id="ovenSection">
+    ${ovenChoice()}
+    ${Object.entries(ovenFields).map(([id, label]) => field(id, label, timeInput(id, undefined, { label })))}
+    ${field('exitInterval', 'Chu kỳ ra lò (phút)', numberInput('exitInterval'))}
+    <div class="col-12 form-text">
+      Thùng chờ vào lò: <b id="trolleyWaiting">${trolleysWaiting()}</b>
+      ${
+        shared.day?.updatedByName
+          ? html`<span class="k-st info ms-2" id="ovenSyncBadge"
+              >⚡ Dữ liệu chia sẻ · Cập nhật bởi ${shared.day.updatedByName}</span
+            >`
+          : nothing
+      }
+    </div>
+  </div>`
+
+// ---- the whole
+
+function view() {
+  dryingSheet.ovenId = ovenId()
+  if (isCampaign())
+    return html`<div class="alert alert-info m-0">
+      Phiếu ngăn lưu trữ nhiều ngày (${campaignSpan(sheet.record!)}): giờ vào, giờ ra của thùng nhập ở bảng sấy của
+      ngăn.
+    </div>`
+  const refused = refusal()
+  return html`${refused ? html`<div class="alert alert-warning py-2 m-0" role="status">🔒 ${refused}</div>` : nothing}
+  ${ovenBar()} ${trolleyTable()} ${transfers()} ${temperatureLog()}`
+}
+
+plugRows('say', {
+  view,
+  load: loadOvenData,
+  check: problem,
+  collect() {
+    if (isCampaign()) return {}
+    const older = !!sheet.record?.stageData?.say?.params?.trolleyDrying
+    return {
+      ...(older && { params: { trolleyDrying: null } }),
+      ovenId: ovenId() || null,
+      ...ovenData(),
+      trolleyDrying: collectTrolleys(exitDays),
+    }
+  },
+  shared: {
+    trolleyDrying: ({ trolleyNo }) => trolleyNo,
+    tempLog: ({ from, time }) => from ?? time,
+  },
+  together: (transaction) => (isCampaign() ? Promise.resolve(() => {}) : _saveOvenDailyOps(transaction, ovenData())),
+})
+
+const names = { loadOvenData, clearOvenSection }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,233 @@
+// The shifts in which trolleys enter and leave the oven, by the plan of the oven's line; and who may work on a line.
+import { redraw } from '#components/screens'
+import type { TrolleyShift } from '#records/line-records'
+import type { ShiftName } from '#records/production-stages'
+import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
+import { stageShifts } from '#sanxuat/drying/core/oven-run'
+import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
+import { isPlanned, scheduleEnd, shiftAt } from '#sanxuat/shifts/core/shifts'
+import { SxPerm } from '#sanxuat/perm'
+import { groupsOf, knownShifts, shiftPlan, userShift } from '#sanxuat/shifts/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
+import { sheet } from '#sanxuat/processing/form-rows'
+import { text } from '#sanxuat/processing/form-state'
+import { minutesOf, showMinutes } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { Permissions } from '#utils/permissions'
+import { type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
+
+const factory = () => modules.currentFactory ?? ''
+
+// ---- the plans of the form's production day, and of the day after it
+
+/** Which days `_cachedLineSchedules` holds; '' for none. */
+let loaded = ''
+
+/** A night shift counts for the day on which it ends, and stands in the plan of the day on which it begins. */
+const planDays = (day: string) => [...new Set([day, text('lineRecordShiftStartDate') || day])]
+const keyOf = (days: readonly string[]) => [factory(), ...days].join('|')
+
+/** Rejects when the plan cannot be read: no plan is something else. */
+export async function _ensureScheduleLoadedForDate(day: string) {
+  if (!day || !factory()) return
+  const days = planDays(day)
+  const key = keyOf(days)
+  if (key === loaded) return
+  loaded = ''
+  publish({ _cachedLineSchedules: null })
+  const groups = groupsOf(factory()).map((group) => group.id)
+  const read = Promise.all(days.map((one) => shiftPlan(shiftScheduleId(factory(), one))))
+  const [plans] = await Promise.all([read, modules._loadNextDaySchedule?.(day)])
+  if (key !== keyOf(planDays(text('lineRecordProductionDate')))) return
+  const usable = plans.map((plan) => usableShifts(plan, groups))
+  const schedules = groups.map((group) => [group, usable.flatMap((plan) => plan[group] ?? [])])
+  publish({ _cachedLineSchedules: Object.fromEntries(schedules) as LineSchedules })
+  loaded = key
+}
+
+let unread = false
+
+/** For the day in the form; when it could not be read, the next time that is entered tries again. */
+export async function _ensureScheduleThenResolveTrolleys() {
+  const day = text('lineRecordProductionDate')
+  if (!day || keyOf(planDays(day)) === loaded) return
+  try {
+    await _ensureScheduleLoadedForDate(day)
+    unread = false
+    _resolveAllTrolleyShifts()
+  } catch (error) {
+    console.warn('[lịch ca]', error)
+    unread = true
+  }
+  await checkAccess()
+}
+
+/** Another production day has other shifts, also to choose from. */
+export async function onLineRecordDateChange() {
+  await Promise.all([
+    modules._applyMuTapDateUI?.(),
+    modules._populateLineRecordShifts?.(null),
+    _ensureScheduleThenResolveTrolleys(),
+  ])
+}
+
+const groupOf = (line: string) =>
+  SanxuatStages.getDCLinesForFactory(factory()).find(({ id }) => id === line)?.lineGroup ?? ''
+
+/** A trolley that stays over night leaves by the plan of the next day, which is the sheet's own where it was carried on. */
+function planFor({ overnight }: DryingRow, direction: Direction): { plan: readonly ShiftEntry[]; next: boolean } {
+  if (overnight && direction === 'out' && !isCarried())
+    return { plan: modules._cachedNextDaySchedules?.[groupOf(text('lineRecordDCLine'))] ?? [], next: true }
+  return { plan: modules.getScheduleForOven?.(ovenId()) ?? [], next: false }
+}
+
+export const hasNextDayPlan = () => Object.values(modules._cachedNextDaySchedules ?? {}).some(({ length }) => length)
+
+// ---- the shifts of a trolley
+
+type Direction = 'in' | 'out'
+
+/**
+ * Finds the shift of a time. An exit outside every shift that was just typed or reckoned is refused: it is emptied, and
+ * the reason given back. What was stored stays, whatever the plan says now.
+ */
+export function resolveShift(row: DryingRow, direction: Direction, entered = false): string {
+  const time = direction === 'in' ? row.timeIn : row.timeOut
+  const field = direction === 'in' ? 'shiftIn' : 'shiftOut'
+  if (minutesOf(time) === null) return ''
+  const { plan, next } = planFor(row, direction)
+  if (!plan.length) {
+    void _ensureScheduleThenResolveTrolleys()
+    return ''
+  }
+  if (direction === 'in' && row.overnight && row.shiftIn) return ''
+  const found = shiftAt(time, plan)
+  if (found || direction === 'in' || entered) row.choosing = undefined
+  if (!found && direction === 'out' && entered) {
+    const end = scheduleEnd(plan)
+    row.timeOut = ''
+    row.shiftOut = null
+    row.refused = true
+    setTimeout(() => {
+      row.refused = false
+      redraw()
+    }, 3000)
+    return `Giờ ra lò ${time} nằm ngoài lịch ca sản xuất${end === null ? '' : ` (ca cuối kết thúc lúc ${showMinutes(end)})`}`
+  }
+  if (found || entered) row[field] = found && { ...found, resolved: true, ...(next && { fromNextDay: true }) }
+  return ''
+}
+
+/** After another plan was loaded. Shifts that were chosen by hand stay. */
+export function _resolveAllTrolleyShifts() {
+  for (const row of rows())
+    for (const direction of ['in', 'out'] as const) {
+      const shift = direction === 'in' ? row.shiftIn : row.shiftOut
+      if (!shift || shift.resolved) resolveShift(row, direction)
+    }
+}
+
+export function chooseShift(row: DryingRow, field: 'shiftIn' | 'shiftOut', code: string) {
+  const shift = knownShifts().find((one) => one.code === code)
+  row[field] = shift ? ({ code: shift.code, name: shift.name } satisfies TrolleyShift) : null
+  row.choosing = undefined
+}
+
+/** The shifts of the whole stage: of the first trolley in, and of the last one out. */
+export function _deriveSayShiftFromTrolleys(): { shiftIn?: ShiftName | null; shiftOut?: ShiftName | null } {
+  if (!rows().length) return {}
+  const codes = stageShifts(rows(), text('ovenStartTime'))
+  const named = (code: string) => {
+    const shift = knownShifts().find((one) => one.code === code)
+    return shift ? { code: shift.code, name: shift.name } : null
+  }
+  return { shiftIn: named(codes.in), shiftOut: named(codes.out) }
+}
+
+// ---- who may work on the record
+
+export interface Access {
+  allowed: boolean
+  shiftCode: string | null
+  allowedDCLines: string[]
+  /** "admin", "shift", or why not. */
+  reason: string
+}
+
+/** The lines on which a shift is planned on the day in the form. */
+export function getUserAllowedDCLines(shift: string | null): string[] {
+  const plans = modules._cachedLineSchedules
+  if (!shift || !plans) return []
+  const works = (group: string) => plans[group]?.some((entry) => entry.code === shift && isPlanned(entry))
+  return SanxuatStages.getDCLinesForFactory(factory())
+    .filter(({ lineGroup }) => works(lineGroup))
+    .map(({ id }) => id)
+}
+
+export async function canUserAccessLineRecord(): Promise<Access> {
+  const answer = (
+    allowed: boolean,
+    reason: string,
+    shiftCode: string | null = null,
+    allowedDCLines: string[] = [],
+  ) => ({
+    allowed,
+    shiftCode,
+    allowedDCLines,
+    reason,
+  })
+  if (SxPerm.isAdmin() || Permissions.hasAnyAppRole('sanxuat', ['admin', 'supervisor'])) return answer(true, 'admin')
+  let shift: string | null
+  try {
+    shift = await userShift()
+  } catch {
+    return answer(false, 'Chưa đọc được ca của bạn. Kiểm tra mạng rồi thử lại.')
+  }
+  if (!shift) return answer(true, 'admin')
+  if (unread) return answer(false, 'Chưa đọc được lịch ca. Kiểm tra mạng rồi thử lại.', shift)
+  if (!modules._cachedLineSchedules)
+    return answer(false, 'Chưa có lịch ca cho ngày này. Vui lòng lưu lịch ca trước.', shift)
+  const lines = getUserAllowedDCLines(shift)
+  if (!lines.length) return answer(false, 'Ca của bạn không được phân công trong lịch ngày này', shift)
+  return answer(true, 'shift', shift, lines)
+}
+
+let access: Access | null = null
+
+/** Why the person may not save the drying of the record in the form; '' when nothing stands in the way. */
+export async function checkAccess(): Promise<string> {
+  access = await canUserAccessLineRecord()
+  redraw()
+  return refusal()
+}
+
+/** The same as it was last found. */
+export function refusal(): string {
+  if (!access || sheet.batch) return ''
+  if (!access.allowed) return access.reason
+  const mine = access.reason === 'admin' || access.allowedDCLines.includes(text('lineRecordDCLine'))
+  return mine ? '' : 'Ca của bạn không làm dây chuyền này theo lịch ngày này'
+}
+
+export const tellRefused = (refusals: readonly string[]) => {
+  for (const refusal of new Set(refusals)) if (refusal) notify(refusal, 'error')
+}
+
+const names = {
+  _ensureScheduleLoadedForDate,
+  _ensureScheduleThenResolveTrolleys,
+  _resolveAllTrolleyShifts,
+  onLineRecordDateChange,
+  getUserAllowedDCLines,
+  canUserAccessLineRecord,
+  _deriveSayShiftFromTrolleys,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    /** Usable shifts of the production day in the line record's form, by line group; null until they are read. */
+    _cachedLineSchedules: LineSchedules | null
+  }
+}

@@ -1,0 +1,133 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, forget, show } from '#components/screens'
+import type { LineRecord } from '#records/line-records'
+import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { lists, TabMES } from '#sanxuat/processing/processing'
+import { modules, publish } from '#utils/modules'
+import { saveDrying } from './drying-save'
+import { loadMyShift, lockedBy } from './drying-table-shifts'
+import { autoAll } from './drying-steps'
+import { open, view } from './drying-table'
+
+const before = {
+  currentFactory: modules.currentFactory,
+  currentUser: modules.currentUser,
+  showToast: modules.showToast,
+}
+afterAll(() => {
+  forget('sayTabRec')
+  for (const list of Object.values(lists)) list?.stop()
+  lineRecords.length = 0
+  Object.assign(mes, { date: '', stage: 'xulymu' })
+  publish(before)
+})
+
+const shift = (code: string, startTime: string, endTime: string, coagDate: string) => ({
+  code,
+  name: code,
+  startTime,
+  endTime,
+  coagDate,
+})
+const plan = (day: string, coagDate: string) => ({
+  [`shiftSchedules/A1_${day}`]: {
+    lineSchedules: {
+      muNuoc: [
+        shift('SX-1', '06:00', '14:00', coagDate),
+        shift('SX-2', '14:00', '22:00', coagDate),
+        shift('SX-3', '22:00', '06:00', coagDate),
+      ],
+    },
+  },
+})
+const sheet = (coagulated: string, date: string, crumbed: Record<number, number>, trolleyDrying?: object[]) => ({
+  factory: 'A1',
+  productionLine: 'MN1',
+  taodongDate: coagulated,
+  date,
+  shift: 'SX-1',
+  currentStage: 'taohat',
+  stageData: {
+    taohat: {
+      params: {
+        trolleys: Object.entries(crumbed).map(([number, muongNo]) => ({
+          trolleyNo: Number(number),
+          muongNo,
+          xhTime: '06:10',
+        })),
+      },
+    },
+    ...(trolleyDrying && { say: { trolleyDrying } }),
+  },
+})
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function type(id: string, text: string) {
+  field(id).value = text
+  field(id).dispatchEvent(new Event('input', { bubbles: true }))
+  field(id).dispatchEvent(new Event('change', { bubbles: true }))
+  drawNow()
+}
+
+test('a shift enters its trolleys beside others, also those of the day before; each counts for the shift in which it left', async () => {
+  const early = { trolleyNo: 1, timeIn: '07:00', dateIn: '2026-03-09', muongNos: [1], xhTime: '06:10' }
+  const own = sheet('2026-03-08', '2026-03-09', { 1: 1, 2: 1, 3: 2 }, [early, { trolleyNo: 2, muongNos: [1] }])
+  const { documents } = await withBackend({
+    ...plan('2026-03-08', '2026-03-07'),
+    ...plan('2026-03-09', '2026-03-08'),
+    'categoryDepartments/ca2': { type: 'ca_sx', code: 'SX-2' },
+    'productionLineRecords/own': own,
+    'productionLineRecords/old': sheet('2026-03-07', '2026-03-08', {}, [
+      { trolleyNo: 40, timeIn: '23:30', dateIn: '2026-03-08', muongNos: [9] },
+      { trolleyNo: 41, timeIn: '20:00', dateIn: '2026-03-08', timeOut: '21:00', ngaySanXuat: '2026-03-08' },
+    ]),
+  })
+  const said: string[] = []
+  publish({
+    currentFactory: 'A1',
+    currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } as never,
+    showToast: (message: unknown) => void said.push(String(message)),
+  })
+  modules._invalidateSchedDoc?.()
+  Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
+  document.body.innerHTML = '<div id="sayTabRec"></div>'
+  await TabMES.loadLineRecords()
+  await open()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  await open()
+  show('sayTabRec', view)
+  const rows = () => [...document.querySelectorAll<HTMLElement>('[data-trolley]')].map((row) => row.dataset.trolley)
+  expect(rows()).toEqual(['40', '1', '2'])
+
+  type('syOut_MN1_0', '05:30') // in the night shift, which ends on this day
+  type('syOut_MN1_1', '23:10')
+  type('syIn_MN1_2', '2350')
+  // Meanwhile another shift has entered a trolley that this table does not show.
+  const theirs = { trolleyNo: 9, timeIn: '08:00', muongNos: [4] }
+  const list = [...own.stageData.say!.trolleyDrying, theirs]
+  documents.update('productionLineRecords/own', { 'stageData.say.trolleyDrying': list })
+  await saveDrying()
+  drawNow()
+
+  const trolleys = (id: string) =>
+    documents
+      .get<LineRecord>(`productionLineRecords/${id}`)!
+      .stageData!.say!.trolleyDrying!.map(({ trolleyNo, dateIn, timeOut, dateOut, ngaySanXuat, raLoCa }) =>
+        [trolleyNo, dateIn?.slice(8), timeOut, dateOut?.slice(8), ngaySanXuat?.slice(8), raLoCa].join(' ').trim(),
+      )
+  expect(trolleys('old')).toEqual(['40 08 05:30 09 09 SX-3', '41 08 21:00  08'])
+  expect(trolleys('own')).toEqual(['1 09 23:10 09 10 SX-3', '2 09', '9'])
+  expect(said.pop()).toContain('Đã lưu 2 phiếu sấy.')
+  expect(documents.get<LineRecord>('productionLineRecords/own')!.currentStage).toBe('say')
+
+  autoAll('MN1')
+  expect(said.pop()).toContain('KHUNG NHIỆT ĐỘ')
+
+  const locks = () => ['07:00', '14:10', ''].map((time) => lockedBy('MN1', '2026-03-08', time))
+  expect(locks()).toEqual(['', '', ''])
+  publish({ currentUser: { id: 'second-shift', role: 'user', department: 'ca2' } as never })
+  await loadMyShift()
+  expect(locks()).toEqual(['SX-1', '', ''])
+})

@@ -1,0 +1,353 @@
+// The drying tables of a day: for each line its oven, the temperatures of the burners, and the trolleys on their way through.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dataset } from '#components/dataset'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { dryingDay, enteredBefore } from '#sanxuat/drying/core/drying-days'
+import { showTroughs } from '#sanxuat/crumbing/core/filled-trolleys'
+import { OLDER } from '#sanxuat/processing/batch-marks'
+import { entryTable } from '#sanxuat/processing/entry-table'
+import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { coagulationDay, loadPlans, loadWindows, planUnread, rollingLines } from '#sanxuat/processing/shift-windows'
+import { mes } from '#sanxuat/processing/processing-state'
+import { lists } from '#sanxuat/processing/processing'
+import { mayAt } from '#sanxuat/processing/card-items'
+import { fromAbsoluteMinutes, showDay, showShortDay } from '#utils/dates'
+import {
+  anchor,
+  type Block,
+  crumbedFor,
+  draft,
+  dryingBlocks,
+  type LogRow,
+  logRows,
+  ovenPlace,
+  ovenTimes,
+  type Row,
+  typed,
+} from './drying-block'
+import { lineName, openCrossPicker } from './drying-cross'
+import { saveDrying, troubles } from './drying-save'
+import { loadDryingWindows, loadMyShift, lockText, shiftUnread, timeChip } from './drying-table-shifts'
+import { purgeStrays, straysOf } from './drying-strays'
+import {
+  addTemperature,
+  autoAll,
+  calculate,
+  fillFromCrumbing,
+  refill,
+  removeTemperature,
+  removeTrolley,
+} from './drying-steps'
+
+const mayWrite = () => mayAt('say')('edit')
+
+// ---- the oven
+
+function ovenTable({ line: { id: line }, shown }: Block) {
+  const place = ovenPlace(line)
+  const readonly = !mayWrite()
+  const part = (column: 'minutes' | 'seconds', field: string, label: string) =>
+    typed().cell(place, column, shown[column], {
+      kind: 'number',
+      decimals: 0,
+      label: `Chu kỳ ra lò (${label})`,
+      id: `${field}_${line}`,
+      readonly,
+    })
+  return entryTable({
+    label: `Lò sấy, ${lineName(line)}`,
+    columns: ['Lò', ...ovenTimes.map(([, , label]) => label), 'Chu kỳ: phút', 'giây'],
+    rows: html`<tr>
+      <th scope="row" class="k-fix">🔥</th>
+      ${ovenTimes.map(([field, id, label]) =>
+        typed().cell(place, field, shown[field], { kind: 'time', label, id: `${id}_${line}`, readonly }),
+      )}
+      ${part('minutes', 'syInt', 'phút')} ${part('seconds', 'syIntSec', 'giây')}
+    </tr>`,
+  })
+}
+
+function temperatures(line: string) {
+  const rows = logRows(line)
+  const readonly = !mayWrite()
+  const row = ({ place, stored, from }: LogRow, at: number) => {
+    const name = from || `khung ${at + 1}`
+    const burner = (column: 'burner1' | 'burner2', label: string) =>
+      typed().cell(place, column, stored?.[column] ?? stored?.[column === 'burner1' ? 'b1' : 'b2'] ?? null, {
+        kind: 'number',
+        label: `${label} (°C), ${name}`,
+        readonly,
+      })
+    return html`<tr id="sytl_${line}_${at}">
+      ${typed().cell(place, 'from', stored ? (stored.from ?? stored.time ?? '') : '', {
+        kind: 'time',
+        label: `Từ giờ, ${name}`,
+        data: { log: place },
+        readonly,
+      })}
+      ${typed().cell(place, 'to', stored?.to ?? '', { kind: 'time', label: `Đến giờ, ${name}`, readonly })}
+      ${burner('burner1', 'Đầu đốt 1')} ${burner('burner2', 'Đầu đốt 2')}
+      <td class="text-center">
+        ${
+          readonly
+            ? nothing
+            : html`<button
+                type="button"
+                class="btn btn-sm btn-link"
+                aria-label="Bỏ khung ${name}"
+                title="Bỏ khung này"
+                @click=${() => removeTemperature(place)}
+              >
+                ×
+              </button>`
+        }
+      </td>
+    </tr>`
+  }
+  return html`<details class="border-bottom" id="syTemp_${line}">
+    <summary class="px-3 py-2">
+      Khung nhiệt độ (${rows.length})
+      ${rows.length ? nothing : html`<span class="text-secondary">— nhập trước khi tính giờ</span>`}
+    </summary>
+    ${entryTable({
+      label: `Nhiệt độ lò, ${lineName(line)}`,
+      columns: ['Từ giờ', 'Đến giờ', 'Đầu đốt 1 (°C)', 'Đầu đốt 2 (°C)', ''],
+      rows: repeat(rows, ({ place }) => place, row),
+      body: `sytlbody_${line}`,
+    })}
+  </details>`
+}
+
+// ---- trolleys
+
+function trolleyRow(line: string, row: Row, at: number) {
+  const { place, trolleyNo, record, stored, load, carried, from, timeIn, timeOut, minutes, elsewhere } = row
+  const id = (field: string) => `${field}_${line}_${at}`
+  const own = dryingDay(record)
+  const readonly = !mayWrite()
+  const time = (column: 'in' | 'out', lock: string, shown: string) => {
+    const entry = column === 'in'
+    const early = entry && !carried && enteredBefore(timeIn, load.filledAt) > 0
+    return typed().cell(place, column, (entry ? stored?.timeIn : stored?.timeOut) ?? '', {
+      kind: 'time',
+      label: `${entry ? 'Giờ vào lò' : 'Giờ ra lò'}, thùng ${trolleyNo}`,
+      id: id(entry ? 'syIn' : 'syOut'),
+      readonly: readonly || !!lock || !!shown,
+      mark: early ? 'other' : undefined,
+      hint: shown || (lock ? lockText(lock) : early ? `Vào lò trước khi xếp thùng (${load.filledAt})` : undefined),
+    })
+  }
+  const exitDay = minutes.exit === null ? '' : fromAbsoluteMinutes(minutes.exit).day
+  return html`<tr
+    id=${id('syrow')}
+    class=${carried ? 'bg-body-tertiary' : ''}
+    ${dataset({
+      trolley: trolleyNo,
+      rec: record.id,
+      carry: carried ? 1 : null,
+      carryday: carried ? own : null,
+      transferFrom: from?.record,
+      transferDCLine: from?.line,
+      hiddenOut: elsewhere ? 1 : null,
+    })}
+  >
+    <th scope="row" class="k-fix text-start">
+      ${trolleyNo}
+      ${carried ? html`<span class=${OLDER} title="Vào lò từ ngày ${showDay(own)}">${showShortDay(own)}</span>` : nothing}
+      ${from ? html`<span title="Mương cán ở ${lineName(from.line)}">⇄</span>` : nothing}
+    </th>
+    <td>${showTroughs(load.troughs)}</td>
+    <td class="text-center text-secondary">${load.filledAt || '—'}</td>
+    ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
+    <td class="text-center">${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}</td>
+    ${time('out', row.lockOut, elsewhere ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
+    <td class="text-center">
+      ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, kind: 'ra' })}
+    </td>
+    <td class="text-center">
+      ${
+        carried || readonly
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn btn-sm btn-link"
+              aria-label="Gỡ thùng ${trolleyNo}"
+              title=${row.lockIn ? `Thùng do ca ${row.lockIn} xếp — không xóa được` : 'Gỡ khỏi lò'}
+              ?disabled=${!!row.lockIn}
+              @click=${() => removeTrolley(row)}
+            >
+              ×
+            </button>`
+      }
+    </td>
+  </tr>`
+}
+
+const tool = (name: string, label: string, run: () => unknown, title?: string) =>
+  html`<button
+    type="button"
+    class="btn btn-sm btn-outline-secondary"
+    data-write
+    data-action=${name}
+    title=${title ?? nothing}
+    @click=${run}
+  >
+    ${label}
+  </button>`
+
+/** Lines whose trolleys of the night before are shown one by one. */
+const unfolded = new Set<string>()
+
+/** What had left before the day began counts for it, but is in nobody's way. */
+function nightRow(line: string, left: readonly Row[]) {
+  if (!left.length) return nothing
+  const toggle = () => {
+    if (!unfolded.delete(line)) unfolded.add(line)
+    redraw()
+  }
+  return html`<tr>
+    <td colspan="8" class="bg-body-tertiary">
+      <button type="button" class="btn btn-sm btn-link" aria-expanded=${unfolded.has(line)} @click=${toggle}>
+        ${unfolded.has(line) ? '▾' : '▸'} ${left.length} thùng của ngày trước đã ra trong ca đêm, bành tính cho ngày này
+      </button>
+    </td>
+  </tr>`
+}
+
+function lineBlock(block: Block) {
+  const { line, rows, sheets } = block
+  const left = rows.filter(({ carried, elsewhere }) => carried && elsewhere)
+  const { id } = line
+  const { trolleys, troughs, more } = crumbedFor(id)
+  const out = rows.filter(({ timeOut }) => timeOut).length
+  return html`<section
+    class="card sy-block"
+    ${dataset({ gkey: id, dc: id, recs: sheets.map((sheet) => sheet.id).join(','), anchor: coagulationDay() })}
+  >
+    <div class="card-header k-bar align-items-center">
+      <b>${line.name ?? id}</b>
+      <span class="k-push text-secondary">${rows.length} thùng · đã ra ${out}</span>
+    </div>
+    ${sheets.length ? html`${ovenTable(block)} ${temperatures(id)}` : nothing}
+    ${
+      mayWrite() && sheets.length
+        ? html`<div class="card-body py-2 k-bar align-items-center" data-write>
+            ${tool('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(id))}
+            ${tool('_syAutoAll', '⚡ Cấp số + tính giờ', () => autoAll(id), 'Lấy thùng từ Băm tinh, tính giờ vào và giờ ra theo chu kỳ')}
+            ${tool('_syCalcExit', 'Tính giờ còn thiếu', () => calculate(id))}
+            ${tool('_syRePopulateB5', '↺ Cấp lại', () => refill(id), 'Gỡ thùng chưa có giờ và lấy lại từ Băm tinh')}
+            ${tool('_syOpenCrossPicker', '⇄ Lấy mương DC khác', () => openCrossPicker(id))}
+            ${straysOf(sheets).length ? tool('_syPurgeStray', '🧹 Xóa thùng lạc ngày', () => purgeStrays(id)) : nothing}
+          </div>`
+        : nothing
+    }
+    ${
+      more > 0 && mayWrite()
+        ? html`<div
+            class="card-body py-2 k-bar align-items-center bg-warning-subtle text-warning-emphasis"
+            role="status"
+          >
+            Băm tinh có ${trolleys} thùng / ${troughs} mương, bảng này còn thiếu ${more}.
+            ${tool('_syPopulateB5', `Lấy thêm ${more} thùng`, () => fillFromCrumbing(id))}
+          </div>`
+        : nothing
+    }
+    ${
+      rows.length
+        ? entryTable({
+            label: `Thùng sấy, ${line.name ?? id}`,
+            columns: ['Thùng', 'Mương', 'Xếp', 'Vào lò', 'Ca', 'Ra lò', 'Ca', ''],
+            rows: html`${nightRow(id, left)}
+            ${repeat(
+              rows,
+              ({ place }) => place,
+              (row, at) => (left.includes(row) && !unfolded.has(id) ? nothing : trolleyRow(id, row, at)),
+            )}`,
+            body: `sybody_${id}`,
+          })
+        : html`<p class="m-3 text-secondary">
+            Chưa có thùng nào cho lò này ngày ${showDay(mes.date)}. Nhập số thùng ở bước Băm tinh trước.
+          </p>`
+    }
+  </section>`
+}
+
+function saveBar() {
+  const { count, wrong } = typed()
+  const { cross, removed, logRemoved } = draft()
+  const changes = count + cross.length + removed.size + logRemoved.size
+  return html`<div class="k-save card flex-row">
+    ${
+      troubles().length
+        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
+            ${troubles().map((what) => html`<li>${what}</li>`)}
+          </ul>`
+        : nothing
+    }
+    <small class="text-secondary" style="flex:1 1 24rem"
+      >Thùng còn trong lò từ các ngày trước có chip ngày màu vàng. Ngày và ca của bành theo ca lúc thùng ra lò.</small
+    >
+    ${changes ? html`<span class="k-st info">${changes} thay đổi chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
+    ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu…</span>`}
+    <span data-write data-action="saveSayInlineAll"
+      >${busyButton('💾 Lưu Sấy', saveDrying, { disabled: !sheetsRead() })}</span
+    >
+  </div>`
+}
+
+export function view() {
+  if (!rollingLines().length || !mes.date) return nothing
+  if (!lists.records?.loaded) return lists.records?.live === false ? nothing : skeleton()
+  if (!sheetsRead() && !sheetsProblem()) return skeleton()
+  const blocks = dryingBlocks()
+  return html`<div class="d-grid gap-3">
+    ${
+      sheetsProblem()
+        ? failure(
+            `Không nạp được phiếu các ngày trước (${sheetsProblem()}).`,
+            'Thùng qua đêm có thể chưa hiện ở đây; chưa lưu được.',
+            () => void open(),
+          )
+        : nothing
+    }
+    ${
+      planUnread()
+        ? failure('Chưa đọc được lịch ca.', 'Giờ vào và giờ ra chưa biết thuộc ca nào.', () => void open())
+        : nothing
+    }
+    ${
+      shiftUnread()
+        ? failure('Chưa đọc được ca của bạn.', 'Giờ mà các ca đã ghi tạm khóa.', () => void loadMyShift())
+        : nothing
+    }
+    ${
+      blocks.some(({ rows }) => rows.length)
+        ? html`<div class="row g-3">
+              ${blocks.map((block) => html`<div class="col-12 col-xl-6">${lineBlock(block)}</div>`)}
+            </div>
+            ${mayWrite() ? saveBar() : nothing}`
+        : empty(`Chưa có thùng nào vào lò ngày ${showDay(mes.date)}.`, 'Nhập số thùng ở bước Băm tinh trước.')
+    }
+  </div>`
+}
+
+/** The shifts of the day, and those behind trolleys of earlier days. */
+async function loadShifts() {
+  const days = new Map(rollingLines().map(({ id }) => [id, new Set([coagulationDay()])]))
+  for (const { line, rows } of dryingBlocks()) for (const row of rows) days.get(line.id)!.add(anchor(row))
+  const wanted = [...days].flatMap(([line, anchors]) => [...anchors].map((day) => [line, day] as const))
+  const read = wanted.flatMap(([line, day]) => [loadWindows(line, day), loadDryingWindows(line, day)])
+  const failed = (await Promise.allSettled(read)).find(({ status }) => status === 'rejected')
+  if (failed) console.warn('[drying shifts]', (failed as PromiseRejectedResult).reason)
+}
+
+/** Reads the sheets, the shift plans and the person's own shift; the table can be seen meanwhile. */
+export async function open() {
+  if (!coagulationDay()) return
+  await Promise.all([openSheets(), loadPlans(), loadMyShift()])
+  await loadShifts()
+  redraw()
+}

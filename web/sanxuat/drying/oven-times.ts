@@ -1,0 +1,147 @@
+// The run of the oven in the drying section: the log of temperatures, entries and exits at the interval, and the heat.
+import { showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import {
+  burnerLimit,
+  entryTimes,
+  exitTimes,
+  heatOf,
+  planEnd,
+  runSummary,
+  showDuration,
+  showTemperatures,
+  temperatureProblem,
+  temperaturesOf,
+  temperatureSlots,
+} from '#sanxuat/drying/core/oven-run'
+import { number, text } from '#sanxuat/processing/form-state'
+import { minutesOf } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readNumber } from '#utils/numbers'
+import { collectLog, type DryingRow, interval, log, logRowOf, ovenId, ovenTimes, rows } from './drying-sheet'
+import { resolveShift, tellRefused } from './drying-shifts'
+
+// ---- temperatures
+
+const limit = () => burnerLimit(text('paramNhienLieu'))
+
+export const addTempRow = (from = '', to = '') => void log.rows.push(logRowOf({ from, to }))
+
+export async function generateTempTimeSlots() {
+  const [start, shutdown] = [text('ovenStartTime'), text('ovenShutdownTime')]
+  const [first, last] = [minutesOf(start), minutesOf(shutdown)]
+  if (first === null || last === null)
+    return notify('Nhập giờ mở lò và giờ tắt lò trước để tự sinh dòng nhiệt độ', 'warning')
+  const slots = temperatureSlots(start, shutdown)
+  if (!slots.length) return notify('Giờ mở lò phải trước giờ tắt lò', 'warning')
+  // What was read off the burners stays with its half hour.
+  const known = new Map(log.rows.map((row) => [row.from, row]))
+  const lost = log.rows.filter(({ from, burner1, burner2 }) => {
+    return (burner1 || burner2) && !slots.some((slot) => slot.from === from)
+  })
+  const question = `${lost.length} dòng đã ghi nhiệt độ không khớp khung giờ mới và sẽ bị bỏ. Tiếp tục?`
+  if (lost.length && !(await showConfirm(question))) return
+  log.rows = slots.map(({ from, to }) => {
+    const row = known.get(from)
+    return row ? Object.assign(row, { to }) : logRowOf({ from, to })
+  })
+  const span = `${showDuration(last - first)} từ ${start} đến ${shutdown}`
+  redraw()
+  notify(`Đã tạo ${slots.length} khung giờ nhiệt độ (${span})`, 'success')
+}
+
+export const wrongTempRows = () => temperatureProblem(log.rows)
+
+/** Says the first problem of the log. */
+export function _validateTempRanges() {
+  const { message } = wrongTempRows()
+  if (message) notify(message, 'warning')
+  return !message
+}
+
+export function checkTempRange(typed: string): '' | 'param-ok' | 'param-warning' {
+  const reading = readNumber(typed)
+  return reading === null ? '' : reading > limit() ? 'param-warning' : 'param-ok'
+}
+
+// ---- the heat of a trolley
+
+export const getTrolleyHeatInfo = (row: DryingRow) => heatOf(row, ovenTimes())
+
+const marks = { normal: '', warmup: 'KĐ', shutdown: 'TL', both: 'KĐ+TL' }
+
+/** What stands in the cell: "4h30m", its mark, the temperatures, and all of it in words. */
+export function heatCell(row: DryingRow) {
+  const heat = getTrolleyHeatInfo(row)
+  if (heat.minutes === null) return null
+  const seen = temperaturesOf(row, ovenTimes(), collectLog(), limit())
+  const temperatures = showTemperatures(seen)
+  const inWords = temperatures && `Nhiệt độ trong lò: ${temperatures}${seen.overheated ? ' (VƯỢT NGƯỠNG)' : ''}`
+  return {
+    duration: showDuration(heat.minutes),
+    mark: marks[heat.status],
+    temperatures,
+    overheated: seen.overheated,
+    title: [...heat.badges, inWords].filter(Boolean).join(' · '),
+  }
+}
+
+// ---- entries and exits
+
+/** The trolleys after this one enter at the interval. */
+export function autoFillEntryTimes(from?: DryingRow) {
+  const list = rows()
+  for (const [at, time] of entryTimes(list, interval(), from && list.indexOf(from))) {
+    const row = list[at]!
+    row.timeIn = time
+    resolveShift(row, 'in', true)
+  }
+}
+
+export function autoFillExitTimes() {
+  const list = rows()
+  if (!list.length) return
+  if (!interval()) return notify('Nhập chu kỳ ra lò (phút) để tính giờ ra lò', 'warning')
+  const shutdown = text('ovenShutdownTime')
+  const exits = exitTimes(list, {
+    ...ovenTimes(),
+    interval: interval(),
+    trolleys: number('paramSoThungTrongLo') || number('paramSoThungSayDC') || list.length,
+    planEnd: planEnd(modules.getScheduleForOven?.(ovenId())),
+  })
+  const refused: string[] = []
+  for (const [at, time] of exits.times) {
+    const row = list[at]!
+    row.timeOut = time
+    refused.push(resolveShift(row, 'out', true))
+  }
+  tellRefused(refused)
+  const bound = shutdown ? 'giờ tắt lò' : 'giờ kết thúc ca'
+  const more = shutdown ? '' : ' — nhập "Giờ tắt lò" (muộn hơn) rồi bấm lại để tính đủ thùng'
+  if (exits.stay) notify(`${exits.stay} thùng ra sau ${bound} (${exits.latest}) → giữ trong lò${more}`, 'warning')
+  else notify(`Đã tính giờ ra lò cho ${list.length} thùng (chu kỳ ${text('exitInterval')} phút)`, 'success')
+}
+
+/** "TG khởi động: 1h15m" and "TG chạy sau thùng cuối: 50m". */
+export function ovenSummary(): string[] {
+  const { warmUp, afterLast } = runSummary(rows(), ovenTimes())
+  return [
+    warmUp === null ? '' : `TG khởi động: ${showDuration(warmUp)}`,
+    afterLast === null ? '' : `TG chạy sau thùng cuối: ${showDuration(afterLast)}`,
+  ].filter(Boolean)
+}
+
+const names = {
+  generateTempTimeSlots,
+  _validateTempRanges,
+  autoFillEntryTimes: () => autoFillEntryTimes(),
+  autoFillExitTimes,
+  /** It follows from the rows at each drawing. */
+  updateOvenSummary: () => redraw(),
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

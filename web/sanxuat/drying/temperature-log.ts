@@ -1,0 +1,101 @@
+// The log of the burners' temperatures in the drying section.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { sheetKeys } from '#components/entry-sheet'
+import { later, modules, publish } from '#utils/modules'
+import { readNumber } from '#utils/numbers'
+import { changes, textCell, timeCell } from './drying-inputs'
+import { log, type LogRow } from './drying-sheet'
+import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTempRows } from './oven-times'
+
+publish(later(() => import('./trolley-charts'), 'openOvenTempChart'))
+declare module '#utils/modules' {
+  interface Modules {
+    openOvenTempChart: () => unknown
+  }
+}
+
+export function temperatureLog() {
+  const { message, rows: wrong } = wrongTempRows()
+  const line = (row: LogRow, at: number) => {
+    const name = row.from || `dòng ${at + 1}`
+    const look = wrong.has(at) ? 'is-invalid' : ''
+    const burner = (field_: 'burner1' | 'burner2', label: string) =>
+      html`<td>
+        ${textCell(row, field_, {
+          label: `${label}, ${name}`,
+          look: checkTempRange(row[field_]),
+          left: () => (row[field_] = String(readNumber(row[field_]) ?? '').replace('.', ',')),
+        })}
+      </td>`
+    return html`<tr>
+      <td>${timeCell(row, 'from', { label: `Từ giờ, dòng ${at + 1}`, look })}</td>
+      <td>${timeCell(row, 'to', { label: `Đến giờ, dòng ${at + 1}`, look })}</td>
+      ${burner('burner1', 'Đầu đốt 1')} ${burner('burner2', 'Đầu đốt 2')}
+      <td>
+        <button
+          type="button"
+          data-write
+          class="btn btn-sm btn-link"
+          title="Bỏ dòng này"
+          aria-label="Bỏ dòng nhiệt độ ${name}"
+          @click=${changes(() => (log.rows = log.rows.filter((one) => one !== row)))}
+        >
+          ×
+        </button>
+      </td>
+    </tr>`
+  }
+  return html`<section class="d-grid gap-2">
+    <h3 class="h6 m-0">Nhiệt độ lò</h3>
+    ${
+      log.rows.length
+        ? html`<div class="k-scroll">
+            <table class="table table-sm k-table k-edit m-0 w-auto" id="tempLogTable" @keydown=${sheetKeys}>
+              <thead>
+                <tr>
+                  <th style="width:5.5rem">Từ giờ</th>
+                  <th style="width:5.5rem">Đến giờ</th>
+                  <th style="width:7rem">Đầu đốt 1 (°C)</th>
+                  <th style="width:7rem">Đầu đốt 2 (°C)</th>
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${repeat(log.rows, ({ key }) => key, line)}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+    ${message ? html`<div class="alert alert-warning py-2 m-0" role="status">⚠ ${message}</div>` : nothing}
+    <div class="k-bar">
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        id="btnTempSlots"
+        data-write
+        @click=${changes(generateTempTimeSlots)}
+      >
+        Tạo khung 30 phút
+      </button>
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        id="btnAddTemp"
+        data-write
+        @click=${changes(() => addTempRow(log.rows.at(-1)?.to))}
+      >
+        + Khung nhiệt
+      </button>
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        id="btnOvenChart"
+        @click=${() => modules.openOvenTempChart?.()}
+      >
+        🌡 Biểu đồ nhiệt
+      </button>
+    </div>
+  </section>`
+}

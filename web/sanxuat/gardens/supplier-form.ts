@@ -1,0 +1,57 @@
+// The form of a supplier's garden.
+import { type Form, ModalForm } from '#components/modal-form'
+import type { SupplierGarden } from '#records/supplier-gardens'
+import { SxPerm } from '#sanxuat/perm'
+import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
+
+let form: Form | undefined
+const degrees = { type: 'number', hint: 'Độ thập phân, ví dụ 11,512345' } as const
+
+const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
+  titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },
+  missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  fields: [
+    { key: 'code', id: 'gardenCode', label: 'Mã vườn', required: true, autoGenerate: 'VC' },
+    {
+      key: 'area',
+      id: 'gardenArea',
+      label: 'Diện tích',
+      type: 'number',
+      unit: 'ha',
+      required: true,
+      validate: (area: number) => area > 0 || 'Diện tích phải lớn hơn 0',
+    },
+    { key: 'ownerName', id: 'gardenOwner', label: 'Chủ vườn', required: true },
+    { key: 'ownerPhone', id: 'gardenPhone', label: 'Điện thoại' },
+    { key: 'address', id: 'gardenAddress', label: 'Địa chỉ', full: true },
+    { key: 'lat', id: 'gardenLat', label: 'Vĩ độ', min: -90, max: 90, ...degrees },
+    { key: 'lng', id: 'gardenLng', label: 'Kinh độ', min: -180, max: 180, ...degrees },
+    {
+      key: 'eudrStatus',
+      id: 'gardenEudrStatus',
+      label: 'Trạng thái EUDR',
+      type: 'select',
+      defaultValue: 'pending',
+      options: statusChoices,
+    },
+    { key: 'eudrCertDate', id: 'gardenEudrDate', label: 'Ngày chứng nhận', type: 'date' },
+  ],
+  onOpen: (_record, _id, opened) => {
+    form = opened
+  },
+  onSave: ({ lat, lng, ...values }, id) => {
+    const texts = ['code', 'ownerName', 'ownerPhone', 'address'].map((key) => [key, String(values[key] ?? '').trim()])
+    const garden = { ...values, ...Object.fromEntries(texts), location: lat && lng ? { lat, lng } : null }
+    return saveGarden(garden as SupplierGarden, id)
+  },
+})
+
+/** Without an id for a new garden. */
+export function openGardenModal(id?: string) {
+  const garden: Garden | undefined = id ? gardens.find((one) => one.id === id) : undefined
+  if (id && !garden) return
+  if (!SxPerm.guard('vuon', id ? 'edit' : 'create')) return
+  if (!garden) return modal.open()
+  modal.open({ ...garden, ...garden.location, eudrStatus: garden.eudrStatus || 'pending' })
+}
+export const closeGardenModal = () => form?.close()

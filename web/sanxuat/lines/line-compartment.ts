@@ -1,0 +1,202 @@
+// A line that works coagulum takes a storage compartment in place of troughs.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { BLENDING, type Tank } from '#records/blending'
+import type { LineRecord } from '#records/line-records'
+import { CATEGORY } from '#records/toll'
+import { BatchProcessor } from '#sanxuat/batches/batch-processor'
+import { selectInput } from '#sanxuat/processing/form-fields'
+import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
+import { follow, form, put, text } from '#sanxuat/processing/form-state'
+import { daysBetween, today } from '#utils/dates'
+import { answered, collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+
+/** A compartment that can go into production. Weights in kg, DRC in percent, age in whole days. */
+export interface CompartmentRow {
+  id: string
+  name: string
+  status: string
+  weight: number
+  dry: number
+  drc: number | null
+  category: string
+  binCategory: string
+  coc: 'PEFC' | 'XP' | '—'
+  source: string
+  aging: number | null
+  binNumber: number | null
+  binCycle: number
+  deletedAt: Tank['deletedAt'] | null
+}
+
+export function compartmentRow(bin: Tank, now = today()): CompartmentRow {
+  const { id, code, status = 'filling', totalWeight: weight = 0, inputDryKg: dry = 0, drc, binNumber, binCycle } = bin
+  const { binCategory = '', startDate, coc, origin, deletedAt = null } = bin
+  return {
+    id,
+    name: binNumber ? `Ngăn ${binNumber} · Lần ${binCycle || 1}` : code || id,
+    status,
+    weight,
+    dry,
+    drc: weight > 0 && dry > 0 ? (dry / weight) * 100 : (drc ?? null),
+    category: binCategory ? CATEGORY[binCategory].label : 'Mủ tạp',
+    binCategory,
+    coc: coc === 'PEFC' ? 'PEFC' : coc === 'CS' ? 'XP' : '—',
+    source: origin === 'toll' ? 'Gia công/Thu mua' : 'Công ty',
+    aging: startDate ? daysBetween(startDate, now) : null,
+    binNumber: binNumber ?? null,
+    binCycle: binCycle || 1,
+    deletedAt,
+  }
+}
+
+let compartments: readonly CompartmentRow[] = []
+let unread = false
+
+/** Those of the factory that are full or being worked, full ones first, the oldest of each in front. */
+export async function _loadMuTapCompartments(): Promise<readonly CompartmentRow[]> {
+  const { docs } = answered(await getDocs(query(collection(db, BLENDING), where('materialType', '==', 'coagulum'))))
+  const place = ({ status }: CompartmentRow) => (status === 'full' ? 0 : 1)
+  compartments = docs
+    .map((one) => ({ ...one.data(), id: one.id }) as Tank)
+    .filter(({ factory }) => !factory || factory === modules.currentFactory)
+    .map((bin) => compartmentRow(bin))
+    .filter(({ deletedAt, status }) => !deletedAt && (status === 'full' || status === 'processing'))
+    .sort((a, b) => place(a) - place(b) || (b.aging ?? 0) - (a.aging ?? 0))
+  return compartments
+}
+
+export const _getStorageBinData = (id: string) => compartments.find((one) => one.id === id)
+
+/** The compartment of the open form. */
+export function _currentTapBin(): { id: string; name: string } | null {
+  const id = text('lineRecordStorageBin')
+  if (!id) return null
+  const saved = id === text('lineRecordStorageBinSaved') && text('lineRecordStorageBinSavedLabel')
+  return { id, name: _getStorageBinData(id)?.name || saved || `Ngăn ${id}` }
+}
+
+/** Does the line in the form work coagulum? */
+export function takesCompartment() {
+  const line = text('lineRecordDCLine')
+  return line ? !!modules._isMuTapDc?.(line) : !!modules._factoryIsMuTap?.()
+}
+
+export async function fillCompartments() {
+  if (!takesCompartment()) return
+  try {
+    await _loadMuTapCompartments()
+    unread = false
+  } catch (error) {
+    console.error('[ngăn]', error)
+    unread = true
+  }
+  redraw()
+}
+
+/** The grade that the coagulum usually makes, unless one was chosen. */
+function suggestProduct() {
+  const bin = _getStorageBinData(text('lineRecordStorageBin'))
+  const grade = modules._suggestTapProduct?.(bin?.binCategory)
+  if (!bin || !grade || text('lineRecordTapProduct')) return
+  put('lineRecordTapProduct', grade)
+  chooseProduct()
+  const name = grade === 'SVR10' ? 'SVR 10' : 'SVR 20'
+  form.hints.lineRecordTapProductHint = `Gợi ý theo loại ngăn (${bin.category} → ${name}). Sửa lại nếu cần.`
+}
+
+function chooseProduct() {
+  put('batchProduct', text('lineRecordTapProduct'))
+  proposeAnew()
+}
+
+/** What a record keeps of its compartment. */
+export function compartmentOf(id: string, name: string, row: CompartmentRow | undefined) {
+  const { weight, dry, drc = null, category, coc, source } = row ?? {}
+  return {
+    storageCompartment: id,
+    storageBinLabel: name,
+    ...(row && { storageInfo: { binId: id, binLabel: name, weight, dry, drc, category, coc, source } }),
+  }
+}
+
+export function compartmentFields(): Partial<LineRecord> {
+  const bin = _currentTapBin()
+  return bin ? compartmentOf(bin.id, bin.name, _getStorageBinData(bin.id)) : {}
+}
+
+/** A full compartment is being processed from now on. For the transaction of the record that takes it. */
+export async function takeCompartment(transaction: Transaction, id: string) {
+  const ref = doc(db, BLENDING, id)
+  const stored = (await transaction.get(ref)).data() as Tank | undefined
+  if (!stored || stored.deletedAt) throw new Error('Ngăn lưu trữ này đã bị xóa trên máy khác.')
+  return () => {
+    if (stored.status !== 'full') return
+    transaction.update(ref, { status: 'processing', updatedAt: new Date().toISOString() })
+    BatchProcessor.invalidateBlendingCache()
+  }
+}
+
+// ---- the view
+
+const statusNames: Record<string, string> = { full: 'Đã đầy', processing: 'Đang chế biến' }
+const aged = (days: number | null, before: string) => (days === null ? '' : `${before}ũ ${days} ngày`)
+const kg = (weight: number) => showNumber(round(weight, 0))
+
+function options() {
+  const all = compartments.map(({ id, name, status, category, weight, aging }) => ({
+    value: id,
+    label: `${name} — ${status === 'full' ? 'Đã đầy' : 'Đang CB'} · ${category} (${kg(weight)} kg${aged(aging, ', ')})`,
+  }))
+  const saved = text('lineRecordStorageBinSaved')
+  if (saved && !_getStorageBinData(saved))
+    all.push({ value: saved, label: `${text('lineRecordStorageBinSavedLabel') || saved} (không còn khả dụng)` })
+  return all
+}
+
+function info() {
+  const bin = _getStorageBinData(text('lineRecordStorageBin'))
+  if (!bin) return nothing
+  const { name, status, aging, category, source, coc, weight, dry, drc } = bin
+  return html`<div class="alert alert-info py-2 m-0" id="lineRecordStorageBinInfo">
+    <b>${name}</b> · ${statusNames[status]}${aged(aging, ' · ')}<br />
+    Loại mủ: <b>${category}</b> · Nguồn: ${source}${coc === '—' ? '' : ` · CoC ${coc}`}<br />
+    KL tươi: <b>${kg(weight)} kg</b> · Quy khô: ${kg(dry)} kg${drc === null ? '' : ` · DRC ${showNumber(drc, 1)}%`}
+  </div>`
+}
+
+export const compartmentView = (locked: boolean) =>
+  html`<div class="col-12 col-md-8 col-lg-6">
+      <label class="form-label k-req" for="lineRecordStorageBin">Ngăn lưu trữ</label>
+      ${selectInput('lineRecordStorageBin', options(), '-- Chọn ngăn lưu trữ --', { disabled: locked })}
+      <div class="form-text">Chọn ngăn lưu trữ đưa vào sản xuất</div>
+      ${
+        unread
+          ? html`<div class="text-danger" role="alert">
+              Chưa đọc được danh sách ngăn.
+              <button type="button" class="btn btn-link p-0" @click=${() => void fillCompartments()}>↻ Thử lại</button>
+            </div>`
+          : nothing
+      }
+    </div>
+    <div class="col-12 col-md-4 col-lg-3" id="lineRecordTapProductRow">
+      <label class="form-label k-req" for="lineRecordTapProduct">Sản phẩm</label>
+      ${selectInput(
+        'lineRecordTapProduct',
+        gradeChoices().map((value) => ({ value, label: value })),
+        '-- Chọn --',
+      )}
+      <div class="form-text" id="lineRecordTapProductHint">${form.hints.lineRecordTapProductHint}</div>
+    </div>
+    <div class="col-12">${info()}</div>`
+
+follow({ lineRecordStorageBin: suggestProduct, lineRecordTapProduct: chooseProduct })
+
+const names = { _loadMuTapCompartments, _getStorageBinData, _currentTapBin, _applyMuTapDateUI: fillCompartments }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

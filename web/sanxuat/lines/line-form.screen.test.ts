@@ -1,0 +1,250 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
+import { plugRows, stageRows } from '#sanxuat/processing/form-rows'
+import { clearForm, put, settle, text, type } from '#sanxuat/processing/form-state'
+import { stageParts } from '#sanxuat/processing/form-fields'
+import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import '#sanxuat/processing/processing'
+import '#sanxuat/page'
+import '#sanxuat/stages'
+import { modules, publish } from '#utils/modules'
+import { closeLineRecordModal } from './line-form'
+
+const day = '2026-03-06'
+const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
+const record = {
+  factory: 'A1',
+  productionLine: 'MN1',
+  date: day,
+  taodongDate: '2026-03-05',
+  shift: 'SX-1',
+  recordCode: 'MN1-SX1-20260306',
+  currentStage: 'say',
+  status: 'processing',
+  muongNumbers: [1, 2],
+}
+
+beforeAll(() => {
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } })
+  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+})
+afterEach(() => {
+  closeLineRecordModal()
+  clearForm()
+  lineRecords.length = batches.length = 0
+})
+afterAll(() => {
+  Object.assign(mes, { date: '', workspace: '' })
+  publish(before)
+})
+
+test('the rows of a stage come out of the record and go back into it, beside what another machine wrote', async () => {
+  const trolleys = [{ trolleyNo: 1 }, { trolleyNo: 2 }]
+  const stored = { ...record, stageData: { say: { params: { paramNhietDoSay: 110 }, trolleyDrying: trolleys } } }
+  const { documents } = await withBackend({ 'productionLineRecords/r': stored })
+  lineRecords.push({ ...stored, id: 'r' } as unknown as LineRecord)
+  const [rows, part] = [stageRows.say, stageParts.say]
+  let held: unknown[] = []
+  stageRows.say = []
+  plugRows('say', {
+    view: () => '',
+    load: (entry) => (held = [...((entry?.trolleyDrying as unknown[]) ?? [])]),
+    collect: () => ({ trolleyDrying: held }),
+    shared: { trolleyDrying: ({ trolleyNo }) => trolleyNo },
+  })
+  await modules.editLineRecordAtStage!('r', 'say')
+  expect(text('batchStage')).toBe('say')
+  held[0] = { trolleyNo: 1, timeOut: '10:00' }
+  documents.commit([
+    {
+      set: 'productionLineRecords/r',
+      data: { ...stored, stageData: { say: { trolleyDrying: [...trolleys, { trolleyNo: 3 }] } } },
+    },
+  ])
+  put('paramNhietDoSay', 112)
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject({
+    stageData: {
+      say: {
+        params: { paramNhietDoSay: 112 },
+        trolleyDrying: [{ trolleyNo: 1, timeOut: '10:00' }, { trolleyNo: 2 }, { trolleyNo: 3 }],
+      },
+    },
+    timeline: [{ action: 'stage_saved', stage: 'say' }],
+  })
+  // The open form knows nothing of the third trolley, and does not take it out.
+  held[1] = { trolleyNo: 2, timeOut: '10:10' }
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject({
+    stageData: {
+      say: { trolleyDrying: [{ timeOut: '10:00' }, { trolleyNo: 2, timeOut: '10:10' }, { trolleyNo: 3 }] },
+    },
+  })
+  Object.assign(stageRows, { say: rows })
+  Object.assign(stageParts, { say: part })
+})
+
+// ---- a new sheet
+
+const poured = (id: string, batchNo: string, from: number, to: number) =>
+  ({
+    id,
+    batchNo,
+    date: '2026-03-05',
+    factory: 'A1',
+    product: 'SVR3L',
+    status: 'taodong_done',
+    stageData: {
+      taodong: {
+        params: { channels: Array.from({ length: to - from + 1 }, (_, at) => ({ muong: from + at, klTuoi: 1000 })) },
+      },
+    },
+  }) as unknown as ProductionBatch
+
+const plan = {
+  lineSchedules: {
+    muNuoc: [
+      { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '14:00', coagDate: '2026-03-05', crew: 'Kíp A' },
+      { code: 'SX-3', name: 'Ca 3', startTime: '22:00', endTime: '06:00', coagDate: '2026-03-05', crew: 'Kíp C' },
+    ],
+  },
+}
+const other = { ...record, date: '2026-03-07', recordCode: 'MN2-SX1-20260307', muongNumbers: [1, 2, 3] }
+const choose = (id: string, value: string) => {
+  type(id, value)
+  settle(id)
+}
+const press = () => document.querySelector<HTMLElement>('#btnSaveBatch')!.click()
+/** What hinders the save, once it is said. */
+const refused = (text: string) =>
+  vi.waitFor(() => expect(document.querySelector('#batchModal .modal-footer')!.textContent).toContain(text))
+
+test('a night shift takes the free troughs of a day, and counts for the day on which it ends', async () => {
+  const { documents } = await withBackend({
+    'shiftSchedules/A1_2026-03-06': plan,
+    'productionLineRecords/other': other,
+  })
+  modules._invalidateSchedDoc!()
+  batches.push(poured('b1', 'H01/01', 1, 6), poured('b2', 'H02/01', 6, 8))
+  await modules.openLineRecordModal!()
+  expect(document.querySelector<HTMLInputElement>('#lineRecordMuongs')!.value).toBe('4, 5, 6, 7, 8')
+  for (const muong of ['7', '8'])
+    document.querySelector<HTMLInputElement>(`#lineRecordMuongsContainer [value="${muong}"]`)!.click()
+  choose('lineRecordShift', 'SX-3@@2026-03-06')
+  expect(text('lineRecordProductionDate')).toBe('2026-03-07')
+  for (const [row, time] of ['22:00', '23:00', '00:30'].entries()) choose(`canBD_${row}`, time)
+
+  // Another machine takes trough 5 meanwhile.
+  documents.commit([{ set: 'productionLineRecords/fast', data: { ...other, recordCode: 'NHANH', muongNumbers: [5] } }])
+  await expect(modules.TabMES!.saveLineRecord()).rejects.toThrow('Mương 5 đã có trong phiếu NHANH')
+  documents.commit([{ delete: 'productionLineRecords/fast' }])
+
+  await modules.TabMES!.saveLineRecord()
+  choose('canBD_0', '22:10')
+  await modules.TabMES!.saveLineRecord()
+  const stored = documents.list<LineRecord>('productionLineRecords').filter(({ id }) => id !== 'other')
+  expect(stored).toHaveLength(1)
+  expect(stored[0]!.data).toMatchObject({
+    recordCode: 'MN1-SX3-20260307',
+    factory: 'A1',
+    lineGroup: 'muNuoc',
+    shift: 'SX-3',
+    crew: 'Kíp C',
+    shiftStartDate: '2026-03-06',
+    taodongDate: '2026-03-05',
+    product: 'SVR3L',
+    currentStage: 'canmu',
+    status: 'processing',
+    muongNumbers: [4, 5, 6],
+    linkedBatches: [{ batchId: 'b1', batchNo: 'H01/01', muongs: [4, 5, 6] }],
+    stageData: {
+      canmu: {
+        params: {
+          canmuChannels: [
+            { muong: 4, tgBatDau: '22:10', tgKetThuc: '23:00', canDate: '2026-03-06' },
+            { muong: 5, tgBatDau: '23:00', tgKetThuc: '00:30' },
+            { muong: 6, tgBatDau: '00:30', tgKetThuc: null, canDate: '2026-03-07' },
+          ],
+        },
+      },
+    },
+    timeline: [{ action: 'record_created', userName: 'Nguyễn Thị Ca' }, { action: 'stage_saved' }],
+  })
+})
+
+test('what later steps and lots rest on stays; a sheet that only dries takes no troughs', async () => {
+  const rolled = {
+    ...record,
+    stageData: {
+      canmu: { params: { canmuChannels: [{ idx: 0, muong: 1, tgBatDau: '08:00', tgKetThuc: null }] } },
+      taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } },
+    },
+  }
+  const beside = {
+    ...record,
+    recordCode: 'BEN',
+    muongNumbers: [9],
+    stageData: { canmu: { params: { canmuChannels: [{ muong: 9, tgBatDau: '08:00', tgKetThuc: '08:45' }] } } },
+  }
+  const { documents } = await withBackend({
+    'productionLineRecords/r': rolled,
+    'productionLineRecords/beside': beside,
+    'productionLineRecords/night': { ...record, muongNumbers: [], linkedBatches: [{ batchId: 'b1', muongs: [4] }] },
+    'eudrFinishedLots/l': { sourceLineRecordIds: ['night'], code: '121K' },
+  })
+  batches.push(poured('b1', 'H01/01', 1, 6))
+  lineRecords.push({ ...beside, id: 'beside' } as unknown as LineRecord)
+
+  await modules.editLineRecordAtStage!('r', 'canmu')
+  choose('canBD_0', '')
+  press()
+  await refused('Mương 1 đã có ở khâu Băm tinh')
+  choose('canBD_0', '08:30')
+  press()
+  await refused('xem dưới bảng giờ cán')
+  expect(document.querySelector('#canmuOverlapBanner')!.textContent).toContain('M9 (BEN) (08:00–08:45) ↔ 1 (08:30)')
+  choose('canBD_0', '08:45')
+  document.querySelector<HTMLInputElement>('#lineRecordMuongsContainer [value="1"]')!.click()
+  press()
+  await refused('Mương 1 đã có ở khâu Băm tinh')
+
+  await modules.editLineRecordAtStage!('night', 'say')
+  expect(document.querySelector('#lineRecordLotLockBanner')!.textContent).toContain('Phiếu đã tạo lô (121K)')
+  expect(document.querySelector<HTMLInputElement>('#lineRecordTaodongDate')!.disabled).toBe(true)
+  put('paramNhietDoSay', 112)
+  press()
+  await vi.waitFor(() => expect(document.querySelector('#batchModal')).toBeNull())
+  expect(documents.get('productionLineRecords/night')).toMatchObject({
+    muongNumbers: [],
+    linkedBatches: [{ batchId: 'b1', muongs: [4] }],
+    stageData: { say: { params: { paramNhietDoSay: 112 } } },
+  })
+})
+
+test('coagulum: the sheet takes a compartment, which is then being processed', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/n3': { materialType: 'coagulum', status: 'full', binNumber: 3, binCategory: 'day', totalWeight: 900 },
+    'eudrBlending/n4': { materialType: 'coagulum', status: 'filling', binNumber: 4 },
+  })
+  publish({ currentFactory: 'A4' })
+  await modules.openLineRecordModal!()
+  const offered = document.querySelectorAll<HTMLOptionElement>('#lineRecordStorageBin option')
+  expect([...offered].map(({ value }) => value)).toEqual(['', 'n3'])
+  choose('lineRecordStorageBin', 'n3')
+  choose('lineRecordShift', `SX-1@@${day}`)
+  expect(text('lineRecordTapProduct')).toBe('SVR20')
+  await modules.TabMES!.saveLineRecord()
+  publish({ currentFactory: 'A1' })
+  expect(documents.get('eudrBlending/n3')).toMatchObject({ status: 'processing' })
+  expect(documents.list('productionLineRecords')[0]!.data).toMatchObject({
+    productionLine: 'MT1',
+    lineGroup: 'muTap',
+    product: 'SVR20',
+    storageCompartment: 'n3',
+    storageBinLabel: 'Ngăn 3 · Lần 1',
+    storageInfo: { weight: 900 },
+    muongNumbers: [],
+  })
+})

@@ -1,0 +1,289 @@
+// The form of a line record: the sheet of one line and shift, opened at one of its stages.
+import { html, nothing } from 'lit-html'
+import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { drawNow, failure, redraw, skeleton } from '#components/screens'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_STAGES, type LineStage } from '#records/production-stages'
+import { SxPerm } from '#sanxuat/perm'
+import { stageGroups, stagesTogether } from '#sanxuat/processing/form-fields'
+import { createFinishedLotFromBaogoi } from '#sanxuat/lots/ways-to-lots'
+import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
+import { collectShiftData, loadShiftData, shiftSelector } from '#sanxuat/processing/stage-shift'
+import { clearForm, form, misread, put, text } from '#sanxuat/processing/form-state'
+import {
+  _autofillPhanHang,
+  _recordMaterialSource,
+  _recordPredictedGrade,
+  collectStageParamsFor,
+  fieldsOf,
+  populateStageParams,
+  toggleStageParams,
+} from '#sanxuat/processing/stage-parameters'
+import { lineRecords } from '#sanxuat/processing/processing-state'
+import { applyRemoteUpdates } from '#sanxuat/processing/processing'
+import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
+import { db, doc, getDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { getDocSoon } from '#utils/read-soon'
+import { takeCompartment } from './line-compartment'
+import {
+  _buildLineRecordHdrRecap,
+  changedHead,
+  fillHead,
+  headProblem,
+  headView,
+  newCompartment,
+  readHead,
+  rememberHead,
+} from './line-head'
+import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './line-save'
+import './line-stages'
+
+let dialog: Dialog | undefined
+/** Where a new sheet will be stored. */
+let newId = ''
+/** Nothing is typed before all is there. */
+let reading: 'reading' | 'failed' | 'ready' = 'ready'
+
+const stage = () => text('batchStage')
+const entryOf = (record: LineRecord | undefined, at: string) =>
+  (record?.stageData as Record<string, Entry> | undefined)?.[at]
+const labelOf = (one: string) => modules.getStageLabel?.(one) ?? one
+
+// ---- opening
+
+/** As it is stored now: the page's list waits while somebody types in it, and holds only one day. */
+async function readRecord(id: string): Promise<LineRecord | undefined> {
+  const known = lineRecords.find((one) => one.id === id)
+  try {
+    const stored = await getDocSoon(doc(db, LINE_RECORDS, id))
+    return stored.exists() && !stored.data().deletedAt ? ({ ...stored.data(), id } as LineRecord) : undefined
+  } catch (error) {
+    if (known) return known
+    throw error
+  }
+}
+
+/** The form of a saved record, or an empty one, at a stage; ready when all its rows are there. */
+export async function openLineRecordModal(id?: string | null, at?: string): Promise<void> {
+  dialog?.close()
+  let record: LineRecord | undefined
+  try {
+    record = id ? await readRecord(id) : undefined
+  } catch (error) {
+    console.error('[phiếu]', error)
+    return notify('Không đọc được phiếu. Kiểm tra mạng rồi thử lại.', 'error')
+  }
+  if (id && !record) return notify('Phiếu này đã bị xóa.', 'warning')
+  dialog?.close() // another one may have been opened meanwhile
+  clearForm()
+  sheet.batch = undefined
+  sheet.record = record
+  newId = newRecordId()
+  put('batchStage', at ?? record?.currentStage ?? 'canmu')
+  fillHead(record)
+  const mine = openDialog({
+    id: 'batchModal',
+    size: 'xl',
+    title: html`<span id="batchModalTitle">${title()}</span>`,
+    body,
+    buttons: moreButtons,
+    save: { label: '💾 Lưu phiếu', run: save, id: 'btnSaveBatch', disabled: () => reading !== 'ready' },
+    closed() {
+      if (dialog !== mine) return
+      dialog = sheet.record = undefined
+      clearForm()
+      applyRemoteUpdates()
+    },
+  })
+  dialog = mine
+  await readAll(mine)
+}
+
+async function readAll(mine: Dialog) {
+  reading = 'reading'
+  redraw()
+  try {
+    await readHead(sheet.record)
+    if (dialog === mine) await fillStage()
+    if (dialog !== mine) return
+    rememberHead()
+    // The rows of the drying are there: whose they are, and who works on.
+    if (stage() === 'say') await refreshHandover()
+    reading = 'ready'
+  } catch (error) {
+    console.error('[phiếu]', error)
+    if (dialog === mine) reading = 'failed'
+  }
+  drawNow()
+  const first = `#params_${stage()} :is(input:not([type=hidden]), select)`
+  mine.element.querySelector<HTMLElement>(sheet.record ? first : '#lineRecordDCLine')?.focus()
+}
+
+const title = () => {
+  const step = `Bước ${LINE_STAGES.indexOf(stage() as LineStage) + 3}: ${labelOf(stage())}`
+  return `${sheet.record ? sheet.record.recordCode || sheet.record.recordNo || 'Phiếu' : 'Tạo phiếu dây chuyền'} — ${step}`
+}
+
+async function fillStage() {
+  const { record } = sheet
+  const [at, ...others] = stagesTogether() as [string, ...string[]]
+  populateStageParams(entryOf(record, at)?.params, at)
+  for (const one of others) populateStageParams(entryOf(record, one)?.params, one, true)
+  if (others.includes('baogoi')) _autofillPhanHang(_recordPredictedGrade(record))
+  loadShiftData(entryOf(record, at), at)
+  for (const one of [at, ...others]) for (const rows of stageRows[one] ?? []) await rows.load(entryOf(record, one))
+  const entered = (one: string) => fieldsOf(one).some((id) => entryOf(record, one)?.params?.[id] !== undefined)
+  form.review = LINE_STAGES.filter((one) => one !== at && !others.includes(one) && entered(one))
+  toggleStageParams()
+}
+
+export const editLineRecordAtStage = (id: string, at: string) => openLineRecordModal(id, at)
+
+/** From the parameters that are shown to look back at. */
+async function turnTo(at: string) {
+  const id = sheet.record?.id
+  await dialog?.leave()
+  if (!dialog) await openLineRecordModal(id, at)
+}
+
+/** Without a question. */
+export const closeLineRecordModal = () => dialog?.close()
+
+// ---- saving
+
+async function problem() {
+  const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
+  if (wrong.length) {
+    document.getElementById(wrong[0]!)?.focus()
+    return `✕ Còn ${wrong.length} ô chưa phải là số.`
+  }
+  const said = await headProblem()
+  if (said) return said
+  for (const one of stagesTogether())
+    for (const rows of stageRows[one] ?? []) {
+      const hindrance = await rows.check?.()
+      if (hindrance) return hindrance
+    }
+  return ''
+}
+
+async function store() {
+  const stages = stagesTogether().map((one): StageSheet => ({
+    stage: one,
+    fields: fieldsOf(one),
+    params: collectStageParamsFor(one),
+    rows: (stageRows[one] ?? []).map((rows) => ({ rows, collected: rows.collect() })),
+    shift: collectShiftData(stage()),
+  }))
+  const together = stagesTogether().flatMap((one) => (stageRows[one] ?? []).flatMap((rows) => rows.together ?? []))
+  const [id, taken, left] = [sheet.record?.id ?? newId, newCompartment(), sheet.record?.storageCompartment]
+  if (taken) together.push((transaction) => takeCompartment(transaction, taken))
+  const head = changedHead()
+  if (!sheet.record) head.currentStage = stage() as LineStage
+  await storeLineRecord(id, sheet.record, head, stages, together)
+  if (taken && left) await modules.TabMES?._revertMuTapCompartment(left, id)
+  if (taken) modules._invalidateNganBal?.()
+  return { id, stages }
+}
+
+async function save(open: Dialog) {
+  if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) return false
+  open.problem = await problem()
+  redraw()
+  if (open.problem) return false
+  await store()
+  notify('Đã lưu phiếu.', 'success')
+}
+
+/** For whoever saves the open form without its button: it stays open. Rejects when nothing was saved. */
+export async function saveLineRecord(): Promise<void> {
+  if (!dialog || reading !== 'ready') throw new Error('Chưa mở phiếu nào.')
+  if (dialog.saving) throw new Error('Phiếu đang được lưu.')
+  if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) throw new Error('Không có quyền lưu phiếu.')
+  const hindrance = await problem()
+  if (hindrance) throw new Error(hindrance)
+  const { id, stages } = await store()
+  // What is typed from now on is held against what the form has just stored.
+  const stored = { ...(await getDoc(doc(db, LINE_RECORDS, id))).data(), id } as LineRecord
+  if (!dialog) return
+  const shown = stages.map((one) => [one.stage, shownEntry(one, entryOf(stored, one.stage))] as const)
+  sheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
+  put('lineRecordId', id)
+  dryingSheet.recordId = id
+  rememberHead()
+  dialog.changed = false
+}
+
+// ---- the view
+
+/** What else is done with a record, as far as the page has it. */
+function moreButtons() {
+  const id = sheet.record?.id
+  if (!id) return nothing
+  const remove = async () => {
+    await modules.TabMES?.deleteLineRecord(id)
+    if (!lineRecords.some((one) => one.id === id)) dialog?.close()
+  }
+  return html`${
+    stagesTogether().includes('baogoi')
+      ? html`<span data-write
+          >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
+        >`
+      : nothing
+  }
+  ${
+    modules.openLineRecordTrace
+      ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLineRecordTrace!(id)}>
+          🔍 Truy xuất
+        </button>`
+      : nothing
+  }
+  ${
+    lineRecords.some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
+      ? html`<span data-write
+          >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
+        >`
+      : nothing
+  }`
+}
+
+function body() {
+  const recap = _buildLineRecordHdrRecap()
+  return html`<input type="hidden" id="lineRecordId" .value=${text('lineRecordId')} />
+    <input type="hidden" id="batchStage" .value=${stage()} />
+    <input type="hidden" id="batchProduct" .value=${text('batchProduct')} />
+    <input type="hidden" id="batchMaterialSource" .value=${_recordMaterialSource(sheet.record)} />
+    <input type="hidden" id="lineRecordShiftStartDate" .value=${text('lineRecordShiftStartDate')} />
+    <details class="card" ?open=${!sheet.record || stage() === 'canmu'}>
+      <summary class="card-header py-2" id="lineRecordHdrRecap">
+        ${recap.length ? recap : 'Dây chuyền, ca, ngày và mương'}
+      </summary>
+      <div class="card-body">${reading === 'ready' ? headView() : skeleton()}</div>
+    </details>
+    ${
+      reading === 'failed'
+        ? html`<div class="mt-3">
+            ${failure('Không đọc đủ dữ liệu của phiếu.', 'Kiểm tra mạng rồi thử lại.', () => dialog && void readAll(dialog))}
+          </div>`
+        : nothing
+    }
+    ${
+      reading === 'ready'
+        ? html`<div class="d-grid gap-3 mt-3">
+            ${shiftSelector(stage())}
+            ${stageGroups((one) => entryOf(sheet.record, one)?.params, sheet.record ? turnTo : undefined)}
+          </div>`
+        : nothing
+    }`
+}
+
+publish({ saveLineRecord, openLineRecordModal, editLineRecordAtStage })
+declare module '#utils/modules' {
+  interface Modules {
+    openLineRecordModal: typeof openLineRecordModal
+    saveLineRecord: typeof saveLineRecord
+    editLineRecordAtStage: typeof editLineRecordAtStage
+  }
+}

@@ -1,0 +1,245 @@
+// The head of a line record's form: its line, shift and days, and the latex or coagulum that it takes.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import type { LineRecord } from '#records/line-records'
+import { recordTroughs } from '#sanxuat/rolling/core/troughs'
+import { LineRecordProcessor } from './line-record-processor'
+import { shiftName } from '#sanxuat/shifts/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
+import { dayInput, selectInput } from '#sanxuat/processing/form-fields'
+import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
+import { follow, form, put, text } from '#sanxuat/processing/form-state'
+import { mes } from '#sanxuat/processing/processing-state'
+import { lotsOfRecord } from '#sanxuat/processing/record-uses'
+import { addDays, showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import {
+  _currentTapBin,
+  compartmentFields,
+  compartmentView,
+  fillCompartments,
+  takesCompartment,
+} from './line-compartment'
+import { _populateLineRecordShifts, chosenShift, onLineRecordShiftChange, shiftInput, shiftOf } from './line-shifts'
+import {
+  _populateLineRecordMuongs,
+  batchInfo,
+  batchOf,
+  linkedBatches,
+  onTroughs,
+  troughList,
+  troughProblem,
+} from './line-troughs'
+
+/** Finished lots of the record: what they come from is printed on them. */
+const lots = { codes: [] as readonly string[], unread: false }
+const locked = () => lots.codes.length > 0 || lots.unread
+
+const lines = () => SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
+
+/** What can be filled at once; the rest is read by `readHead`. */
+export function fillHead(record: LineRecord | undefined) {
+  Object.assign(lots, { codes: [], unread: false })
+  const day = mes.date || today()
+  const fields: Record<string, unknown> = {
+    lineRecordId: record?.id,
+    lineRecordDCLine: record?.productionLine ?? lines()[0]?.id,
+    lineRecordProductionDate: record?.date ?? day,
+    lineRecordShiftStartDate: record ? (record.shiftStartDate ?? record.date) : day,
+    lineRecordTaodongDate: record ? (record.taodongDate ?? record.date) : addDays(day, -1),
+    lineRecordStorageBin: record?.storageCompartment,
+    lineRecordStorageBinSaved: record?.storageCompartment,
+    lineRecordStorageBinSavedLabel: record?.storageBinLabel,
+    lineRecordTapProduct: record?.storageCompartment ? record.product : '',
+    batchProduct: _recordPredictedGrade(record) || record?.product || mes.product || gradeChoices()[0],
+  }
+  for (const [field, value] of Object.entries(fields)) put(field, value)
+}
+
+export async function readHead(record: LineRecord | undefined) {
+  await Promise.all([
+    _populateLineRecordShifts(record?.shift ?? null),
+    takesCompartment() ? fillCompartments() : _populateLineRecordMuongs(record && recordTroughs(record)),
+    readLots(),
+  ])
+}
+
+/** As long as the lots are not known, the origin cannot be changed either. */
+async function readLots() {
+  if (!sheet.record) return
+  try {
+    Object.assign(lots, { codes: await lotsOfRecord(sheet.record.id), unread: false })
+  } catch (error) {
+    console.error('[lô]', error)
+    lots.unread = true
+  }
+  redraw()
+}
+
+// ---- what follows from a change
+
+follow({
+  lineRecordShift: onLineRecordShiftChange,
+  lineRecordDCLine: () => {
+    void _populateLineRecordShifts(null)
+    void fillCompartments()
+  },
+  lineRecordTaodongDate: () => void _onLineRecordTaodongChange(),
+  lineRecordProductionDate: () => {
+    form.hints.lineRecordProdDateHint = ''
+    // Drying shifts follow the day, too; their part of the form fills this list again.
+    if (modules.onLineRecordDateChange) void modules.onLineRecordDateChange()
+    else void _populateLineRecordShifts(null)
+  },
+})
+
+export async function _onLineRecordTaodongChange() {
+  await Promise.all([_populateLineRecordMuongs(), _populateLineRecordShifts(null)])
+}
+
+/** The latex decides what is made. */
+onTroughs(() => {
+  const grade = linkedBatches()
+    .map(({ batchId }) => batchOf(batchId)?.product)
+    .find(Boolean)
+  if (!grade || grade === text('batchProduct')) return
+  put('batchProduct', grade)
+  proposeAnew()
+})
+
+// ---- what is stored
+
+const headNow = (): Partial<LineRecord> => {
+  const line = text('lineRecordDCLine')
+  const shift = shiftOf(text('lineRecordShift'))
+  const date = text('lineRecordProductionDate')
+  const scrap = takesCompartment()
+  return {
+    productionLine: line,
+    lineGroup: lines().find(({ id }) => id === line)?.lineGroup,
+    shift,
+    date,
+    shiftStartDate: text('lineRecordShiftStartDate') || date,
+    taodongDate: scrap ? sheet.record?.taodongDate || date : text('lineRecordTaodongDate'),
+    muongNumbers: scrap ? [] : [...tickedTroughs()],
+    product: text('batchProduct'),
+    ...(scrap && compartmentFields()),
+  }
+}
+
+let opened: Partial<LineRecord> = {}
+/** What stands in the head now is what is stored. */
+export const rememberHead = () => void (opened = headNow())
+
+/** The fields of a new record, or those that were changed. */
+export function changedHead(): Partial<LineRecord> {
+  const now = headNow()
+  const { record } = sheet
+  const same = (key: string) => JSON.stringify(now[key as 'shift']) === JSON.stringify(opened[key as 'shift'])
+  const changed: Partial<LineRecord> = Object.fromEntries(
+    Object.entries(now).filter(([key, value]) => value !== undefined && (!record || !same(key))),
+  )
+  const codeOf = ({ productionLine = '', shift, date }: Partial<LineRecord>) =>
+    LineRecordProcessor.generateRecordCode(productionLine, shift, date)
+  if ('muongNumbers' in changed || 'taodongDate' in changed) changed.linkedBatches = linkedBatches()
+  if (!record || 'shift' in changed) changed.crew = chosenShift()?.crew ?? ''
+  // The code tells line, shift and day; one that was given otherwise stays.
+  if (!record || (record.recordCode === codeOf(opened) && codeOf(now) !== codeOf(opened)))
+    changed.recordCode = codeOf(now)
+  if (!record) Object.assign(changed, { factory: modules.currentFactory, status: 'processing' })
+  return changed
+}
+
+/** The compartment that the record takes with this save. */
+export const newCompartment = () => {
+  const id = takesCompartment() ? text('lineRecordStorageBin') : ''
+  return id && id !== sheet.record?.storageCompartment ? id : ''
+}
+
+const ORIGIN = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
+
+export async function headProblem(): Promise<string> {
+  if (!text('lineRecordDCLine')) return '✕ Chọn dây chuyền.'
+  if (!text('lineRecordShift') && (!sheet.record || sheet.record.shift)) return '✕ Chọn ca.'
+  if (!text('lineRecordProductionDate')) return '✕ Chọn ngày sản xuất.'
+  if (takesCompartment()) {
+    if (!text('lineRecordStorageBin')) return '✕ Chọn ngăn lưu trữ.'
+  } else {
+    if (!text('lineRecordTaodongDate')) return '✕ Chọn ngày tạo đông.'
+    // Later stages may begin with trolleys of other sheets, and the centrifuge has no troughs at all.
+    const rolls = ['canmu', 'taohat'].includes(text('batchStage')) && headNow().lineGroup === 'muNuoc'
+    if (!sheet.record && rolls && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
+  }
+  const changed = changedHead()
+  if (sheet.record && ORIGIN.some((key) => key in changed)) {
+    await readLots()
+    if (locked()) return '✕ Nguồn gốc của phiếu đã khóa: không đổi được ngày tạo đông, mương hay ngăn.'
+  }
+  return takesCompartment() ? '' : troughProblem()
+}
+
+// ---- the view
+
+/** "Dây chuyền 1 · Ca: Ca 3 · Ngày SX: 06/03/2026 · Tạo đông: 05/03/2026" */
+export function _buildLineRecordHdrRecap() {
+  const line = text('lineRecordDCLine')
+  const shift = shiftOf(text('lineRecordShift'))
+  const origin = takesCompartment() ? _currentTapBin()?.name : showDay(text('lineRecordTaodongDate'))
+  const parts = [
+    line && html`<b>${lines().find(({ id }) => id === line)?.name ?? line}</b>`,
+    shift && html`Ca: <b>${shiftName(shift)}</b>`,
+    text('lineRecordProductionDate') && html`Ngày SX: <b>${showDay(text('lineRecordProductionDate'))}</b>`,
+    origin && html`Tạo đông: <b>${origin}</b>`,
+  ].filter(Boolean)
+  return parts.map((part, at) => (at ? html`&nbsp;·&nbsp;${part}` : part))
+}
+
+function lockBanner() {
+  if (lots.unread)
+    return html`<div class="alert alert-warning py-2 mb-2" role="alert">
+      Chưa kiểm tra được lô thành phẩm của phiếu: ngày tạo đông và mương tạm khóa.
+      <button type="button" class="btn btn-link p-0" @click=${() => void readLots()}>↻ Thử lại</button>
+    </div>`
+  if (!lots.codes.length) return nothing
+  return html`<div class="alert alert-warning py-2 mb-2" id="lineRecordLotLockBanner">
+    🔒 Phiếu đã tạo lô (${lots.codes.join(', ')}). Ngày tạo đông/mương (nguồn gốc EUDR) đã khóa — sửa sẽ KHÔNG tự cập
+    nhật lô/kiện đã in. Muốn đổi nguồn gốc: xóa lô trước.
+  </div>`
+}
+
+const field = (id: string, label: string, input: unknown, hint: unknown = nothing, look = 'col-6 col-lg-3') =>
+  html`<div class=${look}><label class="form-label k-req" for=${id}>${label}</label>${input}${hint}</div>`
+
+export function headView() {
+  const scrap = takesCompartment()
+  const hint = form.hints.lineRecordProdDateHint
+  return html`${lockBanner()}
+    <div class="row g-2">
+      ${field(
+        'lineRecordDCLine',
+        'Dây chuyền',
+        selectInput(
+          'lineRecordDCLine',
+          lines().map(({ id, name }) => ({ value: id, label: name ?? id })),
+        ),
+      )}
+      ${
+        scrap
+          ? nothing
+          : html`<div class="col-6 col-lg-3" id="lineRecordTaodongGroup">
+              <label class="form-label k-req" for="lineRecordTaodongDate">Ngày tạo đông</label>
+              ${dayInput('lineRecordTaodongDate', undefined, locked())}
+              <div class="form-text">Ngày tạo đông để xác định mương</div>
+            </div>`
+      }
+      ${field('lineRecordShift', 'Ca', shiftInput())}
+      ${field(
+        'lineRecordProductionDate',
+        'Ngày SX',
+        dayInput('lineRecordProductionDate'),
+        html`<div class="form-text" id="lineRecordProdDateHint" ?hidden=${!hint}>${hint}</div>`,
+      )}
+      ${scrap ? compartmentView(locked()) : html`<div class="col-12">${troughList(locked())} ${batchInfo()}</div>`}
+    </div>`
+}

@@ -1,0 +1,242 @@
+// When each trough of the sheet was rolled: `canBD_0` holds the start of the first row, and the end is the next start.
+import { html, nothing } from 'lit-html'
+import { dataset } from '#components/dataset'
+import { goTo } from '#components/entry-sheet'
+import { redraw } from '#components/screens'
+import type { LineRecord, RolledTrough } from '#records/line-records'
+import { DAY_MINUTES, dayOfNumber } from '#sanxuat/core/clock'
+import { minuteOnSheet, rolledTroughs, troughOf } from '#sanxuat/rolling/core/rolling-order'
+import { firstOverlap, isClock, type Rolling, rollingEnds } from '#sanxuat/rolling/core/rolling-times'
+import { blockedClears, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { LineRecordProcessor } from './line-record-processor'
+import { timeInput } from '#sanxuat/processing/form-fields'
+import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { form, put, putList, text } from '#sanxuat/processing/form-state'
+import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { modules, publish } from '#utils/modules'
+import { shiftOf, windowsFor } from './line-shifts'
+import { _availableMuongData, onTroughs } from './line-troughs'
+
+/** The troughs in the order of the rows. */
+export const rollingRows = () => (form.lists.canmuRows ?? []) as readonly number[]
+const startOf = (row: number) => text(`canBD_${row}`)
+const starts = () => rollingRows().map((_, row) => startOf(row))
+
+/** Other troughs: the typed times stay with theirs, also of those that are unticked and ticked again. */
+function setRows(troughs: readonly number[], times = new Map<number, string>()) {
+  const known = new Map([...((form.lists.canmuTimes ?? []) as [number, string][]), ...times])
+  for (const [row, muong] of rollingRows().entries()) if (!times.size) known.set(muong, startOf(row))
+  putList('canmuTimes', [...known])
+  putList('canmuRows', troughs)
+  for (const [row, muong] of troughs.entries()) put(`canBD_${row}`, known.get(muong))
+  banner('')
+}
+
+const troughsHere = () =>
+  sheet.batch ? troughsOf(sheet.batch).map(({ muong }, at) => Number(muong) || at + 1) : tickedTroughs()
+
+const storedRows = (entry: Entry | undefined) => (entry?.params?.canmuChannels ?? []) as readonly RolledTrough[]
+
+function load(entry: Entry | undefined) {
+  const times = storedRows(entry).map((row, at): [number, string] => [troughOf(row, at), row.tgBatDau ?? ''])
+  putList('canmuRows', [])
+  putList('canmuTimes', [])
+  setRows(troughsHere(), new Map(times))
+}
+
+/** As far as times go, the sheet as it stands in the form. */
+const typedSheet = (): Partial<LineRecord> => ({
+  shift: shiftOf(text('lineRecordShift')),
+  shiftStartDate: text('lineRecordShiftStartDate'),
+  taodongDate: text('lineRecordTaodongDate'),
+  date: text('lineRecordProductionDate'),
+  stageData: { canmu: { params: { canmuChannels: starts().map((tgBatDau) => ({ tgBatDau })) } } },
+})
+const minuteHere = () => minuteOnSheet(typedSheet(), sheet.batch ? null : windowsFor(typedSheet()))
+
+export function collectCanmuMuongData(): RolledTrough[] | null {
+  const minute = minuteHere()
+  const ends = rollingEnds(starts(), minute)
+  const known = rolledTroughs(sheet.record)
+  const rows = rollingRows().flatMap((muong, idx): RolledTrough[] => {
+    const tgBatDau = startOf(idx)
+    if (!isClock(tgBatDau)) return []
+    const before = known.find((row, at) => troughOf(row, at) === muong)
+    const day = sheet.batch ? '' : dayOfNumber(minute(tgBatDau)! / DAY_MINUTES)
+    const canDate = before?.tgBatDau === tgBatDau ? before.canDate : day
+    return [{ ...before, idx, muong, tgBatDau, tgKetThuc: ends[idx] ?? null, ...(canDate && { canDate }) }]
+  })
+  return rows.length ? rows : null
+}
+
+function withEnds(rows: RolledTrough[]) {
+  const ends = rollingEnds(
+    rows.map(({ tgBatDau = '' }) => tgBatDau),
+    minuteHere(),
+  )
+  return rows.map((row, at) => ({ ...row, tgKetThuc: ends[at] ?? null }))
+}
+
+// ---- two troughs at once
+
+function banner(message: string, wrong: readonly number[] = []) {
+  put('canmuOverlap', message)
+  putList('canmuWrong', wrong)
+  redraw()
+}
+
+/** Sheets of the same line and production day. */
+async function sheetsBeside(): Promise<readonly LineRecord[]> {
+  const [line, day] = [text('lineRecordDCLine'), text('lineRecordProductionDate')]
+  if (!line || !day) return []
+  const ofDay =
+    day === mes.date ? lineRecords : await LineRecordProcessor.loadRecords(modules.currentFactory ?? '', day)
+  return ofDay.filter(
+    ({ id, productionLine, date }) => id !== sheet.record?.id && productionLine === line && date === day,
+  )
+}
+
+/** True when the times may be saved; else it says below them why not. */
+export async function _validateCanmuTimeOverlap(): Promise<boolean> {
+  if (!rollingRows().length) return true
+  banner('')
+  const bad = starts().findIndex((time) => time && !isClock(time))
+  if (bad >= 0) {
+    banner(`Mương ${rollingRows()[bad]}: TG bắt đầu không hợp lệ (${startOf(bad)})`, [bad])
+    return false
+  }
+  const minute = minuteHere()
+  const ends = rollingEnds(starts(), minute)
+  const mine = rollingRows().flatMap((muong, row): Rolling[] => {
+    const start = startOf(row)
+    return start ? [{ label: String(muong), start, end: ends[row] ?? null, from: minute(start)!, row }] : []
+  })
+  const others = (sheet.batch ? [] : await sheetsBeside()).flatMap((record) => {
+    const other = minuteOnSheet(record, windowsFor(record))
+    return rolledTroughs(record).flatMap((rolled, at): Rolling[] => {
+      const { tgBatDau: start, tgKetThuc = null } = rolled
+      if (!isClock(start)) return []
+      const label = `M${troughOf(rolled, at)} (${record.recordCode || record.shift || ''})`
+      return [{ label, start, end: tgKetThuc, from: other(start)! }]
+    })
+  })
+  const overlap = firstOverlap([...mine, ...others])
+  if (!overlap) return true
+  const [earlier, later] = overlap
+  banner(
+    earlier.row === undefined || later.row === undefined
+      ? `Trùng TG với phiếu khác cùng DC: ${earlier.label} (${earlier.start}–${earlier.end ?? '?'}) ↔ ${later.label} (${later.start})`
+      : `Mương ${earlier.label} và Mương ${later.label} trùng TG. Phải kết thúc mương này mới cán mương khác.`,
+    overlap.flatMap(({ row }) => row ?? []),
+  )
+  return false
+}
+
+async function check() {
+  const kept = collectCanmuMuongData()?.map(({ muong }) => muong) ?? []
+  const rolled = rolledTroughs(sheet.record).map(troughOf)
+  const [blocked] = sheet.record
+    ? blockedClears(
+        [sheet.record],
+        rolled.filter((muong) => !kept.includes(muong)),
+      )
+    : []
+  if (blocked) return `✕ Mương ${blocked.muong} đã có ở khâu ${blocked.step}: không xóa được giờ cán.`
+  return (await _validateCanmuTimeOverlap()) ? '' : '✕ Giờ cán chưa đúng, xem dưới bảng giờ cán.'
+}
+
+// ---- the view
+
+const steps: Record<string, 1 | -1> = { Enter: 1, PageDown: 1, ArrowDown: 1, PageUp: -1, ArrowUp: -1 }
+
+function move(event: KeyboardEvent) {
+  const step = steps[event.key]
+  const [, row] = /^canBD_(\d+)$/.exec((event.target as HTMLElement).id) ?? []
+  if (!step || row === undefined || event.isComposing) return
+  event.preventDefault()
+  const next = document.getElementById(`canBD_${Number(row) + step}`) as HTMLInputElement | null
+  if (next) goTo(next)
+}
+
+function table(from: number, to: number, ends: readonly (string | null)[]) {
+  const expected = !sheet.batch
+  const wrong = (form.lists.canmuWrong ?? []) as readonly number[]
+  if (from >= to) return nothing
+  return html`<div class="col-12 col-md-6">
+    <table class="table table-sm k-table k-edit mb-0">
+      <thead>
+        <tr>
+          <th>Mương</th>
+          <th>TG bắt đầu cán</th>
+          ${expected ? html`<th>Dự kiến</th>` : nothing}
+        </tr>
+      </thead>
+      <tbody>
+        ${rollingRows()
+          .slice(from, to)
+          .map((muong, at) => {
+            const row = from + at
+            return html`<tr>
+              <td><b>Mương ${muong}</b></td>
+              <td>
+                ${timeInput(`canBD_${row}`, undefined, {
+                  small: true,
+                  label: `Bắt đầu cán mương ${muong}`,
+                  mark: wrong.includes(row) ? 'is-invalid' : '',
+                  data: { muong },
+                })}
+                <input type="hidden" id="canKT_${row}" .value=${ends[row] ?? ''} />
+              </td>
+              ${
+                expected
+                  ? html`<td class="text-secondary">
+                      ${_availableMuongData.find((one) => one.muong === muong)?.tgCanDuKien ?? ''}
+                    </td>`
+                  : nothing
+              }
+            </tr>`
+          })}
+      </tbody>
+    </table>
+  </div>`
+}
+
+function view() {
+  const count = rollingRows().length
+  if (!count) {
+    const none = sheet.batch ? 'Không có dữ liệu mương từ bước Tạo Đông' : 'Chọn mương ở đầu phiếu để nhập giờ cán.'
+    return modules._isMuTapDc?.(text('lineRecordDCLine'))
+      ? nothing
+      : html`<p class="text-secondary m-0" id="canmuMuongContainer">${none}</p>`
+  }
+  const half = Math.ceil(count / 2)
+  const ends = rollingEnds(starts(), minuteHere())
+  const message = text('canmuOverlap')
+  return html`<div
+    id="canmuMuongContainer"
+    @keydown=${move}
+    ${dataset({ channelCount: count, muongOrder: JSON.stringify(rollingRows()) })}
+  >
+    <h3 class="h6">TG cán thực tế theo mương (${count} mương) — chỉ TG bắt đầu</h3>
+    <div class="row g-3">${table(0, half, ends)} ${table(half, count, ends)}</div>
+    <p class="form-text mb-0">Chỉ nhập TG bắt đầu cán; TG kết thúc = TG bắt đầu mương kế (24h)</p>
+    ${message ? html`<div class="alert alert-danger py-2 mt-2 mb-0" id="canmuOverlapBanner" role="alert">⚠ ${message}</div>` : nothing}
+  </div>`
+}
+
+onTroughs(() => text('batchStage') === 'canmu' && setRows(troughsHere()))
+plugRows('canmu', {
+  view,
+  load,
+  collect: () => ({ params: { canmuChannels: collectCanmuMuongData() } }),
+  check,
+  shared: { canmuChannels: ({ muong }: RolledTrough) => muong },
+  merged: { canmuChannels: withEnds },
+})
+
+const names = { collectCanmuMuongData, _validateCanmuTimeOverlap }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

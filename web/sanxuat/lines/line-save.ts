@@ -1,0 +1,133 @@
+// What the form of a line record stores: only what was changed in it, on top of what other machines stored meanwhile.
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { StageParams } from '#records/production-stages'
+import { LineRecordProcessor } from './line-record-processor'
+import { timelineEntry } from '#sanxuat/timeline'
+import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
+import { arrayUnion, collection, db, doc, runTransaction } from '#utils/db'
+import { modules } from '#utils/modules'
+
+export interface StageSheet {
+  stage: string
+  /** The parameters in the fields of the stage, and of which fields there are. */
+  params: StageParams
+  fields: readonly string[]
+  rows: readonly { rows: StageRows; collected: Collected }[]
+  shift: Partial<Entry>
+}
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+type Row = Record<string, unknown>
+
+/** Of a row that two people changed, each one's members. */
+function mergeMembers(opened: Row, mine: Row, stored: Row): Row {
+  const merged = { ...stored }
+  for (const field of new Set([...Object.keys(opened), ...Object.keys(mine)])) {
+    if (same(opened[field], mine[field])) continue
+    if (field in mine) merged[field] = mine[field]
+    else delete merged[field]
+  }
+  return merged
+}
+
+/** Rows changed or removed here go over the stored ones; all others stay as they are stored. */
+export function mergeRows(opened: unknown, mine: unknown, stored: unknown, keyOf: (row: any) => unknown): unknown {
+  const byKey = (list: unknown) => new Map((Array.isArray(list) ? list : []).map((row) => [String(keyOf(row)), row]))
+  const [before, now, theirs] = [byKey(opened), byKey(mine), byKey(stored)]
+  if (same([...before], [...theirs])) return mine
+  const changed = (key: string) => !same(before.get(key), now.get(key))
+  const merge = (key: string, row: Row) =>
+    before.has(key) ? mergeMembers(before.get(key) as Row, now.get(key) as Row, row) : now.get(key)
+  const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [merge(key, row)] : []))
+  return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
+}
+
+/** The changes of one value each, against the entry with which the stage was opened. */
+function changesOf({ params, fields, rows, shift }: StageSheet, opened: Entry | undefined, stored: Entry | undefined) {
+  const nowParams: StageParams = Object.fromEntries(fields.map((id) => [id, params[id]]))
+  const beside: Record<string, unknown> = { ...shift }
+  const keys: Record<string, (row: any) => unknown> = {}
+  const tidy: Record<string, (rows: any) => unknown> = {}
+  for (const { rows: table, collected } of rows) {
+    const { params: more, ...entry } = collected
+    Object.assign(nowParams, more)
+    Object.assign(beside, entry)
+    Object.assign(keys, table.shared)
+    Object.assign(tidy, table.merged)
+  }
+  const merged: StageParams = { ...stored?.params }
+  const changed: string[] = []
+  const change = (key: string, now: unknown, before: unknown, theirs: unknown, write: (value: unknown) => void) => {
+    if (same(now, before)) return
+    changed.push(key)
+    const rows = keys[key] ? mergeRows(before, now, theirs, keys[key]!) : now
+    write(rows !== now && tidy[key] ? tidy[key]!(rows) : rows)
+  }
+  for (const [key, now] of Object.entries(nowParams))
+    change(key, now, opened?.params?.[key], merged[key], (value) => {
+      if (value === undefined || value === null) delete merged[key]
+      else merged[key] = value
+    })
+  const entry: Record<string, unknown> = {}
+  for (const [key, now] of Object.entries(beside))
+    change(key, now, opened?.[key], stored?.[key], (value) => (entry[key] = value ?? null))
+  return { entry: { ...entry, params: merged }, changed }
+}
+
+/** The entry as the form shows it after it was stored: others' changes are not in its fields, and the next save keeps them. */
+export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: Entry | undefined): Entry {
+  const shown: Entry = { ...stored, ...shift, params: { ...stored?.params } }
+  for (const id of fields) shown.params![id] = params[id]
+  for (const { collected } of rows) {
+    const { params: more, ...beside } = collected
+    Object.assign(shown.params!, more)
+    Object.assign(shown, beside)
+  }
+  // The tables go on changing their rows.
+  return JSON.parse(JSON.stringify(shown)) as Entry
+}
+
+/** A new record has its id before it is stored: a second try stores the same one. */
+export const newRecordId = () => doc(collection(db, LINE_RECORDS)).id
+
+/** `head`: the fields of a new record, or those that were changed. */
+export async function storeLineRecord(
+  id: string,
+  opened: LineRecord | undefined,
+  head: Partial<LineRecord>,
+  stages: readonly StageSheet[],
+  together: readonly NonNullable<StageRows['together']>[] = [],
+) {
+  const user = modules.currentUser
+  const ref = doc(db, LINE_RECORDS, id)
+  const updatedAt = new Date().toISOString()
+  const entryOf = (record: LineRecord | undefined, stage: string) =>
+    (record?.stageData as Record<string, Entry> | undefined)?.[stage]
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(ref)).data() as LineRecord | undefined
+    if (opened && (!stored || stored.deletedAt)) throw new Error('Phiếu đã bị xóa trên máy khác.')
+    const finish = await Promise.all(together.map((write) => write(transaction, id)))
+    const written = stages.map((one) => {
+      const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage))
+      return { stage: one.stage, changed, entry: { ...entry, updatedAt, updatedBy: user?.id ?? null } }
+    })
+    const [main] = stages
+    const changedParams = written.flatMap(({ changed }) => changed)
+    const history = timelineEntry(stored ? 'stage_saved' : 'record_created', main?.stage, { changedParams })
+    const stageData = stored
+      ? Object.fromEntries(
+          written.flatMap(({ stage, entry }) =>
+            Object.entries(entry).map(([key, value]) => [`stageData.${stage}.${key}`, value]),
+          ),
+        )
+      : { stageData: Object.fromEntries(written.map(({ stage, entry }) => [stage, entry])) }
+    await LineRecordProcessor.saveRecord(
+      { ...head, ...stageData, timeline: stored ? arrayUnion(history) : [history] },
+      stored ? id : null,
+      user,
+      { transaction, id },
+    )
+    for (const write of finish) write()
+  })
+}

@@ -1,0 +1,154 @@
+// The shift of a line record: those that the plan has for its latex and day, and the production day that follows from it.
+import { shifts } from '#records/factories'
+import type { LineRecord } from '#records/line-records'
+import type { ShiftEntry } from '#records/shift-schedules'
+import { type RollingWindow, rollingWindows } from '#sanxuat/rolling/core/rolling-windows'
+import { endsNextDay } from '#sanxuat/shifts/core/shift-plan'
+import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
+import { selectInput } from '#sanxuat/processing/form-fields'
+import { form, put, putList, text } from '#sanxuat/processing/form-state'
+import { addDays, showDay, showShortDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { redraw } from '#components/screens'
+
+/** A shift that can be chosen, with the days on which it begins and ends. */
+export interface OfferedShift extends Pick<RollingWindow, 'code' | 'startDate' | 'startTime'> {
+  /** The code, "@@" and the first day. */
+  value: string
+  label: string
+  endDate: string
+  crew: string
+}
+
+const offered = () => (form.lists.lineRecordShifts ?? []) as readonly OfferedShift[]
+export const shiftValue = (code: string, startDate: string) => (code ? `${code}@@${startDate}` : '')
+export const shiftOf = (value: string) => value.split('@@')[0]!
+export const chosenShift = () => offered().find(({ value }) => value === text('lineRecordShift'))
+
+type Planned = Pick<ShiftEntry, 'code' | 'name' | 'startTime' | 'endTime' | 'openEnded' | 'crew'> & {
+  startDate: string
+}
+
+function offer({ code, name, startTime, endTime = '', openEnded = false, crew = '', startDate }: Planned) {
+  // An open-ended shift ends about when it usually does.
+  const usual = openEnded
+    ? [...knownShifts(), ...shifts.sanxuat].find((one) => one.code === code && one.defaultEnd)
+    : null
+  const end = usual?.defaultEnd ?? endTime
+  const endDate = addDays(startDate, endsNextDay({ startTime, endTime: end, openEnded: false }) ? 1 : 0)
+  const hours = startTime ? ` · ${startTime}–${openEnded ? 'hết mủ' : endTime}` : ''
+  const days = endDate === startDate ? showShortDay(startDate) : `${showShortDay(startDate)} → ${showShortDay(endDate)}`
+  const label = `${name || shiftName(code)}${hours} (${days})`
+  return { value: shiftValue(code, startDate), label, code, startDate, startTime, endDate, crew }
+}
+
+/** Latex that coagulated on `coagulated` is rolled by its own shifts; what had to wait, by those of the production day. */
+async function plannedShifts(line: string, coagulated: string, day: string): Promise<OfferedShift[]> {
+  if (modules._isMuTapDc?.(line)) {
+    const planned = (await modules._mtShiftsForProdDate?.(line, day)) ?? []
+    return planned.map((shift) => offer({ ...shift, startDate: addDays(day, shift.dayOffset === -1 ? -1 : 0) }))
+  }
+  const days = [...new Set([coagulated, addDays(day, -1), addDays(day, -2)])].filter(Boolean)
+  const plans = new Map<string, Promise<ShiftEntry[] | null>>()
+  const plan = async (one: string) => {
+    if (!plans.has(one)) plans.set(one, shiftsOfLine(line, one))
+    return (await plans.get(one)) ?? []
+  }
+  const found: OfferedShift[] = []
+  for (const one of days)
+    for (const window of rollingWindows(one, { own: await plan(one), next: await plan(addDays(one, 1)) })) {
+      const shift = offer(window)
+      const fits = one === coagulated || shift.endDate === day
+      if (fits && !found.some(({ value }) => value === shift.value)) found.push(shift)
+    }
+  return found.sort((a, b) => `${a.startDate}${a.startTime}`.localeCompare(`${b.startDate}${b.startTime}`))
+}
+
+/** Without a plan: the factory's usual shifts, as they end on the production day. */
+const usualShifts = (day: string) =>
+  knownShifts().map((shift) => {
+    const { code, name, defaultStart: startTime = '', defaultEnd: endTime = '' } = shift
+    const night = endsNextDay({ startTime, endTime, openEnded: false })
+    return offer({ code, name, startTime, endTime, startDate: addDays(day, night ? -1 : 0) })
+  })
+
+let asked = 0
+/** Fills the list of shifts for the line and days in the form, and chooses `code`; null chooses none. */
+export async function _populateLineRecordShifts(code: string | null = null) {
+  const mine = ++asked
+  const [line, coagulated, day] = ['lineRecordDCLine', 'lineRecordTaodongDate', 'lineRecordProductionDate'].map(text)
+  await shiftDefinitions()
+  const planned = line && day ? await plannedShifts(line, coagulated!, day) : []
+  if (mine !== asked) return
+  const list = planned.length || !day ? planned : usualShifts(day)
+  const started = text('lineRecordShiftStartDate')
+  if (code && !list.some(({ value }) => value === shiftValue(code, started))) {
+    // The sheet keeps its shift, whatever the plan says now.
+    const usual = knownShifts().find((one) => one.code === code)
+    const { defaultStart: startTime = '', defaultEnd: endTime = '' } = usual ?? {}
+    const kept = offer({ code, name: shiftName(code), startTime, endTime, startDate: started || day! })
+    list.push({ ...kept, endDate: day || kept.endDate })
+  }
+  putList('lineRecordShifts', list)
+  put('lineRecordShift', code ? shiftValue(code, started || day!) : '')
+  redraw()
+}
+
+/** A shift counts for the day on which it ends. */
+export function onLineRecordShiftChange() {
+  const shift = chosenShift()
+  if (!shift) return
+  const { startDate, endDate, code } = shift
+  put('lineRecordShiftStartDate', startDate)
+  if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
+  if (text('lineRecordProductionDate') !== endDate) {
+    put('lineRecordProductionDate', endDate)
+    void modules._applyMuTapDateUI?.()
+    void modules._ensureScheduleThenResolveTrolleys?.()
+    form.hints.lineRecordProdDateHint =
+      endDate === startDate
+        ? 'Tự điền = ngày kết thúc ca (theo lịch)'
+        : `Ngày KẾT THÚC ca cán (ca xuyên đêm — bắt đầu ${showShortDay(startDate)})`
+  }
+  redraw()
+}
+
+export const shiftInput = () =>
+  selectInput(
+    'lineRecordShift',
+    offered().map(({ value, label, startDate, endDate }) => ({
+      value,
+      label,
+      data: { startday: startDate, endday: endDate },
+    })),
+    '-- Chọn ca --',
+  )
+
+/** When the shift of a sheet began, for its times; older sheets are known by the usual times of their shift. */
+export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>): RollingWindow[] {
+  const ofCode = offered().filter(({ code }) => code === shift)
+  const own = ofCode.find(({ startDate }) => startDate === shiftStartDate) ?? ofCode[0]
+  const startTime =
+    own?.startTime || [...knownShifts(), ...shifts.sanxuat].find(({ code }) => code === shift)?.defaultStart
+  const startDate = shiftStartDate || own?.startDate || date || ''
+  return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
+}
+
+/** The shifts of the line that an oven serves, on the production day of the form; null while they are not known. */
+function getScheduleForOven(oven: string): ShiftEntry[] | null {
+  const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
+  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
+  return (line && modules._cachedLineSchedules?.[line.lineGroup]) ?? null
+}
+
+/** For the head of the form: "Ca 1". */
+export const shiftShown = () => (text('lineRecordShift') ? shiftName(shiftOf(text('lineRecordShift'))) : '')
+export const dayShown = (day: string) => showDay(day) || day
+
+const names = { _populateLineRecordShifts, onLineRecordShiftChange, getScheduleForOven }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

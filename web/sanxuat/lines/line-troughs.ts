@@ -1,0 +1,258 @@
+// The troughs that a line record takes: those that coagulated on its day and stand in no other record.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
+import { batchesOfDay } from '#sanxuat/batches/batch-processor'
+import {
+  type AvailableTrough,
+  availableTroughs,
+  laterStep,
+  recordTroughs,
+  troughsOf,
+} from '#sanxuat/rolling/core/troughs'
+import { toggleTroughs } from '#sanxuat/rolling/trough-choices'
+import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { put, putList, text } from '#sanxuat/processing/form-state'
+import { batches, lineRecords } from '#sanxuat/processing/processing-state'
+import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+
+/** Those of the coagulation day in the form, ascending, also when other records hold them. */
+export const _availableMuongData: AvailableTrough[] = []
+let holders = new Map<number, string>()
+let sources: readonly ProductionBatch[] = []
+let state: 'ready' | 'loading' | 'unread' = 'ready'
+
+const coagulated = () => text('lineRecordTaodongDate')
+const nameOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
+
+const holdersAmong = (records: readonly LineRecord[]) =>
+  new Map(
+    records
+      .filter(({ id, deletedAt }) => !deletedAt && id !== sheet.record?.id)
+      .flatMap((record) => recordTroughs(record).map((trough): [number, string] => [trough, nameOf(record)])),
+  )
+
+/** Records of any production day that take latex of this day. */
+export async function recordsOfLatex(day: string, ask: typeof getDocs) {
+  const ofDay = [where('factory', '==', modules.currentFactory ?? ''), where('taodongDate', '==', day)]
+  const { docs } = await ask(query(collection(db, LINE_RECORDS), ...ofDay))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
+}
+
+/** The batches that the page holds, or those of the day when they are older. */
+async function batchesWithTroughs(day: string) {
+  const held = availableTroughs(batches, day)
+  if (held.length) return batches
+  return batchesOfDay(modules.currentFactory ?? '', day)
+}
+
+let asked = 0
+/** Reads the troughs of the day and ticks these; without any, all that are free. */
+export async function _populateLineRecordMuongs(selected?: readonly number[]) {
+  const mine = ++asked
+  const day = coagulated()
+  state = day ? 'loading' : 'ready'
+  _availableMuongData.length = 0
+  redraw()
+  if (!day) return tick([])
+  const older = lineRecords.filter(({ taodongDate, date }) => !taodongDate && date === day)
+  try {
+    const [found, records] = await Promise.all([batchesWithTroughs(day), recordsOfLatex(day, getDocs)])
+    if (mine !== asked) return
+    sources = found
+    holders = holdersAmong([...records, ...older])
+    state = 'ready'
+  } catch (error) {
+    if (mine !== asked) return
+    console.error('[mương]', error)
+    sources = batches
+    state = 'unread'
+  }
+  _availableMuongData.push(...availableTroughs(sources, day).sort((a, b) => a.muong - b.muong))
+  const free =
+    state === 'unread' ? [] : _availableMuongData.map(({ muong }) => muong).filter((one) => !holders.has(one))
+  tick(selected ?? free)
+}
+
+function tick(troughs: readonly number[]) {
+  const sorted = [...new Set(troughs)].sort((a, b) => a - b)
+  putList('lineRecordMuongs', sorted)
+  put('lineRecordMuongs', sorted.join(', '))
+  for (const follow of followers) follow()
+  redraw()
+}
+const followers: (() => void)[] = []
+/** Runs when other troughs are ticked. */
+export const onTroughs = (run: () => void) => void followers.push(run)
+
+/** Are these still the troughs of the day with which the record was opened? */
+const sameDay = () => !!sheet.record && (sheet.record.taodongDate ?? sheet.record.date) === coagulated()
+const own = () => (sameDay() ? recordTroughs(sheet.record) : [])
+
+/** What can be ticked: free troughs, and always the record's own, whatever became of their batch. */
+export function offeredTroughs() {
+  const free = _availableMuongData.map(({ muong }) => muong).filter((muong) => !holders.has(muong))
+  return [...new Set([...free, ...own()])].sort((a, b) => a - b)
+}
+
+/** The ticked troughs by batch. Troughs that only lie in the record's oven keep their batch. */
+export function linkedBatches(): TroughLink[] {
+  const stored = sameDay() ? (sheet.record?.linkedBatches ?? []) : []
+  const ticked = new Set(tickedTroughs())
+  const wanted = new Set([...ticked, ...stored.flatMap(({ muongs }) => muongs).filter((one) => !own().includes(one))])
+  const links = new Map<string, TroughLink>()
+  const placed = new Set<number>()
+  const add = (batchId: string, batchNo: string, muong: number) => {
+    if (!wanted.has(muong) || placed.has(muong)) return
+    placed.add(muong)
+    const link = links.get(batchId) ?? { batchId, batchNo, muongs: [] }
+    links.set(batchId, { ...link, muongs: [...link.muongs, muong].sort((a, b) => a - b) })
+  }
+  for (const { batchId, batchNo, muongs } of stored) for (const muong of muongs) add(batchId, batchNo, Number(muong))
+  for (const { batchId, batchNo, muong } of _availableMuongData) if (batchId) add(batchId, batchNo, muong)
+  return [...links.values()]
+}
+
+/** Batches behind links, also those that the page does not hold. */
+export const batchOf = (id: string) => [...batches, ...sources].find((batch) => batch.id === id)
+
+/** What hinders that the record is saved with its ticks: later steps, and records that were faster. */
+export async function troughProblem(): Promise<string> {
+  const ticked = tickedTroughs()
+  const dropped = recordTroughs(sheet.record).filter((one) => !sameDay() || !ticked.includes(one))
+  for (const trough of sheet.record ? dropped : []) {
+    const step = laterStep(sheet.record!, trough)
+    if (step) return `✕ Mương ${trough} đã có ở khâu ${step} của phiếu: gỡ ở khâu đó trước.`
+  }
+  const claimed = ticked.filter((one) => !own().includes(one))
+  if (!claimed.length) return ''
+  const taken = holdersAmong(await recordsOfLatex(coagulated(), getDocsFromServer))
+  const twice = claimed.find((one) => taken.has(one))
+  if (twice === undefined) return ''
+  holders = taken
+  return `✕ Mương ${twice} đã có trong phiếu ${taken.get(twice)}.`
+}
+
+// ---- the view
+
+function choice(muong: number, locked: boolean) {
+  const on = tickedTroughs().includes(muong)
+  const trough = _availableMuongData.find((one) => one.muong === muong)
+  const link = sheet.record?.linkedBatches?.find(({ muongs }) => muongs.includes(muong))
+  const change = ({ target }: Event) => {
+    const others = tickedTroughs().filter((one) => one !== muong)
+    tick((target as HTMLInputElement).checked ? [...others, muong] : others)
+  }
+  // The day stands in the head already.
+  const [batch] = (trough?.batchNo ?? link?.batchNo ?? '').split('_')
+  return html`<label
+    class=${on ? 'btn btn-sm btn-outline-secondary border-primary' : 'btn btn-sm btn-outline-secondary'}
+    ><input
+      type="checkbox"
+      class="form-check-input me-1"
+      value=${muong}
+      .checked=${on}
+      ?disabled=${locked}
+      @change=${change}
+    />
+    <b>M${muong}</b> <small class="fw-normal text-secondary">${batch}</small></label
+  >`
+}
+
+function list(locked: boolean) {
+  const day = coagulated()
+  if (!day) return 'Chọn ngày tạo đông trước'
+  if (state === 'loading') return 'Đang tải dữ liệu...'
+  const offered = offeredTroughs()
+  if (offered.length)
+    return repeat(
+      offered,
+      (muong) => muong,
+      (muong) => choice(muong, locked),
+    )
+  if (state === 'unread') return nothing
+  return _availableMuongData.length
+    ? 'Tất cả mương đã được ghi nhận trong phiếu khác'
+    : `Không tìm thấy mương từ Tạo Đông ngày ${day.split('-').reverse().join('/')}`
+}
+
+export function troughList(locked: boolean) {
+  const offered = offeredTroughs()
+  const all = offered.length > 0 && offered.length === tickedTroughs().length
+  return html`<input type="hidden" id="lineRecordMuongs" .value=${text('lineRecordMuongs')} />
+    <div class="k-bar align-items-center mb-1">
+      <span class="form-label m-0">Mương (${tickedTroughs().length}/${offered.length})</span>
+      ${
+        offered.length > 1 && !locked
+          ? html`<button type="button" class="btn btn-link btn-sm p-0" @click=${() => tick(all ? [] : offered)}>
+              ${all ? 'Bỏ chọn hết' : 'Chọn hết'}
+            </button>`
+          : nothing
+      }
+    </div>
+    <div class="d-flex flex-wrap gap-1" id="lineRecordMuongsContainer">${list(locked)}</div>
+    ${
+      state === 'unread'
+        ? html`<div class="alert alert-warning py-2 mt-2 mb-0" role="alert">
+            Chưa đọc được mương của ngày này.
+            <button
+              type="button"
+              class="btn btn-link p-0"
+              @click=${() => _populateLineRecordMuongs(sheet.record ? tickedTroughs() : undefined)}
+            >
+              ↻ Thử lại
+            </button>
+          </div>`
+        : nothing
+    }`
+}
+
+/** What the chosen troughs hold, by their batches. */
+export function batchInfo() {
+  const links = linkedBatches().flatMap((link) => {
+    const batch = batchOf(link.batchId)
+    return batch ? [{ ...link, batch }] : []
+  })
+  const products = [...new Set(links.map(({ batch }) => batch.product).filter(Boolean))]
+  const chips = links
+    .flatMap(({ batch, batchNo, muongs }) =>
+      troughsOf(batch)
+        .filter(({ muong }) => muongs.includes(Number(muong)))
+        .map(({ muong, klTuoi }) => ({ muong: Number(muong), fresh: Number(klTuoi) || 0, batchNo })),
+    )
+    .sort((a, b) => a.muong - b.muong)
+  return html`<div class="mt-2" id="lineRecordBatchInfo" ?hidden=${!products.length && !chips.length}>
+    ${products.length ? html`Loại mủ: ${products.map((name) => html`<span class="k-st info me-1">${name}</span>`)}` : nothing}
+    ${
+      chips.length
+        ? html`<button
+              type="button"
+              class="btn btn-link btn-sm p-0"
+              aria-expanded="false"
+              @click=${({ currentTarget }: Event) => toggleTroughs(currentTarget as HTMLButtonElement)}
+            >
+              ▸ Mương (${chips.length})
+            </button>
+            <div class="flex-wrap gap-1 mt-1" style="display:none" id="lineRecordMuongChips">
+              ${chips.map(
+                ({ muong, fresh, batchNo }) =>
+                  html`<span class="badge text-bg-light border fw-normal"
+                    ><b>M${muong}</b> ${fresh > 0 ? `${showNumber(fresh)} kg` : ''} ${batchNo}</span
+                  >`,
+              )}
+            </div>`
+        : nothing
+    }
+  </div>`
+}
+
+const names = { _populateLineRecordMuongs, _availableMuongData, _toggleMuongChips: toggleTroughs }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,183 @@
+// Lots that were bought in finished: one, or a run of consecutive numbers, as one record of the book.
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { _audit } from '#sanxuat/audit'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { capacityOf, makeLotCode } from '#sanxuat/lots/core/finished-lots'
+import { boughtIn } from '#sanxuat/lots/core/lot-ranges'
+import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from './lot-book'
+import { SxPerm } from '#sanxuat/perm'
+import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import { loadFinishedLots, offeredGrades } from './factory-lots'
+import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+
+let form: Form | undefined
+let warehouses: readonly { id: string; name: string }[] = []
+const HINT = 'Chọn Loại bành + nhập Từ/Đến lô để tự tính số bành & khối lượng.'
+let hint = HINT
+
+const numbers = ({ from, to }: Record<string, unknown>) => [wholeNumber(from), wholeNumber(to)] as const
+
+/** Bales and weight follow the numbers and the bale type. */
+export function extRecalc() {
+  if (!form) return
+  const data = form.data()
+  const found = boughtIn(...numbers(data), baleTypeOf(data.baleTypeId))
+  form.setValue('bales', found?.bales ?? null)
+  form.setValue('weight', found?.weight ?? null)
+  hint = found
+    ? `${found.lots} lô × ${found.capacity} bành/lô × ${showNumber(found.baleWeight)} kg/bành = ${showNumber(found.bales)} bành · ${showNumber(found.weight)} kg`
+    : HINT
+  redraw()
+}
+
+async function write(data: Record<string, any>) {
+  if (!SxPerm.guard('donggoi', 'create', null, 'Bạn không có quyền nhập lô')) return false
+  const [first, last] = numbers(data)
+  const type = baleTypeOf(data.baleTypeId)
+  const refuse = (problem: string) => {
+    notify(problem, 'error')
+    return false
+  }
+  if (!data.grade || !type || !first || !last || !data.day) return refuse('Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày')
+  if (last < first) return refuse('Đến lô phải ≥ Từ lô')
+  if (!(data.weight > 0)) return refuse('Chưa tính được khối lượng — kiểm tra Loại bành đã có KL/bành chưa')
+  const suffix = suffixOf(data.source)
+  const code = makeLotCode(first, last, suffix)
+  const bales = data.bales ?? 0
+  const lot = {
+    factory: modules.currentFactory ?? '',
+    product: data.grade,
+    grade: data.grade,
+    materialSource: data.source,
+    materialSuffix: suffix,
+    fromBatchNM: String(first),
+    toBatchNM: String(last),
+    batchNM: String(first),
+    code,
+    lotCode: code,
+    isRange: first !== last,
+    baleTypeId: type.id,
+    baleTypeName: type.name ?? '',
+    baleWeight: capacityOf(type).baleWeight,
+    wrapTypeId: data.wrapTypeId,
+    wrapTypeName: nameOfType(catalogs.wrapTypes, data.wrapTypeId),
+    palletTypeId: data.palletTypeId,
+    palletTypeName: nameOfType(catalogs.palletTypes, data.palletTypeId),
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: data.weight,
+    weightKg: data.weight,
+    productionDate: data.day,
+    packDate: data.day,
+    year: Number(data.day.slice(0, 4)),
+    viTriKho: warehouses.find(({ id }) => id === data.warehouseId)?.name ?? '',
+    warehouseId: data.warehouseId,
+    origin: 'external',
+    source: 'nhap_ngoai',
+    status: 'packed',
+    notes: data.notes.trim(),
+  }
+  const place = doc(collection(db, FINISHED_LOTS))
+  const [at, by] = [serverTimestamp(), modules.currentUser?.id ?? '']
+  const arrived = await whenSaved(setDoc(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by }))
+  void _audit('create', FINISHED_LOTS, place.id, null, lot)
+  notify(
+    arrived ? `Đã nhập lô ngoài ${code} vào kho.` : `Lô ngoài ${code} đã lưu trên máy, sẽ gửi khi có mạng.`,
+    arrived ? 'success' : 'info',
+  )
+  if (arrived) void loadFinishedLots()
+  try {
+    await modules.TabWarehouse?.loadWarehouse()
+  } catch (error) {
+    console.warn('[warehouse]', error)
+  }
+}
+
+const wholeLot = (value: string) => /^\d{1,6}$/.test(value.trim()) || 'Số lô chỉ gồm chữ số'
+
+const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
+  titleConfig: { create: 'Nhập lô ngoài vào kho', edit: 'Nhập lô ngoài vào kho' },
+  missing: 'Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày',
+  failed: 'Lỗi nhập lô:',
+  saveLabel: '📥 Nhập vào kho',
+  fields: [
+    { key: 'grade', id: 'ext_grade', label: 'Hạng', type: 'select', required: true },
+    { key: 'source', id: 'ext_src', label: 'Nguồn nguyên liệu', type: 'select' },
+    { key: 'from', id: 'ext_fromNM', label: 'Từ lô', required: true, validate: wholeLot, onChange: extRecalc },
+    { key: 'to', id: 'ext_toNM', label: 'Đến lô', required: true, validate: wholeLot, onChange: extRecalc },
+    {
+      key: 'baleTypeId',
+      id: 'ext_bale',
+      label: 'Loại bành',
+      type: 'select',
+      required: true,
+      full: true,
+      onChange: extRecalc,
+    },
+    { key: 'bales', id: 'ext_soBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0 },
+    {
+      key: 'weight',
+      id: 'ext_weight',
+      label: 'Khối lượng',
+      type: 'number',
+      unit: 'kg',
+      decimals: 2,
+      amount: true,
+      min: 0,
+      get hint() {
+        return hint
+      },
+    },
+    { key: 'wrapTypeId', id: 'ext_wrap', label: 'Bọc', type: 'select' },
+    { key: 'palletTypeId', id: 'ext_pallet', label: 'Palet', type: 'select' },
+    { key: 'warehouseId', id: 'ext_wh', label: 'Kho', type: 'select' },
+    { key: 'day', id: 'ext_date', label: 'Ngày', type: 'date', required: true },
+    { key: 'notes', id: 'ext_note', label: 'Ghi chú', full: true },
+  ],
+  onOpen: (_record, _id, opened) => (form = opened),
+  onSave: write,
+  onClose: () => void (form = undefined),
+})
+
+export async function openExtLotModal() {
+  if (!SxPerm.guard('donggoi', 'create', null, 'Bạn không có quyền nhập lô')) return
+  const [grades, stored] = await Promise.all([offeredGrades(), loadWarehouses(), loadPackaging()]).catch(
+    (error: unknown) => {
+      console.error('[lots]', error)
+      notify('Chưa đọc được danh mục kho và loại bành. Kiểm tra mạng rồi thử lại.', 'error')
+      return []
+    },
+  )
+  if (!grades || !stored) return
+  warehouses = stored
+  hint = HINT
+  modal.setFieldOptions(
+    'grade',
+    grades.map(({ code, name }) => ({ value: code, label: name })),
+  )
+  modal.setFieldOptions('source', sourceChoices())
+  modal.setFieldOptions('baleTypeId', baleTypeChoices())
+  modal.setFieldOptions('wrapTypeId', wrapChoices())
+  modal.setFieldOptions('palletTypeId', palletChoices())
+  modal.setFieldOptions('warehouseId', [
+    { value: '', label: '— Kho —' },
+    ...warehouses.map(({ id, name }) => ({ value: id, label: name, data: { name } })),
+  ])
+  modal.open({
+    grade: grades[0]?.code,
+    source: catalogs.sources[0]?.id,
+    day: today(),
+    ...Object.fromEntries(
+      ['from', 'to', 'baleTypeId', 'wrapTypeId', 'palletTypeId', 'warehouseId', 'notes'].map((key) => [key, '']),
+    ),
+  })
+}
+export const saveExternalLot = () => form?.save()
+export const closeExtLotModal = () => form?.close()

@@ -1,0 +1,111 @@
+// Reading a finished lot, whose fields have two names, and the series in which lots are numbered.
+import type { FinishedLot } from '#records/finished-lots'
+import type { BaleType } from '#records/packaging'
+import { compareText } from '#utils/text'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+
+type Read<Field extends keyof FinishedLot> = Partial<Pick<FinishedLot, Field>>
+
+export const lotDay = ({ productionDate, packDate }: Read<'productionDate' | 'packDate'>) =>
+  productionDate || packDate || ''
+export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
+  Number(lot.year) || Number(lotDay(lot).slice(0, 4)) || undefined
+/** Undefined when the lot does not say, which is not zero. */
+export const lotBales = ({ totalBales, soBanh }: Read<'totalBales' | 'soBanh'>): number | undefined =>
+  totalBales ?? soBanh
+export const lotWeight = ({ totalWeight, weightKg }: Read<'totalWeight' | 'weightKg'>) => totalWeight ?? weightKg ?? 0
+export const lotGrade = ({ product, grade }: Read<'product' | 'grade'>) => product || grade || ''
+export const lotNumber = ({ batchNM }: Read<'batchNM'>) => Number(String(batchNM ?? '').replace(/\D/g, '')) || 0
+export const lotCode = (lot: Read<'code' | 'lotCode' | 'batchNM' | 'materialSuffix'>) =>
+  lot.code || lot.lotCode || `${lot.batchNM ?? ''}${lot.materialSuffix ?? ''}`
+export const lotPlots = ({ declaredSource, plotCodes }: Read<'declaredSource' | 'plotCodes'>) =>
+  declaredSource?.plotCodes?.length ? declaredSource.plotCodes : (plotCodes ?? [])
+
+/** "121K", "200–203K". */
+export const makeLotCode = (from: number | string, to: number | string = from, suffix = '') =>
+  `${from}${String(from) === String(to) ? '' : `–${to}`}${suffix}`
+
+export function capacityOf(type: BaleType | undefined) {
+  const perPackage = wholeNumber(type?.balesPerPackage)
+  const packages = wholeNumber(type?.packagesPerLot)
+  return { perPackage, packages, lot: perPackage * packages, baleWeight: Number(type?.baleWeight) || 0 }
+}
+
+export type Fill = 'shipped' | 'full' | 'incomplete' | 'unknown'
+/** `capacity`: bales of a lot by its bale type as the catalog has it now; `gone`: all of it has left. */
+export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill {
+  const bales = lotBales(lot)
+  if (gone) return 'shipped'
+  if (!capacity || bales === undefined) return 'unknown'
+  return bales < capacity ? 'incomplete' : 'full'
+}
+
+/** May more bales go into it? `shippedBales` is what containers and hand shipments left in the record. */
+export const mayGrow = (lot: FinishedLot, capacity: number) => {
+  const bales = lotBales(lot) ?? 0
+  const gone = lot.status === 'shipped' || (bales > 0 && (lot.shippedBales ?? 0) >= bales)
+  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && bales < capacity
+}
+
+/** Grades are written with and without blanks. */
+export const gradeKey = (grade: unknown) =>
+  String(grade ?? '')
+    .replace(/\s+/g, '')
+    .toUpperCase()
+
+/** By year, number and code, as the paper book goes. */
+export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
+  (lotYear(one) ?? 0) - (lotYear(other) ?? 0) ||
+  lotNumber(one) - lotNumber(other) ||
+  compareText(lotCode(one), lotCode(other))
+
+export interface LotName {
+  id?: string
+  code: string
+  year: number
+  factory: string
+  product?: string
+}
+/** People could take it for the named one: same code, year, store and grade; what the lot does not say may be the same. */
+export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
+  lot.id !== id &&
+  !lot.deletedAt &&
+  lotCode(lot) === code &&
+  storeOf(lot.factory || factory) === storeOf(factory) &&
+  (!lot.product || !product || gradeKey(lot.product) === gradeKey(product)) &&
+  (lotYear(lot) ?? year) === year
+
+// ---- series
+
+export interface Series {
+  factory: string
+  year: number
+  product?: string
+  materialSource?: string
+}
+export const counterId = ({ factory, year, product, materialSource }: Series) =>
+  [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
+
+/** Without a grade or source all of them count. */
+export const inSeries = (lot: FinishedLot, { factory, year, product, materialSource }: Series) =>
+  !lot.deletedAt &&
+  lot.factory === factory &&
+  (!product || lot.product === product) &&
+  (!materialSource || lot.materialSource === materialSource) &&
+  (lotYear(lot) ?? year) === year
+
+/** A range lot covers its numbers to the last one. */
+export const highestNumber = (lots: readonly FinishedLot[], series: Series) =>
+  lots.reduce(
+    (most, lot) => (inSeries(lot, series) ? Math.max(most, lotNumber(lot), wholeNumber(lot.toBatchNM)) : most),
+    0,
+  )
+
+// ---- warehouses
+
+/** Factories that keep one store together; the company's to confirm. */
+const stores: Partial<Record<string, string>> = { A3: 'morith', A4: 'morith' }
+export const storeOf = (factory: string | undefined) => stores[factory ?? ''] ?? factory ?? ''
+export const factoriesOfStore = (factory: string) => [
+  ...new Set([factory, ...Object.keys(stores).filter((code) => storeOf(code) === storeOf(factory))]),
+]

@@ -1,0 +1,162 @@
+// An unfinished lot takes more bales, and with them the origin of what they were made of.
+import type { FinishedLot, PackedTrolley, TopUp } from '#records/finished-lots'
+import { instantOf } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { gradeKey, lotBales, lotDay, lotGrade, lotPlots, lotWeight } from './finished-lots'
+
+/** What an undone top-up gives back. Counts, weight and trolleys are always there. */
+const undone = [
+  'totalBales',
+  'totalWeight',
+  'hoBanh',
+  'sourceLineRecordIds',
+  'packedTrolleys',
+  'declaredSource',
+  'blendingRefs',
+  'coc',
+  'receptionDate',
+  'materialType',
+  'productionDate',
+  'packDate',
+] as const satisfies readonly (keyof FinishedLot)[]
+
+export const together = <Item>(...lists: (readonly Item[] | undefined)[]) => [
+  ...new Set(lists.flatMap((list) => list ?? [])),
+]
+
+export interface Added {
+  bales: number
+  /** Kilograms of one; 0: the lot's weight stays. */
+  baleWeight: number
+  /** Production day. */
+  day: string
+  by: string
+  blendingRefs: readonly string[]
+  plotCodes: readonly string[]
+  coc?: 'PEFC' | 'CS' | '' | null
+  receptionDate?: string
+}
+
+export function filledUp(lot: FinishedLot, added: Added) {
+  const { bales, baleWeight, day, by } = added
+  const total = (lotBales(lot) ?? 0) + bales
+  const weight = round(baleWeight ? total * baleWeight : lotWeight(lot), 2)
+  const last = lotDay(lot) > day ? lotDay(lot) : day
+  const [old = '', fresh = ''] = [lot.receptionDate, added.receptionDate]
+  const received = old && fresh ? (old < fresh ? old : fresh) : old || fresh
+  const prev = {
+    ...Object.fromEntries(undone.flatMap((name) => (lot[name] === undefined ? [] : [[name, lot[name]]]))),
+    totalBales: lotBales(lot) ?? 0,
+    totalWeight: lotWeight(lot),
+    packedTrolleys: lot.packedTrolleys ?? [],
+  }
+  const topUp: TopUp = { addBales: bales, prev, at: new Date().toISOString(), by }
+  return {
+    totalBales: total,
+    soBanh: total,
+    totalWeight: weight,
+    weightKg: weight,
+    blendingRefs: together(lot.blendingRefs, added.blendingRefs),
+    declaredSource: { ...lot.declaredSource, plotCodes: together(lotPlots(lot), added.plotCodes) },
+    // A claim holds only while all of the lot carries it.
+    coc: (lot.coc || null) === (added.coc || null) ? lot.coc || null : lot.coc && added.coc ? ('CS' as const) : null,
+    receptionDate: received,
+    productionDate: last,
+    packDate: last,
+    topUps: [...(lot.topUps ?? []), topUp],
+    updatedBy: by,
+  }
+}
+
+/** The same entry, as far as a record tells: nobody has filled up or undone the lot meanwhile. */
+export const sameTopUps = (one: readonly TopUp[] = [], other: readonly TopUp[] = []) => {
+  const [last, next] = [one.at(-1), other.at(-1)]
+  return (
+    one.length === other.length &&
+    last?.at === next?.at &&
+    last?.addBales === next?.addBales &&
+    last?.prev?.totalBales === next?.prev?.totalBales
+  )
+}
+
+/** The lot as it was before its last top-up. */
+export function takenBack(lot: FinishedLot) {
+  const prev: Partial<FinishedLot> = lot.topUps?.at(-1)?.prev ?? {}
+  const bales = wholeNumber(prev.totalBales)
+  const weight = Number(prev.totalWeight) || 0
+  return {
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: weight,
+    weightKg: weight,
+    hoBanh: prev.hoBanh ?? {},
+    sourceLineRecordIds: prev.sourceLineRecordIds ?? [],
+    // Else the trolleys would count as packed for ever; older entries do not know them.
+    ...(prev.packedTrolleys && { packedTrolleys: prev.packedTrolleys }),
+    declaredSource: prev.declaredSource ?? {},
+    blendingRefs: prev.blendingRefs ?? [],
+    coc: prev.coc || null,
+    receptionDate: prev.receptionDate ?? '',
+    materialType: prev.materialType ?? '',
+    productionDate: prev.productionDate || lot.productionDate || '',
+    packDate: prev.packDate || lot.packDate || '',
+    topUps: lot.topUps?.slice(0, -1) ?? [],
+  }
+}
+
+/** The bales by tank after the lot's count was corrected: the largest share gives or takes the difference first. */
+export function recounted(hoBanh: Readonly<Record<string, number>>, difference: number): Record<string, number> {
+  const next = { ...hoBanh }
+  for (const [id, bales] of Object.entries(hoBanh).sort(([, one], [, other]) => other - one)) {
+    const change = Math.max(difference, -bales)
+    next[id] = bales + change
+    difference -= change
+  }
+  return next
+}
+
+// ---- lots that come back from the bin
+
+const trolleyKey = ({ recId, trolleyNo, date = '' }: PackedTrolley) => [recId, trolleyNo, date].join('|')
+
+/** The trolleys that a lot has taken since then. */
+function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
+  const all = lot.packedTrolleys ?? []
+  if ((instantOf(lot.createdAt)?.getTime() ?? 0) > since) return all
+  const first = lot.topUps?.find(({ at }) => Date.parse(at ?? '') > since)
+  return first ? all.slice(first.prev?.packedTrolleys?.length ?? 0) : []
+}
+
+/** The trolleys of a compartment go into lots whole: no other press takes one that is packed. */
+const isWhole = ({ hoBanh = {}, blendingRefs = [] }: FinishedLot) => blendingRefs.some((id) => hoBanh[id])
+
+/**
+ * Live lots that hold what a deleted one had: its trolleys were packed again, or a tank would have given more bales than it
+ * has. `balesOfTank`: what a tank gave of the lot's grade; a tank without a count says nothing.
+ */
+export function takenBy(
+  lot: FinishedLot,
+  lots: readonly FinishedLot[],
+  balesOfTank: Record<string, number | undefined>,
+): FinishedLot[] {
+  const live = lots.filter((one) => !one.deletedAt && one.id !== lot.id)
+  const since = instantOf(lot.deletedAt)?.getTime() ?? Infinity
+  const own = new Map(lot.packedTrolleys?.map((trolley) => [trolleyKey(trolley), trolley.packedAt]))
+  const found = live.filter(
+    (one) =>
+      trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))) ||
+      // The other lot may be the older one, and have come back from the bin itself.
+      (isWhole(lot) &&
+        one.packedTrolleys?.some((trolley) => {
+          const mine = own.get(trolleyKey(trolley))
+          return mine && trolley.packedAt && mine !== trolley.packedAt
+        })),
+  )
+  for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
+    const others = live.filter((one) => one.hoBanh?.[tank] && gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)))
+    const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
+    if (packed + mine > (balesOfTank[tank] ?? Infinity)) found.push(...others)
+  }
+  return together(found)
+}

@@ -1,0 +1,139 @@
+// The finished-lot book of the factory: the lots of its store, the bin, and what of them has left in containers.
+import { redraw } from '#components/screens'
+import { unitsByHand, unitsInContainers } from '#eudr/core/shipped'
+import { XuatKho } from '#eudr/xuat-kho'
+import { products } from '#records/factories'
+import type { FinishedLot } from '#records/finished-lots'
+import { PRODUCTS } from '#records/laboratory'
+import { capacityOf, factoriesOfStore, fillOf, lotBales } from '#sanxuat/lots/core/finished-lots'
+import { baleTypeOf, bookRead, loadKeptLots, loadLots, loadPackaging, lots, sourceOf } from './lot-book'
+import { collection, db, getDocs } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { QCache } from '#utils/qcache'
+
+export const PRODUCT_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
+  Object.entries(products).map(([code, { name }]) => [code, name]),
+)
+export const productLabel = (code = '') => PRODUCT_LABELS[code] || code
+
+export const book = {
+  /** The table shows the bin. */
+  trash: false,
+  failed: false,
+  /** The device's copy is shown: the server has not been asked yet. */
+  kept: false,
+}
+let planned = false
+
+function ofStore(deleted: boolean): FinishedLot[] {
+  const here = factoriesOfStore(modules.currentFactory ?? '')
+  return lots.filter(
+    (lot) => !lot.latexStorage && !!lot.deletedAt === deleted && (!lot.factory || here.includes(lot.factory)),
+  )
+}
+/** Newest first. */
+export const getLots = () => ofStore(false)
+export const deletedLots = () => ofStore(true)
+export const liveLot = (id: string) => getLots().find((lot) => lot.id === id)
+
+/** False: it could not be read, and what was there stays. `tuDem`: from the device at once, from the server a little later. */
+export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean> {
+  modules._invalidateNganBal?.()
+  loadPackaging().then(redraw, (error: unknown) => console.warn('[lots]', error))
+  void XuatKho.nap().then(redraw)
+  if (tuDem && !bookRead && (await loadKeptLots())) {
+    book.kept = true
+    _henDocMayChu()
+    redraw()
+    return true
+  }
+  try {
+    await loadLots()
+    book.failed = book.kept = false
+    return true
+  } catch (error) {
+    console.error('[lots]', error)
+    book.failed = true
+    notify('Lỗi tải Sổ Lô Thành Phẩm', 'error')
+    return false
+  } finally {
+    redraw()
+  }
+}
+
+/** Reads from the server when the browser has nothing else to do. */
+function _henDocMayChu() {
+  if (planned) return
+  planned = true
+  const run = async () => {
+    planned = false
+    if (bookRead || !(await loadFinishedLots())) return
+    ;(modules._renderLotPanel ?? modules.renderNganLotCards)?.()
+  }
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(() => void run(), { timeout: 5000 })
+  else setTimeout(() => void run(), 3000)
+}
+
+// ---- shipped
+
+let counted: { containers?: unknown; lots?: number; units: Map<string, number> } = { units: new Map() }
+
+/** Bales that have left the store; until the containers are read, what the record itself says of them. */
+export function shippedBales(lot: FinishedLot): number {
+  if (!XuatKho.daNap()) return (lot.eudrShippedBales ?? 0) + unitsByHand(lot)
+  const containers = XuatKho.getContainers()
+  if (counted.containers !== containers || counted.lots !== lots.length) {
+    const byId = new Map(lots.map((one) => [one.id, one]))
+    counted = { containers, lots: lots.length, units: unitsInContainers(containers, (id) => byId.get(id)) }
+  }
+  return (counted.units.get(lot.id) ?? 0) + unitsByHand(lot)
+}
+export const hasShipped = (lot: FinishedLot) => lot.status === 'shipped' || shippedBales(lot) > 0
+const isGone = (lot: FinishedLot) => {
+  const bales = lotBales(lot) ?? 0
+  return lot.status === 'shipped' || (bales > 0 && shippedBales(lot) >= bales)
+}
+
+export const capacityNow = ({ baleTypeId }: FinishedLot) => capacityOf(baleTypeOf(baleTypeId)).lot
+export const fillState = (lot: FinishedLot) => fillOf(lot, capacityNow(lot), isGone(lot))
+
+// ---- what lots are described by
+
+/** The factory's own sources go by the same list, which the processing tab may hold already. */
+export const getSrcById = (id: string | undefined) =>
+  modules.TabMES?.getMaterialSources().find((source) => source.id === id) ?? sourceOf(id)
+export const sourceName = (id: string | undefined) => sourceOf(id)?.name ?? getSrcById(id)?.name ?? id ?? ''
+
+export interface Grade {
+  code: string
+  name: string
+}
+let grades: Promise<Grade[]> | undefined
+
+/** The laboratory's block rubber grades; none after a failed read, and the next call tries again. */
+export const loadGrades = (): Promise<Grade[]> =>
+  (grades ??= QCache.get('sx:categoryProducts', 5 * 60_000, async () => {
+    const { docs } = await getDocs(collection(db, PRODUCTS))
+    return docs.map((one) => ({ ...one.data(), id: one.id }) as Record<string, string | undefined>)
+  }).then(
+    (rows) =>
+      rows
+        .filter(({ id, code, group, nhom, status }) => {
+          const isBlock = (group || nhom || '').toUpperCase() === 'SVR' || (code || id || '').startsWith('SVR')
+          return isBlock && status !== 'inactive'
+        })
+        .map(({ id = '', code, name }) => ({ code: code || id, name: name || code || id })),
+    (error: unknown) => {
+      console.warn('[grades]', error)
+      grades = undefined
+      return []
+    },
+  ))
+
+/** What people may choose from: the laboratory's grades, or what the factory makes. */
+export async function offeredGrades(): Promise<Grade[]> {
+  const found = await loadGrades()
+  if (found.length) return found
+  return (modules.getFactoryProducts?.() ?? []).map((code) => ({ code, name: productLabel(code) }))
+}

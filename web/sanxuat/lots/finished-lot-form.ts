@@ -1,0 +1,295 @@
+// The form of a finished lot: made by hand or out of the packing stage of a line record, and changed later.
+import { html } from 'lit-html'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { _audit } from '#sanxuat/audit'
+import {
+  capacityOf,
+  lotBales,
+  lotDay,
+  lotGrade,
+  lotNumber,
+  lotWeight,
+  makeLotCode,
+} from '#sanxuat/lots/core/finished-lots'
+import { recounted } from '#sanxuat/lots/core/top-up'
+import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
+import { suffixOf, takeNumbers } from './lot-book'
+import { balesOfRecords, checkTanks, missingOrigin } from './lots'
+import { SxPerm } from '#sanxuat/perm'
+import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { round } from '#utils/numbers'
+import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
+import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+
+let form: Form | undefined
+let stored: FinishedLot | undefined
+/** Line records that the new lot comes from. */
+let pending: readonly string[] = []
+
+export const setSourceRecords = (lineRecords: readonly string[]) => void (pending = [...lineRecords])
+/** The code is part of the form, which draws what it holds. */
+export const updateLotCodePreview = redraw
+
+const by = () => modules.currentUser?.id ?? ''
+
+interface Typed {
+  day: string
+  product: string
+  materialSource: string
+  batchNM: string
+  grade: string
+  bales: number | null
+  weight: number | null
+  baleTypeId: string
+  wrapTypeId: string
+  palletTypeId: string
+  viTriKho: string
+  notes: string
+}
+
+function codeOf({ batchNM = '', materialSource = '' }: Partial<Typed>) {
+  const suffix = suffixOf(materialSource)
+  if (stored?.isRange) return makeLotCode(stored.fromBatchNM ?? '', stored.toBatchNM, suffix)
+  return makeLotCode(batchNM.trim(), undefined, suffix)
+}
+
+function fieldsOf(typed: Typed) {
+  const { day, bales, weight, baleTypeId, wrapTypeId, palletTypeId } = typed
+  const type = baleTypeOf(baleTypeId)
+  // A type that the catalog has lost: the lot still knows how it was packed.
+  const same = !type && !!baleTypeId && baleTypeId === stored?.baleTypeId ? stored : undefined
+  const { perPackage, packages, baleWeight } = capacityOf(type ?? same)
+  const code = codeOf(typed)
+  return {
+    factory: stored?.factory || modules.currentFactory || '',
+    product: typed.product,
+    batchNM: typed.batchNM,
+    materialSource: typed.materialSource,
+    materialSuffix: suffixOf(typed.materialSource),
+    code,
+    lotCode: code,
+    productionDate: day,
+    packDate: day,
+    year: Number(day.slice(0, 4)),
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: weight,
+    weightKg: weight,
+    baleTypeId,
+    baleTypeName: type?.name ?? same?.baleTypeName ?? '',
+    // The packages of a run would be those of one lot.
+    balesPerPackage: stored?.isRange ? 0 : perPackage,
+    packagesPerLot: stored?.isRange ? 0 : packages,
+    baleWeight: baleWeight || (weight && bales ? round(weight / bales, 2) : 0),
+    wrapTypeId,
+    wrapTypeName: nameOfType(catalogs.wrapTypes, wrapTypeId),
+    palletTypeId,
+    palletTypeName: nameOfType(catalogs.palletTypes, palletTypeId),
+    grade: typed.grade.trim(),
+    viTriKho: typed.viTriKho.trim(),
+    notes: typed.notes.trim(),
+    // A lot that was shipped or bought in stays so.
+    status: stored?.status || 'packed',
+    source: stored?.source || 'sanxuat',
+  }
+}
+
+const plain = (value: unknown) => JSON.stringify(value ?? '')
+/** Only what was changed is written: somebody else may have filled up the lot meanwhile. */
+const changes = (now: Record<string, unknown>, before: Record<string, unknown>) =>
+  Object.fromEntries(Object.entries(now).filter(([name, value]) => plain(value) !== plain(before[name])))
+
+/** The tanks follow a corrected count: their bales are in lots or left. */
+async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
+  const { hoBanh = {}, blendingRefs = [] } = lot
+  const next = recounted(hoBanh, bales - (lotBales(lot) ?? 0))
+  // Bales of a compartment are typed; those of a tank were counted, and others may have packed them.
+  const more = Object.keys(next).filter((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
+  if (more.length) {
+    const taken = more.map((id) => [id, next[id]! - hoBanh[id]!] as const)
+    await checkTanks(transaction, taken, lotGrade(lot))
+  }
+  return next
+}
+
+/** A lot out of line records knows its gardens, and its bales are no longer left in the tanks. */
+async function sourceOf({ totalBales, product, grade, materialSource }: ReturnType<typeof fieldsOf>) {
+  if (!pending.length) return {}
+  const sourceLineRecordIds = [...pending]
+  const [origin, hoBanh] = await Promise.all([
+    missingOrigin({ product, grade, materialSource, sourceLineRecordIds }),
+    balesOfRecords(sourceLineRecordIds, totalBales ?? 0),
+  ])
+  return { ...origin, hoBanh, sourceLineRecordIds }
+}
+
+async function write(data: Record<string, any>) {
+  const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
+  const lot = stored
+  if (!SxPerm.guard('donggoi', lot ? 'edit' : 'create')) return false
+  const now = fieldsOf(typed)
+  const { factory, product, materialSource, year, code } = now
+  const data_ = lot ? changes(now, lot as unknown as Record<string, unknown>) : now
+  const renamed = !lot || ['code', 'product', 'year'].some((name) => name in data_)
+  const place = lot ? doc(db, FINISHED_LOTS, lot.id) : doc(collection(db, FINISHED_LOTS))
+  const series = { factory, product, materialSource, year }
+  const count = lot ? 0 : 1
+  const source = lot ? {} : await sourceOf(now)
+
+  const refused = await takeNumbers(series, { count, start: lotNumber(now) }, async (transaction) => {
+    if (renamed && (await doubleOf({ id: place.id, code, year, factory, product })))
+      return `Lô "${code}" đã tồn tại trong năm ${year}`
+    const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
+    if (!lot) {
+      transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
+      return ''
+    }
+    const current = (await transaction.get(place)).data() as FinishedLot | undefined
+    if (!current || current.deletedAt) return 'Lô này vừa bị xóa.'
+    if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
+      return `Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`
+    const counted = 'totalBales' in data_ && current.hoBanh
+    const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
+    transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
+    return ''
+  })
+  if (refused) {
+    notify(refused, 'error')
+    return false
+  }
+  void _audit(lot ? 'update' : 'create', FINISHED_LOTS, place.id, lot ?? null, data_)
+  // Lots that were packed have packages already; those of others are made with their labels.
+  if (lot?.packedTrolleys?.length && 'totalBales' in data_)
+    await modules.EudrBales?.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch(
+      (error: unknown) => console.error('[packages]', error),
+    )
+  notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
+  void loadFinishedLots()
+}
+
+/** "055" is lot 55. */
+const numberOf = (typed: unknown) =>
+  String(typed)
+    .trim()
+    .replace(/^0+(?=\d)/, '')
+
+/** A lot that was weighed gets its weight after that. */
+function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: Form) {
+  const { baleWeight } = capacityOf(baleTypeOf(baleTypeId))
+  if (bales && baleWeight) setValue('weight', round(bales * baleWeight, 2))
+}
+
+const shippedLot = () => !!stored && hasShipped(stored)
+const packing = {
+  get disabled() {
+    return shippedLot()
+  },
+  get hint() {
+    return shippedLot() ? 'Lô đã xuất — không đổi được Bọc/Palet' : undefined
+  },
+}
+/** Spreading would read the getters once. */
+const withPacking = <Field extends object>(field: Field) =>
+  Object.defineProperties(field, Object.getOwnPropertyDescriptors(packing)) as Field & typeof packing
+
+const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
+  titleConfig: { create: 'Tạo Lô Thành Phẩm', edit: 'Sửa Lô Thành Phẩm' },
+  missing: 'Nhập đủ Ngày đóng gói, Sản phẩm, Số lô NM',
+  failed: 'Lỗi lưu:',
+  fields: [
+    { key: 'day', id: 'flPackDate', label: 'Ngày đóng gói', type: 'date', required: true },
+    { key: 'product', id: 'flProduct', label: 'Sản phẩm', type: 'select', required: true },
+    { key: 'materialSource', id: 'flMaterialSource', label: 'Nguồn nguyên liệu', type: 'select' },
+    {
+      key: 'batchNM',
+      id: 'flBatchNM',
+      label: 'Số lô NM',
+      required: true,
+      get disabled() {
+        return !!stored?.isRange
+      },
+      get hint() {
+        const code = codeOf(form?.data() ?? {})
+        return html`Mã lô: <strong id="flCodePreview">${code || '—'}</strong>`
+      },
+      validate: (number) => !!stored?.isRange || /^\d+$/.test(number.trim()) || 'Số lô chỉ gồm chữ số',
+    },
+    { key: 'baleTypeId', id: 'flBaleType', label: 'Loại bành', type: 'select', full: true, onChange: weigh },
+    { key: 'bales', id: 'flSoBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0, onChange: weigh },
+    {
+      key: 'weight',
+      id: 'flWeight',
+      label: 'Khối lượng',
+      type: 'number',
+      unit: 'kg',
+      decimals: 2,
+      amount: true,
+      min: 0,
+    },
+    withPacking({ key: 'wrapTypeId', id: 'flWrapType', label: 'Bọc', type: 'select' as const }),
+    withPacking({ key: 'palletTypeId', id: 'flPalletType', label: 'Palet', type: 'select' as const }),
+    { key: 'grade', id: 'flGrade', label: 'Cấp hạng' },
+    { key: 'viTriKho', id: 'flViTriKho', label: 'Vị trí kho' },
+    { key: 'notes', id: 'flNotes', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+  ],
+  onChange: redraw,
+  onOpen: (_record, _id, opened) => {
+    form = opened
+    redraw()
+  },
+  onSave: write,
+  onClose: () => {
+    form = undefined
+    pending = []
+  },
+})
+
+/** Without an id for a new lot. */
+export async function openLotModal(id?: string) {
+  try {
+    // A number may not be suggested, nor a lot changed, from an old book.
+    await Promise.all([bookRead || loadLots(), loadPackaging()])
+  } catch (error) {
+    console.error('[lots]', error)
+    return notify('Chưa đọc được Sổ Lô Thành Phẩm. Kiểm tra mạng rồi thử lại.', 'error')
+  }
+  const lot = id ? liveLot(id) : undefined
+  if (id && !lot) return notify('Không tìm thấy lô', 'error')
+  stored = lot
+  const made: string[] = [...(modules.getFactoryProducts?.() ?? [])]
+  if (lot?.product && !made.includes(lot.product)) made.unshift(lot.product)
+  modal.setFieldOptions(
+    'product',
+    made.map((value) => ({ value, label: productLabel(value) })),
+  )
+  const sources = sourceChoices()
+  const own = lot?.materialSource
+  if (own && !sources.some(({ value }) => value === own)) sources.unshift({ value: own, label: own })
+  modal.setFieldOptions('materialSource', sources)
+  modal.setFieldOptions('baleTypeId', baleTypeChoices(lot?.baleTypeId))
+  modal.setFieldOptions('wrapTypeId', wrapChoices(lot?.wrapTypeId))
+  modal.setFieldOptions('palletTypeId', palletChoices(lot?.palletTypeId))
+  pending = [] // of a form that never came
+  modal.open({
+    id: lot?.id,
+    day: lot ? lotDay(lot) : today(),
+    product: lot?.product || made[0] || '',
+    materialSource: own || sources[0]?.value || '',
+    batchNM: lot ? String(lot.batchNM ?? '') : _suggestNextNum(),
+    baleTypeId: lot?.baleTypeId ?? '',
+    bales: lot && lotBales(lot),
+    weight: lot && (lotWeight(lot) || null),
+    wrapTypeId: lot?.wrapTypeId ?? '',
+    palletTypeId: lot?.palletTypeId ?? '',
+    grade: lot?.grade ?? '',
+    viTriKho: lot?.viTriKho ?? '',
+    notes: lot?.notes ?? '',
+  })
+}
+export const saveLot = () => form?.save()
+export const closeLotModal = () => form?.close()

@@ -1,0 +1,148 @@
+// Lots into the bin and back, and the last top-up undone. What stands in a container is not touched, and no bale comes back
+// that was packed again meanwhile.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { readContainers, XuatKho } from '#eudr/xuat-kho'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { _audit } from '#sanxuat/audit'
+import { lotBales, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { sameTopUps, takenBack } from '#sanxuat/lots/core/top-up'
+import { loadLots, lots } from './lot-book'
+import { unbinLot } from './lot-restore'
+import { SxPerm } from '#sanxuat/perm'
+import { db, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { deletedLots, hasShipped, liveLot, loadFinishedLots } from './factory-lots'
+
+const place = (id: string) => doc(db, FINISHED_LOTS, id)
+const by = () => modules.currentUser?.id ?? null
+
+/** What keeps a lot as it is, by the containers of this moment; '' for none. Fails when they cannot be read. */
+async function shippedBy(lot: FinishedLot): Promise<string> {
+  const { ma } = XuatKho.chiTiet(lot, await readContainers())
+  if (ma.length) return `đang nằm trong container ${ma.join(', ')}`
+  return hasShipped(lot) ? 'đã xuất kho' : ''
+}
+
+const unread = () => notify('Chưa đọc được sổ container nên chưa biết lô đã xuất hay chưa. Thử lại sau.', 'error')
+
+/** Marks the lot as deleted and hides its packages. False: it may not be deleted, and the person knows why. */
+export async function binLot(lot: FinishedLot): Promise<boolean> {
+  let shipped: string
+  try {
+    shipped = await shippedBy(lot)
+  } catch (error) {
+    console.error('[containers]', error)
+    unread()
+    return false
+  }
+  if (shipped) {
+    notify(`Lô "${lotCode(lot)}" ${shipped} — không xóa được. Bỏ lô khỏi container trước.`, 'error')
+    return false
+  }
+  await updateDoc(place(lot.id), { deletedAt: serverTimestamp(), deletedBy: by() })
+  await modules.EudrBales?.setDeletedByLot(lot.id, true)
+  void _audit('delete', FINISHED_LOTS, lot.id, lot)
+  return true
+}
+
+export async function deleteLot(id: string) {
+  if (!SxPerm.guard('donggoi', 'delete')) return
+  const lot = liveLot(id) ?? deletedLots().find((one) => one.id === id)
+  if (!lot) return notify('Không tìm thấy lô', 'error')
+  if (!(await showConfirm('Xóa lô thành phẩm này?\n(Có thể khôi phục ở Thùng rác nếu xóa nhầm)'))) return
+  try {
+    if (!(await binLot(lot))) return
+    notify('Đã xóa! Khôi phục được ở 🗑️ Thùng rác.', 'info')
+    await loadFinishedLots()
+  } catch (error) {
+    console.error('[lots]', error)
+    notify('Lỗi xóa', 'error')
+  }
+}
+
+// ---- back from the bin
+
+export async function restoreLot(id: string) {
+  if (!SxPerm.guard('donggoi', 'delete')) return
+  const lot = deletedLots().find((one) => one.id === id)
+  try {
+    if (lot) {
+      await loadLots() // what was packed meanwhile, also elsewhere
+      const name = (one: FinishedLot) =>
+        [one.factory || modules.currentFactory, lotCode(one), one.product ?? '', lotYear(one)].join('|')
+      const again = lots.some((one) => one.id !== id && !one.deletedAt && name(one) === name(lot))
+      const question = `⚠ Số lô "${lotCode(lot)}" (${lot.product ?? ''}) ĐÃ được DÙNG LẠI cho lô khác sau khi bạn xóa.
+
+Khôi phục sẽ tạo TRÙNG mã lô → rối truy xuất.
+
+Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
+      if (again && !(await showConfirm(question))) return
+    }
+    if (!(await showConfirm('Khôi phục lô này về Sổ Lô Thành Phẩm?'))) return
+    if (lot) {
+      const taken = await unbinLot(lot)
+      if (taken.length) {
+        const codes = taken.map(lotCode).join(', ')
+        return notify(
+          `Không khôi phục được lô "${lotCode(lot)}": thùng / bành của lô đã được xếp vào lô ${codes}. Xóa hoặc hoàn tác lô đó trước.`,
+          'error',
+        )
+      }
+    } else await updateDoc(place(id), { deletedAt: deleteField(), deletedBy: deleteField() })
+    await modules.EudrBales?.setDeletedByLot(id, false)
+    const note = { code: lot ? lotCode(lot) : id, note: 'Khôi phục từ Thùng rác' }
+    void _audit('update', FINISHED_LOTS, id, lot ?? null, note)
+    notify('Đã khôi phục lô!', 'success')
+    await loadFinishedLots()
+  } catch (error) {
+    console.error('[lots]', error)
+    notify('Lỗi khôi phục', 'error')
+  }
+}
+
+// ---- the last top-up
+
+export async function undoLastTopUp(id: string) {
+  if (!SxPerm.guard('donggoi', 'edit')) return
+  const lot = liveLot(id)
+  if (!lot) return notify('Không tìm thấy lô', 'error')
+  try {
+    if (await shippedBy(lot)) return notify('Lô đã xuất — không hoàn tác lấp được.', 'error')
+  } catch (error) {
+    console.error('[containers]', error)
+    return unread()
+  }
+  const last = lot.topUps?.at(-1)
+  if (!last) return notify('Lô này chưa lấp thêm lần nào — không có gì để hoàn tác. (Muốn bỏ hẳn thì Xóa lô.)', 'info')
+  const now = lotBales(lot) ?? 0
+  const before = takenBack(lot).totalBales
+  const removed = last.addBales ?? now - before
+  const question = `↩ Hoàn tác lần lấp gần nhất của lô ${lotCode(lot)}?
+
+${now} → ${before} bành (gỡ ${removed} bành, trả về hồ để xếp lại).
+Kiện QR tạo lại theo ${before} bành.`
+  if (!(await showConfirm(question))) return
+  try {
+    const written = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(place(id))).data() as FinishedLot | undefined
+      if (!stored || stored.deletedAt || !sameTopUps(stored.topUps, lot.topUps)) return undefined
+      const fields = takenBack(stored)
+      transaction.update(place(id), { ...fields, updatedAt: serverTimestamp(), updatedBy: by() })
+      return { ...stored, ...fields, id }
+    })
+    if (!written) {
+      notify(`Lô ${lotCode(lot)} vừa được máy khác thay đổi — chưa hoàn tác. Xem lại lô rồi thử lại.`, 'warning')
+      return void loadFinishedLots()
+    }
+    void _audit('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
+    await modules.EudrBales?.generateForLot(written, { added: [] }).catch((error: unknown) =>
+      console.error('[packages]', error),
+    )
+    notify(`Đã hoàn tác lấp — lô ${lotCode(lot)} về ${before} bành; ${removed} bành trả về hồ.`, 'success')
+    await loadFinishedLots()
+  } catch (error) {
+    console.error('[lots]', error)
+    notify(`Lỗi hoàn tác: ${reasonOf(error)}`, 'error')
+  }
+}

@@ -1,0 +1,120 @@
+// The finished-lot book by the name that lot cards, sheets and simulators call: its lots, its catalogs, planning and packing.
+import { redraw } from '#components/screens'
+import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
+import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
+import { gradeOf, packageCells, packInOrder } from '#sanxuat/lots/core/lot-planner'
+import {
+  _bumpLotCounter,
+  _reserveLotNumbers,
+  _suggestNextNum,
+  catalogs,
+  loadTypes,
+  loadWarehouses,
+  sourceOf,
+} from './lot-book'
+import {
+  _aggregateCrateAllocations,
+  _lotOriginFromBatches,
+  createAutoLots,
+  planAutoLots,
+  trolleyDryWeights,
+} from './lots'
+import { modules, publish } from '#utils/modules'
+import { book, getLots, getSrcById, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
+import { closeExtLotModal, extRecalc, openExtLotModal, saveExternalLot } from './bought-lots'
+import { closeLotModal, openLotModal, saveLot, setSourceRecords, updateLotCodePreview } from './finished-lot-form'
+import { migrateOldLots, repairLotInfo } from './lot-book-maintenance'
+import { deleteOpeningLot, openIncompleteLotsModal, saveOpeningLot } from './unfinished-lots'
+import { printKienForLot, traceLotProduction } from './lot-origin'
+import {
+  addShipSeg,
+  closeShipModal,
+  openShipModal,
+  removeShipSeg,
+  saveShip,
+  shipRecalc,
+  unshipLot,
+} from './lot-shipping'
+import { deleteLot, restoreLot, undoLastTopUp } from './finished-lot-trash'
+
+const show = (trash: boolean) => () => {
+  book.trash = trash
+  redraw()
+}
+
+export const TabFinishedLots = {
+  // ---- the book
+  loadFinishedLots,
+  getLots,
+  renderLots: show(false),
+  renderTrash: show(true),
+  getProductLabels: () => PRODUCT_LABELS,
+  lotScopeFactories: factoriesOfStore,
+  _lotScopeFactories: factoriesOfStore,
+
+  // ---- catalogs
+  getBaleTypes: () => catalogs.baleTypes,
+  getWrapTypes: () => catalogs.wrapTypes,
+  getPalletTypes: () => catalogs.palletTypes,
+  getSources: () => modules.TabMES?.getMaterialSources() ?? catalogs.sources,
+  getExtSources: () => catalogs.sources,
+  getSrcById,
+  getExtSrcById: sourceOf,
+  loadBaleTypes: () => loadTypes(BALE_TYPES),
+  loadWrapTypes: () => loadTypes(WRAP_TYPES),
+  loadPalletTypes: () => loadTypes(PALLET_TYPES),
+  loadWarehouses,
+
+  // ---- planning and packing
+  planAutoLots,
+  trolleyDryWeights,
+  createAutoLots,
+  _packSequential: packInOrder,
+  _cellsFromPack: packageCells,
+  _gradeFromRec: gradeOf,
+  _lotOriginFromBatches,
+  _aggregateCrateAllocations,
+  _suggestNextNum,
+  _reserveLotNumbers,
+  _bumpLotCounter,
+
+  // ---- dialogs
+  openLotModal,
+  closeLotModal,
+  saveLot,
+  setSourceRecords,
+  updateLotCodePreview,
+  openIncompleteLotsModal,
+  renderIncompleteLots: redraw,
+  saveOpeningLot,
+  deleteOpeningLot,
+  openExtLotModal,
+  extRecalc,
+  saveExternalLot,
+  closeExtLotModal,
+  openShipModal,
+  addShipSeg,
+  removeShipSeg,
+  shipRecalc,
+  saveShip,
+  closeShipModal,
+  unshipLot,
+
+  // ---- one lot
+  traceLotProduction,
+  printKienForLot,
+  deleteLot,
+  restoreLot,
+  undoLastTopUp,
+
+  // ---- for administrators, from the console
+  migrateOldLots,
+  repairLotInfo,
+}
+
+publish({ TabFinishedLots })
+declare module '#utils/modules' {
+  interface Modules {
+    TabFinishedLots: typeof TabFinishedLots
+  }
+}

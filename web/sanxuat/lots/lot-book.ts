@@ -1,0 +1,269 @@
+// The finished lots that the page holds, their catalogs, and the numbers of new ones.
+import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '#records/finished-lots'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
+import { type Warehouse, WAREHOUSES } from '#records/warehouses'
+import { auth } from '#utils/backend'
+import { claimCopies, readCopy, writeCopy } from '#utils/catalog-store'
+import {
+  collection,
+  db,
+  doc,
+  getDoc,
+  getDocs,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { instantOf, today } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import { parseStored } from '#utils/stored-json'
+import { byText } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
+
+/** All lots of all factories, deleted ones included, newest first. Refilled, never replaced. */
+export const lots: FinishedLot[] = []
+export const catalogs = {
+  baleTypes: [] as BaleType[],
+  wrapTypes: [] as PackingType[],
+  palletTypes: [] as PackingType[],
+  sources: [] as MaterialSource[],
+}
+/** False until the server's lots were read: nothing may be numbered or planned from an empty or an old book. */
+export let bookRead = false
+
+/** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
+const hold = (found: FinishedLot[]) => lots.splice(0, lots.length, ...found.sort(byDay))
+const byDay = (one: FinishedLot, other: FinishedLot) => {
+  const [day, next] = [one.productionDate ?? '', other.productionDate ?? '']
+  return day < next ? 1 : day > next ? -1 : 0
+}
+
+let begun = 0
+let shown = 0
+/** From the server. Fails without an answer: then the lots that are there stay. */
+export async function loadLots(): Promise<FinishedLot[]> {
+  const turn = ++begun
+  const found = await readMany<FinishedLot>(collection(db, FINISHED_LOTS))
+  if (turn < shown) return lots // a later read was faster
+  shown = turn
+  hold(found.map(({ id, data }) => ({ ...data, id })))
+  bookRead = true
+  void keepLots()
+  return lots
+}
+
+const account = () => auth.currentUser?.uid ?? ''
+
+async function keepLots() {
+  const text = JSON.stringify({ t: Date.now(), d: lots })
+  await claimCopies(account())
+  await writeCopy(FINISHED_LOTS, text)
+}
+
+/** The lots as this device last saw them, to look at until the server answers. False: there are none. */
+export async function loadKeptLots(): Promise<boolean> {
+  try {
+    await claimCopies(account())
+    const text = await readCopy(FINISHED_LOTS)
+    const { d: found } = text ? parseStored<{ d: FinishedLot[] }>(db, text) : { d: [] }
+    if (!found.length || bookRead) return bookRead
+    hold(found)
+    return true
+  } catch (error) {
+    console.warn('[lots]', error)
+    return false
+  }
+}
+
+// ---- catalogs
+
+const FRESH = 5 * 60_000
+
+async function all<Row extends { id: string }>(name: string): Promise<Row[]> {
+  const found = await getDocs(collection(db, name))
+  if (found.empty && found.metadata.fromCache) throw new Error('Máy chủ không trả lời')
+  return found.docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
+}
+
+const byCode = byText((one: { code?: string; name?: string }) => one.code || one.name)
+type TypeList = typeof BALE_TYPES | typeof WRAP_TYPES | typeof PALLET_TYPES
+
+/** What the device knows is there at once. Fails only when that is nothing. */
+export async function loadTypes<Name extends TypeList>(name: Name): Promise<(typeof catalogs)[Name]> {
+  if (!catalogs[name].length) catalogs[name] = deviceValue<BaleType[]>(name) ?? []
+  try {
+    catalogs[name] = [...(await QCache.get(`sx:${name}`, FRESH, () => all<BaleType>(name)))].sort(byCode)
+    keepOnDevice(name, catalogs[name])
+  } catch (error) {
+    if (!catalogs[name].length) throw error
+    console.warn(`[${name}]`, error)
+  }
+  return catalogs[name]
+}
+
+/** The list that laboratory, factory and traceability share; where there is none, the factory's own. */
+export async function loadSources(): Promise<MaterialSource[]> {
+  const own = () => modules.TabMES?.getMaterialSources() ?? deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
+  try {
+    const stored = await QCache.get('sx:matSources', FRESH, async () =>
+      (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
+    )
+    const list = (stored as { sources?: MaterialSource[] } | undefined)?.sources
+    if (list?.length) catalogs.sources = list
+  } catch (error) {
+    if (!catalogs.sources.length && !own().length) throw error
+    console.warn('[material sources]', error)
+  }
+  if (!catalogs.sources.length) catalogs.sources = [...own()]
+  return catalogs.sources
+}
+
+/** Bale, wrapping and pallet types and material sources. */
+export async function loadPackaging(): Promise<void> {
+  await Promise.all([loadSources(), ...([BALE_TYPES, WRAP_TYPES, PALLET_TYPES] as const).map(loadTypes)])
+}
+
+/** Those of the chosen factory and of all. */
+export async function loadWarehouses(): Promise<Warehouse[]> {
+  const stored = await QCache.get('sx:warehouses', FRESH, () => all<Warehouse>(WAREHOUSES))
+  const here = modules.currentFactory
+  return stored.filter(({ deletedAt, factory }) => !deletedAt && (!factory || factory === here)).sort(byCode)
+}
+
+export const baleTypeOf = (id: string | undefined) => catalogs.baleTypes.find((type) => type.id === id)
+export const sourceOf = (id: string | undefined) => catalogs.sources.find((source) => source.id === id)
+export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix ?? ''
+
+// ---- numbers
+
+/** The number that a new lot would take this year, as the book shows it. */
+export function _suggestNextNum(product?: string, materialSource?: string): string {
+  const series = { factory: modules.currentFactory ?? '', year: Number(today().slice(0, 4)), product, materialSource }
+  return String(highestNumber(lots, series) + 1)
+}
+
+/** Numbers that were handed out wait so long for their lots to be written. */
+const HOLD = 120_000
+
+/** The highest number that the server knows: the page's own copy may be old. */
+async function highestStored(series: Series) {
+  const { factory, product, materialSource } = series
+  const found = await getDocsFromServer(
+    query(
+      collection(db, FINISHED_LOTS),
+      where('factory', '==', factory),
+      ...(product ? [where('product', '==', product)] : []),
+      ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
+    ),
+  )
+  return highestNumber(
+    found.docs.map((one) => ({ ...(one.data() as FinishedLot), id: one.id })),
+    series,
+  )
+}
+
+interface Numbers {
+  count: number
+  start?: number
+  hold?: boolean
+}
+type WithFirst<Result> = (transaction: Transaction, first: number) => Promise<Result> | Result
+
+/** The page's own runs wait for each other: only other machines are in each other's way. */
+const turns = new Map<string, Promise<unknown>>()
+
+/**
+ * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `write` gets
+ * the first one. Whoever does not write the lots in the same transaction holds the numbers for a while.
+ */
+export function takeNumbers<Result>(series: Series, numbers: Numbers, work: WithFirst<Result>): Promise<Result> {
+  const id = counterId(series)
+  const mine = (turns.get(id) ?? Promise.resolve()).then(() => takeTurn(series, numbers, work))
+  turns.set(
+    id,
+    mine.catch(() => {}),
+  )
+  return mine
+}
+
+async function takeTurn<Result>(
+  series: Series,
+  { count, start = 0, hold = false }: Numbers,
+  work: WithFirst<Result>,
+): Promise<Result> {
+  const counter = doc(db, LOT_COUNTERS, counterId(series))
+  for (let attempt = 0; ; attempt++) {
+    // The lots that another machine writes with its numbers come after this; then the counter has changed.
+    const before = (await getDocFromServer(counter)).data() as LotCounter | undefined
+    const highest = await highestStored(series)
+    const run = async (transaction: Transaction) => {
+      const stored = await transaction.get(counter)
+      const now = stored.data() as LotCounter | undefined
+      if (stampOf(now) !== stampOf(before)) return undefined
+      const held = (now?.held ?? []).filter(({ until }) => until > Date.now())
+      const first = Math.max(highest + 1, start, 1, ...held.map(({ to }) => to + 1))
+      const done = await work(transaction, first)
+      const next = first + count
+      if (hold) held.push({ from: first, to: next - 1, until: Date.now() + HOLD })
+      const { factory, year } = series
+      transaction.set(counter, { factory, year, next, held, updatedAt: serverTimestamp() }, { merge: true })
+      return { done }
+    }
+    // The client itself would wait for seconds before it tries again, with the same old numbers.
+    const result = await runTransaction(db, run, { maxAttempts: 1 }).catch((error: { code?: string }) => {
+      if (error.code !== 'aborted' && error.code !== 'failed-precondition') throw error
+      return undefined
+    })
+    if (result) return result.done
+    if (attempt > 40) throw new Error('Nhiều máy đang lấy số lô cùng lúc. Hãy thử lại.')
+    await new Promise((done) => setTimeout(done, Math.random() * 200))
+  }
+}
+
+const stampOf = (counter: LotCounter | undefined) =>
+  counter ? `${counter.next}/${instantOf(counter.updatedAt)?.getTime()}` : ''
+
+/** A live lot that the server knows under this name. Fails when it cannot be asked. */
+export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {
+  const { docs } = await getDocsFromServer(query(collection(db, FINISHED_LOTS), where('code', '==', name.code)))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isDouble(lot, name))
+}
+
+export const _reserveLotNumbers = (
+  factory: string,
+  year: number,
+  count: number,
+  _maxUsedHint?: number,
+  startNum?: number | string,
+  product?: string,
+  materialSource?: string,
+): Promise<number[]> =>
+  takeNumbers(
+    { factory, year, product, materialSource },
+    { count, start: wholeNumber(startNum), hold: true },
+    (_, first) => Array.from({ length: count }, (_none, at) => first + at),
+  )
+
+/** After a lot got a number that was typed. */
+export async function _bumpLotCounter(
+  factory: string,
+  year: number,
+  next: number,
+  product?: string,
+  materialSource?: string,
+) {
+  const counter = doc(db, LOT_COUNTERS, counterId({ factory, year, product, materialSource }))
+  await runTransaction(db, async (transaction) => {
+    const stored = Number((await transaction.get(counter)).get('next')) || 0
+    if (stored < next) transaction.set(counter, { factory, year, next, updatedAt: serverTimestamp() }, { merge: true })
+  })
+}

@@ -1,0 +1,85 @@
+// Where a lot came from: its production trace, and the labels of its packages with the trolleys in them.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { _aggregateCrateAllocations } from './lots'
+import { db, doc, getDocFromServer } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { liveLot, sourceName } from './factory-lots'
+
+async function storedLot(id: string): Promise<FinishedLot | undefined> {
+  const held = liveLot(id)
+  if (held) return held
+  const found = await getDocFromServer(doc(db, FINISHED_LOTS, id))
+  return found.exists() ? ({ ...found.data(), id } as FinishedLot) : undefined
+}
+
+export async function traceLotProduction(id: string) {
+  let lot: FinishedLot | undefined
+  try {
+    lot = await storedLot(id)
+  } catch (error) {
+    console.error('[lots]', error)
+    return notify('Không đọc được lô. Kiểm tra mạng rồi thử lại.', 'error')
+  }
+  if (!lot) return notify('Không tìm thấy lô', 'error')
+  const code = lotCode(lot) || id
+  if (lot.origin === 'external')
+    return notify(
+      `📥 Lô NHẬP NGOÀI (không SX tại NM) — nguồn: ${sourceName(lot.materialSource)}. Lô ${code} · ${lotBales(lot) ?? 0} bành. Truy xuất quy trình SX không áp dụng.`,
+      'info',
+    )
+  const records = lot.sourceLineRecordIds ?? []
+  const first = records[0]
+  if (!first) return notify('Lô này chưa gắn phiếu sản xuất nguồn — không truy xuất được quy trình.', 'warning')
+  const trace = await import('#sanxuat/trace/trace-dialog').catch((error: unknown) => console.error('[trace]', error))
+  if (!trace) return notify('Chưa sẵn sàng truy xuất (module Chế Biến chưa tải).', 'error')
+  if (records.length > 1)
+    notify(`Lô ${code} từ ${records.length} phiếu SX — đang mở phiếu đầu (các phiếu khác truy xuất tương tự).`, 'info')
+  const trolleyNos = (lot.packedTrolleys ?? []).filter(({ recId }) => recId === first).map(({ trolleyNo }) => trolleyNo)
+  const ofLot = trolleyNos.length ? { trolleyNos, lotCode: code } : {}
+  await trace.openLineRecordTrace(first, null, null, null, ofLot)
+}
+
+/** Packages that were made with the lot know their trolleys better than the packing sheets of whole records. */
+async function trolleysOfPackages(lot: FinishedLot) {
+  const packages = lot.packedTrolleys?.length ? await modules.EudrBales!.getByLot(lot.id) : []
+  if (packages.some(({ trolleyAllocations }) => trolleyAllocations?.length)) return null
+  // Records that cannot be read now must not take away what the packages know.
+  return _aggregateCrateAllocations(lot).catch((error: unknown) => {
+    console.warn('[packages]', error)
+    return null
+  })
+}
+
+export async function printKienForLot(id: string) {
+  const lot = liveLot(id)
+  if (!lot) return notify('Không tìm thấy lô', 'error')
+  if (!modules.EudrBales) return notify('Chưa tải module kiện (EUDR)', 'error')
+  const bales = lotBales(lot) ?? 0
+  if (!(bales > 0)) return notify('Lô chưa có số bành > 0 để chia kiện', 'warning')
+  if (!lot.balesPerPackage && !(await showConfirm('Lô chưa chọn loại bành → chỉ tạo 1 kiện. Vẫn in?')))
+    return notify('Hãy Sửa lô và chọn Loại bành để chia kiện A–D', 'info')
+  const summary: FinishedLot = {
+    id,
+    code: lotCode(lot),
+    product: lot.product,
+    totalBales: bales,
+    totalWeight: lotWeight(lot),
+    balesPerPackage: lot.balesPerPackage ?? 0,
+    packagesPerLot: lot.packagesPerLot ?? 0,
+    baleWeight: lot.baleWeight ?? 0,
+    coc: lot.coc ?? null,
+    materialType: lot.materialType ?? '',
+    productionDate: lotDay(lot),
+    declaredSource: lot.declaredSource,
+  }
+  try {
+    const crateAllocations = await trolleysOfPackages(lot)
+    await modules.EudrBales.printForLot(id, { lot: summary, crateAllocations })
+  } catch (error) {
+    console.error('[packages]', error)
+    notify(`Lỗi in QR kiện: ${reasonOf(error)}`, 'error')
+  }
+}

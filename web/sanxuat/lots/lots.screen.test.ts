@@ -1,0 +1,400 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import '#eudr/bales'
+import { XuatKho } from '#eudr/xuat-kho'
+import { CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
+import type { LineRecord } from '#records/line-records'
+import { MATERIAL_SOURCES } from '#records/material-sources'
+import { PACKAGES } from '#records/packages'
+import type { ProductionBatch } from '#records/production-batches'
+import type { PackingGroup } from '#sanxuat/bales/core/tank-lots'
+import { compartmentBales } from '#sanxuat/bales/core/bales'
+import { loadPackaging, lots } from './lot-book'
+import '#sanxuat/page'
+import { packBales, groupsHere } from '#sanxuat/bales/packing-groups'
+import { saveHoBanhCa } from '#sanxuat/bales/balance-save'
+import { gradesOf } from '#sanxuat/compartments/compartment-cards'
+import { addExtra, campaignsOfCompartment, saveCount, setExtra } from '#sanxuat/compartments/compartment-counts'
+import { changePack, pack as packCompartment, trolleysOf } from '#sanxuat/compartments/compartment-pack'
+import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { modules, publish } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import { TabFinishedLots as book } from './lot-book-module'
+
+const before = {
+  currentFactory: modules.currentFactory,
+  currentUser: modules.currentUser,
+  showToast: modules.showToast,
+}
+const toasts: string[] = []
+const CAPACITY = 12
+const base = {
+  'baleTypes/b': { code: 'B', name: 'Bành', baleWeight: 35, balesPerPackage: 6, packagesPerLot: 2 },
+  [`${MATERIAL_SOURCES}/default`]: { sources: [{ id: 'cty', name: 'Công ty', suffix: 'K' }] },
+  'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 60 },
+}
+
+beforeAll(() => {
+  publish({
+    currentFactory: 'A1',
+    currentUser: { id: 'tester', role: 'admin' },
+    showToast: (text: string) => toasts.push(text),
+  })
+})
+beforeEach(() => {
+  toasts.length = 0
+  QCache.drop()
+})
+afterAll(async () => {
+  await Promise.all([XuatKho.nap(true), loadPackaging()]) // what the book reads beside its lots
+  QCache.drop()
+  lots.length = 0
+  publish(before)
+})
+
+/** Says yes to every question until the work is done. */
+async function agreed<Result>(work: Promise<Result>): Promise<Result> {
+  const timer = setInterval(() => document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')?.click(), 1)
+  return work.finally(() => clearInterval(timer))
+}
+
+const day = '2026-03-04'
+/** A tank whose trolleys left the oven in two shifts. */
+function tank(id: string, product: string) {
+  const muong = Number(id.slice(1))
+  const trolley = (trolleyNo: number, timeOut: string) => ({
+    trolleyNo,
+    muongNos: [muong],
+    dateIn: day,
+    timeIn: '05:00',
+    timeOut,
+  })
+  const trolleyDrying = [trolley(1, '09:00'), trolley(2, '10:00'), trolley(3, '15:00')]
+  const linkedBatches = [{ batchId: id, muongs: [muong] }]
+  return {
+    [`productionBatches/${id}`]: {
+      factory: 'A1',
+      batchNo: id,
+      date: day,
+      product,
+      materialSource: 'cty',
+      baleTypeId: 'b',
+    },
+    [`productionLineRecords/${id}`]: {
+      factory: 'A1',
+      date: day,
+      productionLine: 'MN1',
+      linkedBatches,
+      stageData: { say: { trolleyDrying } },
+    },
+  }
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+const sumOf = (counts: Record<string, number> = {}) => sum(Object.values(counts))
+
+/** Lots that random people undo, delete and bring back, in between what `ways` do; the same in every run. */
+function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
+  let seed = 1
+  const dice = (sides: number) => (seed = (seed * 48271) % 2147483647) % sides
+  const any = <Item>(items: readonly Item[]) => items[dice(items.length)]
+  const all = <Row>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }))
+  // Their ids are others in each run.
+  const place = ({ createdAt, product, code }: FinishedLot) => `${Number(createdAt)} ${product} ${code}`
+  const stored = () => all<FinishedLot>(FINISHED_LOTS).sort((one, other) => (place(one) < place(other) ? -1 : 1))
+  const live = () => stored().filter(({ deletedAt }) => !deletedAt)
+  const done: Record<string, number> = {}
+  const onLot = (lot: FinishedLot | undefined, work: (id: string) => Promise<unknown>) => lot && agreed(work(lot.id))
+  const common = {
+    undo: () => onLot(any(live().filter(({ topUps }) => topUps?.length)), book.undoLastTopUp),
+    delete: () => onLot(any(live()), book.deleteLot),
+    correct: () =>
+      onLot(any(live()), async (id) => {
+        await book.openLotModal(id)
+        fill({ flSoBanh: String(1 + dice(Number(field('flSoBanh').value))) })
+        await book.saveLot()
+        await book.loadFinishedLots()
+      }),
+    restore: () => onLot(any(stored().filter(({ deletedAt }) => deletedAt)), book.restoreLot),
+  }
+  /** A way that finds nothing to do answers nothing. */
+  async function play(steps: number, ways: Record<string, () => Promise<unknown> | undefined>, check: () => void) {
+    const list = [...Object.entries(ways), ...Object.entries(common), ...Object.entries(common)]
+    for (let step = 0; step < steps; step++) {
+      const [name, go] = any(list)!
+      const work = go()
+      if (work) done[name] = (done[name] ?? 0) + 1
+      await work
+      check()
+      for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
+        expect([step, name, totalBales]).toEqual([step, name, sumOf(hoBanh)])
+        expect(totalBales).toBeLessThanOrEqual(CAPACITY)
+        if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
+      }
+    }
+    expect(Math.min(...list.map(([name]) => done[name] ?? 0))).toBeGreaterThan(0)
+    expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
+    const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
+    expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(
+      sum(live().map(({ hoBanh }) => sumOf(hoBanh))),
+    )
+  }
+  return { dice, any, all, live, play }
+}
+
+test('bales of the tanks are in lots or left, whatever is counted, packed, filled up, undone, deleted and brought back', async () => {
+  const shifts = ['SX-1', 'SX-2']
+  const plan = [
+    { code: 'SX-1', name: '1', startTime: '06:00', endTime: '14:00' },
+    { code: 'SX-2', name: '2', startTime: '14:00', endTime: '22:00' },
+  ]
+  const backend = await withBackend({
+    ...base,
+    ...tank('h1', 'SVR3L'),
+    ...tank('h2', 'SVR3L'),
+    ...tank('h3', 'SVR5'),
+    [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: plan } },
+  })
+  await Promise.all([book.loadFinishedLots(), loadPackaging()])
+  const { dice, any, all, live, play } = lotGame(backend)
+  mes.date = day
+  lineRecords.push(...all<LineRecord>('productionLineRecords'))
+  const follow = () => void batches.splice(0, batches.length, ...all<ProductionBatch>('productionBatches'))
+  follow()
+
+  const openGroup = () => any([...groupsHere().values()].filter(({ remain }) => remain > 0))
+  const takenOf = (group: PackingGroup) =>
+    group.hos.flatMap(({ id, remain }) => (remain ? [{ tank: id, bales: 1 + dice(remain) }] : []))
+  let number = 100
+  const pack = () => {
+    const group = openGroup()
+    return group && packBales(group, takenOf(group), {})
+  }
+  const ways = {
+    count() {
+      const batch = any(batches.filter(({ id }) => id !== 'ho'))!
+      const key = `${day}|${any(shifts)}`
+      return saveHoBanhCa(batch.id, key, String((batch.soBanhByCa?.[key] ?? 0) + 1 + dice(9)))
+    },
+    async otherGrade() {
+      const batch = any(batches.filter(({ id }) => id !== 'ho'))!
+      const line = { key: `${day}|SX-1`, grade: any(['SVR3L', 'SVR5', '']), baleTypeId: '', count: 1 + dice(9) }
+      const hoBanhExtra = [...(batch.hoBanhExtra ?? []), line]
+      backend.documents.commit([{ set: `productionBatches/${batch.id}`, data: { hoBanhExtra }, merge: true }])
+    },
+    pack,
+    packAgain: pack,
+    byHand() {
+      const group = openGroup()
+      if (!group) return undefined
+      const [first] = takenOf(group)
+      const bales = Math.min(CAPACITY, first!.bales)
+      return packBales(group, [{ ...first!, bales }], { rows: [{ nm: String(number++), bales }] })
+    },
+  }
+  await play(60, ways, () => {
+    follow()
+    const groups = [...groupsHere().values()]
+    for (const { id, product, soBanhByCa, hoBanhExtra = [] } of batches)
+      for (const grade of id === 'ho' ? [] : ['SVR3L', 'SVR5']) {
+        const others = hoBanhExtra.filter((line) => (line.grade || product) === grade).map(({ count }) => count)
+        const left = groups.flatMap((one) => (one.grade === grade ? one.hos.filter((entry) => entry.id === id) : []))
+        const inLots = live().flatMap((one) => (one.product === grade ? (one.hoBanh?.[id] ?? []) : []))
+        expect([id, grade, sum(inLots) + sum(left.map(({ remain }) => remain))]).toEqual([
+          id,
+          grade,
+          (product === grade ? sumOf(soBanhByCa) : 0) + sum(others),
+        ])
+      }
+  })
+  batches.length = lineRecords.length = 0
+  mes.date = ''
+})
+
+test('so are the bales of storage compartments, by grade; no trolley is packed twice', async () => {
+  const trolleys = (days: readonly string[]) =>
+    days.flatMap((date, at) =>
+      Array.from({ length: 3 }, (_, nth) => ({
+        trolleyNo: nth + 1, // again from 1 every day
+        date,
+        timeIn: '06:00',
+        timeOut: `0${nth + 1}:00`,
+        exitAbs: (Date.parse(date) + (at + nth) * 3_600_000) / 60_000,
+      })),
+    )
+  const campaign = (storageCompartment: string, days: readonly string[]) => ({
+    factory: 'A4',
+    productionLine: 'MT1',
+    lineGroup: 'muTap',
+    date: days[0],
+    storageCompartment,
+    storageInfo: { dry: 5000, drc: 50 },
+    product: 'SVR10',
+    baleTypeId: 'b',
+    stageData: { taohat: { params: { paramKLHoc: 10 } }, say: { trolleyDrying: trolleys(days) } },
+  })
+  const compartment = { materialType: 'coagulum', factory: 'A4', sourceType: 'cty', status: 'processing' }
+  const backend = await withBackend({
+    ...base,
+    'eudrBlending/n1': compartment,
+    'eudrBlending/n2': compartment,
+    'productionLineRecords/r1': campaign('n1', ['2026-03-02', '2026-03-03', day]),
+    'productionLineRecords/r2': campaign('n1', [day]),
+    'productionLineRecords/s': campaign('n2', ['2026-03-03', day]),
+  })
+  publish({ currentFactory: 'A4' })
+  mes.date = day
+  await Promise.all([book.loadFinishedLots(), loadPackaging(), modules.EudrBlending?.load()])
+  const { dice, any, all, live, play } = lotGame(backend)
+  const follow = () => void lineRecords.splice(0, lineRecords.length, ...all<LineRecord>('productionLineRecords'))
+  follow()
+
+  const compartments = ['n1', 'n2']
+  const balesOf = (key: string) => compartmentBales(campaignsOfCompartment(key))
+  const pack = () => {
+    const key = any(compartments)!
+    const free = trolleysOf(key).all.filter(({ lot }) => !lot)
+    if (!free.length) return undefined
+    const chosen = free.slice(0, 1 + dice(4))
+    const extras = dice(2) ? [{ grade: 'SVR20', banh: 1 + dice(5) }] : []
+    changePack(key, { from: chosen[0]!.stt, to: chosen.at(-1)!.stt, banh: chosen.length + dice(12), extras })
+    return packCompartment(key)
+  }
+  const ways = {
+    count: () => saveCount(any(compartments)!, `${day}|${any(['SX-1', 'SX-2'])}`, String(dice(40))),
+    async otherGrade() {
+      const key = any(compartments)!
+      await addExtra(key)
+      follow()
+      const at = balesOf(key).extra.length - 1
+      for (const [field, value] of [
+        ['key', `${day}|SX-1`],
+        ['grade', 'SVR20'],
+        ['count', String(1 + dice(9))],
+      ] as const) {
+        await setExtra(key, at, field, value)
+        follow()
+      }
+    },
+    pack,
+    packAgain: pack,
+    packMore: pack,
+  }
+  await play(60, ways, () => {
+    follow()
+    for (const key of compartments) {
+      const { ca, extra } = balesOf(key)
+      for (const { grade, banh, counted } of gradesOf(key)) {
+        const others = extra.filter((line) => (line.grade || 'SVR10') === grade).map(({ count }) => count)
+        const inLots = live().flatMap((one) => (one.product === grade ? (one.hoBanh?.[key] ?? []) : []))
+        expect([key, grade, banh, counted]).toEqual([
+          key,
+          grade,
+          sum(inLots),
+          (grade === 'SVR10' ? sumOf(ca) : 0) + sum(others),
+        ])
+      }
+    }
+    // Two lots share a trolley only where one press filled the first and began the second.
+    const presses = new Map<string, string>()
+    for (const { packedTrolleys = [] } of live())
+      for (const { recId, trolleyNo, date, packedAt = '' } of packedTrolleys) {
+        const name = [recId, date, trolleyNo].join(' ')
+        expect([name, presses.get(name) ?? packedAt]).toEqual([name, packedAt])
+        presses.set(name, packedAt)
+      }
+  })
+  lineRecords.length = 0
+  mes.date = ''
+  publish({ currentFactory: 'A1' })
+})
+
+test('what stands in a container stays; trolleys that were packed again do not come back', async () => {
+  const trolley = { recId: 'r', trolleyNo: '4', date: '2026-03-02' }
+  const lot = { factory: 'A1', product: 'SVR3L', year: 2026, totalBales: 12, packedTrolleys: [trolley] }
+  const compartment = (time: string) => ({
+    hoBanh: { n1: 12 },
+    blendingRefs: ['n1'],
+    packedTrolleys: [{ ...trolley, trolleyNo: '9', packedAt: `2026-03-03T${time}:00Z` }],
+  })
+  const { documents } = await withBackend({
+    ...base,
+    [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K' },
+    [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
+    [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
+    [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
+    // Of a storage compartment: packed, deleted, and brought back after the same trolley had been packed again.
+    [`${FINISHED_LOTS}/back`]: { ...lot, ...compartment('08:00'), code: '5K', createdAt: new Date('2026-03-02') },
+    [`${FINISHED_LOTS}/second`]: { ...lot, ...compartment('09:00'), code: '6K', deletedAt: new Date('2026-03-05') },
+    [`${CONTAINERS}/c`]: {
+      containerCode: 'C-7',
+      status: 'packing',
+      lotEntries: [{ lotId: 'in', bales: 5, weight: 175 }],
+    },
+  })
+  await book.loadFinishedLots()
+  await agreed(book.deleteLot('in'))
+  expect(toasts.at(-1)).toContain('C-7 (đang gom)')
+  expect(documents.get(`${FINISHED_LOTS}/in`)).not.toHaveProperty('deletedAt')
+  await agreed(book.restoreLot('old'))
+  expect(toasts.at(-1)).toMatch(/xếp vào lô 3K\./)
+  await agreed(book.deleteLot('again'))
+  await agreed(book.restoreLot('old'))
+  expect(documents.get(`${FINISHED_LOTS}/old`)).not.toHaveProperty('deletedAt')
+  await agreed(book.restoreLot('second'))
+  expect(toasts.at(-1)).toMatch(/xếp vào lô 5K\./)
+})
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function fill(values: Record<string, string>) {
+  for (const [id, value] of Object.entries(values)) {
+    field(id).value = value
+    for (const event of ['input', 'change']) field(id).dispatchEvent(new Event(event, { bubbles: true }))
+  }
+}
+
+test('a lot made by hand is numbered once; a change of it leaves what others wrote', async () => {
+  const { documents } = await withBackend({
+    ...base,
+    'productionBatches/ho': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 60, sourceTankId: 'bon' },
+    'eudrBlending/bon': { plotCodes: ['L1'], materialType: 'latex' },
+    'productionLineRecords/phieu': { linkedBatches: [{ batchId: 'ho', batchNo: 'H01', muongs: [1] }] },
+  })
+  await book.loadFinishedLots()
+  const make = async (number: string) => {
+    await book.openLotModal()
+    book.setSourceRecords(['phieu'])
+    fill({ flPackDate: '2026-03-02', flBatchNM: number, flBaleType: 'b', flSoBanh: '10', flWeight: '350,5' })
+    await book.saveLot()
+  }
+  await make('055')
+  const { id, data } = documents.list<FinishedLot>(FINISHED_LOTS)[0]!
+  expect(data).toMatchObject({ code: '55K', totalWeight: 350.5, packagesPerLot: 2, sourceLineRecordIds: ['phieu'] })
+  // Its bales are no longer left in the tank, and it comes from the tank's gardens.
+  expect(data).toMatchObject({ hoBanh: { ho: 10 }, blendingRefs: ['bon'], declaredSource: { plotCodes: ['L1'] } })
+  await make('55')
+  expect(toasts.at(-1)).toBe('Lô "55K" đã tồn tại trong năm 2026')
+  book.closeLotModal()
+
+  await book.loadFinishedLots()
+  await book.openLotModal(id)
+  documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
+  fill({ flNotes: 'Kho 2' })
+  await book.saveLot()
+  expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject({ notes: 'Kho 2', totalBales: 12 })
+  await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
+})
+
+test('lots of the older book come over once', async () => {
+  const old = { factory: 'A1', batchNM: '7', materialSuffix: 'K', packDate: '2024-05-02', soBanh: 144 }
+  const { documents } = await withBackend({
+    [`${OLD_LOTS}/a`]: old,
+    [`${OLD_LOTS}/b`]: { ...old, code: '7K' },
+    [`${OLD_LOTS}/c`]: { ...old, batchNM: '8', deletedAt: new Date() },
+  })
+  expect(await book.migrateOldLots(true)).toEqual({ migrate: 1, skipped: 2 })
+  expect(await book.migrateOldLots()).toEqual({ migrated: 1, skipped: 2 })
+  expect(await book.migrateOldLots()).toEqual({ migrate: 0, skipped: 3 })
+  expect(documents.list(FINISHED_LOTS)).toHaveLength(1)
+})

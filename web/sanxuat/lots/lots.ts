@@ -1,0 +1,509 @@
+// Bales become finished lots: unfinished ones are filled up, new ones begun, all in one transaction.
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot, type PackedTrolley } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { PackingType } from '#records/packaging'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import {
+  collection,
+  db,
+  doc,
+  FieldPath,
+  getDoc,
+  getDocsFromServer,
+  query,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { capacityOf, gradeKey, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
+import { balesBySource } from '#sanxuat/compartments/core/coagulum-balance'
+import { baleLines, lotsOfTanks, sharedByTanks } from '#sanxuat/bales/core/tank-lots'
+import { filledUp, together } from './core/top-up'
+import {
+  dryWeights,
+  gradeOf,
+  packageCells,
+  packInOrder,
+  type PackedPart,
+  planLots,
+  type PlannedLots,
+  slotDay,
+  slotOfNew,
+  slotOfTopUp,
+  type TrolleyBales,
+} from './core/lot-planner'
+import {
+  _suggestNextNum,
+  baleTypeOf,
+  bookRead,
+  catalogs,
+  doubleOf,
+  loadLots,
+  loadWarehouses,
+  lots,
+  suffixOf,
+  takeNumbers,
+} from './lot-book'
+
+export interface PlanOptions {
+  baleTypeId: string
+  soBanh: number | string
+  product?: string
+  materialSource?: string
+  productionLine?: string
+  topUpMode?: string
+  startNum?: number | string | null
+}
+
+export const planAutoLots = (options: PlanOptions): PlannedLots =>
+  planLots(lots, {
+    ...options,
+    baleType: baleTypeOf(options.baleTypeId),
+    factory: modules.currentFactory ?? '',
+    firstNumber:
+      wholeNumber(options.startNum) || wholeNumber(_suggestNextNum(options.product, options.materialSource)) || 1,
+    suffix: suffixOf(options.materialSource),
+  })
+
+const pageBatches = () => (modules as { batches?: ProductionBatch[] }).batches ?? []
+const pageRecords = () => (modules as { lineRecords?: LineRecord[] }).lineRecords ?? []
+
+export const trolleyDryWeights = (record: LineRecord) =>
+  dryWeights(record, pageBatches(), (id) => modules._hoLotFindRec?.(id) ?? pageRecords().find((one) => one.id === id))
+
+// ---- where the rubber came from
+
+export interface Origin {
+  blendingRefs: string[]
+  plotCodes: string[]
+  coc: 'PEFC' | 'CS' | null
+  materialType: string
+  receptionDate: string
+  product: string
+  materialSource: string
+  grade: string
+  /** Tanks outside and inside the traceability scheme. */
+  tracing: { outside: number; inside: number }
+}
+const noOrigin = (): Origin => ({
+  blendingRefs: [],
+  plotCodes: [],
+  coc: null,
+  materialType: '',
+  receptionDate: '',
+  product: '',
+  materialSource: '',
+  grade: '',
+  tracing: { outside: 0, inside: 0 },
+})
+
+async function stored<Data>(name: string, id: string): Promise<(Data & { id: string }) | undefined> {
+  const found = await getDoc(doc(db, name, id))
+  return found.exists() ? ({ ...found.data(), id } as Data & { id: string }) : undefined
+}
+
+/** From tanks and compartments. A tank that cannot be read stops the run: its gardens would be missing for good. */
+export async function originOfTanks(ids: readonly string[]): Promise<Origin> {
+  const origin = noOrigin()
+  const certificates: unknown[] = []
+  const known = modules.EudrBlending
+  for (const id of new Set(ids.filter(Boolean))) {
+    const tank = (known?.getById(id) as BlendingTank | undefined) ?? (await stored<BlendingTank>(BLENDING, id))
+    if (!tank) continue
+    origin.blendingRefs.push(id)
+    origin.tracing[tank.noTrace ? 'outside' : 'inside']++
+    for (const code of tank.plotCodes ?? []) if (!origin.plotCodes.includes(code)) origin.plotCodes.push(code)
+    certificates.push(tank.coc)
+    origin.materialType ||= tank.materialType ?? ''
+    const received = tank.date || tank.lastInputDate || tank.startDate || ''
+    if (received && (!origin.receptionDate || received < origin.receptionDate)) origin.receptionDate = received
+  }
+  const { EudrCompliance } = await import('#eudr/compliance')
+  origin.coc = EudrCompliance.deriveCoc(certificates)
+  return origin
+}
+
+/** From production batches, whose tanks fed the lot. */
+export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
+  const found: ProductionBatch[] = []
+  for (const id of new Set(ids.filter(Boolean))) {
+    const batch = pageBatches().find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
+    if (batch) found.push(batch)
+  }
+  const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
+  origin.product = found.find(({ product }) => product)?.product ?? ''
+  origin.materialSource = found.find(({ materialSource }) => materialSource)?.materialSource ?? ''
+  return origin
+}
+
+/** From line records: their batches' tanks, or the compartment that they work out of. */
+export async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
+  const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
+  const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
+  const origin = compartments.length ? await originOfTanks(compartments) : await _lotOriginFromBatches(batches)
+  origin.grade = records.map(gradeOf).find(Boolean) ?? ''
+  origin.product ||= records.find(({ product }) => product)?.product ?? ''
+  return origin
+}
+
+export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
+  const found = await Promise.all(
+    ids.map(async (id) => pageRecords().find((one) => one.id === id) ?? (await stored<LineRecord>(LINE_RECORDS, id))),
+  )
+  return found.filter((one): one is LineRecord => !!one)
+}
+
+/** What a lot lacks and its line records know. */
+export async function missingOrigin(lot: Partial<FinishedLot>): Promise<Partial<FinishedLot>> {
+  const origin = await originOfRecords(await recordsOf(lot.sourceLineRecordIds ?? []))
+  const { product, materialSource, plotCodes, coc, receptionDate, blendingRefs, materialType } = origin
+  const grade = origin.grade || product
+  return {
+    ...(!lot.product && product && { product }),
+    ...(!lot.materialSource && materialSource && { materialSource }),
+    ...((!lot.grade || lot.grade === '-') && grade && { grade }),
+    ...(!lot.declaredSource?.plotCodes?.length && plotCodes.length && { declaredSource: { plotCodes } }),
+    ...(!lot.coc && coc && { coc }),
+    ...(!lot.receptionDate && receptionDate && { receptionDate }),
+    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs }),
+    ...(!lot.materialType && materialType && { materialType }),
+  }
+}
+
+/** Lots that hold bales of a tank. */
+async function lotsWith(tank: string) {
+  const { docs } = await getDocsFromServer(
+    query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', tank), '>', 0)),
+  )
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+}
+
+/** Bales that were pressed out of some line records, by the tanks or the compartment that fed them. */
+export async function balesOfRecords(ids: readonly string[], bales: number): Promise<Record<string, number>> {
+  const records = await recordsOf(ids)
+  const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
+  if (compartment) return { [compartment]: bales }
+  const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
+  const held = lotsOfTanks(lots)
+  const left = await Promise.all(
+    tanks.map(async (id) => {
+      const batch = await stored<ProductionBatch>(PRODUCTION_BATCHES, id)
+      return { id, left: batch ? baleLines(batch, held.get(id)).reduce((sum, { remain }) => sum + remain, 0) : 0 }
+    }),
+  )
+  return sharedByTanks(bales, left)
+}
+
+/** Which trolley lies in which package, as the packing sheets of the lot's records say. */
+export async function _aggregateCrateAllocations({ sourceLineRecordIds = [] }: FinishedLot) {
+  const cells = (await recordsOf(sourceLineRecordIds)).flatMap((record) => {
+    const troughs = new Map(
+      (record.stageData?.say?.trolleyDrying ?? []).map(({ trolleyNo, muongNos = [] }) => [String(trolleyNo), muongNos]),
+    )
+    const packed = record.stageData?.baogoi?.crateAllocations?.cells ?? []
+    return packed.map((cell) => ({ recordId: record.id, muongNos: troughs.get(String(cell.trolleyNo)) ?? [], ...cell }))
+  })
+  return cells.length ? cells : null
+}
+
+// ---- making the lots
+
+export interface CreateOptions extends PlanOptions {
+  trolleys: TrolleyBales[]
+  /** Line records whose trolleys gave the bales. */
+  sourceLineRecordIds: string[]
+  /** The record of a trolley, where several records gave some. */
+  recordOfTrolley?: Record<string, string>
+  /** Production batch of a trough. */
+  tankOfTrough?: Record<string, string>
+  /** Bales of the whole run by tank, when the caller names the tanks: in the order of the trolleys. */
+  hoBanh?: Record<string, number> | readonly TankBales[]
+  /** Production day of its bales. */
+  dayOfTrolley?: Record<string, string | undefined>
+  /** The day on which its number began, where a record has several of them. */
+  numberedOn?: Record<string, string>
+  /** All bales are of this storage compartment. */
+  compartment?: string
+  /** Where one press makes lots of several runs. */
+  packedAt?: string
+  /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
+  check?: (transaction: Transaction) => Promise<void>
+  wrapTypeId?: string
+  palletTypeId?: string
+  warehouseId?: string
+  /** Into which lots the bales go, one after the other, in place of a plan: unfinished lots first. */
+  rows?: readonly LotRow[]
+}
+export type TankBales = readonly [tank: string, bales: number]
+export interface LotRow {
+  /** An unfinished lot; else `nm` is the number of a new one. */
+  lot?: string
+  nm?: string
+  bales: number
+  wrapTypeId?: string
+  palletTypeId?: string
+}
+
+const typed = (kind: 'wrap' | 'pallet', list: readonly PackingType[], id: string | undefined) =>
+  id ? { [`${kind}TypeId`]: id, [`${kind}TypeName`]: list.find((one) => one.id === id)?.name ?? '' } : {}
+
+const tanksOf = ({ hoBanh }: CreateOptions): readonly TankBales[] =>
+  Array.isArray(hoBanh) ? (hoBanh as readonly TankBales[]) : Object.entries(hoBanh ?? {})
+
+/** Shares the bales of the run's tanks over its lots: each bale is counted once. */
+function tankShares(options: CreateOptions, sizes: readonly number[]) {
+  const left = tanksOf(options).map(([tank, bales]) => ({ tank, bales }))
+  return sizes.map((size) => {
+    const share: Record<string, number> = {}
+    for (const one of left) {
+      const taken = Math.min(one.bales, size)
+      if (taken > 0) share[one.tank] = (share[one.tank] ?? 0) + taken
+      one.bales -= taken
+      size -= taken
+    }
+    return share
+  })
+}
+
+/** The plan that the rows stand for. A lot that cannot take its bales any more stops the run. */
+function planOfRows(options: CreateOptions, rows: readonly LotRow[]): PlannedLots {
+  const {
+    lot: cap,
+    perPackage: perPkg,
+    packages: pkgPerLot,
+    baleWeight: bw,
+  } = capacityOf(baleTypeOf(options.baleTypeId))
+  const topUps = rows.flatMap(({ lot: id, bales }) => {
+    if (!id) return []
+    const lot = lots.find((one) => one.id === id)
+    const cur = (lot && lotBales(lot)) ?? 0
+    if (!lot || !mayGrow(lot, cap) || cur + bales > cap)
+      throw new Error(`Lô ${lot ? lotCode(lot) : id} không còn nhận được ${bales} bành. Xem lại rồi chốt lại.`)
+    return [{ lot, cur, add: bales, newBales: cur + bales }]
+  })
+  const newLots = rows.flatMap(({ lot, nm = '', bales }) => {
+    if (!lot && cap && bales > cap) throw new Error(`Lô ${nm} chỉ chứa ${cap} bành.`)
+    return lot ? [] : [{ nm, bales }]
+  })
+  const total = rows.reduce((sum, { bales }) => sum + bales, 0)
+  return { topUps, newLots, cap, perPkg, pkgPerLot, bw, total, suffix: suffixOf(options.materialSource) }
+}
+
+/**
+ * Two machines may pack the bales of a tank at the same moment. Called within the transaction that writes the lots, and in
+ * line with others of the series, so that nobody packs them in between.
+ */
+export async function checkTanks(transaction: Transaction, tanks: readonly TankBales[], product?: string) {
+  const wanted = new Map<string, number>()
+  for (const [tank, bales] of tanks) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
+  for (const [id, bales] of wanted) {
+    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+    if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
+    const left = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
+      .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
+      .reduce((sum, { remain }) => sum + remain, 0)
+    if (bales > left)
+      throw new Error(`Hồ ${batch.batchNo || id} chỉ còn ${left} bành chưa xếp lô. Xem lại rồi làm lại.`)
+  }
+}
+
+interface Slot {
+  lot?: FinishedLot
+  bales: number
+  parts: PackedPart[]
+  origin: Origin
+  day: string
+  tanks: Record<string, number>
+  /** Where the run has rows. */
+  row?: LotRow
+}
+
+/** Somebody else filled or deleted lots that were to be filled up: plan again with what is there now. */
+class Moved extends Error {
+  constructor(readonly now: ReadonlyMap<string, FinishedLot | undefined>) {
+    super('Lô đang được máy khác đóng thêm. Hãy thử lại.')
+  }
+}
+
+/**
+ * Creates and fills up the lots of a plan: all of them or none, and never above a lot's capacity, also when two machines
+ * do so at the same moment. Answers the lots as they are then.
+ */
+export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot[]> {
+  const options = { ...wanted, packedAt: wanted.packedAt ?? new Date().toISOString() }
+  if (!bookRead) await loadLots()
+  const factory = modules.currentFactory ?? ''
+  const { rows } = options
+  const records = await recordsOf(options.sourceLineRecordIds)
+  const whole =
+    records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
+  const ofRun = await originOfRecords(records)
+  const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
+
+  async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
+    const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
+    const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
+    const origin = tanks.length ? await _lotOriginFromBatches(tanks) : ofRun
+    return { ...origin, grade: options.product || ofRun.grade }
+  }
+
+  for (let attempt = 0; ; attempt++) {
+    const plan = rows ? planOfRows(options, rows) : planAutoLots(options)
+    if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
+    const packed = packInOrder(plan, options.trolleys)
+    const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
+    const tanks = tankShares(options, sizes)
+    const slot = async (key: string, bales: number, at: number, lot?: FinishedLot): Promise<Slot> => {
+      const parts = packed.get(key) ?? []
+      const day = slotDay(parts, options.dayOfTrolley ?? {}, whole)
+      const held = options.compartment ? { [options.compartment]: bales } : tanks[at]!
+      return { lot, bales, parts, origin: await originOf(parts, tanks[at]!), day, tanks: held, row: rows?.[at] }
+    }
+    const filled = await Promise.all(plan.topUps.map(({ lot, add }, at) => slot(slotOfTopUp(lot.id), add, at, lot)))
+    const fresh = await Promise.all(
+      plan.newLots.map(({ nm, bales }, at) => slot(slotOfNew(nm), bales, plan.topUps.length + at)),
+    )
+    const days = fresh.map(({ day }) => day)
+    const year = Number((days[0] ?? whole).slice(0, 4))
+
+    const write = async (transaction: Transaction, first: number) => {
+      const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
+      const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
+      if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
+        throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
+      await checkTanks(transaction, tanksOf(options), options.product)
+      for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
+      await options.check?.(transaction)
+      const written: { lot: FinishedLot; parts: PackedPart[] }[] = []
+      for (const [at, one] of filled.entries()) {
+        const lot = toppedUp(current[at]!, one, plan, options)
+        const { id, ...fields } = lot
+        transaction.update(doc(db, FINISHED_LOTS, id), { ...fields, updatedAt: serverTimestamp() })
+        written.push({ lot: { ...current[at]!, ...lot }, parts: one.parts })
+      }
+      for (const [at, one] of fresh.entries()) {
+        const place = doc(collection(db, FINISHED_LOTS))
+        const made = newLot(one.row?.nm || first + at, one, plan, options, factory)
+        const lot = store ? { ...made, viTriKho: store.name ?? '' } : made
+        const at_ = serverTimestamp()
+        transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
+        written.push({ lot: { ...lot, id: place.id }, parts: one.parts })
+      }
+      return written
+    }
+    const series = { factory, year, product: options.product, materialSource: options.materialSource }
+    try {
+      const written = await takeNumbers(series, { count: fresh.length, start: wholeNumber(options.startNum) }, write)
+      await refreshPackages(written)
+      await loadLots().catch((error: unknown) => console.warn('[lots]', error))
+      return written.map(({ lot }) => lot)
+    } catch (error) {
+      if (!(error instanceof Moved) || attempt > 20) throw error
+      for (const [id, now] of error.now) {
+        const place = lots.findIndex((lot) => lot.id === id)
+        if (place >= 0) lots.splice(place, 1, ...(now ? [now] : []))
+      }
+    }
+  }
+}
+
+const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[] =>
+  together(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
+    recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
+    trolleyNo: trolleyNo.split('~')[0]!, // "73~0213" within a run
+    date: options.numberedOn?.[trolleyNo] ?? options.dayOfTrolley?.[trolleyNo] ?? day,
+    packedAt: options.packedAt,
+  }))
+
+const recordsBy = (slot: Slot, options: CreateOptions) =>
+  options.recordOfTrolley
+    ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
+    : options.sourceLineRecordIds
+
+const by = () => modules.currentUser?.id ?? ''
+
+async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, { product }: CreateOptions) {
+  const year = Number(day.slice(0, 4))
+  const code = makeLotCode(nm, nm, suffix)
+  if (await doubleOf({ code, year, factory: modules.currentFactory ?? '', product }))
+    throw new Error(`Lô "${code}" đã tồn tại trong năm ${year}. Đổi số khác.`)
+}
+
+function newLot(number: number | string, slot: Slot, plan: PlannedLots, options: CreateOptions, factory: string) {
+  const { bales, day, origin, tanks, row } = slot
+  const code = makeLotCode(number, number, plan.suffix)
+  const weight = round(bales * plan.bw, 2)
+  return {
+    factory,
+    batchNM: String(number),
+    code,
+    lotCode: code,
+    year: Number(day.slice(0, 4)),
+    product: options.product || origin.product,
+    grade: origin.grade,
+    materialSource: options.materialSource || origin.materialSource,
+    materialSuffix: plan.suffix,
+    productionDate: day,
+    packDate: day,
+    totalBales: bales,
+    soBanh: bales,
+    totalWeight: weight,
+    weightKg: weight,
+    baleTypeId: options.baleTypeId,
+    baleTypeName: baleTypeOf(options.baleTypeId)?.name ?? '',
+    balesPerPackage: plan.perPkg,
+    packagesPerLot: plan.pkgPerLot,
+    baleWeight: plan.bw,
+    ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId || options.wrapTypeId),
+    ...typed('pallet', catalogs.palletTypes, row?.palletTypeId || options.palletTypeId),
+    warehouseId: options.warehouseId ?? '',
+    productionLine: options.productionLine ?? '',
+    sourceLineRecordIds: recordsBy(slot, options),
+    packedTrolleys: packedBy(slot, options),
+    ...((options.hoBanh || options.compartment) && { hoBanh: tanks }),
+    declaredSource: { plotCodes: origin.plotCodes },
+    blendingRefs: origin.blendingRefs,
+    coc: origin.coc,
+    receptionDate: origin.receptionDate,
+    materialType: origin.materialType,
+    tracing: origin.tracing,
+    status: 'packed' as const,
+    source: 'sanxuat' as const,
+    createdBy: by(),
+    updatedBy: by(),
+  }
+}
+
+function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: CreateOptions) {
+  const { bales, day, origin, tanks, row } = slot
+  const hoBanh = { ...(options.compartment ? balesBySource(lot) : lot.hoBanh) }
+  for (const [tank, added] of Object.entries(tanks)) hoBanh[tank] = (hoBanh[tank] ?? 0) + added
+  return {
+    id: lot.id,
+    ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: by() }),
+    sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
+    packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
+    ...((options.hoBanh || options.compartment) && { hoBanh }),
+    ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId),
+    ...typed('pallet', catalogs.palletTypes, row?.palletTypeId),
+  }
+}
+
+/** Which trolleys lie in the packages of a lot; those of earlier runs stay. A failure leaves the lots as they are. */
+const refreshPackages = (written: readonly { lot: FinishedLot; parts: PackedPart[] }[]) =>
+  Promise.all(
+    written.map(async ({ lot, parts }) => {
+      try {
+        await modules.EudrBales?.generateForLot(lot, { added: packageCells(parts) })
+      } catch (error) {
+        console.error('[packages]', lot.code, error)
+        const { notify } = await import('#utils/notify')
+        notify(`Lô ${lot.code}: chưa ghi được kiện. Mở lô và in tem lại để tạo kiện.`, 'warning')
+      }
+    }),
+  )

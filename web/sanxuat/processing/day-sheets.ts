@@ -1,0 +1,101 @@
+// The sheets that the tables of rolling, crumbing and drying are made from. A day works latex of the day before and what
+// older batches left over, so its sheets carry several dates; the list of the processing date has only a part of them. On
+// the coagulum line they are campaigns, which last for days and keep the date of the first one.
+//
+//   await openSheets()                 // in `open` of a table: follows the store for the day in view
+//   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
+//   daySheets()                        // the day's records, then the sheets of the batches, each once
+//   sheetsOfBatch('MN1', coagulated)   // those of one line and day of coagulation
+//
+// Own writes are in the lists at once. What other machines change waits for the banner; `takeOthers()` takes it in, and a
+// save begins with it: typed cells lie over the list, so nothing typed is lost by that.
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
+import { lineRecords, mes } from './processing-state'
+import { busyWithRecords, lists } from './processing'
+import { collection, db, query, where } from '#utils/db'
+import { addDays } from '#utils/dates'
+import { liveList } from '#utils/live-list'
+import { modules, publish } from '#utils/modules'
+
+/** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
+const CAMPAIGN_DAYS = 60
+
+/** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
+const ofDay = (day: string) =>
+  modules._factoryIsMuTap?.()
+    ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS))
+    : where('taodongDate', 'in', spillDays(day))
+
+/** Of yesterday's batches and of those before them, whichever day they were rolled. */
+export const batchSheets: LineRecord[] = []
+
+let followed = ''
+/** Once the server has answered, a lost connection is no hindrance: own writes are known. */
+let read = false
+let problem = ''
+
+export const sheetsRead = () => read && followed === here() && !!lists.batchSheets?.live
+/** Why the sheets could not be read; '' while all is well. */
+export const sheetsProblem = () => problem
+
+const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
+
+/** Settles with the first answer, also when that is a failure: see `sheetsProblem`. */
+export async function openSheets(): Promise<void> {
+  const place = here()
+  if (!place || (followed === place && lists.batchSheets?.live)) return lists.batchSheets?.ready
+  lists.batchSheets?.stop()
+  batchSheets.length = 0
+  followed = place
+  read = false
+  problem = ''
+  const list = liveList<LineRecord>(
+    query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), ofDay(mes.date)),
+    {
+      rows: batchSheets,
+      keep: ({ deletedAt }) => !deletedAt,
+      busy: busyWithRecords,
+      changed() {
+        if (followed === place && !list.fromCache && list.loaded) read = true
+        redraw()
+      },
+      failed(error) {
+        if (followed !== place) return
+        console.warn('[batch sheets]', error)
+        problem = error.message || 'lỗi tải'
+        read = false
+      },
+    },
+  )
+  lists.batchSheets = list
+  await list.ready
+}
+
+export function takeOthers() {
+  if (lists.records?.waiting) lists.records.apply()
+  if (lists.batchSheets?.waiting) lists.batchSheets.apply()
+}
+
+const once = (records: readonly LineRecord[]) => {
+  const ids = new Set<string>()
+  return records.filter(({ id, deletedAt }) => !deletedAt && !ids.has(id) && !!ids.add(id))
+}
+
+export const daySheets = () => once([...lineRecords, ...batchSheets])
+
+export const sheetsOfBatch = (line: string, coagulated: string) =>
+  daySheets().filter(({ productionLine, taodongDate }) => productionLine === line && taodongDate === coagulated)
+
+const names = {
+  _cmMecPool: batchSheets,
+  _cmLoadMecPool: openSheets,
+  _thRecPool: daySheets,
+  _cmRecsForMec: sheetsOfBatch,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,58 @@
+// Tables that a stage has in the form beside its fields: rolling times, trolleys, the oven, packages.
+//
+// To plug one in:
+//   1. Keep what is typed in the form's state (`text`, `number`, `put`, `putList`, `follow` of ./state) and draw from it:
+//      it then survives every redraw. The sheet that is open is `sheet` below; its head stands in the same state
+//      (`lineRecordDCLine`, `lineRecordProductionDate`, `lineRecordTaodongDate` …), the ticked troughs in `tickedTroughs()`.
+//   2. `plugRows('taohat', { view, load, collect, check })` at the end of your file; a stage takes several.
+//   3. Import the file in `line/stages.ts`.
+// In tests: `await modules.openLineRecordModal('id', 'taohat')`, type, `await modules.saveLineRecord()`.
+import type { LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
+import type { StageEntry, StageParams } from '#records/production-stages'
+import type { Transaction } from '#utils/db'
+import { stageParts } from './form-fields'
+import { form } from './form-state'
+
+/** An entry of `stageData`: the stage's parameters, and what stands beside them. */
+export type Entry = StageEntry & Record<string, unknown>
+/** What a table stores: `params` go among the stage's parameters, the rest beside them. `null` takes a value out. */
+export type Collected = { params?: StageParams } & Record<string, unknown>
+
+export interface StageRows {
+  /** Drawn below the fields of the stage, at every redraw. */
+  view: () => unknown
+  /** Takes the rows of a stored entry, without one empties them. May read; the form is ready when it is done. */
+  load: (entry: Entry | undefined) => unknown
+  collect: () => Collected
+  /** What hinders the save, in words; `''` for nothing. */
+  check?: () => string | Promise<string>
+  /**
+   * Lists that other machines may change while the form is open, with the key of a row: only rows that were changed here
+   * are written over theirs.
+   */
+  shared?: Record<string, (row: any) => unknown>
+  /** Sets right what the rows of such a list say about each other, when theirs came in between. */
+  merged?: Record<string, (rows: any) => unknown>
+  /** Other documents that are stored in the same transaction: reads here, and answers what writes them. */
+  together?: (transaction: Transaction, recordId: string) => Promise<() => void>
+}
+
+export const stageRows: Record<string, StageRows[]> = {}
+
+export function plugRows(stage: string, rows: StageRows) {
+  const all = (stageRows[stage] ??= [])
+  all.push(rows)
+  stageParts[stage] = () => all.map(({ view }) => view())
+}
+
+/** What is in the form, as it was when it was opened. */
+export const sheet = {
+  /** Nothing for a new line record, and while the form shows a batch. */
+  record: undefined as LineRecord | undefined,
+  /** Older batches went through the line stages themselves. */
+  batch: undefined as ProductionBatch | undefined,
+}
+
+/** Numbers of the ticked troughs, ascending. */
+export const tickedTroughs = () => (form.lists.lineRecordMuongs ?? []) as readonly number[]

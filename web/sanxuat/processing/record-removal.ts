@@ -1,0 +1,163 @@
+// Batches and line records go into the bin only while nothing rests on them; what they held is given back.
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import type { StageEntry } from '#records/production-stages'
+import { _audit } from '#sanxuat/audit'
+import { BatchProcessor } from '#sanxuat/batches/batch-processor'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { accumulate } from '#sanxuat/batches/accumulation'
+import { batches, lineRecords, mes } from './processing-state'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { allRecords, codeOf, links, lotsOfRecord } from './record-uses'
+
+/** Null when it cannot be known. */
+async function known<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
+  try {
+    return await reading
+  } catch (error) {
+    console.error('[delete]', error)
+    return null
+  }
+}
+
+// ---- a batch
+
+export async function deleteBatch(id: string): Promise<void> {
+  const batch = batches.find((one) => one.id === id)
+  if (!SxPerm.guard('mes', 'delete', batch?.processStage ?? mes.stage) || !batch) return
+  const records = await known(allRecords())
+  if (!records)
+    return notify(
+      'Không kiểm tra được phiếu DC liên kết (lỗi tải/mạng) — TẠM DỪNG xóa để an toàn. Thử lại khi có mạng.',
+      'error',
+    )
+  const linked = records.filter((record) => links(record, id))
+  if (linked.length)
+    return notify(
+      `Không thể xóa: bước sau (phiếu DC) còn liên kết — ${linked.map(codeOf).join(', ')}. Hãy xóa các phiếu DC đó TRƯỚC.`,
+      'error',
+    )
+  if (!(await modules.showConfirm?.('Bạn có chắc muốn xóa lô sản xuất này?'))) return
+  try {
+    await BatchProcessor.deleteBatch(id, (transaction, { factory, lineGroup, stageData }) => {
+      const froth = Number(stageData?.taodong?.params?.paramKLBotDayHo) || 0
+      return accumulate(transaction, factory, lineGroup, froth > 0 ? -froth : 0, modules.currentUser)
+    })
+    void _audit('delete', PRODUCTION_BATCHES, id, batch)
+    notify('Đã xóa!', 'success')
+    await modules.TabMES?.loadBatches()
+    void modules.loadCoagAccumulation?.()
+  } catch (error) {
+    console.error('[delete]', error)
+    notify('Lỗi xóa dữ liệu', 'error')
+  }
+}
+
+// ---- a line record
+
+const stageNames: Record<string, string> = {
+  canmu: 'Cán mủ',
+  taohat: 'Băm tinh',
+  say: 'Sấy',
+  epbanh: 'Ép bành',
+  baogoi: 'Bao gói',
+  xulymu: 'Xử lý mủ',
+  taodong: 'Tạo đông',
+}
+
+/** Names the record and what would be lost with it. */
+export function question(record: LineRecord) {
+  const filled = Object.entries((record.stageData ?? {}) as Record<string, StageEntry | undefined>)
+    .filter(([, entry]) => Object.keys(entry?.params ?? {}).length)
+    .map(([stage]) => stageNames[stage] ?? stage)
+  const lost = filled.length
+    ? ` — phiếu CÓ dữ liệu ở: ${filled.join(', ')}. Xóa sẽ MẤT các số liệu này!`
+    : ' (chưa nhập số liệu)'
+  return `Xóa phiếu "${codeOf(record)}"${lost} Bạn chắc chắn?`
+}
+
+/** As it is now: another machine may have entered figures that this page holds back from the tables being typed in. */
+async function storedRecord(id: string) {
+  const found = await getDocFromServer(doc(db, LINE_RECORDS, id))
+  return found.exists() ? ({ ...found.data(), id } as LineRecord) : undefined
+}
+
+export async function deleteLineRecord(id: string): Promise<void> {
+  // A campaign of the coagulum line lasts longer than the day of its date.
+  const shown = lineRecords.find((one) => one.id === id) ?? modules._hoLotFindRec?.(id)
+  const { processStage, stage } = (shown ?? {}) as { processStage?: string; stage?: string }
+  if (!SxPerm.guard('mes', 'delete', processStage || stage || mes.stage) || !shown) return
+  const found = await known(Promise.all([lotsOfRecord(id), storedRecord(id)]))
+  if (!found)
+    return notify(
+      'Không kiểm tra được liên kết lô thành phẩm (lỗi tải/mạng) — TẠM DỪNG xóa để an toàn. Thử lại khi có mạng.',
+      'error',
+    )
+  const [lots, record] = found
+  if (lots.length)
+    return notify(
+      `Không thể xóa: lô thành phẩm (bước sau) còn liên kết — ${lots.join(', ')}. Hãy xóa/gỡ lô đó TRƯỚC.`,
+      'error',
+    )
+  if (!record || record.deletedAt) return notify('Phiếu đã bị xóa trên máy khác.', 'warning')
+  if (!(await modules.showConfirm?.(question(record)))) return
+  try {
+    await LineRecordProcessor.deleteRecord(id)
+    void _audit('delete', LINE_RECORDS, id, record)
+    notify('Đã xóa phiếu!', 'success')
+    if (record.linkedBatches?.length) await _revertLinkedBatches(record)
+    if (record.storageCompartment) await _revertMuTapCompartment(record.storageCompartment, id)
+    modules._invalidateNganBal?.()
+    await Promise.all([modules.TabMES?.loadLineRecords(), modules.TabMES?.loadBatches()])
+    modules.TabMES?.renderStepDashboard()
+  } catch (error) {
+    console.error('[delete]', error)
+    notify('Lỗi xóa phiếu', 'error')
+  }
+}
+
+/** Batches that no other record of any day links can be rolled again. */
+export async function _revertLinkedBatches(deleted: LineRecord): Promise<void> {
+  const records = await known(allRecords())
+  if (!records)
+    return notify(
+      'Đã xóa phiếu, nhưng CHƯA cập nhật trạng thái hồ liên kết (lỗi tải). Kiểm tra lại khi có mạng.',
+      'warning',
+    )
+  const others = records.filter(({ id }) => id !== deleted.id)
+  for (const { batchId } of deleted.linkedBatches ?? []) {
+    if (others.some((record) => links(record, batchId))) continue
+    const ref = doc(db, PRODUCTION_BATCHES, batchId)
+    await known(
+      runTransaction(db, async (transaction) => {
+        const batch = (await transaction.get(ref)).data() as ProductionBatch | undefined
+        if (batch && !batch.deletedAt && batch.status !== 'taodong_done')
+          transaction.update(ref, { status: 'taodong_done', updatedAt: serverTimestamp() })
+      }),
+    )
+  }
+}
+
+/** A compartment out of which no record works any more waits for its next one. */
+export async function _revertMuTapCompartment(compartment: string, deleted: string): Promise<void> {
+  if (!compartment) return
+  const records = await known(allRecords())
+  if (!records || records.some(({ id, storageCompartment }) => id !== deleted && storageCompartment === compartment))
+    return
+  const ref = doc(db, BLENDING, compartment)
+  await known(
+    runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data() as BlendingTank | undefined
+      if (stored?.status === 'processing')
+        transaction.update(ref, { status: 'full', updatedAt: new Date().toISOString() })
+    }),
+  )
+  BatchProcessor.invalidateBlendingCache()
+}
+
+/** For the form: are lots made of the record already? */
+export const _recordHasLots = async (id: string): Promise<string[]> => (id ? lotsOfRecord(id) : [])

@@ -1,0 +1,74 @@
+// The rolling shifts of the lines for the day in view, kept so that typing never waits for a plan.
+//
+//   await loadWindows('MN1', coagulated)          // once, when the table opens
+//   windowOf(windowsOf('MN1', coagulated), time)  // at every key: the shift of a typed time; undefined while unknown
+//
+// A day's plan holds the shifts of several batches. What is worked on the day in view goes by `coagulationDay()`, also
+// for troughs that coagulated earlier and had to wait.
+import type { ProcessingLine } from '#records/factories'
+import { type RollingWindow, rollingWindows, shiftColours } from '#sanxuat/rolling/core/rolling-windows'
+import type { ShiftChip } from '#sanxuat/labels'
+import { shiftName, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
+import { mes } from './processing-state'
+import { addDays } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+/** The latex that the day in view works: it was poured the day before. */
+export const coagulationDay = () => mes.date && addDays(mes.date, -1)
+
+const kept = new Map<string, readonly RollingWindow[]>()
+const key = (line: string, day: string) => `${modules.currentFactory}|${line}|${day}`
+
+/** At once; undefined until they were loaded. */
+export const windowsOf = (line: string, day: string) => kept.get(key(line, day))
+
+/**
+ * By their start; empty without a plan. Plans are read once and again when they were changed here, so this may be called
+ * whenever a table opens. A plan that cannot be read is an error.
+ */
+export async function loadWindows(line: string, day: string): Promise<readonly RollingWindow[]> {
+  const place = key(line, day)
+  const [own, next] = await Promise.all([day, addDays(day, 1)].map((one) => shiftsOfLine(line, one)))
+  if (!own || !next) throw new Error('Chưa đọc được lịch ca.')
+  const windows = rollingWindows(day, { own, next })
+  kept.set(place, windows)
+  return windows
+}
+
+/** The lines that roll field latex. */
+export const rollingLines = (): ProcessingLine[] =>
+  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muNuoc')
+
+let failed = ''
+/** The plan of the day in view could not be read: no time has a shift. */
+export const planUnread = () => !!failed && failed === coagulationDay()
+
+/** The shifts of all lines; see `planUnread`. */
+export async function loadPlans() {
+  const day = coagulationDay()
+  try {
+    await Promise.all(rollingLines().map(({ id }) => loadWindows(id, day)))
+    failed = ''
+  } catch (error) {
+    console.warn('[shift plans]', error)
+    failed = day
+  }
+}
+
+/** How a shift is shown: its name in the factory, its colours and its number. */
+export const shiftInfo = (code: string | null | undefined): ShiftChip & { number: number } => ({
+  name: (code && shiftName(code)) || 'Ca ?',
+  ...shiftColours(code),
+})
+
+const names = {
+  _cmCaWindows: (line: string, day: string) => loadWindows(line, day).catch(() => []),
+  _cmCaInfo: (record: { shift?: string } | null | undefined) => shiftInfo(record?.shift),
+  _cmCaInfoByCode: shiftInfo,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

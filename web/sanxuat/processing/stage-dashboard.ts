@@ -1,0 +1,242 @@
+// What a stage is doing on the processing date: tanks and batches at the treatment and the coagulation, line records from
+// rolling to packing.
+//
+// Tables in which the records of a line stage are typed together stand above their cards. Each is a file of `stages/`,
+// named as below, with `view` and `open` like the file of a tab: `view` is drawn at every redraw, `open` runs at each
+// drawing of the dashboard (another date, records from elsewhere, `renderStepDashboard`) and may read.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { empty, failure, openTab, redraw, show, skeleton } from '#components/screens'
+import type { LineRecord } from '#records/line-records'
+import { BATCH_STAGES, type BatchStage, type LineStage } from '#records/production-stages'
+import { productionDay } from '#sanxuat/lines/core/line-days'
+import { limitsPanel } from '#sanxuat/labels'
+import { SanxuatStages } from '#sanxuat/stages'
+import { TCCSSpecs } from '#sanxuat/standards'
+import { _recordPredictedGrade } from './stage-parameters'
+import { daySheets, openSheets } from './day-sheets'
+import { rollingLines } from './shift-windows'
+import { lineRecords, mes, workspace, workspacesHere } from './processing-state'
+import { panes, switchStepSubtab } from './processing-panes'
+import { getFilteredBatchesForStep, lists, TabMES } from './processing'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { batchCards, batchesAt, tanksWithoutBatch, waitingCards } from '#sanxuat/batches/batch-cards'
+import { mayAt } from './card-items'
+import { recordCards } from '#sanxuat/lines/record-cards'
+import { renderStepTankCards } from './tank-cards'
+
+const BOX = 'stepDashboard'
+
+// ---- tables of the line stages
+
+type DryingTab = 'rec' | 'sim' | 'ho'
+interface Place {
+  stage: LineStage
+  /** Element id. */
+  box: string
+  /** Drying has three areas: its sheets, the oven as it runs, and the bales of each tank. */
+  tab?: DryingTab
+}
+const places: Record<string, Place> = {
+  canmu: { stage: 'canmu', box: 'canmuInline' },
+  taohat: { stage: 'taohat', box: 'taohatInline' },
+  say: { stage: 'say', box: 'sayTabRec', tab: 'rec' },
+  'say-sim': { stage: 'say', box: 'sayTabSim', tab: 'sim' },
+  'say-ho': { stage: 'say', box: 'sayTabHo', tab: 'ho' },
+  epbanh: { stage: 'epbanh', box: 'epbanhInline' },
+  baogoi: { stage: 'baogoi', box: 'baogoiInline' },
+}
+const files = Object.fromEntries(
+  Object.entries(import.meta.glob('./stages/{canmu,taohat,say,say-sim,say-ho,epbanh,baogoi}.ts')).map(
+    ([path, load]) => [path.replace('./stages/', './tabs/'), load],
+  ),
+)
+const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)
+
+const worksCoagulum = () => !!modules._factoryIsMuTap?.()
+
+let dryingTab: DryingTab = 'rec'
+const inFront = ({ stage, tab }: Place) => stage === mes.stage && (!tab || tab === dryingTab)
+
+function openTables() {
+  for (const [name, place] of tables) if (inFront(place)) void openTab(files, name, place.box)
+}
+
+/** Shows one of the areas of the drying stage. */
+export function _sayTab(tab: DryingTab) {
+  dryingTab = tab
+  publish({ _sayActiveTab: tab })
+  openTables()
+  redraw()
+}
+
+const dryingTabs: Record<DryingTab, string> = { rec: '📝 Phiếu sấy', sim: '🔥 Lò sấy', ho: '⚖️ Cân đối theo Hồ' }
+const COMPARTMENTS = '⚖️ Bành & đóng lô theo Ngăn'
+
+function dryingBar() {
+  const offered = (Object.keys(dryingTabs) as DryingTab[]).filter(
+    (tab) =>
+      tab === 'rec' ||
+      (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length || worksCoagulum())),
+  )
+  if (mes.stage !== 'say' || offered.length < 2) return nothing
+  return html`<nav class="nav nav-tabs" aria-label="Sấy">
+    ${offered.map(
+      (tab) =>
+        html`<button
+          type="button"
+          class=${tab === dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
+          data-saytab=${tab}
+          @click=${() => _sayTab(tab)}
+        >
+          ${tab === 'ho' && worksCoagulum() ? COMPARTMENTS : dryingTabs[tab]}
+        </button>`,
+    )}
+  </nav>`
+}
+
+// ---- the two kinds of dashboards
+
+const isBatchStage = (stage: string): stage is BatchStage => (BATCH_STAGES as readonly string[]).includes(stage)
+const productAtWork = () => mes.product || workspace()?.products[0]?.code || ''
+
+const limits = (stage: string) =>
+  limitsPanel(
+    stage,
+    TCCSSpecs.getForProduct(productAtWork())[stage],
+    SanxuatStages.getFieldsForStage(stage, productAtWork()),
+  )
+
+function batchDashboard(stage: BatchStage) {
+  if (!lists.batches?.loaded)
+    return lists.batches?.live === false
+      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadBatches())
+      : skeleton()
+  const here = batchesAt(getFilteredBatchesForStep(), stage)
+  const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
+  const pane = (name: typeof panes.step, label: string) =>
+    html`<button
+      type="button"
+      class=${panes.step === name ? 'nav-link step-subtab active' : 'nav-link step-subtab'}
+      @click=${({ currentTarget }: Event) => switchStepSubtab(currentTarget as HTMLElement, name)}
+    >
+      ${label}
+    </button>`
+  return html`<nav class="nav nav-tabs" aria-label="Công đoạn">
+      ${pane('lo', `🧪 Lô của ngày (${here.length + waiting})`)} ${pane('ho', '🛢 Hồ phối liệu')}
+    </nav>
+    <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
+      ${limits(stage)} ${waiting ? waitingCards(stage) : nothing} ${batchCards(here, stage)}
+      ${here.length || waiting ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có lô nào ở bước này.`)}
+    </section>
+    <section class="step-subpane" data-pane="ho" ?hidden=${panes.step !== 'ho'}>${renderStepTankCards()}</section>`
+}
+
+/** Those of the workspace and product at work. */
+function recordsHere(): LineRecord[] {
+  const group = workspacesHere().length > 1 ? workspace()?.lineGroup : ''
+  // A batch that had to wait is rolled, and goes on, on a later day than that of its records.
+  const isLate = (record: LineRecord) =>
+    record.lineGroup === 'muTap'
+      ? !record.nganClosed && (record.date ?? '') < mes.date // a campaign goes on until its compartment is used up
+      : productionDay(record) === mes.date
+  const late = daySheets().filter((record) => !lineRecords.includes(record) && isLate(record))
+  const inOrder = ({ date, shift }: LineRecord) => `${date} ${shift}`
+  return [...lineRecords, ...late]
+    .filter((record) => {
+      const product = record.product || _recordPredictedGrade(record)
+      return (
+        (!group || !record.lineGroup || record.lineGroup === group) &&
+        (!mes.product || !product || product === mes.product)
+      )
+    })
+    .sort((one, other) => inOrder(one).localeCompare(inOrder(other)))
+}
+
+function recordDashboard(stage: LineStage) {
+  if (!lists.records?.loaded)
+    return lists.records?.live === false
+      ? failure('Không tải được phiếu dây chuyền.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadLineRecords())
+      : skeleton()
+  const records = recordsHere()
+  const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
+  const ids = [...new Set([...lines.map(({ id }) => id), ...records.map(({ productionLine = '' }) => productionLine)])]
+  const groups = ids
+    .map((id) => ({ id, of: records.filter(({ productionLine = '' }) => productionLine === id) }))
+    .filter(({ of }) => of.length)
+  const chosen = groups.some(({ id }) => id === panes.line) ? panes.line : ''
+  const nameOf = (id: string) => lines.find((line) => line.id === id)?.name ?? (id || 'Chưa có dây chuyền')
+  const tab = (id: string, label: string) =>
+    html`<button
+      type="button"
+      class=${chosen === id ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
+      aria-pressed=${chosen === id}
+      @click=${({ currentTarget }: Event) => modules.filterDCSubtab?.(currentTarget as HTMLElement, id)}
+    >
+      ${label}
+    </button>`
+  return html`<div class="k-bar align-items-center">
+      <h3 class="h6 m-0">📄 Phiếu dây chuyền ngày ${showDay(mes.date)} (${records.length})</h3>
+      ${
+        groups.length > 1
+          ? html`<div class="btn-group" role="group" aria-label="Dây chuyền">
+              ${tab('', 'Tất cả')} ${groups.map(({ id, of }) => tab(id, `${nameOf(id)} (${of.length})`))}
+            </div>`
+          : nothing
+      }
+      ${
+        modules.openLineRecordModal && mayAt(stage)('create')
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary k-push"
+              data-write
+              @click=${() => modules.openLineRecordModal!(null, stage)}
+            >
+              ➕ Tạo phiếu
+            </button>`
+          : nothing
+      }
+    </div>
+    ${limits(stage)}
+    ${repeat(
+      groups,
+      ({ id }) => id,
+      ({ id, of }) =>
+        html`<section class="vstack gap-3" data-line-group=${id} ?hidden=${!!chosen && chosen !== id}>
+          ${groups.length > 1 ? html`<h4 class="h6 text-secondary m-0">${nameOf(id)}</h4>` : nothing}
+          ${recordCards(of, stage)}
+        </section>`,
+    )}
+    ${records.length ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có phiếu dây chuyền nào.`)}`
+}
+
+/** The tables stay in the page when another stage is shown: what is typed there is not lost. */
+const view = () =>
+  html`<div class="vstack gap-3">
+    ${dryingBar()} ${tables.map(([, place]) => html`<div id=${place.box} ?hidden=${!inFront(place)}></div>`)}
+    ${isBatchStage(mes.stage) ? batchDashboard(mes.stage) : nothing}
+    ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
+  </div>`
+
+/** Shows a stage; callers that only changed a record name the stage that they stand on. */
+function renderStepDashboard(stage: string = mes.stage) {
+  if (stage !== mes.stage) return TabMES.renderStepDashboard(stage)
+  show(BOX, view)
+  openTables()
+  if (!isBatchStage(stage)) void openSheets()
+}
+
+publish({
+  renderStepDashboard,
+  renderLineRecordDashboard: renderStepDashboard,
+  renderStepTankCards,
+  _sayTab,
+  _sayActiveTab: dryingTab,
+})
+declare module '#utils/modules' {
+  interface Modules {
+    _sayTab: typeof _sayTab
+    _sayActiveTab: DryingTab
+  }
+}

@@ -1,0 +1,160 @@
+// The parameters of a stage in the open form of a batch or line record: filled, read back, and held against the in-house
+// standard of the product.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import type { LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
+import type { StageParams } from '#records/production-stages'
+import { dryTonnes, isWithin, limitText } from '#sanxuat/core/limits'
+import { parameterField, proposedParameters } from '#sanxuat/core/parameter-fields'
+import { stageFields } from '#sanxuat/core/stages'
+import { SanxuatStages } from '#sanxuat/stages'
+import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
+import { batches } from './processing-state'
+import { modules, publish } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { form, number, positive, put, text } from './form-state'
+
+export const product = () => text('batchProduct')
+export const fieldsOf = (stage: string) => SanxuatStages.getFieldsForStage(stage, product())
+
+/** All parameters that any product has at any stage. */
+const allFields = new Set(Object.values(stageFields).flatMap((stages) => Object.values(stages).flat()))
+
+/** How the lists of a stage come into the form, by stage: troughs, trolleys. Without parameters they are emptied. */
+export const listLoaders: Record<string, (params: StageParams) => void> = {}
+
+/** Fills the fields of a stage; unless `noReset`, those of all stages are emptied first and take what a new sheet proposes. */
+export function populateStageParams(params: StageParams | null | undefined, stage?: string, noReset = false) {
+  if (!noReset) {
+    const proposed = proposedParameters(product())
+    proposedFor = product()
+    for (const id of allFields) put(id, proposed[id])
+    form.hints = {}
+    for (const load of Object.values(listLoaders)) load({})
+  }
+  if (!params || !stage) return
+  for (const id of fieldsOf(stage)) if (params[id] !== undefined) put(id, params[id])
+  listLoaders[stage]?.(params)
+  if (stage === 'xulymu') recalcQuyKhoSauPL()
+}
+
+let proposedFor = ''
+/** Another product: what was only proposed changes with it. */
+export function proposeAnew() {
+  const [before, now] = [proposedParameters(proposedFor), proposedParameters(product())]
+  proposedFor = product()
+  for (const id of Object.keys({ ...before, ...now })) if (text(id) === (before[id] ?? '')) put(id, now[id])
+}
+
+/** What the fields of a stage hold; empty ones are left out. */
+export function collectStageParamsFor(stage: string): StageParams {
+  const params: StageParams = {}
+  for (const id of fieldsOf(stage)) {
+    if (!text(id)) continue
+    const value = parameterField(id).kind === 'number' ? number(id) : text(id)
+    if (value !== null) params[id] = value
+  }
+  return params
+}
+
+/** The grade of the packed rubber, unless one was chosen. */
+export function _autofillPhanHang(grade?: string) {
+  const wanted = grade || modules.currentProduct || ''
+  if (!text('paramPhanHang') && gradeChoices().includes(wanted)) put('paramPhanHang', wanted)
+}
+export const gradeChoices = (): readonly string[] => modules.getFactoryProducts?.() ?? []
+
+/** After the stage or the product of the form has changed. */
+export function toggleStageParams() {
+  if (text('batchStage') === 'epbanh' && modules._isMergedEB?.()) _autofillPhanHang()
+  redraw()
+}
+
+// ---- the standard
+
+/** Within the standard or not; '' where there is nothing to compare. */
+export function validateTCCSField(id: string, stage = text('batchStage')): '' | 'param-ok' | 'param-warning' {
+  const limit = TCCSSpecs.getForProduct(product())[stage]?.[id]
+  const value = number(id)
+  if (!limit || value === null || parameterField(id).kind !== 'number') return ''
+  const treated = ['paramKLHoThucTe', 'paramDRCTruoc', 'paramKLSauPhaLoang', 'paramDRCSau']
+  const tonnes =
+    limit.unit === 'kg/t'
+      ? dryTonnes(Object.fromEntries(treated.map((one) => [one, number(one)])), number('batchInputWeight'))
+      : null
+  return isWithin(value / (tonnes ?? 1), limit) ? 'param-ok' : 'param-warning'
+}
+export const limitOf = (id: string, stage: string) => limitText(TCCSSpecs.getForProduct(product())[stage]?.[id])
+
+export const dryTempHint = () => TCCSValidator.getDryTempHint(product(), text('paramNhienLieu'))
+
+/** Dilution does not change the dry rubber: what stands before and after it is compared. */
+export function recalcQuyKhoSauPL() {
+  const [tank, before, after] = [positive('paramKLHoThucTe'), positive('paramDRCTruoc'), positive('paramDRCSau')]
+  const diluted = positive('paramKLSauPhaLoang') || (tank && tank + positive('paramNuocPhaLoang'))
+  if (!diluted || !after) {
+    put('paramQuyKhoSauPL', '')
+    form.hints.quyKhoSauPLHint = '= KL sau pha loãng × DRC sau pha loãng'
+    return
+  }
+  const dry = round((diluted * after) / 100, 1)
+  put('paramQuyKhoSauPL', dry)
+  const formula = `= ${showNumber(diluted)} × ${after}%`
+  if (!tank || !before) {
+    form.hints.quyKhoSauPLHint = formula
+    return
+  }
+  const dryBefore = round((tank * before) / 100, 1)
+  const off = round(dry - dryBefore, 1)
+  const percent = dryBefore ? Math.abs((off / dryBefore) * 100) : 0
+  form.hints.quyKhoSauPLHint = html`${formula} · trước pha loãng ${showNumber(dryBefore)} kg ·
+  ${
+    percent <= 1
+      ? html`<b class="text-success">khớp ✓</b>`
+      : html`<b class="text-danger"
+            >lệch ${off > 0 ? '+' : ''}${showNumber(off)} kg (${percent.toFixed(1).replace('.', ',')}%)</b
+          >
+          — pha loãng không làm đổi khối cao su khô, kiểm lại KL/DRC`
+  }`
+}
+
+// ---- what a record was made of
+
+const ofFirstBatch = (record: Partial<LineRecord> | null | undefined, field: 'product' | 'materialSource') => {
+  for (const { batchId } of record?.linkedBatches ?? []) {
+    const value = batches.find(({ id }) => id === batchId)?.[field]
+    if (value) return value
+  }
+  return ''
+}
+export const _recordPredictedGrade = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'product')
+export const _recordMaterialSource = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'materialSource')
+
+/** The parameters of a batch's stage; older batches have only those of the stage that they are at. */
+export function batchParams({ stageData = {}, techParams, processStage }: Partial<ProductionBatch>, stage: string) {
+  const older = processStage === stage && !Object.values(stageData).some((entry) => entry?.params)
+  return (stageData[stage]?.params as StageParams | undefined) ?? (older ? techParams : undefined)
+}
+
+/** In one line, those outside the standard marked. */
+export const getTCCSSummary = (batch: Partial<ProductionBatch>) =>
+  TCCSValidator.getTCCSSummary({ ...batch, techParams: batchParams(batch, batch.processStage ?? '') })
+
+const names = {
+  toggleStageParams,
+  populateStageParams,
+  collectStageParamsFor,
+  recalcQuyKhoSauPL,
+  getTCCSSummary,
+  _recordPredictedGrade,
+  _recordMaterialSource,
+  _autofillPhanHang,
+  /** Where rolling and crumbing are one stage: the crumbing of the record. */
+  _populateMergedTaohat: (params?: StageParams) => populateStageParams(params, 'taohat', true),
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,103 @@
+// Pressing: the bales that the shifts have counted go into lots, as the page plans it or by hand.
+import { html, nothing } from 'lit-html'
+import { failure, redraw, skeleton } from '#components/screens'
+import { bookRead } from '#sanxuat/lots/lot-book'
+import { openBalance } from '#sanxuat/bales/packing-groups'
+import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
+import { lotMapping } from '#sanxuat/bales/lot-mapping'
+import { _hoBalLoadWide, _loadHoBalCfg, weekFailed } from '#sanxuat/bales/day-tanks'
+import { book, loadFinishedLots } from '#sanxuat/lots/factory-lots'
+import { mes } from '#sanxuat/processing/processing-state'
+import { lists } from '#sanxuat/processing/processing'
+import { modules, publish } from '#utils/modules'
+import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { rollingLines } from '#sanxuat/processing/shift-windows'
+
+type Mode = 'auto' | 'manual'
+let _lmMode: Mode = 'auto'
+function _lmSetMode(mode: Mode) {
+  _lmMode = mode
+  redraw()
+}
+
+const modes: Record<Mode, string> = { auto: 'Tự động', manual: 'Nhập tay' }
+const titles: Record<Mode, string> = {
+  auto: '📦 Đóng lô theo CẤP HẠNG — tự động',
+  manual: '📦 Đóng lô theo CẤP HẠNG — nhập tay',
+}
+
+const _lmModeBtns = () =>
+  html`<div class="btn-group" role="group" aria-label="Cách đóng lô">
+    ${(Object.keys(modes) as Mode[]).map(
+      (mode) =>
+        html`<button
+          type="button"
+          class=${mode === _lmMode ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
+          aria-pressed=${mode === _lmMode}
+          @click=${() => _lmSetMode(mode)}
+        >
+          ${modes[mode]}
+        </button>`,
+    )}
+  </div>`
+
+function panel() {
+  if (book.failed && !bookRead)
+    return failure('Không tải được sổ lô thành phẩm.', 'Chưa biết bành nào đã xếp lô.', () => void loadFinishedLots())
+  if (!bookRead || !lists.batches?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
+  return _lmMode === 'manual' ? lotMapping() : lotCards()
+}
+
+/** The coagulum line counts and packs by compartment, beside the trolleys. */
+const byCompartment = () =>
+  html`<div class="alert alert-info py-2 m-0">
+    Số bành và lô của từng ngăn nhập ở bước Gia Công &amp; Sấy.
+    <button type="button" class="btn btn-link p-0 align-baseline" @click=${openBalance}>
+      Mở Bành &amp; đóng lô theo Ngăn
+    </button>
+  </div>`
+
+export function view() {
+  if (!mes.date) return nothing
+  if (!rollingLines().length) return modules._factoryIsMuTap?.() ? byCompartment() : nothing
+  return html`<div class="d-grid gap-3" id="hoLotPanel">
+    <div class="k-bar align-items-center">
+      <h3 class="h6 m-0">${titles[_lmMode]}</h3>
+      ${_lmModeBtns()}
+      <button type="button" class="btn btn-sm btn-link k-push" @click=${() => loadFinishedLots()}>
+        ↻ Đọc lại sổ lô
+      </button>
+    </div>
+    ${
+      weekFailed() || sheetsProblem()
+        ? failure('Chưa đọc được phiếu các ngày trước.', 'Có thể thiếu hồ còn bành.', () => void open())
+        : nothing
+    }
+    ${panel()}
+  </div>`
+}
+
+export async function open() {
+  if (!rollingLines().length) return
+  await Promise.all([
+    openSheets(),
+    _hoBalLoadWide(),
+    _loadHoBalCfg(),
+    openLotCards(),
+    bookRead ? undefined : loadFinishedLots(),
+  ])
+}
+
+const names = {
+  _renderLotPanel: redraw,
+  renderHoLotCards: redraw,
+  _scheduleHoLotRerender: redraw,
+  _lmRender: redraw,
+  _lmSetMode,
+  _lmModeBtns,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,83 @@
+// The blending tanks of the processing date as cards, by the number of the tank.
+import { html, nothing } from 'lit-html'
+import type { TankView } from '#sanxuat/batches/batch-processor'
+import { mesTankData } from './processing-state'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { mayAt } from './card-items'
+
+export const tankStatus: Record<string, [text: string, look: string]> = {
+  empty: ['Trống', 'k-st'],
+  filling: ['Đang nạp', 'k-st info'],
+  full: ['Đầy', 'k-st warn'],
+  processing: ['Đang xử lý', 'k-st info'],
+  done: ['Hoàn thành', 'k-st ok'],
+}
+const AT_WORK = ['filling', 'full', 'processing']
+/** A factory has at least so many. */
+const TANKS = 4
+
+/** Each number with the tanks that are at work under it, else the first one that was used up. */
+export function tanksByNumber(tanks: readonly TankView[]) {
+  const last = Math.max(TANKS, ...tanks.map(({ tankNo }) => tankNo))
+  return Array.from({ length: last }, (_, at) => {
+    const ofNumber = tanks.filter(({ tankNo }) => tankNo === at + 1)
+    const active = ofNumber.filter(({ status }) => AT_WORK.includes(status))
+    return {
+      number: at + 1,
+      tanks: active.length ? active : ofNumber.filter(({ status }) => status === 'done').slice(0, 1),
+    }
+  })
+}
+
+function card(number: number, tank?: TankView) {
+  const status = tank?.status ?? 'empty'
+  const [text, look] = tankStatus[status] ?? [status, 'k-st']
+  const may = mayAt('xulymu')
+  return html`<article class="k-kpi ${status}" data-tank=${tank?.id ?? nothing}>
+    Hồ ${number} <span class=${look}>${text}</span>
+    <b>${showNumber(tank?.totalWeight ?? 0, 0)} <small>kg</small></b>
+    ${
+      tank
+        ? html`<div>
+              ${tank.product ? `${tank.product} · ` : ''}DRC ${showNumber(tank.avgDRC, 1)}% · Q.Khô
+              ${showNumber(tank.totalDryWeight, 0)} kg
+            </div>
+            ${tank.batchCode ? html`<div class="text-secondary">${tank.batchCode}</div>` : nothing}
+            <div class="k-bar mt-2" data-write>
+              ${
+                modules.EudrBlending && may('edit')
+                  ? html`<button
+                      type="button"
+                      class="btn btn-sm btn-outline-secondary"
+                      @click=${() => modules.EudrBlending!.openModal(tank.id)}
+                    >
+                      ✏️ Sửa
+                    </button>`
+                  : nothing
+              }
+              ${
+                status === 'full' && may('create')
+                  ? html`<button
+                      type="button"
+                      class="btn btn-sm btn-primary"
+                      @click=${() => modules.createBatchFromTank?.(tank.id)}
+                    >
+                      Tạo lô từ hồ
+                    </button>`
+                  : nothing
+              }
+            </div>`
+        : nothing
+    }
+  </article>`
+}
+
+/** Compartments of coagulum have numbers of their own. */
+export const renderStepTankCards = () =>
+  html`<h3 class="h6">Hồ phối liệu ngày chế biến:</h3>
+    <div class="k-kpis">
+      ${tanksByNumber(mesTankData.filter(({ materialType }) => materialType !== 'coagulum')).map(({ number, tanks }) =>
+        tanks.length ? tanks.map((tank) => card(number, tank)) : card(number),
+      )}
+    </div>`

@@ -1,0 +1,85 @@
+// The form of a quality test: the chosen batch decides which readings it asks for.
+import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { sampleTypes } from '#records/quality-tests'
+import { latexReadings, type Reading, svrReadings } from '#sanxuat/quality/core/quality-readings'
+import { SxPerm } from '#sanxuat/perm'
+import { dayOf, today } from '#utils/dates'
+import { offered, saveTest, takesLatex, type Test, tests } from './quality-tests'
+
+let stored: Test | undefined
+let form: Form | undefined
+
+const latex = (batchId: unknown) => takesLatex(String(batchId ?? ''), stored)
+const reading =
+  (ofLatex: boolean) =>
+  ({ key, id, label }: Reading): FormField => ({
+    key,
+    id,
+    label,
+    type: 'number',
+    hidden: ({ batchId }) => latex(batchId) !== ofLatex,
+  })
+
+const modal = ModalForm.create<Record<string, unknown>>('testModal', {
+  titleConfig: { create: 'Nhập Kết Quả Kiểm Tra', edit: 'Chỉnh Sửa Kết Quả Kiểm Tra' },
+  missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  fields: [
+    { key: 'testNo', id: 'testNo', label: 'Số phiếu', required: true, autoGenerate: 'KQ' },
+    { key: 'date', id: 'testDate', label: 'Ngày kiểm tra', type: 'date', required: true, defaultValue: () => today() },
+    { key: 'batchId', id: 'testBatchId', label: 'Lô sản xuất', type: 'select', required: true },
+    {
+      key: 'sampleType',
+      id: 'testSampleType',
+      label: 'Loại mẫu',
+      type: 'select',
+      defaultValue: 'raw',
+      options: Object.entries(sampleTypes).map(([value, label]) => ({ value, label })),
+    },
+    { key: 'readings', type: 'section', label: 'Chỉ tiêu' },
+    ...svrReadings.map(reading(false)),
+    ...latexReadings.map(reading(true)),
+    {
+      key: 'result',
+      id: 'testResult',
+      label: 'Kết quả',
+      type: 'select',
+      defaultValue: 'passed',
+      options: [
+        { value: 'passed', label: 'Đạt' },
+        { value: 'failed', label: 'Không đạt' },
+      ],
+    },
+    { key: 'notes', id: 'testNotes', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+  ],
+  onChange: redraw,
+  onOpen: (_record, _id, opened) => {
+    form = opened
+    redraw()
+  },
+  onSave: async ({ testNo, date, batchId, sampleType, result, notes, ...readings }) => {
+    const values = { testNo: testNo.trim(), date, batchId, sampleType, notes: notes.trim(), readings }
+    await saveTest({ ...values, passed: result === 'passed' }, stored)
+  },
+})
+
+/** Without an id for a new test. */
+export function openTestModal(id?: string) {
+  stored = id ? tests.find((test) => test.id === id) : undefined
+  if (id && !stored) return
+  if (!SxPerm.guard('kcs', id ? 'edit' : 'create')) return
+  const list = offered.map((batch) => ({ value: batch.id, label: `${batch.batchNo} - ${batch.product}` }))
+  if (stored?.batchId && !list.some(({ value }) => value === stored!.batchId))
+    list.push({ value: stored.batchId, label: stored.batchNo || stored.batchId }) // an older batch than those offered
+  modal.setFieldOptions('batchId', [{ value: '', label: '-- Chọn lô sản xuất --' }, ...list])
+  if (!stored) return modal.open()
+  const { testResults, passed, date, sampleType, ...rest } = stored
+  modal.open({
+    ...rest,
+    ...testResults,
+    sampleType: sampleType || 'raw',
+    date: dayOf(date),
+    result: passed === true ? 'passed' : 'failed',
+  })
+}
+export const closeTestModal = () => form?.close()

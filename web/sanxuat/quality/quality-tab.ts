@@ -1,0 +1,173 @@
+// The factory's own quality tests, batch by batch.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { failure, redraw, skeleton, typed } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { sampleTypes } from '#records/quality-tests'
+import { latexList, shownReadings } from '#sanxuat/quality/core/quality-readings'
+import { SxPerm } from '#sanxuat/perm'
+import { closeTestModal, openTestModal } from './quality-form'
+import { deleteTest, exportTests, loading, loadTests, type Test, tests } from './quality-tests'
+import { dayOf, showDay } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement | null
+
+/** The search looks through all tests, and so do the filters: whichever was used last counts, the other is emptied. */
+function searchTests() {
+  for (const id of ['testResultFilter', 'testDateFilter']) {
+    const other = field(id)
+    if (!other?.value) continue
+    other.value = ''
+    other.dispatchEvent(new Event('input'))
+  }
+  redraw()
+}
+function filterTests() {
+  const search = field('testSearch')
+  if (search) search.value = ''
+  redraw()
+}
+
+function shown(): Test[] {
+  const search = typed('testSearch').toLowerCase()
+  const [result, day] = [typed('testResultFilter'), typed('testDateFilter')]
+  return tests.filter(
+    ({ testNo, batchNo, passed, date }) =>
+      (!search || `${testNo}\n${batchNo}`.toLowerCase().includes(search)) &&
+      (!result || (passed === true) === (result === 'passed')) &&
+      (!day || dayOf(date) === day),
+  )
+}
+
+const headings = {
+  svr: ['DRC (%)', 'Tro (%)', 'Tạp Chất (%)', 'Độ Dẻo (PRI)'],
+  latex: ['TSC', 'DRC', 'NH₃', 'VFA'],
+}
+
+function row(test: Test, latex: boolean) {
+  const { id, testNo, date, batchNo, sampleType, passed } = test
+  const button = (icon: string, title: string, look: string, run: (id: string) => unknown) =>
+    html`<button
+      type="button"
+      class="btn btn-link action-btn ${look}"
+      title=${title}
+      aria-label="${title} ${testNo}"
+      data-write
+      @click=${() => run(id)}
+    >
+      ${icon}
+    </button>`
+  return html`<tr>
+    <td><strong>${testNo}</strong></td>
+    <td>${showDay(date)}</td>
+    <td>${batchNo}</td>
+    <td>${sampleTypes[sampleType] ?? sampleType}</td>
+    ${shownReadings(test, latex).map((value) => html`<td class="k-num">${value === null ? '-' : showNumber(value)}</td>`)}
+    <td>
+      <span class=${passed === true ? 'k-st ok passed' : 'k-st bad failed'}
+        >${passed === true ? 'Đạt' : 'Không đạt'}</span
+      >
+    </td>
+    <td class="text-end">
+      ${SxPerm.can('kcs', 'edit') ? button('✏️', 'Sửa', 'edit', openTestModal) : nothing}
+      ${SxPerm.can('kcs', 'delete') ? button('🗑️', 'Xóa', 'delete', deleteTest) : nothing}
+    </td>
+  </tr>`
+}
+
+function table() {
+  if (loading.failed && !loading.done) return nothing
+  if (!loading.done) return skeleton()
+  const found = shown()
+  const latex = latexList(found)
+  const heads = ['Số Phiếu', 'Ngày', 'Số Lô', 'Loại Mẫu', ...headings[latex ? 'latex' : 'svr'], 'Kết Quả', 'Thao Tác']
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${heads.map((head, at) => html`<th class=${at > 3 && at < 8 ? 'k-num' : at === 9 ? 'text-end' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="testsTableBody">
+        ${
+          found.length
+            ? repeat(
+                found,
+                ({ id }) => id,
+                (test) => row(test, latex),
+              )
+            : html`<tr>
+                <td colspan="10" class="text-center text-secondary">Chưa có kết quả kiểm tra nào</td>
+              </tr>`
+        }
+      </tbody>
+    </table>
+  </div>`
+}
+
+export function view() {
+  const passed = tests.filter((test) => test.passed === true).length
+  const rate = tests.length ? `${showNumber((passed / tests.length) * 100, 1)}%` : '0%'
+  return html`${tiles([
+      { label: '🧪 Số phiếu', value: tests.length, id: 'totalTests' },
+      { label: '✓ Đạt', value: passed, id: 'passedTests' },
+      { label: '✕ Không đạt', value: tests.length - passed, id: 'failedTests' },
+      { label: 'Tỷ lệ đạt', value: rate, id: 'passRate' },
+    ])}
+    <div class="k-bar">
+      <input
+        class="form-control w-auto"
+        type="search"
+        id="testSearch"
+        placeholder="Tìm số phiếu, số lô…"
+        aria-label="Tìm số phiếu, số lô"
+        @input=${searchTests}
+      />
+      <select class="form-select w-auto" id="testResultFilter" aria-label="Kết quả" @change=${filterTests}>
+        <option value="">Mọi kết quả</option>
+        <option value="passed">Đạt</option>
+        <option value="failed">Không đạt</option>
+      </select>
+      ${dateField({ id: 'testDateFilter', label: 'Ngày kiểm tra', change: filterTests })}
+      <span class="k-push d-flex flex-wrap gap-2">
+        ${busyButton('📥 Xuất Excel', exportTests, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+        ${
+          SxPerm.can('kcs', 'create')
+            ? html`<button type="button" class="btn btn-primary" data-write @click=${() => openTestModal()}>
+                + Nhập kết quả
+              </button>`
+            : nothing
+        }
+      </span>
+    </div>
+    ${loading.failed ? failure('Không tải được kết quả kiểm tra.', 'Kiểm tra mạng rồi thử lại.', loadTests) : nothing}
+    <div class="card">${table()}</div>`
+}
+
+export const open = loadTests
+
+export const TabQuality = {
+  init: loadTests,
+  loadTests,
+  searchTests,
+  filterTests,
+  openTestModal,
+  editTest: openTestModal,
+  closeTestModal,
+  /** The form follows the chosen batch at every drawing. */
+  toggleTestFieldsByBatch: redraw,
+  deleteTest,
+  exportTests,
+  getTests: () => tests,
+}
+
+publish({ TabQuality })
+declare module '#utils/modules' {
+  interface Modules {
+    TabQuality: typeof TabQuality
+  }
+}

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { QualityTest } from '#records/quality-tests'
+import { publish } from '#utils/modules'
+import { loadTests, saveTest, takesLatex, tests } from './quality-tests'
+
+afterEach(() => publish({ currentFactory: undefined }))
+
+test('a test keeps the readings of its batch: a 0 is a reading, and an older batch stays what it was', async () => {
+  const latex = { tsc_latex: 60.1, drc_latex: 59.8, nh3_latex: null }
+  const createdAt = new Date()
+  const { documents } = await withBackend({
+    'productionBatches/svr': { factory: 'A1', product: 'SVR3L', batchNo: 'H01', createdAt },
+    'productionBatches/other': { factory: 'A3', product: 'SVR3L', batchNo: 'H09', createdAt },
+    'qualityTests/old': { testNo: 'K1', batchId: 'gone', batchNo: 'B7', testResults: latex, factory: 'A1', createdAt },
+    'qualityTests/far': { testNo: 'K2', factory: 'A3', createdAt },
+  })
+  publish({ currentFactory: 'A1' })
+  await loadTests()
+  expect(tests.map(({ testNo }) => testNo)).toEqual(['K1'])
+
+  const [old] = tests
+  const values = { testNo: 'K1', date: '2026-03-05', sampleType: 'raw', passed: true, notes: '' }
+  expect([takesLatex('gone', old), takesLatex('svr', old)]).toEqual([true, false])
+  await saveTest({ ...values, batchId: 'gone', readings: { ...latex, nh3_latex: 0 } }, old)
+  const stored = () => documents.get<QualityTest>('qualityTests/old')
+  expect(stored()).toMatchObject({ batchNo: 'B7', testResults: { tsc_latex: 60.1, nh3_latex: 0, mg_latex: null } })
+  expect(stored()!.testResults).not.toHaveProperty('ash')
+
+  await saveTest({ ...values, batchId: 'svr', readings: { dirt: 0 } }, old)
+  expect(stored()).toMatchObject({ batchNo: 'H01', date: new Date('2026-03-05') })
+  expect(stored()!.testResults).toEqual({ drc: null, ash: null, dirt: 0, pri: null, volatile: null, nitrogen: null })
+  await vi.waitFor(() => expect(tests[0]?.batchNo).toBe('H01'))
+})

@@ -1,0 +1,193 @@
+// The factory's quality tests: read, saved, deleted, written to Excel.
+import { showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { QUALITY_TESTS, type QualityTest, sampleTypes } from '#records/quality-tests'
+import {
+  carriesLatex,
+  isLatexTest,
+  latexReadings,
+  type Reading,
+  svrReadings,
+} from '#sanxuat/quality/core/quality-readings'
+import { SanxuatFactories } from '#sanxuat/page'
+import { SxPerm } from '#sanxuat/perm'
+import { batches } from '#sanxuat/processing/processing-state'
+import { userName } from '#utils/current-user'
+import {
+  answered,
+  addDoc,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  serverTimestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { dayOf, showDay } from '#utils/dates'
+import { type ExportColumn, ExportService } from '#utils/export-service'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+const MOST_TESTS = 100
+const MOST_BATCHES = 50
+
+export type Test = QualityTest & { id: string }
+export type Batch = Pick<ProductionBatch, 'id' | 'batchNo' | 'product'>
+
+/** Of the chosen factory, the newest first. */
+export const tests: Test[] = []
+/** The batches that a test may be of. */
+export const offered: Batch[] = []
+export const loading = { failed: false, done: false }
+
+const factory = () => modules.currentFactory ?? ''
+
+/** The processing tab's list, where it is loaded for this factory. */
+async function batchesHere(): Promise<Batch[]> {
+  const known = batches.filter((batch) => batch.factory === factory())
+  if (known.length) return known
+  const newest = query(
+    collection(db, PRODUCTION_BATCHES),
+    where('factory', '==', factory()),
+    orderBy('createdAt', 'desc'),
+    limit(MOST_BATCHES),
+  )
+  const { docs } = await getDocs(newest)
+  return docs
+    .map((found) => ({ ...(found.data() as ProductionBatch), id: found.id }))
+    .filter(({ deletedAt }) => !deletedAt)
+}
+
+let listed = ''
+
+export async function loadTests() {
+  const asked = factory()
+  if (asked !== listed) {
+    tests.length = offered.length = 0
+    loading.done = false
+    listed = asked
+  }
+  try {
+    const newest = query(collection(db, QUALITY_TESTS), orderBy('createdAt', 'desc'), limit(MOST_TESTS))
+    const [found, { docs }] = await Promise.all([batchesHere(), getDocs(newest).then(answered)])
+    if (asked !== factory()) return // another one was chosen meanwhile
+    offered.splice(0, offered.length, ...found)
+    const all = docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as QualityTest), id: one.id }))
+    tests.splice(0, tests.length, ...all.filter((test) => !test.factory || test.factory === asked))
+    Object.assign(loading, { failed: false, done: true })
+  } catch (error) {
+    console.error('[quality]', error)
+    loading.failed = true
+    showToast('Lỗi tải dữ liệu kiểm tra', 'error')
+  }
+  redraw()
+}
+
+/** A batch that is no longer offered keeps the set of readings that the test has. */
+export function takesLatex(batchId: string, test?: Partial<QualityTest>) {
+  const batch = offered.find(({ id }) => id === batchId)
+  if (batch) return batch.product === 'LatexHA' || batch.product === 'LatexLA'
+  return !!test && test.batchId === batchId && carriesLatex(test)
+}
+
+export interface TestValues {
+  testNo: string
+  /** `YYYY-MM-DD` */
+  date: string
+  batchId: string
+  sampleType: string
+  passed: boolean
+  notes: string
+  /** By the keys of both sets. */
+  readings: Record<string, number | null>
+}
+
+/** Rejects when the back end refuses. */
+export async function saveTest({ readings, date, batchId, ...values }: TestValues, stored?: Test) {
+  const set = takesLatex(batchId, stored) ? latexReadings : svrReadings
+  const batch = offered.find(({ id }) => id === batchId)
+  const by = modules.currentUser?.id ?? null
+  const record: QualityTest = {
+    ...values,
+    date: new Date(date),
+    batchId,
+    batchNo: batch?.batchNo ?? (stored?.batchId === batchId ? stored.batchNo : ''),
+    testResults: Object.fromEntries(set.map(({ key }) => [key, readings[key] ?? null])),
+    testedBy: userName(),
+    factory: factory(),
+    updatedAt: serverTimestamp() as never,
+    updatedBy: by,
+  }
+  const saved = await whenSaved(
+    stored
+      ? updateDoc(doc(db, QUALITY_TESTS, stored.id), { ...record })
+      : addDoc(collection(db, QUALITY_TESTS), { ...record, createdAt: serverTimestamp(), createdBy: by }),
+  )
+  if (!saved) showToast('Đã lưu offline!', 'warning')
+  else showToast(stored ? 'Cập nhật thành công!' : 'Lưu kết quả thành công!')
+  void loadTests()
+}
+
+export async function deleteTest(id: string) {
+  if (!SxPerm.guard('kcs', 'delete')) return
+  if (!(await showConfirm('Bạn có chắc muốn xóa kết quả kiểm tra này?'))) return
+  try {
+    if (modules.softDelete) {
+      await modules.softDelete(QUALITY_TESTS, id)
+      showToast('Đã xóa! Có thể khôi phục trong Thùng rác.', 'info')
+    } else {
+      await whenSaved(deleteDoc(doc(db, QUALITY_TESTS, id)))
+      showToast('Đã xóa!')
+    }
+  } catch (error) {
+    console.error('[quality]', error)
+    return showToast('Lỗi xóa dữ liệu', 'error')
+  }
+  await loadTests()
+}
+
+// ---- Excel
+
+const verdict = (passed: unknown) => (passed === true ? 'Đạt' : 'Không đạt')
+const head: ExportColumn[] = [
+  { key: 'testNo', header: 'Số Phiếu', width: 15 },
+  { key: 'date', header: 'Ngày', width: 12, format: (date) => showDay(dayOf(date as QualityTest['date'])) },
+  { key: 'batchNo', header: 'Số Lô', width: 15 },
+  { key: 'sampleType', header: 'Loại Mẫu', width: 14, format: (type) => sampleTypes[String(type)] ?? type },
+]
+const foot: ExportColumn[] = [
+  { key: 'passed', header: 'Kết Quả', width: 12, format: verdict },
+  { key: 'testedBy', header: 'Người Kiểm', width: 15 },
+]
+const columnsOf = (readings: readonly Reading[], widths: readonly number[]) =>
+  widths.map((width, at) => ({ key: `testResults.${readings[at]!.key}`, header: readings[at]!.label, width }))
+
+export async function exportTests() {
+  const groups = [
+    {
+      sheetName: 'SVR-RSS',
+      data: tests.filter((test) => !isLatexTest(test)),
+      columns: [
+        ...head,
+        ...columnsOf(svrReadings, [10, 10, 12, 13, 12, 12]),
+        ...foot,
+        { key: 'notes', header: 'Ghi Chú', width: 20 },
+      ],
+    },
+    {
+      sheetName: 'Latex',
+      data: tests.filter(isLatexTest),
+      columns: [...head, ...columnsOf(latexReadings, [10, 10, 10, 10, 10, 10]), ...foot],
+    },
+  ].filter(({ data }) => data.length)
+  const fileName = `KetQuaKCS_${SanxuatFactories.getShortName(factory())}`
+  if (groups.length > 1) return ExportService.toExcelMultiSheet({ sheets: groups, fileName })
+  await ExportService.toExcel({ ...(groups[0] ?? { data: [], columns: [] }), fileName })
+}

@@ -1,0 +1,127 @@
+// A receipt typed in for a truck that the weighbridge system does not know.
+import { html } from 'lit-html'
+import { type Form, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { SxPerm } from '#sanxuat/perm'
+import { addDoc, collection, db, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import { factoryReceipts, loadFactoryReceipts, reception } from './reception-day'
+
+const subTypes = [
+  { value: 'chen', label: 'Mủ chén' },
+  { value: 'day', label: 'Mủ dây' },
+  { value: 'dong', label: 'Mủ đông' },
+  { value: 'dat', label: 'Mủ đất' },
+]
+const kilograms = { type: 'number', decimals: 0, unit: 'kg', min: 0 } as const
+
+let open: Form | undefined
+
+const values = () => open?.data() ?? {}
+const dry = () => (Number(values().netWeight) || 0) * ((Number(values().drcPercent) || 0) / 100)
+
+const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
+  titleConfig: { create: 'Thêm Phiếu Cân Thủ Công', edit: 'Sửa Phiếu Cân' },
+  missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  fields: [
+    { key: 'receiptNo', id: 'mrReceiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PC' },
+    { key: 'date', id: 'mrDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => reception.day },
+    { key: 'vehicleNo', id: 'mrVehicle', label: 'Biển số xe', required: true },
+    { key: 'plantation', id: 'mrPlantation', label: 'Đơn vị giao', required: true },
+    {
+      key: 'materialType',
+      id: 'mrMaterialType',
+      label: 'Loại mủ',
+      type: 'select',
+      defaultValue: 'latex',
+      options: [
+        { value: 'latex', label: 'Mủ nước' },
+        { value: 'misc', label: 'Mủ tạp' },
+      ],
+    },
+    {
+      key: 'miscSubType',
+      id: 'mrMiscSubType',
+      label: 'Loại mủ tạp',
+      type: 'select',
+      placeholder: '-- Chọn loại --',
+      options: subTypes,
+      hidden: ({ materialType }) => materialType !== 'misc',
+    },
+    { key: 'grossWeight', id: 'mrGrossWeight', label: 'Cân vào', ...kilograms },
+    { key: 'tareWeight', id: 'mrTareWeight', label: 'Cân ra', ...kilograms },
+    { key: 'netWeight', id: 'mrNetWeight', label: 'Khối lượng ròng', ...kilograms },
+    { key: 'drcPercent', id: 'mrDRC', label: 'DRC', type: 'number', unit: '%', min: 0, max: 100 },
+    {
+      key: 'dry',
+      type: 'custom',
+      get html() {
+        return html`<div class="alert alert-success m-0" id="mrDrcResult" ?hidden=${!values().drcPercent}>
+          Quy khô: <strong id="mrDryDisplay">${showNumber(dry(), 1)} kg</strong>
+        </div>`
+      },
+    },
+  ],
+  onChange: redraw,
+  onOpen: (_record, _id, opened) => {
+    open = opened
+    redraw()
+  },
+  onSave: (data, id) => saveManualReceipt(data as Partial<FactoryReceipt>, id),
+})
+
+/** Without an id for a new receipt. */
+export function openManualReceiptModal(id?: string) {
+  const receipt = id ? factoryReceipts.find((one) => one.id === id) : undefined
+  if (id && !receipt) return
+  if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return
+  form.open(receipt && { ...receipt })
+}
+
+async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string) {
+  const { receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = data
+  const { netWeight, drcPercent } = { netWeight: data.netWeight || 0, drcPercent: data.drcPercent || 0 }
+  const by = modules.currentUser?.id ?? null
+  const record: FactoryReceipt = {
+    receiptNo: receiptNo.trim(),
+    date: data.date!,
+    vehicleNo: vehicleNo.trim(),
+    plantation: plantation.trim(),
+    factory: modules.currentFactory ?? '',
+    materialType,
+    miscSubType: materialType === 'misc' ? miscSubType : '',
+    grossWeight: data.grossWeight || 0,
+    tareWeight: data.tareWeight || 0,
+    netWeight,
+    drcPercent,
+    dryWeight: round((netWeight * drcPercent) / 100, 2),
+    source: 'MANUAL',
+    status: 'weighed',
+    assignedTo: '',
+  }
+  const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
+  const saved = await whenSaved(
+    id
+      ? updateDoc(doc(db, FACTORY_RECEIPTS, id), { ...record, ...stamps })
+      : addDoc(collection(db, FACTORY_RECEIPTS), {
+          ...record,
+          ...stamps,
+          createdAt: serverTimestamp(),
+          createdBy: by,
+        }),
+  )
+  if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
+  else showToast('Đã lưu offline!', 'warning')
+  loadFactoryReceipts()
+}
+
+const names = { openManualReceiptModal, calcManualDry: redraw, closeManualReceiptModal: form.close }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

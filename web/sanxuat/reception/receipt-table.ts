@@ -1,0 +1,219 @@
+// The trucks of the day as a table, their totals, and whether the field latex is rich enough.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { failure, redraw } from '#components/screens'
+import { type Tile, tiles } from '#components/tiles'
+import { EudrBlending } from '#eudr/blending'
+import { isCompartment, ofFactory, tankLabel } from '#eudr/core/tanks'
+import { LEAST_DRC, latexCheck, type Receipt } from '#sanxuat/reception/core/receipts'
+import { SxPerm } from '#sanxuat/perm'
+import { modules, publish } from '#utils/modules'
+import { showNumber, sum } from '#utils/numbers'
+import { factoryReceipts, loadFactoryReceipts, reception, showReceiptsOf } from './reception-day'
+import { openManualReceiptModal } from './manual-receipt'
+import { openFactoryWexSync } from './reception-wex'
+
+const kinds = [
+  ['Nước', 'muNuoc', 'qkMuNuoc'],
+  ['Chén', 'muChen', 'qkMuChen'],
+  ['Dây', 'muDay', 'qkMuDay'],
+  ['Đông', 'muDong', 'qkMuDong'],
+] as const
+
+const total = (field: keyof Receipt) => sum(factoryReceipts.map((receipt) => Number(receipt[field]) || 0))
+/** Zero is an empty cell. */
+const kg = (value: number | undefined) => (value ? showNumber(value, 0) : '')
+
+// ---- the tank or compartment that a truck went into
+
+function containers() {
+  const found = new Map<string, { label: string; title: string }[]>()
+  for (const tank of EudrBlending.getItems()) {
+    if (!ofFactory(tank, modules.currentFactory ?? '')) continue
+    const { tankNo, dailySeq = 1, vehicleRefs, allocations = [] } = tank
+    const label = isCompartment(tank) || !tankNo ? tankLabel(tank) : `H${tankNo}/L${dailySeq}`
+    for (const id of new Set((vehicleRefs ?? allocations).map(({ deliveryId }) => deliveryId)))
+      if (id) found.set(id, [...(found.get(id) ?? []), { label, title: tankLabel(tank) }])
+  }
+  return found
+}
+
+// ---- screens
+
+function stats() {
+  const all: Tile[] = [
+    { label: '🚛 Số xe', value: factoryReceipts.length, id: 'totalVehicles' },
+    { label: '💧 Mủ nước', value: total('muNuoc'), decimals: 0, unit: 'kg', id: 'totalLatexWeight' },
+    {
+      label: '🧱 Mủ tạp',
+      value: total('muChen') + total('muDay') + total('muDong'),
+      decimals: 0,
+      unit: 'kg',
+      id: 'totalMiscWeight',
+    },
+    { label: '⚖️ Quy khô', value: total('tongQKho'), decimals: 0, unit: 'kg', id: 'totalDryWeightReceipt' },
+  ]
+  return tiles(all, 'Trong ngày')
+}
+
+/** Outside the table: the day's field latex against the standard. */
+function validation() {
+  const check = latexCheck(factoryReceipts)
+  if (!check) return html`<section id="tccs111ValidationPanel" hidden></section>`
+  const tile = (label: string, value: string | number, note: string, good?: boolean) =>
+    html`<div class="k-kpi">
+      ${label}<b class=${good === undefined ? '' : good ? 'text-success' : 'text-danger'}>${value}</b>
+      <small>${good === undefined ? nothing : html`<span aria-hidden="true">${good ? '✓' : '✕'}</span> `}${note}</small>
+    </div>`
+  return html`<section id="tccs111ValidationPanel" aria-label="Kiểm tra DRC mủ nước">
+    <div class="k-kpis" id="factoryValidationGrid">
+      ${tile('DRC TB', `${showNumber(check.mean, 1)}%`, 'TCCS 111: ≥ 20%', check.mean >= LEAST_DRC)}
+      ${tile('Xe DRC<20%', check.low, 'Phải = 0 (Bảng 9.6)', !check.low)}
+      ${tile('Tổng Xe MN', check.count, 'Mủ nước hôm nay')} ${tile('Tổng Xe', factoryReceipts.length, 'Tất cả loại')}
+    </div>
+  </section>`
+}
+
+function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
+  const { id, stt, receiptNo, vehicleNo, plantation, drcPercent, source, netWeight, dryWeight } = receipt
+  const typed = source === 'MANUAL'
+  const may = typed && SxPerm.can('tiepnhan', 'edit')
+  const edit = () => openManualReceiptModal(id)
+  return html`<tr>
+    <td class="k-num" title=${receiptNo}>${stt}</td>
+    <td>
+      ${
+        may
+          ? html`<button type="button" class="btn btn-link ps-0" title="Sửa phiếu ${receiptNo}" @click=${edit}>
+              ${vehicleNo || '-'}
+            </button>`
+          : vehicleNo || '-'
+      }
+    </td>
+    <td>
+      ${plantation}${
+        typed && netWeight
+          ? html`<small class="d-block text-secondary">${kg(netWeight)} kg → khô ${kg(dryWeight)} kg</small>`
+          : nothing
+      }
+    </td>
+    ${kinds.map(
+      ([, wet, dry]) =>
+        html`<td class="k-num">${kg(receipt[wet])}</td>
+          ${wet === 'muNuoc' ? html`<td class="k-num">${drcPercent ? showNumber(drcPercent, 2) : ''}</td>` : nothing}
+          <td class="k-num"><strong>${kg(receipt[dry])}</strong></td>`,
+    )}
+    <td class="k-num table-active"><strong>${kg(receipt.tongQKho)}</strong></td>
+    <td><span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span></td>
+    <td>
+      ${(holders.get(id) ?? holders.get(receiptNo) ?? []).map(
+        ({ label, title }) =>
+          html`<span class="badge fs-6 fw-normal text-bg-light border" title=${title}>${label}</span> `,
+      )}
+    </td>
+  </tr>`
+}
+
+function table() {
+  const holders = containers()
+  const columns = 3 + kinds.length * 2 + 4
+  const only = (text: string) =>
+    html`<tr>
+      <td colspan=${columns} class="text-center text-secondary">${text}</td>
+    </tr>`
+  return html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th class="k-num">STT</th>
+            <th>Xe</th>
+            <th>Đơn vị giao</th>
+            ${kinds.map(
+              ([name, wet]) =>
+                html`<th class="k-num">${name} (kg)</th>
+                  ${wet === 'muNuoc' ? html`<th class="k-num">DRC %</th>` : nothing}
+                  <th class="k-num">Khô</th>`,
+            )}
+            <th class="k-num">Tổng khô (kg)</th>
+            <th>Nguồn</th>
+            <th>Hồ / ngăn</th>
+          </tr>
+        </thead>
+        <tbody id="factoryReceiptBody">
+          ${
+            reception.loading
+              ? only('Đang tải...')
+              : factoryReceipts.length
+                ? repeat(
+                    factoryReceipts,
+                    ({ id }) => id,
+                    (receipt) => row(receipt, holders),
+                  )
+                : only('Chưa có dữ liệu')
+          }
+        </tbody>
+        <tfoot id="factoryReceiptFoot">
+          ${
+            factoryReceipts.length
+              ? html`<tr>
+                  <td colspan="3">TỔNG (${factoryReceipts.length} xe)</td>
+                  ${kinds.map(
+                    ([, wet, dry]) =>
+                      html`<td class="k-num">${kg(total(wet))}</td>
+                        ${wet === 'muNuoc' ? html`<td class="k-num">-</td>` : nothing}
+                        <td class="k-num">${kg(total(dry))}</td>`,
+                  )}
+                  <td class="k-num">${kg(total('tongQKho'))}</td>
+                  <td></td>
+                  <td></td>
+                </tr>`
+              : nothing
+          }
+        </tfoot>
+      </table>
+    </div>
+  </div>`
+}
+
+const unreadNames: Record<string, string> = { harvestData: 'phiếu cân WEX', factoryReceipts: 'phiếu cân thủ công' }
+
+export const receiptsPanel = () =>
+  html`<div class="k-bar">
+      ${dateField({ id: 'factoryReceiptDate', label: 'Ngày tiếp nhận', value: reception.day, change: showReceiptsOf })}
+      <span class="k-push d-flex flex-wrap gap-2">
+        ${
+          SxPerm.can('tiepnhan', 'create')
+            ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${openFactoryWexSync}>
+                  🔄 Đồng bộ WEX
+                </button>
+                <button type="button" class="btn btn-primary" data-write @click=${() => openManualReceiptModal()}>
+                  + Thêm phiếu cân
+                </button>`
+            : nothing
+        }
+      </span>
+    </div>
+    ${
+      reception.unread.size
+        ? failure(
+            `Không đọc được ${[...reception.unread].map((name) => unreadNames[name]).join(' và ')}.`,
+            'Danh sách dưới đây còn thiếu.',
+            loadFactoryReceipts,
+          )
+        : nothing
+    }
+    ${stats()} ${validation()} ${table()}`
+
+const names = {
+  /** After a change of the list; also when the tanks that hold its trucks are there. */
+  renderFactoryReceiptTable: redraw,
+  updateFactoryReceiptStats: redraw,
+  renderFactoryValidation: redraw,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

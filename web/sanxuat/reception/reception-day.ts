@@ -1,0 +1,97 @@
+// The trucks received on a day, kept in step with the weighbridge's records and the receipts that are typed in.
+import { redraw } from '#components/screens'
+import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { type Receipt, receiptsOf } from '#sanxuat/reception/core/receipts'
+import { SanxuatFactories } from '#sanxuat/page'
+import { collection, db, query, where } from '#utils/db'
+import { today } from '#utils/dates'
+import { type LiveList, liveList } from '#utils/live-list'
+import { modules, publish } from '#utils/modules'
+
+export const factoryReceipts: Receipt[] = []
+
+export const reception = {
+  /** The day whose trucks are shown. */
+  day: '',
+  /** Nothing of that day is known yet. */
+  loading: false,
+  /** What could not be read: the list lacks it. */
+  unread: new Set<string>(),
+}
+
+interface Listening {
+  day: string
+  factory: string
+  lists: LiveList[]
+}
+let listening: Listening | undefined
+
+/** The last list stays: others still read it. */
+export function stopReceipts() {
+  for (const list of listening?.lists ?? []) list.stop()
+  listening = undefined
+}
+
+/** Follows the day in `reception.day`, for the factory that is chosen now. */
+export function loadFactoryReceipts() {
+  reception.day ||= today()
+  const { day } = reception
+  const factory = modules.currentFactory ?? ''
+  const lives = listening?.lists.every(({ live }) => live)
+  if (lives && listening?.day === day && listening.factory === factory) return
+  stopReceipts()
+  factoryReceipts.length = 0
+  reception.loading = true
+  reception.unread.clear()
+
+  const mine: Listening = { day, factory, lists: [] }
+  const harvest: (HarvestRecord & { id: string })[] = []
+  const typed: (FactoryReceipt & { id: string })[] = []
+  const build = () => {
+    // The list is built when both have answered, or failed to.
+    if (mine !== listening || mine.lists.some(({ loaded, live }) => live && !loaded)) return
+    // Without a network the device answers: what it does not know is not "none".
+    for (const [at, [name, rows]] of Object.entries({ harvestData: harvest, factoryReceipts: typed }).entries()) {
+      const { live, fromCache } = mine.lists[at]!
+      if (live && fromCache && !rows.length) reception.unread.add(name)
+      else if (live) reception.unread.delete(name)
+    }
+    const isHere = (record: Pick<HarvestRecord, 'wexDvcs'>) => SanxuatFactories.harvestAreaMatches(record, factory)
+    factoryReceipts.splice(0, factoryReceipts.length, ...receiptsOf(day, harvest, typed, isHere))
+    reception.loading = false
+    modules.renderFactoryReceiptTable?.()
+    modules.updateFactoryReceiptStats?.()
+  }
+  const failed = (what: string) => (error: Error) => {
+    console.warn(`${what} listener error:`, error.message)
+    reception.unread.add(what)
+  }
+  listening = mine
+  mine.lists = [
+    liveList(query(collection(db, HARVEST), where('importDate', '==', day)), {
+      rows: harvest,
+      changed: build,
+      failed: failed('harvestData'),
+    }),
+    liveList(query(collection(db, FACTORY_RECEIPTS), where('date', '==', day), where('factory', '==', factory)), {
+      rows: typed,
+      changed: build,
+      failed: failed('factoryReceipts'),
+    }),
+  ]
+  redraw()
+}
+
+export function showReceiptsOf(day: string) {
+  reception.day = day
+  modules.EudrBlending?.ensureDay(day).catch(() => {}) // which of them took each truck
+  loadFactoryReceipts()
+}
+
+publish({ factoryReceipts })
+declare module '#utils/modules' {
+  interface Modules {
+    factoryReceipts: typeof factoryReceipts
+  }
+}

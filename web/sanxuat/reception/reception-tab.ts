@@ -1,0 +1,104 @@
+// Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { reception, loadFactoryReceipts, stopReceipts } from './reception-day'
+import { discrepancyPanel, initDiscrepancyMonths, loadDiscrepancyData } from './drc-discrepancy'
+import { receiptsPanel } from './receipt-table'
+import { kindHere, loadVessels, vesselsPanel, vesselWords } from './reception-vessels'
+import { syncFactoryWexData } from './reception-wex'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+
+interface Panel {
+  id?: string
+  label: () => string
+  here?: () => boolean
+  view: () => unknown
+  open: () => unknown
+}
+
+const panels: Record<number, Panel> = {
+  0: {
+    label: () => '🚛 Phiếu cân',
+    view: receiptsPanel,
+    open() {
+      void loadVessels() // which of them took each truck
+      loadFactoryReceipts()
+    },
+  },
+  1: {
+    id: 'subTabBtnHo',
+    label: () => `${vesselWords().icon} ${vesselWords().name}`,
+    here: () => kindHere() !== 'mutap',
+    view: vesselsPanel,
+    open: loadVessels,
+  },
+  3: {
+    label: () => '📊 Sai Lệch DRC',
+    view: discrepancyPanel,
+    open: () => {
+      initDiscrepancyMonths()
+      return loadDiscrepancyData()
+    },
+  },
+}
+let current = 0
+
+const isHere = (index: number) => !!panels[index] && (panels[index].here?.() ?? true)
+
+export const TabReception = {
+  async showSubTab(index: number) {
+    if (!isHere(index)) return
+    if (current === 0 && index !== 0) stopReceipts()
+    current = index
+    redraw()
+    await panels[index]!.open()
+  },
+  /** After a change of the factory: leaves what it does not have. */
+  updateReceptionSubTabs() {
+    if (!isHere(current)) void TabReception.showSubTab(0)
+    redraw()
+  },
+  loadFactoryReceipts,
+  syncFactoryWexData,
+  loadDiscrepancyData,
+}
+
+export function open() {
+  reception.day ||= today()
+  return TabReception.showSubTab(current)
+}
+
+export const view = () =>
+  html`<nav class="nav nav-tabs flex-nowrap text-nowrap overflow-x-auto overflow-y-hidden" aria-label="Tiếp nhận">
+      ${Object.entries(panels).map(([key, { id, label }]) => {
+        const index = Number(key)
+        return html`<button
+          type="button"
+          class=${index === current ? 'nav-link sub-tab active' : 'nav-link sub-tab'}
+          id=${id ?? nothing}
+          aria-current=${index === current ? 'page' : nothing}
+          ?hidden=${!isHere(index)}
+          @click=${() => TabReception.showSubTab(index)}
+        >
+          ${label()}
+        </button>`
+      })}
+    </nav>
+    ${Object.entries(panels).map(
+      ([key, panel]) =>
+        html`<section
+          class=${Number(key) === current ? 'd-grid gap-3' : ''}
+          id="subTab${key}"
+          ?hidden=${Number(key) !== current}
+        >
+          ${Number(key) === current ? panel.view() : nothing}
+        </section>`,
+    )}`
+
+publish({ TabReception })
+declare module '#utils/modules' {
+  interface Modules {
+    TabReception: typeof TabReception
+  }
+}

@@ -1,0 +1,119 @@
+// The blending tanks of the day's latex at a glance. They are filled on the tank board.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { failure, redraw } from '#components/screens'
+import { EudrBlending } from '#eudr/blending'
+import { isCompartment, ofFactory, statusLabel } from '#eudr/core/tanks'
+import { factoryKind } from '#sanxuat/reception/core/receipts'
+import { SxPerm } from '#sanxuat/perm'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber, sum } from '#utils/numbers'
+import { reception } from './reception-day'
+
+const words = {
+  latex: { icon: '🛢️', name: 'Bồn Nạp Liệu', short: 'Bồn' },
+  munuoc: { icon: '🫙', name: 'Hồ Phối Liệu', short: 'Hồ' },
+}
+export const kindHere = () => factoryKind(modules.getFactoryProducts?.() ?? [])
+export const vesselWords = () => words[kindHere() === 'latex' ? 'latex' : 'munuoc']
+
+const VESSELS = [1, 2, 3, 4]
+let unread = false
+
+export async function loadVessels() {
+  unread = false
+  try {
+    await EudrBlending.ensureDay(reception.day)
+  } catch {
+    unread = true
+  }
+  redraw()
+}
+
+/** The form opens for the day that is shown here. */
+function create() {
+  EudrBlending.setWorkDate(reception.day)
+  return EudrBlending.openModal()
+}
+
+export function vesselsPanel() {
+  const { name, short } = vesselWords()
+  const tanks = EudrBlending.getItems().filter(
+    (tank) => !isCompartment(tank) && tank.date === reception.day && ofFactory(tank, modules.currentFactory ?? ''),
+  )
+  return html`<div class="k-bar align-items-center">
+      <strong>${showDay(reception.day)}</strong>
+      ${
+        SxPerm.can('mes', 'create', 'xulymu')
+          ? html`<button
+              type="button"
+              class="btn btn-primary k-push"
+              id="btnCreateBlending"
+              data-write
+              data-action="EudrBlending.openModal"
+              @click=${create}
+            >
+              + Tạo ${name}
+            </button>`
+          : nothing
+      }
+    </div>
+    ${unread ? failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', loadVessels) : nothing}
+    <section class="k-kpis" aria-label=${name}>
+      ${VESSELS.map((number) => {
+        const runs = tanks.filter(({ tankNo }) => Number(tankNo) === number)
+        const weight = sum(runs.map(({ totalWeight }) => totalWeight ?? 0))
+        return html`<div class="k-kpi">
+          <span id="tankName${number}">${short} ${number}</span
+          ><b>${weight ? showNumber(weight, 0) : '–'}${weight ? html`<small> kg</small>` : nothing}</b
+          >${runs.length > 1 ? `${runs.length} lượt` : nothing}
+        </div>`
+      })}
+    </section>
+    <div class="card">
+      <div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th id="thBlendingVessel">${name}</th>
+              <th id="thBlendingHo">${short}</th>
+              <th>Hạng</th>
+              <th class="k-num">Số xe</th>
+              <th class="k-num">KL tươi (kg)</th>
+              <th class="k-num">DRC %</th>
+              <th class="k-num">Quy khô (kg)</th>
+              <th>Tình trạng</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${
+              tanks.length
+                ? repeat(
+                    tanks,
+                    ({ id }) => id,
+                    (tank) => {
+                      const { code, tankNo, grade, vehicleRefs = [], totalWeight, drc, inputDryKg } = tank
+                      return html`<tr>
+                        <td><strong>${code}</strong></td>
+                        <td>${tankNo}</td>
+                        <td>${grade}</td>
+                        <td class="k-num">${vehicleRefs.length || ''}</td>
+                        <td class="k-num">${totalWeight ? showNumber(totalWeight, 0) : ''}</td>
+                        <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
+                        <td class="k-num">${inputDryKg ? showNumber(inputDryKg, 0) : ''}</td>
+                        <td>${statusLabel(tank, kindHere() === 'latex')}</td>
+                      </tr>`
+                    },
+                  )
+                : html`<tr>
+                    <td colspan="8" class="text-center text-secondary">
+                      Chưa có ${short.toLowerCase()} nào ngày ${showDay(reception.day)}
+                    </td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+    </div>`
+}

@@ -1,0 +1,165 @@
+// Saves what was typed in the rolling table: all sheets of one press in one batch, so that a trough that moves from one
+// sheet to another is never on both, nor on none.
+import { LINE_RECORDS, type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
+import { LINE_STAGES } from '#records/production-stages'
+import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
+import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
+import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
+import { batchDay, batchLinks } from '#sanxuat/rolling/core/troughs'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { SxPerm } from '#sanxuat/perm'
+import { timelineEntry } from '#sanxuat/timeline'
+import { batches, mes } from '#sanxuat/processing/processing-state'
+import { lists } from '#sanxuat/processing/processing'
+import { addDays, completeTime, daysBetween, isDay } from '#utils/dates'
+import { arrayUnion, collection, db, doc, writeBatch } from '#utils/db'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { PARAMETERS } from '#sanxuat/processing/day-parameters'
+import { saveReport, stageWith } from '#sanxuat/processing/table-saving'
+import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rolling-rows'
+
+type Parameters = Record<string, number | null>
+
+export const { troubles, leave, say } = saveReport(typed)
+
+const name = ({ muong, coagulated }: { muong: number; coagulated: string }) =>
+  coagulated === coagulationDay() ? `${muong}` : `${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
+
+/** What was typed in a row, or why it cannot be saved. */
+function readRow(row: Row): TypedRolling | string {
+  const { line, coagulated, muong, saved, window, day } = row
+  const head = { line, coagulated, muong }
+  if (!row.time.trim()) return { ...head, time: '', day: '', shift: '' }
+  const time = completeTime(row.time)
+  if (!time) return 'giờ không đọc được'
+  if (row.double) return 'đang cán ở cả 2 dây chuyền'
+  if (!isDay(day) || !spillDays(day).includes(coagulated)) return 'ngày cán không hợp với ngày tạo đông'
+  if (saved && !row.timeTyped) return { ...head, time, day, shift: saved.record.shift ?? '' }
+  if (!window) return windowsOf(line, coagulationDay()) ? 'chưa có lịch ca' : 'chưa đọc được lịch ca'
+  // The plan is that of the day in view; a shift of another day begins as long before or after it.
+  const startDate = addDays(window.startDate, daysBetween(mes.date, day))
+  return { ...head, time, day, shift: window.code, ...(day === mes.date && { crew: window.crew }), startDate }
+}
+
+/** Links that the page's batches do not know are kept as they are stored. */
+function linksOf({ record, coagulated, muongNumbers }: SheetPlan): TroughLink[] {
+  const links = batchLinks(
+    batches.filter((batch) => !batch.deletedAt && batchDay(batch) === coagulated),
+    muongNumbers,
+  )
+  const known = new Set(links.flatMap(({ muongs }) => muongs))
+  const stored = (record?.linkedBatches ?? []).map((link) => ({
+    ...link,
+    muongs: link.muongs.filter((muong) => muongNumbers.includes(muong) && !known.has(muong)),
+  }))
+  return [...links, ...stored.filter(({ muongs }) => muongs.length)]
+}
+
+/** The parameters of the machines hold for all sheets of a day. */
+const stageOf = (record: LineRecord | undefined, canmuChannels: readonly RolledTrough[], parameters: Parameters) =>
+  stageWith(record, 'canmu', { ...parameters, canmuChannels })
+
+function dataOf(sheet: SheetPlan, parameters: Parameters) {
+  const { record, line, coagulated, day, shift, crew, startDate, rolled, muongNumbers } = sheet
+  const canmu = stageOf(record, rolled, parameters)
+  const linkedBatches = linksOf(sheet)
+  if (record) {
+    const emptied = !rolled.length && rolledTroughs(record).length > 0
+    const atStage = (LINE_STAGES as readonly unknown[]).includes(record.currentStage)
+    return {
+      'stageData.canmu': canmu,
+      muongNumbers,
+      linkedBatches,
+      ...(!atStage && { currentStage: 'canmu' }),
+      timeline: arrayUnion(timelineEntry(emptied ? 'canmu_cleared' : 'stage_saved', 'canmu')),
+    }
+  }
+  const products = new Set(
+    linkedBatches.map(({ batchId }) => batches.find(({ id }) => id === batchId)?.product).filter(Boolean),
+  )
+  return {
+    recordCode: LineRecordProcessor.generateRecordCode(line, shift, day),
+    factory: modules.currentFactory,
+    productionLine: line,
+    lineGroup: rollingLines().find(({ id }) => id === line)?.lineGroup ?? '',
+    shift,
+    ...(crew && { crew }),
+    // The lists of a day find a sheet on the day after coagulation, also when it was rolled later.
+    date: addDays(coagulated, 1),
+    shiftStartDate: startDate || day,
+    taodongDate: coagulated,
+    ...(products.size === 1 && { product: [...products][0] }),
+    muongNumbers,
+    linkedBatches,
+    currentStage: 'canmu',
+    status: 'processing',
+    stageData: { canmu },
+    timeline: [timelineEntry('record_created', 'canmu')],
+  }
+}
+
+/** "mương 5: bước Sấy đã dùng (phiếu MN1-SX1-20260309)" */
+const used = ({ typed: one, step, record }: HeldTrough) =>
+  `mương ${name(one)}: bước ${step} đã dùng (phiếu ${record.recordCode ?? record.id})`
+
+/** Further sheets of the day, on which changed parameters belong as well. */
+function othersOfDay(sheets: readonly SheetPlan[]): LineRecord[] {
+  const planned = new Set(sheets.map(({ record }) => record?.id))
+  return rolledToday().filter(({ id }) => !planned.has(id))
+}
+
+export async function saveRolling(): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'canmu')) return
+  if (!sheetsRead() || !lists.batches?.loaded)
+    return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
+  if (planUnread()) await loadPlans()
+  takeOthers()
+  const sheet = typed()
+  const sent = sheet.changes()
+  const rows = [...rollingRows().values()].flat().filter(({ timeTyped, day, autoDay }) => timeTyped || day !== autoDay)
+  const entries: TypedRolling[] = []
+  const hindered = new Map<string, string>()
+  for (const row of rows) {
+    const read = readRow(row)
+    if (typeof read === 'string') hindered.set(row.key, `mương ${name(row)}: ${read}`)
+    else if (read.time || row.saved) entries.push(read)
+  }
+  const records = daySheets()
+  const { sheets, refused, kept } = planRolling(entries, records, (line) => windowsOf(line, coagulationDay()))
+
+  // A rolling that later steps build on comes back into its cell.
+  const back = new Set(refused.filter(({ typed: one }) => !one.time).map(({ typed: one }) => rowKey(one)))
+  sheet.saved(new Map([...sent].filter(([key]) => back.has(key))))
+  leave([
+    ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
+    ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
+    ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
+  ])
+
+  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
+  const others = sent.has(PARAMETERS) ? othersOfDay(sheets) : []
+  const count = sheets.length + others.length
+  if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+  const batch = writeBatch(db)
+  const write = (data: Record<string, unknown>, id?: string) =>
+    LineRecordProcessor.saveRecord(data, id, modules.currentUser, {
+      transaction: batch,
+      id: doc(collection(db, LINE_RECORDS)).id,
+    })
+  for (const one of sheets) await write(dataOf(one, parameters), one.record?.id)
+  for (const record of others) {
+    const timeline = arrayUnion(timelineEntry('stage_saved', 'canmu'))
+    await write({ 'stageData.canmu': stageOf(record, rolledTroughs(record), parameters), timeline }, record.id)
+  }
+  const done = await whenSaved(batch.commit())
+
+  const open = new Set([...hindered.keys(), ...refused.map(({ typed: one }) => rowKey(one))])
+  sheet.saved(new Map([...sent].filter(([key]) => !open.has(key))))
+  if (done) say(`Đã lưu ${count} phiếu cán.`, 'success')
+  else say(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  void modules.CanmuSimulator?.render('canmuSimCard')
+}

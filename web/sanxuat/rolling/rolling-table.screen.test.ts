@@ -1,0 +1,121 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, forget, show } from '#components/screens'
+import type { LineRecord } from '#records/line-records'
+import '#sanxuat/page'
+import { sheetsRead } from '#sanxuat/processing/day-sheets'
+import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { lists, TabMES } from '#sanxuat/processing/processing'
+import { modules, publish } from '#utils/modules'
+import { saveRolling } from './rolling-save'
+import { open, view } from './rolling-table'
+
+const before = {
+  currentFactory: modules.currentFactory,
+  currentUser: modules.currentUser,
+  showToast: modules.showToast,
+}
+afterAll(() => {
+  forget('canmuInline')
+  lists.batches?.stop()
+  lists.batchSheets?.stop()
+  batches.length = lineRecords.length = 0
+  Object.assign(mes, { date: '', stage: 'xulymu' })
+  publish(before)
+})
+
+const coagDate = '2026-03-08'
+const shift = (code: string, startTime: string, crew: string) => ({ code, name: code, startTime, crew, coagDate })
+const rolled = (...troughs: [muong: number, tgBatDau: string][]) =>
+  troughs.map(([muong, tgBatDau]) => ({ muong, tgBatDau, canDate: '2026-03-09' }))
+const sheet = (canmuChannels: unknown[]) => ({
+  factory: 'A1',
+  productionLine: 'MN1',
+  taodongDate: coagDate,
+  date: '2026-03-09',
+  shift: 'SX-1',
+  currentStage: 'taohat',
+  stageData: { canmu: { params: { canmuChannels } }, taohat: { params: { muongThung: [{ muong: 1, soThung: 2 }] } } },
+})
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function type(id: string, text: string) {
+  field(id).value = text
+  field(id).setSelectionRange(text.length, text.length)
+  field(id).dispatchEvent(new Event('input', { bubbles: true }))
+  field(id).dispatchEvent(new Event('change', { bubbles: true }))
+  drawNow()
+}
+
+test('typed times become sheets by shift, on top of what others saved meanwhile', async () => {
+  const { documents } = await withBackend({
+    'shiftSchedules/A1_2026-03-08': { lineSchedules: {} },
+    'shiftSchedules/A1_2026-03-09': {
+      lineSchedules: { muNuoc: [shift('SX-1', '06:00', 'Kíp A'), shift('SX-3', '22:00', 'Kíp C')] },
+    },
+    'productionBatches/b': {
+      factory: 'A1',
+      createdAt: new Date(coagDate),
+      date: coagDate,
+      batchNo: 'H01/01_08/03/26',
+      product: 'SVR3L',
+      status: 'taodong_done',
+      techParams: { channels: [1, 2, 3, 4, 5].map((muong) => ({ muong })) },
+    },
+    'productionLineRecords/r': sheet(rolled([1, '06:05'])),
+  })
+  for (const list of Object.values(lists)) list.stop()
+  lineRecords.length = 0 // another file's record of the same id would hide ours
+  const said: string[] = []
+  publish({
+    currentFactory: 'A1',
+    currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } as never,
+    showToast: (message: unknown) => void said.push(String(message)),
+  })
+  modules._invalidateSchedDoc?.()
+  Object.assign(mes, { date: '2020-01-01', stage: 'canmu', workspace: 'muNuoc' })
+  document.body.innerHTML = '<div id="canmuInline"></div>'
+  await saveRolling()
+  expect(said.pop()).toContain('Chưa đọc được phiếu cán')
+  mes.date = '2026-03-09'
+
+  await TabMES.loadBatches()
+  await open()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  show('canmuInline', view)
+  await vi.waitFor(() => {
+    drawNow()
+    expect(field('cmbd2_MN1_0').value).toBe('06:05')
+  })
+  expect(field('cmbd2_MN2_0').closest('tr')!.hidden).toBe(true) // rolled on the other line
+
+  type('cmbd2_MN1_1', '0640')
+  type('cmbd2_MN1_3', '0130')
+  expect(document.getElementById('cmca_MN1_3')!.textContent).toContain('Kíp C')
+  expect([field('cmcd_MN1_3').value, field('cmbd2_MN2_3').closest('tr')!.hidden]).toEqual(['2026-03-09', true])
+  type('cmbd2_MN1_0', '') // trolleys were filled from it
+  const theirs = sheet(rolled([1, '06:05'], [3, '07:20']))
+  documents.commit([{ set: 'productionLineRecords/r', data: theirs }])
+  await vi.waitFor(() => expect(lists.batchSheets?.waiting).toBe(true))
+  expect(field('cmbd2_MN1_2').value).toBe('')
+
+  await saveRolling()
+  drawNow()
+  const troughs = ({ stageData }: LineRecord) =>
+    stageData!.canmu!.params!.canmuChannels!.map(({ muong, tgBatDau }) => `${muong} ${tgBatDau}`)
+  const stored = documents.list<LineRecord>('productionLineRecords').map(({ data }) => data)
+  const early = stored.find((one) => one.shift === 'SX-1')!
+  const night = stored.find((one) => one.shift === 'SX-3')!
+  expect([stored.length, troughs(early), troughs(night)]).toEqual([2, ['1 06:05', '2 06:40', '3 07:20'], ['4 01:30']])
+  expect(early).toMatchObject({ currentStage: 'taohat', muongNumbers: [1, 2, 3] })
+  expect(night).toMatchObject({
+    recordCode: 'MN1-SX3-20260309',
+    crew: 'Kíp C',
+    date: '2026-03-09',
+    taodongDate: coagDate,
+    product: 'SVR3L',
+    linkedBatches: [{ batchId: 'b', muongs: [4] }],
+  })
+  expect(said.pop()).toMatch(/Đã lưu 2 phiếu cán\.\nKhông xóa được giờ cán mương 1: bước Băm tinh đã dùng/)
+  expect([field('cmbd2_MN1_0').value, field('cmbd2_MN1_2').value]).toEqual(['06:05', '07:20'])
+})

@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { CurrentUser } from '#utils/current-user'
+import { modules, publish } from '#utils/modules'
+import { acceptShift, carryOver, dryingSheet, endShift } from './shift-handover'
+
+const save = vi.fn<() => Promise<void>>()
+const told: string[] = []
+const before = { TabMES: modules.TabMES, showToast: modules.showToast, currentUser: modules.currentUser }
+
+beforeEach(() => {
+  told.length = 0
+  modules._forgetSXShifts?.()
+  save.mockResolvedValue()
+  publish({
+    TabMES: { saveLineRecord: save },
+    showToast: (text: string) => told.push(text),
+    currentUser: { id: 'u1', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
+  })
+  dryingSheet.handovers = []
+  dryingSheet.rows = [
+    { trolleyNo: 1, timeOut: '10:00', exitedByShift: 'SX-3' },
+    { trolleyNo: '2' },
+    { trolleyNo: null },
+  ]
+})
+afterEach(() => publish({ ...before, currentFactory: undefined }))
+
+async function agree() {
+  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog] .btn-primary')).toBeTruthy())
+  document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click()
+}
+
+test('a shift ends with what left the oven, the next one takes over; a failed save leaves nothing behind', async () => {
+  await withBackend({ 'categoryDepartments/ca-1': { type: 'ca_sx', code: 'SX-1', name: 'Ca 1' } })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  save.mockRejectedValueOnce(new Error('no network'))
+  await Promise.all([endShift(), agree()])
+  expect(told).toEqual(['Lỗi lưu phiếu khi kết thúc ca'])
+  expect(dryingSheet.handovers).toEqual([])
+  expect(dryingSheet.rows[0]!.exitedByShift).toBe('SX-3')
+
+  await Promise.all([endShift(), agree()])
+  expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 1 thùng còn trong lò.')
+  expect(dryingSheet.handovers).toMatchObject([
+    { action: 'end_shift', shiftCode: 'SX-1', userId: 'u1', trolleysExited: [1], trolleysInOven: [2] },
+  ])
+  expect(dryingSheet.rows[0]).toMatchObject({ exitedByShift: 'SX-1', locked: true, shiftLabel: 'Ca 1' })
+  await acceptShift()
+  await acceptShift()
+  expect(told.slice(-2)).toEqual(['Đã tiếp nhận ca. 1 thùng còn trong lò.', 'Không có ca nào cần tiếp nhận'])
+})
+
+test('trolleys in the oven go on in one sheet of the next day, and keep their origin', async () => {
+  const { documents } = await withBackend({
+    'productionLineRecords/r': {
+      factory: 'A1',
+      productionLine: 'MN1',
+      lineGroup: 'muNuoc',
+      date: '2026-02-28',
+      taodongDate: '2026-02-27',
+      muongNumbers: [1, 2],
+      linkedBatches: [{ batchId: 'b', batchNo: 'H01', muongs: [1, 2] }],
+      stageData: {
+        say: {
+          ovenId: 'LO1',
+          trolleyDrying: [
+            { trolleyNo: 1, timeIn: '20:00', timeOut: '23:30', muongNos: [1] },
+            { trolleyNo: 2, timeIn: '21:00', muongNos: [2] },
+            { trolleyNo: 3, timeIn: '21:20', muongNos: [2] },
+          ],
+        },
+      },
+    },
+  })
+  publish({ currentFactory: 'A1' })
+  expect(await carryOver('r', [2])).toBe('MN1-SX1-20260301')
+  await carryOver('r', [2, 3])
+  expect(documents.list('productionLineRecords')).toHaveLength(2)
+  expect(documents.get('productionLineRecords/r-qua-ngay')).toMatchObject({
+    date: '2026-03-01',
+    taodongDate: '2026-02-27',
+    muongNumbers: [],
+    linkedBatches: [{ batchId: 'b', muongs: [2] }],
+    currentStage: 'say',
+    stageData: {
+      say: {
+        overnightFrom: { recordId: 'r' },
+        trolleyDrying: [
+          { trolleyNo: 2, dateIn: '2026-02-28', overnight: true },
+          { trolleyNo: 3, overnight: true },
+        ],
+      },
+    },
+  })
+})

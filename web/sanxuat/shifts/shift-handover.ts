@@ -1,0 +1,300 @@
+// The hand-over of a drying line from shift to shift, beside the drying form of a line record. The form keeps its rows and
+// the list of hand-overs in `dryingSheet`, stores both with the record, and shows `handoverBar()` above its table.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line-records'
+import type { ShiftEntry } from '#records/shift-schedules'
+import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { knownShifts, shiftDefinitions, shiftName, userShift } from './shift-plans'
+import { addDays, showDayTime } from '#utils/dates'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+
+/** A row of the drying form, as far as shifts go. */
+export interface SheetRow {
+  trolleyNo?: number | string | null
+  timeOut?: string | null
+  /** The shift that ended with the trolley out of the oven; stored with the trolley. */
+  exitedByShift?: string
+  /** Set here, for the form's template: another shift's row is hidden, one's own finished row takes no input. */
+  ofOtherShift?: boolean
+  locked?: boolean
+  /** The name of that shift, beside the trolley's number. */
+  shiftLabel?: string
+}
+
+export const dryingSheet = {
+  /** The line record that is open; '' for none. */
+  recordId: '',
+  ovenId: '',
+  rows: [] as SheetRow[],
+  handovers: [] as ShiftHandover[],
+}
+
+/** Stores the open form, with what `dryingSheet` holds; rejects when that fails. */
+interface SheetForm {
+  saveLineRecord?: () => Promise<unknown>
+}
+
+const choice = { shift: '' }
+let state: HandoverState = handoverState([], null)
+/** Whose shift it is cannot be told: nobody ends or takes over one, and finished trolleys stay as they are. */
+let unread = false
+
+async function readState(): Promise<HandoverState> {
+  return handoverState(dryingSheet.handovers, await userShift())
+}
+
+/** Reads the state again and draws the bar; also after the form has loaded a sheet. */
+export async function refreshHandover() {
+  await shiftDefinitions()
+  await filterTrolleys()
+  if (!unread) state = await readState()
+  redraw()
+}
+
+/** Tells whose shift it is; undefined, with a word to the person, when that cannot be read. */
+async function shiftAtWork() {
+  try {
+    return (await userShift()) ?? choice.shift
+  } catch (error) {
+    console.warn('[ca]', error)
+    notify(UNREAD, 'error')
+    return undefined
+  }
+}
+const UNREAD = 'Chưa đọc được ca của bạn. Kiểm tra mạng rồi thử lại.'
+
+const trolleyRows = () => dryingSheet.rows.filter(({ trolleyNo }) => Number.parseInt(String(trolleyNo ?? ''), 10) > 0)
+const numbersOf = (rows: readonly SheetRow[]) => rows.map(({ trolleyNo }) => Number.parseInt(String(trolleyNo), 10))
+
+const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHandover => {
+  const user = modules.currentUser
+  return {
+    action,
+    shiftCode,
+    userId: user?.id ?? null,
+    userName: user?.hoTen || user?.name || '',
+    at: new Date().toISOString(),
+  }
+}
+
+/** Stores the sheet with the new entry; when that fails, the entry is taken back. */
+async function save(entry: ShiftHandover) {
+  const entries = dryingSheet.handovers
+  entries.push(entry)
+  publish({ _shiftHandoverSaving: true })
+  try {
+    const form = modules.TabMES as SheetForm | undefined
+    if (!form?.saveLineRecord) throw new Error('The form of the line record is not loaded.')
+    await form.saveLineRecord()
+  } catch (error) {
+    const place = entries.indexOf(entry)
+    if (place >= 0) entries.splice(place, 1)
+    throw error
+  } finally {
+    publish({ _shiftHandoverSaving: false })
+  }
+}
+
+export async function endShift() {
+  if (modules._shiftHandoverSaving) return
+  const shift = await shiftAtWork()
+  if (shift === undefined) return
+  if (!shift) return notify('Vui lòng chọn ca sản xuất cần kết thúc', 'warning')
+  const name = shiftName(shift)
+  const text = 'Các thùng đã ra lò sẽ bị khóa.\nCa tiếp theo sẽ thấy các thùng còn trong lò.'
+  if (!(await showConfirm(`Xác nhận kết thúc ${name}?\n\n${text}`))) return
+
+  const rows = trolleyRows()
+  const out = rows.filter(({ timeOut }) => !!timeOut?.trim())
+  const inside = numbersOf(rows.filter((row) => !out.includes(row)))
+  const marks = out.map((row) => row.exitedByShift)
+  for (const row of out) row.exitedByShift = shift
+  try {
+    await save({ ...entryOf('end_shift', shift), trolleysExited: numbersOf(out), trolleysInOven: inside })
+  } catch (error) {
+    console.error('[ca]', error)
+    notify('Lỗi lưu phiếu khi kết thúc ca', 'error')
+    out.forEach((row, at) => (row.exitedByShift = marks[at]))
+    redraw()
+    return
+  }
+  notify(`Đã kết thúc ${name}. ${out.length} thùng ra lò, ${inside.length} thùng còn trong lò.`, 'success')
+  await refreshHandover()
+  for (const row of out) row.locked = true
+  redraw()
+  await checkOvernight(shift, inside)
+}
+
+export async function acceptShift() {
+  if (modules._shiftHandoverSaving) return
+  const shift = await shiftAtWork()
+  if (shift === undefined) return
+  if (!shift) return notify('Vui lòng chọn ca sản xuất cần tiếp nhận', 'warning')
+  if (!(await readState()).needsAcceptance) return notify('Không có ca nào cần tiếp nhận', 'warning')
+  const inside = trolleyRows().filter(({ timeOut }) => !timeOut?.trim()).length
+  try {
+    await save(entryOf('accept_shift', shift))
+  } catch (error) {
+    console.error('[ca]', error)
+    return notify('Lỗi lưu khi tiếp nhận ca', 'error')
+  }
+  notify(`Đã tiếp nhận ca. ${inside} thùng còn trong lò.`, 'success')
+  await refreshHandover()
+}
+
+/** Everybody sees the trolleys that are nobody's yet; a shift its own finished ones, locked, and none of the others'. */
+async function filterTrolleys() {
+  const mine = await userShift().catch(() => undefined)
+  unread = mine === undefined
+  const all = mine === null || !!modules._showAllShifts
+  for (const row of dryingSheet.rows) {
+    const by = row.exitedByShift
+    row.ofOtherShift = !all && !unread && !!by && by !== mine
+    row.locked = unread ? !!by : !all && by === mine
+    addLabel(row, by && !row.ofOtherShift ? by : '')
+  }
+  modules.updateOvenSummary?.()
+  redraw()
+}
+
+function addLabel(row: SheetRow, shift: string) {
+  row.shiftLabel = shift && shiftName(shift)
+}
+
+// ---- over night
+
+async function checkOvernight(shift: string, trolleys: readonly number[]) {
+  const plan = modules.getScheduleForOven?.(dryingSheet.ovenId)
+  if (!trolleys.length || !plan?.length || lastShift(plan)?.code !== shift) return
+  const text = `${trolleys.length} thùng còn trong lò sẽ được chuyển sang phiếu ngày mới. Tiếp tục?`
+  if (!(await showConfirm(text))) return
+  try {
+    const code = await carryOver(dryingSheet.recordId, trolleys)
+    notify(`Đã tạo phiếu ${code} với ${trolleys.length} thùng còn trong lò.`, 'success')
+  } catch (error) {
+    console.error('[ca]', error)
+    notify(`Chưa chuyển được thùng sang phiếu ngày mới: ${(error as Error).message}`, 'error')
+  }
+}
+
+/** One sheet of the next day for each sheet, however often its last shift is ended. Gives its code. */
+export async function carryOver(recordId: string, trolleys: readonly number[]): Promise<string> {
+  const stored = await getDocFromServer(doc(db, LINE_RECORDS, recordId))
+  const record = { ...stored.data(), id: recordId } as LineRecord
+  if (!stored.exists() || !record.date) throw new Error('Không tìm thấy phiếu đang mở.')
+  const date = addDays(record.date, 1)
+  const line = record.productionLine ?? ''
+  const planned = (await modules._getScheduledShiftsForDcDate?.(line, date)) ?? []
+  const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
+  const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)
+  const next = carriedOver(record, trolleys, { date, shift, ...(crew && { crew }), recordCode })
+  const ref = doc(db, LINE_RECORDS, `${recordId}-qua-ngay`)
+  const by = modules.currentUser?.id ?? null
+  await runTransaction(db, async (transaction) => {
+    const before = (await transaction.get(ref)).data() as LineRecord | undefined
+    const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
+    if (!before || before.deletedAt) {
+      transaction.set(ref, { ...next, ...stamps, createdAt: serverTimestamp(), createdBy: by })
+      return
+    }
+    const known = before.stageData?.say?.trolleyDrying ?? []
+    const added = next.stageData!.say!.trolleyDrying!.filter(
+      ({ trolleyNo }) => !known.some((one) => Number(one.trolleyNo) === Number(trolleyNo)),
+    )
+    transaction.update(ref, { 'stageData.say.trolleyDrying': [...known, ...added], ...stamps })
+  })
+  return recordCode
+}
+
+// ---- the bar
+
+export function handoverBar() {
+  if (unread)
+    return html`<div class="alert alert-warning py-2 m-0" id="shiftHandoverBar">
+      ${UNREAD}
+      <button type="button" class="btn btn-link p-0" @click=${refreshHandover}>↻ Thử lại</button>
+    </div>`
+  const { lastEndAction: end, lastAcceptAction: accept, needsAcceptance, isAdmin, isMyShiftEnded } = state
+  const told = needsAcceptance ? end : (accept ?? end)
+  return html`<div class="k-bar align-items-center" id="shiftHandoverBar">
+    ${
+      told
+        ? html`<span class=${needsAcceptance ? 'k-st warn' : 'k-st ok'}
+              >${
+                needsAcceptance
+                  ? `${shiftName(told.shiftCode)} đã kết thúc, chờ ca sau tiếp nhận`
+                  : `${shiftName(told.shiftCode)} đã tiếp nhận`
+              }</span
+            >
+            <small class="text-secondary">${told.userName} · ${showDayTime(told.at)}</small>`
+        : html`<span class="text-secondary">Chưa có giao ca trên phiếu này.</span>`
+    }
+    <span class="k-push k-bar align-items-center">
+      ${
+        isAdmin
+          ? html`<select
+              class="form-select w-auto"
+              id="adminShiftSelect"
+              aria-label="Ca sản xuất"
+              @change=${({ target }: Event) => {
+                choice.shift = (target as HTMLSelectElement).value
+                redraw()
+              }}
+            >
+              ${choices(
+                knownShifts().map(({ code, name }) => ({ value: code, label: name })),
+                choice.shift,
+                '-- Chọn ca --',
+              )}
+            </select>`
+          : html`<label class="form-check m-0"
+              ><input
+                type="checkbox"
+                class="form-check-input"
+                .checked=${!!modules._showAllShifts}
+                @change=${({ target }: Event) => {
+                  publish({ _showAllShifts: (target as HTMLInputElement).checked })
+                  void filterTrolleys()
+                }}
+              />
+              Thùng của mọi ca</label
+            >`
+      }
+      <span data-write data-action="acceptShift" ?hidden=${!needsAcceptance}
+        >${busyButton('Tiếp nhận ca', acceptShift)}</span
+      >
+      ${
+        isMyShiftEnded
+          ? nothing
+          : html`<span data-write data-action="endShift"
+              >${busyButton('Kết thúc ca', endShift, { look: 'btn btn-outline-secondary' })}</span
+            >`
+      }
+    </span>
+  </div>`
+}
+
+const names = {
+  endShift,
+  acceptShift,
+  _getShiftHandoverState: readState,
+  _filterTrolleysByShift: filterTrolleys,
+  _addShiftLabel: addLabel,
+  _checkOvernightTransfer: checkOvernight,
+}
+publish({ ...names, _shiftHandoverSaving: false, _showAllShifts: false })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    /** The line record is being saved for a hand-over. */
+    _shiftHandoverSaving: boolean
+    /** The person wants to see the trolleys of every shift. */
+    _showAllShifts: boolean
+  }
+}

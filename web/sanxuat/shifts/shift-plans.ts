@@ -1,0 +1,334 @@
+// The shift plans of the factories: reading and saving them, the factory's shifts and crews, and the shift of a person.
+import { type FactoryCode, type LineGroup, lineGroups, type ShiftDefinition, shifts } from '#records/factories'
+import {
+  CREWS,
+  type CrewList,
+  FACTORY_SETTINGS,
+  type LineSchedules,
+  SHIFT_SCHEDULES,
+  type ShiftEntry,
+  type ShiftSchedule,
+  shiftScheduleId,
+} from '#records/shift-schedules'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { userName } from '#utils/current-user'
+import { addDays } from '#utils/dates'
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  getDoc,
+  getDocs,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { QCache } from '#utils/qcache'
+import {
+  byProduction,
+  otherDay,
+  type PlanKind,
+  type PlanPair,
+  type PlanRow,
+  shiftsOfProductionDay,
+  usableShifts,
+  withRows,
+} from './core/shift-plan'
+import { isPlanned, shiftsOfGroup } from './core/shifts'
+import { SanxuatStages } from '#sanxuat/stages'
+
+const factory = () => modules.currentFactory ?? ''
+export const groupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
+const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
+
+// ---- plans
+
+/** Kept for the life of the page; many editors ask for the same days at once. */
+const plans = new Map<string, Promise<ShiftSchedule | null>>()
+
+/** The plan of a day; null when there is none. A failed read is an error, and the next call reads again. */
+export function shiftPlan(id: string): Promise<ShiftSchedule | null> {
+  let plan = plans.get(id)
+  if (!plan) {
+    plan = getDoc(doc(db, SHIFT_SCHEDULES, id)).then((stored) => (stored.data() as ShiftSchedule | undefined) ?? null)
+    plans.set(id, plan)
+    const mine = plan
+    mine.catch(() => plans.get(id) === mine && plans.delete(id))
+  }
+  return plan
+}
+
+/** Forgets one plan, or all. */
+function forgetPlans(id?: string) {
+  if (id) plans.delete(id)
+  else plans.clear()
+}
+
+const idsOf = (kind: PlanKind, day: string) =>
+  [day, otherDay(kind, day)].map((one) => shiftScheduleId(factory(), one)) as [string, string]
+
+export async function planPair(kind: PlanKind, day: string): Promise<PlanPair<ShiftSchedule | null>> {
+  const [own, other] = await Promise.all(idsOf(kind, day).map(shiftPlan))
+  return { own: own ?? null, other: other ?? null }
+}
+
+/** Both documents at once, from what is stored at that moment: neighbouring days write the same ones. */
+export async function saveShiftPlan(kind: PlanKind, day: string, rows: readonly PlanRow[]): Promise<void> {
+  const code = factory()
+  const ids = idsOf(kind, day)
+  const refs = ids.map((id) => doc(db, SHIFT_SCHEDULES, id))
+  await runTransaction(db, async (transaction) => {
+    const [own = null, other = null] = (await Promise.all(refs.map((ref) => transaction.get(ref)))).map(
+      (stored) => (stored.data() as ShiftSchedule | undefined) ?? null,
+    )
+    const next = withRows(kind, day, rows, { own, other }, groupIds(code))
+    const stamps = {
+      updatedBy: modules.currentUser?.id ?? null,
+      updatedByName: userName(),
+      updatedAt: serverTimestamp(),
+    }
+    const days = [day, otherDay(kind, day)]
+    for (const [at, lineSchedules] of [next.own, next.other].entries())
+      transaction.set(refs[at]!, { factory: code, date: days[at], lineSchedules, ...stamps }, { merge: true })
+  })
+  ids.forEach(forgetPlans)
+}
+
+const groupOfLine = (line: string) =>
+  SanxuatStages.getDCLinesForFactory(factory()).find(({ id }) => id === line)?.lineGroup
+
+/** Shifts that a line works on a day, whatever they serve; null when the plan could not be read. */
+export async function shiftsOfLine(line: string, day: string): Promise<ShiftEntry[] | null> {
+  const group = groupOfLine(line)
+  if (!day || !group) return null
+  try {
+    return shiftsOfGroup(await shiftPlan(shiftScheduleId(factory(), day)), group).filter(isPlanned)
+  } catch {
+    return null
+  }
+}
+
+/** The shifts of a production day of the coagulum factory. Fails when a plan cannot be read. */
+export async function productionShifts(line: string, day: string): Promise<ShiftEntry[]> {
+  const group = groupOfLine(line)
+  return day && group ? shiftsOfProductionDay(group, day, await planPair(byProduction, day)) : []
+}
+
+/** The same without a plan that cannot be read. */
+async function shiftsForProductionDay(line: string, day: string): Promise<ShiftEntry[]> {
+  const group = groupOfLine(line)
+  if (!day || !group) return []
+  const [own, other] = await Promise.all(idsOf(byProduction, day).map((id) => shiftPlan(id).catch(() => null)))
+  return shiftsOfProductionDay(group, day, { own: own ?? null, other: other ?? null })
+}
+
+// ---- at once, for screens
+
+const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
+const asked = new WeakSet<Promise<unknown>>()
+const failed = new Map<string, number>()
+const AGAIN = 10_000
+
+/** The same at once; undefined while the plan is being read: the page is drawn again then. */
+export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
+  const group = groupOfLine(line)
+  if (!day || !group) return []
+  const id = shiftScheduleId(factory(), day)
+  if (Date.now() - (failed.get(id) ?? 0) < AGAIN) return undefined
+  const plan = shiftPlan(id)
+  if (read.has(plan)) return shiftsOfGroup(read.get(plan), group).filter(isPlanned)
+  if (!asked.has(plan)) {
+    asked.add(plan)
+    plan.then(
+      (found) => {
+        read.set(plan, found)
+        failed.delete(id)
+        redraw()
+      },
+      (error: Error) => {
+        console.warn('[shift plans]', error.message)
+        failed.set(id, Date.now())
+        redraw()
+      },
+    )
+  }
+  return undefined
+}
+/** The shifts of a production day of the coagulum factory, in the same way. */
+export function productionShiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
+  const [own, before] = [shiftsNow(line, day), shiftsNow(line, addDays(day, -1))]
+  return (
+    own &&
+    before && [
+      ...own.filter(({ prodDate = day }) => prodDate === day),
+      ...before.filter(({ prodDate }) => prodDate === day),
+    ]
+  )
+}
+/** Somebody may have planned it on another machine. */
+export const readShiftsAgain = (day: string) =>
+  [day, addDays(day, -1)].forEach((one) => forgetPlans(shiftScheduleId(factory(), one)))
+
+/** Some plan could not be read: times may have no shift. */
+export const plansFailed = () => failed.size > 0
+export function readPlansAgain() {
+  failed.clear()
+  redraw()
+}
+
+let nextDay = ''
+/** The usable shifts of the day after, by line group, under their page-wide name. */
+async function loadNextDay(day: string) {
+  const id = day && shiftScheduleId(factory(), addDays(day, 1))
+  nextDay = id
+  publish({ _cachedNextDaySchedules: {} })
+  const plan = id ? await shiftPlan(id).catch(() => null) : null
+  if (nextDay === id) publish({ _cachedNextDaySchedules: usableShifts(plan, groupIds(factory())) })
+}
+
+// ---- the factory's shifts
+
+const DEPARTMENTS = 'categoryDepartments'
+const SHIFT_TYPE = 'ca_sx'
+const FRESH = 5 * 60_000
+interface Department {
+  id: string
+  code?: string
+  name?: string
+  type?: string
+  factory?: string
+}
+
+let definitions: readonly ShiftDefinition[] = []
+let reading: Promise<readonly ShiftDefinition[]> | undefined
+
+async function departmentsOf(code: string): Promise<Department[]> {
+  const found = await modules.TabAdmin?.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
+    console.warn('[ca sản xuất]', error.message)
+    return []
+  })
+  if (found?.length) return found
+  const all = await QCache.get('sx:shifts', FRESH, async () => {
+    const { docs } = answered(await getDocs(query(collection(db, DEPARTMENTS), where('type', '==', SHIFT_TYPE))))
+    return docs.map((one) => ({ ...one.data(), id: one.id }) as Department)
+  })
+  return all.filter((one) => one.factory === code)
+}
+
+/** The shifts that the administration gives the factory, else the usual ones. */
+export function shiftDefinitions(): Promise<readonly ShiftDefinition[]> {
+  if (definitions.length) return Promise.resolve(definitions)
+  if (reading) return reading
+  const code = factory()
+  const mine = (code ? departmentsOf(code) : Promise.resolve([]))
+    .catch((error: Error) => {
+      console.warn('[ca sản xuất]', error.message)
+      return []
+    })
+    .then((found) => {
+      const own = found.map(({ id, code: short, name }) => ({ code: short || id, name: name || short || id }))
+      if (reading === mine) {
+        definitions = own
+        reading = undefined
+      }
+      return own.length ? own : shifts.sanxuat
+    })
+  reading = mine
+  return mine
+}
+
+/** At once, for names and choices. */
+export const knownShifts = (): readonly ShiftDefinition[] => (definitions.length ? definitions : shifts.sanxuat)
+export const shiftName = (code: string) => knownShifts().find((shift) => shift.code === code)?.name ?? code
+
+// ---- crews
+
+const CREWS_HERE = 'sanxuat_production_crews'
+let crews: readonly string[] = []
+
+function knownCrews() {
+  if (crews.length) return crews
+  const kept = deviceValue<unknown>(CREWS_HERE)
+  crews = Array.isArray(kept) ? kept.map(String) : []
+  return crews
+}
+
+/** After the administration has changed them. */
+export function takeCrews(names: readonly string[]) {
+  crews = names
+  keepOnDevice(CREWS_HERE, names)
+  redraw()
+}
+
+/** The names of the crews; those that the device remembers when they cannot be read. */
+export async function loadCrews(): Promise<readonly string[]> {
+  if (crews.length) return crews
+  knownCrews()
+  try {
+    const list = ((await getDoc(doc(db, FACTORY_SETTINGS, CREWS))).data() as CrewList | undefined)?.crews
+    if (Array.isArray(list)) crews = list
+    keepOnDevice(CREWS_HERE, crews)
+  } catch (error) {
+    console.warn('[kíp]', (error as Error).message)
+  }
+  return crews
+}
+
+/** The options of a crew; one that is no longer in the list stays where it is chosen. */
+export function crewOptions(selected?: string | null) {
+  const known = knownCrews().map((name) => ({ value: name, label: name }))
+  const former = selected && !known.some(({ value }) => value === selected)
+  return choices(
+    [...known, ...(former ? [{ value: selected, label: `${selected} (cũ)` }] : [])],
+    selected ?? '',
+    '— Ca thực hiện —',
+  )
+}
+
+// ---- the shift of a person
+
+let person: { id: string; code: string | null } | undefined
+
+/** The production shift of the signed-in person; null for everybody else, who may act for any. Rejects when it is unread. */
+export async function userShift(): Promise<string | null> {
+  const user = modules.currentUser
+  if (!user) return null
+  if (person?.id === user.id) return person.code
+  const department = user.department
+    ? ((await getDoc(doc(db, DEPARTMENTS, user.department))).data() as Department | undefined)
+    : undefined
+  const code = department?.type === SHIFT_TYPE ? department.code || null : null
+  person = { id: user.id, code }
+  return code
+}
+
+const names = {
+  _getSchedDoc: (id: string) => shiftPlan(id).catch(() => null),
+  _invalidateSchedDoc: forgetPlans,
+  _getScheduledShiftsForDcDate: shiftsOfLine,
+  _mtShiftsForProdDate: shiftsForProductionDay,
+  _loadNextDaySchedule: loadNextDay,
+  _getSXShiftsFromAdmin: shiftDefinitions,
+  _getSXShiftsCached: knownShifts,
+  /** After a change of the factory. */
+  _forgetSXShifts() {
+    definitions = []
+    reading = undefined
+  },
+  _ensureSxCrews: loadCrews,
+  _sxCrewOptions: crewOptions,
+  getUserShiftCode: userShift,
+}
+publish(names)
+publish({ _cachedNextDaySchedules: {} })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    _cachedNextDaySchedules: LineSchedules
+  }
+}

@@ -1,0 +1,91 @@
+// The stock of finished goods in kilograms: what the lots weigh and what of them was shipped, with the store's vouchers.
+import type { FinishedLot } from '#records/finished-lots'
+import type { WarehouseVoucher } from '#records/warehouse-vouchers'
+import { dayOf } from '#utils/dates'
+import { readNumber, round } from '#utils/numbers'
+import { gradeKey, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+
+const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
+
+/** Partial shipments are in it. */
+export const shippedWeight = (lot: FinishedLot) =>
+  readNumber(lot.shippedWeight) || (lot.status === 'shipped' ? weightOf(lot) : 0)
+
+/** `shippedDate`: of lots from before there was a list of shipments. */
+export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: string): number {
+  if (lot.shipments?.length)
+    return lot.shipments.reduce(
+      (sum, { date, weight }) => sum + (date?.startsWith(day) ? (readNumber(weight) ?? 0) : 0),
+      0,
+    )
+  return lot.status === 'shipped' && lot.shippedDate?.startsWith(day) ? weightOf(lot) : 0
+}
+
+export interface Flow {
+  in: number
+  out: number
+  stock: number
+}
+/** Without the traces that adding decimals leaves. */
+const flow = (into: number, out: number): Flow => ({
+  in: round(into, 3),
+  out: round(out, 3),
+  stock: round(into - out, 3),
+})
+
+const total = <Item>(items: readonly Item[], of: (item: Item) => number) =>
+  items.reduce((sum, item) => sum + of(item), 0)
+const moved = (vouchers: readonly WarehouseVoucher[], way: WarehouseVoucher['type']) =>
+  total(vouchers, ({ type, quantity }) => (type === way ? (readNumber(quantity) ?? 0) : 0))
+
+const flowOfLots = (lots: readonly FinishedLot[]) => flow(total(lots, weightOf), total(lots, shippedWeight))
+function flowOf(lots: readonly FinishedLot[], vouchers: readonly WarehouseVoucher[]) {
+  const book = flowOfLots(lots)
+  return flow(book.in + moved(vouchers, 'in'), book.out + moved(vouchers, 'out'))
+}
+
+export interface ProductStock extends Flow {
+  product: string
+  /** Enough for less than a tonne. */
+  low: boolean
+  /** What the lots have of it, by material source; '' for none. */
+  sources: (Flow & { source: string })[]
+}
+
+const LOW = 1000
+
+export function stockOf(
+  lots: readonly FinishedLot[],
+  vouchers: readonly WarehouseVoucher[],
+  products: readonly string[],
+  today: string,
+) {
+  const ofToday = vouchers.filter(({ date }) => dayOf(date) === today)
+  const packed = lots.filter((lot) => (lot.packDate || lot.productionDate)?.startsWith(today))
+  return {
+    all: flowOf(lots, vouchers),
+    today: flow(
+      moved(ofToday, 'in') + total(packed, weightOf),
+      moved(ofToday, 'out') + total(lots, (lot) => shippedOn(lot, today)),
+    ),
+    products: products.map((product): ProductStock => {
+      const key = gradeKey(product)
+      const own = lots.filter((lot) => gradeKey(lotGrade(lot)) === key)
+      const sources = [...new Set(own.map(({ materialSource }) => materialSource ?? ''))].sort()
+      const now = flowOf(
+        own,
+        vouchers.filter((voucher) => gradeKey(voucher.product) === key),
+      )
+      return {
+        product,
+        ...now,
+        low: now.stock > 0 && now.stock <= LOW,
+        sources: sources.map((source) => ({
+          source,
+          ...flowOfLots(own.filter(({ materialSource }) => (materialSource ?? '') === source)),
+        })),
+      }
+    }),
+  }
+}
+export type Stock = ReturnType<typeof stockOf>

@@ -1,0 +1,74 @@
+// The form of a warehouse voucher.
+import { type Form, ModalForm } from '#components/modal-form'
+import { voucherTypes } from '#records/warehouse-vouchers'
+import { SxPerm } from '#sanxuat/perm'
+import { productLabel } from '#sanxuat/lots/factory-lots'
+import { dayOf, today } from '#utils/dates'
+import { productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
+
+let form: Form | undefined
+
+const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
+  titleConfig: { create: 'Tạo Phiếu Xuất/Nhập Kho', edit: 'Chỉnh Sửa Phiếu Kho' },
+  missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  fields: [
+    { key: 'id', id: 'warehouseId', type: 'hidden' },
+    { key: 'code', id: 'warehouseCode', label: 'Mã phiếu', required: true, autoGenerate: 'PK' },
+    {
+      key: 'type',
+      id: 'warehouseType',
+      label: 'Loại phiếu',
+      type: 'select',
+      defaultValue: 'in',
+      options: Object.entries(voucherTypes).map(([value, label]) => ({ value, label })),
+    },
+    { key: 'date', id: 'warehouseDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => today() },
+    { key: 'product', id: 'warehouseProduct', label: 'Sản phẩm', type: 'select', required: true, defaultValue: '' },
+    { key: 'batchNo', id: 'warehouseBatchNo', label: 'Số lô' },
+    {
+      key: 'quantity',
+      id: 'warehouseQuantity',
+      label: 'Số lượng',
+      type: 'number',
+      required: true,
+      unit: 'kg',
+      amount: true,
+      validate: (kg: number) => kg !== 0 || 'Số lượng phải khác 0',
+    },
+    { key: 'location', id: 'warehouseLocation', label: 'Vị trí kho' },
+    { key: 'notes', id: 'warehouseNotes', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+  ],
+  onOpen: (_record, _id, opened) => (form = opened),
+  onClose: () => (form = undefined),
+  onSave: async (data, id) => {
+    if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
+    const text = (key: string) => String(data[key] ?? '').trim()
+    const values = { type: data.type, date: data.date, product: data.product, quantity: data.quantity }
+    await saveVoucher(
+      {
+        ...values,
+        code: text('code'),
+        batchNo: text('batchNo'),
+        location: text('location'),
+        notes: text('notes'),
+      } as VoucherValues,
+      id,
+    )
+  },
+})
+
+/** Without an id for a new voucher. */
+export function openWarehouseModal(id?: string) {
+  const voucher = id ? warehouse.vouchers.find((one) => one.id === id) : undefined
+  if (id && !voucher) return
+  if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return
+  const products = productsHere().map((code) => ({ value: code, label: productLabel(code) }))
+  // Goods that the factory does not make any more, or has bought in.
+  if (voucher?.product && !products.some(({ value }) => value === voucher.product))
+    products.push({ value: voucher.product, label: productLabel(voucher.product) })
+  modal.setFieldOptions('product', [{ value: '', label: '-- Chọn sản phẩm --' }, ...products])
+  if (!voucher) return modal.open()
+  modal.open({ ...voucher, type: voucher.type || 'in', date: dayOf(voucher.date) })
+}
+export const saveWarehouse = () => form?.save()
+export const closeWarehouseModal = () => form?.close()

@@ -1,0 +1,53 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, forget, show } from '#components/screens'
+import type { WarehouseVoucher } from '#records/warehouse-vouchers'
+import '#sanxuat/page'
+import { TabWarehouse, view } from './warehouse-tab'
+import { dayOf, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
+afterAll(() => {
+  forget('kho')
+  publish(before)
+})
+
+test('the stock counts every voucher of the factory, also one that was just typed', async () => {
+  const voucher = { code: 'PK', type: 'in', product: 'SVR3L', quantity: 100, date: new Date('2026-01-05') }
+  const older = Array.from({ length: 120 }, (_, at) => [`warehouseItems/${at}`, { ...voucher, factory: 'A1' }])
+  const { documents } = await withBackend({
+    ...Object.fromEntries(older),
+    'warehouseItems/all': voucher,
+    'warehouseItems/other': { ...voucher, factory: 'A3' },
+    'eudrFinishedLots/lot': { factory: 'A1', product: 'SVR3L', weightKg: 1900 },
+    'eudrFinishedLots/gone': { factory: 'A1', product: 'SVR3L', weightKg: 5000, deletedAt: new Date() },
+  })
+  publish({ currentFactory: 'A1', currentUser: { id: 'kho', role: 'admin' } })
+  document.body.innerHTML = '<div id="kho"></div>'
+  show('kho', view)
+  await TabWarehouse.loadWarehouse()
+  const shown = (selector: string) => {
+    drawNow()
+    return document.querySelector(selector)?.textContent.trim()
+  }
+  expect(shown('#totalInventory')).toBe('14,0')
+
+  TabWarehouse.openWarehouseModal()
+  drawNow()
+  const field = (id: string) => document.getElementById(id) as HTMLInputElement
+  field('warehouseProduct').value = 'SVR3L'
+  field('warehouseQuantity').value = '0'
+  await TabWarehouse.saveWarehouse()
+  expect(documents.list('warehouseItems')).toHaveLength(122)
+  drawNow()
+  field('warehouseProduct').value = 'SVR3L'
+  field('warehouseQuantity').value = '1.012,5'
+  field('warehouseType').value = 'out'
+  await TabWarehouse.saveWarehouse()
+  await vi.waitFor(() => expect(shown('#totalInventory')).toBe('13,0'))
+  const [saved] = TabWarehouse.getItems()
+  const stored = documents.get<WarehouseVoucher>(`warehouseItems/${saved!.id}`)!
+  expect(stored).toMatchObject({ type: 'out', quantity: 1012.5, factory: 'A1', createdBy: 'kho' })
+  expect(dayOf(stored.date)).toBe(today())
+})
