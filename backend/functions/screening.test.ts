@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { shapesOf } from '#eudr/screening'
+import { shapesOf } from '#eudr/plots/core/screening'
 import { type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
 import type { ScreeningDocument } from '#records/screening'
 import { fetchFunction } from '#utils/functions'

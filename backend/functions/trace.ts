@@ -1,10 +1,10 @@
 // From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
 import { staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
-import { splitLot } from '#eudr/core/packages'
-import { plotsOf } from '#eudr/core/partner-plots'
-import { linesOf } from '#eudr/core/shipped'
-import { isCompartment } from '#eudr/core/tanks'
+import { splitLot } from '#eudr/lots/core/packages'
+import { plotsOf } from '#eudr/toll/core/partner-plots'
+import { linesOf } from '#eudr/containers/core/shipped'
+import { isCompartment } from '#eudr/blending/core/tanks'
 import {
   _lotDeliveryRange,
   _lotReceptionDate,
@@ -18,10 +18,10 @@ import {
   type TracedTrip,
   type Trip,
   tripsOf,
-} from '#eudr/core/trace'
-import { teamCatalog, truckList } from '#eudr/core/trucks'
-import type { CatalogLot, CatalogUnit } from '#eudr/lot-matching'
-import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plot-records'
+} from '#eudr/trace/core/way-back'
+import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
+import type { CatalogLot, CatalogUnit } from '#eudr/plots/lot-matching'
+import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
 import { BLENDING, type Tank } from '#records/blending'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'

@@ -2,7 +2,7 @@
 import type { Operation } from '#backend/documents/admin'
 import { greenness, type WatchedLot } from '#backend/outside/satellite'
 import type { Backend } from '#backend/services'
-import { gardenPlots } from '#eudr/plot-records'
+import { gardenPlots } from '#eudr/plots/plot-records'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
 import { type LotCondition, CONDITIONS } from '#records/lot-conditions'

@@ -1,5 +1,5 @@
 // The screening service that looks for lost forest on satellite data: the company's own access to it, or a stand-in.
-import { shapesOf } from '#eudr/screening'
+import { shapesOf } from '#eudr/plots/core/screening'
 import type { Backend } from '#backend/services'
 import type { Outline } from '#utils/geo'
 

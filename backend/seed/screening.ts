@@ -1,6 +1,6 @@
 // The sample garden as the deforestation screening found it: forest may have been lost where some young gardens stand.
-import { gardenPlots } from '#eudr/plot-records'
-import { shapesOf } from '#eudr/screening'
+import { gardenPlots } from '#eudr/plots/plot-records'
+import { shapesOf } from '#eudr/plots/core/screening'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
 import { GARDEN_SCREENING, type ScreeningDocument, type Verdict } from '#records/screening'
 import type { Backend } from '#backend/services'

@@ -2,10 +2,10 @@
 // coagulum factory in the last days.
 // They are filled from the season's trucks, which are stored before this file is read.
 import { EudrCompliance } from '#eudr/compliance'
-import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/core/allocations'
-import { aggregate, drcOf, union } from '#eudr/core/tanks'
-import { lotsOfWeighings } from '#eudr/core/truck-lots'
-import { fitsFactory, teamCatalog, type Truck, truckList } from '#eudr/core/trucks'
+import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/blending/core/allocations'
+import { aggregate, drcOf, union } from '#eudr/blending/core/tanks'
+import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
+import { fitsFactory, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import type { Backend } from '#backend/services'
 import {
   type Allocation,

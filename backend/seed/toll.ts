@@ -1,7 +1,7 @@
 // Processing partners: outside firms across the border and the gardens that supply them.
-import { codeOf, withCodes, type PartnerFeature } from '#eudr/core/partner-plots'
-import { aggregate, drcOf } from '#eudr/core/tanks'
-import { allocate, companyVehicles, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/core/toll-flow'
+import { codeOf, withCodes, type PartnerFeature } from '#eudr/toll/core/partner-plots'
+import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { allocate, companyVehicles, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/toll/core/toll-flow'
 import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'

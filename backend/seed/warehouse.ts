@@ -1,7 +1,7 @@
 // Finished lots of the last months, those of the last days made of the tanks and compartments that were used up.
 import { EudrCompliance } from '#eudr/compliance'
-import { shipmentFields } from '#eudr/core/shipped'
-import { union } from '#eudr/core/tanks'
+import { shipmentFields } from '#eudr/containers/core/shipped'
+import { union } from '#eudr/blending/core/tanks'
 import { BLENDING, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
 import { products } from '#records/factories'

@@ -1,6 +1,6 @@
 // Buyers, contracts and the delivery instructions of the sample company.
 import { BUYERS, type Buyer, type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
-import { balesPerContainer, containerCount } from '#eudr/core/container-plan'
+import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { addDays, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 

@@ -1,10 +1,10 @@
 // What has been packed for the sample contracts: two containers that wait for their due-diligence statement, and an older
 // delivery whose statement was made for the whole contract, as it used to be. And the latex that waits in storage tanks.
-import { shipmentFields, unitsOf } from '#eudr/core/shipped'
-import { firstDayFrom, sumFills } from '#eudr/core/storage-tanks'
-import { assess, declaredPlots, netMass } from '#eudr/core/statement'
-import { gardenPlots } from '#eudr/plot-records'
-import { plotSearch } from '#eudr/plot-search'
+import { shipmentFields, unitsOf } from '#eudr/containers/core/shipped'
+import { firstDayFrom, sumFills } from '#eudr/latex-storage/core/storage-tanks'
+import { assess, declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { gardenPlots } from '#eudr/plots/plot-records'
+import { plotSearch } from '#eudr/plots/plot-search'
 import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
 import { EUDR_SETTINGS } from '#records/channels'
 import { type Container, CONTAINERS, type LotEntry } from '#records/containers'

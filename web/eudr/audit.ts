@@ -34,7 +34,7 @@ export const EudrAudit = {
     }
   },
   /** Loads the newest entries and draws the list. */
-  reload: async () => (await import('./tabs/audit')).open(),
+  reload: async () => (await import('./audit-tab')).open(),
   /** Draws the loaded entries through the filters as they are now. */
   render: async () => (await import('#components/screens')).redraw(),
 }

@@ -48,7 +48,7 @@ test('tanks of a day come through the tank store, after a write past it anew; wi
     (await BatchProcessor.loadBlendingTanks('2026-07-19', 'A1')).map(({ id, status }) => `${id} ${status}`)
   vi.stubGlobal('currentFactory', 'A1')
   try {
-    const { EudrBlending } = await import('#eudr/blending')
+    const { EudrBlending } = await import('#eudr/blending/blending')
     for (const store of [EudrBlending, undefined]) {
       documents.update('eudrBlending/a', { status: 'full' })
       BatchProcessor.invalidateBlendingCache()

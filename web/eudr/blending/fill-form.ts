@@ -3,7 +3,7 @@ import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Fill } from '#records/blending'
 import type { CompanyVehicle, TollKind } from '#records/toll'
-import type {} from '#eudr/toll-delivery'
+import type {} from '#eudr/toll/toll-delivery'
 import {
   blankTruck,
   doubtOf,
@@ -16,10 +16,10 @@ import {
   sumsOf,
   typedRefs,
   type TypedTruck,
-} from '#eudr/core/fills'
-import { drcOf, holderOf, union, usedTrucks } from '#eudr/core/tanks'
-import { keyOfTruck } from '#eudr/core/allocations'
-import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks'
+} from '#eudr/blending/core/fills'
+import { drcOf, holderOf, union, usedTrucks } from '#eudr/blending/core/tanks'
+import { keyOfTruck } from '#eudr/blending/core/allocations'
+import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -27,7 +27,7 @@ import { readNumber, round, sum } from '#utils/numbers'
 import { bin, changeFills, fills, views } from './compartment-form'
 import { shipmentsOf } from './save-compartment'
 import { NotSaved } from './save-tank'
-import { tanks } from './store'
+import { tanks } from './tank-store'
 
 export interface FillForm {
   /** Position of the typed intake that is being corrected; −1 for a new one. */

@@ -10,16 +10,16 @@ import {
   type Tank,
   type VehicleRef,
 } from '#records/blending'
-import { binKey } from '#eudr/core/compartments'
-import { contentOf, type Entry, mergeFills } from '#eudr/core/fills'
-import { aggregate, holderOf, isCompartment, keyOfRef, tankLabel, usedTrucks } from '#eudr/core/tanks'
-import { EudrSanLuongXe } from '#eudr/trucks'
+import { binKey } from '#eudr/blending/core/compartments'
+import { contentOf, type Entry, mergeFills } from '#eudr/blending/core/fills'
+import { aggregate, holderOf, isCompartment, keyOfRef, tankLabel, usedTrucks } from '#eudr/blending/core/tanks'
+import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { NotSaved } from './save-tank'
-import { cocOfLots } from './store'
+import { cocOfLots } from './tank-store'
 
 const ATTEMPTS = 5
 

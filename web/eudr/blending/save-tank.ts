@@ -21,16 +21,16 @@ import {
   relink,
   TOLERANCE,
   totalsOf,
-} from '#eudr/core/allocations'
-import { union } from '#eudr/core/tanks'
-import type { Truck } from '#eudr/core/trucks'
-import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
+} from '#eudr/blending/core/allocations'
+import { union } from '#eudr/blending/core/tanks'
+import type { Truck } from '#eudr/trucks/core/truck-days'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { addDays } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { cocOfLots } from './store'
+import { cocOfLots } from './tank-store'
 import { AROUND } from './tank-list'
 
 const ATTEMPTS = 5

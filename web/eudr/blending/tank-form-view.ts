@@ -6,12 +6,12 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { dryOf } from '#eudr/core/allocations'
+import { dryOf } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { manualTrucks, typedTruck } from './manual-truck'
-import { latexSources } from './sources'
+import { latexSources } from './tank-sources'
 import {
   allRows,
   code,

@@ -17,11 +17,11 @@ import {
   tankCode,
   TOLERANCE,
   totalsOf,
-} from '#eudr/core/allocations'
-import { readTruck, type Truck } from '#eudr/core/trucks'
+} from '#eudr/blending/core/allocations'
+import { readTruck, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
-import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks'
-import { EudrWex } from '#eudr/wex'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
+import { EudrWex } from '#eudr/trucks/wex'
 import { dayOf, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -30,10 +30,10 @@ import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { fold, matches } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
-import { may } from './rights'
+import { may } from './blending-rights'
 import { feedsOf, NotSaved, saveTank } from './save-tank'
-import { companySource, isPurchase, purchaseSource } from './sources'
-import { tanks } from './store'
+import { companySource, isPurchase, purchaseSource } from './tank-sources'
+import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
 
 const REFRESH = 60_000
@@ -504,7 +504,7 @@ export async function heldKg(truck: Truck) {
 
 /** Lots that were made of the tank take its new grade. */
 async function passGradeOn(id: string) {
-  const { EudrLots } = await import('#eudr/lots')
+  const { EudrLots } = await import('#eudr/lots/lots')
   const { updated, skipped } = await EudrLots.cascadeGradeFromBlend(id)
   if (updated || skipped)
     notify(

@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { areBuyersRead, buyers, loadBuyers } from './store'
+import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
 export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt('orders:edit') ?? true)
 

@@ -1,14 +1,14 @@
 // What the factory found, on paper for the partner.
 import { printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
-import { companyVehicles } from '#eudr/core/toll-flow'
-import { EudrToll } from '#eudr/toll'
-import { EudrTollDelivery } from '#eudr/toll-delivery'
+import { companyVehicles } from '#eudr/toll/core/toll-flow'
+import { EudrToll } from './toll'
+import { EudrTollDelivery } from './toll-delivery'
 import type { TollTransshipment } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
-import { categoryLabel } from './saves'
+import { categoryLabel } from './toll-saves'
 
 export function acceptReport(transship: TollTransshipment): string {
   const vehicles = companyVehicles(transship, [])

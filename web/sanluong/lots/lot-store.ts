@@ -1,7 +1,7 @@
 // Lots of the catalog: stored, moved to another code, deleted.
 import { ask, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { EudrPlots } from '#eudr/plots'
+import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { loadLo } from '#sanluong/catalogs'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { capped } from '#components/data-table'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
-import { EudrPlots } from '#eudr/plots'
+import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { _buildSyncLo, type SyncLot, syncOrphans, syncWrites } from '#sanluong/lots/core/lot-sync'
 import { doiName } from '#sanluong/core/names'

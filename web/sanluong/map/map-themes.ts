@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { EudrPlots } from '#eudr/plots'
+import { EudrPlots } from '#eudr/plots/plots'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { categoryColour, orderedColour } from '#sanluong/map/core/map-colours'
 import { SanluongMap } from './lot-map'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { EudrPlots } from '#eudr/plots'
+import { EudrPlots } from '#eudr/plots/plots'
 import { unitOf } from '#sanluong/core/names'
 import { looseMatcher, reconcile } from '#sanluong/panels/core/reconcile'
 import { LOS, PCS } from '#sanluong/page'

@@ -1,5 +1,5 @@
 // Production batches: what the processing tab reads, saves and sums up, and the blending tanks that they are made from.
-import type {} from '#eudr/blending'
+import type {} from '#eudr/blending/blending'
 import { type Allocation, BLENDING, type Tank } from '#records/blending'
 import { type FactoryCode, ovens } from '#records/factories'
 import type { DryingStage } from '#records/line-records'

@@ -1,7 +1,7 @@
 // The finished-lot book of the factory: the lots of its store, the bin, and what of them has left in containers.
 import { redraw } from '#components/screens'
-import { unitsByHand, unitsInContainers } from '#eudr/core/shipped'
-import { XuatKho } from '#eudr/xuat-kho'
+import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
+import { XuatKho } from '#eudr/containers/xuat-kho'
 import { products } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { PRODUCTS } from '#records/laboratory'

@@ -10,8 +10,8 @@ import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { tabLabels } from '#eudr/factories'
 import type {} from '#eudr/page'
-import { EudrToll } from '#eudr/toll'
-import '#eudr/toll-delivery'
+import { EudrToll } from '#eudr/toll/toll'
+import '#eudr/toll/toll-delivery'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { factories, type FactoryCode } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -23,16 +23,15 @@ import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { groups, type EudrTab } from './tabs'
+import { groups, SCREENS, type EudrTab } from './tabs'
 
-const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
 
 let mode: 'company' | 'toll' = 'company'
 let partner = ''
 
 function mayOpen({ key, number, toll }: EudrTab) {
-  if (!files[`./tabs/${key}.ts`]) return false
+  if (!SCREENS[`./tabs/${key}.ts`]) return false
   if (mode === 'toll' ? !toll : toll === 'only') return false
   return EudrAccess.canViewTab(number) && (number !== 8 || EudrChannels.showsStatements())
 }
@@ -140,7 +139,7 @@ function toolBar() {
                         class="btn btn-outline-secondary"
                         title="Tạo đối tác"
                         aria-label="Tạo đối tác"
-                        @click=${async () => (await import('#eudr/tabs/doitac')).openModal()}
+                        @click=${async () => (await import('#eudr/toll/partner-tab')).openModal()}
                       >
                         ➕
                       </button>`
@@ -187,7 +186,7 @@ async function signedIn(account: User) {
     title: '🌍 Truy xuất nguồn gốc',
     subtitle: () => (mode === 'toll' ? 'Gia công cho đối tác' : 'Vườn cây của công ty'),
     groups: offered,
-    files,
+    files: SCREENS,
     user: accountChip,
     under: toolBar,
   })

@@ -1,5 +1,6 @@
-// The tabs of the traceability page. Each is a file `tabs/KEY.ts`; one without a file is not offered.
+// The tabs of the traceability page; one that `SCREENS` below does not have is not offered.
 // The numbers are those by which access rules and other modules name them.
+import { tabFiles } from '#components/screens'
 
 export interface EudrTab {
   key: string
@@ -57,3 +58,24 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
     ],
   },
 ]
+
+/** Where the tabs' screens lie, beside the rules and prints of their subject. */
+export const SCREENS = tabFiles({
+  tongquan: () => import('#eudr/dashboard/dashboard-tab'),
+  vuon: () => import('#eudr/plots/plot-tab'),
+  giaonhan: () => import('#eudr/trucks/truck-tab'),
+  nhanmu: () => import('#eudr/toll/intake-tab'),
+  xuatmu: () => import('#eudr/toll/departure-tab'),
+  trungchuyen: () => import('#eudr/toll/transshipment-tab'),
+  nghiemthu: () => import('#eudr/toll/acceptance-tab'),
+  hotron: () => import('#eudr/blending/blending-tab'),
+  lo: () => import('#eudr/lots/lot-tab'),
+  hopdong: () => import('#eudr/orders/contract-tab'),
+  lenhgiao: () => import('#eudr/delivery/instruction-tab'),
+  container: () => import('#eudr/containers/container-tab'),
+  dds: () => import('#eudr/dds/statement-tab'),
+  truyxuat: () => import('#eudr/trace/trace-tab'),
+  settings: () => import('#eudr/settings-tab'),
+  doitac: () => import('#eudr/toll/partner-tab'),
+  audit: () => import('#eudr/audit-tab'),
+})

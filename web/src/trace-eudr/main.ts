@@ -3,7 +3,7 @@ import '#utils/console-gate'
 import { html } from 'lit-html'
 import { topBar } from '#components/frame'
 import { empty, show } from '#components/screens'
-import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace'
+import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace/trace'
 
 show('page', () => {
   document.documentElement.lang = traceLanguage()

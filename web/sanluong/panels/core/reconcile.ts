@@ -1,5 +1,5 @@
 // Garden map, lot catalog and panel catalog side by side: what fits, what only looks different, what is missing.
-import { farmOfFeature, farmOfUnit, lotName, yearOfLot } from '#eudr/lot-matching'
+import { farmOfFeature, farmOfUnit, lotName, yearOfLot } from '#eudr/plots/lot-matching'
 import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import type { Plot } from '#records/plots'

@@ -1,0 +1,215 @@
+// The board of the chosen factory's tanks or compartments.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { openMenu } from '#components/menu'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import type { Tank } from '#records/blending'
+import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/blending/core/tanks'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { matches } from '#utils/text'
+import { compartmentBoard } from './compartment-board'
+import { containers, factoryNow, frame } from './blending-frame'
+import { mayWrite } from './blending-rights'
+import { sourceBadge } from './tank-sources'
+import { statusLooks, statusSteps } from './tank-status'
+import { isHeld, loadProblem, readDownTo, tanks } from './tank-list'
+
+const texts = {
+  coagulum: {
+    heading: '🟤 Ngăn Lưu Trữ',
+    under: 'kho tích lũy mủ tạp — Ngăn → nhiều đợt nhập',
+    search: 'Tìm số ngăn / đội...',
+    add: '+ Thêm ngăn',
+  },
+  feed: {
+    heading: '🛢️ Bồn Nạp Liệu',
+    under: 'gom xe vào bồn nạp liệu (4 bồn) → chuyển sang Bồn tồn trữ',
+    search: 'Tìm mã bồn nạp...',
+    add: '+ Tạo bồn nạp',
+  },
+  latex: {
+    heading: '🫙 Hồ Phối Liệu',
+    under: 'gom xe → hồ, tự gom mã lô nguồn',
+    search: 'Tìm mã hồ / tên ngăn...',
+    add: '+ Tạo hồ',
+  },
+}
+
+const SHOWN = 300
+
+/** The tanks of the work date. */
+function shown() {
+  const [factory, day] = [factoryNow(), frame.getWorkDate()]
+  const search = typed('blendingSearch')
+  return tanks.filter(
+    (tank) =>
+      ofFactory(tank, factory) &&
+      !isCompartment(tank) &&
+      (!day || tank.date === day) &&
+      matches(
+        search,
+        tankLabel(tank),
+        tank.grade,
+        ...(tank.vehicleRefs ?? []).flatMap((one) => [one.doi, one.vehicleNo]),
+      ),
+  )
+}
+
+const more = (tank: Tank) => (event: Event) => {
+  const board = modules.EudrBlending!
+  openMenu(event, [
+    { label: '🌳 Lô nguồn', run: () => board.showBinPlots(tank.id) },
+    { label: '📝 Ghi chú', run: () => board.openNote(tank.id) },
+    ...(mayWrite(tank) ? statusSteps(tank) : []),
+    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => board.remove(tank.id) },
+  ])
+}
+
+const row = (tank: Tank) => {
+  const { status = 'filling', totalWeight = 0, inputDryKg = 0, drc = 0, plotCodes = [] } = tank
+  const trucks = tank.vehicleRefs?.length || tank.allocations?.length || 0
+  return html`<tr>
+    <td>
+      <strong>${tankLabel(tank)}</strong>${
+        tank.note ? html` <span title=${tank.note} aria-label="Ghi chú: ${tank.note}">📝</span>` : nothing
+      }
+    </td>
+    <td>${showDay(tank.date)}</td>
+    <td>${tank.grade}</td>
+    <td>${sourceBadge(tank.sourceType)}</td>
+    <td class="k-num">${trucks || ''}</td>
+    <td class="k-num">${totalWeight ? showNumber(totalWeight) : ''}</td>
+    <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
+    <td class="k-num">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
+    <td class="k-num" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
+    <td><span class=${statusLooks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
+    <td>
+      ${
+        mayWrite(tank)
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              data-action="EudrBlending.openModal"
+              @click=${() => modules.EudrBlending?.openModal(tank.id)}
+            >
+              ✏️ Sửa
+            </button>`
+          : nothing
+      }<button type="button" class="btn btn-link" aria-label="Việc khác với ${tankLabel(tank)}" @click=${more(tank)}>
+        ⋯
+      </button>
+    </td>
+  </tr>`
+}
+
+function list(kind: keyof typeof texts) {
+  if (!isHeld(frame.getWorkDate()))
+    return loadProblem()
+      ? failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
+      : html`<div class="card">${skeleton()}</div>`
+  return kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`
+}
+
+function table(kind: 'feed' | 'latex') {
+  const found = shown()
+  const day = frame.getWorkDate()
+  if (!found.length)
+    return empty(
+      `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
+      day
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => frame.clearWorkDate()}>
+            Xem mọi ngày
+          </button>`
+        : nothing,
+    )
+  const heads = [
+    'Mã',
+    'Ngày',
+    'Hạng',
+    'Nguồn',
+    'Số xe',
+    'KL tươi (kg)',
+    'DRC %',
+    'Quy khô (kg)',
+    'Số lô vườn',
+    'Tình trạng',
+    '',
+  ]
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead id="blendingHead">
+        <tr>
+          ${heads.map((head) => html`<th class=${/kg|%|^Số/.test(head) ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="blendingBody">
+        ${capped(found, SHOWN, heads.length, row, 'hồ cũ hơn')}
+        ${
+          readDownTo && !day
+            ? html`<tr>
+                <td colspan=${heads.length} class="text-secondary">
+                  Đang tải những ngày trước ${showDay(readDownTo)}…
+                </td>
+              </tr>`
+            : nothing
+        }
+      </tbody>
+    </table>
+  </div>`
+}
+
+export function board() {
+  const kind = containers()
+  const { heading, under, search, add } = texts[kind]
+  return html`<div class="k-bar align-items-center mb-2">
+      <h2 class="h5 m-0" id="blendingHeading">${heading} <small class="text-secondary">(${under})</small></h2>
+      <span class="k-push k-bar align-items-center">
+        ${
+          kind === 'feed'
+            ? html`<span class="text-secondary" id="blendingLyTamNote"
+                >Nhà máy Ve Zev I2 nhập ở app Quản Lý Sản Xuất › 🧪 Ly Tâm Latex (bước Cân xe → Hồ tiếp liệu)</span
+              >`
+            : nothing
+        }
+        <input
+          class="form-control w-auto"
+          type="search"
+          id="blendingSearch"
+          aria-label="Tìm"
+          placeholder=${search}
+          @input=${redraw}
+        />
+        ${
+          kind === 'coagulum'
+            ? nothing
+            : html`<span id="blendingDateFilterWrap" class="k-bar"
+                >${dateField({
+                  id: 'blendingWorkDate',
+                  label: 'Ngày làm việc',
+                  value: frame.getWorkDate(),
+                  change: () => frame.onWorkDateChange(),
+                })}</span
+              >`
+        }
+        ${busyButton('↻ Làm mới', () => frame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
+        ${
+          kind === 'feed' || !mayWrite({ materialType: kind === 'coagulum' ? kind : 'latex' })
+            ? nothing
+            : html`<button
+                type="button"
+                class="btn btn-primary"
+                id="blendingAddBtn"
+                data-action="EudrBlending.openModal"
+                @click=${() => modules.EudrBlending?.openModal()}
+              >
+                ${add}
+              </button>`
+        }
+      </span>
+    </div>
+    ${list(kind)}`
+}

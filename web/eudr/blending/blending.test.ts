@@ -1,0 +1,175 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import type { Tank } from '#records/blending'
+import { EudrBlending } from './blending'
+import { addDays, today } from '#utils/dates'
+import { saveTank } from './save-tank'
+import { lineOf } from './core/allocations'
+import { readSources } from '#eudr/lots/lot-sources'
+import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
+
+const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
+
+test('tanks are read once for everybody, and their status follows what is stored', async () => {
+  const backend = await withBackend({
+    'eudrBlending/a': tank({ status: 'full' }),
+    'eudrBlending/b': tank({ status: 'done', date: '2026-07-20' }),
+    'eudrBlending/c': tank({}),
+  })
+  const reads = vi.spyOn(FirestoreService, 'getDocs')
+  await Promise.all([EudrBlending.taiMayChu(), EudrBlending.taiMayChu()])
+  expect(EudrBlending.getItems().map(({ id }) => id)).toEqual(['b', 'c', 'a'])
+  expect((await EudrBlending.ensureLoaded()).length).toBe(3)
+  expect(reads).toHaveBeenCalledTimes(1)
+
+  const status = (id: string) => backend.documents.get(`eudrBlending/${id}`)?.status
+  await EudrBlending.markProcessing(['a', 'b', 'c', 'unknown'])
+  expect(['a', 'b', 'c'].map(status)).toEqual(['processing', 'done', 'processing'])
+  backend.documents.commit([{ set: 'eudrBlending/a', data: { status: 'done' }, merge: true }]) // on another device
+  await EudrBlending.markProcessing(['a'])
+  expect([status('a'), EudrBlending.getById('a')?.status]).toEqual(['done', 'done'])
+  await EudrBlending.reopenIfDone(['a', 'c'])
+  await EudrBlending.markDone(['c'])
+  expect(['a', 'c'].map(status)).toEqual(['full', 'done'])
+})
+
+test('a factory reads the tanks around its day and its compartments; those of all days when somebody wants them', async () => {
+  const day = (ago: number) => addDays(today(), -ago)
+  const { documents } = await withBackend({
+    'eudrBlending/a': tank({ date: day(0) }),
+    'eudrBlending/near': tank({ date: day(2), factory: 'A3' }),
+    'eudrBlending/old': tank({ date: day(70) }),
+    'eudrBlending/oldest': tank({ date: day(800) }),
+    'eudrBlending/bin': { date: day(70), factory: 'A1', materialType: 'coagulum' },
+    'eudrBlending/other': { date: day(70), factory: 'A4', materialType: 'coagulum' },
+  })
+  vi.stubGlobal('currentFactory', 'A1')
+  const ids = () => EudrBlending.getItems().map(({ id }) => id)
+  EudrBlending.getItems().splice(0) // an earlier test's
+  await EudrBlending.ensureDay(day(0), Date.now())
+  expect(ids()).toEqual(['a', 'near', 'bin'])
+  EudrBlending.clearWorkDate()
+  await vi.waitFor(() => expect(ids().sort()).toEqual(['a', 'bin', 'near', 'old', 'oldest', 'other']))
+
+  documents.commit([{ delete: 'eudrBlending/a' }, { set: 'eudrBlending/new', data: tank({ date: day(1) }) }])
+  await EudrBlending.ensureDay(day(0), Date.now())
+  expect(ids().sort()).toEqual(['bin', 'near', 'new', 'old', 'oldest', 'other'])
+})
+
+test('the tanks behind a lot are read whatever their day; without them its form stays closed', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/open': tank({ date: '2024-02-01', status: 'full' }),
+    'eudrBlending/used': tank({ date: '2023-02-01', status: 'done', plotCodes: ['P1'] }),
+    'eudrBlending/unknown': tank({ date: '2022-02-01', status: 'done' }),
+  })
+  EudrBlending.getItems().splice(0) // an earlier test's
+  await EudrBlending.ensureStatus('full')
+  expect(EudrBlending.getItems().map(({ id }) => id)).toEqual(['open'])
+  documents.commit([{ set: 'eudrBlending/open', data: { status: 'done' }, merge: true }])
+  await EudrBlending.ensureStatus('full')
+  expect(EudrBlending.getById('open')?.status).toBe('done') // of its day it is still a tank
+
+  expect(await readSources(['used', 'deleted'], 'full')).toBe(true)
+  expect(EudrBlending.getById('used')?.plotCodes).toEqual(['P1'])
+  expect(EudrBlending.areHeld(['used', 'deleted'])).toBe(true)
+  await disableNetwork(db)
+  const opens = [await readSources(['used'], 'full'), await readSources(['unknown'], 'full')]
+  await enableNetwork(db)
+  expect(opens).toEqual([true, false])
+})
+
+test('lots are found again from the weighings; when these cannot be read the stored ones stay', async () => {
+  const day = '2026-07-19'
+  const allocation = { soXe: '1-25A', tripNo: 1, doi: 'Đội Veloa', ngay: day, allocatedKg: 5 }
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
+    'cansanluong_weighings/1': { idphongban: 'V', idbophan: 'P1', ngay: day, idvc_phancao: 'VA92024_A3' },
+    'cansanluong_weighings/2': { idphongban: 'V', idbophan: 'P2', ngay: day, idvc_phancao: 'VA82024_A3' },
+    'cansanluong_deliveries/h1': { idphongban: 'V', idbophan: 'P1', ngay: day, vehicleNo: '25A' },
+    'eudrBlending/old': tank({
+      plotCodes: ['X'],
+      allocations: [{ ...allocation, deliveryId: 'h1', plotCodes: ['X'] }],
+    }),
+    'eudrBlending/toll': tank({ origin: 'toll', plotCodes: ['T'] }),
+  })
+  await EudrBlending.taiMayChu()
+  const getDocs = FirestoreService.getDocs.bind(FirestoreService)
+  const broken = vi
+    .spyOn(FirestoreService, 'getDocs')
+    .mockImplementation((name, options) =>
+      name === 'cansanluong_weighings' ? Promise.reject(new Error('mất mạng')) : getDocs(name, options),
+    )
+  await expect(EudrBlending.refreshBinPlots('old')).rejects.toThrow('mất mạng')
+  expect(backend.documents.get('eudrBlending/old')?.plotCodes).toEqual(['X'])
+  broken.mockRestore()
+
+  expect(await EudrBlending.refreshBinPlots('old')).toEqual(['VA92024'])
+  expect(backend.documents.get('eudrBlending/old')).toMatchObject({
+    plotCodes: ['VA92024'],
+    allocations: [{ plotCodes: ['VA92024'], allocatedKg: 5 }],
+  })
+  expect(await EudrBlending.refreshBinPlots('toll')).toEqual(['T'])
+  expect(await EudrBlending.refreshBinPlots('unknown')).toBeNull()
+})
+
+test('two tanks that are filled from one truck at the same moment do not share a kilogram', async () => {
+  const day = '2026-07-19'
+  const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
+    'cansanluong_weighings/1': { idphongban: 'V', idbophan: 'P1', ngay: day, idvc_phancao: 'VA92024_A3' },
+    'harvestData/t': { importDate: day, soXe: '1-25A', donVi: 'Veloa', wexDvcs: 'A01', muNuoc: 1000, qkMuNuoc: 300 },
+  })
+  await EudrSanLuongXe.loadForDate(day)
+  await EudrSanLuongXe.load()
+  const truck = EudrSanLuongXe.getById('t')!
+  const save = (id: string, kg: number, loaded?: Tank) =>
+    saveTank({
+      id,
+      loaded,
+      fields: { date: day, factory: 'A1', tankNo: 3, grade: 'SVR3L' },
+      codeOf: (run) => `H3/${run}`,
+      lines: new Map([['t', lineOf(truck, kg)]]),
+      lost: () => undefined,
+    })
+  const results = await Promise.allSettled([save('a', 700), save('b', 700)])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const refused = results.find((one) => one.status === 'rejected')!
+  expect(String(refused.reason)).toContain('chỉ còn 300 kg')
+
+  const done = await Promise.all([save('c', 100), save('d', 100)])
+  expect(new Set(done.map(({ stored }) => stored.code))).toEqual(new Set(['H3/2', 'H3/3']))
+  expect(backend.documents.get('eudrBlending/c')).toMatchObject({
+    totalWeight: 100,
+    inputDryKg: 30,
+    plotCodes: ['VA92024'],
+    vehicleRefs: [{ deliveryId: 't', vehicleNo: '1-25A' }],
+  })
+  const { stored } = done[0]!
+  backend.documents.commit([{ set: 'eudrBlending/c', data: { grade: 'SVRL' }, merge: true }]) // while the form is open
+  await save('c', 50, stored)
+  expect(backend.documents.get('eudrBlending/c')).toMatchObject({ grade: 'SVRL', totalWeight: 50, code: stored.code })
+  backend.documents.delete('eudrBlending/c')
+  await expect(save('c', 50, stored)).rejects.toThrow('vừa bị xóa')
+})
+
+test('without a network a day has not "no trucks", and a truck not "no lots"', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const day = '2026-06-07'
+  const truck = { _doiCode: 'd7', ngay: day }
+  await withBackend({
+    'harvestData/off': { importDate: day, soXe: '1-25A', donVi: 'Veloa', wexDvcs: 'A01', muNuoc: 1000 },
+    'cansanluong_weighings/w': { idphongban: 'd7', ngay: day, idvc_phancao: 'VA12005_A1' },
+  })
+  await disableNetwork(db)
+  try {
+    await expect(EudrSanLuongXe.loadForDate(day)).rejects.toThrow()
+    await expect(lotsOfTruck(truck)).rejects.toThrow()
+  } finally {
+    await enableNetwork(db)
+  }
+  expect(await lotsOfTruck(truck)).toEqual(['VA12005'])
+  await EudrSanLuongXe.loadForDate(day)
+  expect(EudrSanLuongXe.forFactory('', day)).toHaveLength(1)
+})

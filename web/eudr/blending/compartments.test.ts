@@ -1,0 +1,116 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import * as dialogs from '#components/dialog'
+import type { Fill, Tank } from '#records/blending'
+import { FirestoreService } from '#utils/firestore-service'
+import { EudrBlending } from './blending'
+import { saveCompartment } from './save-compartment'
+
+const day = '2026-07-19'
+const fill = (freshKg: number, vehicleNo: string, more: Partial<Fill> = {}): Fill => ({
+  date: day,
+  subtype: 'chen',
+  freshKg,
+  dryKg: freshKg / 2,
+  plotCodes: [`LO${vehicleNo}`],
+  vehicleRefs: [{ deliveryId: `id-${vehicleNo}`, vehicleNo, tripNo: 1, doi: 'V', ngay: day }],
+  ...more,
+})
+const bin = (binNumber: number, more: Partial<Tank> = {}) => ({
+  materialType: 'coagulum' as const,
+  code: `${binNumber}/1`,
+  factory: 'A4',
+  binNumber,
+  binCycle: 1,
+  binYear: 2026,
+  binCategory: 'chen' as const,
+  origin: 'company' as const,
+  tollPartnerId: '',
+  status: 'filling' as const,
+  ...more,
+})
+
+beforeEach(() => void vi.stubGlobal('SxPerm', undefined)) // the factory page brings its rights, and is not open here
+
+test('people who fill compartments at the same moment lose nothing, and no truck lies in two of them', async () => {
+  const backend = await withBackend({})
+  const log = vi.fn(async () => {})
+  vi.stubGlobal('EudrAudit', { log })
+  const save = (id: string, number: number, ...fills: Fill[]) =>
+    saveCompartment({ id, fields: bin(number), entries: fills.map((one) => ({ fill: one })) })
+  const results = await Promise.allSettled([save('a', 1, fill(100, '25A')), save('b', 2, fill(100, '25A'))])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(String(results.find((one) => one.status === 'rejected')!.reason)).toMatch(/Xe 25A .*Ngăn [12]\/1/)
+  expect(log.mock.calls.length).toBe(1)
+  await expect(save('c', results[0]!.status === 'fulfilled' ? 1 : 2)).rejects.toThrow('đã có rồi')
+
+  const { stored } = await save('d', 4, fill(10, 'X'))
+  const add = (one: Fill) =>
+    saveCompartment({
+      id: 'd',
+      loaded: stored,
+      fields: bin(4),
+      entries: [...stored.fills!.map((was) => ({ fill: was, was })), { fill: one }],
+    })
+  backend.documents.commit([{ set: 'eudrBlending/d', data: { status: 'processing' }, merge: true }]) // while both are open
+  await Promise.all([add(fill(20, 'Y')), add(fill(40, 'Z'))])
+  expect(backend.documents.get('eudrBlending/d')).toMatchObject({
+    totalWeight: 70,
+    inputDryKg: 35,
+    status: 'processing',
+  })
+})
+
+test('a tank that the factory works on is not deleted; one that could not be checked is, if somebody insists', async () => {
+  const backend = await withBackend({
+    'eudrBlending/t': { date: day, code: 'H1' },
+    'eudrBlending/n': { date: day, ...bin(3) },
+    ...Object.fromEntries(
+      [1, 2, 3, 4].map((at) => [`productionBatches/${at}`, { sourceTankId: 't', batchNo: `B${at}` }]),
+    ),
+    'productionLineRecords/r': { storageCompartment: 'n', date: day, productionLine: 'MT1' },
+  })
+  const said: string[] = []
+  vi.stubGlobal('showToast', (text: string) => said.push(text))
+  await EudrBlending.taiMayChu()
+  await EudrBlending.remove('t')
+  expect(said.pop()).toContain('còn 4 lô chế biến gắn với hồ này (B1, B2, B3…)')
+  await EudrBlending.remove('n')
+  expect(said.pop()).toContain('còn 1 phiếu dây chuyền gắn với ngăn này (19/07/2026 · MT1)')
+  expect(backend.documents.get('eudrBlending/n')).toBeTruthy()
+
+  const getDocs = FirestoreService.getDocs.bind(FirestoreService)
+  vi.spyOn(FirestoreService, 'getDocs').mockImplementation((name, options) =>
+    name === 'productionBatches' ? Promise.reject(new Error('không có quyền')) : getDocs(name, options),
+  )
+  const ask = vi.spyOn(dialogs, 'ask').mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  await EudrBlending.remove('t')
+  expect([said.pop(), ask.mock.calls.length]).toEqual([expect.stringContaining('cân nhắc kỹ trước khi xóa'), 1])
+  expect(backend.documents.get('eudrBlending/t')).toBeTruthy()
+  await EudrBlending.remove('t')
+  expect(backend.documents.get('eudrBlending/t')).toBeFalsy()
+})
+
+test('a recalculation that would drop a truck added meanwhile is not written', async () => {
+  const backend = await withBackend({
+    'eudrBlending/n': { date: day, ...bin(3, { totalWeight: 100, inputDryKg: 50, fills: [fill(100, '25A')] }) },
+    'harvestData/new': { importDate: day, soXe: '25A', muChen: 120, qkMuChen: 66 },
+  })
+  vi.stubGlobal('currentUser', { id: 'u', hoTen: 'Nguyễn Thị Ca' })
+  await EudrBlending.taiMayChu()
+  vi.spyOn(dialogs, 'openDialog').mockReturnValue({ close() {} } as never)
+  await EudrBlending.doiChieuNgan('n')
+  const stored = () => backend.documents.get('eudrBlending/n') as unknown as Tank
+  const { fills } = stored()
+  backend.documents.commit([{ set: 'eudrBlending/n', data: { fills: [...fills!, fill(7, 'Y')] }, merge: true }])
+  await expect(EudrBlending.ghiTinhLai()).rejects.toThrow('vừa được sửa ở máy khác')
+  expect(stored().fills).toHaveLength(2)
+  backend.documents.commit([{ set: 'eudrBlending/n', data: { fills }, merge: true }])
+  expect(await EudrBlending.ghiTinhLai()).toBe(true)
+  expect(stored()).toMatchObject({
+    totalWeight: 120,
+    inputDryKg: 66,
+    drc: 55,
+    _tinhLai: { by: 'Nguyễn Thị Ca', freshTruoc: 100, freshSau: 120, khoTruoc: 50, khoSau: 66 },
+  })
+})

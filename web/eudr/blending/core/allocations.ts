@@ -1,0 +1,195 @@
+// How much of each truck a tank takes: what others already hold, trucks that came back under a new id, and the totals.
+import type { Allocation, Tank } from '#records/blending'
+import { round } from '#utils/numbers'
+import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
+import type { Truck } from '#eudr/trucks/core/truck-days'
+
+/** Kilograms below this are the difference of two roundings. */
+export const TOLERANCE = 0.01
+
+/** What the open tank takes of a truck, with what identifies the truck should its record get another id. */
+export interface Line {
+  kg: number
+  soXe: string
+  ngay: string
+  tripNo: number
+  /** In percent, as stored: all that is known when the truck's record is gone. */
+  drc?: number
+}
+export type Lines = Map<string, Line>
+
+export const lineOf = ({ soXe, ngay, _tripNo }: Truck, kg: number): Line => ({
+  kg: round(kg, 2),
+  soXe,
+  ngay,
+  tripNo: _tripNo ?? 1,
+})
+
+/** A truck that the centrifuge took in. */
+export interface CentrifugeFeed {
+  soXe: string
+  ngay: string
+  tripNo: number
+  allocatedKg: number
+}
+
+export interface Holder {
+  code: string
+  kg: number
+  factory: string
+}
+interface Held extends Holder {
+  deliveryId?: string
+  strict: string
+  area: string
+}
+
+export interface Others {
+  tanks: readonly Tank[]
+  /** The tank that is being filled: it does not stand in its own way. */
+  except: string
+  /** All trucks that are loaded: only they tell whether a plate came once that day. */
+  trucks: readonly Truck[]
+  centrifuge?: readonly CentrifugeFeed[]
+}
+
+const loose = (vehicle: string, day: string) => vehicleKey(vehicle, day, 1)
+export const keyOfTruck = ({ soXe, ngay, _tripNo }: Truck) => vehicleKey(soXe, ngay, _tripNo)
+
+/** Who else holds how much of each truck, by the truck's id. */
+export function heldElsewhere(wanted: readonly Truck[], { tanks, except, trucks, centrifuge = [] }: Others) {
+  const days = new Set(wanted.map(({ ngay }) => ngay))
+  const held = new Map<string, Held[]>()
+  const ofTruck = new Map<string, Held[]>()
+  const note = (entry: Pick<Allocation, 'soXe' | 'ngay' | 'tripNo'>, one: Held) => {
+    const key = loose(entry.soXe, entry.ngay)
+    held.set(key, [...(held.get(key) ?? []), one])
+    if (one.deliveryId) ofTruck.set(one.deliveryId, [...(ofTruck.get(one.deliveryId) ?? []), one])
+  }
+  for (const tank of tanks) {
+    if (tank.id === except || isCompartment(tank) || tank.deletedAt) continue
+    const { code = '?', factory = '' } = tank
+    for (const entry of tank.allocations ?? []) {
+      if (!(entry.allocatedKg > 0) || !days.has(String(entry.ngay).slice(0, 10))) continue
+      const area = areaOf(entry.wexDvcs, factory)
+      const kg = Number(entry.allocatedKg)
+      note(entry, { code, factory, kg, area, deliveryId: entry.deliveryId, strict: keyOfAllocation(entry) })
+    }
+  }
+  for (const entry of centrifuge)
+    note(entry, { code: 'Ly Tâm', factory: 'A2', kg: entry.allocatedKg, area: 'A01', strict: keyOfAllocation(entry) })
+
+  const known = new Set(trucks.map(({ id }) => id))
+  const sameVehicle = new Map<string, number>()
+  for (const { soXe, ngay } of trucks)
+    if (days.has(ngay)) sameVehicle.set(loose(soXe, ngay), (sameVehicle.get(loose(soXe, ngay)) ?? 0) + 1)
+
+  return new Map(
+    wanted.map((truck): [string, Holder[]] => {
+      const key = loose(truck.soXe, truck.ngay)
+      const once = sameVehicle.get(key) === 1
+      const isSame = ({ deliveryId, area, strict }: Held) =>
+        !known.has(deliveryId ?? '') && // else it belongs to a truck that is here itself
+        !areaConflict(areaOf(truck.wexDvcs), area) &&
+        (once || strict === keyOfTruck(truck))
+      const own = ofTruck.get(truck.id) ?? []
+      const byKey = (held.get(key) ?? []).filter((one) => !own.includes(one) && isSame(one))
+      return [truck.id, [...own, ...byKey].map(({ code, kg, factory }) => ({ code, kg, factory }))]
+    }),
+  )
+}
+
+export const sumKg = (holders: readonly Holder[] = []) => holders.reduce((sum, { kg }) => sum + kg, 0)
+export const freeKg = (truck: Truck, holders: readonly Holder[] | undefined) =>
+  Math.max(0, round(truck.muNuoc - sumKg(holders), 2))
+
+/** Moves lines to the present ids of their trucks. A truck that is not found keeps its line under the old id. */
+export function relink(lines: Lines, trucks: readonly Truck[], factory: string): Lines {
+  const here = trucks.filter(({ wexDvcs }) => !areaConflict(areaOf(wexDvcs), areaOf('', factory)))
+  const byId = new Map(trucks.map((truck) => [truck.id, truck]))
+  const result: Lines = new Map()
+  const find = (line: Line) => {
+    const key = vehicleKey(line.soXe, line.ngay, line.tripNo)
+    const same = here.filter((truck) => keyOfTruck(truck) === key)
+    // A seller may come twice a day: each line takes a record that no other has.
+    const open = same.filter(({ id }) => !lines.has(id) && !result.has(id))
+    if (same.length) return open.find(({ muNuoc }) => muNuoc >= line.kg - TOLERANCE) ?? open[0] ?? same.at(-1)
+    const alike = here.filter(({ soXe, ngay }) => line.soXe && loose(soXe, ngay) === loose(line.soXe, line.ngay))
+    return alike.length === 1 ? alike[0] : undefined
+  }
+  for (const [id, line] of lines) {
+    if (line.kg <= 0) continue
+    const truck = byId.get(id) ?? find(line)
+    if (!truck) result.set(id, line)
+    else {
+      const before = result.get(truck.id)?.kg ?? 0
+      result.set(truck.id, lineOf(truck, before ? Math.min(before + line.kg, truck.muNuoc) : line.kg))
+    }
+  }
+  return result
+}
+
+export const linesOf = (allocations: readonly Allocation[] = []): Lines =>
+  new Map(
+    allocations.map(({ deliveryId, allocatedKg, soXe, ngay, tripNo, drc }) => [
+      deliveryId,
+      { kg: Number(allocatedKg) || 0, soXe, ngay, tripNo: Number(tripNo) || 1, drc: Number(drc) || 0 },
+    ]),
+  )
+
+type Accepted = Pick<Truck, 'muNuoc' | 'qkMuNuoc' | 'drc'>
+
+/** Dry kg of a part of a truck: what the factory accepted is the anchor. */
+export function dryOf({ kg, drc: stored = 0 }: Pick<Line, 'kg' | 'drc'>, truck: Accepted | undefined): number {
+  if (!truck) return (kg * stored) / 100
+  const { muNuoc, qkMuNuoc, drc } = truck
+  if (qkMuNuoc && muNuoc) return kg >= muNuoc - TOLERANCE ? qkMuNuoc : (qkMuNuoc * kg) / muNuoc
+  return (kg * drc) / 100
+}
+
+export function totalsOf(lines: Lines, truckOf: (id: string) => Accepted | undefined) {
+  const taken = [...lines].filter(([, { kg }]) => kg > 0)
+  const fresh = round(
+    taken.reduce((sum, [, { kg }]) => sum + kg, 0),
+    2,
+  )
+  const dry = round(
+    taken.reduce((sum, [id, line]) => sum + dryOf(line, truckOf(id)), 0),
+    2,
+  )
+  return { fresh, dry, drc: drcOf(fresh, dry), nVeh: taken.length }
+}
+
+/** "H3/2-19/07/26": tank, its run of the day, the day. */
+export const tankCode = (prefix: 'H' | 'BN', tankNo: string | number, run: number, day: string) =>
+  `${prefix}${tankNo}/${run}-${day.slice(8, 10)}/${day.slice(5, 7)}/${day.slice(2, 4)}`
+
+/** The how-manieth run of its tank on its day a new record is. */
+export const nextRun = (tanks: readonly Tank[], { id, tankNo, date, factory }: Tank) =>
+  1 +
+  tanks.filter(
+    (tank) =>
+      !isCompartment(tank) &&
+      tank.id !== id &&
+      String(tank.tankNo) === String(tankNo) &&
+      tank.date === date &&
+      (tank.factory || factory) === factory,
+  ).length
+
+/**
+ * The lines to store when somebody else saved the tank meanwhile: their changes stay where this form changed nothing.
+ * `loaded`: as the form began; `stored`: as it is now.
+ */
+export function mergeLines(mine: Lines, loaded: Lines, stored: Lines) {
+  const kg = (lines: Lines, id: string) => lines.get(id)?.kg ?? 0
+  const merged: Lines = new Map()
+  /** Trucks whose line is the other person's. */
+  const theirs: string[] = []
+  for (const id of new Set([...mine.keys(), ...stored.keys()])) {
+    const untouched = kg(mine, id) === kg(loaded, id)
+    const line = untouched ? stored.get(id) : mine.get(id)
+    if (untouched && kg(stored, id) !== kg(loaded, id)) theirs.push(id)
+    if (line && line.kg > 0) merged.set(id, line)
+  }
+  return { merged, theirs }
+}

@@ -1,0 +1,72 @@
+// Deletes a tank or a compartment, unless the factory's records still point to it.
+import { ask } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { BLENDING } from '#records/blending'
+import { LINE_RECORDS } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
+import { showDay } from '#utils/dates'
+import { type Doc, FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { renewTanks } from './blending-frame'
+import { may } from './blending-rights'
+import { store, tanks } from './tank-store'
+
+/** Those that are not in the trash; undefined when they cannot be read. */
+async function pointing(collection: string, field: string, id: string): Promise<Doc[] | undefined> {
+  try {
+    const found = await FirestoreService.getDocs(collection, { where: [[field, '==', id]], source: 'server' })
+    return found.filter(({ deletedAt }) => !deletedAt)
+  } catch (error) {
+    console.warn('[Blending] xóa:', collection, (error as Error).message)
+    return undefined
+  }
+}
+const firstThree = (names: readonly string[]) => names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
+
+export async function remove(id: string) {
+  const tank = store.getById(id)
+  if (!may('delete', tank ?? {})) return
+
+  const batches = await pointing(PRODUCTION_BATCHES, 'sourceTankId', id)
+  if (batches?.length) {
+    const list = firstThree(batches.map((batch) => String(batch.batchNo || batch.id)))
+    return notify(
+      `Không xóa được: còn ${batches.length} lô chế biến gắn với hồ này (${list}). Xóa lô chế biến đó trước, hoặc SỬA hồ thay vì xóa rồi tạo lại.`,
+      'error',
+    )
+  }
+  if (!batches) notify('Chưa kiểm tra được lô chế biến gắn với hồ này — cân nhắc kỹ trước khi xóa.', 'warning')
+
+  if (tank && isCompartment(tank)) {
+    const records = await pointing(LINE_RECORDS, 'storageCompartment', id)
+    if (records?.length) {
+      const list = firstThree(
+        records.map(({ date, productionLine }) =>
+          [showDay(date as string), productionLine].filter(Boolean).join(' · '),
+        ),
+      )
+      return notify(
+        `Không xoá được: còn ${records.length} phiếu dây chuyền gắn với ngăn này (${list}). Mở phiếu đó chuyển sang ngăn còn lại trước, hoặc xoá thẻ ngăn KIA.`,
+        'error',
+      )
+    }
+    if (!records) notify('Chưa kiểm tra được phiếu dây chuyền gắn ngăn này — cân nhắc kỹ trước khi xóa.', 'warning')
+  }
+
+  const text = tank && tankLabel(tank)
+  if (!(await ask({ title: 'Xóa mục này?', text, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
+  try {
+    await FirestoreService.deleteDoc(BLENDING, id)
+  } catch (error) {
+    return notify(`Lỗi xóa: ${(error as Error).message}`, 'error')
+  }
+  const at = tanks.findIndex((one) => one.id === id)
+  if (at >= 0) tanks.splice(at, 1)
+  modules.BatchProcessor?.invalidateBlendingCache()
+  modules._invalidateNganBal?.()
+  notify('Đã xóa!', 'success')
+  redraw()
+  void renewTanks()
+}

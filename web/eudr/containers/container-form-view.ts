@@ -1,0 +1,428 @@
+// How the container form looks: the plan of the instruction, the open container, and the lots to pick from.
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { type Choice, choices } from '#components/choices'
+import { openDialog } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { type ContainerStatus, containerStatus } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
+import { slotQuota } from '#eudr/containers/core/container-plan'
+import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
+import { lotById, sources } from '#eudr/lots/lot-store'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { lotCompliance } from './container-compliance'
+import {
+  type Draft,
+  form as state,
+  freeUnits,
+  heldByDrafts,
+  instructionNow,
+  isLatex,
+  offeredInstructions,
+  packing as act,
+  passes,
+  totals,
+  unit,
+} from './container-form'
+import { containers, containerStore } from './container-store'
+
+const valueOf = (event: Event) => (event.target as HTMLInputElement).value
+const isPicked = (lot: FinishedLot) => (state!.open.entries.get(lot.id) ?? 0) > 0
+
+function strip() {
+  const { plan, drafts, open } = state!
+  if (!plan) return nothing
+  const { units } = totals()
+  return html`<div
+    class="d-flex flex-wrap gap-2 my-2"
+    id="containerPlan"
+    role="group"
+    aria-label="Các container của chỉ thị"
+  >
+    ${plan.slots.map(({ seq, container }) => {
+      const now = seq === open.seq
+      const draft = drafts.get(seq)
+      const held = draft && [...draft.entries.values()].reduce((sum, one) => sum + one, 0)
+      const filled = now ? units : (held ?? container?.totalBales ?? 0)
+      const quota = plan.bpc ? slotQuota(plan, seq) : 0
+      const look = now ? 'btn-primary' : quota && filled === quota ? 'btn-outline-success' : 'btn-outline-secondary'
+      return html`<button type="button" class="btn btn-sm ${look}" aria-pressed=${now} @click=${() => act._moO(seq)}>
+        CONT ${seq}
+        <small class="d-block fw-normal"
+          >${showNumber(filled)}${quota ? `/${showNumber(quota)}` : ''}${!now && draft ? ' · nháp' : ''}</small
+        >
+      </button>`
+    })}
+  </div>`
+}
+
+const text = (id: string, label: string, key: 'code' | 'seal' | 'contNo' | 'bill' | 'dest') =>
+  html`<div class="col-6 col-md-4">
+    <label class="form-label" for=${id}>${label}</label>
+    <input
+      class=${key === 'contNo' || key === 'bill' ? 'form-control text-uppercase' : 'form-control'}
+      id=${id}
+      autocomplete="off"
+      .value=${live(state!.open[key])}
+      @input=${(event: Event) => (state!.open[key] = valueOf(event))}
+    />
+  </div>`
+
+function progress() {
+  const { plan, open } = state!
+  const { units } = totals()
+  const target = plan?.target ?? 0
+  const share = target ? Math.min(100, Math.round((units / target) * 100)) : 0
+  const place = `CONT ${open.seq}/${plan?.soCont || 1}`
+  const look = !target ? 'bg-secondary' : units === target ? 'bg-success' : units > target ? 'bg-danger' : 'bg-primary'
+  const state_ =
+    units === target
+      ? '✓ đủ cont'
+      : units > target
+        ? `THỪA ${showNumber(units - target)} — quá sức chứa`
+        : `còn thiếu ${showNumber(target - units)}`
+  const whole = plan ? plan.khac + units : 0
+  return html`<div class="my-2">
+    <div class="progress" role="progressbar" aria-valuenow=${share} aria-valuemin="0" aria-valuemax="100">
+      <div class="progress-bar ${look}" style="width:${target ? share : 100}%"></div>
+    </div>
+    <div id="containerTarget">
+      ${
+        target
+          ? `${place} — đã chọn ${showNumber(units)}/${showNumber(target)} ${unit()} (${share}%) ${state_}`
+          : `Đã chọn ${showNumber(units)} ${unit()}`
+      }
+    </div>
+    ${
+      plan?.tong
+        ? html`<div class="text-secondary">
+            Cả chỉ thị: ${showNumber(whole)}/${showNumber(plan.tong)} ${unit()}
+            (${Math.round((whole / plan.tong) * 100)}%) ·
+            ${whole < plan.tong ? `còn ${showNumber(plan.tong - whole)}` : 'đã đủ'}
+          </div>`
+        : nothing
+    }
+  </div>`
+}
+
+/** The containers that hold the lot already, without the open one. */
+function whoBadge(lot: FinishedLot) {
+  const holding = containers.flatMap((one) => {
+    if (one.id === state!.open.id) return []
+    const line = linesOf(one, lotById).find(({ lotId }) => lotId === lot.id)
+    return line ? [{ one, units: line.bales }] : []
+  })
+  const [first] = holding
+  if (!first) return nothing
+  const instructionOf = (id?: string) => modules.EudrDelivery?.getById(id)?.diCode
+  const code = instructionOf(first.one.diId)
+  const title = [
+    'Lô này đã vào:',
+    ...holding.map(({ one, units }) => {
+      const instruction = instructionOf(one.diId)
+      return `${one.containerCode || '(chưa đặt mã)'}${instruction ? ` · chỉ thị ${instruction}` : ''} — ${units} bành`
+    }),
+  ].join('\n')
+  return html`<span class="badge bg-secondary-subtle text-secondary-emphasis" title=${title}
+    >→ ${code ? `CT ${code}` : first.one.containerCode}${holding.length > 1 ? ` +${holding.length - 1}` : ''}</span
+  >`
+}
+
+function pill(lot: FinishedLot) {
+  const { ok, missing } = lotCompliance(lot)
+  if (ok)
+    return html`<span
+      class="text-success"
+      title="Đủ điều kiện EUDR — mọi lô vườn nguồn đều có tọa độ và ở trạng thái tuân thủ"
+      >✓</span
+    >`
+  return missing
+    ? html`<span class="badge text-bg-danger">⚠ ${missing} lô thiếu tọa độ</span>`
+    : html`<span class="badge bg-warning-subtle text-warning-emphasis">⚠ chưa tuân thủ</span>`
+}
+
+const row = (lot: FinishedLot, free: number) => {
+  const units = state!.open.entries.get(lot.id) ?? 0
+  const shown = units > 0 || passes(lot)
+  return guard(
+    [lot, units, free, shown, containers.length, state!.open.id],
+    () =>
+      html`<div
+        class="d-flex align-items-center gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
+        style=${units ? 'box-shadow:inset 4px 0 var(--k-ok)' : ''}
+        data-lot=${lot.id}
+        ?hidden=${!shown}
+      >
+        <span class="flex-grow-1">
+          ${lot.code} ${pill(lot)} ${whoBadge(lot)}
+          <small class="text-secondary fw-normal">
+            ${[
+              lot.product,
+              lot.latexStorage ? '' : `${String(lot.baleWeight ?? '').replace('.', ',')} kg`,
+              showDay(lot.productionDate),
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          </small>
+        </span>
+        <small class="text-secondary fw-normal">còn ${showNumber(free)}/${showNumber(unitsOf(lot))}</small>
+        <button
+          type="button"
+          class="btn btn-sm btn-outline-secondary"
+          ?disabled=${!free}
+          title="Lấy hết phần còn lại"
+          aria-label="Lấy hết lô ${lot.code}"
+          @click=${() => act.setUnits(lot, String(free))}
+        >
+          Hết
+        </button>
+        <input
+          class="form-control form-control-sm text-end"
+          style="width:6rem"
+          inputmode="numeric"
+          autocomplete="off"
+          aria-label="Số ${unit()} của lô ${lot.code}"
+          .value=${live(units ? String(units) : '')}
+          @input=${(event: Event) => {
+            const input = event.target as HTMLInputElement
+            const taken = act.setUnits(lot, input.value)
+            if (input.value && input.value !== String(taken)) input.value = String(taken)
+          }}
+          @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}
+        />
+      </div>`,
+  )
+}
+
+/** Distinct values with how many lots have each. */
+function values(of: (lot: FinishedLot) => string, label: (value: string) => string = (value) => value): Choice[] {
+  const counts = new Map<string, number>()
+  for (const lot of state!.lots) counts.set(of(lot), (counts.get(of(lot)) ?? 0) + 1)
+  return [...counts]
+    .filter(([value]) => value)
+    .sort(([one], [other]) => compareText(one, other))
+    .map(([value, count]) => ({ value, label: `${label(value)} (${count})` }))
+}
+
+const filterSelect = (key: 'product' | 'bale' | 'source', any: string, list: Choice[]) =>
+  html`<select
+    class="form-select form-select-sm w-auto"
+    aria-label=${any}
+    @change=${(event: Event) => act.set({ [key]: valueOf(event) })}
+  >
+    ${choices(list, state![key], any)}
+  </select>`
+
+function lotList() {
+  const { lots, search, eligible } = state!
+  const held = heldByDrafts()
+  const picked = lots.filter(isPicked)
+  const shown = lots.filter((lot) => isPicked(lot) || passes(lot)).length
+  const odd = picked.filter((lot) => !passes(lot)).length
+  const { units, kg } = totals()
+  return html`<div class="sticky-top bg-body border rounded p-2 mb-2" id="containerPicked" style="top:-1rem">
+      ${
+        picked.length
+          ? html`<strong
+                >✅ Đã chọn ${picked.length} lô ·
+                ${showNumber(units)}${isLatex() ? ' kg' : ` bành · ${showNumber(Math.round(kg))} kg`}</strong
+              >
+              <div class="d-flex flex-wrap gap-1 mt-1">
+                ${picked.map(
+                  ({ id, code }) =>
+                    html`<button
+                      type="button"
+                      class="btn btn-sm btn-outline-success"
+                      title="Bấm để nhảy tới lô này trong danh sách"
+                      @click=${() => _goLot(id)}
+                    >
+                      ${code} · ${showNumber(state!.open.entries.get(id) ?? 0)}
+                    </button>`,
+                )}
+              </div>`
+          : 'Chưa chọn lô nào cho container này.'
+      }
+    </div>
+    <div class="k-bar mb-2" id="containerLotFilters">
+      <input
+        class="form-control form-control-sm w-auto"
+        type="search"
+        aria-label="Tìm mã lô"
+        placeholder="Tìm mã lô"
+        .value=${live(search)}
+        @input=${(event: Event) => act.set({ search: valueOf(event) })}
+      />
+      ${filterSelect(
+        'product',
+        'Cấp hạng',
+        values(({ product }) => product ?? ''),
+      )}
+      ${
+        isLatex()
+          ? nothing
+          : filterSelect(
+              'bale',
+              'Loại bành',
+              values(
+                ({ baleWeight }) => String(baleWeight ?? ''),
+                (value) => `${value.replace('.', ',')} kg`,
+              ),
+            )
+      }
+      ${filterSelect(
+        'source',
+        'Nguồn nguyên liệu',
+        values(
+          ({ materialSource }) => materialSource ?? '',
+          (value) => sources().find(({ id }) => id === value)?.name ?? value,
+        ),
+      )}
+      <label class="form-check mb-0">
+        <input
+          class="form-check-input"
+          type="checkbox"
+          .checked=${live(eligible)}
+          @change=${(event: Event) => act.set({ eligible: (event.target as HTMLInputElement).checked })}
+        />
+        Chỉ lô đủ điều kiện
+      </label>
+      <span class="text-secondary">
+        Hiện ${shown}/${lots.length}
+        lô${picked.length ? ` · đang chọn ${picked.length}` : ''}${
+          odd ? ` (${odd} lô đang chọn không khớp bộ lọc, vẫn giữ hiện)` : ''
+        }
+      </span>
+    </div>
+    <div class="border rounded" id="containerLots">
+      ${
+        lots.length
+          ? repeat(
+              lots,
+              ({ id }) => id,
+              (lot) => row(lot, freeUnits(lot, held)),
+            )
+          : html`<div class="p-3 text-secondary">Không còn lô nào trong kho của nhà máy này.</div>`
+      }
+    </div>`
+}
+
+function summary() {
+  const { plan, open } = state!
+  const { units, kg, bad } = totals()
+  const target = plan?.target ?? 0
+  const place = `CONT ${open.seq}/${plan?.soCont || 1}`
+  const against = !target
+    ? ''
+    : units === target
+      ? ` · ✓ Đủ ${showNumber(target)} ${unit()} cho ${place}`
+      : units < target
+        ? ` · còn THIẾU ${showNumber(target - units)} ${unit()} của cont này`
+        : ` · THỪA ${showNumber(units - target)} ${unit()} so sức chứa`
+  return html`<span class="me-auto" id="containerTotals">
+    ${isLatex() ? `${units} kg` : `${units} bành · ${showNumber(Math.round(kg))} kg`}${
+      bad ? html` · <span class="text-danger">⚠ ${bad} lô chưa đủ ĐK</span>` : nothing
+    }${against}
+  </span>`
+}
+
+function body() {
+  if (!state) return nothing
+  const { open, diId } = state
+  return html`<label class="form-label k-req" for="containerDi">Chỉ thị giao hàng</label>
+    <select class="form-select" id="containerDi" @change=${(event: Event) => act.onDiChange(valueOf(event))}>
+      ${choices(
+        offeredInstructions().map(({ id, diCode, product, tons, buyerName }) => ({
+          value: id,
+          label: [diCode, product, tons && `${showNumber(tons)} tấn`, buyerName].filter(Boolean).join(' · '),
+        })),
+        diId,
+        '— Chọn chỉ thị —',
+      )}
+    </select>
+    ${strip()}
+    <div class="row g-2 mt-1">
+      ${text('containerCode', 'Mã container *', 'code')} ${text('containerSeal', 'Số seal', 'seal')}
+      ${text('containerNo', 'Số container', 'contNo')} ${text('containerBill', 'Số vận đơn (B/L)', 'bill')}
+      ${text('containerDest', 'Nơi đến', 'dest')}
+      <div class="col-6 col-md-4">
+        <label class="form-label" for="containerStatus">Trạng thái</label>
+        <select
+          class="form-select"
+          id="containerStatus"
+          @change=${(event: Event) => (open.status = valueOf(event) as ContainerStatus)}
+        >
+          ${choices(
+            Object.entries(containerStatus).map(([value, label]) => ({ value, label })),
+            open.status,
+          )}
+        </select>
+      </div>
+    </div>
+    ${instructionNow() ? html`${progress()} ${lotList()}` : html`<p class="mt-3">Chọn chỉ thị để thấy kế hoạch container và các lô trong kho.</p>`}`
+}
+
+/** Scrolls to a lot, lights it up and puts the cursor into its number. */
+export function _goLot(id: string) {
+  const found = [...document.querySelectorAll<HTMLElement>('#containerLots [data-lot]')].find(
+    ({ dataset }) => dataset.lot === id,
+  )
+  if (!found) return
+  found.scrollIntoView({ block: 'center' })
+  found.animate([{ backgroundColor: '#fde68a' }, {}], 900)
+  found.querySelector('input')?.focus({ preventScroll: true })
+}
+
+let dialog: ReturnType<typeof openDialog> | undefined
+
+const title = ({ seq, id }: Draft) =>
+  `${id ? 'Sửa Container' : 'Thêm Container'} — CONT ${seq}/${state?.plan?.soCont || 1}`
+
+export async function openModal(id?: string) {
+  if (modules.EudrAccess?.guard(id ? 'containers:edit' : 'containers:create') === false) return
+  // What somebody else has just packed must not be offered.
+  const [fresh] = await Promise.all([
+    containerStore.lamTuoi(),
+    modules.EudrDelivery?.ensureLoaded(),
+    modules.EudrOrders?.ensureLoaded().catch(console.warn),
+    modules.EudrLots?.ensureLoaded(),
+    modules.EudrLatexStorage?.ensureLoaded().catch(console.warn),
+    modules.EudrPlots?.ensureLoaded().catch(console.warn),
+  ])
+  if (!fresh) return showToast('Chưa đọc được sổ container mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
+  const saved = id ? containerStore.getById(id) : undefined
+  if (id && !saved) return showToast('Container này vừa bị xóa.', 'warning')
+  act.begin(saved)
+  dialog = openDialog({
+    id: 'containerModal',
+    get title() {
+      return state ? title(state.open) : ''
+    },
+    size: 'xl',
+    guard: false,
+    body,
+    buttons: () => (state ? summary() : nothing),
+    save: {
+      label: '💾 Lưu container',
+      async run(dialog) {
+        const problem = await act.save()
+        if (problem) dialog.problem = `✕ ${problem}`
+        return !problem
+      },
+    },
+    closed() {
+      act.end()
+      dialog = undefined
+    },
+  })
+  dialog.leave = huyModal
+}
+
+export const closeModal = () => dialog?.close()
+export async function huyModal() {
+  if (await act.mayClose()) closeModal()
+}

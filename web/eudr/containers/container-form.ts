@@ -1,0 +1,349 @@
+// Packing lots into the containers of a delivery instruction, slot by slot. Each slot keeps a draft until all are saved.
+import { showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { Container, ContainerStatus } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
+import type { Instruction } from '#records/orders'
+import { EudrChannels } from '#eudr/channels'
+import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
+import { linesOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
+import { packable } from '#eudr/delivery/core/grade-stock'
+import { EudrFactories } from '#eudr/factories'
+import { lotById, lots } from '#eudr/lots/lot-store'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { compareText, fold } from '#utils/text'
+import { lotCompliance } from './container-compliance'
+import { book, containers, containerStore, shippedStock } from './container-store'
+import { type Job, writeContainers } from './container-write'
+
+export interface Draft {
+  seq: number
+  /** Of the saved container in the slot; empty: a new one. */
+  id: string
+  code: string
+  seal: string
+  contNo: string
+  bill: string
+  dest: string
+  status: ContainerStatus
+  /** Units by lot. */
+  entries: Map<string, number>
+}
+
+export interface PackForm {
+  diId: string
+  plan?: ContainerPlan
+  open: Draft
+  /** Of the slots that were left. */
+  drafts: Map<number, Draft>
+  lots: FinishedLot[]
+  search: string
+  product: string
+  bale: string
+  source: string
+  eligible: boolean
+}
+export let form: PackForm | undefined
+
+export const factoryNow = () => modules.getEudrFactory?.() ?? ''
+export const isLatex = () => EudrFactories.isLatexLine(factoryNow())
+export const unit = () => (isLatex() ? 'kg' : 'bành')
+
+export const instructionNow = (): Instruction | undefined => modules.EudrDelivery?.getById(form?.diId)
+
+/** Of the open slot. */
+export const savedNow = () => book.byId(form?.open.id || undefined)
+
+export function channelOfContainer(container: Pick<Container, 'diId' | 'channel'>) {
+  const instruction = modules.EudrDelivery?.getById(container.diId)
+  return instruction && modules.EudrDelivery
+    ? modules.EudrDelivery.channelOf(instruction)
+    : EudrChannels.channelOf(container)
+}
+export function _containerChannel() {
+  const instruction = instructionNow()
+  if (instruction && modules.EudrDelivery) return modules.EudrDelivery.channelOf(instruction)
+  const saved = savedNow()
+  return saved ? channelOfContainer(saved) : EudrChannels.defaultForNew()
+}
+
+/** Instructions of the chosen factory and channel; the container's own is always among them. */
+export function offeredInstructions(): Instruction[] {
+  const { EudrDelivery } = modules
+  return (EudrDelivery?.getItems() ?? []).filter((one) => {
+    if (one.id === form?.diId) return true
+    const factory = EudrDelivery!.factoryOf(one)
+    return (
+      (!factoryNow() || !factory || factory === factoryNow()) &&
+      one.status !== 'cancelled' &&
+      EudrChannels.match({ channel: EudrDelivery!.channelOf(one) })
+    )
+  })
+}
+
+/** Codes are read over the telephone: date and three signs. */
+const newCode = () => `CONT-${today().slice(2).replaceAll('-', '')}-${EudrChannels.genCode('eudr').split('-').at(-1)}`
+
+const unitsSaved = (container: Container | undefined) =>
+  new Map(container ? linesOf(container, lotById).map(({ lotId, bales }) => [lotId, Math.round(bales)]) : [])
+
+function draftOf(seq: number, saved?: Container): Draft {
+  const sibling = containers.find(({ diId, billNo }) => form?.diId && diId === form.diId && billNo)
+  return {
+    seq,
+    id: saved?.id ?? '',
+    code: saved?.containerCode ?? newCode(),
+    seal: saved?.sealCode ?? '',
+    contNo: saved?.containerNo ?? '',
+    bill: saved?.billNo ?? (saved ? '' : (sibling?.billNo ?? '')),
+    dest: saved?.destination ?? '',
+    status: saved?.status ?? 'packing',
+    entries: unitsSaved(saved),
+  }
+}
+
+const picks = ({ entries }: Draft) => [...entries.values()].some((units) => units > 0)
+
+/** The open slot's content stays; a slot that was opened and left empty keeps nothing. */
+function keepDraft() {
+  const { open, drafts } = form!
+  if (open.id || picks(open)) drafts.set(open.seq, open)
+  else drafts.delete(open.seq)
+}
+
+/** Units that drafts of the other slots take beyond what is saved, by lot. */
+export function heldByDrafts(): Map<string, number> {
+  const held = new Map<string, number>()
+  for (const draft of form?.drafts.values() ?? []) {
+    if (draft.seq === form!.open.seq) continue
+    const saved = unitsSaved(book.byId(draft.id || undefined))
+    for (const id of new Set([...draft.entries.keys(), ...saved.keys()]))
+      held.set(id, (held.get(id) ?? 0) + (draft.entries.get(id) ?? 0) - (saved.get(id) ?? 0))
+  }
+  return held
+}
+
+/** What the open slot may take of a lot at most. */
+export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =>
+  Math.max(
+    0,
+    unitsOf(lot) -
+      shippedStock.lotShippedBales(lot.id, form?.open.id ?? '') -
+      unitsByHand(lot) -
+      (held.get(lot.id) ?? 0),
+  )
+
+export const _allLots = () =>
+  packable(lots, modules.EudrLatexStorage?.getItems() ?? [], { factory: factoryNow(), latex: isLatex() })
+
+const weightOf = (lot: FinishedLot) => (lot.latexStorage ? 1 : Number(lot.baleWeight) || 0)
+
+export function totals() {
+  const sum = { units: 0, kg: 0, lots: 0, bad: 0 }
+  for (const [id, units] of form?.open.entries ?? []) {
+    const lot = lotById(id)
+    if (!(units > 0)) continue
+    sum.units += units
+    sum.kg += units * (lot ? weightOf(lot) : 0)
+    sum.lots++
+    if (!lot || !lotCompliance(lot).ok) sum.bad++
+  }
+  return sum
+}
+
+export const passes = (lot: FinishedLot) => {
+  const { search, product, bale, source, eligible } = form!
+  return (
+    (!search || fold(lot.code).includes(fold(search))) &&
+    (!product || lot.product === product) &&
+    (!bale || String(lot.baleWeight ?? '') === bale) &&
+    (!source || (lot.materialSource ?? '') === source) &&
+    (!eligible || lotCompliance(lot).ok)
+  )
+}
+
+const leadingNumber = ({ code }: FinishedLot) => parseInt(code ?? '', 10) || 0
+const inOrder = (one: FinishedLot, other: FinishedLot) =>
+  leadingNumber(one) - leadingNumber(other) || compareText(one.code, other.code)
+
+/** Lots that still have something, and those of the open container. */
+function offer() {
+  const held = heldByDrafts()
+  form!.lots = _allLots()
+    .filter((lot) => freeUnits(lot, held) > 0 || form!.open.entries.has(lot.id))
+    .sort(inOrder)
+  for (const id of form!.open.entries.keys())
+    if (!form!.lots.some((lot) => lot.id === id)) {
+      const lot = lotById(id)
+      if (lot) form!.lots.unshift(lot)
+    }
+}
+
+function openSlot(seq: number, saved?: Container) {
+  const mine = form!
+  const instruction = instructionNow()
+  mine.plan = instruction && containerPlan(instruction, containers, saved?.id, seq)
+  const slot = mine.plan?.seq ?? (seq || 1)
+  mine.open = mine.drafts.get(slot) ?? draftOf(slot, saved)
+  offer()
+  redraw()
+}
+
+function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; lots: string[] } {
+  const bad: string[] = []
+  let tollPartnerId = ''
+  let origin: 'company' | 'toll' = 'company'
+  const lotEntries = [...draft.entries].flatMap(([lotId, units]) => {
+    const lot = lotById(lotId)
+    if (!(units > 0)) return []
+    if (!lot || !lotCompliance(lot).ok) bad.push(lot?.code || lotId)
+    if (lot?.origin === 'toll') {
+      origin = 'toll'
+      tollPartnerId = lot.tollPartnerId ?? ''
+    }
+    const weight = round(units * (lot ? weightOf(lot) : 0), 2)
+    return [{ lotId, bales: units, weight, partial: !!lot && units < unitsOf(lot) }]
+  })
+  const channel = _containerChannel()
+  const before = book.byId(draft.id || undefined)
+  const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
+  return {
+    id: draft.id,
+    before,
+    bad,
+    lots: [...new Set([...lotEntries.map(({ lotId }) => lotId), ...unitsSaved(before).keys()])],
+    data: {
+      containerCode: draft.code.trim(),
+      sealCode: draft.seal.trim(),
+      containerNo: draft.contNo.trim().toUpperCase(),
+      billNo: draft.bill.trim().toUpperCase(),
+      destination: draft.dest.trim(),
+      status: draft.status,
+      lotEntries,
+      lotIds: lotEntries.map(({ lotId }) => lotId),
+      totalBales: sum('bales'),
+      totalWeight: round(sum('weight'), 2),
+      diId: instruction.id,
+      contSeq: draft.seq,
+      orderId: instruction.orderId ?? '',
+      orderCode: instruction.orderCode ?? '',
+      origin,
+      tollPartnerId,
+      channel,
+      publicTraceGeo: EudrChannels.profile(channel).publicTraceGeo !== false,
+      compliance: { ok: !bad.length, badCount: bad.length },
+      date: before?.date || today(),
+    },
+  }
+}
+
+export const packing = {
+  /** Opens the form's state for a container, or for the next free slot of an instruction. */
+  begin(saved?: Container) {
+    const empty = { search: '', product: '', bale: '', source: '', eligible: false }
+    form = { diId: saved?.diId ?? '', drafts: new Map(), lots: [], open: draftOf(saved?.contSeq || 1, saved), ...empty }
+    openSlot(saved?.contSeq || 0, saved)
+  },
+  end: () => void (form = undefined),
+
+  /** Another instruction: the drafts of the former one's other slots go, what stands in the open one stays. */
+  onDiChange(id: string) {
+    const mine = form!
+    mine.diId = id
+    mine.drafts.clear()
+    const instruction = instructionNow()
+    mine.plan = instruction && containerPlan(instruction, containers, mine.open.id)
+    mine.open.seq = mine.plan?.seq ?? 1
+    if (!mine.open.id) mine.open.bill ||= containers.find(({ diId, billNo }) => diId === id && billNo)?.billNo ?? ''
+    if (instruction?.product && !picks(mine.open)) mine.product = instruction.product
+    offer()
+    redraw()
+  },
+
+  _moO(seq: number) {
+    if (!instructionNow() || seq === form!.open.seq) return
+    keepDraft()
+    openSlot(seq, form!.plan?.slots.find((slot) => slot.seq === seq)?.container)
+    document.querySelector('#containerModal .modal-body')?.scrollTo({ top: 0 })
+  },
+
+  /** The number is cut back to what the lot still has. */
+  setUnits(lot: FinishedLot, typed: string): number {
+    const most = freeUnits(lot, heldByDrafts())
+    const units = Math.min(most, Math.max(0, parseInt(typed.replace(/\D/g, ''), 10) || 0))
+    if (units) form!.open.entries.set(lot.id, units)
+    else form!.open.entries.delete(lot.id)
+    redraw()
+    return units
+  },
+
+  set(change: Partial<Omit<PackForm, 'open' | 'drafts' | 'lots'>>) {
+    Object.assign(form!, change)
+    redraw()
+  },
+
+  /** May the form be closed? */
+  async mayClose() {
+    if (!form) return true
+    keepDraft()
+    const drafts = [...form.drafts.values()].filter(changed)
+    if (drafts.length < 2) return true
+    return showConfirm(
+      `Đóng form?\n\nĐang giữ nháp ${drafts.length} container CHƯA LƯU. Đóng là mất hết phần đã chọn.\n\nVẫn đóng?`,
+    )
+  },
+
+  /** Answers what is wrong, or undefined when all is saved. */
+  async save(): Promise<string | undefined> {
+    const instruction = instructionNow()
+    if (!instruction) return 'Chọn chỉ thị giao hàng trước khi lưu container.'
+    keepDraft()
+    const drafts = [...form!.drafts.values()].filter(changed)
+    if (!drafts.length) return 'Chưa chọn lô nào cho container.'
+    if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
+    if (modules.EudrAccess?.guard(drafts.some(({ id }) => !id) ? 'containers:create' : 'containers:edit') === false)
+      return 'Bạn không có quyền lưu container.'
+    const jobs = drafts.map((draft) => jobOf(draft, instruction))
+    if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {
+      const refused = jobs.filter(({ bad }) => bad.length)
+      if (refused.length)
+        return `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${refused
+          .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
+          .join('; ')}. Bỏ các lô đó rồi lưu lại.`
+    }
+    const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
+    await writeContainers(jobs)
+    showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
+    // From here on everything is saved: what fails now is mended by the recalculation.
+    await containerStore.lamTuoi()
+    await shippedStock
+      .syncWarehouse(jobs.flatMap((job) => job.lots))
+      .catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
+    for (const order of new Set([instruction.orderId ?? '', ...before]))
+      if (order) await modules.EudrOrders?.syncOrderContainers(order)
+    redraw()
+    return undefined
+  },
+}
+
+/** Does the draft say something else than what is saved? */
+function changed(draft: Draft) {
+  const saved = book.byId(draft.id || undefined)
+  if (!saved) return picks(draft)
+  const old = unitsSaved(saved)
+  const picked = [...draft.entries].filter(([, units]) => units > 0)
+  return (
+    saved.diId !== form?.diId ||
+    picked.length !== old.size ||
+    picked.some(([id, units]) => old.get(id) !== units) ||
+    (saved.containerCode ?? '') !== draft.code ||
+    (saved.sealCode ?? '') !== draft.seal ||
+    (saved.containerNo ?? '') !== draft.contNo.toUpperCase() ||
+    (saved.billNo ?? '') !== draft.bill.toUpperCase() ||
+    (saved.destination ?? '') !== draft.dest ||
+    (saved.status ?? 'packing') !== draft.status
+  )
+}

@@ -1,0 +1,227 @@
+// The container book's list, with the instructions that suit containers without one.
+import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton, showConfirm } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
+import { type Container, containerStatus } from '#records/containers'
+import type { Instruction } from '#records/orders'
+import { EudrChannels } from '#eudr/channels'
+import { suggestions } from '#eudr/containers/core/container-suggestions'
+import { linesOf } from '#eudr/containers/core/shipped'
+import { EudrToll } from '#eudr/toll/toll'
+import { lotById } from '#eudr/lots/lot-store'
+import { inScope } from '#eudr/scope'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { forgetCompliance } from './container-compliance'
+import { channelOfContainer, factoryNow, unit } from './container-form'
+import { book, containers, containerStore, shippedStock } from './container-store'
+import { deleteContainer } from './container-write'
+
+const looks = { packing: 'k-st', sealed: 'k-st info', shipped: 'k-st warn', delivered: 'k-st ok' }
+
+export async function initContainers() {
+  await Promise.all([
+    containerStore.load().catch(console.warn),
+    modules.EudrDelivery?.ensureLoaded().catch(console.warn),
+    modules.EudrOrders?.ensureLoaded().catch(console.warn),
+  ])
+  redraw()
+  void Promise.all([
+    modules.EudrLots?.ensureLoaded(),
+    modules.EudrLatexStorage?.ensureLoaded(),
+    modules.EudrPlots?.ensureLoaded(),
+  ]).then(
+    () => {
+      forgetCompliance()
+      redraw()
+    },
+    (error: Error) => console.warn('[EUDR] containers nạp nền:', error.message),
+  )
+}
+
+const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`containers:${action}`) ?? true)
+
+function _goiYDi(container: Container) {
+  const { EudrDelivery } = modules
+  if (!EudrDelivery) return []
+  return suggestions(
+    container,
+    EudrDelivery.getItems().filter((one) => inScope(one) && one.status !== 'cancelled'),
+    containers,
+    {
+      factory: factoryNow(),
+      factoryOf: EudrDelivery.factoryOf,
+      channel: channelOfContainer(container),
+      channelOf: EudrDelivery.channelOf,
+      grades: linesOf(container, lotById).flatMap(({ lotId }) => lotById(lotId)?.product ?? []),
+      unit: unit(),
+    },
+  )
+}
+
+/** Opens the form with the instruction chosen; nothing is written before somebody saves. */
+async function ganDi(id: string, instruction: string) {
+  const { packing, offeredInstructions, form } = await import('./container-form')
+  await modules.EudrContainers?.openModal(id)
+  const now = form ?? (await import('./container-form')).form
+  if (!now) return
+  if (!offeredInstructions().some((one) => one.id === instruction))
+    return showToast('Chỉ thị này không có trong danh sách của nhà máy / kênh đang chọn.', 'error')
+  packing.onDiChange(instruction)
+  showToast('Đã chọn sẵn chỉ thị — kiểm lại rồi bấm Lưu để gắn.', 'info')
+}
+
+async function remove(id: string) {
+  const container = book.byId(id)
+  if (!container || modules.EudrAccess?.guard('containers:delete') === false) return
+  if (!(await showConfirm('Xóa container này?'))) return
+  const lots = linesOf(container, lotById).map(({ lotId }) => lotId)
+  try {
+    await deleteContainer(container)
+  } catch (error) {
+    return showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
+  }
+  await book.refresh()
+  const count = await shippedStock.syncWarehouse(lots).catch((error: Error) => {
+    console.warn('[EUDR] syncWarehouse:', error.message)
+    return 0
+  })
+  redraw()
+  showToast(`Đã xóa!${count ? ` Đã trả ${count} lô về tồn kho.` : ''}`, 'success')
+  if (container.orderId) await modules.EudrOrders?.syncOrderContainers(container.orderId)
+}
+
+export const containerList = { init: initContainers, render: redraw, ganDi, remove, _goiYDi }
+
+function suggested(container: Container) {
+  const found = may('edit') ? _goiYDi(container) : []
+  return html`<span class="text-danger">chưa gắn chỉ thị</span> ${found.map(
+      ({ instruction, free, planned, reasons }) =>
+        html`<div class="text-secondary">
+          Gợi ý: <b>${instruction.diCode}</b> (trống ${free}/${planned} cont · ${reasons.join(', ')})
+          <button
+            type="button"
+            class="btn btn-sm btn-outline-secondary"
+            @click=${() => ganDi(container.id, instruction.id)}
+          >
+            Gắn
+          </button>
+        </div>`,
+    )}`
+}
+
+const ofInstruction = (container: Container, instruction: Instruction) =>
+  html`<b>${instruction.diCode}</b>${container.contSeq ? ` · CONT ${container.contSeq}/${instruction.soCont || 1}` : ''}
+    <div class="text-secondary">${container.orderCode || instruction.orderCode}</div>`
+
+const row = (container: Container) => {
+  const { id, containerCode, status = 'packing', compliance, totalBales = 0, totalWeight = 0 } = container
+  const instruction = modules.EudrDelivery?.getById(container.diId)
+  const lots = linesOf(container, lotById)
+  const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
+  return html`<tr>
+    <td class="k-wrap">
+      <strong>${containerCode}</strong> ${EudrChannels.chip(channelOfContainer(container))}
+      <span class="badge bg-secondary-subtle text-secondary-emphasis"
+        >${container.origin === 'toll' ? `🤝 ${EudrToll.nameOf(container.tollPartnerId ?? '') || 'GC'}` : '🏭 Cty'}</span
+      >
+      <div class="text-secondary">
+        ${[
+          container.containerNo,
+          container.sealCode && `seal ${container.sealCode}`,
+          container.billNo && `B/L ${container.billNo}`,
+        ]
+          .filter(Boolean)
+          .join(' · ')}
+      </div>
+    </td>
+    <td class="k-wrap">${instruction ? ofInstruction(container, instruction) : suggested(container)}</td>
+    <td class="k-wrap" title=${codes.join(', ')}>
+      ${lots.length} lô${codes.length ? `: ${codes.slice(0, 4).join(', ')}${codes.length > 4 ? '…' : ''}` : ''}
+    </td>
+    <td class="k-num">
+      <strong>${showNumber(totalBales)}</strong>
+      <div class="text-secondary">${showNumber(totalWeight)} kg</div>
+    </td>
+    <td>${container.destination}</td>
+    <td>${showDay(container.date)}</td>
+    <td>
+      <span class=${looks[status] ?? 'k-st'}>${containerStatus[status] ?? status}</span>
+      ${
+        compliance && !compliance.ok && EudrChannels.isEudr(channelOfContainer(container))
+          ? html`<div class="text-danger">⚠ ${compliance.badCount} lô chưa đủ ĐK</div>`
+          : nothing
+      }
+    </td>
+    <td>
+      ${
+        may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => modules.EudrContainers?.openModal(id)) : nothing
+      }<button
+        type="button"
+        class="btn btn-link"
+        title="In tem QR"
+        aria-label="In tem QR ${containerCode}"
+        @click=${() => modules.EudrContainers?.printQR(id)}
+      >
+        🏷</button
+      >${may('delete') ? rowButton('🗑', 'Xóa', containerCode, () => remove(id)) : nothing}
+    </td>
+  </tr>`
+}
+
+const heads = ['Container', 'Chỉ thị · hợp đồng', 'Lô', 'Số lượng', 'Nơi đến', 'Ngày', 'Trạng thái', '']
+
+function table() {
+  if (book.problem() && !containers.length)
+    return failure('Không tải được sổ container.', 'Kiểm tra mạng rồi thử lại.', () => void initContainers())
+  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  const factory = factoryNow()
+  const found = containers.filter((one) => {
+    const instruction = modules.EudrDelivery?.getById(one.diId)
+    const home = instruction ? modules.EudrDelivery!.factoryOf(instruction) : ''
+    return EudrChannels.match({ channel: channelOfContainer(one) }) && (!factory || !home || home === factory)
+  })
+  const channel = EudrChannels.get()
+  if (!found.length)
+    return html`<div class="card">
+      ${empty(
+        `Chưa có container${channel === 'all' ? '' : ` ở kênh ${EudrChannels.profile(channel).label}`}. Bấm "+ Thêm container".`,
+      )}
+    </div>`
+  return html`<div class="card k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${heads.map((head) => html`<th class=${head === 'Số lượng' ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="containersBody">
+        ${repeat(found, ({ id }) => id, row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export const containersView = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      <span class="k-push k-bar">
+        ${
+          may('edit')
+            ? busyButton('🔄 Tính lại tồn kho', () => shippedStock.recomputeAll(), {
+                look: 'btn btn-outline-secondary',
+                busy: 'Đang tính…',
+              })
+            : nothing
+        }
+        ${
+          may('create')
+            ? busyButton('+ Thêm container', () => modules.EudrContainers?.openModal(), { busy: 'Đang mở…' })
+            : nothing
+        }
+      </span>
+    </div>
+    ${table()}`

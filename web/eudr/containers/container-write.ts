@@ -1,0 +1,155 @@
+// Writing containers so that nothing is shipped twice. Every lot counts the changes of its containers: what was read from
+// the server between two looks at that count holds for the write.
+import { type Container, CONTAINERS, type LotEntry } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { EudrChannels } from '#eudr/channels'
+import { linesOf, shipmentFields, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+
+const ATTEMPTS = 40
+/** Values that one query may ask for. */
+const TOGETHER = 30
+
+type Lots = Map<string, FinishedLot>
+const versionOf = (lot: Partial<FinishedLot> | null | undefined) => lot?.packVersion ?? 0
+
+async function readLots(ids: readonly string[]): Promise<Lots> {
+  const found: Lots = new Map()
+  for (let at = 0; at < ids.length; at += TOGETHER) {
+    const where = [['__name__', 'in', ids.slice(at, at + TOGETHER)]] as const
+    for (const lot of await FirestoreService.getDocs(FINISHED_LOTS, { where, source: 'server' }))
+      found.set(lot.id, lot as unknown as FinishedLot)
+  }
+  return found
+}
+
+async function containersOf(ids: readonly string[]): Promise<Container[]> {
+  const found = new Map<string, Container>()
+  for (let at = 0; at < ids.length; at += TOGETHER) {
+    const where = [['lotIds', 'array-contains-any', ids.slice(at, at + TOGETHER)]] as const
+    for (const one of await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' }))
+      found.set(one.id, one as unknown as Container)
+  }
+  return [...found.values()]
+}
+
+export interface Job {
+  /** Empty: a new container. */
+  id: string
+  data: Omit<Container, 'id'> & { lotEntries: LotEntry[] }
+  /** The saved container as the form knew it. */
+  before?: Container
+}
+
+/** Nothing was written, and why. */
+export class NotPacked extends Error {}
+
+function check(jobs: readonly Job[], lots: Lots, others: readonly Container[]) {
+  const lotById = (id: string) => lots.get(id)
+  const elsewhere = unitsInContainers(others, lotById)
+  const wanted = unitsInContainers(
+    jobs.map(({ data }) => ({ ...data, id: '' })),
+    lotById,
+  )
+  for (const [id, units] of wanted) {
+    const lot = lots.get(id)
+    if (!lot || lot.deletedAt) throw new NotPacked('Một lô vừa bị xóa. Đóng rồi mở lại để chọn lại.')
+    const free = Math.max(0, unitsOf(lot) - unitsByHand(lot) - (elsewhere.get(id) ?? 0))
+    if (units > free) throw new NotPacked(`Lô ${lot.code} chỉ còn ${free} trong kho (đang chọn ${units}).`)
+  }
+}
+
+const sameLines = (one: Container, other: Container) =>
+  JSON.stringify(linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales])) ===
+  JSON.stringify(linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]))
+
+class Moved extends Error {}
+
+/** All containers or none, and never more of a lot than there is. Answers their ids. */
+export async function writeContainers(jobs: readonly Job[]): Promise<string[]> {
+  const named = new Set(
+    jobs.flatMap(({ data, before }) => [...data.lotEntries, ...(before ? linesOf(before, () => undefined) : [])]),
+  )
+  const ids = [...new Set([...named].map(({ lotId }) => lotId))]
+  const own = new Set(jobs.map(({ id }) => id))
+  const newIds = jobs.map(({ id }) => id || crypto.randomUUID().replaceAll('-', '').slice(0, 20))
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const lots = await readLots(ids)
+    const holding = await containersOf(ids)
+    check(
+      jobs,
+      lots,
+      holding.filter(({ id }) => !own.has(id)),
+    )
+    try {
+      await FirestoreService.transaction(async (read) => {
+        const operations: BatchOperation[] = []
+        for (const id of ids) {
+          const now = await read(FINISHED_LOTS, id)
+          if (versionOf(now) !== versionOf(lots.get(id))) throw new Moved()
+          if (now)
+            operations.push({
+              type: 'update',
+              collection: FINISHED_LOTS,
+              docId: id,
+              data: { packVersion: versionOf(now) + 1 },
+            })
+        }
+        for (const [at, { id, data, before }] of jobs.entries()) {
+          const now = id ? ((await read(CONTAINERS, id)) as unknown as Container | null) : null
+          if (id && !now) throw new NotPacked(`Container ${before?.containerCode ?? ''} vừa bị xóa trên máy khác.`)
+          if (now && before && !sameLines(now, before))
+            throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
+          operations.push({ type: id ? 'update' : 'create', collection: CONTAINERS, docId: newIds[at]!, data })
+        }
+        return operations
+      })
+      return newIds
+    } catch (error) {
+      if (!(error instanceof Moved)) throw error
+      await new Promise((done) => setTimeout(done, Math.random() * 100 * (attempt + 1)))
+    }
+  }
+  throw new NotPacked('Nhiều người đang đóng cùng các lô này. Hãy thử lại sau ít giây.')
+}
+
+export async function deleteContainer(container: Container) {
+  const ids = [...new Set(linesOf(container, () => undefined).map(({ lotId }) => lotId))]
+  await FirestoreService.transaction(async (read) => {
+    const operations: BatchOperation[] = [{ type: 'delete', collection: CONTAINERS, docId: container.id }]
+    for (const id of ids) {
+      const lot = await read(FINISHED_LOTS, id)
+      if (lot)
+        operations.push({
+          type: 'update',
+          collection: FINISHED_LOTS,
+          docId: id,
+          data: { packVersion: versionOf(lot) + 1 },
+        })
+    }
+    return operations
+  })
+}
+
+/**
+ * Writes what the containers hold into their lots, for the factory's warehouse. Answers the lots that were written. What
+ * is shipped by hand meanwhile stays.
+ */
+export async function writeShipments(lotIds: readonly string[]): Promise<FinishedLot[]> {
+  if (!EudrChannels.shipsWarehouse()) return []
+  const written: FinishedLot[] = []
+  for (const id of new Set(lotIds))
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      const version = versionOf((await readLots([id])).get(id))
+      const holding = await containersOf([id])
+      let moved = false
+      const now = await FirestoreService.changeDoc(FINISHED_LOTS, id, (stored) => {
+        moved = versionOf(stored as Partial<FinishedLot>) !== version
+        return moved ? null : shipmentFields(stored as unknown as FinishedLot, holding)
+      })
+      if (moved) continue
+      if (now) written.push(now as unknown as FinishedLot)
+      break
+    }
+  return written
+}

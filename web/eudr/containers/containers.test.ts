@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { suggestions } from './core/container-suggestions'
+import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
+
+const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
+const job = (code: string, bales: number): Job => ({
+  id: '',
+  data: {
+    containerCode: code,
+    lotEntries: [{ lotId: 'l', bales, weight: bales * 35 }],
+    lotIds: ['l'],
+    totalBales: bales,
+    diId: 'd',
+  },
+})
+
+test('twenty people who pack the same lot at once ship no bale twice', async () => {
+  const backend = await withBackend({ [`${FINISHED_LOTS}/l`]: lot })
+  const done = await Promise.allSettled(Array.from({ length: 20 }, (_, at) => writeContainers([job(`C${at}`, 20)])))
+  const refused = done.filter((one) => one.status === 'rejected')
+  expect(refused.every(({ reason }) => reason instanceof NotPacked)).toBe(true)
+  const packed = () => backend.documents.list<Container>(CONTAINERS)
+  expect(packed()).toHaveLength(7) // 140 bales are left beside those shipped by hand
+  await writeShipments(['l'])
+  const stored = () => backend.documents.get(`${FINISHED_LOTS}/l`) as FinishedLot
+  expect(stored()).toMatchObject({ shippedBales: 144, eudrShippedBales: 140 })
+
+  const [first] = packed()
+  await deleteContainer({ ...first!.data, id: first!.id })
+  await writeShipments(['l'])
+  expect(stored()).toMatchObject({ shippedBales: 124, eudrShippedBales: 120 })
+})
+
+test('an instruction is suggested for good reasons only', () => {
+  const instruction = {
+    id: 'd',
+    product: 'SVR 3L',
+    orderId: 'o',
+    bales: 1200,
+    baleWeight: 35,
+    deliveryDate: '2026-03-20',
+  }
+  const container: Container = { id: 'c', containerCode: 'C', totalBales: 571, date: '2026-03-12' }
+  const ask = (grades: string[], more: Partial<Container> = {}) =>
+    suggestions({ ...container, ...more }, [instruction], [], {
+      factory: 'A1',
+      factoryOf: () => 'A1',
+      channel: 'eudr',
+      channelOf: () => 'eudr',
+      grades,
+      unit: 'bành',
+    }).map(({ points, reasons }) => [points, reasons.length])
+  expect(ask(['SVR3L'])).toEqual([[35, 3]])
+  expect(ask(['SVR10'], { orderId: 'o' })).toEqual([])
+  expect(ask([], { totalBales: 5 })).toEqual([])
+})

@@ -1,0 +1,31 @@
+// The container book: what left the company, in which container, and with it the stock of every finished lot.
+import { publish } from '#utils/modules'
+import { lotCompliance } from './container-compliance'
+import { packing } from './container-form'
+import { containerStore, shippedStock } from './container-store'
+import { containerList } from './container-table'
+
+const form = () => import('./container-form-view')
+
+export const EudrContainers = {
+  ...containerStore,
+  ...shippedStock,
+  ...containerList,
+  /** Whether the garden plots of a lot are all located and compliant. */
+  lotCompliance,
+  openModal: async (id?: string) => (await form()).openModal(id),
+  closeModal: async () => (await form()).closeModal(),
+  huyModal: async () => (await form()).huyModal(),
+  _goLot: async (id: string) => (await form())._goLot(id),
+  onDiChange: (id: string) => packing.onDiChange(id),
+  filterLots: () => packing.set({}),
+  save: () => document.querySelector<HTMLFormElement>('#containerModal form')?.requestSubmit(),
+  printQR: async (id: string) => (await import('./container-label')).printQR(id),
+}
+
+publish({ EudrContainers })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrContainers: typeof EudrContainers
+  }
+}

@@ -1,0 +1,256 @@
+// The overview of traceability: the garden's compliance, and the goods on their way from the lots to the statements.
+import { html, nothing } from 'lit-html'
+import { type Dialog, openDialog } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import type { Container } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { EudrChannels } from '#eudr/channels'
+import { EudrCompliance } from '#eudr/compliance'
+import { EudrContainers } from '#eudr/containers/containers'
+import { forgetCompliance, lotCompliance } from '#eudr/containers/container-compliance'
+import { containersByLot, replacing, type StatementRow } from './core/pipeline'
+import { linesOf } from '#eudr/containers/core/shipped'
+import { _bangCont, _bangDDS, _bangLo } from './dashboard-lists'
+import { EudrDDS } from '#eudr/dds/dds'
+import { EudrDelivery } from '#eudr/delivery/delivery'
+import { EudrLots } from '#eudr/lots/lots'
+import { lotById } from '#eudr/lots/lot-store'
+import { EudrOrders } from '#eudr/orders/orders'
+import { EudrPlots } from '#eudr/plots/plots'
+import { inScope } from '#eudr/scope'
+
+let state: 'loading' | 'ready' | 'failed' = 'loading'
+
+async function init() {
+  try {
+    await Promise.all([
+      EudrPlots.ensureLoaded(),
+      EudrLots.ensureLoaded(),
+      EudrContainers.ensureLoaded(),
+      EudrOrders.ensureLoaded(),
+      EudrDelivery.ensureLoaded(),
+      EudrDDS.ensureLoaded().catch(console.warn), // not everybody may read them
+    ])
+    state = 'ready'
+  } catch (error) {
+    console.warn('[EUDR] tổng quan:', (error as Error).message)
+    state = 'failed'
+  }
+  forgetCompliance()
+  redraw()
+}
+
+// ---- the pipeline
+
+interface Group {
+  title: string
+  label: string
+  note?: string
+  color?: string
+  lots?: FinishedLot[]
+  containers?: Container[]
+  statements?: StatementRow[]
+}
+
+const channelOf = (container: Container) => {
+  const instruction = EudrDelivery.getById(container.diId)
+  return instruction ? EudrDelivery.channelOf(instruction) : EudrChannels.channelOf(container)
+}
+
+function pipeline(): Record<string, Group> {
+  const factory = modules.getEudrFactory?.() ?? ''
+  const lots = EudrLots.getLots().filter(
+    (lot) => !lot.latexStorage && inScope(lot) && (!factory || !lot.factory || lot.factory === factory),
+  )
+  const left = lots.filter((lot) => EudrContainers.lotRemainingBales(lot) > 0)
+  const containers = EudrContainers.getItems().filter(
+    (one) => inScope(one) && EudrChannels.match({ channel: channelOf(one) }),
+  )
+  const isBad = (one: Container) =>
+    EudrChannels.isEudr(channelOf(one)) &&
+    linesOf(one, lotById).some(({ lotId }) => {
+      const lot = lotById(lotId)
+      return !!lot && !lotCompliance(lot).ok
+    })
+  const statements = EudrDDS.getItems().filter(inScope) as readonly StatementRow[]
+  const open = statements.filter((one) => !replacing(one, statements).length)
+  return {
+    tonkho: { title: 'Lô còn trong kho', label: 'lô còn trong kho', lots: left },
+    sanSang: {
+      title: 'Lô trong kho đủ điều kiện EUDR',
+      label: 'lô đủ điều kiện EUDR',
+      color: 'var(--k-ok)',
+      lots: left.filter((lot) => lotCompliance(lot).ok),
+    },
+    chuaDu: {
+      title: 'Lô trong kho chưa đủ điều kiện EUDR',
+      label: 'lô chưa đủ điều kiện',
+      color: 'var(--k-warn)',
+      lots: left.filter((lot) => !lotCompliance(lot).ok),
+    },
+    dangDong: {
+      title: 'Container đang đóng',
+      label: 'container đang đóng',
+      containers: containers.filter(({ status = 'packing' }) => status === 'packing'),
+    },
+    chuaGan: {
+      title: 'Container chưa gắn chỉ thị',
+      label: 'container chưa gắn chỉ thị',
+      color: 'var(--k-bad)',
+      containers: containers.filter(({ diId }) => !diId),
+    },
+    contLoi: {
+      title: 'Container kênh EUDR có lô chưa đủ điều kiện',
+      label: 'container có lô chưa đủ ĐK',
+      color: 'var(--k-bad)',
+      containers: containers.filter(isBad),
+    },
+    dds: { title: 'Tờ khai DDS', label: 'tờ khai DDS', statements: [...statements] },
+    ddsChua: {
+      title: 'Tờ khai chưa có mã tham chiếu EU',
+      label: 'tờ khai chưa có mã EU',
+      color: 'var(--k-warn)',
+      statements: open.filter(({ euReferenceNumber }) => !euReferenceNumber),
+    },
+  }
+}
+const sizeOf = ({ lots, containers, statements }: Group) => (lots ?? containers ?? statements ?? []).length
+const isUnread = ({ statements }: Group) => !!statements && !EudrDDS.daNap()
+
+// ---- lists
+
+let dialog: Dialog | undefined
+
+function moi(tab: number, module?: 'EudrLots' | 'EudrContainers' | 'EudrDDS', id?: string) {
+  EudrDashboard.dongChiTiet()
+  void Promise.resolve(modules.showTab?.(tab)).catch(() => {})
+  if (!module || !id) return
+  setTimeout(() => {
+    const target = modules[module] as { openModal?: (id: string) => unknown } | undefined
+    Promise.resolve(target?.openModal?.(id)).catch((error: unknown) => console.warn(`[EUDR] mở ${module}:`, error))
+  }, 450)
+}
+
+export const EudrDashboard = {
+  init,
+  render: redraw,
+  chiTiet(key: string) {
+    const group = pipeline()[key]
+    if (!group) return
+    const { title, lots, containers, statements } = group
+    const holding = containersByLot(EudrContainers.getItems())
+    const all = EudrDDS.getItems() as readonly StatementRow[]
+    dialog?.close()
+    dialog = openDialog({
+      title: `${title} (${showNumber(sizeOf(group))})`,
+      size: 'xl',
+      guard: false,
+      body: () =>
+        lots
+          ? _bangLo(lots, holding, moi)
+          : containers
+            ? _bangCont(containers, moi)
+            : _bangDDS(statements ?? [], all, moi),
+      closed: () => (dialog = undefined),
+    })
+  },
+  dongChiTiet: () => dialog?.close(),
+  moi,
+}
+
+// ---- figures
+
+const tile = (label: string, value: unknown) => html`<div class="k-kpi">${label}<b>${value}</b></div>`
+
+function gardenFigures() {
+  const stats = EudrPlots.getStats()
+  const { total, area, areaCompliant, certPEFC, withGeo, teams } = stats
+  const share = (count: number) => (total ? Math.round((count / total) * 100) : 0)
+  const order = ['compliant', 'pending', 'non_compliant'] as const
+  return html`<section class="card card-body mb-2">
+    <h2 class="h6">🌳 Vườn cây</h2>
+    <div class="k-kpis mb-2">
+      ${tile('Tổng số lô', showNumber(total))} ${tile('Diện tích (ha)', showNumber(area, 1))}
+      ${tile('Diện tích tuân thủ (ha)', showNumber(areaCompliant, 1))} ${tile('Lô có chứng chỉ', showNumber(certPEFC))}
+      ${tile('Lô có tọa độ', showNumber(withGeo))} ${tile('Số đội', Object.keys(teams).length)}
+    </div>
+    <div class="d-flex align-items-center gap-2">
+      <div class="progress flex-grow-1" style="height:1.25rem">
+        ${order.map((status) =>
+          share(stats[status])
+            ? html`<div
+                class="progress-bar"
+                title="${share(stats[status])}%"
+                style="width:${share(stats[status])}%;background:${EudrCompliance.statusColor(status)}"
+              ></div>`
+            : nothing,
+        )}
+      </div>
+      <b>${share(stats.compliant)}%</b>
+    </div>
+    <div class="d-flex flex-wrap gap-3 mt-1">
+      ${order.map(
+        (status) =>
+          html`<span
+            ><span
+              style="display:inline-block;width:.8em;height:.8em;background:${EudrCompliance.statusColor(status)}"
+            ></span>
+            ${EudrCompliance.statusLabel(status)} <b>${showNumber(stats[status])}</b> (${share(stats[status])}%)</span
+          >`,
+      )}
+    </div>
+  </section>`
+}
+
+const card = (key: string, group: Group) =>
+  html`<button
+    type="button"
+    class="k-kpi text-start bg-body"
+    title=${isUnread(group) ? 'Chưa đọc được' : 'Bấm để xem danh sách'}
+    ?disabled=${isUnread(group)}
+    @click=${() => EudrDashboard.chiTiet(key)}
+  >
+    ${group.label}<b style="color:${group.color && sizeOf(group) ? group.color : 'inherit'}"
+      >${isUnread(group) ? '—' : showNumber(sizeOf(group))}</b
+    >
+  </button>`
+
+function channels() {
+  const orders = EudrOrders.getItems().filter(inScope)
+  const containers = EudrContainers.getItems().filter(inScope)
+  return html`<div class="d-flex flex-wrap gap-2 mt-2">
+    ${EudrChannels.keys().map((key) => {
+      const { icon, label, bg, color } = EudrChannels.profile(key)
+      const contracts = orders.filter((order) => EudrChannels.channelOf(order) === key).length
+      const boxes = containers.filter((one) => channelOf(one) === key).length
+      return html`<div class="rounded px-3 py-2" style="background:${bg};color:${color}">
+        <b>${icon} ${label}</b>
+        <div>${contracts} hợp đồng · ${boxes} container</div>
+      </div>`
+    })}
+  </div>`
+}
+
+export function dashboardView() {
+  if (state === 'failed')
+    return failure('Không tải được tổng quan.', 'Kiểm tra mạng rồi thử lại.', () => {
+      state = 'loading'
+      void init()
+    })
+  if (state === 'loading') return html`<div class="card">${skeleton()}</div>`
+  return html`${gardenFigures()}
+    <section class="card card-body">
+      <h2 class="h6">🚢 Từ kho tới tờ khai</h2>
+      <div class="k-kpis">${Object.entries(pipeline()).map(([key, group]) => card(key, group))}</div>
+      ${channels()}
+    </section>`
+}
+
+publish({ EudrDashboard })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrDashboard: typeof EudrDashboard
+  }
+}

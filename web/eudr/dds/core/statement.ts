@@ -1,0 +1,99 @@
+// What a due-diligence statement says about a delivery, and what speaks against filing it.
+import type { Container } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
+import type { Statement } from '#records/statements'
+import type { SourcePlot } from '#eudr/plots/source-plots'
+import { round } from '#utils/numbers'
+import { normCode } from '#utils/text'
+import { linesOf } from '#eudr/containers/core/shipped'
+
+type FindLot = (id: string) => FinishedLot | undefined
+
+/** Garden plots that the lots in these containers declare. `lots`: those that say nothing, or are gone. */
+export function declaredPlots(containers: readonly Container[], lotById: FindLot) {
+  const codes = new Set<string>()
+  const silent = new Set<string>()
+  for (const { lotId } of containers.flatMap((container) => linesOf(container, lotById))) {
+    const declared = lotById(lotId)?.declaredSource?.plotCodes ?? []
+    for (const code of declared) codes.add(code)
+    if (!declared.length) silent.add(lotId)
+  }
+  return { plotCodes: [...codes], silent: [...silent] }
+}
+
+export const netMass = (containers: readonly Container[], lotById: FindLot) =>
+  round(
+    containers
+      .flatMap((container) => linesOf(container, lotById))
+      .reduce((sum, { weight }) => sum + (Number(weight) || 0), 0),
+    2,
+  )
+
+export interface Assessment {
+  missingPlots: string[]
+  riskStats: { compliant: number; non_compliant: number; pending: number }
+  riskLevel: 'low' | 'medium' | 'high'
+  /** Every source plot is known and lies on a map. */
+  geoLocation: boolean
+}
+
+export function assess(
+  plotCodes: readonly string[],
+  find: (code: string) => SourcePlot | undefined,
+  silentLots = 0,
+): Assessment {
+  const riskStats = { compliant: 0, non_compliant: 0, pending: 0 }
+  const missingPlots: string[] = []
+  for (const code of plotCodes) {
+    const plot = find(code)
+    riskStats[plot?.status ?? 'pending']++
+    if (!plot?.outlines.length) missingPlots.push(code)
+  }
+  const geoLocation = !!plotCodes.length && !missingPlots.length && !silentLots
+  const riskLevel = !geoLocation || riskStats.non_compliant ? 'high' : riskStats.pending ? 'medium' : 'low'
+  return { missingPlots, riskStats, riskLevel, geoLocation }
+}
+
+/** Why the statement should not be filed yet. */
+export function filingProblems({ missingPlots = [], checklist, riskStats }: Partial<Statement> = {}): string[] {
+  const refused = riskStats?.non_compliant ?? 0
+  return [
+    missingPlots.length ? `${missingPlots.length} lô KHÔNG truy được tọa độ` : '',
+    checklist?.geoLocation === true ? '' : 'chưa đủ tọa độ địa lý của lô nguồn (Điều 9)',
+    refused ? `${refused} lô KHÔNG tuân thủ EUDR` : '',
+  ].filter(Boolean)
+}
+
+/** The containers of the statement's instruction; of an older one those of its whole contract. */
+export function containersOf(
+  { diId, orderId }: Pick<Statement, 'diId' | 'orderId'>,
+  all: readonly Container[],
+  ofOrder: readonly string[] = [],
+): Container[] {
+  if (diId) return all.filter((container) => container.diId === diId)
+  const named = ofOrder.flatMap((id) => all.find((container) => container.id === id) ?? [])
+  return [...new Set([...named, ...all.filter((container) => !!orderId && container.orderId === orderId)])]
+}
+
+/** "Cambodia", "Campuchia" or "KH" → "KH"; '' for a country that nobody knows. */
+export function countryCode(name = ''): string {
+  const wanted = normCode(name)
+  const names = ['en', 'vi'].map((language) => new Intl.DisplayNames([language], { type: 'region', fallback: 'none' }))
+  const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('')
+  const codes = letters
+    .flatMap((first) => letters.map((second) => first + second))
+    .filter((code) => names[0]!.of(code) && new Intl.Locale(`und-${code}`).region === code) // no countries of the past
+  return codes.find((code) => code === wanted || names.some((known) => normCode(known.of(code)) === wanted)) ?? ''
+}
+
+const english = new Map<string, string>() // searching all countries takes its time on a phone
+
+/** "Đức" → "Germany"; what nobody knows stays as it is. */
+export function countryInEnglish(name = ''): string {
+  const known = english.get(name)
+  if (known !== undefined) return known
+  const code = countryCode(name)
+  const found = (code && new Intl.DisplayNames(['en'], { type: 'region' }).of(code)) || name
+  english.set(name, found)
+  return found
+}

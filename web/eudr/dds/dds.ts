@@ -1,0 +1,29 @@
+// Due-diligence statements: made for a delivery instruction, filed, signed, and exported for the EU's information system.
+import { redraw } from '#components/screens'
+import type { Statement } from '#records/statements'
+import { publish } from '#utils/modules'
+import { removeStatement, setStatus } from './statement-changes'
+import { book, loadStatements } from './statement-store'
+
+export const EudrDDS = {
+  load: loadStatements,
+  ensureLoaded: book.ensureLoaded,
+  getItems: (): readonly Statement[] => book.items,
+  getById: (id: string | undefined) => book.byId(id),
+  /** Have they been loaded? */
+  daNap: () => !!book.loadedAt(),
+  render: redraw,
+  openModal: async (id?: string) => (await import('./statement-form')).openModal(id),
+  setStatus,
+  remove: removeStatement,
+  exportPDF: async (id: string) => (await import('./statement-paper')).exportPDF(id),
+  signDDS: async (id: string) => (await import('./statement-paper')).signDDS(id),
+  exportGeoJSON: async (id: string) => (await import('./statement-geojson')).exportGeoJSON(id),
+}
+
+publish({ EudrDDS })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrDDS: typeof EudrDDS
+  }
+}

@@ -1,0 +1,61 @@
+// Statements are filed, approved and deleted. What speaks against filing is said before.
+import { showConfirm } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
+import { filingProblems } from '#eudr/dds/core/statement'
+import { serverTimestamp } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { book, statusOf } from './statement-store'
+
+/** Who signs or approves. */
+export function signerName() {
+  const { name, hoTen, username } = modules.currentUser ?? {}
+  return name || hoTen || username || 'unknown'
+}
+
+const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
+
+export async function setStatus(id: string, status: StatementStatus) {
+  if (modules.EudrAccess?.guard(status === 'approved' ? 'dds:approve' : 'dds:create') === false) return
+  const problems = status === 'submitted' ? filingProblems(book.byId(id)) : []
+  const warning = `⚠ CỔNG TUÂN THỦ EUDR — Điều 9
+
+DDS này CHƯA đủ điều kiện để nộp:
+${problems.map((problem) => `• ${problem}`).join('\n')}
+
+Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. Vẫn nộp?`
+  if (problems.length && !(await showConfirm(warning))) return
+  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?`))) return
+  const now = serverTimestamp()
+  const fields = {
+    status,
+    ...(status === 'submitted' && { submittedAt: now }),
+    ...(status === 'approved' && { approvedAt: now, signedAt: now, signedBy: signerName() }),
+  }
+  try {
+    const stored = await FirestoreService.changeDoc(STATEMENTS, id, (statement) => {
+      const before = statusOf(statement as Statement)
+      // Somebody else was faster: an approved statement must not become a filed one again.
+      if (status === 'submitted' && before !== 'draft')
+        throw new Error(`DDS này vừa chuyển sang “${statementStatus[before]?.label ?? before}” trên máy khác.`)
+      return fields
+    })
+    if (!stored) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    showToast('Đã cập nhật trạng thái!', 'success')
+  } catch (error) {
+    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+  }
+  await book.refresh()
+}
+
+export async function removeStatement(id: string) {
+  if (modules.EudrAccess?.guard('dds:approve') === false || !(await showConfirm('Xóa DDS này?'))) return
+  try {
+    await FirestoreService.deleteDoc(STATEMENTS, id)
+    showToast('Đã xóa!', 'success')
+    await book.refresh()
+  } catch (error) {
+    showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
+  }
+}

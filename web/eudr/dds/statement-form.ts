@@ -1,0 +1,287 @@
+// The form of a statement: a delivery instruction is chosen, its gardens are assessed, and the statement says what was found.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { type Dialog, openDialog } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { type Article9, type Statement, STATEMENTS, statementStatus } from '#records/statements'
+import { EudrChannels } from '#eudr/channels'
+import { EudrDocuments } from '#eudr/documents'
+import { inScope } from '#eudr/scope'
+import { showDay } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import {
+  book,
+  containersNow,
+  type Declaration,
+  declare,
+  readGoods,
+  riskBadge,
+  statusOf,
+  unreachable,
+} from './statement-store'
+
+interface StatementForm {
+  stored?: Statement
+  instruction: string
+  reference: string
+  verification: string
+  mitigation: string
+  /** What the chosen instruction would declare; of which instruction, so that an old answer says nothing. */
+  found?: Declaration
+  problem?: string
+  /** The goods are read once for the form, and again after a failure. */
+  goods?: Promise<void>
+  /** Statements about the chosen instruction of which the person knows. */
+  known: string[]
+}
+let form: StatementForm | undefined
+
+const article9: Record<keyof Article9, string> = {
+  geoLocation: 'Tọa độ địa lý của mọi lô nguồn',
+  operator: 'Nhà điều hành và số EORI',
+  commodity: 'Hàng hóa và mã HS',
+  quantity: 'Khối lượng tịnh',
+  country: 'Nước sản xuất',
+  buyer: 'Người mua',
+  deforestationFree: 'Không gây mất rừng',
+}
+
+const locked = () => !!form?.stored && statusOf(form.stored) !== 'draft'
+const madeFor = (instruction: string) =>
+  book.items.filter(({ id, diId }) => !!instruction && diId === instruction && id !== form?.stored?.id)
+
+/** Of the regulated channel, with their contract; those that have a statement are marked. */
+function instructions() {
+  const { EudrDelivery, EudrOrders } = modules
+  const own = form?.stored?.diId
+  return (EudrDelivery?.getItems() ?? []).flatMap((one) => {
+    const order = EudrOrders?.getById(one.orderId)
+    if (!order || (one.id !== own && !(inScope(order) && EudrChannels.isEudr(EudrChannels.channelOf(order))))) return []
+    const label = [
+      one.diCode || one.id,
+      order.orderCode || one.orderCode,
+      one.buyerName || order.buyerName,
+      one.deliveryDate && `giao ${showDay(one.deliveryDate)}`,
+      one.product,
+      `${containersNow({ diId: one.id }).length} cont`,
+    ]
+    return [
+      { value: one.id, label: label.filter(Boolean).join(' · ') + (madeFor(one.id).length ? ' — ĐÃ CÓ DDS' : '') },
+    ]
+  })
+}
+
+async function examine() {
+  const mine = form!
+  const { instruction } = mine
+  mine.found = undefined
+  mine.problem = ''
+  mine.known = madeFor(instruction).map(({ id }) => id)
+  const chosen = modules.EudrDelivery?.getById(instruction)
+  redraw()
+  if (!chosen) return
+  try {
+    mine.goods ??= readGoods()
+    await mine.goods
+    const found = await declare(chosen)
+    if (mine.instruction === instruction) mine.found = found
+  } catch (error) {
+    mine.goods = undefined
+    if (mine.instruction === instruction) mine.problem = (error as Error).message
+  }
+  redraw()
+}
+
+const some = (list: readonly string[]) =>
+  list.slice(0, 12).join(', ') + (list.length > 12 ? ` … và ${list.length - 12} lô nữa` : '')
+
+function assessment({ found, problem, instruction }: StatementForm) {
+  if (problem) return failure('Chưa đánh giá được rủi ro.', problem, () => void examine())
+  if (!instruction) return html`<p class="text-secondary mb-0">Chọn chỉ thị giao hàng để xem đánh giá rủi ro.</p>`
+  if (!found)
+    return html`<p class="mb-0" role="status">
+      <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang kiểm tra lô nguồn…
+    </p>`
+  const { riskStats = {}, missingPlots = [], plotCodes = [], silentLots, checklist = {}, containerCount = 0 } = found
+  return html`<dl class="k-facts">
+      <dt>Mức rủi ro</dt>
+      <dd>${riskBadge(found.riskLevel)}</dd>
+      <dt>Hàng hóa</dt>
+      <dd>${containerCount} container · ${showNumber(found.netMassKg)} kg · ${found.commodity}</dd>
+      <dt>Lô vườn nguồn</dt>
+      <dd>
+        ${plotCodes.length}: ${riskStats.compliant} tuân thủ, ${riskStats.non_compliant} không tuân thủ,
+        ${riskStats.pending} cần xác minh
+      </dd>
+    </dl>
+    ${
+      containerCount
+        ? nothing
+        : html`<p class="text-danger mt-2 mb-0">⚠ Chỉ thị này chưa có container: DDS sẽ không khai được lô nguồn.</p>`
+    }
+    ${
+      missingPlots.length
+        ? html`<p class="text-danger mt-2 mb-0">⚠ Không có tọa độ: ${some(missingPlots)}</p>`
+        : nothing
+    }
+    ${
+      silentLots.length
+        ? html`<p class="text-danger mt-2 mb-0">
+            ⚠ Lô thành phẩm chưa khai lô vườn nguồn:
+            ${some(silentLots.map((id) => modules.EudrLots?.getById(id)?.code || id))}
+          </p>`
+        : nothing
+    }
+    <h3 class="h6 mt-3">Thông tin theo Điều 9</h3>
+    <ul class="list-unstyled row g-1 mb-0">
+      ${Object.entries(article9).map(
+        ([key, label]) =>
+          html`<li class="col-md-6">
+            ${
+              checklist[key as keyof Article9]
+                ? html`<span class="text-success">✓</span>`
+                : html`<span class="text-danger" title="Còn thiếu">✕</span>`
+            }
+            ${label}
+          </li>`,
+      )}
+    </ul>`
+}
+
+const text = (key: 'reference' | 'verification', label: string) =>
+  html`<div class="col-md-6">
+    <label class="form-label" for="dds-${key}">${label}</label>
+    <input
+      class="form-control"
+      id="dds-${key}"
+      autocomplete="off"
+      ?disabled=${modules.__RO_ACTIVE__}
+      .value=${live(form![key])}
+      @input=${(event: Event) => (form![key] = (event.target as HTMLInputElement).value)}
+    />
+  </div>`
+
+function body() {
+  if (!form) return nothing
+  const mine = form
+  const { stored, found } = mine
+  const risky = ((found ?? stored)?.riskLevel ?? 'low') !== 'low'
+  return html`${
+      stored
+        ? html`<p>
+            <strong>${stored.code}</strong>
+            <span class=${statementStatus[statusOf(stored)]?.look ?? 'k-st'}
+              >${statementStatus[statusOf(stored)]?.label ?? stored.status}</span
+            >
+            · hợp đồng ${stored.orderCode}${stored.diId ? '' : ' (cả hợp đồng)'} · khai ${stored.plotCodes?.length ?? 0}
+            lô vườn, ${showNumber(stored.netMassKg)} kg, rủi ro ${riskBadge(stored.riskLevel)}
+          </p>`
+        : nothing
+    }
+    ${
+      locked()
+        ? html`<div class="alert alert-warning" id="ddsLock">
+            🔒 DDS đã nộp hoặc đã duyệt: nội dung khai báo được giữ nguyên. Chỉ còn nhập được số tham chiếu và số xác
+            minh của EU.
+          </div>`
+        : nothing
+    }
+    <label class="form-label k-req" for="dds-instruction">Chỉ thị giao hàng</label>
+    <select
+      class="form-select"
+      id="dds-instruction"
+      ?disabled=${locked() || modules.__RO_ACTIVE__}
+      @change=${(event: Event) => {
+        mine.instruction = (event.target as HTMLSelectElement).value
+        void examine()
+      }}
+    >
+      ${choices(instructions(), mine.instruction, '— Chọn chỉ thị giao hàng —')}
+    </select>
+    <div class="border rounded p-3 my-3" id="ddsPreview" ?hidden=${locked() && !mine.instruction}>
+      ${assessment(mine)}
+    </div>
+    ${
+      risky
+        ? html`<div class="mb-3" id="ddsMitigation">
+            <label class="form-label" for="dds-mitigation">Biện pháp giảm thiểu rủi ro</label>
+            <textarea
+              class="form-control"
+              id="dds-mitigation"
+              rows="3"
+              ?disabled=${locked() || modules.__RO_ACTIVE__}
+              .value=${live(mine.mitigation)}
+              @input=${(event: Event) => (mine.mitigation = (event.target as HTMLTextAreaElement).value)}
+            ></textarea>
+          </div>`
+        : nothing
+    }
+    <div class="row g-2">${text('reference', 'EU Reference No')} ${text('verification', 'EU Verification No')}</div>
+    <div class="mt-3" id="ddsDocs" ?hidden=${!stored}></div>`
+}
+
+/** "DDS-261223-K7Q" */
+const newCode = () => EudrChannels.genCode('eudr').replace(/^.*(?=-\d{6}-)/, 'DDS')
+
+async function save(dialog: Dialog) {
+  const mine = form!
+  const { stored, found } = mine
+  if (modules.EudrAccess?.guard('dds:create') === false) return false
+  const stop = (problem: string) => {
+    dialog.problem = `✕ ${problem}`
+    return false
+  }
+  const numbers = { euReferenceNumber: mine.reference.trim(), euVerificationNumber: mine.verification.trim() }
+  const { silentLots: _, ...declared } = found ?? { silentLots: [] }
+  const content = { ...declared, mitigationMeasures: mine.mitigation.trim() }
+  if (stored) {
+    const change = !locked()
+    if (change && mine.instruction && !found) return stop('Chưa đánh giá xong rủi ro của chỉ thị này.')
+    const now = await FirestoreService.changeDoc(STATEMENTS, stored.id, (statement) => {
+      if (change && statusOf(statement as Statement) !== 'draft')
+        throw new Error('DDS này vừa được nộp hoặc duyệt trên máy khác. Đóng rồi mở lại.')
+      return change ? { ...content, ...numbers } : numbers
+    })
+    if (!now) return stop('DDS này vừa bị xóa trên máy khác.')
+  } else {
+    if (!mine.instruction) return stop('Chưa chọn chỉ thị giao hàng.')
+    if (!found) return stop('Chưa đánh giá xong rủi ro của chỉ thị này.')
+    if (!(await book.refresh())) return stop(unreachable)
+    const others = madeFor(mine.instruction).filter(({ id }) => !mine.known.includes(id))
+    if (others.length) {
+      mine.known.push(...others.map(({ id }) => id))
+      return stop(`Người khác vừa lập ${others[0]!.code} cho chỉ thị này. Bấm Lưu lần nữa nếu vẫn cần lập thêm.`)
+    }
+    await FirestoreService.createDoc(STATEMENTS, { code: newCode(), status: 'draft', ...content, ...numbers })
+  }
+  showToast('Đã lưu DDS!', 'success')
+  await book.refresh()
+}
+
+export async function openModal(id?: string) {
+  if (!id && modules.EudrAccess?.guard('dds:create') === false) return
+  const stored = book.byId(id)
+  if (id && !stored) return
+  form = {
+    stored,
+    instruction: stored?.diId ?? '',
+    reference: stored?.euReferenceNumber ?? '',
+    verification: stored?.euVerificationNumber ?? '',
+    mitigation: stored?.mitigationMeasures ?? '',
+    known: [],
+  }
+  openDialog({
+    id: 'ddsModal',
+    title: stored ? 'Xem DDS' : 'Lập DDS từ Chỉ Thị Giao Hàng',
+    size: 'lg',
+    body,
+    save: modules.__RO_ACTIVE__ ? undefined : { label: '💾 Lưu DDS', run: save },
+    closed: () => (form = undefined),
+  })
+  if (stored) void EudrDocuments.renderWidget('ddsDocs', 'dds', stored.id, stored.tollPartnerId)
+  await examine()
+}

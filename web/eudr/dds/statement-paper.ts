@@ -1,0 +1,125 @@
+// A statement leaves the company as a PDF: for a hand to sign, or signed through the signing service and kept.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { COMPANY_STAMPS, type CompanyStamp, pictureUrl } from '#records/signing'
+import { type Statement, STATEMENTS } from '#records/statements'
+import { containerAddress } from '#eudr/containers/container-label'
+import { EudrSettings } from '#eudr/settings'
+import { EudrSign, signatureImage } from '#eudr/sign'
+import { sourcePlots } from '#eudr/plots/source-plots'
+import { pathPart, uploadFile } from '#utils/attachments'
+import { db, doc, getDoc, serverTimestamp } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { saveFile } from '#utils/save-file'
+import { signerName } from './statement-changes'
+import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
+import { book, containersNow } from './statement-store'
+
+async function loadStamp(): Promise<CompanyStamp | undefined> {
+  for (const name of COMPANY_STAMPS) {
+    const stamp = (await getDoc(doc(db, 'appConfig', name))).data() as CompanyStamp | undefined
+    if (stamp?.imageBase64) return stamp
+  }
+  return undefined
+}
+
+async function loadSignAssets(): Promise<SignAssets> {
+  const missing = (error: Error) => {
+    console.warn('[DDS] chữ ký, con dấu:', error.message) // their places stay empty
+    return undefined
+  }
+  const signature = await EudrSign.loadUserSignature().catch(missing)
+  const stamp = await loadStamp().catch(missing)
+  const { name, hoTen } = modules.currentUser ?? {}
+  return {
+    sigImg: pictureUrl(signatureImage(signature), signature?.mimeType),
+    stampImg: pictureUrl(stamp?.imageBase64, stamp?.mimeType),
+    signerName: signature?.userName || name || hoTen || '',
+  }
+}
+
+async function containerCodes(statement: Statement): Promise<ContainerQr[]> {
+  const found: ContainerQr[] = []
+  try {
+    const { toDataURL } = await import('qrcode')
+    for (const { containerCode: code } of containersNow(statement))
+      found.push({ code, qr: await toDataURL(containerAddress(code), { margin: 1, width: 300 }) })
+  } catch (error) {
+    console.warn('[DDS] mã QR:', (error as Error).message)
+  }
+  return found
+}
+
+async function paperOf(statement: Statement, assets: SignAssets) {
+  await Promise.all([modules.EudrContainers?.ensureLoaded(), modules.EudrOrders?.ensureLoaded()])
+  const [find, codes] = await Promise.all([sourcePlots(statement), containerCodes(statement)])
+  return buildPdf({ statement, order: modules.EudrOrders?.getById(statement.orderId), find, codes, assets })
+}
+
+export async function exportPDF(id: string) {
+  const statement = book.byId(id)
+  if (!statement) return
+  await EudrSettings.init()
+  const pdf = await paperOf(statement, EudrSettings.get().ddsStampOnExport ? await loadSignAssets() : noAssets)
+  saveFile(`${statement.code || id}.pdf`, pdf.output('blob'))
+}
+
+/** What the signed paper says about the goods. */
+const content = ({ diId, orderId, plotCodes, netMassKg, operatorName }: Partial<Statement>) =>
+  JSON.stringify([diId, orderId, plotCodes, netMassKg, operatorName])
+
+/** The service's own address lives for a quarter of an hour: the file is copied at once. '' when that fails. */
+async function keepSigned({ id, code }: Statement, address: string): Promise<string> {
+  try {
+    const answer = await fetch(address)
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+    const file = new Blob([await answer.arrayBuffer()], { type: 'application/pdf' })
+    return await uploadFile(`eudr_docs/dds/${id}/${pathPart(code || id)}_signed.pdf`, file)
+  } catch (error) {
+    console.error('[DDS] lưu tệp đã ký:', error)
+    return ''
+  }
+}
+
+export async function signDDS(id: string) {
+  if (!book.byId(id) || modules.EudrAccess?.guard('dds:approve') === false) return
+  try {
+    // What is signed is what is stored, not what this page read some time ago.
+    const statement = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null
+    if (!statement) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    const { code = '' } = statement
+    const pdf = await paperOf(statement, await loadSignAssets())
+    showToast(`Đang gửi ký số DDS ${code}…`, 'info')
+    const address = await EudrSign.sign({
+      pdfBase64: pdf.output('datauristring').split(',')[1]!,
+      fileName: `${code}_signed.pdf`,
+      reason: `Ky phe duyet DDS EUDR: ${code}`,
+      pageCount: pdf.getNumberOfPages(),
+      pageHeightPt: 841.89,
+    })
+    const kept = await keepSigned(statement, address)
+    const stored = await FirestoreService.changeDoc(STATEMENTS, id, (now) => {
+      if (content(now) !== content(statement)) throw new Error('DDS vừa được sửa trong lúc chờ ký. Hãy ký lại.')
+      return {
+        status: 'approved',
+        signedPdfUrl: kept || address,
+        signedPdfTam: !kept,
+        signedAt: serverTimestamp(),
+        signedBy: signerName(),
+      }
+    })
+    if (!stored) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    if (kept) showToast(`✅ Đã ký số DDS ${code}!`, 'success')
+    else
+      showToast(
+        `⚠ Đã ký số DDS ${code} nhưng KHÔNG lưu được tệp về hệ thống — link chỉ mở được ~15 phút. Tải PDF ngay hoặc ký lại.`,
+        'error',
+      )
+    await book.refresh()
+    redraw()
+  } catch (error) {
+    console.error(error)
+    showToast(`Ký số lỗi: ${(error as Error).message}`, 'error')
+  }
+}

@@ -1,0 +1,102 @@
+// The due-diligence statements that the page shares, and what a delivery instruction would declare now.
+import { html } from 'lit-html'
+import { type Instruction } from '#records/orders'
+import { products } from '#records/factories'
+import { riskLooks, type Statement, STATEMENTS } from '#records/statements'
+import type { TollPartner } from '#records/toll'
+import { book as containerBook } from '#eudr/containers/container-store'
+import { assess, containersOf, declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { EudrCompliance } from '#eudr/compliance'
+import { keptList } from '#eudr/kept-list'
+import { book as lotBook, lotById } from '#eudr/lots/lot-store'
+import { EudrSettings } from '#eudr/settings'
+import { sourcePlots } from '#eudr/plots/source-plots'
+import { EudrToll } from '#eudr/toll/toll'
+import { instantOf } from '#utils/dates'
+import { modules } from '#utils/modules'
+
+const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0
+export const book = keptList<Statement>(STATEMENTS, {
+  name: 'dds',
+  sort: (one, other) => madeAt(other) - madeAt(one),
+})
+
+/** What the device holds at once, then what the server has: others file and approve, too. */
+export async function loadStatements(): Promise<readonly Statement[]> {
+  if (!book.loadedAt()) await book.load().catch(() => {})
+  await book.refresh()
+  return book.items
+}
+
+export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
+
+/** Older statements without a level count as medium. */
+export const riskBadge = (level: Statement['riskLevel'] = 'medium') =>
+  html`<span class=${riskLooks[level] ?? riskLooks.medium}>${EudrCompliance.riskLabel(level)}</span>`
+
+/** The statement's containers, as far as they are there and have a code. */
+export const containersNow = ({ diId, orderId }: Pick<Statement, 'diId' | 'orderId'>) =>
+  containersOf({ diId, orderId }, containerBook.items, modules.EudrOrders?.getById(orderId)?.containerIds).filter(
+    ({ containerCode }) => containerCode,
+  )
+
+export const unreachable = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+
+/** Containers and lots as the server has them: a statement never rests on what this device happens to know. */
+export async function readGoods() {
+  const read = await Promise.all([containerBook.refresh(), lotBook.refresh(), EudrSettings.load()])
+  const known = !!modules.eudrIsPartner || EudrSettings.isRead() // the company's settings are not for partners
+  if (!read[0] || !read[1] || !known) throw new Error(unreachable)
+}
+
+const gradeName = (product = '') => (products as Record<string, { name: string }>)[product]?.name ?? product
+
+export interface Declaration extends Omit<Statement, 'id'> {
+  /** Finished lots that say nothing about their gardens. */
+  silentLots: string[]
+}
+
+/** What a statement about this instruction says, by today's containers, lots and plots. */
+export async function declare(instruction: Instruction): Promise<Declaration> {
+  const order = modules.EudrOrders?.getById(instruction.orderId)
+  const containers = containersNow({ diId: instruction.id })
+  const { plotCodes, silent } = declaredPlots(containers, lotById)
+  const tollPartnerId = order?.tollPartnerId ?? instruction.tollPartnerId ?? ''
+  const find = await sourcePlots({ plotCodes, tollPartnerId })
+  const { geoLocation, ...risk } = assess(plotCodes, find, silent.length)
+  if (tollPartnerId) await EudrToll.ensureLoaded()
+  const partner: Partial<TollPartner> = EudrToll.getById(tollPartnerId) ?? {}
+  const { operatorName, eori, country, hsCode } = EudrSettings.get()
+  const netMassKg = netMass(containers, lotById)
+  const prodCountry = partner.country || country
+  const commodity = `Natural Rubber ${gradeName(instruction.product || order?.product)}`.trim()
+  return {
+    orderId: instruction.orderId ?? '',
+    orderCode: order?.orderCode ?? instruction.orderCode ?? '',
+    diId: instruction.id,
+    diCode: instruction.diCode ?? '',
+    deliveryDate: instruction.deliveryDate ?? '',
+    containerCount: containers.length,
+    origin: tollPartnerId ? 'toll' : 'company',
+    tollPartnerId,
+    tollPartnerName: partner.name ?? '',
+    plotCodes,
+    ...risk,
+    checklist: {
+      geoLocation,
+      operator: !!operatorName && !!eori,
+      commodity: !!(order?.hsCode || hsCode),
+      quantity: netMassKg > 0,
+      country: !!prodCountry,
+      buyer: !!order?.buyerName,
+      deforestationFree: geoLocation && risk.riskLevel === 'low',
+    },
+    operatorName,
+    eori,
+    prodCountry,
+    commodity,
+    hsCode: order?.hsCode || hsCode,
+    netMassKg,
+    silentLots: silent,
+  }
+}

@@ -1,0 +1,126 @@
+// The list of due-diligence statements, of the company and of its partners together.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { type Statement, statementStatus } from '#records/statements'
+import { originBadge } from '#eudr/orders/contract-table'
+import { EudrToll } from '#eudr/toll/toll'
+import { showDay } from '#utils/dates'
+import { safeUrl } from '#utils/html'
+import { modules } from '#utils/modules'
+import { book, loadStatements, riskBadge, statusOf } from './statement-store'
+
+export async function initStatements() {
+  const before = ['EudrDelivery', 'EudrOrders', 'EudrContainers', 'EudrLots'] as const
+  await Promise.all([
+    loadStatements(),
+    EudrToll.ensureLoaded().catch(console.warn),
+    ...before.map((name) => modules[name]?.ensureLoaded().catch(console.warn)),
+  ])
+  redraw()
+}
+
+const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`dds:${action}`) ?? true)
+
+function row(statement: Statement) {
+  const { id, code = '', diId, diCode, deliveryDate, containerCount, riskLevel, euReferenceNumber } = statement
+  const { EudrDDS } = modules
+  const status = statusOf(statement)
+  const { label, look } = statementStatus[status] ?? { label: status, look: 'k-st' }
+  const action = (icon: string, title: string, run: () => unknown) =>
+    html`<span title=${title}
+      >${busyButton(html`${icon}<span class="visually-hidden">${title} ${code}</span>`, run, { look: 'btn btn-link', busy: '' })}</span
+    >`
+  return html`<tr>
+    <td class="k-wrap">
+      <button type="button" class="btn btn-link p-0 fw-bold" @click=${() => EudrDDS?.openModal(id)}>
+        ${code || id}
+      </button>
+      ${originBadge(statement)}
+      ${euReferenceNumber ? html`<div class="text-secondary">Ref: ${euReferenceNumber}</div>` : nothing}
+    </td>
+    <td>${statement.orderCode}</td>
+    <td>
+      ${
+        diId
+          ? html`<strong>${diCode}</strong>
+              <div class="text-secondary">
+                ${[deliveryDate && `giao ${showDay(deliveryDate)}`, containerCount && `${containerCount} cont`]
+                  .filter(Boolean)
+                  .join(' · ')}
+              </div>`
+          : html`<span
+              class="text-secondary"
+              title="DDS lập theo hợp đồng trước khi chuyển sang lập theo chỉ thị giao hàng"
+              >cả hợp đồng</span
+            >`
+      }
+    </td>
+    <td class="k-num">${statement.plotCodes?.length ?? 0}</td>
+    <td>${riskBadge(riskLevel)}</td>
+    <td><span class=${look}>${label}</span></td>
+    <td>${typeof statement.createdAt === 'object' ? showDay(statement.createdAt) : ''}</td>
+    <td>
+      ${action('📄', 'Xuất PDF', () => EudrDDS?.exportPDF(id))}
+      ${action('🗺️', 'Xuất GeoJSON', () => EudrDDS?.exportGeoJSON(id))}
+      ${status === 'draft' && may('create') ? action('📤', 'Nộp', () => EudrDDS?.setStatus(id, 'submitted')) : nothing}
+      ${
+        // The signing service is open to the company's people alone. A signed file that was not kept is signed again.
+        (status !== 'approved' || statement.signedPdfTam) && may('approve') && !modules.eudrIsPartner
+          ? action('✍️', 'Ký số', () => EudrDDS?.signDDS(id))
+          : nothing
+      }
+      ${
+        statement.signedPdfUrl
+          ? html`<a
+              class="btn btn-link"
+              title="PDF đã ký"
+              aria-label="PDF đã ký ${code}"
+              href=${safeUrl(statement.signedPdfUrl)}
+              target="_blank"
+              rel="noopener noreferrer"
+              >🔏</a
+            >`
+          : nothing
+      }
+      ${may('approve') ? action('🗑️', 'Xóa', () => EudrDDS?.remove(id)) : nothing}
+    </td>
+  </tr>`
+}
+
+const heads = ['Mã DDS', 'Hợp đồng', 'Chỉ thị', 'Lô nguồn', 'Rủi ro', 'Trạng thái', 'Ngày lập', 'Thao tác']
+
+function table() {
+  if (book.problem() && !book.items.length)
+    return failure('Không tải được DDS.', 'Kiểm tra mạng rồi thử lại.', () => void initStatements())
+  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  if (!book.items.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
+  return html`<div class="card k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${heads.map((head) => html`<th class=${head === 'Lô nguồn' ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="ddsBody">
+        ${repeat(book.items, ({ id }) => id, row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export const statementsView = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      <span class="text-secondary">Tờ khai thẩm định (DDS) cho từng chỉ thị giao hàng của kênh EUDR</span>
+      <span class="k-push">
+        ${
+          may('create')
+            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrDDS?.openModal()}>
+                + Lập DDS
+              </button>`
+            : nothing
+        }
+      </span>
+    </div>
+    ${table()}`

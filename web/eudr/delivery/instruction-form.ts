@@ -1,0 +1,346 @@
+// The form of a delivery instruction: the contract gives channel, date and quantity, the stock is checked.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { type Choice, choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  CONT_TONS_MAC_DINH,
+  type Instruction,
+  INSTRUCTIONS,
+  type InstructionStatus,
+  instructionStatus,
+} from '#records/orders'
+import { EudrChannels } from '#eudr/channels'
+import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
+import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
+import { EudrFactories } from '#eudr/factories'
+import { inScope } from '#eudr/scope'
+import { today } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { availableByProduct, book, factoryOf } from './instruction-store'
+
+interface DeliveryForm extends Omit<Instruction, 'id'> {
+  stored?: Instruction
+}
+let form: DeliveryForm | undefined
+/** Of the factory in the form; reckoned anew when it changes. */
+let stock = new Map<string, GradeStock>()
+
+const TOLERANCE = 0.0005 // t
+
+/** "CT2612-K7Q", "CTT2612-K7Q" for the ordinary channel. */
+function newCode(channel: string) {
+  const letters = EudrChannels.genCode(channel).split('-').at(-1)!
+  return `${channel === 'standard' ? 'CTT' : 'CT'}${today().slice(2, 7).replace('-', '')}-${letters}`
+}
+const isAutomatic = (code = '') => /^CTT?\d{4}-/.test(code)
+
+const orderNow = () => modules.EudrOrders?.getById(form?.orderId)
+const latex = () => EudrFactories.isLatexLine(form?.factory ?? '')
+const stockNow = () => stock.get(form?.product ?? '') ?? noStock()
+const tons = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
+
+function renderProducts(preferred = form?.product ?? '') {
+  stock = availableByProduct(form?.factory ?? '')
+  const first = [...stock.keys()].sort(compareText)[0] ?? ''
+  form!.product = preferred || first
+}
+
+function gradeChoices(): Choice[] {
+  const chosen = form!.product
+  const found = [...stock]
+    .sort(([one], [other]) => compareText(one, other))
+    .map(([value, { kg }]): Choice => ({ value, label: `${value} (${tons(kg)})` }))
+  if (chosen && !stock.has(chosen)) found.unshift({ value: chosen, label: `${chosen} (chưa có tồn)` })
+  return found.length ? found : [{ value: '', label: '— Chưa có tồn —' }]
+}
+
+/** Units are kilograms at a latex factory, also while it has no stock. */
+const unitWeight = () => (latex() ? 1 : stockNow().baleWeight)
+
+function plan() {
+  const weight = unitWeight()
+  const bales = weight ? Math.round(((form!.tons ?? 0) * 1000) / weight) : 0
+  const balesPerCont = balesPerContainer(form!.contTons, weight)
+  return { bales, balesPerCont, soCont: containerCount(bales, balesPerCont) }
+}
+function planText() {
+  const { bales, balesPerCont, soCont } = plan()
+  if (!soCont || latex()) return ''
+  const last = bales - balesPerCont * (soCont - 1)
+  const note = last > 0 && last !== balesPerCont ? ` (cont cuối ${showNumber(last)} bành)` : ''
+  return `${showNumber(soCont)} container × ${showNumber(balesPerCont)} bành${note}`
+}
+
+function stockLine() {
+  const { kg, bales, lots } = stockNow()
+  const [available, wanted] = [kg / 1000, form!.tons ?? 0]
+  const left = available - wanted
+  if (left < -TOLERANCE) return html`<span class="text-danger">· Tồn ${tons(kg)} · ⚠ VƯỢT ${tons(-left * 1000)}</span>`
+  const units = latex() ? `${showNumber(bales)} kg` : `${showNumber(bales)} bành`
+  return html`<span class=${wanted ? 'text-success' : 'text-info-emphasis'}
+    >· Tồn ${tons(kg)} (${units}, ${lots} lô) → còn lại sau giao: ${tons(Math.max(0, left) * 1000)}</span
+  >`
+}
+
+function channelInfo() {
+  const order = orderNow()
+  if (!order) return html`<span class="text-secondary">Kênh sẽ kế thừa từ hợp đồng được chọn.</span>`
+  const channel = EudrChannels.channelOf(order)
+  const { icon, label, bg, color } = EudrChannels.profile(channel)
+  return html`<span class="rounded px-2 py-1 d-inline-block" style="background:${bg};color:${color}"
+    >Kênh: <b>${icon} ${label}</b> (kế thừa từ hợp đồng — muốn đổi thì sửa ở tab Hợp
+    đồng)${
+      EudrChannels.isEudr(channel)
+        ? html` · container sẽ bị <b>chặn</b> nếu chứa lô chưa đủ điều kiện EUDR.`
+        : ' · không áp dụng cổng tuân thủ EUDR, không cần DDS.'
+    }</span
+  >`
+}
+
+const valueOf = (event: Event) => (event.target as HTMLInputElement).value
+const field = (id: string, label: unknown, content: unknown, width = 'col-6 col-md-4') =>
+  html`<div class=${width}>
+    <label class="form-label" for=${id}>${label}</label>
+    ${content}
+  </div>`
+const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label: unknown, width?: string) =>
+  field(
+    `di-${key}`,
+    label,
+    html`<input
+      class="form-control"
+      id="di-${key}"
+      autocomplete="off"
+      .value=${live(form![key] ?? '')}
+      @input=${(event: Event) => (form![key] = valueOf(event))}
+    />`,
+    width,
+  )
+const select = (id: string, label: unknown, options: unknown, change: (value: string) => void, width?: string) =>
+  field(
+    id,
+    label,
+    html`<select
+      class="form-select"
+      id=${id}
+      @change=${(event: Event) => {
+        change(valueOf(event))
+        redraw()
+      }}
+    >
+      ${options}
+    </select>`,
+    width,
+  )
+const readonly = (id: string, label: unknown, value: string, width?: string) =>
+  field(id, label, html`<input class="form-control" id=${id} readonly tabindex="-1" .value=${live(value)} />`, width)
+
+function body() {
+  if (!form) return nothing
+  const mine = form
+  const orders = (modules.EudrOrders?.getItems() ?? []).filter(
+    (order) => order.id === mine.stored?.orderId || (inScope(order) && EudrChannels.match(order)),
+  )
+  const { baleWeight } = stockNow()
+  return html`<div class="row g-2">
+    ${text('diCode', html`Số chỉ thị <span class="text-danger">*</span>`)}
+    ${select(
+      'di-order',
+      html`Hợp đồng <span class="text-danger">*</span>`,
+      choices(
+        orders.map((order) => ({
+          value: order.id,
+          label: `${EudrChannels.profile(EudrChannels.channelOf(order)).icon} ${order.orderCode || order.id} · ${order.buyerName ?? ''}`,
+        })),
+        mine.orderId ?? '',
+        '— Chọn hợp đồng —',
+      ),
+      (id) => {
+        mine.orderId = id
+        deliveryForm.onOrderPick()
+      },
+      'col-12 col-md-8',
+    )}
+    <div class="col-12" id="diChannelInfo">${channelInfo()}</div>
+    ${select(
+      'di-factory',
+      html`Nhà máy giao hàng <span class="text-danger">*</span>`,
+      choices(
+        EudrFactories.all().map((value) => ({
+          value,
+          label: `${EudrFactories.shortName(value)}${EudrFactories.isLatexLine(value) ? ' · Latex' : ''}`,
+        })),
+        mine.factory ?? '',
+      ),
+      (factory) => {
+        mine.factory = factory
+        renderProducts()
+      },
+    )}
+    ${select('di-product', 'Cấp hạng', choices(gradeChoices(), mine.product ?? ''), (product) => {
+      mine.product = product
+      deliveryForm.onProductPick()
+    })}
+    ${readonly(
+      'di-bale',
+      latex() ? 'Bao bì' : 'Loại bành',
+      latex()
+        ? 'Latex (đóng phuy/flexitank)'
+        : baleWeight
+          ? `${String(baleWeight).replace('.', ',')} kg/bành`
+          : '(chưa rõ)',
+    )}
+    ${field(
+      'di-tons',
+      'Khối lượng giao',
+      numberField({
+        id: 'di-tons',
+        unit: 'tấn',
+        value: mine.tons,
+        change: (value) => {
+          mine.tons = value ?? undefined
+          redraw()
+        },
+      }),
+      'col-6 col-md-3',
+    )}
+    ${field(
+      'di-cont',
+      'Sức chứa 1 container',
+      numberField({
+        id: 'di-cont',
+        unit: 'tấn',
+        value: mine.contTons,
+        change: (value) => {
+          mine.contTons = value ?? CONT_TONS_MAC_DINH
+          redraw()
+        },
+      }),
+      'col-6 col-md-3',
+    )}
+    ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
+    <div class="col-12" id="diStock">${stockLine()}</div>
+    ${field(
+      'di-date',
+      'Ngày giao',
+      dateField({ id: 'di-date', value: mine.deliveryDate ?? '', change: (day) => (mine.deliveryDate = day) }),
+    )}
+    ${text('vessel', 'Tàu')} ${text('port', 'Cảng')} ${text('approvedBy', 'Người duyệt')}
+    ${select(
+      'di-status',
+      'Trạng thái',
+      choices(
+        Object.entries(instructionStatus).map(([value, { label }]) => ({ value, label })),
+        mine.status ?? 'new',
+      ),
+      (status) => (mine.status = status as InstructionStatus),
+    )}
+    ${text('notes', 'Ghi chú')}
+  </div>`
+}
+
+async function save(dialog: Dialog) {
+  const mine = form!
+  const order = orderNow()
+  const stop = (message: string) => {
+    dialog.problem = `✕ ${message}`
+    showToast(message, 'error')
+    return false
+  }
+  const diCode = mine.diCode?.trim() ?? ''
+  if (!diCode) return stop('Nhập số chỉ thị')
+  if (!mine.orderId) return stop('Chọn hợp đồng trước')
+  if (!mine.factory) return stop('Chọn nhà máy giao hàng')
+  if (modules.EudrAccess?.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory) === false) return false
+  const { kg, baleTypeId, baleTypeName } = stockNow()
+  const wanted = mine.tons ?? 0
+  if (wanted - kg / 1000 > TOLERANCE) {
+    const question = `⚠ Khối lượng giao (${showNumber(wanted)} tấn) VƯỢT tồn còn lại (${showNumber(round(kg / 1000, 3))} tấn) của ${mine.product}.
+
+Vẫn lưu?`
+    if (!(await showConfirm(question))) return false
+  }
+  const toll = modules.getEudrMode?.() === 'toll'
+  const data = {
+    diCode,
+    orderId: mine.orderId,
+    orderCode: order?.orderCode ?? mine.stored?.orderCode ?? '',
+    buyerName: order?.buyerName ?? mine.stored?.buyerName ?? '',
+    factory: mine.factory,
+    product: mine.product ?? '',
+    tons: wanted,
+    quantity: round(wanted * 1000, 2),
+    baleWeight: unitWeight(),
+    baleTypeId,
+    baleTypeName,
+    contTons: mine.contTons || CONT_TONS_MAC_DINH,
+    ...plan(),
+    deliveryDate: mine.deliveryDate ?? '',
+    vessel: mine.vessel?.trim() ?? '',
+    port: mine.port?.trim() ?? '',
+    approvedBy: mine.approvedBy?.trim() ?? '',
+    notes: mine.notes?.trim() ?? '',
+    status: mine.status ?? 'new',
+    origin: order ? (order.origin ?? 'company') : toll ? 'toll' : 'company',
+    tollPartnerId: order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : '',
+    channel: EudrChannels.channelOf(order ?? mine),
+  }
+  try {
+    if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.stored.id, data)
+    else await FirestoreService.createDoc(INSTRUCTIONS, data)
+  } catch (error) {
+    return stop(`Lỗi lưu: ${(error as Error).message}`)
+  }
+  showToast('Đã lưu chỉ thị giao hàng!', 'success')
+  await book.refresh()
+}
+
+export const deliveryForm = {
+  openModal(id?: string) {
+    const stored = book.byId(id)
+    if (id && !stored) return
+    if (modules.EudrAccess?.guard(stored ? 'delivery:edit' : 'delivery:create') === false) return
+    const order = modules.EudrOrders?.getById(stored?.orderId)
+    form = {
+      deliveryDate: today(),
+      status: 'new',
+      ...stored,
+      stored,
+      diCode: stored?.diCode ?? newCode(EudrChannels.defaultForNew()),
+      contTons: stored?.contTons || CONT_TONS_MAC_DINH,
+      factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
+      // The instruction follows its contract, also after the contract was changed.
+      tons: order?.tons || stored?.tons,
+    }
+    renderProducts()
+    openDialog({
+      id: 'deliveryModal',
+      title: stored ? 'Sửa Chỉ thị giao hàng' : 'Thêm Chỉ thị giao hàng',
+      size: 'lg',
+      body,
+      save: { label: '💾 Lưu chỉ thị', run: save },
+      closed: () => (form = undefined),
+    })
+  },
+  save: () => document.querySelector<HTMLFormElement>('#deliveryModal form')?.requestSubmit(),
+
+  onOrderPick() {
+    const order = orderNow()
+    if (!form || !order) return redraw()
+    if (!form.stored && isAutomatic(form.diCode)) form.diCode = newCode(EudrChannels.channelOf(order))
+    form.deliveryDate = order.deliveryDate || form.deliveryDate
+    form.tons = order.tons || form.tons
+    form.product = order.product || form.product
+    redraw()
+  },
+  /** Stock, bale type and container plan are drawn from the form. */
+  onProductPick: redraw,
+}

@@ -1,0 +1,38 @@
+// Delivery instructions for the whole page, and the stock that they are checked against.
+import { type Instruction, INSTRUCTIONS } from '#records/orders'
+import { EudrChannels } from '#eudr/channels'
+import { packable, stockByGrade } from '#eudr/delivery/core/grade-stock'
+import { EudrFactories } from '#eudr/factories'
+import { keptList } from '#eudr/kept-list'
+import { inScope } from '#eudr/scope'
+import { modules } from '#utils/modules'
+
+const newest = (one: Instruction, other: Instruction) =>
+  (one.deliveryDate ?? '') < (other.deliveryDate ?? '')
+    ? 1
+    : (one.deliveryDate ?? '') > (other.deliveryDate ?? '')
+      ? -1
+      : 0
+export const book = keptList<Instruction>(INSTRUCTIONS, { name: 'delivery', sort: newest })
+
+/** The contract's, also after the contract was moved to another channel. */
+export const channelOf = (instruction: Instruction) =>
+  EudrChannels.channelOf(modules.EudrOrders?.getById(instruction.orderId) ?? instruction)
+
+/** Older instructions have none: then the one factory that makes the grade. */
+export function factoryOf({ factory, product }: Instruction): string {
+  if (factory || !product) return factory ?? ''
+  const makers = EudrFactories.all().filter((code) => EudrFactories.products(code).includes(product as never))
+  return makers.length === 1 ? makers[0]! : ''
+}
+
+export function availableByProduct(factory: string) {
+  const latex = EudrFactories.isLatexLine(factory)
+  const { EudrLots, EudrLatexStorage, EudrContainers } = modules
+  const lots = packable(EudrLots?.getLots() ?? [], EudrLatexStorage?.getItems() ?? [], { factory, latex })
+  return stockByGrade(lots.filter(inScope), {
+    latex,
+    remaining: (lot) => EudrContainers?.lotRemainingBales(lot) ?? lot.totalBales ?? 0,
+    inContainers: (id) => EudrContainers?.lotShippedBales(id) ?? 0,
+  })
+}

@@ -1,0 +1,237 @@
+// How the form of a finished lot looks.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { type Choice, choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, openDialog } from '#components/dialog'
+import { type NumberField, numberField, readTyped } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { SUBTYPE } from '#eudr/blending/core/fills'
+import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
+import { EudrFactories } from '#eudr/factories'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import {
+  _curSrc,
+  _materialComp,
+  _planLots,
+  form as state,
+  type LotForm,
+  lotForm as act,
+  offeredTanks,
+  ofTanks,
+} from './lot-form'
+import { saveLot } from './lot-save'
+import { readSources } from './lot-sources'
+import { lotById, lotStore, sources } from './lot-store'
+
+const materials: Record<string, string> = { nuoc: 'Mủ nước', ...SUBTYPE }
+
+const choice = (
+  id: string,
+  label: string,
+  options: readonly Choice[],
+  value: string,
+  change: (value: string) => void,
+) =>
+  html`<div class="col-6 col-md-3">
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} @change=${(event: Event) => change((event.target as HTMLSelectElement).value)}>
+      ${choices(options, value)}
+    </select>
+  </div>`
+
+const text = (id: string, label: string, value: string, input: (value: string) => void, required = false) =>
+  html`<div class="col-6 col-md-3">
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    <input
+      class="form-control"
+      id=${id}
+      autocomplete="off"
+      .value=${live(value)}
+      @input=${(event: Event) => input((event.target as HTMLInputElement).value)}
+    />
+  </div>`
+
+/** With `typing` the plan follows the typing: who saves must have seen how many lots it makes. */
+const number = (id: string, label: string, field: NumberField, typing?: NumberField['change']) =>
+  html`<div
+    class="col-6 col-md-2"
+    @input=${({ target }: Event) => typing?.(readTyped((target as HTMLInputElement).value, field))}
+  >
+    <label class="form-label" for=${id}>${label}</label>
+    ${numberField({ ...field, id })}
+  </div>`
+
+function heading(form: LotForm) {
+  const sourceList = sources().map(({ id, name, suffix }) => ({
+    value: id,
+    label: suffix ? `${name} (${suffix})` : name,
+  }))
+  const types = lotStore
+    .getBaleTypes()
+    .filter(({ id, status }) => status !== 'inactive' || id === form.baleTypeId)
+    .map(({ id, code, name, baleWeight = 0 }) => ({
+      value: id,
+      label: `${code} · ${name} (${String(baleWeight).replace('.', ',')}kg)`,
+    }))
+  return html`<div class="row g-2">
+    ${choice('lotSource', 'Nguồn nguyên liệu', sourceList, form.source, act.onSrcChange)}
+    ${choice(
+      'lotProduct',
+      'Cấp hạng',
+      form.grades.map((value) => ({ value, label: value })),
+      form.product,
+      act.onProductChange,
+    )}
+    ${text('lotNumber', 'Số lô nhà máy', form.number, act.onNumber, true)}
+    <div class="col-6 col-md-3">
+      <label class="form-label" for="lotCode">Mã lô đầy đủ</label>
+      <input
+        class="form-control fw-bold"
+        id="lotCode"
+        readonly
+        tabindex="-1"
+        .value=${`${form.number.trim()}${_curSrc()?.suffix ?? ''}`}
+      />
+    </div>
+    <div class="col-6 col-md-3">
+      <label class="form-label k-req" for="lotDay">Ngày sản xuất</label>
+      ${dateField({
+        id: 'lotDay',
+        value: form.day,
+        change: (day) => {
+          form.day = day
+          redraw()
+        },
+      })}
+    </div>
+    ${choice(
+      'lotBaleType',
+      'Loại bành',
+      [{ value: '', label: '— Chọn loại bành —' }, ...types],
+      form.baleTypeId,
+      act.onBaleChange,
+    )}
+    ${number('lotBaleWeight', 'KL bành', { unit: 'kg', value: form.baleWeight, change: act.onBaleWeight })}
+    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, change: act.onBales }, act.onBales)}
+    ${number('lotWeight', 'Tổng KL', {
+      unit: 'kg',
+      decimals: 2,
+      amount: true,
+      value: form.weight,
+      change: (weight) => (form.weight = weight),
+    })}
+    ${text('lotHs', 'Mã HS', form.hsCode, (value) => (form.hsCode = value))}
+    <div class="col-12 col-md-9">
+      <label class="form-label" for="lotNotes">Ghi chú</label>
+      <input
+        class="form-control"
+        id="lotNotes"
+        .value=${live(form.notes)}
+        @input=${(event: Event) => (form.notes = (event.target as HTMLInputElement).value)}
+      />
+    </div>
+  </div>`
+}
+
+function plan() {
+  const found = _planLots()
+  if (!found) return nothing
+  const { topUps, newLots, capacity } = found
+  return html`<div class="alert alert-info py-2 my-2" id="lotSplit">
+    <strong>Chia ${showNumber(found.total)} bành</strong> (mỗi lô ${capacity} bành):
+    ${topUps.map(
+      ({ lot, cur, add, newBales }) =>
+        html`<div>➕ Đóng tiếp lô <b>${lot.code}</b> (${lot.factory}): ${cur} + ${add} = ${newBales} bành</div>`,
+    )}
+    ${newLots.map(
+      ({ batchNM, bales, weight }) =>
+        html`<div>🆕 Lô <b>${batchNM}${_curSrc()?.suffix ?? ''}</b>: ${bales} bành · ${showNumber(weight)} kg</div>`,
+    )}
+  </div>`
+}
+
+function tanks(form: LotForm) {
+  const offered = offeredTanks()
+  const { count, plotCodes, factory, coagulum, grades, days } = ofTanks()
+  const kinds = [..._materialComp()]
+  const grade = grades.length > 1 ? ' · ⚠ hồ khác cấp hạng' : grades.length ? ` · hạng ${grades[0]}` : ''
+  const received = days.length > 1 ? `${showDay(days[0])} → ${showDay(days.at(-1))}` : showDay(days[0])
+  return html`<h3 class="h6 mt-3 mb-1">Hồ / ngăn nguồn</h3>
+    ${
+      offered.length
+        ? html`<div class="border rounded overflow-auto" style="max-height:14rem" id="lotTanks">
+            ${offered.map(
+              (tank) =>
+                html`<label class="d-flex gap-2 align-items-center px-2 py-1 border-bottom">
+                  <input
+                    class="form-check-input mt-0"
+                    type="checkbox"
+                    .checked=${live(form.ticked.has(tank.id))}
+                    @change=${(event: Event) => act.tick(tank.id, (event.target as HTMLInputElement).checked)}
+                  />
+                  <strong>${tankLabel(tank)}</strong>
+                  <span class="text-secondary">
+                    ${[
+                      tank.factory && EudrFactories.shortName(tank.factory),
+                      showDay(isCompartment(tank) ? tank.lastInputDate : tank.date),
+                      tank.grade,
+                      `${showNumber(tank.inputDryKg ?? 0)} kg khô`,
+                      `${tank.plotCodes?.length ?? 0} lô vườn`,
+                    ]
+                      .filter(Boolean)
+                      .join(' · ')}
+                  </span>
+                </label>`,
+            )}
+          </div>`
+        : html`<div class="text-secondary">
+            Không có hồ hay ngăn đầy nào của nguồn này. Đánh dấu hồ “đầy” ở thẻ Hồ phối liệu trước.
+          </div>`
+    }
+    <div class="mt-2">
+      ${received ? html`<div>📅 Ngày tiếp nhận: <b id="lotReception">${received}</b></div>` : nothing}
+      ${
+        kinds.length
+          ? html`<div id="lotMaterial">
+              🧱 Nguyên liệu thực:
+              ${kinds.map(
+                ([kind, { dry }]) =>
+                  html`<span class="k-st">${materials[kind] ?? kind}: ${showNumber(Math.round(dry))} kg khô</span> `,
+              )}
+            </div>`
+          : nothing
+      }
+      <div id="lotSourceSummary">
+        ${count} ${coagulum ? 'ngăn' : 'hồ'} → ${plotCodes.length} lô vườn
+        nguồn${factory ? ` · NM ${EudrFactories.shortName(factory)}` : ''}${grade}
+      </div>
+    </div>`
+}
+
+export async function openModal(id?: string) {
+  const { EudrAccess } = modules
+  if (EudrAccess && !EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
+  const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
+  if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
+  await catalogs
+  if (!act.fill(id)) return showToast('Không tìm thấy lô này. Hãy làm mới danh sách.', 'warning')
+  openDialog({
+    id: 'lotModal',
+    title: id ? 'Sửa Lô Thành Phẩm' : 'Tạo Lô Thành Phẩm',
+    size: 'xl',
+    body: () =>
+      state
+        ? html`${heading(state)} ${plan()} ${tanks(state)}
+            <div class="k-bar align-items-center mt-2">
+              ${busyButton('🔎 Tra WEX', act.suggestWex, { look: 'btn btn-outline-secondary', busy: 'Đang tra…' })}
+              <span class="text-secondary" id="lotWexHint">${state.wex}</span>
+            </div>`
+        : nothing,
+    save: { label: '💾 Lưu lô', run: saveLot },
+    closed: act.end,
+  })
+}

@@ -1,0 +1,392 @@
+// The finished-lot book: filters, table, export.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { type Choice, choices } from '#components/choices'
+import { dateRange, type Preset, presets } from '#components/date-range'
+import { busyButton } from '#components/dialog'
+import { openMenu } from '#components/menu'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { FinishedLot } from '#records/finished-lots'
+import {
+  activeFilters,
+  emptyFilter,
+  filterLots,
+  type LotFilter,
+  lotOrder,
+  lotsAsCsv,
+  plotsOf,
+  totalOf,
+} from '#eudr/lots/core/lot-filter'
+import { containersOf, EudrFactories } from '#eudr/factories'
+import type {} from '#eudr/page'
+import { showDay, today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { saveFile } from '#utils/save-file'
+import { compareText } from '#utils/text'
+import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './lot-badges'
+import { askTanks, missingTanks } from './lot-sources'
+import { book, lots, lotStore, partnerName, sources } from './lot-store'
+
+let filter = emptyFilter()
+let opened = false
+let headerFactory: string | undefined
+let more = false
+/** Rows that are drawn at first: years of lots would hold up a slow computer. */
+const ROWS = 200
+let rows = ROWS
+
+const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum'
+
+/** Lots of the kind that the factory in view makes. */
+function pool() {
+  const factory = modules.getEudrFactory?.() ?? ''
+  const coagulum = containersOf(factory) === 'coagulum'
+  return lots.filter((lot) => !lot.latexStorage && (!factory || isCoagulum(lot) === coagulum))
+}
+
+const _filtered = ({ anyStock = false } = {}) =>
+  filterLots(pool(), filter, { search: typed('lotSearch'), shipped: anyStock ? undefined : _shipped })
+
+const set = (change: Partial<LotFilter>) => {
+  filter = { ...filter, ...change }
+  rows = ROWS
+  redraw()
+}
+
+const all: Preset = ['Tất cả', () => ({ from: '', to: '' })]
+const ranges: Record<string, Preset> = { today: presets.today, '7d': presets.week, month: presets.month, all }
+
+export const lotBook = {
+  async init() {
+    const background = [lotStore.loadMatSources(), lotStore.loadBaleTypes()]
+    if (!opened) set({ from: today(), to: today() })
+    opened = true
+    const factory = modules.getEudrFactory?.() ?? ''
+    if (factory !== headerFactory) {
+      headerFactory = factory
+      filter.factory = factory
+    }
+    await Promise.all([book.ensureLoaded(), ...background.map((one) => one?.catch(console.warn))]).catch(console.warn)
+    // What no list offers any more would hide everything.
+    if (filter.factory && !pool().some((lot) => lot.factory === filter.factory)) filter.factory = ''
+    await modules.EudrContainers?.ensureLoaded().catch(() => {})
+    redraw()
+    void modules.EudrContainers?.load().then(redraw, () => {})
+  },
+  render: redraw,
+  clearFilters() {
+    const search = document.getElementById('lotSearch') as HTMLInputElement | null
+    if (search) search.value = ''
+    set(emptyFilter())
+  },
+  setPreset: (key: string) => set((ranges[key] ?? ranges.today!)[1](today())),
+  exportCsv() {
+    _shipReset()
+    const found = _filtered().sort(lotOrder(filter.sort))
+    if (!found.length) return showToast('Không có lô nào để xuất', 'warning')
+    const { from, to } = filter
+    const name = `Lo_thanh_pham_${from || 'tatca'}${to && to !== from ? `_den_${to}` : ''}.csv`
+    const source = ({ materialSuffix = '' }: FinishedLot) => sourceLabel(materialSuffix)
+    saveFile(name, lotsAsCsv(found, { source, partner: partnerName, shipped: _shipped }), 'text/csv;charset=utf-8')
+    showToast(`Đã xuất ${found.length} lô ra file CSV`, 'success')
+  },
+  _filtered,
+}
+
+const sourceLabel = (suffix: string) =>
+  sources().find((source) => (source.suffix ?? '') === suffix)?.name || suffix || 'Công ty'
+
+// ---- filters
+
+const distinct = (values: (string | undefined)[]) => [...new Set(values.map((value) => value ?? ''))].sort(compareText)
+
+function options(): Record<'factory' | 'product' | 'source' | 'bale' | 'origin', Choice[]> {
+  const found = pool()
+  const baleNames = new Map(found.map((lot) => [lot.baleTypeId ?? '', lot.baleTypeName || lot.baleTypeId || '']))
+  const toll = found.filter(({ origin }) => origin === 'toll')
+  return {
+    factory: distinct(found.map(({ factory }) => factory)).map((code) => ({
+      value: code || '__none',
+      label: code ? EudrFactories.shortName(code) : '(chưa gán NM)',
+    })),
+    product: distinct(found.map(({ product }) => product))
+      .filter(Boolean)
+      .map((value) => ({ value, label: value })),
+    source: distinct(found.map(({ materialSuffix }) => materialSuffix)).map((suffix) => {
+      const known = sources().find((source) => (source.suffix ?? '') === suffix)?.name
+      const label = known || (suffix ? `Nguồn ${suffix}` : 'Công ty')
+      return { value: `sfx:${suffix}`, label: suffix ? `${label} (${suffix})` : label }
+    }),
+    bale: [...baleNames]
+      .filter(([id]) => id)
+      .map(([value, label]) => ({ value, label }))
+      .sort((one, other) => compareText(one.label, other.label)),
+    origin: [
+      ...(found.length > toll.length ? [{ value: 'company', label: '🏭 Công ty' }] : []),
+      ...(toll.length ? [{ value: 'toll', label: '🤝 Gia công (tất cả đối tác)' }] : []),
+      ...[...new Set(toll.map(({ tollPartnerId }) => tollPartnerId ?? ''))]
+        .filter(Boolean)
+        .map((id) => ({ value: `toll:${id}`, label: `\u3000↳ ${partnerName(id) || id}` })),
+    ],
+  }
+}
+
+const choice = (key: keyof LotFilter, label: string, list: readonly Choice[], any = 'Tất cả') =>
+  html`<div class="col-6 col-md-3 col-xl-2">
+    <label class="form-label" for="lotFilter-${key}">${label}</label>
+    <select
+      class="form-select"
+      id="lotFilter-${key}"
+      @change=${(event: Event) => set({ [key]: (event.target as HTMLSelectElement).value })}
+    >
+      ${choices(any ? [{ value: '', label: any }, ...list] : list, filter[key])}
+    </select>
+  </div>`
+
+const bounds = (least: keyof LotFilter, most: keyof LotFilter, label: string) =>
+  html`<div class="col-6 col-md-3 col-xl-2">
+    <label class="form-label" for="lotFilter-${least}">${label}</label>
+    <div class="d-flex gap-1">
+      ${[least, most].map(
+        (key, end) =>
+          html`<input
+            class="form-control"
+            id="lotFilter-${key}"
+            inputmode="numeric"
+            placeholder=${end ? 'đến' : 'từ'}
+            aria-label="${label} ${end ? 'đến' : 'từ'}"
+            .value=${filter[key]}
+            @change=${(event: Event) => set({ [key]: (event.target as HTMLInputElement).value.replace(/\D/g, '') })}
+          />`,
+      )}
+    </div>
+  </div>`
+
+const as = (pairs: Record<string, string>): Choice[] =>
+  Object.entries(pairs).map(([value, label]) => ({ value, label }))
+
+function furtherFilters() {
+  const lists = options()
+  return html`<div class="card card-body mb-2">
+    <div class="row g-2">
+      ${choice('factory', 'Nhà máy', lists.factory)} ${choice('product', 'Cấp hạng', lists.product)}
+      ${choice('source', 'Nguồn nguyên liệu', lists.source)} ${choice('bale', 'Loại bành', lists.bale)}
+      ${choice('origin', 'Xuất xứ', lists.origin)}
+      ${choice('coc', 'CoC', as({ PEFC: 'PEFC', CS: 'XP', none: 'Không có' }))}
+      ${choice('fill', 'Độ đầy', as({ full: 'Đủ bành', part: 'Chưa đủ bành', nocap: 'Không rõ sức chứa' }))}
+      ${choice('trace', 'Lô vườn nguồn', as({ has: 'Có', none: 'Chưa có' }))}
+      ${bounds('balesMin', 'balesMax', 'Số bành')} ${bounds('kgMin', 'kgMax', 'Khối lượng (kg)')}
+      ${choice(
+        'sort',
+        'Sắp xếp',
+        as({
+          lot: 'Số lô',
+          date_desc: 'Ngày mới trước',
+          date_asc: 'Ngày cũ trước',
+          kg_desc: 'Nặng nhất trước',
+          bales_desc: 'Nhiều bành trước',
+        }),
+        '',
+      )}
+    </div>
+  </div>`
+}
+
+function bar() {
+  const count = activeFilters(filter)
+  return html`<div class="k-bar align-items-end mb-2">
+    ${dateRange({
+      from: filter.from,
+      to: filter.to,
+      change: set,
+      label: 'Ngày sản xuất',
+      fromId: 'lotFrom',
+      toId: 'lotTo',
+      presets: Object.values(ranges),
+    })}
+    <div>
+      <label class="form-label" for="lotFilter-stock">Tồn kho</label>
+      <select
+        class="form-select"
+        id="lotFilter-stock"
+        @change=${(event: Event) => set({ stock: (event.target as HTMLSelectElement).value })}
+      >
+        ${choices(
+          as({ in: 'Còn trong kho', part: 'Xuất một phần', full: 'Chưa xuất', out: 'Đã xuất hết', '': 'Tất cả' }),
+          filter.stock,
+        )}
+      </select>
+    </div>
+    <input
+      class="form-control w-auto"
+      type="search"
+      id="lotSearch"
+      aria-label="Tìm lô"
+      placeholder="Tìm mã lô, hạng, lô vườn..."
+      @input=${() => set({})}
+    />
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      aria-expanded=${more}
+      @click=${() => {
+        more = !more
+        redraw()
+      }}
+    >
+      ▽ Lọc ${count ? html`<span class="badge text-bg-primary">${count}</span>` : nothing}
+    </button>
+    ${
+      count
+        ? html`<button type="button" class="btn btn-link" @click=${() => lotBook.clearFilters()}>Bỏ lọc</button>`
+        : nothing
+    }
+    <span class="k-push k-bar">
+      ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
+      ${
+        mayWrite('create')
+          ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrLots?.openModal()}>
+              + Tạo lô
+            </button>`
+          : nothing
+      }
+    </span>
+  </div>`
+}
+
+const mayWrite = (action: string) =>
+  !modules.__RO_ACTIVE__ && !modules.eudrIsPartner && (modules.EudrAccess?.canAt(`lots:${action}`) ?? true)
+
+// ---- table
+
+const actions = (lot: FinishedLot) => (event: Event) =>
+  openMenu(event, [
+    { label: '🏷 In tem kiện', run: () => print(lot) },
+    mayWrite('edit') && { label: '🌳 Cập nhật lô nguồn', run: () => modules.EudrLots?.refreshSource(lot.id) },
+    mayWrite('delete') && {
+      label: '🗑 Xóa lô',
+      danger: true,
+      apart: true,
+      run: () => modules.EudrLots?.remove(lot.id),
+    },
+  ])
+
+async function print(lot: FinishedLot) {
+  const { EudrBales } = await import('./bales')
+  await EudrBales.printForLot(lot.id, { lot }).catch((error: Error) =>
+    showToast(`Không in được tem: ${error.message}`, 'error'),
+  )
+}
+
+const row = (twins: ReadonlyMap<string, FinishedLot[]>) => (lot: FinishedLot) =>
+  html`<tr>
+    <td class="k-wrap">
+      <strong>${lot.code}</strong> ${_facBadge(lot)}
+      ${_twinBadge(
+        lot,
+        (twins.get(lot.code ?? '') ?? []).filter(({ id }) => id !== lot.id),
+      )}
+    </td>
+    <td>${lot.product}</td>
+    <td>${showDay(lot.productionDate)}</td>
+    <td>${lot.baleTypeName}</td>
+    <td class="k-num">${totalOf(lot) || ''}</td>
+    <td class="k-num">${lot.totalWeight ? showNumber(lot.totalWeight) : ''}</td>
+    <td>${_stockBadge(lot)}</td>
+    <td>${_originBadge(lot)}</td>
+    <td>${lot.coc === 'CS' ? 'XP' : lot.coc}</td>
+    <td class="k-num" title=${plotsOf(lot).join(', ')}>${plotsOf(lot).length || ''}</td>
+    <td>
+      ${
+        mayWrite('edit')
+          ? html`<button type="button" class="btn btn-link" @click=${() => modules.EudrLots?.openModal(lot.id)}>
+              ✏️ Sửa
+            </button>`
+          : nothing
+      }<button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lot.code}" @click=${actions(lot)}>
+        ⋯
+      </button>
+    </td>
+  </tr>`
+
+const heads = [
+  'Mã lô',
+  'Hạng',
+  'Ngày SX',
+  'Loại bành',
+  'Số bành',
+  'KL (kg)',
+  'Tồn kho',
+  'Nguồn',
+  'CoC',
+  'Số lô vườn',
+  '',
+]
+
+function table() {
+  if (book.problem() && !lots.length)
+    return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotBook.init())
+  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  _shipReset()
+  const found = _filtered().sort(lotOrder(filter.sort))
+  if (!found.length)
+    return html`<div class="card">
+      ${empty(
+        filter.from || filter.to ? 'Không có lô nào trong khoảng ngày và bộ lọc này.' : 'Không có lô nào.',
+        html`<button type="button" class="btn btn-outline-secondary" @click=${() => set({ from: '', to: '' })}>
+          Xem mọi ngày
+        </button>`,
+      )}
+    </div>`
+  const drawn = found.slice(0, rows)
+  askTanks(drawn)
+  const twins = new Map<string, FinishedLot[]>()
+  for (const lot of lots) {
+    const [code, same] = [lot.code ?? '', twins.get(lot.code ?? '')]
+    if (lot.latexStorage || !code) continue
+    if (same) same.push(lot)
+    else twins.set(code, [lot])
+  }
+  const sum = (of: (lot: FinishedLot) => number) => showNumber(found.reduce((total, lot) => total + of(lot), 0))
+  return html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            ${heads.map((head) => html`<th class=${/kg|^Số/.test(head) ? 'k-num' : ''}>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody id="lotsBody">
+          ${repeat(drawn, ({ id }) => id, row(twins))}
+        </tbody>
+        <tfoot>
+          <tr>
+            <th colspan="4">${showNumber(found.length)} lô</th>
+            <th class="k-num">${sum(totalOf)}</th>
+            <th class="k-num">${sum(({ totalWeight }) => Number(totalWeight) || 0)}</th>
+            <th colspan="5"></th>
+          </tr>
+        </tfoot>
+      </table>
+    </div>
+    ${missingTanks() ? html`<p class="text-secondary px-3 my-2" role="status">${missingTanks()}</p>` : nothing}
+    ${
+      found.length > rows
+        ? html`<button
+            type="button"
+            class="btn btn-link"
+            @click=${() => {
+              rows += 500
+              redraw()
+            }}
+          >
+            Hiện thêm (còn ${showNumber(found.length - rows)} lô)
+          </button>`
+        : nothing
+    }
+  </div>`
+}
+
+export const lotBookView = () => html`${bar()} ${more ? furtherFilters() : nothing} ${table()}`

@@ -1,0 +1,227 @@
+// Saving the form of a finished lot. Numbers are taken and incomplete lots filled up in one transaction, so that two
+// people never give one number twice or fill a lot above its capacity.
+import type { Dialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type {} from '#eudr/audit'
+import type { LotPlan } from '#eudr/lots/core/lot-plan'
+import { capacityOf } from '#sanxuat/lots/core/finished-lots'
+import { filledUp } from '#sanxuat/lots/core/top-up'
+import { takeNumbers } from '#sanxuat/lots/lot-book'
+import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
+import { book, lots, lotStore } from './lot-store'
+
+const by = () => FirestoreService.getCurrentUserEmail() || 'unknown'
+
+function problemOf(form: LotForm) {
+  if (!form.number.trim()) return 'Chưa nhập số lô.'
+  if (!/^\d/.test(form.number.trim())) return 'Số lô phải bắt đầu bằng chữ số.'
+  if (!form.day) return 'Chưa chọn ngày sản xuất.'
+  if (!form.source && !form.lot) return 'Chưa chọn nguồn nguyên liệu.'
+  if (!_lotFactory()) return 'Chọn hồ / ngăn nguồn, hoặc chọn nhà máy trên thanh công cụ.'
+  if (!form.bales || form.bales < 0) return 'Chưa nhập tổng số bành.'
+  return ''
+}
+
+/** What lot and form have in common, whatever the number of bales. */
+function shared(form: LotForm) {
+  const type = lotStore.getBaleTypes().find(({ id }) => id === form.baleTypeId)
+  const { perPackage, packages } = capacityOf(type)
+  const source = _curSrc()
+  const partner = source && _sourceToPartner(source)
+  return {
+    product: form.product,
+    hsCode: form.hsCode.trim(),
+    productionDate: form.day,
+    packDate: form.day,
+    year: Number(form.day.slice(0, 4)),
+    factory: _lotFactory(),
+    notes: form.notes.trim(),
+    baleTypeId: form.baleTypeId,
+    baleTypeName: type?.name ?? form.lot?.baleTypeName ?? '',
+    baleWeight: form.baleWeight ?? 0,
+    balesPerPackage: type ? perPackage : (form.lot?.balesPerPackage ?? 0),
+    packagesPerLot: type ? packages : (form.lot?.packagesPerLot ?? 0),
+    materialSource: form.source,
+    materialSuffix: source?.suffix ?? (form.lot?.materialSource === form.source ? form.lot.materialSuffix : '') ?? '',
+    origin: partner ? ('toll' as const) : ('company' as const),
+    tollPartnerId: partner ?? '',
+  }
+}
+
+const originOfTanks = (form: LotForm) => {
+  const { plotCodes, coagulum, days, coc } = ofTanks()
+  return {
+    blendingRefs: [...form.ticked],
+    declaredSource: { plotCodes },
+    receptionDate: days[0] ?? '',
+    materialType: coagulum ? 'coagulum' : 'latex',
+    coc,
+  }
+}
+
+const sized = (bales: number, weight: number) => ({
+  totalBales: bales,
+  soBanh: bales,
+  totalWeight: weight,
+  weightKg: weight,
+})
+
+const numbered = (number: number | string, suffix: string) => ({
+  batchNM: String(number),
+  code: `${number}${suffix}`,
+  lotCode: `${number}${suffix}`,
+})
+
+type Written = { action: 'create' | 'update'; id: string; before: FinishedLot | null; data: object }
+
+/** Undefined: somebody changed a lot that was to be filled up; the plan has to be made again. */
+function writeNew(form: LotForm, plan: LotPlan | undefined) {
+  const common = shared(form)
+  const origin = originOfTanks(form)
+  const { dryKg } = ofTanks()
+  const typedWeight = form.weight || round((form.baleWeight ?? 0) * form.bales!, 2)
+  const fresh = plan ? plan.newLots : [{ bales: form.bales!, weight: typedWeight }]
+  const whole = plan ? round(plan.total * plan.baleWeight, 2) : typedWeight
+  // The dry rubber of the tanks is shared over what was made of it.
+  const balance = (weight: number) =>
+    dryKg && whole && !plan?.topUps.length
+      ? { massBalance: { inputDryKg: round((dryKg * weight) / whole, 2), yieldPct: round((whole / dryKg) * 100, 1) } }
+      : {}
+  return async (transaction: Transaction, first: number): Promise<Written[] | undefined> => {
+    const place = (id: string) => doc(db, FINISHED_LOTS, id)
+    const stored = await Promise.all((plan?.topUps ?? []).map(({ lot }) => transaction.get(place(lot.id))))
+    const written: Written[] = []
+    for (const [at, { cur, add }] of (plan?.topUps ?? []).entries()) {
+      const snapshot = stored[at]!
+      const lot = { ...(snapshot.data() as FinishedLot), id: snapshot.id }
+      if (!snapshot.exists() || lot.deletedAt || (lot.totalBales ?? 0) !== cur) return undefined
+      const data = filledUp(lot, {
+        bales: add,
+        baleWeight: plan!.baleWeight,
+        day: form.day,
+        by: by(),
+        blendingRefs: origin.blendingRefs,
+        plotCodes: origin.declaredSource.plotCodes,
+        coc: origin.coc,
+        receptionDate: origin.receptionDate,
+      })
+      written.push({ action: 'update', id: lot.id, before: lot, data })
+    }
+    for (const [at, { bales, weight }] of fresh.entries()) {
+      const data = {
+        ...common,
+        ...origin,
+        ...numbered(first + at, common.materialSuffix),
+        ...sized(bales, weight),
+        ...balance(weight),
+        status: 'packed',
+      }
+      written.push({ action: 'create', id: doc(collection(db, FINISHED_LOTS)).id, before: null, data })
+    }
+    const at = serverTimestamp()
+    for (const { action, id, data } of written)
+      if (action === 'update') transaction.update(place(id), { ...data, updatedAt: at })
+      else transaction.set(place(id), { ...data, createdAt: at, createdBy: by(), updatedAt: at, updatedBy: by() })
+    return written
+  }
+}
+
+async function create(form: LotForm) {
+  for (let attempt = 0; ; attempt++) {
+    const plan = _planLots()
+    const { factory, year, product, materialSource } = shared(form)
+    const count = plan ? plan.newLots.length : 1
+    const start = plan ? Number(plan.newLots[0]?.batchNM) || 0 : parseInt(form.number, 10)
+    const written = await takeNumbers(
+      { factory, year, product, materialSource },
+      { count, start },
+      writeNew(form, plan),
+    )
+    if (written) return written
+    if (attempt > 4) throw new Error('Lô đang được máy khác đóng thêm. Hãy thử lại.')
+    await book.refresh() // what the other one has done
+  }
+}
+
+/** Only what was changed is written. */
+async function edit(form: LotForm) {
+  const lot = form.lot!
+  const common = shared(form)
+  const number = form.number.trim()
+  const now: Record<string, unknown> = {
+    ...common,
+    ...numbered(number, common.materialSuffix),
+    ...sized(form.bales!, form.weight || round((form.baleWeight ?? 0) * form.bales!, 2)),
+  }
+  const sameTanks = form.ticked.size === form.first.length && form.first.every((id) => form.ticked.has(id))
+  // The plots of a lot without tanks were found in another way: they stay.
+  if (!sameTanks) Object.assign(now, originOfTanks(form))
+  const old = lot as unknown as Record<string, unknown>
+  const data = Object.fromEntries(
+    Object.entries(now).filter(([name, value]) => JSON.stringify(old[name] ?? '') !== JSON.stringify(value ?? '')),
+  )
+  if (!Object.keys(data).length) return []
+  const write = async (transaction: Transaction): Promise<Written[]> => {
+    const place = doc(db, FINISHED_LOTS, lot.id)
+    const stored = (await transaction.get(place)).data() as FinishedLot | undefined
+    if (!stored || stored.deletedAt) throw new Error('Lô này vừa bị xóa.')
+    if ('totalBales' in data && stored.totalBales !== lot.totalBales)
+      throw new Error(`Lô vừa được máy khác sửa: nay có ${stored.totalBales} bành. Đóng rồi mở lại để sửa tiếp.`)
+    transaction.update(place, { ...data, updatedAt: serverTimestamp(), updatedBy: by() })
+    return [{ action: 'update', id: lot.id, before: { ...stored, id: lot.id }, data }]
+  }
+  const { factory, year, product, materialSource } = common
+  const moved = ['batchNM', 'factory', 'product', 'materialSuffix', 'year'].some((name) => name in data)
+  return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
+    if (moved) await refuseDouble(lot.id, number, common)
+    return write(transaction)
+  })
+}
+
+async function refuseDouble(
+  id: string,
+  number: string,
+  { factory, product, materialSuffix, year }: Partial<FinishedLot>,
+) {
+  const found = await getDocsFromServer(
+    query(collection(db, FINISHED_LOTS), where('factory', '==', factory), where('product', '==', product)),
+  )
+  const double = found.docs.find((one) => {
+    const lot = one.data() as FinishedLot
+    return (
+      one.id !== id &&
+      !lot.deletedAt &&
+      String(lot.batchNM) === number &&
+      (lot.materialSuffix ?? '') === (materialSuffix ?? '') &&
+      (lot.year ?? year) === year
+    )
+  })
+  if (double) throw new Error(`Số lô ${number} đã có ở nhà máy và cấp hạng này. Chọn số khác.`)
+}
+
+export async function saveLot(dialog: Dialog) {
+  const form = state!
+  const problem = problemOf(form)
+  if (problem) {
+    dialog.problem = `✕ ${problem}`
+    return false
+  }
+  if (modules.EudrAccess?.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory()) === false) return false
+  const written = await (form.lot ? edit(form) : create(form))
+  for (const { action, id, before, data } of written)
+    modules.EudrAudit?.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)
+  await book.refresh()
+  const added = [...form.ticked].filter((id) => !form.first.includes(id))
+  const dropped = form.first.filter((id) => !form.ticked.has(id) && !lots.some((lot) => lot.blendingRefs?.includes(id)))
+  if (added.length) await modules.EudrBlending?.markDone(added)
+  if (dropped.length) await modules.EudrBlending?.reopenIfDone(dropped)
+  const codes = written.map(({ data, before }) => (data as FinishedLot).code ?? before?.code).join(', ')
+  showToast(written.length ? `Đã lưu lô ${codes}` : 'Không có gì thay đổi', written.length ? 'success' : 'info')
+  redraw()
+}

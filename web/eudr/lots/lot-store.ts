@@ -1,0 +1,56 @@
+// The finished lots that the whole traceability page shares, with the catalogs that lots are described by.
+import { redraw } from '#components/screens'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { BALE_TYPES, type BaleType } from '#records/packaging'
+import { keptList } from '#eudr/kept-list'
+import type {} from '#eudr/toll/toll'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
+
+/** Latex storage tanks are among them: containers and instructions find them here. */
+export const book = keptList<FinishedLot>(FINISHED_LOTS, { name: 'lots' })
+export const lots = book.items
+export const lotById = (id: string | undefined) => book.byId(id)
+
+let known: readonly MaterialSource[] = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
+let baleTypes: BaleType[] = []
+let baleTypesRead = 0
+const KEEP = 300_000
+
+export const lotStore = {
+  load: book.load,
+  ensureLoaded: book.ensureLoaded,
+  getLots: () => lots,
+  getById: lotById,
+
+  /** Material sources; without network those that this device knows. */
+  async loadMatSources() {
+    known = (await modules.EudrToll?._loadMatSources()) ?? known
+    redraw()
+    return known
+  },
+
+  async loadBaleTypes(): Promise<BaleType[]> {
+    if (baleTypes.length && Date.now() - baleTypesRead < KEEP) return baleTypes
+    if (!baleTypes.length) baleTypes = deviceValue<BaleType[]>(BALE_TYPES) ?? []
+    try {
+      const found = (await FirestoreService.getDocs(BALE_TYPES)) as unknown as BaleType[]
+      baleTypes = found.sort(byText(({ code }) => code))
+      baleTypesRead = Date.now()
+      keepOnDevice(BALE_TYPES, baleTypes)
+    } catch (error) {
+      console.warn('[EUDR] loại bành:', (error as Error).message)
+    }
+    redraw()
+    return baleTypes
+  },
+  getBaleTypes: () => baleTypes,
+}
+
+export const sources = () => known
+export const suffixOf = (id: string | undefined) => sources().find((source) => source.id === id)?.suffix ?? ''
+
+export const partnerName = (id: string | undefined) => (id && modules.EudrToll?.nameOf(id)) || ''

@@ -1,0 +1,46 @@
+// Finished lots for the whole traceability page: one list that everybody asks, the book on its tab, the form.
+import { publish } from '#utils/modules'
+import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _thuMuaKg, _twinBadge } from './lot-badges'
+import { lotBook } from './lot-list'
+import { lotChanges } from './lot-changes'
+import {
+  _guessSource,
+  _lotFactory,
+  _materialComp,
+  _nextLotNumber,
+  _planLots,
+  _sourceToPartner,
+  _srcSuffix,
+  _suggestLotNumber,
+} from './lot-form'
+import { lotStore } from './lot-store'
+
+export const EudrLots = {
+  ...lotStore,
+  ...lotBook,
+  ...lotChanges,
+  _facBadge,
+  _originBadge,
+  _shipped,
+  _shipReset,
+  _stockBadge,
+  _thuMuaKg,
+  _twinBadge,
+  _guessSource,
+  _lotFactory,
+  _materialComp,
+  _nextLotNumber,
+  _planLots,
+  _sourceToPartner,
+  _srcSuffix,
+  _suggestLotNumber,
+  /** For a lot, or for a new one. */
+  openModal: async (id?: string) => (await import('./lot-form-view')).openModal(id),
+}
+
+publish({ EudrLots })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrLots: typeof EudrLots
+  }
+}

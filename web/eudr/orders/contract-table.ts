@@ -1,0 +1,195 @@
+// The contracts and, beside them, the catalog of buyers.
+import { html, nothing } from 'lit-html'
+import { rowButton } from '#eudr/row-button'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { showConfirm } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
+import { type Order, ORDERS, orderStatus } from '#records/orders'
+import { EudrChannels } from '#eudr/channels'
+import { EudrToll } from '#eudr/toll/toll'
+import { showDay, thisMonth } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { buyersView, mayKeepBuyers } from './buyers'
+import { ddsOf, statementLabel, type StatementOfOrder } from './contract-lock'
+import { book, loadBuyers } from './contract-store'
+
+let month = ''
+let panel: 'orders' | 'buyers' = 'orders'
+
+export async function initOrders() {
+  await Promise.all([
+    book.ensureLoaded().catch(console.warn),
+    modules.EudrContainers?.ensureLoaded().catch(console.warn),
+    loadBuyers().catch(console.warn),
+    modules.EudrPlots?.ensureLoaded().catch(console.warn),
+    modules.EudrLots?.ensureLoaded().catch(console.warn),
+    modules.EudrLots?.loadBaleTypes(),
+    modules.EudrDDS?.ensureLoaded().catch(console.warn),
+  ])
+  redraw()
+}
+
+const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`orders:${action}`) ?? true)
+
+interface Origin {
+  origin?: string
+  tollPartnerId?: string
+  tollPartnerName?: string
+}
+
+/** "🤝 partner" or the company; containers and statements carry the same. */
+export const originBadge = ({ origin, tollPartnerId = '', tollPartnerName }: Origin) =>
+  html`<span class="badge bg-secondary-subtle text-secondary-emphasis"
+    >${origin === 'toll' ? `🤝 ${tollPartnerName || EudrToll.nameOf(tollPartnerId) || 'GC'}` : '🏭 Cty'}</span
+  >`
+
+export async function removeOrder(id: string) {
+  const order = book.byId(id)
+  if (!order || modules.EudrAccess?.guard('orders:delete') === false) return
+  try {
+    // Asked anew: a statement may have been made on another machine.
+    const found = await FirestoreService.getDocs('eudrDDS', { where: [['orderId', '==', id]], source: 'server' })
+    const statement = (found.find(({ deletedAt }) => !deletedAt) as StatementOfOrder | undefined) ?? ddsOf(order)
+    if (statement)
+      return showToast(`Không xóa được: hợp đồng đã lập ${statementLabel(statement)}. Xóa DDS trước.`, 'error')
+    if (!(await showConfirm('Xóa đơn hàng này?'))) return
+    await FirestoreService.deleteDoc(ORDERS, id)
+    showToast('Đã xóa!', 'success')
+    await book.refresh()
+  } catch (error) {
+    showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
+  }
+}
+
+const row = (order: Order) => {
+  const { id, compliance, containerIds = [], status = 'pending' } = order
+  const eudr = EudrChannels.isEudr(EudrChannels.channelOf(order))
+  const { label, look } = orderStatus[status] ?? orderStatus.pending
+  const statement = ddsOf(order)
+  return html`<tr>
+    <td class="k-wrap">
+      <strong>${order.orderCode}</strong> ${EudrChannels.chipOf(order)} ${originBadge(order)}
+      ${
+        eudr && containerIds.length && compliance
+          ? compliance.ok
+            ? html`<span class="text-success">✓ EUDR</span>`
+            : html`<span class="text-danger" title="${compliance.badCount} lô chưa đủ điều kiện">⚠</span>`
+          : nothing
+      }
+    </td>
+    <td class="k-wrap">
+      ${order.buyerName} ${order.buyerEori ? html`<div class="text-secondary">EORI: ${order.buyerEori}</div>` : nothing}
+    </td>
+    <td>${order.buyerCountry}</td>
+    <td>
+      ${order.product || '—'}
+      ${order.baleTypeName ? html`<div class="text-secondary">${order.baleTypeName}</div>` : nothing}
+    </td>
+    <td class="k-num">${containerIds.length || ''}</td>
+    <td>${showDay(order.contractDate)}</td>
+    <td>
+      ${
+        !eudr
+          ? html`<span class="text-secondary" title="Kênh Thường — không cần hồ sơ giải trình EUDR"
+              >không áp dụng</span
+            >`
+          : statement
+            ? html`<span class="text-success">✓ ${statementLabel(statement)}</span>`
+            : '—'
+      }
+    </td>
+    <td><span class=${look}>${label}</span></td>
+    <td>
+      ${may('edit') ? rowButton('✏️', 'Sửa', order.orderCode, () => modules.EudrOrders?.openModal(id)) : nothing}${
+        may('delete') ? rowButton('🗑', 'Xóa', order.orderCode, () => removeOrder(id)) : nothing
+      }
+    </td>
+  </tr>`
+}
+
+function table() {
+  if (book.problem() && !book.items.length)
+    return failure('Không tải được hợp đồng.', 'Kiểm tra mạng rồi thử lại.', () => void initOrders())
+  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  const found = book.items.filter(
+    (order) => (!month || order.contractDate?.startsWith(month)) && EudrChannels.match(order),
+  )
+  const channel = EudrChannels.get()
+  if (!found.length)
+    return html`<div class="card">
+      ${empty(
+        `Không có hợp đồng${channel === 'all' ? '' : ` ở kênh ${EudrChannels.profile(channel).label}`}${
+          month ? ' trong tháng đã chọn (bấm "Tất cả" để xem hết)' : '. Bấm "+ Thêm hợp đồng"'
+        }.`,
+      )}
+    </div>`
+  const heads = ['Hợp đồng', 'Khách hàng', 'Quốc gia', 'Cấp hạng', 'Số cont', 'Ngày HĐ', 'DDS', 'Trạng thái', '']
+  return html`<div class="card k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${heads.map((head) => html`<th class=${head === 'Số cont' ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody id="ordersBody">
+        ${repeat(found, ({ id }) => id, row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+const setMonth = (value: string) => {
+  month = value
+  redraw()
+}
+
+export function ordersView() {
+  const pick = (value: typeof panel, label: string) =>
+    html`<button
+      type="button"
+      class=${panel === value ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+      aria-pressed=${panel === value}
+      @click=${() => {
+        panel = value
+        redraw()
+      }}
+    >
+      ${label}
+    </button>`
+  return html`<div class="k-bar align-items-center mb-2">
+      <div class="btn-group" role="group" aria-label="Danh sách">
+        ${pick('orders', '📝 Hợp đồng')} ${pick('buyers', '👥 Khách hàng')}
+      </div>
+      ${
+        panel === 'orders'
+          ? html`<input
+                class="form-control w-auto"
+                type="month"
+                aria-label="Tháng hợp đồng"
+                .value=${month}
+                @change=${(event: Event) => setMonth((event.target as HTMLInputElement).value)}
+              />
+              <button type="button" class="btn btn-outline-secondary" @click=${() => setMonth(thisMonth())}>
+                Tháng này
+              </button>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => setMonth('')}>Tất cả</button>`
+          : nothing
+      }
+      <span class="k-push">
+        ${
+          panel === 'orders' && may('create')
+            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrOrders?.openModal()}>
+                + Thêm hợp đồng
+              </button>`
+            : panel === 'buyers' && mayKeepBuyers()
+              ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrOrders?.openBuyerModal()}>
+                  + Thêm khách hàng
+                </button>`
+              : nothing
+        }
+      </span>
+    </div>
+    ${panel === 'orders' ? table() : buyersView()}`
+}

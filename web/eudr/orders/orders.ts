@@ -1,0 +1,32 @@
+// Buyers and contracts. Delivery instructions, containers, statements and the trace find a contract here.
+import { redraw } from '#components/screens'
+import type { Order } from '#records/orders'
+import { publish } from '#utils/modules'
+import { buyerCatalog } from './buyers'
+import { orderForm } from './contract-form'
+import { ddsOf } from './contract-lock'
+import { book, orderCompliance, syncOrderContainers } from './contract-store'
+import { initOrders, removeOrder } from './contract-table'
+
+export const EudrOrders = {
+  load: book.load,
+  ensureLoaded: book.ensureLoaded,
+  getItems: (): readonly Order[] => book.items,
+  getById: (id: string | undefined) => book.byId(id),
+  init: initOrders,
+  render: redraw,
+  ...orderForm,
+  ...buyerCatalog,
+  renderBuyers: redraw,
+  remove: removeOrder,
+  ddsOf,
+  syncOrderContainers,
+  _orderCompliance: orderCompliance,
+}
+
+publish({ EudrOrders })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrOrders: typeof EudrOrders
+  }
+}

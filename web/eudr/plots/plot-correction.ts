@@ -1,0 +1,106 @@
+// Corrects what the traceability data say of one plot; the shared garden map stays as it is.
+import { html } from 'lit-html'
+import { choices, suggestions } from '#components/choices'
+import { type Dialog, openDialog } from '#components/dialog'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import { EudrAccess } from '#eudr/access'
+import { EudrAudit } from '#eudr/audit'
+import { applyOverride, classify, overrideKey } from './plot-records'
+import { EudrPlots, overrides, plotsChanged } from './plots'
+import { mayEdit, saving } from '#eudr/toll/toll-parts'
+import { PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { db, doc, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
+
+let dialog: Dialog | undefined
+
+const heldPlot = (id: string) => EudrPlots.getPlots().find((plot) => plot.id === id)
+
+export function openPlotEdit(id: string) {
+  if (!mayCorrect()) return
+  const plot = heldPlot(id)
+  if (!plot) return showToast('Không tìm thấy lô', 'error')
+  const { code, name, team, area, year, certificate = '' } = plot
+  const teams = [...new Set(EudrPlots.getPlots().map((one) => one.team))].filter(Boolean).sort()
+  const field = (of: string, label: string, value: unknown, more = {}) => {
+    const { list = '', mode = 'text' } = more as { list?: string; mode?: string }
+    return html`<div class="col-md-6">
+      <label class="form-label" for=${of}>${label}</label>
+      <input
+        class="form-control"
+        id=${of}
+        inputmode=${mode}
+        list=${list}
+        autocomplete="off"
+        .value=${unlessTyped(value)}
+        @change=${({ target }: Event) => mode === 'decimal' && settleNumber(target as HTMLInputElement)}
+      />
+    </div>`
+  }
+  dialog = openDialog({
+    id: 'eudrPlotEditModal',
+    title: html`<span id="plotEditTitle">Sửa lô ${code || name || id}</span>`,
+    body: () =>
+      html`<input type="hidden" id="plotEditId" .value=${id} />
+        <div class="row g-3">
+          ${field('plotEditName', 'Tên lô', name)} ${field('plotEditTeam', 'Đội', team, { list: 'plotEditTeams' })}
+          <datalist id="plotEditTeams">${suggestions(teams)}</datalist>
+          ${field('plotEditArea', 'Diện tích (ha)', area ? typedNumber(area) : '', { mode: 'decimal' })}
+          ${field('plotEditYear', 'Năm trồng', year ?? '', { mode: 'numeric' })}
+          <div class="col-md-6">
+            <label class="form-label" for="plotEditCert">Chứng chỉ</label>
+            <select class="form-select" id="plotEditCert" .value=${unlessTyped(certificate)}>
+              ${choices(
+                [...new Set(['PEFC', 'CS', certificate])]
+                  .filter(Boolean)
+                  .map((value) => ({ value, label: value === 'CS' ? 'CS (XP)' : value })),
+                undefined,
+                '—',
+              )}
+            </select>
+          </div>
+        </div>
+        <p class="form-text mb-0">
+          Chỉ sửa dữ liệu truy xuất, bản đồ vườn dùng chung giữ nguyên. Ô để trống lấy lại giá trị gốc ở lần tải sau.
+        </p>`,
+    save: { label: 'Lưu lô', run: () => saving(save) },
+    closed: () => (dialog = undefined),
+  })
+}
+
+export const savePlotEdit = async () => dialog?.save()
+export const closePlotEdit = () => dialog?.close()
+
+async function save() {
+  const plot = mayCorrect() && heldPlot(typed('plotEditId'))
+  if (!plot) return
+  const key = overrideKey(plot)
+  const { tollPartnerId, id, code } = plot
+  const fields = {
+    ...(tollPartnerId && { tollPartnerId }),
+    code: code || id,
+    name: typed('plotEditName'),
+    team: typed('plotEditTeam'),
+    area: typed('plotEditArea'),
+    year: typed('plotEditYear'),
+    certificate: typed('plotEditCert'),
+    updatedAt: new Date().toISOString(),
+    updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
+  } satisfies PlotOverride
+  const arrived = await whenSaved(setDoc(doc(db, PLOT_OVERRIDES, key), fields, { merge: true }))
+  const before = overrides[key]
+  void EudrAudit.log(before ? 'update' : 'create', PLOT_OVERRIDES, key, before ?? null, fields)
+  overrides[key] = { ...before, ...fields }
+  applyOverride(plot, overrides[key])
+  classify(plot)
+  if (tollPartnerId) EudrPlots.clearTollCache(tollPartnerId)
+  plotsChanged()
+  redraw()
+  showToast(`Đã lưu sửa lô ${code || plot.name}${arrived ? '' : ' — sẽ gửi lên khi có mạng'}`)
+}

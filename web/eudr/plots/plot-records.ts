@@ -1,0 +1,137 @@
+// Plots from what is stored: the garden map with the lot catalog, or a partner's plots; corrected, screened, classified.
+import type { GardenMap } from '#records/garden-map'
+import type { PartnerPlot, Plot, PlotOverride } from '#records/plots'
+import type { Verdict } from '#records/screening'
+import type { ReceptionPoint } from '#records/units'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { readNumber } from '#utils/numbers'
+import { documentId } from '#utils/text'
+import { EudrCompliance } from '#eudr/compliance'
+import {
+  type CatalogLot,
+  type CatalogUnit,
+  certificateOf,
+  codeOfLot,
+  farmLotKey,
+  farmOfCode,
+  farmOfFeature,
+  farmOfUnit,
+  lotMatcher,
+} from './lot-matching'
+import { takeVerdicts } from './core/screening'
+
+export type Overrides = Readonly<Record<string, PlotOverride>>
+
+/** The id of a plot's correction: two partners may use the same code, and map files write codes in several ways. */
+export const overrideKey = ({ code, id, tollPartnerId }: Pick<Plot, 'code' | 'id' | 'tollPartnerId'>) =>
+  documentId(tollPartnerId ? `${tollPartnerId}~${code || id}` : _loKeyOf(code) || id)
+
+export function applyOverride(plot: Plot, override: PlotOverride | undefined) {
+  // What a partner wrote is about that partner's plots.
+  if (!override || (override.tollPartnerId && override.tollPartnerId !== plot.tollPartnerId)) return
+  plot.name = override.name || plot.name
+  plot.team = override.team || plot.team
+  plot.to = override.to || plot.to
+  plot.certificate = override.certificate || plot.certificate
+  plot.area = (readNumber(override.area) ?? parseFloat(String(override.area))) || plot.area
+  plot.year = parseInt(String(override.year), 10) || plot.year
+  plot._edited = true
+  if (!override.geometryJson) return
+  try {
+    const outline = JSON.parse(override.geometryJson) as Plot['geometry'] | null
+    if (!isOutline(outline)) return
+    plot.geometry = outline
+    plot.hasGeometry = plot._geomEdited = true
+  } catch (error) {
+    console.warn('[EUDR] geometryJson hỏng ở', overrideKey(plot), (error as Error).message)
+  }
+}
+
+export const classify = (plot: Plot) => void Object.assign(plot, EudrCompliance.classifyPlot(plot))
+
+const isOutline = (geometry: { type: string } | null | undefined): geometry is NonNullable<Plot['geometry']> =>
+  geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon'
+
+export interface GardenRecords {
+  map: GardenMap
+  lots: readonly CatalogLot[]
+  units: readonly CatalogUnit[]
+  points: readonly (ReceptionPoint & { id: string })[]
+  overrides: Overrides
+  verdicts?: Readonly<Record<string, Verdict>>
+}
+
+export function gardenPlots({ map, lots, units, points, overrides, verdicts }: GardenRecords): Plot[] {
+  const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
+  const pointNames = new Map(points.map((point) => [point.idbophan || point.id, point.ten_to]))
+  /** The farm's own team, where it has one alone. */
+  const teamsByFarm = new Map<string, CatalogUnit | null>()
+  for (const unit of units.filter(({ loai_donvi }) => loai_donvi !== 'phongban')) {
+    const farm = farmOfUnit(unit)
+    teamsByFarm.set(farm, teamsByFarm.has(farm) ? null : unit)
+  }
+  const unitOf = ({ idphongban = '' }: CatalogLot): CatalogUnit =>
+    unitsById.get(idphongban) ?? { id: idphongban, idphongban }
+  const match = lotMatcher(lots, (lot) => farmOfUnit(unitOf(lot)))
+
+  const plots = map.features.flatMap(({ geometry, properties }, at): Plot[] => {
+    if (!isOutline(geometry)) return []
+    const props = EudrCompliance.readLotProps(properties)
+    const [code, name] = [String(props.lotId), String(props.lotName)]
+    const teamCode = properties?.DOI || properties?.doi || props.team
+    const farm = farmOfFeature(teamCode, code)
+    const lot = match({ farm, name, code, year: props.year })
+    const unit = lot ? unitOf(lot) : teamsByFarm.get(farm)
+    const certificate = lot && certificateOf(lot)
+    return [
+      {
+        id: code || `plot_${at}`,
+        code,
+        name: name || code,
+        year: props.year,
+        area: props.area,
+        hientrang: props.status,
+        giong: String(props.variety),
+        namCao: props.namCao,
+        team: unit?.ten_doi || unit?.id || farmOfCode(teamCode) || String(props.team),
+        to: (lot && pointNames.get(lot.idbophan ?? '')) || String(props.to),
+        idphongban: lot?.idphongban ?? '',
+        idbophan: lot?.idbophan ?? '',
+        loCode: lot ? codeOfLot(lot) : '',
+        ...(certificate && { certificate }),
+        geometry,
+        hasGeometry: true,
+        _fk: farmLotKey(farm, name),
+      },
+    ]
+  })
+  for (const plot of plots) applyOverride(plot, overrides[overrideKey(plot)])
+  takeVerdicts(plots, verdicts)
+  plots.forEach(classify)
+  return plots
+}
+
+export const partnerPlots = (given: readonly PartnerPlot[], tollPartnerId: string, overrides: Overrides): Plot[] =>
+  given.map(({ code, name, year, area, team, certificate, geometry, whispRisk }) => {
+    const plot: Plot = {
+      id: code,
+      code,
+      name: name || code,
+      year: parseInt(String(year), 10) || null,
+      area: area || 0,
+      team: team || '',
+      to: '',
+      loCode: '',
+      idphongban: '',
+      idbophan: '',
+      ...(certificate && { certificate }),
+      ...(isOutline(geometry) && { geometry, hasGeometry: true }),
+      tollPartnerId,
+      whispRisk: whispRisk || '',
+    }
+    applyOverride(plot, overrides[overrideKey(plot)])
+    // The verdict is about the partner's own outline.
+    if (plot._geomEdited) plot.whispRisk = ''
+    classify(plot)
+    return plot
+  })

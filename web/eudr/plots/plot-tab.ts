@@ -1,0 +1,385 @@
+// The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, showConfirm } from '#components/dialog'
+import { capped } from '#components/data-table'
+import { baseButtons } from '#components/map'
+import { failure, redraw, typed } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { showToast } from '#components/toast'
+import { EudrCompliance } from '#eudr/compliance'
+import { showCodeCheck } from './plot-code-check'
+import { closePlotEdit, openPlotEdit, savePlotEdit } from './plot-correction'
+import * as map from './plot-map'
+import { isScreening, runWhispCheck } from './plot-screening'
+import { EudrPlots, plotsNow, whenPlotsChange } from './plots'
+import { mayEdit, onlyRow, partnerNow } from '#eudr/toll/toll-parts'
+import type { Plot } from '#records/plots'
+import { modules } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { matches } from '#utils/text'
+
+let reading = false
+const ofCompany = () => modules.getEudrMode?.() !== 'toll'
+
+whenPlotsChange(() => {
+  map.renderPolygons()
+  redraw()
+})
+
+/** With a lot's or plot's code that one is shown: `goTo('vuon', code)`. */
+export async function open(code?: string) {
+  reading = true
+  redraw()
+  if (!plotsNow()) map.renderPolygons() // those of another partner go at once
+  try {
+    await Promise.all([EudrPlots.ensureLoaded(), map.initMap()])
+  } finally {
+    reading = false
+  }
+  map.fitAgain()
+  redraw()
+  if (code) await highlightPlot(code)
+}
+
+// ---- filters
+
+const chosen = { status: '', team: '', point: '' }
+
+const distinct = (texts: readonly string[]) => [...new Set(texts.filter(Boolean))].sort()
+
+/** What can be chosen, and the choice where it is still offered. */
+function offers(plots: readonly Plot[]) {
+  const teams = distinct(plots.map(({ team }) => team))
+  const team = teams.includes(chosen.team) ? chosen.team : ''
+  const points = distinct(plots.filter((plot) => !team || plot.team === team).map(({ to }) => to))
+  return { teams, team, points, point: points.includes(chosen.point) ? chosen.point : '' }
+}
+
+function filtered(plots: readonly Plot[]) {
+  const { team, point } = offers(plots)
+  const search = typed('eudrPlotSearch')
+  return plots.filter(
+    (plot) =>
+      (!chosen.status || plot.status === chosen.status) &&
+      (!team || plot.team === team) &&
+      (!point || plot.to === point) &&
+      matches(search, plot.code, plot.name, plot.team, plot.to, tenDiemTN(plot.to)),
+  )
+}
+
+const select = (id: string, label: string, name: keyof typeof chosen, options: unknown) =>
+  html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => {
+      chosen[name] = (target as HTMLSelectElement).value
+      filter()
+    }}
+  >
+    ${options}
+  </select>`
+
+const STATUSES = ['compliant', 'non_compliant', 'pending'] as const
+
+function filterBar(plots: readonly Plot[]) {
+  const { teams, team, points, point } = offers(plots)
+  const statuses = STATUSES.map((value) => ({ value, label: EudrCompliance.statusLabel(value) }))
+  const places = points.map((value) => ({ value, label: tenDiemTN(value) }))
+  return html`<div class="k-bar" role="search">
+    <input
+      class="form-control w-auto"
+      id="eudrPlotSearch"
+      type="search"
+      placeholder="🔍 Mã lô, tên lô, đội…"
+      aria-label="Tìm lô"
+      @input=${filter}
+    />
+    ${select('eudrPlotStatusFilter', 'Lọc theo trạng thái', 'status', choices(statuses, chosen.status, 'Tất cả trạng thái'))}
+    ${select('eudrPlotTeamFilter', 'Lọc theo đội', 'team', choices(teams, team, 'Tất cả đội'))}
+    ${select('eudrPlotToFilter', 'Lọc theo điểm tiếp nhận', 'point', choices(places, point, 'Tất cả điểm tiếp nhận'))}
+    <span class="k-push d-flex flex-wrap gap-2">
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        @click=${() => showCodeCheck(plots, ofCompany(), focusPlot)}
+      >
+        🔎 Kiểm mã lô
+      </button>
+      ${busyButton('📥 Xuất Excel', exportExcel, { busy: 'Đang xuất…', look: 'btn btn-outline-secondary' })}
+      ${
+        mayEdit()
+          ? html`<button type="button" class="btn btn-primary" ?disabled=${isScreening()} @click=${runWhispCheck}>
+              ${isScreening() ? '⏳ Đang kiểm Whisp…' : '🛰️ Kiểm mất rừng'}
+            </button>`
+          : nothing
+      }
+    </span>
+  </div>`
+}
+
+// ---- table
+
+const looks = {
+  compliant: 'k-st ok compliant',
+  non_compliant: 'k-st bad non-compliant',
+  pending: 'k-st warn pending',
+}
+const certificates: Record<string, [look: string, text: string]> = {
+  PEFC: ['badge text-bg-success', 'PEFC'],
+  CS: ['badge text-bg-warning', 'XP'],
+}
+const none = html`<span class="text-secondary">—</span>`
+
+function row(plot: Plot) {
+  const { id, code, name, team, area, year, certificate = '', status = 'pending', reasons } = plot
+  const [look, text] = certificates[certificate] ?? ['badge text-bg-light', '—']
+  return html`<tr
+    data-id=${id}
+    class=${id === map.markedPlot() ? 'plot-row-active table-active' : ''}
+    style="cursor:pointer"
+    @click=${() => focusPlot(id)}
+  >
+    <td><button type="button" class="btn btn-link text-start ps-0">${code || id}</button></td>
+    <td>${name}</td>
+    <td>${team || none}</td>
+    <td class="k-num">${area ? showNumber(area, 2) : none}</td>
+    <td class="k-num">${year || none}</td>
+    <td class="text-center"><span class=${look}>${text}</span></td>
+    <td><span class=${looks[status]}>${EudrCompliance.statusLabel(status)}</span></td>
+    <td>${reasons?.[0]?.vi}</td>
+  </tr>`
+}
+
+/** Rows that are drawn: more come as the table is scrolled. */
+const STEP = 150
+let rows = STEP
+
+function scrolled({ target }: Event) {
+  const { scrollTop, clientHeight, scrollHeight } = target as HTMLElement
+  if (rows >= (plotsNow()?.length ?? 0) || scrollTop + 2 * clientHeight < scrollHeight) return
+  rows += STEP
+  redraw()
+}
+
+function filter() {
+  rows = STEP
+  redraw()
+}
+
+const noPlots = () =>
+  html`Không có dữ liệu lô. Import GeoJSON tại <a href="/app-sanluong">App Vườn Cây</a>.
+    ${
+      ofCompany()
+        ? nothing
+        : html`<div>${partnerNow() ? 'Lô của đối tác: xem mục 🤝 Đối tác gia công.' : 'Chọn đối tác trước.'}</div>`
+    }`
+
+const heads = [
+  ['Mã lô'],
+  ['Tên lô'],
+  ['Đội'],
+  ['Diện tích (ha)', 'k-num'],
+  ['Năm trồng', 'k-num'],
+  ['Chứng chỉ', 'text-center'],
+  ['Trạng thái'],
+  ['Lý do'],
+] as const
+
+function table(plots: readonly Plot[] | undefined) {
+  const found = filtered(plots ?? [])
+  const marked = found.findIndex(({ id }) => id === map.markedPlot())
+  return html`<div class="card h-100">
+    <div class="k-scroll h-100" @scroll=${scrolled}>
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            ${heads.map(([name, look]) => html`<th class=${look ?? nothing}>${name}</th>`)}
+          </tr>
+        </thead>
+        <tbody id="eudrPlotsBody">
+          ${
+            found.length
+              ? capped(found, Math.max(rows, marked + 20), heads.length, row, 'lô')
+              : plots
+                ? onlyRow(noPlots(), heads.length)
+                : reading
+                  ? onlyRow('Đang tải lô…', heads.length)
+                  : nothing
+          }
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
+
+// ---- the tab
+
+const key = (status: (typeof STATUSES)[number]) =>
+  html`<span class="k-key" style="background:${EudrCompliance.statusColor(status)}"></span
+    >${EudrCompliance.statusLabel(status)}`
+
+function figures(known: boolean) {
+  const { total, compliant, non_compliant, pending, area } = EudrPlots.getStats()
+  return tiles(
+    [
+      { id: 'eudrStatTotal', label: '🌳 Tổng số lô', value: total },
+      { id: 'eudrStatCompliant', label: key('compliant'), value: compliant },
+      { id: 'eudrStatNon', label: key('non_compliant'), value: non_compliant },
+      { id: 'eudrStatPending', label: key('pending'), value: pending },
+      { id: 'eudrStatArea', label: 'Diện tích (ha)', value: area, decimals: 1 },
+    ].map((tile) => (known ? tile : { ...tile, value: null })),
+    'Tuân thủ của các lô',
+  )
+}
+
+const mapBox = () =>
+  html`<div class="card h-100 overflow-hidden">
+    <div class="k-map">
+      <div id="eudrMap" class="h-100"></div>
+      <div
+        id="eudrTeamLegend"
+        class="k-over k-scroll small"
+        style="left:.6rem;bottom:.6rem;max-height:60%"
+        ?hidden=${map.popupOpen || !plotsNow()?.some(({ team }) => team)}
+      >
+        ${map.teamLegend()}
+      </div>
+      ${
+        map.failed
+          ? html`<div class="k-over" style="inset:auto .6rem 40%">
+              ${failure('Không tải được bản đồ.', 'Kiểm tra mạng rồi thử lại.', () => void map.initMap())}
+            </div>`
+          : nothing
+      }
+    </div>
+    <div class="d-flex flex-wrap align-items-center justify-content-between gap-1 p-1">
+      <span id="eudrMapCoords" class="px-2 small text-secondary"></span>
+      ${baseButtons(map.baseShown(), map.toggleLayer, ['osm', 'satellite', 'hybrid'], 'btnEudrMap')}
+    </div>
+  </div>`
+
+function garden(plots: readonly Plot[]) {
+  const outlined = plots.filter(({ hasGeometry }) => hasGeometry).length
+  return html`<div class="card">
+    <div class="card-body py-2 k-bar align-items-center">
+      <span id="eudrGardenStatus"
+        >${
+          outlined
+            ? `Hiện có ${outlined} lô có tọa độ trong bản đồ vườn DORVAN.`
+            : 'Chưa có bản đồ vườn — hãy tải lên file .geojson.'
+        }</span
+      >
+      ${
+        ofCompany()
+          ? html`<span class="k-push d-flex flex-wrap gap-2">
+              ${
+                mayEdit()
+                  ? html`<input
+                        class="form-control w-auto"
+                        id="eudrGardenFile"
+                        type="file"
+                        accept=".geojson,.json,application/geo+json"
+                        aria-label="Tệp bản đồ vườn"
+                      />
+                      ${busyButton('📤 Tải lên bản đồ', uploadGardenFromInput, { busy: 'Đang tải lên…', look: 'btn btn-outline-secondary' })}`
+                  : nothing
+              }
+              ${busyButton('↻ Tải lại bản đồ', () => EudrPlots.taiLaiBanDo(), { busy: 'Đang tải lại…', look: 'btn btn-outline-secondary' })}
+            </span>`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+export const view = () => {
+  const plots = plotsNow()
+  return html`${figures(!!plots)} ${filterBar(plots ?? [])}
+    <div class="row g-3">
+      <div class="col-lg-5" style="height:max(24rem, calc(100vh - 25rem))">${mapBox()}</div>
+      <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${table(plots)}</div>
+    </div>
+    ${plots ? garden(plots) : nothing}`
+}
+
+// ---- what the tab does
+
+export function focusPlot(id: string) {
+  const plot = EudrPlots.getPlots().find((one) => one.id === id)
+  if (plot && !map.bring(plot)) notOnMap(plot.code || id)
+}
+
+const notOnMap = (code: unknown) => showToast(`Lô "${code}" chưa có tọa độ trên bản đồ`, 'warning')
+
+export async function highlightPlot(code: unknown) {
+  await EudrPlots.ensureLoaded()
+  await map.initMap()
+  const plot = EudrPlots.findPlot(code)
+  const others = EudrPlots.getPlots().slice(0, 6)
+  console.debug(
+    `[EUDR] highlightPlot(${code})`,
+    plot ? `${plot.code || plot.id}, ${plot.geometry ? 'có' : 'chưa có'} polygon` : others.map((one) => one.code),
+  )
+  if (!plot) return showToast(`Không tìm thấy lô "${code}" trên bản đồ`, 'warning')
+  if (!map.bring(plot)) return notOnMap(plot.code || code)
+  showToast(`📍 Lô ${plot.name || plot.code} — ${plot.team}`)
+}
+
+export async function uploadGardenFromInput() {
+  const input = document.getElementById('eudrGardenFile') as HTMLInputElement | null
+  const file = input?.files?.[0]
+  if (!file) return showToast('Chọn file .geojson trước', 'warning')
+  const question = `Tải lên bản đồ vườn DORVAN từ "${file.name}"?
+
+Sẽ THAY bản đồ hiện tại (dùng chung với App Vườn Cây).`
+  if (await showConfirm(question)) await EudrPlots.uploadGardenGeoJson(file)
+}
+
+/** All plots that are held, whatever the filters show. */
+export async function exportExcel() {
+  const service = modules.ExportService ?? (await import('#utils/export-service').catch(() => undefined))?.ExportService
+  if (!service) return showToast('Chưa tải ExportService', 'error')
+  await service.toExcel<Plot>({
+    data: plotsNow() ?? [],
+    fileName: 'EUDR-Lo-TuanThu',
+    sheetName: 'Lô EUDR',
+    title: 'DANH SÁCH LÔ & TUÂN THỦ EUDR - NORTANE DORVAN',
+    columns: [
+      { key: 'code', header: 'Mã lô', width: 15 },
+      { key: 'name', header: 'Tên lô', width: 15 },
+      { key: 'team', header: 'Đội', width: 20 },
+      { key: 'to', header: 'Điểm tiếp nhận', width: 22, format: tenDiemTN },
+      {
+        key: 'area',
+        header: 'Diện tích (ha)',
+        width: 14,
+        format: (area: number) => (area ? round(area, 2).toFixed(2) : ''),
+      },
+      { key: 'year', header: 'Năm trồng', width: 12 },
+      { key: 'certificate', header: 'Chứng chỉ', width: 12 },
+      { key: 'status', header: 'EUDR', width: 16, format: (status) => EudrCompliance.statusLabel(status) },
+      { key: 'risk', header: 'Rủi ro', width: 12, format: (risk) => EudrCompliance.riskLabel(risk) },
+    ],
+  })
+}
+
+// The plot store's own screens, for the console and for other parts of the page.
+Object.assign(EudrPlots, {
+  init: open,
+  render: redraw,
+  initMap: map.initMap,
+  toggleLayer: map.toggleLayer,
+  renderPolygons: map.renderPolygons,
+  fitBounds: map.fitBounds,
+  focusPlot,
+  highlightPlot,
+  openPlotEdit,
+  savePlotEdit,
+  closePlotEdit,
+  uploadGardenFromInput,
+  runWhispCheck,
+  exportExcel,
+})

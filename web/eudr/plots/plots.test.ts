@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type GardenFeature, type GardenMap, mapDocuments, mapFeature } from '#records/garden-map'
+import type { PlotOverride } from '#records/plots'
+import { type CatalogLot, farmLotKey } from './lot-matching'
+import { gardenPlots, overrideKey } from './plot-records'
+import { plotSearch } from './plot-search'
+import { EudrPlots } from './plots'
+import { shapesOf } from './core/screening'
+
+const square = (lng: number) => ({
+  type: 'Polygon' as const,
+  coordinates: [
+    [
+      [lng, 11.2],
+      [lng + 0.001, 11.2],
+      [lng, 11.201],
+      [lng, 11.2],
+    ],
+  ],
+})
+const feature = (code: string, name: string, year: number, lng = 106.7): GardenFeature =>
+  mapFeature({ code, name, team: `${code.slice(0, 2)}-5HK-`, farm: '', area: 10, year, outline: square(lng) })
+const mapOf = (...features: GardenFeature[]): GardenMap => ({ type: 'FeatureCollection', features })
+
+const units = [
+  { id: 'DV.VA', idphongban: 'DV.VA', ten_doi: 'Đội sản xuất Veloa', prefix: 'VA' },
+  { id: 'DV.UB', idphongban: 'DV.UB', ten_doi: 'Đội SX Ubrel' },
+]
+const lot = (code: string, name: string, more: Partial<CatalogLot> = {}): CatalogLot => ({
+  id: code,
+  idvc_danhmuc_lo: code,
+  ten_lo: name,
+  idphongban: code.startsWith('UB') ? 'DV.UB' : 'DV.VA',
+  ...more,
+})
+const lots = [
+  lot('VA10.12022', '10_1', { chung_chi: 'PEFC', idbophan: 'T1' }),
+  lot('VA1012022', '101'),
+  lot('VA72005', '7', { chung_chi: 'CS' }),
+  lot('UBH132010', 'H13'),
+]
+const points = [{ id: 'T1', idbophan: 'T1', idphongban: 'DV.VA', ten_to: 'Tổ SX 2_Veloa' }]
+
+test('pieces of the map find their lot by farm, name and planting year', () => {
+  const map = mapOf(
+    feature('VA-10.1-2022', '10.1', 2022),
+    feature('VA-101-2022', '101', 2022),
+    feature('VA-7-2019', '7', 2019), // replanted
+    feature('UB-H13-2010', 'Lô H13', 2010),
+    { type: 'Feature', geometry: null, properties: {} },
+    { type: 'Feature', geometry: square(106), properties: null },
+  )
+  const plots = gardenPlots({ map, lots, units, points, overrides: {} })
+  expect(plots.map(({ id, loCode, team, certificate }) => [id, loCode, team, certificate])).toEqual([
+    ['VA-10.1-2022', 'VA10.12022', 'Đội sản xuất Veloa', 'PEFC'],
+    ['VA-101-2022', 'VA1012022', 'Đội sản xuất Veloa', undefined],
+    ['VA-7-2019', '', 'Đội sản xuất Veloa', undefined],
+    ['UB-H13-2010', 'UBH132010', 'Đội SX Ubrel', undefined],
+    ['plot_5', '', '', undefined],
+  ])
+  expect(plots[0]).toMatchObject({ to: 'Tổ SX 2_Veloa', area: 10, year: 2022, status: 'pending', hasGeometry: true })
+
+  const find = plotSearch(plots)
+  const found = ['UB-H13-2010_05', 'VA101.2022', 'VA1012022-B10', 'VA10_1-2022', 'h13', 'VA7', '', null].map(
+    (code) => find(code)?.id,
+  )
+  expect(found).toEqual([
+    'UB-H13-2010',
+    undefined, // letters and digits alone name two lots
+    'VA-101-2022',
+    'VA-10.1-2022',
+    'UB-H13-2010',
+    undefined,
+    undefined,
+    undefined,
+  ])
+  const earlier = plotSearch(plots, lots, ({ ten_lo }) => farmLotKey('VELOA', ten_lo))
+  expect(earlier('VA72005')?.id).toBe('VA-7-2019') // what grows there now
+})
+
+test('a verdict holds for the outline that was screened; corrections go before it', () => {
+  const broken = vi.spyOn(console, 'warn').mockReturnValue()
+  const map = mapOf(feature('VA-7-2019', '7', 2019), feature('VA-8-2019', '8', 2019), feature('VA-9-2019', '9', 2019))
+  const records = { lots: [], units, points, overrides: {} }
+  const before = gardenPlots({ ...records, map })
+  const shapes = shapesOf(before)
+  const verdicts = Object.fromEntries(before.map(({ id }) => [id, { risk: 'low' as const, shape: shapes.get(id)! }]))
+  const corrections: PlotOverride[] = [
+    { area: '12,5', year: '2018.7', team: '' },
+    { area: 'abc', geometryJson: '{' },
+    { geometryJson: JSON.stringify(square(100)) },
+  ]
+  const overrides = Object.fromEntries(corrections.map((one, at) => [overrideKey(before[at]!), one]))
+  const now = gardenPlots({ ...records, map, verdicts, overrides })
+  expect(now.map(({ status, area, year, team }) => [status, area, year, team])).toEqual([
+    ['compliant', 12.5, 2018, 'Đội sản xuất Veloa'],
+    ['compliant', 10, 2019, 'Đội sản xuất Veloa'],
+    ['pending', 10, 2019, 'Đội sản xuất Veloa'],
+  ])
+  expect(broken).toHaveBeenCalledOnce()
+
+  const redrawn = mapOf(feature('VA-7-2019', '7', 2019, 107))
+  expect(gardenPlots({ ...records, map: redrawn, verdicts })[0]!.status).toBe('pending')
+})
+
+const device = new Map<string, string>()
+const toasts: string[] = []
+beforeEach(() => {
+  device.clear()
+  toasts.length = 0
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => device.get(key) ?? null,
+    setItem: (key: string, value: string) => device.set(key, value),
+    removeItem: (key: string) => device.delete(key),
+  })
+  vi.stubGlobal('showToast', (text: string, type: string) => toasts.push(`${type}: ${text}`))
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test('a map is uploaded with one version everywhere; a device without network keeps the one it has', async () => {
+  const backend = await withBackend()
+  const upload = (content: unknown) => EudrPlots.uploadGardenGeoJson(new Blob([JSON.stringify(content)]))
+  await upload(mapOf())
+  expect(toasts).toEqual(['error: Lỗi tải bản đồ: File không phải FeatureCollection hợp lệ hoặc rỗng'])
+  await upload(mapOf(feature('VA-7-2019', '7', 2019)))
+  expect(toasts.slice(1)).toEqual(['info: Đang tải lên 1 lô…', 'success: ✅ Đã tải lên bản đồ vườn: 1 lô'])
+  const stored = backend.documents.get('app_settings/gardenGeoJson')!
+  expect(stored).toMatchObject({ data: device.get('rubberLotGeoJson'), featureCount: 1 })
+  const version = { updatedAt: device.get('rubberLotGeoJsonStamp'), featureCount: 1 }
+  expect(backend.documents.get('app_settings/gardenGeoJsonMeta')).toEqual(version)
+  expect(EudrPlots.findPlot('VA-7-2019')?.year).toBe(2019)
+
+  // Elsewhere a newer map was uploaded.
+  const newer = mapDocuments(mapOf(feature('VA-8-2019', '8', 2019), feature('VA-9-2019', '9', 2019)), new Date())
+  backend.documents.set('app_settings/gardenGeoJson', newer.document)
+  await EudrPlots.ensureLoaded(true)
+  expect(EudrPlots.getPlots()).toHaveLength(1)
+  const { disableNetwork, enableNetwork, db } = await import('#utils/db')
+  await disableNetwork(db)
+  await EudrPlots.taiLaiBanDo()
+  expect(toasts.at(-1)).toMatch(/^error: Lỗi tải bản đồ: /)
+  expect(device.get('rubberLotGeoJson')).toBe(stored.data)
+  await enableNetwork(db)
+  await EudrPlots.taiLaiBanDo()
+  expect(toasts.at(-1)).toBe('success: ✅ Đã tải lại: 2 lô có tọa độ')
+})
+
+test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
+  await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })
+  const getPlots = vi.fn(async (tollPartnerId: string) => [
+    { code: 'GC-001', tollPartnerId, whispRisk: 'high' as const },
+  ])
+  let partner = 'plots1'
+  vi.stubGlobal('EudrToll', { ensureLoaded: async () => {}, getPlots })
+  vi.stubGlobal('getEudrMode', () => 'toll')
+  vi.stubGlobal('getTollPartner', () => partner)
+  const early = [EudrPlots.ensureLoaded(), EudrPlots.ensureLoaded()]
+  partner = 'plots2'
+  const lists = await Promise.all([...early, EudrPlots.ensureLoaded()])
+  expect(getPlots.mock.calls).toEqual([['plots1'], ['plots2']])
+  for (const list of lists)
+    expect(list).toMatchObject([{ name: 'Lô nhà', tollPartnerId: 'plots2', status: 'non_compliant' }])
+  expect(EudrPlots.getStats()).toMatchObject({ total: 1, non_compliant: 1, withGeo: 0 })
+  expect(await EudrPlots.tollPlotsFor('plots1')).toMatchObject([{ name: 'GC-001', tollPartnerId: 'plots1' }])
+})

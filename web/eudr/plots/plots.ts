@@ -1,0 +1,280 @@
+// The plot store: the plots of the page's current source, the company's garden or the chosen processing partner.
+// Other modules read what it holds and change nothing.
+import { redraw } from '#components/screens'
+import { APP_SETTINGS } from '#records/garden-map'
+import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { GARDEN_SCREENING, type ScreeningDocument } from '#records/screening'
+import type { ReceptionPoint } from '#records/units'
+import { CatalogCache } from '#utils/catalog-cache'
+import { db, doc, getDoc, getDocFromCache } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
+import { readGardenMap, readMapFile, saveGardenMap } from '#utils/garden-map'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { isOffline } from '#utils/when-saved'
+import { EudrCompliance } from '#eudr/compliance'
+import { type CatalogLot, type CatalogUnit, farmLotKey, farmOfUnit } from './lot-matching'
+import type {} from '#eudr/page'
+import { classify, gardenPlots, partnerPlots } from './plot-records'
+import { plotSearch } from './plot-search'
+
+/** What the store holds now; refilled, never replaced. */
+const plots: Plot[] = []
+/** Corrections by `overrideKey`, for the screens that change them. */
+export const overrides: Record<string, PlotOverride> = {}
+/** The source of what is held; empty: nothing is loaded, or it is to be read again. */
+let heldFor = ''
+/** The source of the plots in the list. */
+let listed = ''
+let search = plotSearch([])
+const found = new Map<string, Plot>()
+const ofPartners = new Map<string, Promise<Plot[]>>()
+
+interface Load {
+  source: string
+  work: Promise<void>
+}
+let running: Load | undefined
+
+const partnerNow = () => (modules.getEudrMode?.() === 'toll' ? (modules.getTollPartner?.() ?? '') : undefined)
+const sourceNow = () => {
+  const partner = partnerNow()
+  return partner === undefined ? 'company' : `toll/${partner}`
+}
+
+/** What is held, where it belongs to the source that the page shows now. */
+export const plotsNow = (): readonly Plot[] | undefined => (listed === sourceNow() ? plots : undefined)
+
+const told = new Set<() => void>()
+/** Calls back whenever other plots are held, or one was corrected; gives the way to stop. */
+export function whenPlotsChange(tell: () => void) {
+  told.add(tell)
+  return () => void told.delete(tell)
+}
+export const plotsChanged = () => told.forEach((tell) => tell())
+
+interface Loaded {
+  plots: Plot[]
+  search: typeof search
+  /** A part could not be read: it is tried again at the next opening. */
+  partial?: boolean
+}
+
+/** False where nobody answers: the map of the garden must open without them, too. */
+async function readOverrides(partner?: string) {
+  const where = partner === undefined ? [] : [['tollPartnerId', '==', partner] as const]
+  try {
+    for (const { id, ...override } of await FirestoreService.getDocs(PLOT_OVERRIDES, { where }))
+      overrides[id] = override
+    return true
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    console.warn('[EUDR] sửa lô:', (error as Error).message)
+    return false
+  }
+}
+
+/** Undefined where they cannot be read: the map of the garden must open without them, too. */
+async function readVerdicts() {
+  const ref = doc(db, APP_SETTINGS, GARDEN_SCREENING)
+  try {
+    // Offline the SDK knows that there is no such document, but only tells when it is asked for its copy.
+    const snapshot = await getDoc(ref).catch(() => getDocFromCache(ref))
+    return ((snapshot.data() as ScreeningDocument | undefined) ?? {}).results ?? {}
+  } catch (error) {
+    console.warn('[EUDR] kết quả sàng lọc:', (error as Error).message)
+    return undefined
+  }
+}
+
+async function loadGarden(): Promise<Loaded> {
+  const [map, lots, units, points, verdicts, corrected] = await Promise.all([
+    readGardenMap(),
+    CatalogCache.list<CatalogLot>(db, 'cansanluong_lo'),
+    CatalogCache.list<CatalogUnit>(db, 'cansanluong_doi'),
+    CatalogCache.list<ReceptionPoint>(db, 'cansanluong_to'),
+    readVerdicts(),
+    readOverrides(),
+  ])
+  const built = gardenPlots({ map, lots, units, points, overrides, verdicts })
+  const matched = built.filter(({ loCode }) => loCode)
+  const certified = matched.filter(({ certificate }) => certificate).length
+  console.debug(`[EUDR] plots: ${built.length}, khớp danh mục ${matched.length}, có chứng chỉ ${certified}`)
+  const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
+  const keyOf = ({ idphongban = '', ten_lo }: CatalogLot) =>
+    farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo)
+  return { plots: built, search: plotSearch(built, lots, keyOf), partial: !verdicts || !corrected }
+}
+
+async function loadPartner(partner: string): Promise<Plot[]> {
+  const toll = modules.EudrToll
+  if (!partner || !toll) return []
+  await toll.ensureLoaded() // codes and years of the plots rest on the partner's record
+  const [given] = await Promise.all([toll.getPlots(partner), readOverrides(partner)])
+  return partnerPlots(given, partner, overrides)
+}
+
+/** The company's garden beside a partner's plots, which the page shows now. */
+let garden: Promise<Loaded> | undefined
+
+async function load(partner: string | undefined): Promise<Loaded> {
+  if (partner === undefined) return loadGarden()
+  const built = await loadPartner(partner)
+  if (partner) console.debug(`[EUDR] plots GIA CÔNG (${partner}): ${built.length}`)
+  return { plots: built, search: plotSearch(built) }
+}
+
+function start(source: string): Load {
+  const work = load(partnerNow()).then((loaded) => {
+    if (running !== mine) return // the page wants others by now
+    plots.length = 0
+    for (const plot of loaded.plots) plots.push(plot)
+    search = loaded.search
+    found.clear()
+    listed = source
+    heldFor = loaded.partial ? '' : source
+    plotsChanged()
+  })
+  const mine: Load = { source, work }
+  return mine
+}
+
+async function ensureLoaded(force = false): Promise<Plot[]> {
+  const source = sourceNow()
+  if (heldFor === source && !force) return plots
+  if (force || running?.source !== source) {
+    heldFor = ''
+    running = start(source)
+  }
+  const mine = running!
+  try {
+    await mine.work
+  } finally {
+    if (running === mine) running = undefined
+  }
+  return running ? ensureLoaded() : plots // another load has taken this one's place
+}
+
+export interface PlotStats {
+  total: number
+  compliant: number
+  non_compliant: number
+  pending: number
+  /** Hectares. */
+  area: number
+  areaCompliant: number
+  withGeo: number
+  certPEFC: number
+  teams: Record<string, number>
+}
+
+export const EudrPlots = {
+  /** The plots of the current source, loaded once for all who ask; `force` reads them again. A failure rejects. */
+  ensureLoaded,
+  /** What is held now: the store's own list. */
+  getPlots: () => plots,
+
+  /** By a lot's or plot's code, also with the suffix of a tapping panel. */
+  findPlot(code: unknown): Plot | undefined {
+    const key = String(code ?? '')
+    const known = found.get(key)
+    if (known) return known
+    const plot = search(key)
+    if (plot) found.set(key, plot)
+    return plot
+  },
+
+  /**
+   * The company's own plots, whatever the page shows: finds all pieces of the lot behind a code. Fails where the map or the
+   * verdicts of its screening cannot be read.
+   */
+  async gardenFinder(): Promise<(code: unknown) => Plot[]> {
+    let from: Loaded
+    if (sourceNow() === 'company') {
+      await ensureLoaded()
+      from = { plots, search, partial: !heldFor }
+    } else {
+      garden ??= loadGarden()
+      garden.catch(() => (garden = undefined))
+      from = await garden
+      if (from.partial) garden = undefined
+    }
+    if (from.partial) throw new Error('Chưa đọc được kết quả sàng lọc mất rừng. Kiểm tra mạng rồi thử lại.')
+    const lots = new Map<string, Plot[]>()
+    for (const plot of from.plots) lots.set(plot.id, [...(lots.get(plot.id) ?? []), plot])
+    return (code) => lots.get(from.search(code)?.id ?? '') ?? []
+  },
+
+  getStats(): PlotStats {
+    const stats: PlotStats = {
+      total: plots.length,
+      compliant: 0,
+      non_compliant: 0,
+      pending: 0,
+      area: 0,
+      areaCompliant: 0,
+      withGeo: 0,
+      certPEFC: 0,
+      teams: {},
+    }
+    for (const { status = 'pending', area, hasGeometry, certificate, team } of plots) {
+      stats[status]++
+      stats.area += area || 0
+      if (status === 'compliant') stats.areaCompliant += area || 0
+      if (hasGeometry) stats.withGeo++
+      if (EudrCompliance.hasValidCert(certificate)) stats.certPEFC++
+      if (team) stats.teams[team] = (stats.teams[team] ?? 0) + 1
+    }
+    return stats
+  },
+
+  /** A partner's plots, whatever the page shows; built once. */
+  tollPlotsFor(partnerId: string): Promise<Plot[]> {
+    if (!partnerId || !modules.EudrToll) return Promise.resolve([])
+    const known = ofPartners.get(partnerId)
+    if (known) return known
+    const built = loadPartner(partnerId)
+    ofPartners.set(partnerId, built)
+    built.catch(() => ofPartners.get(partnerId) === built && ofPartners.delete(partnerId))
+    return built
+  },
+  clearTollCache: (partnerId: string) => void ofPartners.delete(partnerId),
+
+  /** After a change of the cut-off year, which the reasons name. */
+  refreshCompliance: () => plots.forEach(classify),
+
+  /** Replaces the garden map for everybody. */
+  async uploadGardenGeoJson(file: Blob) {
+    try {
+      const map = readMapFile(await file.text())
+      notify(`Đang tải lên ${map.features.length} lô…`, 'info')
+      const arrived = await saveGardenMap(map)
+      await ensureLoaded(true)
+      redraw()
+      if (arrived) notify(`✅ Đã tải lên bản đồ vườn: ${map.features.length} lô`, 'success')
+      else notify('Bản đồ đã lưu trên máy này, sẽ được gửi lên khi có mạng.', 'warning')
+    } catch (error) {
+      notify(`Lỗi tải bản đồ: ${(error as Error).message}`, 'error')
+    }
+  },
+
+  /** For a device that still shows an older map; without network it keeps that one. */
+  async taiLaiBanDo() {
+    notify('Đang tải lại bản đồ vườn từ máy chủ…', 'info')
+    try {
+      await readGardenMap({ fresh: true })
+      await ensureLoaded(true)
+      redraw()
+      notify(`✅ Đã tải lại: ${plots.filter(({ hasGeometry }) => hasGeometry).length} lô có tọa độ`, 'success')
+    } catch (error) {
+      notify(`Lỗi tải bản đồ: ${(error as Error).message}`, 'error')
+    }
+  },
+}
+
+publish({ EudrPlots })
+declare module '#utils/modules' {
+  interface Modules {
+    EudrPlots: typeof EudrPlots
+  }
+}

@@ -1,0 +1,121 @@
+// Plots from a processing partner's map file. Such files often have outlines and nothing else: codes and areas are made here.
+import type { Feature, Geometry } from 'geojson'
+import type { PartnerPlot } from '#records/plots'
+import type { Verdict } from '#records/screening'
+import type { TollPartner } from '#records/toll'
+import { partsOf, type Outline, type Ring } from '#utils/geo'
+import { readNumber, round } from '#utils/numbers'
+import { firstOf } from '#eudr/compliance'
+import { takeVerdicts } from '#eudr/plots/core/screening'
+
+export type PartnerFeature = Feature<Geometry | null, Record<string, unknown> | null>
+
+/** The keys of map files, in the order in which they count. */
+const CODE = 'MALO Malo malo MA_LO maLo code CODE ten_lo TENLO name NAME id'.split(' ')
+const NAME = ['TENLO', 'ten_lo', 'TEN_LO', 'name', 'NAME']
+const YEAR = ['NAMTRONG', 'Namtrong', 'namtrong', 'nam_trong', 'year', 'YEAR']
+const AREA = ['DIENTICH', 'Dientich', 'dientich', 'dien_tich', 'area', 'AREA']
+const TEAM = ['DOI', 'doi', 'TO', 'to', 'team']
+const CERTIFICATE = ['CHUNGCHI', 'chung_chi', 'certificate', 'cert']
+
+export const plotPrefix = ({ plotPrefix: prefix, code }: Partial<TollPartner> = {}) =>
+  (prefix?.trim() || code?.trim() || 'GC').toUpperCase()
+
+const numbered = (prefix: string, number: number) => `${prefix}-${String(number).padStart(3, '0')}`
+
+const ownCode = ({ properties }: PartnerFeature) => String(firstOf(properties, CODE))
+
+/** `at`: the feature's position in the file, from 0. */
+export const codeOf = (feature: PartnerFeature, at: number, prefix: string) =>
+  ownCode(feature) || numbered(prefix, at + 1)
+
+export const yearOf = ({ properties }: PartnerFeature) => firstOf(properties, YEAR) as string | number
+export const nameOf = ({ properties }: PartnerFeature) => String(firstOf(properties, NAME))
+
+/** Square metres on a flat piece of earth; the ring is closed. */
+export function _ringArea(ring: Ring): number {
+  if (ring.length < 3) return 0
+  const middle = ring.reduce((sum, [, lat]) => sum + lat!, 0) / ring.length
+  const [east, north] = [111_320 * Math.cos((middle * Math.PI) / 180), 110_574]
+  let total = 0
+  for (let i = 0; i < ring.length - 1; i++) {
+    const [[x1, y1], [x2, y2]] = [ring[i]!, ring[i + 1]!]
+    total += x1! * east * (y2! * north) - x2! * east * (y1! * north)
+  }
+  return Math.abs(total) / 2
+}
+
+/** Hectares with two decimals. */
+export function _geomAreaHa(geometry: Geometry | null | undefined): number {
+  const outline = geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon' ? (geometry as Outline) : undefined
+  const total = partsOf(outline).reduce(
+    (sum, [border, ...holes]) =>
+      sum + (border ? _ringArea(border) : 0) - holes.reduce((gone, hole) => gone + _ringArea(hole), 0),
+    0,
+  )
+  return round(total / 10_000, 2)
+}
+
+/** Of the file, "2,5" as well as 2.5; else of the outline. */
+export function areaOf({ properties, geometry }: PartnerFeature): number {
+  const written = firstOf(properties, AREA)
+  return (readNumber(written) ?? parseFloat(String(written))) || _geomAreaHa(geometry)
+}
+
+export function plotsOf(
+  features: readonly PartnerFeature[],
+  partner: Partial<TollPartner> & { id: string },
+  verdicts?: Readonly<Record<string, Verdict>>,
+): PartnerPlot[] {
+  const prefix = plotPrefix(partner)
+  const plots = features.map((feature, at) => {
+    const code = codeOf(feature, at, prefix)
+    return {
+      id: code, // what verdicts are kept by
+      code,
+      name: nameOf(feature) || code,
+      year: yearOf(feature) || partner.defaultPlantYear || '',
+      area: areaOf(feature),
+      team: String(firstOf(feature.properties, TEAM)),
+      certificate: String(firstOf(feature.properties, CERTIFICATE)),
+      geometry: feature.geometry as Outline | undefined,
+      tollPartnerId: partner.id,
+      whispRisk: '' as const,
+    }
+  })
+  takeVerdicts(plots, verdicts)
+  return plots
+}
+
+interface Naming {
+  prefix: string
+  /** The features that these take the place of. */
+  stored: readonly PartnerFeature[]
+  /** Codes that receipts and reception points name. */
+  used: Iterable<string>
+}
+
+/**
+ * Writes the code into each feature that has none, so that it never changes again. An outline that was there before keeps
+ * its code; a new one gets a number that no other plot has or had: receipts go on naming the same gardens.
+ */
+export function withCodes(features: readonly PartnerFeature[], { prefix, stored, used }: Naming): PartnerFeature[] {
+  const shape = ({ geometry }: PartnerFeature) => JSON.stringify(geometry)
+  const before = new Map(stored.map((feature, at) => [shape(feature), codeOf(feature, at, prefix)]))
+  const taken = new Set([...before.values(), ...used, ...features.map(ownCode)])
+  let next = features.length
+  const free = (at: number) => {
+    let code = numbered(prefix, at + 1)
+    while (taken.has(code)) code = numbered(prefix, ++next)
+    taken.add(code)
+    return code
+  }
+  const kept = new Set<string>()
+  return features.map((feature, at) => {
+    if (ownCode(feature)) return feature
+    const old = feature.geometry ? before.get(shape(feature)) : undefined
+    const code = old && !kept.has(old) ? old : free(at)
+    kept.add(code)
+    return { ...feature, properties: { ...feature.properties, MALO: code } }
+  })
+}

@@ -1,0 +1,133 @@
+// Codes, names and planting years of a partner's plots, corrected in one table.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openDialog, showConfirm } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  areaOf,
+  codeOf,
+  nameOf,
+  type PartnerFeature,
+  plotPrefix,
+  withCodes,
+  yearOf,
+} from '#eudr/toll/core/partner-plots'
+import { EudrToll } from './toll'
+import { showNumber } from '#utils/numbers'
+import { matches } from '#utils/text'
+import { heads, saving } from './toll-parts'
+
+/** Asks first when receipts or reception points name plots that would be gone. True once it is saved. */
+export async function replacePlots(
+  id: string,
+  features: readonly PartnerFeature[],
+  changedFrom?: readonly PartnerFeature[],
+): Promise<boolean> {
+  const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id), EudrToll.usedCodes(id)])
+  const prefix = plotPrefix(EudrToll.getById(id))
+  const next = new Set(withCodes(features, { prefix, stored, used }).map((feature, at) => codeOf(feature, at, prefix)))
+  const lost = [...used].filter((code) => !next.has(code))
+  if (lost.length) {
+    const names = lost.slice(0, 8).join(', ') + (lost.length > 8 ? '…' : '')
+    const question = `⚠ ${lost.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo sẽ không còn: ${names}. Truy xuất sẽ không tìm thấy vườn của các phiếu đó. Vẫn lưu?`
+    if (!(await showConfirm(question))) return false
+  }
+  await EudrToll.saveGeojson(id, features, changedFrom)
+  return true
+}
+
+export async function openPlotEditor(id: string) {
+  const read = await saving(() => EudrToll.getGeojson(id, true), 'Lỗi tải lô')
+  if (!read) return
+  const { features } = read as { features: PartnerFeature[] }
+  if (!features.length) return showToast('Đối tác chưa có GeoJSON', 'error')
+  const prefix = plotPrefix(EudrToll.getById(id))
+  const rows = features.map((feature, at) => {
+    const code = codeOf(feature, at, prefix)
+    return { at, feature, code, name: nameOf(feature) || code, year: String(yearOf(feature)), area: areaOf(feature) }
+  })
+  type Row = (typeof rows)[0]
+
+  const input = (row: Row, name: 'code' | 'name' | 'year', label: string) =>
+    html`<input
+      class=${name === 'code' ? 'form-control form-control-sm fw-bold' : 'form-control form-control-sm'}
+      inputmode=${name === 'year' ? 'numeric' : nothing}
+      placeholder=${name === 'year' ? 'năm' : nothing}
+      autocomplete="off"
+      aria-label="${label} của lô ${row.at + 1}"
+      .value=${live(row[name])}
+      @input=${({ target }: Event) => (row[name] = (target as HTMLInputElement).value)}
+    />`
+
+  async function savePlots() {
+    showToast('Đang lưu lô...', 'info')
+    const changed = rows.map(({ feature, code, name, year }) => ({
+      ...feature,
+      properties: { ...feature.properties, MALO: code.trim(), TENLO: name.trim(), NAMTRONG: year.trim() },
+    }))
+    if (!(await replacePlots(id, changed, features))) return false
+    showToast(`Đã lưu ${changed.length} lô (mã/tên/năm trồng)`)
+    return true
+  }
+
+  openDialog({
+    id: 'tollPlotEditModal',
+    title: `Sửa Lô GeoJSON — ${EudrToll.nameOf(id)} (${features.length} lô)`,
+    size: 'xl',
+    body: (dialog) => {
+      const search = typed('tollPlotEditSearch')
+      const applyYearAll = () => {
+        const year = typed('tollPlotEditYearAll')
+        if (!year) return showToast('Nhập năm trồng', 'error')
+        for (const row of rows) row.year = year
+        dialog.changed = true
+        showToast(`Đã điền năm ${year} cho tất cả lô (chưa lưu)`)
+        redraw()
+      }
+      return html`<div class="k-bar mb-2">
+          <input
+            id="tollPlotEditSearch"
+            class="form-control w-auto"
+            type="search"
+            aria-label="Tìm mã, tên lô"
+            placeholder="Tìm mã, tên lô…"
+            @input=${redraw}
+          />
+          <div class="input-group w-auto k-push">
+            <input
+              id="tollPlotEditYearAll"
+              class="form-control"
+              style="width:9rem"
+              inputmode="numeric"
+              autocomplete="off"
+              aria-label="Năm trồng cho tất cả lô"
+              placeholder="Năm trồng"
+            />
+            <button type="button" class="btn btn-outline-secondary" @click=${applyYearAll}>Điền cho tất cả</button>
+          </div>
+        </div>
+        <div class="k-scroll" style="max-height:60vh">
+          <table class="table k-table k-edit">
+            ${heads('#', 'Mã lô', 'Tên lô', 'Năm trồng', 'Diện tích (ha)')}
+            <tbody id="tollPlotEditBody">
+              ${repeat(
+                rows,
+                (row) => row,
+                (row) =>
+                  html`<tr ?hidden=${!matches(search, row.code, row.name)}>
+                    <td>${row.at + 1}</td>
+                    <td>${input(row, 'code', 'Mã')}</td>
+                    <td>${input(row, 'name', 'Tên')}</td>
+                    <td>${input(row, 'year', 'Năm trồng')}</td>
+                    <td>${row.area ? showNumber(row.area) : '—'}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>`
+    },
+    save: { label: 'Lưu lô', run: () => saving(savePlots) },
+  })
+}

@@ -1,0 +1,90 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { TollShipment, TollTransshipment } from '#records/toll'
+import { updateDoc, db, doc, deleteDoc } from '#utils/db'
+import { EudrTollDelivery, shipments } from './toll-delivery'
+import {
+  _acceptVehicle,
+  removeReceipt,
+  removeShipment,
+  removeTransshipment,
+  saveReceipt,
+  saveShipment,
+  saveTransshipment,
+} from './toll-saves'
+
+const receipt = (ngay: string, freshKg: number, plot: string) => ({
+  tollPartnerId: 'p1',
+  ngay,
+  freshKg,
+  subtype: 'dong' as const,
+  receptionPointId: 'd1',
+  receptionPointName: '',
+  plotCodes: [plot],
+  receiptNo: plot,
+  phase: '' as const,
+  drc: 0 as const,
+  dryKg: 0 as const,
+})
+const truck = (vehicleNo: string, kg: number) =>
+  ({ ngay: '2026-05-04', vehicleNo, category: 'dong', exportType: 'congty', receptionPointId: 'd1', kg }) as const
+
+const records = {
+  'eudrTollPoints/d1': { tollPartnerId: 'p1', name: 'Điểm 1' },
+  'eudrTollDeliveries/a': receipt('2026-05-01', 100, 'GC-001'),
+  'eudrTollDeliveries/b': receipt('2026-05-02', 60, 'GC-002'),
+}
+
+test('two trucks that are loaded at once share the stock', async () => {
+  const backend = await withBackend(records)
+  vi.stubGlobal('showConfirm', async () => true)
+  await Promise.all([saveShipment('p1', truck('61C-1', 90)), saveShipment('p1', truck('61C-2', 90))])
+  const stored = backend.documents.list('eudrTollShipments').map(({ data }) => data as unknown as TollShipment)
+  const taken = stored.flatMap(({ allocations }) => allocations!)
+  const of = (id: string) => taken.filter(({ receiptId }) => receiptId === id).reduce((sum, { kg }) => sum + kg, 0)
+  expect([of('a'), of('b'), stored.map(({ freshKg }) => freshKg).sort((a, b) => a - b)]).toEqual([100, 60, [70, 90]])
+})
+
+test('from the receipt to the factory nothing that later steps rest on is lost', async () => {
+  const backend = await withBackend(records)
+  await saveShipment('p1', truck('61C-1', 120))
+  const [shipment] = shipments
+  await saveTransshipment('p1', {
+    ngay: '2026-05-05',
+    category: 'dong',
+    inputShipmentIds: [shipment!.id],
+    vehicles: ['93H-1', '93H-2'],
+  })
+  await expect(removeReceipt('p1', 'a')).rejects.toThrow('61C-1')
+  await expect(removeShipment('p1', shipment!.id)).rejects.toThrow('sang xe')
+  await expect(saveReceipt('p1', receipt('2026-05-01', 99, 'GC-001'), 'a')).rejects.toThrow('100')
+
+  // A corrected garden reaches everything that was made of its rubber.
+  await saveReceipt('p1', receipt('2026-05-01', 100, 'GC-007'), 'a')
+  const { id } = backend.documents.list('eudrTollTransship')[0]!
+  const vehicles = () => EudrTollDelivery.getCompanyVehicles('p1', 'dong')
+  await Promise.all([_acceptVehicle(`${id}#0`, 70, 52.5), _acceptVehicle(`${id}#1`, 48, null)])
+  await EudrTollDelivery.load()
+  expect(vehicles()).toMatchObject([
+    { id: `${id}#0`, freshKg: 70, dryKg: 36.75, plotCodes: ['GC-007', 'GC-002'], receiptRefs: ['a', 'b'] },
+    { id: `${id}#1`, freshKg: 48, dryKg: null, accepted: true },
+  ])
+  expect(EudrTollDelivery.getShipmentById(`${id}#1`)).toEqual(vehicles()[1])
+
+  backend.documents.set('eudrBlending/x', { tollPartnerId: 'p1', code: '28/3', fills: [{ shipmentRefs: [`${id}#0`] }] })
+  await expect(removeTransshipment('p1', id)).rejects.toThrow('28/3')
+})
+
+test('only the factory accepts: a partner changes the rest of its transshipment', async () => {
+  const outputs = [{ vehicleNo: '93H-1', weighedKg: 70, drc: 50, dryKg: 35 }, { vehicleNo: '93H-2' }]
+  await withBackend(
+    { 'eudrTollTransship/t': { tollPartnerId: 'p1', outputs } },
+    { as: { uid: 'partner', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  const ref = doc(db, 'eudrTollTransship/t')
+  const change = (...next: Partial<TollTransshipment['outputs'][0]>[]) => updateDoc(ref, { outputs: next })
+  await change(outputs[0]!, { vehicleNo: '93H-3' })
+  await expect(change({ ...outputs[0], weighedKg: 90 })).rejects.toThrow()
+  await expect(change(outputs[0]!, { vehicleNo: '93H-3', weighedKg: 5 })).rejects.toThrow()
+  await expect(deleteDoc(ref)).rejects.toThrow()
+})

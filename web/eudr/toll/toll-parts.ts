@@ -1,0 +1,123 @@
+// What the screens of the partners' rubber share.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { capped } from '#components/data-table'
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { type TollPoint } from '#records/toll'
+import { EudrToll } from './toll'
+import { isRead, loadPartner } from './toll-delivery'
+import { modules } from '#utils/modules'
+
+const MOST_ROWS = 300
+
+/** The partner chosen in the header; empty: none. */
+export const partnerNow = () => modules.getTollPartner?.() ?? ''
+export const mayEdit = () => !modules.__RO_ACTIVE__
+
+export function chosenPartner() {
+  const partner = partnerNow()
+  if (!partner) showToast('Chọn đối tác gia công ở header trước', 'error')
+  return partner
+}
+
+/** At each opening: what the other side has recorded meanwhile belongs to it. */
+export async function openPartner() {
+  await EudrToll.ensureLoaded()
+  if (partnerNow()) await loadPartner(partnerNow())
+}
+
+/** False, and a message, when it fails: the dialog stays open with all that was typed. */
+export async function saving(run: () => unknown, what = 'Lỗi lưu') {
+  try {
+    return await run()
+  } catch (error) {
+    console.error(error)
+    showToast(`${what}: ${reasonOf(error)}`, 'error')
+    return false
+  }
+}
+
+/** In place of the rows of a table. */
+export const onlyRow = (text: unknown, columns: number) =>
+  html`<tr>
+    <td colspan=${columns} class="text-center text-secondary py-3">${text}</td>
+  </tr>`
+
+/** Says that there are none only when they have been read: until then the tab tells how the reading goes. */
+export const noRows = (text: unknown, columns: number) => (isRead(partnerNow()) ? onlyRow(text, columns) : nothing)
+
+interface PartnerTable<Row> {
+  heads: string[]
+  found: readonly Row[]
+  row: (row: Row) => unknown
+  /** What a row is called: "… và 12 phiếu nữa". */
+  unit: string
+  none: string
+  noPartner?: string
+}
+
+/** What the chosen partner has of one kind, newest first. */
+export const partnerTable = <Row>({
+  heads: names,
+  found,
+  row,
+  unit,
+  none,
+  noPartner = 'Chọn đối tác.',
+}: PartnerTable<Row>) =>
+  html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        ${heads(...names)}
+        <tbody>
+          ${
+            !partnerNow()
+              ? onlyRow(noPartner, names.length)
+              : found.length
+                ? capped(found, MOST_ROWS, names.length, row, unit)
+                : noRows(none, names.length)
+          }
+        </tbody>
+      </table>
+    </div>
+  </div>`
+
+export const heads = (...names: string[]) =>
+  html`<thead>
+    <tr>
+      ${names.map((name) => html`<th class=${/\(kg\)|%/.test(name) ? 'k-num' : nothing}>${name}</th>`)}
+    </tr>
+  </thead>`
+
+export const rowButton = (icon: string, label: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link" title=${label} aria-label=${label} @click=${run}>${icon}</button>`
+
+export const pointLabel = ({ code, name, active }: TollPoint) =>
+  `${code ? `${code} · ` : ''}${name}${active === false ? ' (ẩn)' : ''}`
+
+export interface Chip {
+  code: string
+  hint?: string
+}
+
+/** Plots to tick; `toggle` hears the code. */
+export const chips = (plots: readonly Chip[], ticked: ReadonlySet<string>, toggle?: (code: string) => void) =>
+  html`<div class="d-flex flex-wrap gap-1 k-scroll" style="max-height:15rem">
+    ${repeat(
+      plots,
+      (plot) => plot,
+      ({ code, hint }) =>
+        toggle
+          ? html`<button
+              type="button"
+              class=${ticked.has(code) ? 'btn btn-sm btn-outline-primary active' : 'btn btn-sm btn-outline-secondary'}
+              aria-pressed=${ticked.has(code)}
+              title=${hint || nothing}
+              @click=${() => toggle(code)}
+            >
+              ${ticked.has(code) ? '✓ ' : ''}${code}
+            </button>`
+          : html`<span class="badge text-bg-light border fw-normal">${code}</span>`,
+    )}
+  </div>`

@@ -1,0 +1,242 @@
+// What people change in the flow of a partner's rubber, and what must hold before it is stored.
+import { BLENDING, type BlendingTank } from '#records/blending'
+import {
+  CATEGORY,
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  TOLL_TRANSSHIPMENTS,
+  type TollCategory,
+  type TollReceipt,
+  type TollShipment,
+} from '#records/toll'
+import {
+  allocate,
+  changedOutputs,
+  dryKgOf,
+  isAccepted,
+  plotsOf,
+  stockRows,
+  takenKg,
+  totalKg,
+} from '#eudr/toll/core/toll-flow'
+import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
+import { newCode } from '#utils/codes'
+import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+
+type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy' | 'updatedAt' | 'updatedBy'>
+
+const stored = <Row>(row: Row | undefined): Row => {
+  if (!row) throw new Error('Bản ghi này vừa bị người khác xóa')
+  return row
+}
+
+const carriers = (partner: string, receiptId: string) =>
+  EudrTollDelivery.forShipments(partner).filter(({ receiptRefs }) => receiptRefs?.includes(receiptId))
+
+const reloaded = (partner: string, shipmentId: string, except?: string) =>
+  EudrTollDelivery.forTransships(partner).find(
+    ({ id, inputShipmentIds }) => id !== except && inputShipmentIds.includes(shipmentId),
+  )
+
+/** Transshipments keep the plots of what was reloaded: they follow a change of these shipments. */
+function followers(partner: string, changed: readonly Pick<TollShipment, 'id' | 'plotCodes'>[]): BatchOperation[] {
+  const ids = new Set(changed.map(({ id }) => id))
+  const now = [...EudrTollDelivery.forShipments(partner).filter(({ id }) => !ids.has(id)), ...changed]
+  return EudrTollDelivery.forTransships(partner)
+    .filter(({ inputShipmentIds }) => inputShipmentIds.some((id) => ids.has(id)))
+    .map(({ id, inputShipmentIds }) => ({
+      type: 'update',
+      collection: TOLL_TRANSSHIPMENTS,
+      docId: id,
+      data: { plotCodes: plotsOf(inputShipmentIds, now) },
+    }))
+}
+
+// ---- receipts
+
+export const newReceiptNo = (day: string) =>
+  `PN${day.slice(2).replaceAll('-', '')}-${newCode().slice(0, 5).toUpperCase()}`
+
+/** A new one only adds stock and may wait on the device for the network: false while it does. */
+export async function saveReceipt(partner: string, fields: Fields<TollReceipt>, id?: string): Promise<boolean> {
+  if (!id) {
+    const arrived = await whenSaved(FirestoreService.createDoc(TOLL_RECEIPTS, { tollPartnerId: partner, ...fields }))
+    await refresh(partner)
+    return arrived
+  }
+  return saveBy(partner, () => {
+    const before = stored(EudrTollDelivery.getById(id))
+    const trucks = carriers(partner, id)
+    if (trucks.length) {
+      const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
+      if (fields.freshKg < taken - 0.005)
+        throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
+      if (fields.subtype !== before.subtype || fields.receptionPointId !== before.receptionPointId)
+        throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ và điểm tiếp nhận')
+    }
+    const { plotCodes } = fields
+    const now = receipts.map((one) => (one.id === id ? { ...one, plotCodes } : one))
+    const moved = trucks.map((truck) => ({ id: truck.id, plotCodes: plotsOf(truck.receiptRefs, now) }))
+    return [
+      { type: 'update', collection: TOLL_RECEIPTS, docId: id, data: fields },
+      ...moved.map(({ id: docId, plotCodes }): BatchOperation => ({
+        type: 'update',
+        collection: TOLL_SHIPMENTS,
+        docId,
+        data: { plotCodes },
+      })),
+      ...followers(partner, moved),
+    ]
+  })
+}
+
+export const removeReceipt = (partner: string, id: string) =>
+  saveBy(partner, () => {
+    const [truck] = carriers(partner, id)
+    if (truck) throw new Error(`Phiếu này đã xuất theo xe ${truck.vehicleNo}. Xóa hoặc sửa chuyến xe đó trước.`)
+    return [{ type: 'delete', collection: TOLL_RECEIPTS, docId: id }]
+  })
+
+// ---- shipments
+
+export interface ShipmentForm {
+  ngay: string
+  vehicleNo: string
+  category: TollCategory
+  exportType: 'congty' | 'khac'
+  receptionPointId: string
+  kg: number
+}
+
+/** What a truck would take, by the lists as they are held now. */
+export function planShipment(
+  partner: string,
+  form: Pick<ShipmentForm, 'category' | 'receptionPointId' | 'kg'>,
+  id?: string,
+) {
+  const known = EudrTollDelivery.forPartner(partner)
+  const rows = stockRows({
+    receipts: known,
+    shipments: EudrTollDelivery.forShipments(partner),
+    category: form.category,
+    pointId: form.receptionPointId,
+    except: id,
+  })
+  const { entries, short } = allocate(rows, form.kg)
+  const receiptRefs = entries.map(({ receiptId }) => receiptId)
+  return { rows, entries, short, receiptRefs, plotCodes: plotsOf(receiptRefs, known), freshKg: totalKg(entries) }
+}
+
+/** Gives what was stored; undefined when there is no stock or the person declined to send less. */
+export async function saveShipment(partner: string, form: ShipmentForm, id?: string) {
+  const { kg, ...fields } = form
+  let planned: ReturnType<typeof planShipment> | undefined
+  let agreed = 0
+  const saved = await saveBy(partner, async () => {
+    planned = planShipment(partner, form, id)
+    const { entries, short, receiptRefs, plotCodes, freshKg } = planned
+    if (id) {
+      const before = stored(EudrTollDelivery.forShipments(partner).find((one) => one.id === id))
+      if (reloaded(partner, id) && (before.category !== form.category || form.exportType !== 'congty'))
+        throw new Error('Xe này đã sang xe tại khẩu: không đổi được loại mủ và nơi gửi')
+    }
+    if (!entries.length) {
+      notify('Điểm tiếp nhận không còn tồn để xuất', 'error')
+      return undefined
+    }
+    if (short > 0.01 && short !== agreed) {
+      const question = `⚠ Tồn của điểm tiếp nhận THIẾU ${showNumber(short)} kg so với KL xuất (${showNumber(kg)} kg). Vẫn lưu — chỉ xuất theo tồn thực có?`
+      if (modules.showConfirm && !(await modules.showConfirm(question))) return undefined
+      agreed = short
+    }
+    const receptionPointName = EudrTollDelivery.pointName(form.receptionPointId)
+    const data = { ...fields, receptionPointName, allocations: entries, receiptRefs, freshKg, plotCodes }
+    if (!id) return [{ type: 'create', collection: TOLL_SHIPMENTS, data: { tollPartnerId: partner, ...data } }]
+    return [{ type: 'update', collection: TOLL_SHIPMENTS, docId: id, data }, ...followers(partner, [{ id, plotCodes }])]
+  })
+  return saved ? planned : undefined
+}
+
+export const removeShipment = (partner: string, id: string) =>
+  saveBy(partner, () => {
+    if (reloaded(partner, id)) throw new Error('Xe này đã sang xe tại khẩu. Bỏ xe này khỏi chuyến sang xe trước.')
+    return [{ type: 'delete', collection: TOLL_SHIPMENTS, docId: id }]
+  })
+
+// ---- transshipments and acceptance
+
+export interface TransshipmentForm {
+  ngay: string
+  category: TollCategory
+  inputShipmentIds: string[]
+  /** Numbers of the vehicles to the company, as typed. */
+  vehicles: string[]
+}
+
+/** Shipments that may be reloaded; `locked`: they were, elsewhere. */
+export const reloadable = (partner: string, category: TollCategory, id?: string) =>
+  EudrTollDelivery.forShipments(partner, category)
+    .filter(({ exportType }) => (exportType || 'congty') === 'congty')
+    .map((shipment) => ({ shipment, locked: !!reloaded(partner, shipment.id, id) }))
+
+export async function saveTransshipment(partner: string, form: TransshipmentForm, id?: string) {
+  const { vehicles, ...fields } = form
+  let data: object & { outputs: unknown[]; plotCodes: string[] } = { outputs: [], plotCodes: [] }
+  await saveBy(partner, () => {
+    const free = reloadable(partner, form.category, id).filter(({ locked }) => !locked)
+    const taken = form.inputShipmentIds.find((input) => !free.some(({ shipment }) => shipment.id === input))
+    if (taken) throw new Error('Một xe đầu vào vừa được sang xe khác hoặc đã thay đổi. Hãy chọn lại xe đầu vào.')
+    const before = id ? stored(EudrTollDelivery.getTransshipById(id)) : undefined
+    const outputs = changedOutputs(vehicles, before?.outputs)
+    data = { ...fields, outputs, plotCodes: plotsOf(form.inputShipmentIds, EudrTollDelivery.forShipments(partner)) }
+    return id
+      ? [{ type: 'update', collection: TOLL_TRANSSHIPMENTS, docId: id, data }]
+      : [{ type: 'create', collection: TOLL_TRANSSHIPMENTS, data: { tollPartnerId: partner, ...data } }]
+  })
+  return data
+}
+
+/** The compartments of the factory that took in a vehicle of this transshipment. */
+async function compartmentsOf(partner: string, id: string) {
+  const tanks = await FirestoreService.getDocs(BLENDING, {
+    where: [['tollPartnerId', '==', partner]],
+    source: 'server',
+  })
+  return (tanks as unknown as BlendingTank[])
+    .filter(
+      ({ deletedAt, fills }) =>
+        !deletedAt && fills?.some(({ shipmentRefs }) => shipmentRefs?.some((ref) => ref.startsWith(`${id}#`))),
+    )
+    .map(({ code }) => code ?? '?')
+}
+
+export const removeTransshipment = (partner: string, id: string) =>
+  saveBy(partner, async () => {
+    const accepted = EudrTollDelivery.getTransshipById(id)?.outputs.some(isAccepted)
+    if (accepted && modules.eudrIsPartner) throw new Error('Nhà máy đã nghiệm thu xe của chuyến này, không xóa được')
+    const used = await compartmentsOf(partner, id)
+    if (used.length)
+      throw new Error(`Xe của chuyến này đã nhập vào ngăn ${used.join(', ')}. Xóa đợt nhập ở ngăn trước.`)
+    return [{ type: 'delete', collection: TOLL_TRANSSHIPMENTS, docId: id }]
+  })
+
+/** What the factory weighed and measured. The last one counts. */
+export async function _acceptVehicle(vehicleId: string, weighedKg: number, drc: number | null) {
+  if (modules.eudrIsPartner) throw new Error('Chỉ nhà máy được nghiệm thu')
+  const [id = '', at = ''] = vehicleId.split('#')
+  const partner = stored(EudrTollDelivery.getTransshipById(id)).tollPartnerId
+  return saveBy(partner, () => {
+    const { outputs } = stored(EudrTollDelivery.getTransshipById(id))
+    const vehicle = stored(outputs[Number(at)])
+    const accepted = { ...vehicle, weighedKg, drc, dryKg: dryKgOf(weighedKg, drc) }
+    const data = { outputs: outputs.map((output) => (output === vehicle ? accepted : output)) }
+    return [{ type: 'update', collection: TOLL_TRANSSHIPMENTS, docId: id, data }]
+  })
+}
+
+export const categoryLabel = (category: string) =>
+  Object.hasOwn(CATEGORY, category) ? CATEGORY[category as TollCategory].label : category

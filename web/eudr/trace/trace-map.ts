@@ -1,0 +1,53 @@
+// The source plots of a trace on satellite pictures.
+import { html, nothing } from 'lit-html'
+import type { MapHolder } from '#components/map'
+import { mount } from '#components/mount'
+import { EudrCompliance } from '#eudr/compliance'
+import type { TracedPlot } from '#eudr/trace/core/way-back'
+import { _t, language } from './trace-language'
+
+let holder: Promise<MapHolder> | undefined
+let drawn: readonly TracedPlot[] | undefined
+let layer: { remove: () => void } | undefined
+
+const open = (box: HTMLElement) => {
+  holder = import('#components/map').then(({ openMap }) =>
+    openMap(box, { centre: { lat: 11.75, lng: 106.88 }, zoom: 11 }),
+  )
+  drawn = undefined
+  void draw(wanted)
+  return () => void holder?.then((map) => map.remove())
+}
+
+let wanted: readonly TracedPlot[] = []
+
+async function draw(plots: readonly TracedPlot[]) {
+  const map = await holder
+  if (!map || drawn === plots) return
+  drawn = plots
+  layer?.remove()
+  const lots = map.drawLots(
+    plots.filter(({ geometry }) => geometry),
+    {
+      style: ({ status }) => ({
+        color: '#fff',
+        weight: 2,
+        fillColor: EudrCompliance.statusColor(status),
+        fillOpacity: 0.6,
+      }),
+      popup: ({ code, status }) => html`${_t('Lô', 'Plot')} ${code} — ${EudrCompliance.statusLabel(status, language)}`,
+    },
+  )
+  layer = lots
+  map.measure()
+  lots.fit()
+}
+
+export function mapPanel(plots: readonly TracedPlot[] | undefined) {
+  if (!plots?.length) return nothing
+  wanted = plots
+  void draw(plots)
+  return html`<section class="card overflow-hidden" id="traceMap">
+    <div style="height:min(60vh,26rem)" ${mount(open)}></div>
+  </section>`
+}

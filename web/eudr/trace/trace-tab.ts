@@ -1,0 +1,127 @@
+// The trace for the company's people: by any code, by scanning, or by factory, grade and number.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { packageLetter } from '#eudr/lots/core/packages'
+import { EudrFactories } from '#eudr/factories'
+import { EudrLots } from '#eudr/lots/lots'
+import { EudrTrace, languageButton, traceAs, traceView } from './trace'
+import { _t, language } from './trace-language'
+import { auth } from '#utils/backend'
+
+const form = { factory: EudrFactories.all()[0] ?? '', product: '', number: '', pkg: '' }
+let missing = ''
+
+export async function open() {
+  traceAs(() => auth.currentUser?.getIdToken() ?? Promise.resolve(undefined))
+  form.product ||= EudrFactories.products(form.factory)[0] ?? ''
+  await EudrTrace.init()
+}
+
+/** Lot numbers repeat between factories and grades. */
+async function traceLot() {
+  const { factory, product, pkg } = form
+  const number = form.number.trim()
+  missing = ''
+  if (!number) return showToast(_t('Nhập số lô', 'Enter a lot number'), 'warning')
+  await EudrLots.ensureLoaded()
+  const lot = EudrLots.getLots().find(
+    (one) => one.factory === factory && one.product === product && String(one.batchNM) === number,
+  )
+  if (lot) return EudrTrace.traceLotId(lot.id, pkg)
+  missing = number
+  redraw()
+}
+
+const valueOf = (event: Event) => (event.target as HTMLInputElement).value
+const select = (label: string, options: unknown, change: (value: string) => void) =>
+  html`<select
+    class="form-select w-auto"
+    aria-label=${label}
+    @change=${(event: Event) => {
+      change(valueOf(event))
+      redraw()
+    }}
+  >
+    ${options}
+  </select>`
+
+const letters = Array.from({ length: 8 }, (_none, at) => packageLetter(at + 1))
+
+export const view = () =>
+  html`<section class="card card-body mb-2">
+      <div class="d-flex justify-content-between align-items-center mb-2">
+        <h2 class="h5 m-0">
+          ${language === 'en' ? '🔍 Traceability' : '🔍 Truy Xuất Nguồn Gốc'}
+          <small class="text-secondary">${language === 'en' ? '/ Truy xuất nguồn gốc' : '/ Traceability'}</small>
+        </h2>
+        ${languageButton('traceLangBtn')}
+      </div>
+      <form
+        class="k-bar mb-2"
+        @submit=${(event: Event) => {
+          event.preventDefault()
+          missing = ''
+          void EudrTrace.resolve((document.getElementById('traceInput') as HTMLInputElement).value)
+        }}
+      >
+        <input
+          class="form-control"
+          style="max-width:26rem"
+          id="traceInput"
+          type="search"
+          autocomplete="off"
+          aria-label=${_t('Mã cần truy xuất', 'Code to trace')}
+          placeholder=${_t('Mã hợp đồng, container, lô, lô vườn', 'Contract, container, lot or plot code')}
+        />
+        <button class="btn btn-primary">${_t('Truy xuất', 'Trace')}</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => EudrTrace.startScan()}>
+          ${_t('📷 Quét QR', '📷 Scan QR')}
+        </button>
+      </form>
+      <div class="k-bar align-items-center">
+        <span>${_t('Hoặc đúng một lô:', 'Or exactly one lot:')}</span>
+        ${select(
+          _t('Nhà máy', 'Factory'),
+          choices(
+            EudrFactories.all().map((value) => ({ value, label: `${value} · ${EudrFactories.shortName(value)}` })),
+            form.factory,
+          ),
+          (factory) => {
+            form.factory = factory
+            form.product = EudrFactories.products(factory)[0] ?? ''
+          },
+        )}
+        ${select(_t('Cấp hạng', 'Grade'), choices(EudrFactories.products(form.factory), form.product), (product) => {
+          form.product = product
+        })}
+        <input
+          class="form-control"
+          style="width:8rem"
+          inputmode="numeric"
+          autocomplete="off"
+          aria-label=${_t('Số lô', 'Lot number')}
+          placeholder=${_t('Số lô', 'Lot number')}
+          @input=${(event: Event) => (form.number = valueOf(event))}
+          @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && traceLot()}
+        />
+        ${select(
+          _t('Kiện', 'Package'),
+          choices(
+            letters.map((value) => ({ value, label: `${_t('Kiện', 'Package')} ${value}` })),
+            form.pkg,
+            _t('Cả lô', 'Whole lot'),
+          ),
+          (pkg) => (form.pkg = pkg),
+        )}
+        <button type="button" class="btn btn-outline-secondary" @click=${traceLot}>${_t('Tìm lô', 'Find lot')}</button>
+      </div>
+    </section>
+    ${
+      missing
+        ? html`<p class="text-danger">
+            Không tìm thấy lô: NM <b>${form.factory}</b> · <b>${form.product}</b> · số <b>${missing}</b>
+          </p>`
+        : traceView()
+    }`
