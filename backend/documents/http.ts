@@ -18,7 +18,9 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
         await channels.handle(kind as 'Listen' | 'Write', request, response, url)
         return true
       }
-      const [, database, parent = '', method] = single.exec(decodeURI(url.pathname)) ?? []
+      const [, database, parent = '', method] = (single.exec(url.pathname) ?? []).map(
+        (part?: string) => part && decodeURIComponent(part),
+      )
       if (!database || !method) return false
       try {
         const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null

@@ -123,6 +123,8 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     }
   }
   switch (filter.op) {
+    // Also null in a list, and NaN in a range: the SDK finds them among the documents that the page has, and would wait
+    // for ever if we answered otherwise.
     case 'IN': {
       const values = listed()
       return {

@@ -107,6 +107,19 @@ const writes: [call: string, write: () => Promise<unknown>, answer: unknown][] =
 
 const others: [call: string, ask: () => Promise<unknown>, answer: unknown][] = [
   ['update of what is missing', () => code(updateDoc(ref('missing'), { n: 1 })), 'not-found'],
+  [
+    'what a transaction has read and deletes cannot be updated',
+    async () => {
+      await setDoc(ref('read'), { n: 1 })
+      return code(
+        sdk.runTransaction(db, async (one) => {
+          await one.get(ref('read'))
+          one.delete(ref('read')).update(ref('read'), { n: 2 })
+        }),
+      )
+    },
+    'invalid-argument',
+  ],
   ['a closed collection', () => code(setDoc(doc(db, 'nobody-knows/a'), { n: 1 })), 'permission-denied'],
   ['more than 1 MiB', () => code(setDoc(ref('big'), { text: 'x'.repeat(1 << 20) })), 'invalid-argument'],
   [

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
+import { StoreError } from './contract'
 import type { Change, Commit, Query, Store, StoredDocument, Value, Write } from './contract'
 import { Database } from './database'
 import { documentPath, split } from './paths'
@@ -20,6 +21,8 @@ export interface StoreOptions {
 }
 
 interface Draft {
+  /** An earlier write of this commit said what it expects to find. */
+  expected?: boolean
   before: StoredDocument | null
   after: StoredDocument | null
   /** The stored form of `after`. */
@@ -180,6 +183,10 @@ class DocumentStore implements Store {
         const before = this.load(path)
         drafts.set(path, (draft = { before, after: before }))
       }
+      const { exists } = (write.currentDocument ?? {}) as { exists?: boolean }
+      if (exists && draft.expected && !draft.after)
+        throw new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
+      draft.expected ||= !!write.currentDocument
       const { fields, results: transformResults } = apply(write, path, draft.after, clock)
       if (fields === undefined) return {}
       touched.add(path)

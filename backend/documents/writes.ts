@@ -86,7 +86,11 @@ function transformed(transform: Transform, now: Value | undefined, clock: Value)
     let value = given
     if (isNumber(now))
       if (transform.increment) value = sum(now, given)
-      else if (compare(now, given) > 0 === !!transform.maximum) value = now
+      else if (
+        Number.isNaN(numberOf(now)) ||
+        (compare(now, given) > 0 === !!transform.maximum && !Number.isNaN(numberOf(given)))
+      )
+        value = now
     return [value, value]
   }
   const list = now && 'arrayValue' in now ? (now.arrayValue.values ?? []) : []
