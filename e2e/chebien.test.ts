@@ -139,6 +139,7 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
       .list<FinishedLot>('eudrFinishedLots')
       .find(({ data }) => data.sourceLineRecordIds?.some((id) => sheets().some((sheet) => sheet.id === id)))
   await expect.poll(lot).toBeTruthy()
+  await page.locator('#flSoBanh').waitFor({ state: 'hidden' })
   await page.keyboard.press('Escape')
 
   // Nothing goes while something later rests on it

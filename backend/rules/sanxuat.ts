@@ -11,11 +11,15 @@ import { WAREHOUSES } from '#records/warehouses'
 import { worksWithLots } from './eudr'
 import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
-import { staff } from './people'
+import { changed, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask)
 
 const processing = recordOf('mes', 'donggoi', 'candoi')
+
+const planned = recordOf('quanlyca')
+/** What whoever counts bales writes beside the plan of a day. */
+const closing = new Set(['factory', 'date', 'banhChot', 'banhChotNgay'])
 
 const administered = { read, write: isFactoryAdmin }
 
@@ -30,7 +34,11 @@ export const rules: Rules = {
   [PRODUCTION_BATCHES]: processing,
   [LINE_RECORDS]: processing,
   [COAGULUM_STORAGE]: processing,
-  [SHIFT_SCHEDULES]: recordOf('quanlyca'),
+  [SHIFT_SCHEDULES]: {
+    read,
+    write: (ask) =>
+      planned.write(ask) || (!!ask.next && changed(ask).every((name) => closing.has(name)) && processing.write(ask)),
+  },
   [OVEN_DAYS]: recordOf('mes'),
   // Lots are numbered on the traceability page, too, by whoever may write them.
   [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? worksWithLots(ask) : isFactoryAdmin(ask)) },
