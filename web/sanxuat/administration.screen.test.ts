@@ -81,7 +81,7 @@ test('people of the factory by code or department; a shift is read once for all 
   stop()
   expect([one.map(({ id }) => id), two, reads <= 1]).toEqual([['ca1', 'ca2'], one, true])
   await open()
-  expect(rows()).toEqual(['hoa', 'lan'])
+  await vi.waitFor(() => expect(rows()).toEqual(['hoa', 'lan']))
 
   document.querySelector<HTMLElement>('[data-id=lan] [title=Sửa]')!.click()
   await vi.waitFor(() => expect(document.getElementById('adminPerson_phone')).toHaveProperty('value', '0911'))
@@ -92,7 +92,7 @@ test('people of the factory by code or department; a shift is read once for all 
     expect(documents.get(`${PERSONNEL}/lan`)).toMatchObject({ phone: '0922', department: 'ca2', position: 'p9' }),
   )
   await showSubTab(1)
-  expect(rows()).toEqual(['ca1', 'ca2'])
+  await vi.waitFor(() => expect(rows()).toEqual(['ca1', 'ca2']))
 })
 
 test('a new account leaves the administrator signed in, and goes again when its record is refused', async () => {
