@@ -70,7 +70,7 @@ const USUAL: Record<string, { soHang: number; soDuong: number }> = {
   'Hàng kép': { soHang: 0.35, soDuong: 3 },
 }
 
-export const normOf = (soHang: number, soDuong: number) => round(soHang * soDuong, 4)
+const normOf = (soHang: number, soDuong: number) => round(soHang * soDuong, 4)
 
 export function moiThau(
   config: YearConfig | null,

@@ -5,6 +5,7 @@ import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
 import { arrayUnion, collection, db, doc, runTransaction } from '#utils/db'
+import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 export interface StageSheet {
@@ -18,27 +19,14 @@ export interface StageSheet {
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
-type Row = Record<string, unknown>
-
-/** Of a row that two people changed, each one's members. */
-function mergeMembers(opened: Row, mine: Row, stored: Row): Row {
-  const merged = { ...stored }
-  for (const field of new Set([...Object.keys(opened), ...Object.keys(mine)])) {
-    if (same(opened[field], mine[field])) continue
-    if (field in mine) merged[field] = mine[field]
-    else delete merged[field]
-  }
-  return merged
-}
-
 /** Rows changed or removed here go over the stored ones; all others stay as they are stored. */
 export function mergeRows(opened: unknown, mine: unknown, stored: unknown, keyOf: (row: any) => unknown): unknown {
   const byKey = (list: unknown) => new Map((Array.isArray(list) ? list : []).map((row) => [String(keyOf(row)), row]))
   const [before, now, theirs] = [byKey(opened), byKey(mine), byKey(stored)]
   if (same([...before], [...theirs])) return mine
   const changed = (key: string) => !same(before.get(key), now.get(key))
-  const merge = (key: string, row: Row) =>
-    before.has(key) ? mergeMembers(before.get(key) as Row, now.get(key) as Row, row) : now.get(key)
+  const merge = (key: string, row: object) =>
+    before.has(key) ? mergedMembers<object>(before.get(key), now.get(key), row) : now.get(key)
   const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [merge(key, row)] : []))
   return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
 }

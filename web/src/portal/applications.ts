@@ -14,6 +14,8 @@ export interface Application {
    * `everybody`: always; `departments`: only those named; `granted`: also who has a role in it; `admins`: nobody else.
    */
   for?: 'everybody' | 'departments' | 'granted' | 'admins'
+  /** The page can be opened by its address, but does not do its work yet: the menu leaves it out. */
+  unfinished?: true
   /** Processing partners work here, too. */
   partners?: true
 }
@@ -22,7 +24,7 @@ export interface Application {
 export const applications: Application[] = [
   { page: 'app-diemdanh', id: 'diemdanh', icon: '📷', name: 'Điểm danh', about: 'Chấm công' },
   { page: 'app-sanluong', id: 'sanluong', icon: '🌳', name: 'Sản lượng vườn', about: 'Vườn cây, nhân sự' },
-  { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô' },
+  { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô', unfinished: true },
   { page: 'app-giamsatmu', id: 'giamsatmu', icon: '📝', name: 'Giám sát mủ', about: 'Chấm kỹ thuật' },
   { page: 'app-thoitiet', id: 'thoitiet', icon: '🌧️', name: 'Thời tiết', about: 'Mưa và cạo mủ' },
   { page: 'app-sanxuat', id: 'sanxuat', icon: '🏭', name: 'Nhà máy', about: 'Chế biến, kho' },

@@ -159,7 +159,9 @@ function menuBody() {
     return unread
       ? failure('Không tải được danh sách ứng dụng.', 'Kiểm tra mạng rồi thử lại.', () => void loadMenu())
       : skeleton()
-  const offered = applications.filter(({ page }) => pages!.includes(page) && built.includes(page))
+  const offered = applications.filter(
+    ({ page, unfinished }) => !unfinished && pages!.includes(page) && built.includes(page),
+  )
   if (!offered.length)
     return empty('Tài khoản chưa được mở ứng dụng nào.', html`<span>Liên hệ Bộ phận CNTT: ${phone}</span>`)
   return html`<nav class="k-apps" aria-label="Ứng dụng">

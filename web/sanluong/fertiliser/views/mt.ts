@@ -10,13 +10,13 @@ import {
   type MachineSettings,
   machineSettings,
   moiThau,
-  normOf,
   type PriceCode,
 } from '#sanluong/fertiliser/mechanised'
+import { emptyConfig } from '#sanluong/fertiliser/config'
 import { _chanGhi, _ls, isAdmin, page, SanluongBonPhan, shown, stamp, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { doc, runTransaction } from '#utils/db'
-import { round, showNumber } from '#utils/numbers'
+import { showNumber } from '#utils/numbers'
 
 export const shared = { to: false, search: false }
 
@@ -30,17 +30,9 @@ function settings() {
 
 /** The sheet with the rows and passes as they are typed. */
 function _ktTinh(): MachineRow[] {
-  const { ma, map, ktcb } = settings()
   const plans = year.plans.filter(({ doi }) => !shown.doi || doi === shown.doi)
-  return moiThau(year.cfg, plans, year.diary).map((row) => {
-    if (!row.coGioi) return row
-    const { soHang, soDuong } = { ...row, ...ktcb[row.khoa] }
-    const dinhMuc = normOf(soHang, soDuong)
-    const cong = round(row.dt * dinhMuc, 3)
-    const code = ma.find(({ ten }) => ten === map[row.khoa]) ?? ma[0]
-    const tien = code ? cong * code.heSo * code.donGia : 0
-    return { ...row, soHang, soDuong, dinhMuc, cong, congDaLam: round(row.dtDaBon * dinhMuc, 3), tien }
-  })
+  const config = { ...(year.cfg ?? emptyConfig(year.nam)), moiThau: { ...settings() } }
+  return moiThau(config, plans, year.diary)
 }
 
 const number = (value: number, set: (value: number) => unknown, label: string, amount = false) =>

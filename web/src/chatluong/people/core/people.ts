@@ -1,4 +1,5 @@
 // Rules of the personnel records: who belongs to the laboratory, how a new colleague's supervision stands, what passes.
+import { mergedMembers } from '#utils/merged-members'
 import type { LabProfile } from '#records/laboratory-people'
 import type { Personnel } from '#records/personnel'
 import { addDays, isDay } from '#utils/dates'
@@ -96,18 +97,6 @@ export const filledRows = <One extends Row>(rows: readonly One[]) =>
   rows.filter((row) => Object.values(row).some((value) => !isEmpty(value)))
 
 const textOf = (row: Row) => JSON.stringify(Object.entries(row).sort(([a], [b]) => (a < b ? -1 : 1)))
-
-/** A row that two people changed has each one's members. */
-function mergedMembers<One extends Row>(before: One, edited: One, stored: One): One {
-  const merged = { ...stored } as Record<string, unknown>
-  const [old, mine] = [before, edited] as Record<string, unknown>[]
-  for (const field of new Set([...Object.keys(old!), ...Object.keys(mine!)]))
-    if (JSON.stringify(old![field]) !== JSON.stringify(mine![field])) {
-      if (field in mine!) merged[field] = mine![field]
-      else delete merged[field]
-    }
-  return merged as One
-}
 
 /** The rows as they were edited, with what others added and removed since `before`. */
 export function mergedRows<One extends Row>(

@@ -1,0 +1,11 @@
+/** A record that two people changed at the same time: what one made of it since `before`, on top of what is stored. */
+export function mergedMembers<Value extends object>(before: Value, mine: Value, stored: Value): Value {
+  const merged = { ...stored } as Record<string, unknown>
+  const [old, now] = [before, mine] as Record<string, unknown>[]
+  for (const field of new Set([...Object.keys(old!), ...Object.keys(now!)])) {
+    if (JSON.stringify(old![field] ?? null) === JSON.stringify(now![field] ?? null)) continue
+    if (field in now!) merged[field] = now![field]
+    else delete merged[field]
+  }
+  return merged as Value
+}
