@@ -1,0 +1,44 @@
+// `npm run where -- verdict lot`: where is it? Looks through the first lines of all files and the tables of the READMEs.
+import { readdirSync, readFileSync } from 'node:fs'
+
+const fold = (text) => text.normalize('NFD').replace(/\p{M}/gu, '').replace(/[đĐ]/g, 'd').toLowerCase()
+const words = process.argv.slice(2).map(fold)
+if (!words.length) {
+  console.error('npm run where -- WORDS')
+  process.exit(2)
+}
+
+/** What a file says of itself: its first comment; of a README, each row of its tables. */
+function* linesOf(path) {
+  const lines = readFileSync(path, 'utf8').split('\n')
+  if (path.endsWith('.md')) yield* lines.filter((line) => line.startsWith('| '))
+  else {
+    const at = lines.slice(0, 5).findIndex((line) => line.startsWith('//'))
+    if (at >= 0)
+      yield lines
+        .slice(at, at + 3)
+        .filter((line) => line.startsWith('//'))
+        .join(' ')
+        .replaceAll('// ', '')
+    else yield ''
+  }
+}
+
+/** At the start of a word, so that "lot" is not found in "plot". */
+const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-z0-9 ]/g, '.')}`))
+const found = []
+for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
+  for (const entry of readdirSync(room, { recursive: true })) {
+    const path = `${room}/${entry}`
+    if (!/\.(ts|js|md)$/.test(path) || /\.test\.ts$|^web\/public/.test(path)) continue
+    for (const line of linesOf(path)) {
+      const text = fold(`${path} ${line}`)
+      const hits = starts.filter((start) => start.test(text)).length
+      if (hits) found.push({ hits, path, line: line.replace(/^[\s/*|]+/, '') })
+    }
+  }
+const most = Math.max(0, ...found.map(({ hits }) => hits))
+const best = found.filter(({ hits }) => hits === most)
+for (const { path, line } of best.slice(0, 40)) console.log(`${path}\n    ${line.slice(0, 300)}`)
+if (best.length > 40) console.log(`… and ${best.length - 40} more: say another word`)
+if (!best.length) console.log('Nothing: try another word, English or Vietnamese.')
