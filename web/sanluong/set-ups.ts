@@ -168,7 +168,7 @@ export function initVcTong() {
   once('vctong', SanluongVcTong, () =>
     SanluongVcTong.init(context('db getLos getTos getPlots doiName toName loKey openLo')),
   )
-  plotsThen(SanluongVcTong.render)
+  plotsThen(() => SanluongVcTong.render())
   return SanluongVcTong.open()
 }
 

@@ -21,13 +21,6 @@ declare module './modules' {
     SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
     SanluongTraCuu: { init: (context: object) => unknown; open: () => unknown }
     SanluongDashDatDai: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
-    SanluongVcTong: {
-      init: (context: object) => unknown
-      render: () => unknown
-      open: () => unknown
-      /** Reads its records again at the next drawing. */
-      invalidate?: () => void
-    }
     SanluongQuyHoach: {
       init: (context: object) => unknown
       open: () => unknown

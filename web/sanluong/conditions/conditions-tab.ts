@@ -4,11 +4,11 @@ import { ask, busyButton, reasonOf, showAlert, showConfirm } from '#components/d
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LotCondition } from '#records/lot-conditions'
+import { conditionValue as valueOf } from './condition-values'
 import { type Period, PeriodExists, SanluongCondition } from './conditions'
 import { type FieldChange, TREES } from '#sanluong/conditions/core/condition-rules'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField } from '#sanluong/dossier/draft'
-import { SchemaRender, SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -188,14 +188,6 @@ function card(period: Period, mayEdit: boolean) {
       ${ghiChu ? html`<p class="k-lines mt-2 mb-0">${ghiChu}</p>` : nothing}
     </div>
   </section>`
-}
-
-/** As the lot's own record shows it; numbers with their decimals. */
-function valueOf(key: keyof LotCondition, value: unknown, decimals = 0) {
-  if (value === null || value === undefined || value === '') return '(trống)'
-  if (typeof value === 'number' && key !== 'namCao') return showNumber(value, decimals)
-  const field = SL_SCHEMA.field('lo', key)
-  return (field && SchemaRender.fmt(field, value)) || String(value)
 }
 
 function form(state: State) {

@@ -1,0 +1,14 @@
+import { showAlert } from '#components/dialog'
+import { newWorkbook } from '#utils/excel'
+
+/** The writer of workbooks comes with the first one. Says these words and answers false when it cannot be loaded. */
+export async function excelReady(words: string): Promise<boolean> {
+  try {
+    await newWorkbook()
+    return true
+  } catch (error) {
+    console.warn('[excel]', error)
+    await showAlert(words)
+    return false
+  }
+}

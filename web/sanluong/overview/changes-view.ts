@@ -1,0 +1,150 @@
+// From one inventory to another: lot by lot, or as charts by production team.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { empty } from '#components/screens'
+import { conditionValue } from '#sanluong/conditions/condition-values'
+import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
+import { showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { changeCharts } from './change-chart'
+import type { ChangedLot, Comparison, ListedLot } from './core/overview-rows'
+import { lotList, SanluongVcTong, shownChanges, tab, teamName } from './overview'
+import { cardHead, lotRow } from './overview-parts'
+
+const MOST = 600
+
+export function changesView() {
+  const found = shownChanges()
+  return html`<section class="card">
+    ${cardHead(
+      found ? counter(found) : nothing,
+      html`<div class="btn-group" role="group" aria-label="Cách xem">
+        ${mode('bang', '📋 Bảng chi tiết')} ${mode('chart', '📊 Biểu đồ theo đội')}
+      </div>`,
+    )}
+    ${
+      !found
+        ? empty(
+            tab.change.from ? 'Hai kỳ đang chọn là một.' : 'Chưa có hai kỳ kiểm kê để so sánh.',
+            tab.change.from ? 'Chọn hai kỳ kiểm kê khác nhau để xem biến động.' : nothing,
+          )
+        : tab.chart
+          ? html`<div class="card-body">${charts(found)}</div>`
+          : groups(found)
+    }
+  </section>`
+}
+
+const mode = (key: 'bang' | 'chart', label: string) => {
+  const on = tab.chart === (key === 'chart')
+  return html`<button
+    type="button"
+    class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-pressed=${on}
+    @click=${() => SanluongVcTong.setBdKieu(key)}
+  >
+    ${label}
+  </button>`
+}
+
+const counter = ({ tu, den, rows, moi, mat, moiDo }: Comparison) =>
+  html`${showDay(tu)} → ${showDay(den)}: <b>${rows.length}</b> lô thay đổi · ${moi.length} lô mới ·
+    <span class=${mat.length ? 'text-danger' : ''}>${mat.length} lô không còn</span> · ${moiDo.length} lô mới có số đo`
+
+/** The charts follow the chosen team. */
+function charts(found: Comparison) {
+  const { team } = tab.change
+  const lots = team ? new Map([...lotList()].filter(([, { doi }]) => doi === team)) : lotList()
+  return changeCharts(found, lots, { doiName: teamName })
+}
+
+function groups({ tu, den, rows, moi, mat, moiDo }: Comparison) {
+  if (!(rows.length + moi.length + mat.length + moiDo.length)) return empty('Không có biến động nào giữa hai kỳ.')
+  return html`${changed('🔀 Lô có thay đổi', rows, tu, den)} ${listed('🌱 Lô mới', `không có ở kỳ ${showDay(tu)}`, moi)}
+  ${listed('⚠️ Lô không còn ở kỳ sau', 'đã thanh lý, chuyển mục đích hoặc bị bỏ sót khi kiểm kê', mat)}
+  ${changed('📏 Lô mới có số đo, hoặc kỳ sau không đo', moiDo, tu, den)}`
+}
+
+const heading = (title: string, count: number, note = '') =>
+  html`<h3 class="h6 m-0 p-3 pb-2">
+    ${title} (${count})${note ? html` <small class="text-secondary fw-normal">— ${note}</small>` : nothing}
+  </h3>`
+
+const changed = (title: string, lots: readonly ChangedLot[], from: string, to: string) =>
+  lots.length
+    ? html`${heading(title, lots.length)}
+        <div class="k-scroll">
+          <table class="table table-hover k-table">
+            <thead>
+              <tr>
+                <th>Mã lô</th>
+                <th>Tên lô</th>
+                <th>Đội</th>
+                <th>Trường thay đổi</th>
+                <th class="k-num">Kỳ ${showDay(from)}</th>
+                <th class="k-num">Kỳ ${showDay(to)}</th>
+                <th class="k-num">Chênh lệch</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${capped(
+                lots.flatMap((lot) => lot.thayDoi.map((change, at) => ({ lot, change, at }))),
+                MOST,
+                7,
+                ({ lot, change, at }) =>
+                  lotRow(
+                    lot.code,
+                    'hientrang',
+                    (code) =>
+                      html`<td>${at ? '' : code}</td>
+                        <td>${at ? '' : lot.ten}</td>
+                        <td>${at ? '' : teamName(lot.doi)}</td>
+                        ${figures(change)}`,
+                  ),
+                (rest) => `… và ${rest} dòng nữa — xuất Excel để xem hết.`,
+              )}
+            </tbody>
+          </table>
+        </div>`
+    : nothing
+
+function figures({ k, n, cu, moi, dec, delta, unit }: FieldChange) {
+  const rise = delta && `${delta > 0 ? '▲ +' : '▼ −'}${showNumber(Math.abs(delta), dec)} ${unit}`
+  return html`<td>${n}</td>
+    <td class="k-num">${conditionValue(k, cu, dec)}</td>
+    <td class="k-num fw-bold">${conditionValue(k, moi, dec)}</td>
+    <td class="k-num">${rise || nothing}</td>`
+}
+
+const listed = (title: string, note: string, lots: readonly ListedLot[]) =>
+  lots.length
+    ? html`${heading(title, lots.length, note)}
+        <div class="k-scroll">
+          <table class="table table-hover k-table">
+            <thead>
+              <tr>
+                <th>Mã lô</th>
+                <th>Tên lô</th>
+                <th>Đội</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${capped(
+                lots,
+                MOST,
+                3,
+                ({ code, ten, doi }) =>
+                  lotRow(
+                    code,
+                    'hientrang',
+                    (button) =>
+                      html`<td>${button}</td>
+                        <td>${ten}</td>
+                        <td>${teamName(doi)}</td>`,
+                  ),
+                'lô',
+              )}
+            </tbody>
+          </table>
+        </div>`
+    : nothing

@@ -1,0 +1,241 @@
+// "Giám sát & Hiện trạng": three views of all lots, each with its filters. A press on a row opens the lot's dossier.
+import { html, nothing } from 'lit-html'
+import { type Choice, choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { SanluongMonitoring } from '#sanluong/visits/visits'
+import { showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { updating } from '#sanluong/scoped'
+import { changesView } from './changes-view'
+import { conditionsView } from './conditions-view'
+import { periodsOf } from './core/overview-rows'
+import { lotList, page, pointName, SanluongVcTong, type Shown, shownVisits, tab, teamName } from './overview'
+import { cardHead, lotRow } from './overview-parts'
+
+const VIEWS: readonly (readonly [Shown, string])[] = [
+  ['giamsat', '🥾 Giám sát đi lô'],
+  ['hientrang', '🌿 Hiện trạng vườn cây'],
+  ['biendong', '🔀 Biến động giữa 2 kỳ'],
+]
+
+export const view = () =>
+  html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng">
+      ${VIEWS.map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            class=${key === tab.shown ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === tab.shown ? 'page' : nothing}
+            data-view=${key}
+            @click=${() => SanluongVcTong.setView(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+    </nav>
+    ${visitFilters()} ${conditionFilters()} ${changeFilters()} ${tab.loading && tab.visits ? updating : nothing}
+    ${content()}`
+
+function content() {
+  if (!tab.visits)
+    return tab.problem && !tab.loading
+      ? failure(tab.problem, 'Kiểm tra mạng rồi thử lại.', () => void SanluongVcTong.render())
+      : html`<section class="card">${skeleton()}</section>`
+  if (tab.shown === 'hientrang') return conditionsView()
+  return tab.shown === 'biendong' ? changesView() : visitsView()
+}
+
+// ---- filters
+
+/** A select whose choice is a member of the state. */
+function select<Name extends string>(
+  state: Record<Name, string>,
+  name: Name,
+  {
+    id,
+    label,
+    items,
+    first,
+    changed = redraw,
+  }: {
+    id: string
+    label: string
+    items: readonly Choice[]
+    first?: string
+    changed?: () => unknown
+  },
+) {
+  return html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        state[name] = (target as HTMLSelectElement).value
+        changed()
+      }}
+    >
+      ${choices(items, state[name], first)}
+    </select>
+  </div>`
+}
+
+const teams = () =>
+  [...new Set([...lotList().values()].map(({ doi }) => doi))]
+    .filter(Boolean)
+    .map((value) => ({ value, label: teamName(value) }))
+    .sort(byText(({ label }) => label))
+const points = () =>
+  [...page.getTos()]
+    .filter(({ idphongban }) => !tab.visit.team || idphongban === tab.visit.team)
+    .sort(byText(({ ten_to }) => ten_to))
+    .map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) }))
+
+function visitFilters() {
+  const { visit } = tab
+  const day = (name: 'from' | 'to', id: string, label: string) =>
+    html`<div>
+      <label class="form-label" for=${id}>${label}</label>
+      ${dateField({
+        id,
+        value: visit[name],
+        change(value) {
+          visit[name] = value
+          redraw()
+        },
+      })}
+    </div>`
+  const results = Object.entries(SanluongMonitoring.results()).map(([value, { i, n }]) => ({
+    value,
+    label: `${i} ${n}`,
+  }))
+  const topics = SanluongMonitoring.topics().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` }))
+  return html`<div class="k-bar" role="search" id="vcFltGiamsat" ?hidden=${tab.shown !== 'giamsat'}>
+    ${day('from', 'vcTu', 'Từ')} ${day('to', 'vcDen', 'Đến')}
+    ${select(visit, 'team', { id: 'vcDoi', label: 'Đội', items: teams(), first: 'Mọi đội', changed: () => SanluongVcTong.onDoiChange() })}
+    ${select(visit, 'point', { id: 'vcTo', label: 'Điểm tiếp nhận', items: points(), first: 'Mọi điểm tiếp nhận' })}
+    ${select(visit, 'result', { id: 'vcKetLuan', label: 'Kết luận', items: results, first: 'Mọi kết luận' })}
+    ${select(visit, 'topic', { id: 'vcMuc', label: 'Mục kiểm tra', items: topics, first: 'Mọi mục' })}
+    <div>
+      <label class="form-label" for="vcTim">Tìm kiếm</label>
+      <input
+        class="form-control"
+        id="vcTim"
+        type="search"
+        placeholder="🔍 Mã lô, ghi nhận, người ghi…"
+        @input=${redraw}
+      />
+    </div>
+  </div>`
+}
+
+function periodChoices(): { items: Choice[]; first?: string } {
+  const items = periodsOf(tab.conditions ?? []).map((value) => ({ value, label: showDay(value) }))
+  return items.length ? { items } : { items, first: '(chưa có kỳ kiểm kê nào)' }
+}
+
+function conditionFilters() {
+  const { condition } = tab
+  return html`<div class="k-bar" role="search" id="vcFltHientrang" ?hidden=${tab.shown !== 'hientrang'}>
+    ${select(condition, 'period', { id: 'vcNam', label: 'Kỳ kiểm kê', ...periodChoices() })}
+    ${select(condition, 'team', { id: 'vcDoi2', label: 'Đội', items: teams(), first: 'Mọi đội' })}
+    <label class="form-check align-self-end mb-2">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        id="vcChua"
+        .checked=${condition.onlyMissing}
+        @change=${({ target }: Event) => {
+          condition.onlyMissing = (target as HTMLInputElement).checked
+          redraw()
+        }}
+      />
+      <span class="form-check-label">Chỉ lô chưa kiểm kê</span>
+    </label>
+  </div>`
+}
+
+const CHANGES: readonly Choice[] = [
+  { value: 'dt', label: 'Diện tích' },
+  { value: 'cocau', label: 'Cơ cấu vườn' },
+  { value: 'cay', label: 'Số cây' },
+]
+
+function changeFilters() {
+  const { change } = tab
+  return html`<div class="k-bar" role="search" id="vcFltBienDong" ?hidden=${tab.shown !== 'biendong'}>
+    ${select(change, 'from', { id: 'bdTu', label: 'Kỳ trước', ...periodChoices() })}
+    ${select(change, 'to', { id: 'bdDen', label: 'Kỳ sau', ...periodChoices() })}
+    ${select(change, 'team', { id: 'bdDoi', label: 'Đội', items: teams(), first: 'Mọi đội' })}
+    ${select(change, 'kind', { id: 'bdLoai', label: 'Loại biến động', items: CHANGES, first: 'Mọi loại' })}
+  </div>`
+}
+
+// ---- visits
+
+const MOST = 500
+
+function visitsView() {
+  const rows = shownVisits()
+  const count = (result: string) => rows.filter(({ ketLuan }) => ketLuan === result).length
+  const lots = new Set(rows.map(({ loKey, loCode }) => loKey || loCode)).size
+  return html`<section class="card">
+    ${cardHead(
+      html`${showNumber(rows.length, 0)} biên bản · ${showNumber(lots, 0)} lô ·
+        <span class="text-success">${count('dat')} đạt</span> ·
+        <span class="text-warning-emphasis">${count('nhacnho')} nhắc nhở</span> ·
+        <span class="text-danger">${count('viham')} vi phạm</span>`,
+    )}
+    ${rows.length ? visitTable(rows) : empty('Không có biên bản nào khớp bộ lọc.')}
+  </section>`
+}
+
+const short = (text = '') => (text.length > 90 ? `${text.slice(0, 90)}…` : text)
+
+const visitTable = (rows: ReturnType<typeof shownVisits>) =>
+  html`<div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th>Ngày</th>
+            <th>Lô</th>
+            <th>Đội</th>
+            <th>Điểm tiếp nhận</th>
+            <th>Kết luận</th>
+            <th>Mục kiểm tra</th>
+            <th>Ghi nhận</th>
+            <th>Người ghi</th>
+            <th aria-label="Ảnh, toạ độ"></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.slice(0, MOST).map((visit) => {
+            const { ngay, loCode, lot, ketLuan, topics, noiDung, createdByName, photos, gps } = visit
+            const { c, i, n } = SanluongMonitoring.resultOf(ketLuan)
+            return lotRow(
+              loCode,
+              'giamsat',
+              (code) =>
+                html`<td>${showDay(ngay)}</td>
+                  <td>${code}</td>
+                  <td>${teamName(lot?.doi)}</td>
+                  <td>${pointName(lot?.to)}</td>
+                  <td style="color:${c}">${i} ${n}</td>
+                  <td class="k-wrap">${topics.map((key) => SanluongMonitoring.topicOf(key).n).join(', ')}</td>
+                  <td class="k-wrap">${short(noiDung)}</td>
+                  <td>${createdByName}</td>
+                  <td>${photos.length ? `📷${photos.length}` : ''}${gps ? ' 📍' : ''}</td>`,
+            )
+          })}
+        </tbody>
+      </table>
+    </div>
+    ${
+      rows.length > MOST
+        ? html`<p class="card-footer text-secondary m-0">
+            Hiển thị 500/${rows.length} dòng — lọc hẹp lại để xem hết, hoặc xuất Excel.
+          </p>`
+        : nothing
+    }`

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { VISITS } from '#records/lot-visits'
+import type { Plot } from '#records/plots'
+import { LOS, refill } from '#sanluong/page'
+import { hook } from '#utils/db'
+import { compareInventories, conditionsAt, listedLots, teamTotals } from './core/overview-rows'
+import { mergedLots } from '#sanluong/lots/core/merged-lots'
+import { lotList, SanluongVcTong, shownConditions, shownVisits, tab } from './overview'
+
+const lot = (idvc_danhmuc_lo: string, more = {}) => ({ id: idvc_danhmuc_lo, idvc_danhmuc_lo, idphongban: 'V', ...more })
+const catalog = [lot('VA1'), lot('VA2'), lot('VA3'), lot('VA10'), lot('QB1', { idphongban: '' })]
+const onMap = { code: 'XX-9', loCode: '', name: '9', idphongban: '', area: 3, geometry: {} } as Plot
+const counted = (loCode: string, asOf: string, more: Partial<LotCondition>) =>
+  ({ loCode, loKey: loCode, asOf, ...more }) as LotCondition
+const [A, B] = ['2025-01-01', '2026-01-01']
+const conditions = [
+  counted('VA1', A, { dienTich: 5 }),
+  counted('VA1', B, { dienTich: 6, caykk: 90, slcc: 90 }),
+  counted('VA2', A, { dienTich: 7, caykk: 10 }),
+  counted('VA3', B, { dienTich: 2 }),
+  counted('VA10', A, {}),
+  counted('VA10', B, { dienTich: 1 }),
+  counted('QB1', A, { dienTich: 20 }),
+  counted('QB1', B, { dienTich: 20 }),
+  counted('ZZ1', B, { dienTich: 99 }),
+]
+const lots = listedLots(mergedLots(catalog, [onMap]))
+
+test.each([
+  ['', [['VA1', 'dienTich']], ['VA10']],
+  ['cay', [], ['VA1']],
+])('two inventories, kind "%s": a first measurement is no change', (kind, changed, measured) => {
+  const found = compareInventories(lots, conditions, { from: A, to: B, team: '', kind })!
+  expect(found.rows.map(({ code, thayDoi }) => [code, ...thayDoi.map(({ k }) => k)])).toEqual(changed)
+  const codes = [found.moi, found.mat, found.moiDo].map((list) => list.map(({ code }) => code))
+  expect(codes).toEqual([['VA3'], ['VA2'], measured])
+  expect(compareInventories(lots, conditions, { from: A, to: A, team: '', kind })).toBeUndefined()
+})
+
+test('teams: lots without one stand together, lots that nobody knows are left out', () => {
+  const totals = teamTotals(conditionsAt(conditions, A), conditionsAt(conditions, B), lots, () => 'Veloa')
+  expect(totals.map(({ ten, dtA, dtB, cayA, cayB, slcc }) => [ten, dtA, dtB, cayA, cayB, slcc])).toEqual([
+    ['(chưa gán đội)', 20, 20, 0, 0, 0],
+    ['Veloa', 12, 9, 10, 90, 90],
+  ])
+})
+
+beforeEach(() => refill(LOS, catalog))
+afterEach(() => refill(LOS, []))
+
+test('what a dossier saves shows at the next look; a failed reading leaves what was there', async () => {
+  const visit = (ngay: string) => ({ ngay, loCode: 'va-1', ketLuan: 'dat', noiDung: 'Cỏ', createdByName: 'Ân' })
+  const { documents } = await withBackend({
+    [`${VISITS}/a`]: visit('2026-02-01'),
+    [`${VISITS}/b`]: visit('2026-03-01'),
+    ...Object.fromEntries(conditions.map((one, at) => [`${CONDITIONS}/${at}`, one])),
+  })
+  SanluongVcTong.init({ getLos: () => LOS, getPlots: () => [onMap] })
+  await SanluongVcTong.open()
+  expect(shownVisits().map(({ id, lot: found }) => [id, found?.code])).toEqual([
+    ['b', 'VA1'],
+    ['a', 'VA1'],
+  ])
+  expect([tab.condition.period, tab.change.from, tab.change.to, lotList().size]).toEqual([B, A, B, 6])
+  expect(shownConditions().map(({ code, condition }) => [code, !!condition])).toEqual([
+    ['QB1', true],
+    ['VA1', true],
+    ['VA2', false],
+    ['VA3', true],
+    ['VA10', true],
+    ['XX-9', false],
+  ])
+
+  documents.commit([{ set: `${VISITS}/c`, data: visit('2026-01-01') }])
+  await SanluongVcTong.open()
+  expect(shownVisits()).toHaveLength(2)
+  const undo = hook({ around: () => Promise.reject(new Error('mất mạng')) })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  SanluongVcTong.invalidate()
+  await SanluongVcTong.open()
+  undo()
+  expect([shownVisits().length, tab.problem]).toEqual([2, 'Không tải được dữ liệu tổng hợp: mất mạng'])
+  await SanluongVcTong.open()
+  expect([shownVisits().length, tab.problem]).toEqual([3, ''])
+})

@@ -1,0 +1,163 @@
+// `SanluongVcTong`: visits and inventories of all lots, as the dossier has them for one. It reads, and writes nothing.
+import { reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { VISITS } from '#records/lot-visits'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { frame } from '#sanluong/frame'
+import { mergedLots } from '#sanluong/lots/core/merged-lots'
+import { generation } from '#sanluong/page'
+import type { Visit } from '#sanluong/visits/visits'
+import { collection, db } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import {
+  compareInventories,
+  conditionRows,
+  type ListedLots,
+  listedLots,
+  periodsOf,
+  visitRows,
+} from './core/overview-rows'
+
+type Context = Pick<GardenContext, 'getLos' | 'getTos' | 'getPlots' | 'doiName' | 'toName' | 'loKey' | 'openLo'>
+export const page: Context = {
+  getLos: () => [],
+  getTos: () => [],
+  getPlots: () => [],
+  doiName: (code) => code ?? '',
+  toName: (code) => code ?? '',
+  loKey: _loKeyOf,
+  openLo: () => {},
+}
+
+export type Shown = 'giamsat' | 'hientrang' | 'biendong'
+export const tab = {
+  shown: 'giamsat' as Shown,
+  chart: false,
+  /** Undefined until they have been read. */
+  visits: undefined as Visit[] | undefined,
+  conditions: undefined as LotCondition[] | undefined,
+  loading: false,
+  problem: '',
+  visit: { from: '', to: '', team: '', point: '', result: '', topic: '' },
+  condition: { period: '', team: '', onlyMissing: false },
+  change: { from: '', to: '', team: '', kind: '' },
+}
+
+// ---- reading
+
+let stale = true
+let reading: Promise<void> | undefined
+
+/** What the checks of other subjects, which stand in the same collection, may leave out. */
+const bare = { ngay: '', noiDung: '', deXuat: '', createdByName: '', topics: [], photos: [] }
+
+async function read() {
+  stale = false
+  Object.assign(tab, { loading: true, problem: '' })
+  redraw()
+  try {
+    const [visits, conditions] = await Promise.all([
+      readMany<Visit>(collection(db, VISITS)),
+      readMany<LotCondition>(collection(db, CONDITIONS)),
+    ])
+    tab.visits = visits
+      .map(({ id, data }) => ({ ...bare, ...data, id }))
+      .sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
+    tab.conditions = conditions.map(({ data }) => data)
+    choosePeriods()
+  } catch (error) {
+    stale = true
+    console.warn('[vctong]', error)
+    tab.problem = `Không tải được dữ liệu tổng hợp: ${reasonOf(error)}`
+    showToast(tab.problem, 'error')
+  }
+  tab.loading = false
+  redraw()
+}
+
+async function load() {
+  if (reading || !stale) return reading
+  reading = read()
+  await reading
+  reading = undefined
+  // Somebody saved meanwhile; after a failure the next opening tries again.
+  if (stale && !tab.problem) await load()
+}
+
+/** The newest inventory, and the one before it; a choice stays as long as its period is there. */
+function choosePeriods() {
+  const periods = periodsOf(tab.conditions!)
+  const [newest = '', before = newest] = periods
+  const { condition, change } = tab
+  if (!periods.includes(condition.period)) condition.period = newest
+  if (!periods.includes(change.from)) change.from = before
+  if (!periods.includes(change.to)) change.to = newest
+}
+
+// ---- what is shown
+
+let lots: ListedLots = new Map()
+let state: unknown[] = []
+export function lotList(): ListedLots {
+  const plots = page.getPlots()
+  const now = [generation, page.getLos().length, plots, plots.length]
+  if (now.some((one, at) => one !== state[at])) {
+    state = now
+    lots = listedLots(mergedLots(page.getLos(), plots, page.loKey))
+  }
+  return lots
+}
+
+export const shownVisits = () => visitRows(tab.visits ?? [], lotList(), { ...tab.visit, search: typed('vcTim') })
+export const shownConditions = () => conditionRows(lotList(), tab.conditions ?? [], tab.condition)
+export const shownChanges = () => compareInventories(lotList(), tab.conditions ?? [], tab.change)
+
+export const teamName = (code?: string) => page.doiName(code) || (code ?? '')
+export const pointName = (code?: string) => page.toName(code) || (code ?? '')
+export const sourceName = ({ nguon }: LotCondition) => (nguon === 'kkvc' ? 'Excel KKVC' : 'app')
+
+export const SanluongVcTong = {
+  init(context: Partial<Context>) {
+    Object.assign(page, context)
+    return SanluongVcTong
+  },
+  open: () => SanluongVcTong.render(),
+  render() {
+    redraw()
+    return load()
+  },
+  setView(view: string) {
+    tab.shown = view === 'hientrang' || view === 'biendong' ? view : 'giamsat'
+    return SanluongVcTong.render()
+  },
+  /** A reception point of another team is chosen no longer. */
+  onDoiChange() {
+    const { visit } = tab
+    const point = page.getTos().find(({ idbophan }) => idbophan === visit.point)
+    if (visit.team && point?.idphongban !== visit.team) visit.point = ''
+    return SanluongVcTong.render()
+  },
+  setBdKieu(mode: string) {
+    tab.chart = mode === 'chart'
+    redraw()
+  },
+  goLo: (code: string, dossierTab: string) => page.openLo(code, dossierTab),
+  /** Somebody saved a visit or an inventory: all is read again when it is looked at. */
+  invalidate() {
+    stale = true
+    if (frame.tab === 'vctong' && frame.mode === 'sanluong') void load()
+  },
+  exportXlsx: async () => (await import('./overview-export')).exportXlsx(),
+  exportBienDong: async () => (await import('./overview-export')).exportBienDong(),
+}
+
+publish({ SanluongVcTong })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongVcTong: typeof SanluongVcTong
+  }
+}
