@@ -17,7 +17,7 @@ import type {
 } from '#records/latex-workbook'
 import { addDays, daysBetween, daysFrom, isDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
-import { specOf, TEN_CT, TY_TRONG } from './specification'
+import { NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
 
 // ---- numbers
 
@@ -242,6 +242,19 @@ export function trucksOfTank(trucks: Iterable<TruckRow>, tank: string | number |
 /** The mass that counts: weighed, else from the litres. */
 export function _tcKg({ kg, kgTay, lit, tyTrong }: TransferRow): number {
   return kg ?? kgTay ?? (lit == null ? 0 : Math.round(lit * (tyTrong ?? TY_TRONG)))
+}
+
+/** What a day's transfers of a kind make together; `pLau`, `pTm`: active matter of the chemicals on the latex, %. */
+export function transferTotals(rows: Iterable<TransferRow>, kind: LatexKind) {
+  const own = [...rows].filter(({ loai }) => loai === kind)
+  const kg = sum(own.map(_tcKg))
+  return {
+    kg,
+    lit: sum(own.map(({ lit }) => lit)),
+    pLau: tyLeTuDd(kg, sum(own.map(({ laurat }) => laurat)), NONG_DO_LAURAT),
+    pTm: tyLeTuDd(kg, sum(own.map(({ tmtd }) => tmtd)), NONG_DO_TMTD),
+    bon: [...new Set(own.flatMap(({ bonTT }) => bonTT ?? []))].sort((a, b) => Number(a) - Number(b)),
+  }
 }
 
 // ---- storage lots

@@ -15,6 +15,11 @@ export const N_BON = 18
 export const N_HO = 12
 export const N_TC = 4
 
+/** Head of the printed forms: company, factory, procedure. */
+export const DONG_CTY = 'CÔNG TY CỔ PHẦN CAO SU DORVAN'
+export const DONG_NM = 'NHÀ MÁY LY TÂM VELOA'
+export const MA_TT = 'TT-NMVA-01'
+
 export const KINDS: readonly LatexKind[] = ['HA', 'LA']
 const kindNames: Record<string, string> = { HA: 'Zudor AD', LA: 'Latex LA' }
 export const tenLoai = (kind: string | null | undefined) => kindNames[kind ?? ''] ?? kind ?? ''
