@@ -9,7 +9,7 @@ import { unlessTyped } from '#components/unless-typed'
 import type { Indicators } from '#records/latex-workbook'
 import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
-import { modules } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
 import { fmt, gioChuan, plain, so } from './calculations'
 import { addToWorkbook, operation, quyen, sync, TabLyTam } from './workbook'
 
@@ -22,7 +22,7 @@ export function refuse(message: string): false {
 export const dmy = showDay
 export const thu = weekday
 /** A reception point as people know it. */
-export const dtn = (stored: unknown) => modules.tenDiemTN?.(stored) ?? String(stored ?? '')
+export const dtn = tenDiemTN
 /** A table cell's number; '' for none. */
 export const cot = fmt
 

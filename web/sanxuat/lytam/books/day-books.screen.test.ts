@@ -1,0 +1,102 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Truck } from '#eudr/trucks/trucks'
+import { HARVEST } from '#records/harvest'
+import { type Cycle, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
+import { TabLyTam } from '#sanxuat/lytam/workbook'
+import { moHo } from './ho'
+import { placeOf } from './may'
+import { moXe } from './xe'
+import { freeOf } from './xe-wex'
+
+const day = '2026-03-02'
+const path = `${WORKBOOK_DAYS}/A2_${day}`
+const wex = { id: 'w1', soXe: '61H-1', ngay: day, trip: 1, dvcs: 'A01', soCt: '', thuMua: false }
+const imported = { stt: 1, xe: '61H-1', nhan: 3000, drc: 30, ho: '2', wex, plotCodes: ['VA01'] }
+
+afterEach(leaveDay)
+
+test('a truck: weighings with thousands dots, and an imported one keeps its origin', async () => {
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: imported } } })
+  await openDay(day)
+  moXe('x1')
+  fillIn({ xCan1: '12.500' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('Nhập đủ Cân lần 1 và Cân lần 2'))
+  fillIn({ xCan2: '2.300', xDrc: '100' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('DRC phải trong khoảng 0–100%'))
+  fillIn({ xDrc: '31,5' })
+  await press('Lưu')
+  await vi.waitFor(() =>
+    expect(documents.get<WorkbookDay>(path)!.xe!.x1).toMatchObject({
+      ...imported,
+      nhan: 10_200,
+      can1: 12_500,
+      drc: 31.5,
+    }),
+  )
+})
+
+test('trucks of the weighbridge: never more than is free, and nothing of an import with a mistake', async () => {
+  const record = { importDate: day, soXe: '61H-1', donVi: 'Veloa', muNuoc: 3000, drc: 0, wexDvcs: 'A01', source: 'WEX' }
+  const { documents } = await withBackend({
+    [`${HARVEST}/w1`]: record,
+    [`${HARVEST}/w2`]: { ...record, soXe: '61H-2' },
+  })
+  await openDay(day)
+  TabLyTam.moWex?.()
+  await vi.waitFor(() => expect(document.getElementById('wexKg1')).toBeTruthy())
+  for (const at of [0, 1]) (document.getElementById(`wexChon${at}`) as HTMLInputElement).checked = true
+  fillIn({ wexKg0: '3.000,4', wexKg1: '3.000,6' })
+  await press('Nạp xe đã chọn')
+  await vi.waitFor(() => expect(said()).toContain('Xe 61H-2: 3.001 kg > phần còn lại 3.000 kg'))
+  expect(documents.get(path)).toBeNull()
+  fillIn({ wexKg1: '1.000', wexHo1: '3' })
+  await press('Nạp xe đã chọn')
+  await vi.waitFor(() => expect(said()).toContain('Đã nạp 2 xe từ WEX'))
+  const rows = Object.values(documents.get<WorkbookDay>(path)!.xe!).sort((a, b) => a.stt! - b.stt!)
+  expect(rows).toMatchObject([
+    { stt: 1, nhan: 3000.4, drc: null, ho: null, wex: { id: 'w1' } },
+    { stt: 2, nhan: 1000, ho: '3', wex: { id: 'w2' } },
+  ])
+})
+
+test('what rows have taken of a truck counts, also under a new id of its record', () => {
+  const truck = (id: string, soXe: string, _tripNo = 1) => ({ id, soXe, _tripNo, ngay: day, muNuoc: 3000 }) as Truck
+  const trucks = [truck('new', '61H-1'), truck('w2', '61H-2'), truck('w3', '61H-1', 2)]
+  const rows = [{ nhan: 1000, wex }, { nhan: 500, wex: { ...wex, id: 'w2', soXe: 'x' } }, { nhan: 700 }]
+  expect(freeOf(trucks, rows).map(({ con }) => con)).toEqual([2000, 2500, 3000])
+})
+
+test('the treatment of a feed tank follows the cells, and a second batch of the same day asks', async () => {
+  const { documents } = await withBackend({
+    [path]: { factory: 'A2', ngay: day, ho: { h1: { hoSo: '1', loai: 'HA', ngayLT: '2026-03-03' } } },
+  })
+  await openDay(day)
+  moHo()
+  fillIn({ hKg: '10.000', hTl_drc: '38', hTl_nh3: '0,2' })
+  fillIn({ hDrcMuc: '32' })
+  expect(document.getElementById('hVN')!.textContent).toBe('1.875')
+  await press('↓ Điền vào hóa chất thêm')
+  await press('Lưu')
+  await press('Ghi thêm mẻ')
+  await vi.waitFor(() =>
+    expect(Object.values(documents.get<WorkbookDay>(path)!.ho!)).toContainEqual(
+      expect.objectContaining({
+        kgMu: 10_000,
+        hc: { nuoc: 1875, nh3: 39.4, dahp: null, tmtd: null },
+        calc: { drcMuc: 32, nh3Muc: 0.5 },
+      }),
+    ),
+  )
+})
+
+test('the place of a cycle in a list that another shift changed', () => {
+  const [a, b, c]: Cycle[] = [{ bd: '06:00', kt: '08:00' }, { bd: '08:30', kt: null }, { bd: '11:00' }]
+  expect(placeOf([a!, b!, c!], [a!, b!], 1)).toBe(1) // one more
+  expect(placeOf([b!], [a!, b!], 1)).toBe(0) // the first was removed
+  expect(placeOf([a!], [a!, b!], 1)).toBe(-1) // this one was
+  expect(placeOf([a!, { ...b!, kt: '10:00' }], [a!, b!], 1)).toBe(1) // its end was typed meanwhile
+})

@@ -1,0 +1,311 @@
+// The feed tanks of the day: latex gathered, sample before treatment (2A), what was added, sample of the feed (2B).
+import { html, nothing } from 'lit-html'
+import { ask } from '#components/dialog'
+import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
+import {
+  feedMass,
+  fmtKg,
+  huongXuLyHo,
+  kiemBo,
+  nh3CanSac,
+  nuocPhaLoang,
+  plain,
+  tron,
+  type Verdict,
+} from '#sanxuat/lytam/calculations'
+import {
+  _docCT,
+  _kl,
+  _n,
+  _nutDong,
+  _nutIn,
+  _nutThem,
+  _o,
+  _rong,
+  _s,
+  _thanh,
+  _v,
+  cot,
+  dmy,
+  fill,
+  moModal,
+  refuse,
+  section,
+  toast,
+} from '#sanxuat/lytam/cells'
+import { _hangCT, _oCT, computed, headCT, removing, told, verdictTag } from '#sanxuat/lytam/parts'
+import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
+import {
+  _ghiDong,
+  _hoTuXe,
+  _xoaDong,
+  addToWorkbook,
+  chan,
+  findRow,
+  hang,
+  idMoi,
+  type Row,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+import { addDays } from '#utils/dates'
+
+const HOURS = 8 // of settling, at least
+const fedTexts = { none: 'Chưa có KQ 2B', good: 'Nạp liệu đạt QTCN 5.3.3.1' }
+
+/** What follows from a batch and the trucks that were emptied into its tank. */
+export function _hoTinh(batch: FeedBatch, trucks: Iterable<TruckRow> = Object.values(TabLyTam._doc.xe ?? {})) {
+  const { kg, qk, trucks: tuXe } = feedMass(batch, trucks)
+  return {
+    kg,
+    qk,
+    tuXe,
+    nl: kiemBo(batch.nl, specOf(batch.loai).nap),
+    /** Settled long enough; null: not entered. */
+    langDu: batch.tgLangGio == null ? null : batch.tgLangGio >= HOURS,
+    xl: huongXuLyHo(batch.tl, batch.loai),
+  }
+}
+
+const settled = (enough: boolean | null) =>
+  enough === null
+    ? nothing
+    : html`<span class=${enough ? 'k-st ok' : 'k-st warn'}>${enough ? 'Lắng đủ 8 giờ' : 'Lắng chưa đủ 8 giờ'}</span>`
+
+const checks = (fed: Verdict, enough: boolean | null) => html`${verdictTag(fed, fedTexts)} ${settled(enough)}`
+
+// ---- the book
+
+/** "Nước 500 lít · NH₃ 21 kg": what was entered of a list. */
+const entered = (parts: readonly (readonly [string, number | null | undefined, string])[]) =>
+  parts
+    .filter(([, value]) => value !== null && value !== undefined)
+    .map(([name, value, unit]) => `${name} ${plain(value)} ${unit}`)
+    .join(' · ') || '–'
+
+const card = (batch: Row<'ho'>) => {
+  const { kg, qk, tuXe, nl, langDu, xl } = _hoTinh(batch)
+  const { hc = {} } = batch
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h3 class="h6 m-0">Hồ số ${batch.hoSo} · ${tenLoai(batch.loai)}</h3>
+      <span>ly tâm ${dmy(batch.ngayLT)}</span>
+      <span class="k-push">${_nutDong('Ho', batch.id)}</span>
+    </div>
+    <div class="card-body d-grid gap-2">
+      <p class="m-0">
+        Mủ nước <b>${cot(kg) || '–'}</b> kg${batch.kgMu == null && tuXe.n ? ` (${tuXe.n} xe)` : ''} · Quy khô
+        <b>${cot(qk) || '–'}</b> kg
+      </p>
+      <div class="k-scroll">
+        <table class="table k-table">
+          <thead>
+            ${headCT('Mẫu')}
+          </thead>
+          <tbody>
+            ${_hangCT('2A — hồ tiếp liệu', batch.tl)} ${_hangCT('2B — nạp liệu', batch.nl, specOf(batch.loai).nap)}
+          </tbody>
+        </table>
+      </div>
+      <p class="m-0">${xl.moTa}</p>
+      <dl class="k-facts">
+        <dt>Đã thêm</dt>
+        <dd>
+          ${entered([
+            ['nước', hc.nuoc, 'lít'],
+            ['NH₃', hc.nh3, 'kg'],
+            ['DAHP', hc.dahp, 'kg'],
+            ['TMTD/ZnO', hc.tmtd, 'kg'],
+          ])}
+        </dd>
+        <dt>Thời gian</dt>
+        <dd>
+          ${entered([
+            ['khuấy', batch.tgKhuayPh, 'phút'],
+            ['lắng', batch.tgLangPh, 'phút'],
+            ['sau xử lý khuấy', batch.tgKhuayGio, 'giờ'],
+            ['lắng', batch.tgLangGio, 'giờ'],
+          ])}
+        </dd>
+        ${
+          batch.ghiChu
+            ? html`<dt>Ghi chú</dt>
+                <dd>${batch.ghiChu}</dd>`
+            : nothing
+        }
+      </dl>
+      <p class="m-0">${checks(nl, langDu)}</p>
+    </div>
+  </section>`
+}
+
+export function view() {
+  const rows = hang('ho').sort(
+    (a, b) => Number(a.hoSo) - Number(b.hoSo) || ((a.ngayLT ?? '') < (b.ngayLT ?? '') ? -1 : 1),
+  )
+  return html`${_thanh('🛢️ Sổ theo dõi hồ tiếp liệu – nạp liệu', 'Phụ lục 3c', [
+    _nutThem(() => moHo(), '+ Thêm hồ'),
+    _nutIn('inHo'),
+  ])}
+  ${
+    rows.length
+      ? html`<div class="d-grid gap-3" style="grid-template-columns:repeat(auto-fit,minmax(min(100%,38rem),1fr))">
+          ${rows.map(card)}
+        </div>`
+      : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
+  }`
+}
+
+// ---- a batch
+
+const tankOptions = Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ số ${at + 1}`] as const)
+const kindOptions = KINDS.map((kind) => [kind, tenLoai(kind)] as const)
+const kindNow = (): LatexKind => (_v('hLoai') === 'LA' ? 'LA' : 'HA')
+const num = { type: 'num' } as const
+
+/** Water and ammonia by the calculator's cells. */
+function _hoCalc() {
+  const trucks = _hoTuXe(_v('hSo') || 1)
+  const typed = _kl('hKg')
+  const m = typed ?? (trucks.n ? trucks.kg : null)
+  const before = _docCT('hTl_')
+  const advice = huongXuLyHo(before, kindNow())
+  const wanted = advice.phaLoang ? _n('hDrcMuc') : null
+  const water = (wanted && nuocPhaLoang(m, before.drc ?? null, wanted)) || 0
+  const ammonia = nh3CanSac(m, _n('hNh3Muc'), before.nh3, water)
+  return { m, fromTrucks: typed === null ? trucks.n : 0, before, advice, wanted, water, ammonia }
+}
+
+/** The calculator. What was aimed at last time stands in its cells at first. */
+function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
+  const { m, fromTrucks, before, advice, wanted, water, ammonia } = _hoCalc()
+  const mass = m === null ? 'nhập KL mủ hoặc gán xe vào hồ' : `${fmtKg(m)}${fromTrucks ? ` (${fromTrucks} xe)` : ''}`
+  const litres = !advice.phaLoang
+    ? 'không pha loãng'
+    : !wanted
+      ? 'nhập DRC sau pha loãng'
+      : before.drc == null
+        ? 'thiếu DRC 2A'
+        : cot(water)
+  return html`<div class="col-12">
+    <div class="card" id="hCalc">
+      <div class="card-body row g-2">
+        <p class="col-12 m-0">${advice.moTa}</p>
+        ${computed('hM', 'KL mủ nước dùng tính (kg ≈ lít)', mass)}
+        ${
+          advice.drcMuc
+            ? _o('hDrcMuc', 'DRC sau pha loãng (%)', drcMuc, { ...num, hint: advice.drcMuc.join('–') })
+            : nothing
+        }
+        ${_o('hNh3Muc', 'NH₃ yêu cầu (%)', nh3Muc ?? 0.5, {
+          ...num,
+          hint: '0,4–0,6',
+          change: (value) => {
+            if (!value.trim()) fill('hNh3Muc', 0.5)
+          },
+        })}
+        ${computed('hVN', html`Nước pha loãng V<sub>N</sub> (lít)`, litres)}
+        ${computed(
+          'hNH3kg',
+          'NH₃ cần sạc (kg)',
+          ammonia === null ? '–' : `${cot(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
+        )}
+        <div class="col-12">
+          <button
+            type="button"
+            class="btn btn-outline-secondary"
+            ?disabled=${!water && ammonia === null}
+            @click=${_hoDien}
+          >
+            ↓ Điền vào hóa chất thêm
+          </button>
+        </div>
+        <p class="col-12 m-0 text-secondary">
+          V<sub>N</sub> = m × (DRC 2A − DRC sau pha loãng) / DRC sau pha loãng · NH₃ = [m × (%yêu cầu − %đo) + V<sub
+            >N</sub
+          >
+          × %yêu cầu] / 100
+        </p>
+      </div>
+    </div>
+  </div>`
+}
+
+/** The computed amounts into the cells of what was added; nothing is saved by it. */
+function _hoDien() {
+  const { water, ammonia } = _hoCalc()
+  if (water) fill('hNuoc', Math.round(water))
+  if (ammonia !== null) fill('hNh3', tron(ammonia, 1))
+  toast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu')
+}
+
+export function moHo(id?: string) {
+  if (!chan(id ? 'edit' : 'create')) return
+  const day = TabLyTam._ngay
+  const shown = findRow('ho', id)
+  if (id && !shown) return
+  const { hc = {} } = shown ?? {}
+  const body = () => [
+    _o('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
+    _o('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
+    _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), { type: 'date', hint: 'để truy xuất lô' }),
+    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...num, hint: 'trống = cộng từ xe' }),
+    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...num, hint: 'trống = tự tính' }),
+    _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, hint: '30–50' }),
+    _o('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, hint: '10–15' }),
+    _oCT('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
+    section('Tự tính theo QTCN 5.3.2.3'),
+    _hoLive(shown?.calc),
+    section('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
+    _o('hNuoc', 'Nước (lít)', hc.nuoc, num),
+    _o('hNh3', 'NH₃ (kg)', hc.nh3, num),
+    _o('hDahp', 'DAHP (kg)', hc.dahp, { ...num, hint: 'HD-NMVA-18' }),
+    _o('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, num),
+    _o('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, hint: '1–1,5' }),
+    _o('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, hint: '≥ 8' }),
+    _oCT('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),
+    html`<p class="col-12 m-0" id="hNlChk">
+      ${checks(kiemBo(_docCT('hNl_'), specOf(kindNow()).nap), _n('hLangGio') === null ? null : _n('hLangGio')! >= HOURS)}
+    </p>`,
+    _o('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+  ]
+  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dmy(day)}`, body, { save: () => luuHo(id, shown, day) })
+}
+
+async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
+  if (!chan(id ? 'edit' : 'create')) return false
+  const row: FeedBatch = {
+    hoSo: _s('hSo'),
+    loai: kindNow(),
+    ngayLT: _v('hNgayLT'),
+    kgMu: _kl('hKg'),
+    qkMu: _kl('hQk'),
+    tgKhuayPh: _n('hKhuayPh'),
+    tgLangPh: _n('hLangPh'),
+    tl: _docCT('hTl_'),
+    hc: { nuoc: _kl('hNuoc'), nh3: _n('hNh3'), dahp: _n('hDahp'), tmtd: _n('hTmtd') },
+    tgKhuayGio: _n('hKhuayGio'),
+    tgLangGio: _n('hLangGio'),
+    nl: _docCT('hNl_'),
+    ghiChu: _s('hGhi'),
+    calc: { drcMuc: _n('hDrcMuc'), nh3Muc: _n('hNh3Muc') },
+  }
+  const { hoSo, ngayLT } = row
+  if (!ngayLT) return refuse('Chọn ngày ly tâm của hồ (để truy xuất lô)')
+  const same = hang('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
+  const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dmy(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
+  if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false
+  const sent = await _ghiDong('ho', id ?? idMoi('h'), row, day, shown)
+  told(sent, `Đã lưu hồ số ${hoSo}`)
+  void TabLyTam._dongBoEudrTheoNgay?.(day)
+  return true
+}
+
+async function xoaHo(id: string) {
+  const day = TabLyTam._ngay
+  const row = findRow('ho', id)
+  if (!row || !chan('delete')) return
+  const gone = await removing(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('ho', id, day))
+  if (gone) void TabLyTam._dongBoEudrTheoNgay?.(day)
+}
+
+addToWorkbook({ _hoTinh, moHo, luuHo, xoaHo })

@@ -1,0 +1,170 @@
+// The centrifuges of the day: start and end of every cycle, typed where they stand.
+import { html, nothing } from 'lit-html'
+import { unlessTyped } from '#components/unless-typed'
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { Cycle, MachineDay } from '#records/latex-workbook'
+import { gioTuPhut, tongMay } from '#sanxuat/lytam/calculations'
+import { _nutIn, _thanh, timeCell, toast } from '#sanxuat/lytam/cells'
+import { N_MAY } from '#sanxuat/lytam/specification'
+import { _ghiDong, addToWorkbook, chan, quyen, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import { timeNow, today } from '#utils/dates'
+import { db, runTransaction } from '#utils/db'
+import { sum } from '#utils/numbers'
+
+const machines = Array.from({ length: N_MAY }, (_, at) => String(at + 1))
+const entry = (machine: string): MachineDay => TabLyTam._doc.may?.[machine] ?? {}
+const cyclesOf = (machine: string) => entry(machine).cyc ?? []
+/** Who may only add starts a machine's list, and no more. */
+const rightOf = (machine: string) => (cyclesOf(machine).length ? 'edit' : 'create')
+
+// ---- the book
+
+const card = (machine: string) => {
+  const cycles = cyclesOf(machine)
+  const { hd, vs, n } = tongMay(cycles)
+  const may = quyen(rightOf(machine))
+  const cell = (at: number, field: keyof Cycle, label: string) =>
+    timeCell({
+      id: `may${machine}-${at}-${field}`,
+      label: `Máy ${machine}, chu kỳ ${at + 1}, ${label}`,
+      value: cycles[at]![field],
+      disabled: !may,
+      change: (time) => void _mayDoi(machine, at, field, time),
+    })
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h3 class="h6 m-0">Máy ${machine}</h3>
+      <span class=${n ? 'k-push' : 'k-push text-secondary'}
+        >${n ? `HĐ ${gioTuPhut(hd)} · VS ${gioTuPhut(vs)}` : 'chưa chạy'}</span
+      >
+    </div>
+    <div class="card-body d-grid gap-2" style="align-content:start">
+      ${cycles.map(
+        (_, at) =>
+          html`<div class="d-flex align-items-center gap-2">
+            <span class="flex-shrink-0">CK${at + 1}</span>
+            ${cell(at, 'bd', 'bắt đầu')} – ${cell(at, 'kt', 'kết thúc')}
+            ${
+              may
+                ? html`<button
+                    type="button"
+                    class="btn btn-link px-2"
+                    title="Xoá chu kỳ"
+                    aria-label="Xoá chu kỳ ${at + 1} của máy ${machine}"
+                    data-write
+                    @click=${() => _mayXoaCK(machine, at)}
+                  >
+                    ×
+                  </button>`
+                : nothing
+            }
+          </div>`,
+      )}
+      ${
+        may
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary"
+              style="justify-self:start"
+              data-write
+              @click=${() => _mayThemCK(machine)}
+            >
+              + chu kỳ
+            </button>`
+          : nothing
+      }
+      <input
+        class="form-control"
+        aria-label="Ghi chú của máy ${machine}"
+        placeholder="Ghi chú (vít skim, sự cố…)"
+        autocomplete="off"
+        ?disabled=${!may}
+        .value=${unlessTyped(entry(machine).ghiChu)}
+        @change=${({ target }: Event) => _mayGhi(machine, (target as HTMLInputElement).value)}
+      />
+    </div>
+  </section>`
+}
+
+export function view() {
+  const ran = machines.map((machine) => tongMay(cyclesOf(machine))).filter(({ n }) => n)
+  return html`${_thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))}
+    <p class="text-secondary m-0">
+      Ghi giờ bắt đầu – kết thúc từng chu kỳ của mỗi máy (thường 2 / 2,5 / 3 / 3,5 / 4 giờ, theo Phiếu triển khai sản
+      xuất). Thời gian ngừng vệ sinh = khoảng giữa 2 chu kỳ liên tiếp. Ca trưởng giám sát.
+    </p>
+    <p class="m-0">
+      <b>${ran.length}/${N_MAY}</b> máy chạy · Tổng hoạt động <b>${gioTuPhut(sum(ran.map(({ hd }) => hd)))}</b> · Tổng
+      ngừng vệ sinh <b>${gioTuPhut(sum(ran.map(({ vs }) => vs)))}</b>
+    </p>
+    <div class="d-grid gap-3" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,19rem),1fr))">
+      ${machines.map(card)}
+    </div>`
+}
+
+// ---- writing
+
+const alike = (a: Cycle | undefined, b: Cycle | undefined) =>
+  (a?.bd ?? null) === (b?.bd ?? null) && (a?.kt ?? null) === (b?.kt ?? null)
+
+/**
+ * The place of a cycle in the stored list, for a change of the one that stands at `at` in the list that somebody sees.
+ * -1 when it is another list by now.
+ */
+export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: number): number {
+  if (stored.length === seen.length || alike(stored[at], seen[at])) return at
+  return stored.findIndex((cycle) => alike(cycle, seen[at]))
+}
+
+/** Changes a machine's list as it is stored at that moment: several shifts may type at once. */
+async function change(machine: string, decide: (stored: Cycle[]) => Cycle[] | undefined) {
+  if (!chan(rightOf(machine))) return redraw()
+  const day = TabLyTam._ngay
+  try {
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(refNgay(day))).data()?.may?.[machine]?.cyc ?? []
+      const cyc = decide([...stored])
+      if (!cyc) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
+      transaction.set(...rowWrite('may', machine, { cyc }, day))
+    })
+  } catch (error) {
+    console.error('[LyTam]', error)
+    toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
+  }
+}
+
+/** On the day itself a new cycle begins now. */
+const _mayThemCK = (machine: string) =>
+  change(machine, (stored) => [...stored, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }])
+
+function _mayDoi(machine: string, at: number, field: keyof Cycle, time: string) {
+  const seen = cyclesOf(machine)
+  return change(machine, (stored) => {
+    const place = placeOf(stored, seen, at)
+    return place < 0 ? undefined : stored.map((cycle, n) => (n === place ? { ...cycle, [field]: time || null } : cycle))
+  })
+}
+
+async function _mayXoaCK(machine: string, at: number) {
+  const seen = cyclesOf(machine)
+  const { bd, kt } = seen[at] ?? {}
+  const question = `Xoá chu kỳ ${at + 1} (${bd ?? '…'} – ${kt ?? '…'}) của máy ${machine}?`
+  if ((bd || kt) && !(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return
+  await change(machine, (stored) => {
+    const place = placeOf(stored, seen, at)
+    return place < 0 ? undefined : stored.filter((_, n) => n !== place)
+  })
+}
+
+async function _mayGhi(machine: string, text: string) {
+  if (!chan(rightOf(machine))) return redraw()
+  try {
+    await _ghiDong('may', machine, { ghiChu: text.trim() || null })
+  } catch (error) {
+    console.error('[LyTam]', error)
+    toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
+  }
+}
+
+addToWorkbook({ _mayThemCK, _mayDoi, _mayXoaCK, _mayGhi })

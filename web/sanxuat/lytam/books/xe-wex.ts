@@ -1,0 +1,209 @@
+// Takes trucks over from the weighbridge's records: what of each is still free, its feed tank, the gardens it comes from.
+import { html, nothing } from 'lit-html'
+import { unlessTyped } from '#components/unless-typed'
+import { choices } from '#components/choices'
+import { failure, redraw, skeleton } from '#components/screens'
+import type { Truck } from '#eudr/trucks/trucks'
+import { COL } from '#records/garden'
+import { FAC, type TruckRow } from '#records/latex-workbook'
+import type { ReceptionPoint } from '#records/units'
+import { fmtKg } from '#sanxuat/lytam/calculations'
+import { _kl, _s, cellNumber, cot, dmy, dtn, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { N_HO } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chan, idMoi, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import { CatalogCache } from '#utils/catalog-cache'
+import { db, runTransaction } from '#utils/db'
+import { normCode } from '#utils/text'
+
+/** Weighings and typed kilograms may differ by their rounding. */
+const TOLERANCE = 0.5
+
+interface Entry extends Truck {
+  /** Kilograms that no row of the book has taken yet. */
+  con: number
+}
+
+type Linked = Pick<TruckRow, 'nhan' | 'wex'>
+const trip = ({ soXe, ngay, _tripNo = 1 }: Truck) => [normCode(soXe), ngay, _tripNo].join('|')
+
+/** What is still free of each truck. A record that came anew from the weighbridge is known by vehicle, day and trip. */
+export function freeOf(trucks: readonly Truck[], rows: readonly Linked[]): Entry[] {
+  const taken = new Map<string, number>()
+  for (const { wex, nhan } of rows) {
+    if (!wex) continue
+    const key = [normCode(wex.soXe), wex.ngay, wex.trip || 1].join('|')
+    const truck = trucks.find(({ id }) => id === wex.id) ?? trucks.find((one) => trip(one) === key)
+    if (truck) taken.set(truck.id, (taken.get(truck.id) ?? 0) + (nhan ?? 0))
+  }
+  return trucks.map((truck) => ({ ...truck, con: Math.max(0, truck.muNuoc - (taken.get(truck.id) ?? 0)) }))
+}
+
+const state = { day: '', trucks: [] as Truck[], loading: false, problem: false }
+/** Names of reception points by their codes. */
+let points = new Map<string, string | undefined>()
+/** The reception point as stored: its name, else its code. */
+const pointOf = ({ _delivery: handover }: Truck) => points.get(handover?.idbophan ?? '') || handover?.idbophan || null
+
+const entries = () => freeOf(state.trucks, Object.values(TabLyTam._doc.xe ?? {}))
+
+async function load() {
+  const { day } = state
+  Object.assign(state, { loading: true, problem: false, trucks: [] })
+  redraw()
+  try {
+    const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
+    const known = EudrSanLuongXe.hasDay(day)
+    await EudrSanLuongXe.loadForDate(day)
+    if (known) await EudrSanLuongXe.load() // more may have come since
+    const catalog = await CatalogCache.list<ReceptionPoint>(db, COL.to)
+    points = new Map(catalog.map(({ id, idbophan, ten_to }) => [idbophan || id, ten_to]))
+    if (state.day === day) state.trucks = EudrSanLuongXe.forFactory(FAC, day)
+  } catch (error) {
+    console.error('[LyTam] WEX', error)
+    state.problem = true
+  }
+  state.loading = false
+  redraw()
+}
+
+const ticked = (at: number) => (document.getElementById(`wexChon${at}`) as HTMLInputElement | null)?.checked ?? false
+
+const tanks = Array.from({ length: N_HO }, (_, at) => ({ value: String(at + 1), label: `Hồ ${at + 1}` }))
+
+const line = (entry: Entry, at: number) => {
+  const used = entry.con <= TOLERANCE
+  const name = entry.soXe || entry.donVi
+  return html`<tr class=${ticked(at) ? 'table-active' : ''}>
+    <td>
+      <label class="form-check m-0 fw-semibold">
+        <input class="form-check-input" type="checkbox" id="wexChon${at}" ?disabled=${used} />
+        ${name} ${entry._isThuMua ? html`<span class="k-st">Thu mua</span>` : nothing}
+      </label>
+    </td>
+    <td>${entry.donVi}${entry._delivery?.idbophan ? html`<br />${dtn(pointOf(entry))}` : nothing}</td>
+    <td class="k-num" data-label="Mủ nước (kg)">${cot(entry.muNuoc)}</td>
+    <td class="k-num" data-label="DRC (%)">${cot(entry.drc || null, 2)}</td>
+    <td class="k-num" data-label="Còn lại (kg)">${used ? 'đã nạp hết' : cot(entry.con)}</td>
+    <td data-label="Nạp (kg)" ?hidden=${used}>
+      <input
+        class="form-control form-control-sm text-end"
+        style="width:7rem"
+        inputmode="decimal"
+        autocomplete="off"
+        id="wexKg${at}"
+        aria-label="Kg nạp Ly Tâm của xe ${name}"
+        .value=${unlessTyped(used ? '' : cellNumber(entry.con))}
+      />
+    </td>
+    <td ?hidden=${used}>
+      <select class="form-select form-select-sm" id="wexHo${at}" aria-label="Hồ tiếp liệu của xe ${name}">
+        ${choices(tanks, undefined, '— hồ chưa rõ —')}
+      </select>
+    </td>
+    <td colspan="2" ?hidden=${!used}></td>
+  </tr>`
+}
+
+const body = () => {
+  if (state.loading) return skeleton('Đang tải phiếu cân WEX…')
+  if (state.problem) return failure('Không tải được phiếu cân WEX.', 'Kiểm tra mạng rồi thử lại.', () => void load())
+  if (!state.trucks.length)
+    return html`<p class="m-0">
+      Ngày ${dmy(state.day)} chưa có phiếu cân mủ nước nào trên WEX cho nhà máy. Đồng bộ WEX ở tab tiếp nhận, hoặc nhập
+      xe bằng tay.
+    </p>`
+  return html`<p class="text-secondary m-0">Chọn xe đưa vào Ly Tâm, sửa số kg nếu chỉ nạp một phần.</p>
+    <div class="k-scroll">
+      <table class="table k-table k-stack">
+        <thead>
+          <tr>
+            <th>Xe</th>
+            <th>Đội · điểm tiếp nhận</th>
+            <th class="k-num">Mủ nước (kg)</th>
+            <th class="k-num">DRC (%)</th>
+            <th class="k-num">Còn lại (kg)</th>
+            <th>Nạp (kg)</th>
+            <th>Hồ tiếp liệu</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${entries().map(line)}
+        </tbody>
+      </table>
+    </div>`
+}
+
+function moWex() {
+  if (!chan('create')) return
+  state.day = TabLyTam._ngay
+  void load()
+  moModal(`Nạp xe từ WEX — ${dmy(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
+}
+
+interface Chosen {
+  entry: Entry
+  kg: number
+  ho: string | null
+}
+const tooMuch = ({ entry, kg }: Chosen, free: number) =>
+  kg > free + TOLERANCE ? `Xe ${entry.soXe}: ${fmtKg(kg)} kg > phần còn lại ${fmtKg(free)} kg` : ''
+
+async function luuWex() {
+  if (!chan('create')) return false
+  const chosen: Chosen[] = []
+  for (const [at, entry] of entries().entries()) {
+    if (!ticked(at)) continue
+    const one = { entry, kg: _kl(`wexKg${at}`) ?? 0, ho: _s(`wexHo${at}`) }
+    if (!(one.kg > 0)) return refuse(`Xe ${entry.soXe}: nhập kg nạp Ly Tâm`)
+    const problem = tooMuch(one, entry.con)
+    if (problem) return refuse(problem)
+    chosen.push(one)
+  }
+  if (!chosen.length) return refuse('Chưa chọn xe nào')
+  const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
+  const gardens: string[][] = []
+  for (const { entry } of chosen) gardens.push(await EudrSanLuongXe.getPlotCodes(entry))
+
+  const { day, trucks } = state
+  await runTransaction(db, async (transaction) => {
+    const stored = Object.values((await transaction.get(refNgay(day))).data()?.xe ?? {})
+    const free = new Map(freeOf(trucks, stored).map(({ id, con }) => [id, con]))
+    for (const one of chosen) {
+      const problem = tooMuch(one, free.get(one.entry.id) ?? 0) // somebody else took it over meanwhile
+      if (problem) throw new Error(problem)
+    }
+    for (const [at, one] of chosen.entries())
+      transaction.set(...rowWrite('xe', idMoi('x'), rowOf(one, stored.length + at + 1, gardens[at]!), day))
+  })
+  toast(`Đã nạp ${chosen.length} xe từ WEX`)
+  void TabLyTam._dongBoEudrTheoNgay?.(day)
+  return true
+}
+
+function rowOf({ entry, kg, ho }: Chosen, stt: number, plotCodes: string[]): TruckRow {
+  const { id, soXe, ngay, donVi, muNuoc, drc, soCt, wexDvcs, _tripNo, _isThuMua } = entry
+  return {
+    stt,
+    doi: donVi,
+    to: pointOf(entry),
+    xe: soXe,
+    lit: null,
+    kgGiao: muNuoc,
+    can1: null,
+    can2: null,
+    nhan: kg,
+    tsc: null,
+    drc: drc || null,
+    nh3: null,
+    vfa: null,
+    ph: null,
+    koh: null,
+    mg: null,
+    ho,
+    ghiChu: _isThuMua ? 'Thu mua' : null,
+    wex: { id, soXe, ngay, trip: _tripNo ?? 1, dvcs: wexDvcs, soCt, thuMua: !!_isThuMua },
+    plotCodes,
+  }
+}
+
+addToWorkbook({ moWex, luuWex })

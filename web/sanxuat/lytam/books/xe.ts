@@ -1,0 +1,285 @@
+// The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
+import { html, nothing } from 'lit-html'
+import type { TruckRow } from '#records/latex-workbook'
+import { teams } from '#records/teams'
+import { sum } from '#utils/numbers'
+import { _xeTinh } from '#sanxuat/lytam/calculations'
+import {
+  _kl,
+  _n,
+  _nutDong,
+  _nutIn,
+  _nutThem,
+  _o,
+  _rong,
+  _s,
+  _thanh,
+  cot,
+  dmy,
+  dtn,
+  moModal,
+  refuse,
+  type CellOptions,
+} from '#sanxuat/lytam/cells'
+import { computed, removing, told } from '#sanxuat/lytam/parts'
+import { N_HO } from '#sanxuat/lytam/specification'
+import {
+  _ghiDong,
+  _xoaDong,
+  addToWorkbook,
+  chan,
+  findRow,
+  hang,
+  idMoi,
+  quyen,
+  type Row,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+
+/** Teams by their code, as suggestions. */
+const DOI_GOI_Y = Object.entries(teams)
+
+export const tankOptions = (first?: string): CellOptions => ({
+  type: 'select',
+  options: [
+    ...(first === undefined ? [] : [['', first] as const]),
+    ...Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ tiếp liệu số ${at + 1}`] as const),
+  ],
+})
+
+// ---- the book
+
+const inOrder = () =>
+  hang('xe').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0) || ((a.suaLuc ?? '') < (b.suaLuc ?? '') ? -1 : 1))
+
+function gardens({ wex, plotCodes = [] }: TruckRow) {
+  if (!wex) return html`<span class="text-secondary">nhập tay</span>`
+  return plotCodes.length
+    ? html`<span title=${plotCodes.join(', ')}>WEX · ${plotCodes.length} lô</span>`
+    : html`<span class="k-st warn">WEX · 0 lô</span>`
+}
+
+const line = (row: Row<'xe'>, at: number) => {
+  const { nhan, qk } = _xeTinh(row)
+  return html`<tr>
+    <td class="k-num">${at + 1}</td>
+    <td>${row.doi}</td>
+    <td>${dtn(row.to)}</td>
+    <td class="fw-semibold k-name">${row.xe}</td>
+    <td class="k-num">${cot(row.lit)}</td>
+    <td class="k-num">${cot(row.kgGiao)}</td>
+    <td class="k-num">${cot(row.can1)}</td>
+    <td class="k-num">${cot(row.can2)}</td>
+    <td class="k-num fw-bold">${cot(nhan)}</td>
+    <td class="k-num">${cot(row.tsc, 2)}</td>
+    <td class="k-num">${cot(row.drc, 2)}</td>
+    <td class="k-num">${cot(row.nh3, 3)}</td>
+    <td class="k-num">${cot(row.vfa, 3)}</td>
+    <td class="k-num">${cot(row.ph, 2)}</td>
+    <td class="k-num">${cot(row.koh, 2)}</td>
+    <td class="k-num">${cot(row.mg)}</td>
+    <td>${row.ho ? `Hồ ${row.ho}` : '–'}</td>
+    <td class="k-num">${cot(qk)}</td>
+    <td>${gardens(row)}</td>
+    <td class="k-wrap">${row.ghiChu}</td>
+    <td class="k-end k-acts">${_nutDong('Xe', row.id)}</td>
+  </tr>`
+}
+
+/** Two lines where the column is narrow. */
+const heads = [
+  ['Đội S.xuất'],
+  ['Điểm tiếp nhận'],
+  ['Xe số', '', 'k-name'],
+  ['Đội giao', '(lít)', 'k-num'],
+  ['Đội giao', '(kg)', 'k-num'],
+  ['Cân', 'lần 1', 'k-num'],
+  ['Cân', 'lần 2', 'k-num'],
+  ['Nhà máy', 'nhận', 'k-num'],
+  ...['TSC', 'DRC', 'NH₃', 'VFA', 'pH', 'KOH*', 'Mg*'].map((name) => [name, '', 'k-num']),
+  ['Hồ'],
+  ['Quy khô', '', 'k-num'],
+  ['Lô vườn', '(EUDR)'],
+  ['Ghi chú'],
+]
+
+/** A sum under a column; nothing under an empty one. */
+const total = (rows: readonly TruckRow[], field: 'lit' | 'kgGiao') => cot(sum(rows.map((row) => row[field])) || null)
+
+function table(rows: Row<'xe'>[]) {
+  const found = rows.map(_xeTinh)
+  const [kg, dry] = [sum(found.map(({ nhan }) => nhan)), sum(found.map(({ qk }) => qk))]
+  const drc = kg ? (dry / kg) * 100 : null
+  return html`<p class="m-0">
+      <b>${rows.length}</b> xe · Nhà máy nhận <b>${cot(kg)}</b> kg · Quy khô <b>${cot(dry)}</b> kg · DRC bình quân
+      <b>${cot(drc, 2) || '–'}</b>%
+    </p>
+    <div class="card k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th class="k-num">STT</th>
+            ${heads.map(([head, more, look = '']) => html`<th class=${look}>${head}${more && html`<br />${more}`}</th>`)}
+            <th class="k-end k-acts"></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map(line)}
+        </tbody>
+        <tfoot>
+          <tr>
+            <td colspan="4">Cộng</td>
+            <td class="k-num">${total(rows, 'lit')}</td>
+            <td class="k-num">${total(rows, 'kgGiao')}</td>
+            <td colspan="2"></td>
+            <td class="k-num">${cot(kg)}</td>
+            <td></td>
+            <td class="k-num">${cot(drc, 2)}</td>
+            <td colspan="6"></td>
+            <td class="k-num">${cot(dry)}</td>
+            <td colspan="3"></td>
+          </tr>
+        </tfoot>
+      </table>
+    </div>`
+}
+
+export function view() {
+  const day = dmy(TabLyTam._ngay)
+  const rows = inOrder()
+  return html`${_thanh('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
+      quyen('create')
+        ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moWex?.()}>
+            ⇩ Nạp xe từ WEX
+          </button>`
+        : nothing,
+      _nutThem(() => moXe(), '+ Thêm xe'),
+      _nutIn('inXe'),
+    ])}
+    <p class="text-secondary m-0">
+      Mỗi xe lấy 300–600 ml mẫu: cảm quan, DRC (HD-QLCL-02), NH₃ (HD-QLCL-30), pH (HD-QLCL-39), VFA (HD-QLCL-37); KOH*
+      và Mg* không kiểm thường xuyên. Nhà máy nhận = Cân lần 1 − Cân lần 2. Cột “Hồ” dùng để truy xuất lô.
+    </p>
+    ${
+      rows.length
+        ? table(rows)
+        : _rong(
+            `Ngày ${day} chưa có xe nào được ghi. Bấm + Thêm xe khi xe mủ nước về đến nhà máy.`,
+            `Đang tải dữ liệu ngày ${day}…`,
+          )
+    }`
+}
+
+// ---- a truck
+
+/** Received kg by the cells: null while a weighing is missing. */
+const weighed = () => {
+  const [first, second] = [_kl('xCan1'), _kl('xCan2')]
+  return first === null || second === null ? null : first - second
+}
+
+function _xeLive(imported: boolean) {
+  const net = weighed()
+  const received = net ?? (imported ? _kl('xNhanWex') : null)
+  const drc = _n('xDrc')
+  return { net, qk: received === null || drc === null ? null : (received * drc) / 100 }
+}
+
+export function moXe(id?: string) {
+  if (!chan(id ? 'edit' : 'create')) return
+  const day = TabLyTam._ngay
+  const shown = findRow('xe', id)
+  if (id && !shown) return
+  const next = hang('xe').length + 1
+  const num = { type: 'num' } as const
+  const body = () => {
+    const { net, qk } = _xeLive(!!shown?.wex)
+    const wrong = net !== null && net < 0
+    return [
+      _o('xStt', 'STT', shown?.stt ?? next, num),
+      _o('xDoi', 'Đội sản xuất', shown?.doi, { list: 'xDoiGoiY', placeholder: 'VA, UB, SV…' }),
+      html`<datalist id="xDoiGoiY">
+        ${DOI_GOI_Y.map(([code, name]) => html`<option value=${code}>${name}</option>`)}
+      </datalist>`,
+      _o('xTo', 'Điểm tiếp nhận', shown?.to),
+      _o('xXe', 'Xe số', shown?.xe),
+      _o('xLit', 'Đội giao (lít)', shown?.lit, num),
+      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, num),
+      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, num),
+      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, num),
+      shown?.wex
+        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, { ...num, hint: `xe WEX ${shown.wex.soXe}` })
+        : computed(
+            'xNhanTxt',
+            'Nhà máy nhận (kg)',
+            net === null ? 'nhập 2 lần cân' : `${cot(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
+            { warn: wrong },
+          ),
+      _o('xTsc', 'TSC (%)', shown?.tsc, num),
+      _o('xDrc', 'DRC (%)', shown?.drc, num),
+      _o('xNh3', 'NH₃ (%)', shown?.nh3, num),
+      _o('xVfa', 'VFA', shown?.vfa, num),
+      _o('xPh', 'pH', shown?.ph, num),
+      _o('xKoh', 'KOH*', shown?.koh, num),
+      _o('xMg', 'Mg* (ppm)', shown?.mg, num),
+      _o('xHo', 'Đổ vào hồ tiếp liệu', shown?.ho, tankOptions('— chưa xác định —')),
+      computed('xQkTxt', 'Quy khô (kg)', cot(qk)),
+      _o('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+    ]
+  }
+  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dmy(day)}`, body, { save: () => luuXe(id, shown, day) })
+}
+
+async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
+  if (!chan(id ? 'edit' : 'create')) return false
+  const row: TruckRow = {
+    stt: _n('xStt'),
+    doi: _s('xDoi'),
+    to: _s('xTo'),
+    xe: _s('xXe'),
+    lit: _kl('xLit'),
+    kgGiao: _kl('xKgGiao'),
+    can1: _kl('xCan1'),
+    can2: _kl('xCan2'),
+    tsc: _n('xTsc'),
+    drc: _n('xDrc'),
+    nh3: _n('xNh3'),
+    vfa: _n('xVfa'),
+    ph: _n('xPh'),
+    koh: _n('xKoh'),
+    mg: _n('xMg'),
+    ho: _s('xHo'),
+    ghiChu: _s('xGhi'),
+  }
+  if (!row.xe) return refuse('Nhập số xe')
+  if (row.can1 !== null || row.can2 !== null || !shown?.wex) {
+    const net = weighed()
+    if (net === null) return refuse('Nhập đủ Cân lần 1 và Cân lần 2')
+    if (net <= 0) return refuse('Cân lần 1 phải lớn hơn Cân lần 2 (KL mủ nhà máy nhận > 0)')
+    row.nhan = net
+  } else {
+    row.nhan = _kl('xNhanWex')
+    if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
+  }
+  if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
+  const sent = await _ghiDong('xe', id ?? idMoi('x'), row, day, shown)
+  told(sent, `Đã lưu xe ${row.xe}`)
+  void TabLyTam._dongBoEudrTheoNgay?.(day)
+  return true
+}
+
+async function xoaXe(id: string) {
+  const day = TabLyTam._ngay
+  const row = findRow('xe', id)
+  if (!row || !chan('delete')) return
+  const gone = await removing(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('xe', id, day))
+  if (gone) void TabLyTam._dongBoEudrTheoNgay?.(day)
+}
+
+addToWorkbook({ moXe, luuXe, xoaXe })
+declare module '#sanxuat/lytam/workbook' {
+  interface LyTam {
+    /** Lists the day's trucks at the weighbridge, to take them over. */
+    moWex?: () => unknown
+  }
+}

@@ -1,0 +1,85 @@
+// What several books show or do alike: readings of a sample, verdicts, computed fields, saving and removing with a word.
+import { html, nothing } from 'lit-html'
+import { ask, reasonOf } from '#components/dialog'
+import type { Indicators, LimitSet } from '#records/latex-workbook'
+import { datCT, fmt, so, type Verdict } from './calculations'
+import { _o, judged, section, toast } from './cells'
+import { DV_CT, LE_CT, TEN_CT } from './specification'
+
+// ---- readings
+
+const sampled = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const
+
+const unit = (key: (typeof sampled)[number]) => (DV_CT[key] ? `${TEN_CT[key]} (${DV_CT[key]})` : TEN_CT[key])
+
+/** The heads of `_hangCT`. */
+export const headCT = (first: unknown = '') =>
+  html`<tr>
+    <th>${first}</th>
+    ${sampled.map((key) => html`<th class="k-num">${unit(key)}</th>`)}
+  </tr>`
+
+/** The seven indicators of a sample as a row; those that the limits name are marked. */
+export const _hangCT = (label: unknown, values: Indicators | null | undefined, limits: LimitSet = {}) =>
+  html`<tr>
+    <td>${label}</td>
+    ${sampled.map((key) =>
+      judged(fmt(so(values?.[key]), LE_CT[key]), limits[key] ? datCT(values?.[key], limits[key]) : null),
+    )}
+  </tr>`
+
+/** Their cells in a dialog, as `_docCT(prefix)` reads them. */
+export const _oCT = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
+  html`${section(title)}${sampled.map((key) => _o(prefix + key, unit(key), values?.[key], { type: 'num' }))}`
+
+export interface VerdictTexts {
+  none: string
+  good: string
+  /** In front of what fails. */
+  bad?: string
+}
+export const verdictText = ({ dat, loi }: Verdict, { none, good, bad = 'Không đạt: ' }: VerdictTexts) =>
+  dat === null ? none : dat ? good : bad + loi.join('; ')
+
+/** A verdict with its colour; long reasons break into lines. */
+export const verdictTag = (verdict: Verdict, texts: VerdictTexts) =>
+  html`<span class=${verdict.dat === null ? 'k-st' : verdict.dat ? 'k-st ok' : 'k-st bad text-wrap'}
+    >${verdictText(verdict, texts)}</span
+  >`
+
+// ---- forms
+
+/** A figure that follows from the cells beside it. */
+export const computed = (
+  id: string,
+  label: unknown,
+  value: unknown,
+  { warn = false, hint = nothing as unknown } = {},
+) =>
+  html`<div class="lt-f col-6 col-md-4">
+    <span class="form-label d-block"
+      >${label}${hint === nothing ? nothing : html` <i class="text-secondary fw-normal">(${hint})</i>`}</span
+    >
+    <output
+      id=${id}
+      class=${warn ? 'form-control-plaintext text-danger fw-semibold' : 'form-control-plaintext fw-semibold'}
+      >${value === null || value === undefined || value === '' ? '–' : value}</output
+    >
+  </div>`
+
+/** Says that something is saved, and when it is only on this device. */
+export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi khi có mạng`)
+
+/** Asks, removes and says what became of it. True when it is gone. */
+export async function removing(question: string, remove: () => Promise<unknown>): Promise<boolean> {
+  if (!(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return false
+  try {
+    await remove()
+    toast('Đã xoá')
+    return true
+  } catch (error) {
+    console.error('[LyTam]', error)
+    toast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
+    return false
+  }
+}
