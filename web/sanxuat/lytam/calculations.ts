@@ -4,6 +4,7 @@ import type {
   ByProduct,
   Cycle,
   FeedBatch,
+  Fill,
   Indicator,
   Indicators,
   LatexKind,
@@ -254,6 +255,20 @@ export function transferTotals(rows: Iterable<TransferRow>, kind: LatexKind) {
     pLau: tyLeTuDd(kg, sum(own.map(({ laurat }) => laurat)), NONG_DO_LAURAT),
     pTm: tyLeTuDd(kg, sum(own.map(({ tmtd }) => tmtd)), NONG_DO_TMTD),
     bon: [...new Set(own.flatMap(({ bonTT }) => bonTT ?? []))].sort((a, b) => Number(a) - Number(b)),
+  }
+}
+
+/** What the day's transfers brought into a lot, with the day's result of its kind; null without any. */
+export function fillOf({ tc, clNgay }: WorkbookDay, { id, loai }: Pick<StorageLot, 'id' | 'loai'>): Fill | null {
+  const rows = values(tc).filter(({ loId }) => loId === id)
+  if (!rows.length) return null
+  const { drc = null, tsc = null } = clNgay?.[loai] ?? {}
+  return {
+    kg: Math.round(sum(rows.map(_tcKg))),
+    lit: Math.round(sum(rows.map(({ lit }) => lit))),
+    n: rows.length,
+    drc,
+    tsc,
   }
 }
 

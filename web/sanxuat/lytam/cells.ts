@@ -19,6 +19,8 @@ export function refuse(message: string): false {
   showToast(message, 'error')
   return false
 }
+/** The same from within a write, where what is stored at that moment speaks against it. */
+export class Refused extends Error {}
 export const dmy = showDay
 export const thu = weekday
 /** A reception point as people know it. */
@@ -154,11 +156,13 @@ export function fill(id: string, value: number | null) {
 let open: Dialog | undefined
 
 export interface ModalOptions {
-  /** What "Lưu" does. It stays open when the answer is false or the write fails ("Lỗi lưu: …"). */
+  /** What "Lưu" does. It stays open when the answer is false or the write fails. */
   save?: () => unknown
   saveLabel?: string
   buttons?: unknown
   size?: 'lg' | 'xl'
+  /** In front of the reason when saving fails. */
+  failed?: string
 }
 
 /**
@@ -167,7 +171,7 @@ export interface ModalOptions {
  */
 export function moModal(title: unknown, body: () => unknown, options: ModalOptions = {}) {
   dongModal()
-  const { save, saveLabel = 'Lưu', buttons, size = 'lg' } = options
+  const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ' } = options
   const dialog = openDialog({
     title,
     size,
@@ -180,8 +184,9 @@ export function moModal(title: unknown, body: () => unknown, options: ModalOptio
         try {
           return await save()
         } catch (error) {
+          if (error instanceof Refused) return refuse(error.message)
           console.error('[LyTam]', error)
-          toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+          toast(failed + reasonOf(error), 'error')
           return false
         }
       },

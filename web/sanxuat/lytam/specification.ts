@@ -24,11 +24,12 @@ export const KINDS: readonly LatexKind[] = ['HA', 'LA']
 const kindNames: Record<string, string> = { HA: 'Zudor AD', LA: 'Latex LA' }
 export const tenLoai = (kind: string | null | undefined) => kindNames[kind ?? ''] ?? kind ?? ''
 
+/** Sentences put "đã" in front of the last three. */
 export const TT_LO: Record<LotStatus, string> = {
   nap: 'Đang nạp',
-  day: 'Đã đầy',
-  xuat: 'Đang xuất',
-  het: 'Đã kết thúc',
+  day: 'Đầy bồn',
+  xuat: 'Xuất hàng',
+  het: 'Kết thúc',
 }
 export const LOAI_MAU: Record<NonNullable<LotResult['loaiMau']>, string> = {
   sinhnhat: 'Kiểm tra định kỳ (sinh nhật)',

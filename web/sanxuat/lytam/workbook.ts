@@ -6,7 +6,6 @@ import {
   EXPORT_SLIPS,
   type ExportSlip,
   FAC,
-  type LatexKind,
   STORAGE_LOTS,
   type StorageLot,
   type TruckRow,
@@ -28,6 +27,7 @@ import {
   FieldPath,
   type FirestoreError,
   getDoc,
+  getDocsFromServer,
   onSnapshot,
   query,
   serverTimestamp,
@@ -63,8 +63,6 @@ export interface LyTam {
   _cauHinh: WorkbookSettings | null
 
   // Called across books. Not all may be there: `await TabLyTam._dongBoEudr?.([lot.id], true)`.
-  /** Makes or reuses the lot of an empty tank. */
-  _taoLo?: (tank: number, kind: LatexKind, day: string) => Promise<StorageLot>
   /** Adds up again what the day's transfers brought into these lots. */
   _dongBoNhap?: (day: string, lots: LotIds) => Promise<unknown>
   /** Copies lots for traceability; `quiet`: without messages. */
@@ -214,8 +212,17 @@ export async function _ghiDong<Book extends keyof BookRows>(
   return whenSaved(setDoc(...rowWrite(book, id, fields, day)))
 }
 
+/** The arguments of an update that takes a row out, for batches and transactions. */
+export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._ngay) =>
+  [
+    refNgay(day) as DocumentReference,
+    new FieldPath(book, id),
+    deleteField(),
+    ...Object.entries(dayStamps()).flat(),
+  ] as const
+
 export const _xoaDong = (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>
-  whenSaved(updateDoc(refNgay(day), new FieldPath(book, id), deleteField(), ...Object.entries(dayStamps()).flat()))
+  whenSaved(updateDoc(...rowRemoval(book, id, day)))
 
 // ---- trucks and lots of the state
 
@@ -225,6 +232,12 @@ export const _hoTuXe = (tank: string | number | null | undefined) =>
 export const loById = (id: string | null | undefined) => TabLyTam._lots.find((lot) => lot.id === id)
 /** A tank's lot that is not finished; undefined for an empty tank. */
 export const loMoCuaBon = (tank: number | string | null | undefined) => openLot(TabLyTam._lots, tank)
+/** A tank's lots as the server has them: who opens a new one must not miss the last. */
+export const lotsOfTank = async (tank: number | string | null | undefined): Promise<StorageLot[]> => {
+  const wanted = [where('factory', '==', FAC), where('bon', '==', Number(tank))]
+  const { docs } = await getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as StorageLot)
+}
 /** Birthday `sn`, next check `ke`, whether it is late `tre`, age in days `tuoi`. */
 export const _trangThaiKiem = (lot: StorageLot) => checkState(lot, today())
 

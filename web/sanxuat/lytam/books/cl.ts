@@ -1,0 +1,162 @@
+// The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
+import { html, nothing } from 'lit-html'
+import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
+import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, tyLeTuDd } from '#sanxuat/lytam/calculations'
+import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { changeDay } from '#sanxuat/lytam/fills'
+import { verdictTag } from '#sanxuat/lytam/parts'
+import {
+  DV_CT,
+  KINDS,
+  LE_CT,
+  NONG_DO_LAURAT,
+  NONG_DO_TMTD,
+  specOf,
+  TEN_CT,
+  tenLoai,
+} from '#sanxuat/lytam/specification'
+import { addToWorkbook, chan, changesOf, hang, nguoi, quyen, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import { sum } from '#utils/numbers'
+
+/** The day's transfers of a kind: mass, shares of the chemicals in it (%), storage tanks. */
+export function _clTong(kind: LatexKind) {
+  const rows = hang('tc').filter(({ loai }) => loai === kind)
+  const kg = sum(rows.map(_tcKg))
+  const share = (field: 'laurat' | 'tmtd', strength: number) =>
+    tyLeTuDd(kg, sum(rows.map((row) => row[field])), strength)
+  return {
+    lit: sum(rows.map(({ lit }) => lit)),
+    kg,
+    pLau: share('laurat', NONG_DO_LAURAT),
+    pTm: share('tmtd', NONG_DO_TMTD),
+    bon: [...new Set(rows.flatMap(({ bonTT }) => bonTT || []))].sort((a, b) => Number(a) - Number(b)),
+  }
+}
+
+const columns: readonly Indicator[] = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc']
+const unit = (key: Indicator) => (DV_CT[key] ? `${TEN_CT[key]} (${DV_CT[key]})` : TEN_CT[key])
+
+function card(kind: LatexKind) {
+  const { lit, kg, pLau, pTm, bon } = _clTong(kind)
+  const result = TabLyTam._doc.clNgay?.[kind]
+  const { tc: limits } = specOf(kind)
+  const verdict = kiemBo(result, limits)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h3 class="h6 m-0">${tenLoai(kind)}</h3>
+      <span>· ${cot(lit)} lít · ${cot(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
+      ${
+        quyen('edit')
+          ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${() => moCL(kind)}>
+              Nhập kết quả
+            </button>`
+          : nothing
+      }
+    </div>
+    <div class="card-body d-grid gap-2">
+      <p class="m-0">
+        % Laurat/latex <b>${fmt(pLau, 4) || '–'}</b> · % TMTD-ZnO/latex <b>${fmt(pTm, 4) || '–'}</b> · Non-rubber
+        <b>${fmt(nonRubber(result), 2) || '–'}</b> · MST <b>${fmt(so(result?.mst)) || '–'}</b> giây
+      </p>
+      <div class="k-scroll">
+        <table class="table k-table">
+          <thead>
+            <tr>
+              <th></th>
+              ${columns.map((key) => html`<th class="k-num">${unit(key)}</th>`)}
+            </tr>
+          </thead>
+          <tbody>
+            <tr>
+              <td>Kết quả</td>
+              ${columns.map((key) =>
+                judged(cot(so(result?.[key]), LE_CT[key]), limits[key] ? datCT(result?.[key], limits[key]) : null),
+              )}
+            </tr>
+            <tr class="text-secondary">
+              <td>QTCN 5.3.4.4</td>
+              ${columns.map((key) => html`<td class="k-num">${textCT(limits[key])}</td>`)}
+            </tr>
+          </tbody>
+        </table>
+      </div>
+      <p class="m-0">${verdictTag(verdict, { none: 'Chưa có kết quả', good: 'Đạt QTCN 5.3.4.4' })}</p>
+      ${
+        verdict.dat === false
+          ? html`<div class="alert alert-warning m-0">
+              Trường hợp chấp nhận (QTCN): phối trộn mủ ly tâm các ngày sau có chỉ số thấp hơn vào cùng bồn
+              ${bon.join(', ')}; điều chỉnh vít skim / chu kỳ vệ sinh máy các ngày sau.
+            </div>`
+          : nothing
+      }
+      ${result?.ghiChu ? html`<p class="m-0">Ghi chú: ${result.ghiChu}</p>` : nothing}
+    </div>
+  </section>`
+}
+
+export function view() {
+  const shown = KINDS.filter((kind) => _clTong(kind).kg > 0 || TabLyTam._doc.clNgay?.[kind])
+  return html`${_thanh('📋 Sổ kiểm tra chất lượng mủ ly tâm hàng ngày', 'Phụ lục 3e', _nutIn('inCL'))}
+    <p class="text-secondary m-0">
+      Mẫu trung chuyển chung cả ngày (200–400 ml mỗi bồn TC, gộp bình 1–2 lít) gửi hóa nghiệm cuối ngày: TSC
+      (HD-QLCL-36), DRC (HD-QLCL-29), NH₃, pH, VFA, Mg, KOH; MST. So với QTCN 5.3.4.4 — không đạt thì phối trộn với mủ
+      các ngày sau có chỉ số thấp hơn để cả bồn tồn trữ đạt TCVN 6314:2013.
+    </p>
+    ${
+      shown.length
+        ? shown.map(card)
+        : _rong(
+            `Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
+          )
+    }`
+}
+
+// ---- a result
+
+function moCL(kind: LatexKind) {
+  if (!chan('edit')) return
+  const day = TabLyTam._ngay
+  const shown = TabLyTam._doc.clNgay?.[kind]
+  const num = { type: 'num' } as const
+  const body = () => [
+    _o('cPh', 'pH', shown?.ph, num),
+    _o('cMg', 'Mg (ppm)', shown?.mg, num),
+    _o('cVfa', 'VFA', shown?.vfa, num),
+    _o('cKoh', 'KOH', shown?.koh, num),
+    _o('cNh3', 'NH₃ (%)', shown?.nh3, num),
+    _o('cTsc', 'TSC (%)', shown?.tsc, num),
+    _o('cDrc', 'DRC (%)', shown?.drc, num),
+    _o('cMst', 'MST (giây)', shown?.mst, num),
+    _o('cNguoi', 'Người test', shown?.nguoiTest ?? nguoi().ten),
+    _o('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+  ]
+  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dmy(day)}`, body, { save: () => luuCL(kind, shown, day) })
+}
+
+async function luuCL(kind: LatexKind, shown: DailyResult = {}, day = TabLyTam._ngay) {
+  if (!chan('edit')) return false
+  const row: DailyResult = {
+    ph: _n('cPh'),
+    mg: _n('cMg'),
+    vfa: _n('cVfa'),
+    koh: _n('cKoh'),
+    nh3: _n('cNh3'),
+    tsc: _n('cTsc'),
+    drc: _n('cDrc'),
+    mst: _n('cMst'),
+    nguoiTest: _s('cNguoi'),
+    ghiChu: _s('cGhi'),
+  }
+  if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
+    return refuse('DRC không thể lớn hơn TSC')
+  const changes = changesOf(row, shown)
+  await changeDay(day, (book, transaction) => ({
+    book: { ...book, clNgay: { ...book.clNgay, [kind]: { ...book.clNgay?.[kind], ...changes } } },
+    lots: Object.values(book.tc ?? {}).flatMap(({ loai, loId }) => (loai === kind ? loId : null)),
+    write: () => transaction.set(...rowWrite('clNgay', kind, changes, day)),
+  }))
+  toast(`Đã lưu kết quả ${tenLoai(kind)}`)
+  return true
+}
+
+addToWorkbook({ _clTong, moCL, luuCL })

@@ -1,0 +1,49 @@
+// Skim latex and coagulum of a day: made, shipped and in stock.
+import type { ByProduct } from '#records/latex-workbook'
+import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
+import { told } from '#sanxuat/lytam/parts'
+import { addToWorkbook, chan, changesOf, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import { db, writeBatch } from '#utils/db'
+import { whenSaved } from '#utils/when-saved'
+
+type Kind = 'skim' | 'dong'
+const kinds: readonly (readonly [Kind, string])[] = [
+  ['skim', 'MỦ SKIM'],
+  ['dong', 'MỦ ĐÔNG'],
+]
+const fields: readonly (readonly [keyof ByProduct, string])[] = [
+  ['nKg', 'Nhập KL tươi (kg)'],
+  ['nDrc', 'Nhập DRC %'],
+  ['xKg', 'Xuất KL tươi (kg)'],
+  ['xDrc', 'Xuất DRC %'],
+  ['tKg', 'Tồn KL tươi (kg)'],
+  ['tQk', 'Tồn quy khô (kg)'],
+]
+const cell = (kind: Kind, field: string) => `pp_${kind}_${field}`
+
+export function moPP() {
+  if (!chan('edit')) return
+  const day = TabLyTam._ngay
+  const shown = { ...TabLyTam._doc.phuPham }
+  const body = () =>
+    kinds.map(([kind, name]) => [
+      section(name),
+      fields.map(([field, label]) => _o(cell(kind, field), label, shown[kind]?.[field], { type: 'num' })),
+    ])
+  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, { save: () => _luuPP(shown, day), failed: 'Lỗi: ' })
+}
+
+/** Both in one batch, and of each only what was changed. */
+async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
+  const batch = writeBatch(db)
+  for (const [kind] of kinds) {
+    const row = Object.fromEntries(
+      fields.map(([field]) => [field, (field.endsWith('Drc') ? _n : _kl)(cell(kind, field))]),
+    )
+    batch.set(...rowWrite('phuPham', kind, changesOf(row, shown[kind] ?? {}), day))
+  }
+  told(await whenSaved(batch.commit()), 'Đã lưu')
+  return true
+}
+
+addToWorkbook({ moPP, _luuPP })

@@ -1,0 +1,384 @@
+// The transfer tanks: each filling with its checks and chemicals, and the storage tank that it was pumped into.
+import { html, nothing } from 'lit-html'
+import { ask } from '#components/dialog'
+import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
+import {
+  _tcKg,
+  datCT,
+  ddTheoTyLe,
+  fmt,
+  fmtKg,
+  gioChuan,
+  nh3CanSac,
+  openLot,
+  textCT,
+  tonLo,
+  tron,
+  tyLeTuDd,
+} from '#sanxuat/lytam/calculations'
+import {
+  _kl,
+  _n,
+  _nutDong,
+  _nutIn,
+  _nutThem,
+  _o,
+  _rong,
+  _s,
+  _thanh,
+  _v,
+  cot,
+  dmy,
+  fill,
+  judged,
+  moModal,
+  refuse,
+  Refused,
+  section,
+  toast,
+} from '#sanxuat/lytam/cells'
+import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
+import { removing } from '#sanxuat/lytam/parts'
+import {
+  KINDS,
+  N_BON,
+  N_TC,
+  NONG_DO_LAURAT,
+  NONG_DO_TMTD,
+  specOf,
+  tenLoai,
+  TT_LO,
+  TY_TRONG,
+} from '#sanxuat/lytam/specification'
+import {
+  addToWorkbook,
+  chan,
+  changesOf,
+  findRow,
+  hang,
+  idMoi,
+  loById,
+  loMoCuaBon,
+  lotsOfTank,
+  nguoi,
+  type Row,
+  rowRemoval,
+  rowWrite,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+import { timeNow } from '#utils/dates'
+import { sum } from '#utils/numbers'
+
+// ---- the book
+
+const inOrder = () =>
+  hang('tc').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0) || ((a.gioDay ?? '') < (b.gioDay ?? '') ? -1 : 1))
+
+const ammonia = ({ loai, nh3L2 }: TransferRow) => datCT(nh3L2, specOf(loai).tc.nh3)
+
+function storage({ bonTT, loId }: TransferRow) {
+  if (!bonTT) return html`<span class="k-st warn">chưa chọn</span>`
+  const lot = loById(loId)
+  return `Bồn ${bonTT}${lot ? ` (${lot.code})` : ''}`
+}
+
+const line = (row: Row<'tc'>, at: number) =>
+  html`<tr>
+    <td class="k-num">${row.stt ?? at + 1}</td>
+    <td>${row.bonTC}</td>
+    <td>${tenLoai(row.loai)}</td>
+    <td>${row.gioDay}</td>
+    <td class="k-num">${cot(row.lit)}</td>
+    <td class="k-num fw-bold">${cot(_tcKg(row))}</td>
+    <td class="k-num">${cot(row.tscNhanh, 2)}</td>
+    <td class="k-num">${cot(row.nh3L1, 3)}</td>
+    <td class="k-num">${cot(row.nh3BoSung, 1)}</td>
+    <td class="k-num">${cot(row.laurat, 1)}</td>
+    <td class="k-num">${cot(row.tmtd, 2)}</td>
+    ${judged(cot(row.nh3L2, 3), ammonia(row))}
+    <td>${storage(row)}</td>
+    <td>${row.caTruong}</td>
+    <td class="k-end k-acts">${_nutDong('TC', row.id)}</td>
+  </tr>`
+
+const heads = [
+  ['Thứ tự', 'T.Chuyển', 'k-num'],
+  ['Bồn TC'],
+  ['Loại', 'Latex'],
+  ['Giờ đầy', 'T.Chuyển'],
+  ['Sản lượng', '(Lít)', 'k-num'],
+  ['KL (kg)', '', 'k-num'],
+  ['TSC', 'nhanh', 'k-num'],
+  ['NH₃', 'lần 1', 'k-num'],
+  ['NH₃ bổ', 'sung (Kg)', 'k-num'],
+  ['Laurat 10%', '(Lít)', 'k-num'],
+  ['TMTD-ZnO', '25% (Kg)', 'k-num'],
+  ['NH₃', 'lần 2', 'k-num'],
+  ['Bồn trữ'],
+  ['Ca trưởng'],
+]
+
+function table(rows: Row<'tc'>[]) {
+  const total = (field: 'lit' | 'nh3BoSung' | 'laurat' | 'tmtd') => sum(rows.map((row) => row[field]))
+  const kg = sum(rows.map(_tcKg))
+  return html`<p class="m-0">
+      <b>${rows.length}</b> lượt · <b>${cot(total('lit'))}</b> lít ≈ <b>${cot(kg)}</b> kg · NH₃ bổ sung
+      ${cot(total('nh3BoSung'), 1)} kg · Laurat 10% ${cot(total('laurat'), 1)} lít · TMTD-ZnO 25%
+      ${cot(total('tmtd'), 2)} kg
+    </p>
+    <div class="card k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            ${heads.map(([head, more, look = '']) => html`<th class=${look}>${head}${more && html`<br />${more}`}</th>`)}
+            <th class="k-end k-acts"></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map(line)}
+        </tbody>
+        <tfoot>
+          <tr>
+            <td colspan="4">Cộng</td>
+            <td class="k-num">${cot(total('lit'))}</td>
+            <td class="k-num">${cot(kg)}</td>
+            <td colspan="2"></td>
+            <td class="k-num">${cot(total('nh3BoSung'), 1)}</td>
+            <td class="k-num">${cot(total('laurat'), 1)}</td>
+            <td class="k-num">${cot(total('tmtd'), 2)}</td>
+            <td colspan="4"></td>
+          </tr>
+        </tfoot>
+      </table>
+    </div>`
+}
+
+export function view() {
+  const rows = inOrder()
+  return html`${_thanh('🧪 Bồn trung chuyển — phiếu báo thành phẩm nhập kho', 'Phụ lục 4b · 3g', [
+      _nutThem(() => moTC(), '+ Thêm bồn trung chuyển'),
+      _nutIn('inTC', '🖨 In phiếu 4b'),
+      _nutIn('inNH3', '🖨 In sổ 3g'),
+    ])}
+    <p class="text-secondary m-0">
+      Mỗi lần đầy bồn trung chuyển ghi một dòng: TSC nhanh và NH₃ lần 1, bổ sung NH₃ (HA đạt 0,70%, LA 0,25–0,29%), cho
+      amoni laurat 10% và TMTD-ZnO 25%, khuấy 10–20 phút, kiểm NH₃ lần 2 rồi bơm lên bồn tồn trữ. Sản lượng tự cộng vào
+      lô của bồn tồn trữ.
+    </p>
+    ${rows.length ? table(rows) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển nào.`)}`
+}
+
+// ---- a filling
+
+/** The storage tanks with what they hold. */
+export function _optBon() {
+  const tanks = Array.from({ length: N_BON }, (_, at) => {
+    const lot = loMoCuaBon(at + 1)
+    const holds = lot
+      ? `lô ${lot.code} · ${tenLoai(lot.loai)} · ${TT_LO[lot.status]} · tồn ${fmtKg(tonLo(lot).ton)} kg`
+      : 'trống (mở lô mới)'
+    return [at + 1, `Bồn ${at + 1} — ${holds}`] as const
+  })
+  return [['', '— chọn bồn tồn trữ —'] as const, ...tanks]
+}
+
+const kindNow = (): LatexKind => (_v('tLoai') === 'LA' ? 'LA' : 'HA')
+const num = { type: 'num' } as const
+
+function massNow() {
+  const [weighed, litres] = [_kl('tKg'), _kl('tLit')]
+  return weighed ?? (litres === null ? null : litres * (_n('tTyTrong') ?? TY_TRONG))
+}
+
+interface Dose {
+  name: string
+  range: { min: number; max: number }
+  strength: number
+  cell: string
+  unit: string
+  decimals: number
+}
+function dose(m: number, { name, range, strength, cell, unit, decimals }: Dose) {
+  const [low, high] = [range.min, range.max].map((share) => fmt(ddTheoTyLe(m, share, strength), decimals))
+  const given = tyLeTuDd(m, _n(cell), strength)
+  return html`<li>
+    ${name} ${fmt(range.min, 3)}–${fmt(range.max, 3)}% (hoạt chất/KL mủ) ⇒ dd ${strength}%:
+    <b>${low}–${high}</b> ${unit}${
+      given === null
+        ? nothing
+        : html` · đang cho ${fmt(given, 4)}%
+          ${datCT(given, range) ? nothing : html`<span class="k-st warn">ngoài khoảng QTCN</span>`}`
+    }
+  </li>`
+}
+
+/** What the filling needs of ammonia and chemicals. */
+function _tcLive() {
+  const m = massNow()
+  if (m === null) return html`<p class="m-0">Nhập sản lượng (lít) để tự tính.</p>`
+  const { nh3TC, laurat, tmtd } = specOf(kindNow())
+  const first = _n('tNh3L1')
+  const needed = first === null ? null : nh3CanSac(m, nh3TC, first)
+  return html`<p class="mb-1">KL mủ ly tâm ≈ <b>${fmtKg(m)}</b> kg.</p>
+    <ul class="m-0 ps-3">
+      <li>
+        NH₃ cần sạc để đạt ${fmt(nh3TC, 2)}%:
+        ${
+          needed === null
+            ? 'nhập NH₃ lần 1'
+            : html`<b>${fmt(needed, 1)}</b> kg
+                <button type="button" class="btn btn-link py-0" @click=${() => _tcDien(needed)}>↓ điền</button>`
+        }
+        <span class="text-secondary">(m × (%yêu cầu − %đo) / 100)</span>
+      </li>
+      ${dose(m, { name: 'Amoni laurat', range: laurat, strength: NONG_DO_LAURAT, cell: 'tLaurat', unit: 'lít', decimals: 1 })}
+      ${dose(m, { name: 'TMTD/ZnO', range: tmtd, strength: NONG_DO_TMTD, cell: 'tTmtd', unit: 'kg', decimals: 2 })}
+    </ul>`
+}
+
+const _tcDien = (kg: number) => fill('tNh3BS', tron(kg, 1))
+
+function secondCheck() {
+  const limit = specOf(kindNow()).tc.nh3
+  const passes = datCT(_n('tNh3L2'), limit)
+  if (passes === null) return nothing
+  return passes
+    ? html`<span class="k-st ok">NH₃ lần 2 đạt ${textCT(limit)}%</span>`
+    : html`<span class="k-st bad text-wrap"
+        >NH₃ lần 2 ngoài ${textCT(limit)}% — điều chỉnh trước khi bơm lên bồn tồn trữ</span
+      >`
+}
+
+export function moTC(id?: string) {
+  if (!chan(id ? 'edit' : 'create')) return
+  const day = TabLyTam._ngay
+  const rows = hang('tc')
+  const shown = findRow('tc', id)
+  if (id && !shown) return
+  const kind = shown?.loai ?? rows.at(-1)?.loai ?? 'HA'
+  const time = shown ? shown.gioDay : timeNow()
+  const transferTanks = Array.from({ length: N_TC }, (_, at) => [at + 1, `Bồn TC ${at + 1}`] as const)
+  const body = () => [
+    _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows.length + 1, num),
+    _o('tBonTC', 'Bồn trung chuyển', shown?.bonTC ?? 1, { type: 'select', options: transferTanks }),
+    _o('tLoai', 'Loại latex', kind, { type: 'select', options: KINDS.map((one) => [one, tenLoai(one)]) }),
+    _o('tGio', 'Giờ đầy T.Chuyển', time, { type: 'time' }),
+    _o('tLit', 'Sản lượng (lít)', shown?.lit, num),
+    _o('tTyTrong', 'Tỷ trọng (kg/lít)', shown?.tyTrong ?? TY_TRONG, num),
+    _o('tKg', 'Khối lượng cân thực (kg)', shown?.kgTay, { ...num, hint: 'trống = lít × tỷ trọng' }),
+    _o('tTsc', 'TSC nhanh (%)', shown?.tscNhanh, num),
+    _o('tNh3L1', 'NH₃ lần 1 (%)', shown?.nh3L1, num),
+    section('Hóa chất bổ sung tại bồn trung chuyển'),
+    html`<div class="col-12"><div class="card card-body" id="tCalc">${_tcLive()}</div></div>`,
+    _o('tNh3BS', 'NH₃ bổ sung (kg)', shown?.nh3BoSung, num),
+    _o('tLaurat', 'Amoni laurat 10% (lít)', shown?.laurat, num),
+    _o('tTmtd', 'TMTD-ZnO 25% (kg)', shown?.tmtd, num),
+    _o('tNh3L2', 'NH₃ lần 2 (%)', shown?.nh3L2, num),
+    html`<p class="col-12 m-0" id="tChk">${secondCheck()}</p>`,
+    _o('tBonTT', 'Bơm lên bồn tồn trữ', shown?.bonTT, { type: 'select', options: _optBon(), wide: true }),
+    _o('tCa', 'Ca trưởng (ký bàn giao)', shown ? shown.caTruong : nguoi().ten),
+    _o('tGhi', 'Ghi chú', shown?.ghiChu),
+  ]
+  moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dmy(day)}`, body, { save: () => luuTC(id, shown, day) })
+}
+
+/** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
+function refusal({ code, loai, status }: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
+  if (loai !== kind)
+    return `Bồn ${bonTT} đang chứa lô ${code} (${tenLoai(loai)}) — KHÔNG được bơm ${tenLoai(kind)} vào. Chọn bồn khác.`
+  if (status !== 'nap' && !own)
+    return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
+  return ''
+}
+
+async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
+  if (!chan(id ? 'edit' : 'create')) return false
+  const row: TransferRow = {
+    stt: _n('tStt'),
+    bonTC: _s('tBonTC'),
+    loai: kindNow(),
+    gioDay: gioChuan(_v('tGio')) || null,
+    lit: _kl('tLit'),
+    tyTrong: _n('tTyTrong') ?? TY_TRONG,
+    kgTay: _kl('tKg'),
+    tscNhanh: _n('tTsc'),
+    nh3L1: _n('tNh3L1'),
+    nh3BoSung: _n('tNh3BS'),
+    laurat: _n('tLaurat'),
+    tmtd: _n('tTmtd'),
+    nh3L2: _n('tNh3L2'),
+    bonTT: _s('tBonTT'),
+    caTruong: _s('tCa'),
+    ghiChu: _s('tGhi'),
+  }
+  if (_v('tGio').trim() && !row.gioDay) return refuse('Giờ đầy không hợp lệ — gõ dạng 07:40')
+  if (row.lit === null && row.kgTay === null) return refuse('Nhập sản lượng (lít) hoặc khối lượng (kg)')
+  if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
+
+  const known = await lotsOfTank(row.bonTT)
+  const stays = !!shown?.loId && shown.bonTT === row.bonTT
+  if (!stays && !openLot(known, row.bonTT)) {
+    const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dmy(day)}?`
+    if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
+  }
+  const { lot, before } = await saveTransfer(id ?? idMoi('t'), row, { shown, day, known })
+  toast(`Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})`)
+  mirror([lot.id, before])
+  return true
+}
+
+/** The row with the fills of its lot and of the one that it leaves, by what is stored at that moment. */
+async function saveTransfer(
+  id: string,
+  row: TransferRow,
+  { shown, day, known }: { shown?: TransferRow; day: string; known: readonly StorageLot[] },
+) {
+  let result!: { lot: StorageLot; before?: string | null }
+  await changeDay(day, async (book, transaction) => {
+    const stored = book.tc?.[id]
+    if (shown && !stored) throw new Refused('Dòng này vừa bị người khác xoá.')
+    const changes = (shown ? changesOf(row, shown) : row) as TransferRow
+    const next: TransferRow = { ...stored, ...changes }
+    const stays = !!stored?.loId && stored.bonTT === next.bonTT
+    const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
+    const { lot, isNew } = target
+      ? { lot: await lotIn(transaction, target), isNew: false }
+      : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
+    const problem = refusal(lot, next, lot.id === stored?.loId)
+    if (problem) throw new Refused(problem)
+    const kg = _tcKg({ ...next, kg: null })
+    const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
+    result = { lot, before: stored?.loId }
+    return {
+      book: after,
+      lots: [lot.id, stored?.loId],
+      write() {
+        transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day))
+        if (isNew) storeLot(transaction, lot, after, day)
+      },
+    }
+  })
+  return result
+}
+
+async function xoaTC(id: string) {
+  const day = TabLyTam._ngay
+  const row = findRow('tc', id)
+  if (!row || !chan('delete')) return
+  const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
+  let lot = row.loId
+  const gone = await removing(question, () =>
+    changeDay(day, (book, transaction) => {
+      const { [id]: stored, ...tc } = book.tc ?? {}
+      lot = stored?.loId
+      return {
+        book: { ...book, tc },
+        lots: [lot],
+        write: () => stored && transaction.update(...rowRemoval('tc', id, day)),
+      }
+    }),
+  )
+  if (gone) mirror([lot])
+}
+
+addToWorkbook({ moTC, luuTC, xoaTC })

@@ -1,0 +1,107 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { _taoLo, changeDay, storeLot } from '#sanxuat/lytam/fills'
+import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
+import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
+import { moTC } from './tc'
+import './cl'
+import './phu-pham'
+
+const day = '2026-03-02'
+const path = `${WORKBOOK_DAYS}/A2_${day}`
+const lot = (bon: number, more: object = {}) => ({
+  [`${STORAGE_LOTS}/A2_2026_B0${bon}_1`]: {
+    factory: 'A2',
+    bon,
+    loai: 'HA',
+    nam: 2026,
+    lan: 1,
+    code: `${bon}.1`,
+    status: 'nap',
+    ngayBatDau: day,
+    nhap: {},
+    ...more,
+  },
+})
+
+afterEach(leaveDay)
+
+test('fillings open a lot, count into it, move to another one and leave it', async () => {
+  const { documents } = await withBackend({ ...lot(4), ...lot(5, { status: 'day' }), ...lot(6, { loai: 'LA' }) })
+  const fillsOf = (tank: number) => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B0${tank}_1`)?.nhap
+  await openDay(day)
+  moTC()
+  fillIn({ tGio: '740', tLit: '11.000', tBonTT: '5' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('Lô 5.1 ở bồn 5 đã đầy bồn — không nạp thêm.'))
+  fillIn({ tBonTT: '6' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('KHÔNG được bơm Zudor AD vào'))
+  expect(documents.get(path)).toBeNull()
+  fillIn({ tBonTT: '7' })
+  await press('Lưu')
+  await press('Mở lô mới')
+  await vi.waitFor(() => expect(fillsOf(7)).toEqual({ [day]: { kg: 10_340, lit: 11_000, n: 1, drc: null, tsc: null } }))
+
+  await vi.waitFor(() => expect(Object.keys(TabLyTam._doc.tc ?? {})).toHaveLength(1))
+  moTC()
+  fillIn({ tKg: '500', tBonTT: '7' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(fillsOf(7)).toMatchObject({ [day]: { kg: 10_840, n: 2 } }))
+
+  // The day's result reaches the lots of its kind.
+  operation('moCL')?.('HA')
+  fillIn({ cTsc: '61,5', cDrc: '62' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('DRC không thể lớn hơn TSC'))
+  fillIn({ cDrc: '60,2' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(fillsOf(7)).toMatchObject({ [day]: { kg: 10_840, drc: 60.2, tsc: 61.5 } }))
+  expect(fillsOf(6)).toEqual({})
+
+  const [first, second] = Object.entries(documents.get<WorkbookDay>(path)!.tc!).sort(([, a], [, b]) => b.kg! - a.kg!)
+  moTC(first![0])
+  fillIn({ tBonTT: '4' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(fillsOf(4)).toMatchObject({ [day]: { kg: 10_340, n: 1 } }))
+  expect(fillsOf(7)).toMatchObject({ [day]: { kg: 500, n: 1 } })
+  await vi.waitFor(() => expect(TabLyTam._doc.tc?.[first![0]]?.bonTT).toBe('4'))
+  operation('xoaTC')?.(second![0])
+  await press('Xoá')
+  await vi.waitFor(() => expect(fillsOf(7)).toEqual({}))
+  expect(Object.keys(documents.get<WorkbookDay>(path)!.tc!)).toEqual([first![0]])
+})
+
+test('two who pump into an empty tank at once share its lot; of another kind the second is refused', async () => {
+  const { documents } = await withBackend()
+  const open = (kind: 'HA' | 'LA', row: string) =>
+    changeDay(day, async (book, transaction) => {
+      const { lot: made, isNew } = await _taoLo(transaction, 7, kind, day, [])
+      const after = { ...book, tc: { ...book.tc, [row]: { loId: made.id, kg: 100 } } }
+      const write = () => {
+        if (isNew) storeLot(transaction, made, after, day)
+      }
+      return { book: after, lots: [made.id], write }
+    })
+  await Promise.all([open('HA', 'a'), open('HA', 'b')])
+  await expect(open('LA', 'c')).rejects.toThrow('Bồn 7 vừa được người khác mở lô 7.1 (Zudor AD)')
+  expect(documents.list(STORAGE_LOTS).map(({ id }) => id)).toEqual(['A2_2026_B07_1'])
+})
+
+test('by-products: masses with a thousands dot, and the other section stays as somebody else left it', async () => {
+  const { documents } = await withBackend({
+    [path]: { factory: 'A2', ngay: day, phuPham: { dong: { nKg: 5, tKg: 9 } } },
+  })
+  await openDay(day)
+  TabLyTam.moPP?.()
+  documents.update(path, { 'phuPham.dong.nKg': 7 })
+  fillIn({ pp_skim_nKg: '1.250', pp_skim_nDrc: '32,5', pp_dong_tKg: '' })
+  await press('Lưu')
+  await vi.waitFor(() =>
+    expect(documents.get<WorkbookDay>(path)!.phuPham).toMatchObject({
+      skim: { nKg: 1250, nDrc: 32.5 },
+      dong: { nKg: 7, tKg: null },
+    }),
+  )
+})

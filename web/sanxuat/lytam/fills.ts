@@ -1,0 +1,104 @@
+// What the transfer tanks brought into the storage lots. It follows from the day's rows and is written with them, in one
+// transaction, so that two shifts that save at once both find all rows counted.
+import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
+import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import { fillOf } from './calculations'
+import { Refused } from './cells'
+import { tenLoai } from './specification'
+import { addToWorkbook, lotRef, refNgay, signature, TabLyTam } from './workbook'
+
+export type LotIds = Iterable<string | null | undefined>
+
+export interface DayChange {
+  /** The day as it will be. */
+  book: WorkbookDay
+  /** Lots whose fill of the day may be another now. */
+  lots: LotIds
+  write?: () => void
+}
+
+/** Changes the day as it is stored at that moment. All that is read is read by `plan`, before `write`. */
+export const changeDay = (
+  day: string,
+  plan: (stored: WorkbookDay, transaction: Transaction) => DayChange | Promise<DayChange>,
+) =>
+  runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(refNgay(day))).data() ?? {}
+    const { book, lots, write } = await plan(stored, transaction)
+    const ids = [...new Set([...lots].filter((id) => !!id))] as string[]
+    const found = await Promise.all(ids.map((id) => transaction.get(lotRef(id))))
+    write?.()
+    for (const lot of found) {
+      if (!lot.exists()) continue
+      const fill = fillOf(book, { ...lot.data(), id: lot.id })
+      const path = new FieldPath('nhap', day)
+      transaction.update(lot.ref, path, fill ?? deleteField(), 'capNhatLuc', serverTimestamp())
+    }
+  })
+
+/** Adds up again what the day brought into these lots. */
+export async function _dongBoNhap(day: string, lots: LotIds) {
+  const ids = [...lots].filter((id) => !!id)
+  if (ids.length) await changeDay(day, (book) => ({ book, lots: ids }))
+}
+
+/**
+ * The lot of an empty tank. Its id follows from tank, year and run, so two who pump into the tank at once share it.
+ * `known` are the tank's lots; answers also whether it still has to be stored.
+ */
+export async function _taoLo(
+  transaction: Transaction,
+  tank: number,
+  kind: LatexKind,
+  day: string,
+  known: readonly StorageLot[],
+): Promise<{ lot: StorageLot; isNew: boolean }> {
+  const nam = Number(day.slice(0, 4))
+  let lan = Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === nam).map((lot) => lot.lan))
+  for (;;) {
+    lan++
+    const id = `${FAC}_${nam}_B${String(tank).padStart(2, '0')}_${lan}`
+    const stored = (await transaction.get(lotRef(id))).data()
+    if (stored?.status === 'het') continue // opened and finished since `known` was read
+    if (stored && stored.loai !== kind)
+      throw new Refused(`Bồn ${tank} vừa được người khác mở lô ${stored.code} (${tenLoai(stored.loai)})`)
+    if (stored) return { lot: { ...stored, id }, isNew: false }
+    const lot: StorageLot = {
+      id,
+      factory: FAC,
+      bon: tank,
+      loai: kind,
+      nam,
+      lan,
+      code: `${tank}.${lan}`,
+      status: 'nap',
+      ngayBatDau: day,
+      ngayDay: null,
+      nhap: {},
+      xuat: {},
+      kn: {},
+      xuLy: {},
+      ghiChu: null,
+      taoBoi: signature(),
+    }
+    return { lot, isNew: true }
+  }
+}
+
+/** Stores a lot that `_taoLo` made, with its first fill. */
+export function storeLot(transaction: Transaction, { id, ...lot }: StorageLot, book: WorkbookDay, day: string) {
+  const fill = fillOf(book, { ...lot, id })
+  transaction.set(lotRef(id), { ...lot, nhap: fill ? { [day]: fill } : {}, taoLuc: serverTimestamp() } as never)
+}
+
+/** A lot as it is stored at that moment. */
+export async function lotIn(transaction: Transaction, id: string): Promise<StorageLot> {
+  const stored = (await transaction.get(lotRef(id))).data()
+  if (!stored) throw new Refused('Không tìm thấy lô')
+  return { ...stored, id }
+}
+
+/** Lots are copied for traceability behind the person's back. */
+export const mirror = (lots: LotIds) => void TabLyTam._dongBoEudr?.([...new Set(lots)], true)
+
+addToWorkbook({ _dongBoNhap })
