@@ -32,7 +32,9 @@ const style = (portrait: boolean) => `
   thead { display: table-header-group; }
   tr { break-inside: avoid; }
   .r { text-align: right; } .c { text-align: center; } .b, .b td { font-weight: bold; }
-  .text { margin: 0 0 8px; line-height: 1.5; } .note { margin: 4px 0; font-size: 11px; }
+  .text { margin: 0 0 8px; line-height: 1.5; } .line { margin: 6px 0 3px; }
+  .sides { display: flex; justify-content: space-between; } .write td { height: 20px; }
+  .box { min-height: 44px; margin: 0 0 8px; padding: 3px 5px; border: 1px solid #000; } .note { margin: 4px 0; font-size: 11px; }
   footer { margin-top: 14px; break-inside: avoid; }
   footer > * { flex: 1; height: 26mm; font-weight: bold; text-align: center; }`
 

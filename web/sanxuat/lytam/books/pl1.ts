@@ -1,0 +1,339 @@
+// The deployment sheet: written once a day by the technician, cell by cell, also by two people at the same time.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
+import { _gio, _nutIn, _thanh, dmy, section, toast } from '#sanxuat/lytam/cells'
+import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withTyped } from '#sanxuat/lytam/deployment'
+import { _in } from '#sanxuat/lytam/print/paper'
+import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, rowStamps, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addDays } from '#utils/dates'
+import { db, runTransaction, serverTimestamp } from '#utils/db'
+
+/** What was typed and is not stored yet, by day and cell. It stays while other days and books are looked at. */
+const drafts = new Map<string, Map<string, string>>()
+const draftOf = (day = TabLyTam._ngay) => drafts.get(day) ?? new Map<string, string>()
+function type(key: string, text: string, day = TabLyTam._ngay) {
+  drafts.set(day, draftOf(day).set(key, text))
+  redraw()
+}
+
+const stored = () => TabLyTam._doc.pl1
+const editable = () => TabLyTam._docOk && quyen(stored() ? 'edit' : 'create', 'pl1')
+
+/** The stored sheet with what was typed over it. */
+const shownSheet = () => withDefaults(_pl1(stored(), TabLyTam._ngay))
+const withDefaults = (sheet: Sheet): Sheet =>
+  editable() && !sheet.nguoiTK ? { ...sheet, nguoiTK: nguoi().ten } : sheet
+
+// ---- the form
+
+const valueOf = (sheet: Sheet, key: string) => draftOf().get(key) ?? cellValue(sheet, key)
+const onType =
+  (key: string) =>
+  ({ target }: Event) =>
+    type(key, (target as HTMLInputElement).value)
+
+interface CellLook {
+  wide?: boolean
+  hint?: string
+  lines?: number
+}
+function cell(sheet: Sheet, key: string, label: string, { wide, hint, lines }: CellLook = {}) {
+  const id = `pl1-${key}`
+  const text = live(valueOf(sheet, key))
+  return html`<div class=${wide ? 'col-12' : 'col-12 col-md-6'}>
+    <label class="form-label" for=${id}
+      >${label}${hint ? html` <i class="text-secondary fw-normal">(${hint})</i>` : nothing}</label
+    >
+    ${
+      lines
+        ? html`<textarea
+            class="form-control"
+            id=${id}
+            rows=${lines}
+            ?disabled=${!editable()}
+            .value=${text}
+            @input=${onType(key)}
+          ></textarea>`
+        : html`<input
+            class="form-control"
+            id=${id}
+            autocomplete="off"
+            ?disabled=${!editable()}
+            .value=${text}
+            @input=${onType(key)}
+          />`
+    }
+  </div>`
+}
+
+const small = (sheet: Sheet, key: string, label: string) =>
+  html`<input
+    class="form-control form-control-sm"
+    data-pc=${key}
+    aria-label=${label}
+    autocomplete="off"
+    ?disabled=${!editable()}
+    .value=${live(valueOf(sheet, key))}
+    @input=${onType(key)}
+  />`
+
+function timeCell(sheet: Sheet, key: string, label: string) {
+  return html`<input
+    class="form-control form-control-sm"
+    aria-label=${label}
+    inputmode="numeric"
+    maxlength="5"
+    placeholder="hh:mm"
+    autocomplete="off"
+    ?disabled=${!editable()}
+    .value=${live(valueOf(sheet, key))}
+    @input=${onType(key)}
+    @change=${({ target }: Event) => {
+      const time = _gio(target as HTMLInputElement)
+      if (time) type(key, time)
+    }}
+  />`
+}
+
+const HEADS = ['Công việc', 'Người thực hiện', 'Xếp loại']
+/** The rows of a table with two assignments in each line: the first half of the list on the left. */
+const linesOf = (pc: readonly Assignment[]) => {
+  const half = Math.max(Math.ceil(pc.length / 2), 1)
+  return Array.from({ length: half }, (_, at) => [at, at + half])
+}
+
+/** `tag`: `to` or `ca` with the number of the block. */
+function _bangPC(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
+  const cells = (row: number) =>
+    (['cv', 'ng', 'xl'] as const).map(
+      (field, at) =>
+        html`<td style=${field === 'xl' ? 'width:5.5rem' : 'min-width:9rem'}>
+          ${small(sheet, `${tag}|${row}|${field}`, `${HEADS[at]} ${row + 1}`)}
+        </td>`,
+    )
+  return html`<div class="col-12 k-scroll">
+    <table class="table table-sm k-table k-edit m-0">
+      <thead>
+        <tr>
+          ${[...HEADS, ...HEADS].map((head) => html`<th>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${linesOf(pc).map(
+          (rows) =>
+            html`<tr>
+              ${rows.map(cells)}
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+}
+
+const shiftTable = (sheet: Sheet) =>
+  html`<div class="col-12 k-scroll">
+    <table class="table table-sm k-table k-edit m-0">
+      <thead>
+        <tr>
+          <th>Ca</th>
+          <th>Từ (giờ)</th>
+          <th>Đến (giờ)</th>
+          <th>Nội dung triển khai</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${sheet.ca.map(
+          (_, at) =>
+            html`<tr>
+              <th scope="row">Ca ${at + 1}</th>
+              <td style="width:6rem">${timeCell(sheet, `ca${at}|bd`, `Ca ${at + 1}, từ`)}</td>
+              <td style="width:6rem">${timeCell(sheet, `ca${at}|kt`, `Ca ${at + 1}, đến`)}</td>
+              <td style="min-width:14rem">${small(sheet, `ca${at}|nd`, `Ca ${at + 1}, nội dung triển khai`)}</td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+
+function state() {
+  const { suaBoi, suaLuc = '' } = stored() ?? {}
+  return suaBoi
+    ? `Lưu lần cuối: ${suaBoi} ${suaLuc.slice(11, 16)}`
+    : html`<b>Ngày ${dmy(TabLyTam._ngay)} chưa lập phiếu.</b>`
+}
+
+export function view() {
+  if (!TabLyTam._docOk) return html`<p class="text-secondary" role="status">Đang tải…</p>`
+  const sheet = shownSheet()
+  const open = editable()
+  const waits = draftOf().size > 0
+  return html`${_thanh('📝 Phiếu triển khai sản xuất', 'Phụ lục 1', [
+      open
+        ? html`<span class="k-bar" data-write
+            >${busyButton('✨ Gợi ý nội dung từ sổ', goiYPL1, { look: 'btn btn-outline-secondary' })}
+            ${busyButton('Lưu phiếu', luuPL1, { look: 'btn btn-primary' })}</span
+          >`
+        : nothing,
+      _nutIn('inPL1', '🖨 In phiếu'),
+    ])}
+    <p class="text-secondary m-0">
+      Thủ tục TT-NMVA-01 bước 1: căn cứ kế hoạch / chỉ thị sản xuất của P.KHVT (Ban Quản đốc duyệt),
+      <b>Nhân viên kỹ thuật</b> viết phiếu gửi các ca/tổ. QTCN: chu kỳ hoạt động từng máy ly tâm (2 – 4 giờ) ghi rõ
+      trong phiếu này. ${state()}
+    </p>
+    <section class="card">
+      <div class="card-body row g-2">
+        ${cell(sheet, 'chiThi', 'Theo chỉ thị sản xuất số')} ${cell(sheet, 'nguoiTK', 'Người triển khai')}
+        ${sheet.to.map(({ pc }, at) => [
+          section(`${at + 1}. TRIỂN KHAI TỔ`),
+          cell(sheet, `to${at}|ten`, 'Tổ', { hint: 'tên tổ' }),
+          cell(sheet, `to${at}|toTruong`, 'Tổ trưởng (phân công xếp loại)'),
+          cell(sheet, `to${at}|noiDung`, 'Nội dung triển khai', { wide: true, lines: 3 }),
+          _bangPC(sheet, `to${at}`, pc),
+        ])}
+        ${section('4. TRIỂN KHAI CA SẢN XUẤT')}
+        <div class="col-6 col-md-4">
+          <label class="form-label" for="pl1-ngayCa">Ngày</label>
+          ${dateField({
+            id: 'pl1-ngayCa',
+            value: valueOf(sheet, 'ngayCa'),
+            disabled: !open,
+            change: (day) => type('ngayCa', day),
+          })}
+        </div>
+        ${shiftTable(sheet)} ${cell(sheet, 'noiDungCa', 'Nội dung triển khai chung các ca', { wide: true, lines: 3 })}
+        ${sheet.pcCa.map(({ pc }, at) => [
+          cell(sheet, `ca${at}|caTruong`, `Phân công xếp loại — Ca trưởng ca ${at + 1}`, { wide: true }),
+          _bangPC(sheet, `ca${at}`, pc),
+        ])}
+      </div>
+    </section>
+    ${
+      open && waits
+        ? html`<div class="k-save" data-write>
+            Phiếu có thay đổi chưa lưu ${busyButton('Lưu phiếu', luuPL1, { look: 'btn btn-primary k-push' })}
+          </div>`
+        : nothing
+    }`
+}
+
+// ---- what its buttons do
+
+/** Only typed cells are laid over the sheet as it is stored now. */
+export async function luuPL1() {
+  const day = TabLyTam._ngay
+  if (!chan(stored() ? 'edit' : 'create', 'pl1')) return
+  const sent = new Map(draftOf(day))
+  try {
+    await runTransaction(db, async (transaction) => {
+      const before = (await transaction.get(refNgay(day))).data()?.pl1
+      const sheet = withDefaults(withTyped(_pl1(before, day), sent))
+      const pl1: DeploymentSheet = { ...sheet, ngayCa: sheet.ngayCa || day, ...rowStamps() }
+      transaction.set(
+        refNgay(day),
+        { factory: FAC, ngay: day, pl1, updatedAt: serverTimestamp(), updatedBy: nguoi().uid },
+        { merge: true },
+      )
+    })
+  } catch (error) {
+    console.error('[LyTam] pl1', error)
+    toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    return
+  }
+  const draft = draftOf(day)
+  for (const [key, text] of sent) if (draft.get(key) === text) draft.delete(key) // else somebody typed on meanwhile
+  redraw()
+  toast(`Đã lưu phiếu triển khai ngày ${dmy(day)}`)
+}
+
+export async function goiYPL1() {
+  const day = TabLyTam._ngay
+  let before
+  try {
+    before = await _docNgay(addDays(day, -1))
+  } catch (error) {
+    toast(`Lỗi tải sổ: ${reasonOf(error)}`, 'error')
+    return
+  }
+  if (day !== TabLyTam._ngay) return
+  const sheet = shownSheet()
+  const content = suggestedContent(day, { before, today: TabLyTam._doc, lots: TabLyTam._lots })
+  for (const [key, text] of [
+    ['noiDungCa', content],
+    ['to0|noiDung', RECEPTION_WORK],
+  ] as const)
+    if (!valueOf(sheet, key).trim()) type(key, text)
+  toast('Đã gợi ý vào các ô đang trống — sửa lại cho đúng thực tế rồi bấm Lưu phiếu')
+}
+
+// ---- the paper
+
+const broken = (text: unknown) =>
+  String(text ?? '')
+    .split('\n')
+    .map((line, at) => [at ? html`<br />` : nothing, line])
+const box = (text: unknown) => html`<div class="box">${broken(text)}</div>`
+
+const printedPC = (pc: readonly Assignment[]) =>
+  html`<table>
+    <thead>
+      <tr>
+        ${[0, 1].flatMap(() => HEADS.map((head, at) => html`<th style="width:${[20, 18, 8][at]}%">${head}</th>`))}
+      </tr>
+    </thead>
+    <tbody>
+      ${linesOf(pc).map(
+        (rows) =>
+          html`<tr class="write">
+            ${rows.map(
+              (row) =>
+                html`<td>${pc[row]?.cv}</td>
+                  <td>${pc[row]?.ng}</td>
+                  <td class="c">${pc[row]?.xl}</td>`,
+            )}
+          </tr>`,
+      )}
+    </tbody>
+  </table>`
+
+const leader = (what: string, name: unknown) => html`<div class="line">Phân công xếp loại <u>${what}</u>: ${name}</div>`
+
+export function inPL1() {
+  const day = TabLyTam._ngay
+  const sheet = _pl1(stored(), day)
+  const body = [
+    html`<div class="line sides">
+      <span>Theo chỉ thị sản xuất số: <b>${sheet.chiThi}</b></span>
+      <span>Người triển khai: <b>${sheet.nguoiTK}</b></span>
+    </div>`,
+    sheet.to.map(({ ten, noiDung, toTruong, pc }, at) => [
+      html`<div class="line">${at + 1}. <b>TRIỂN KHAI TỔ</b>${ten ? `: ${ten}` : ''}</div>
+        <div class="line">Nội dung triển khai:</div>`,
+      box(noiDung),
+      leader('Tổ trưởng', toTruong),
+      printedPC(pc),
+    ]),
+    html`<div class="line"><b>4. TRIỂN KHAI CA SẢN XUẤT</b>: (Ngày: ${dmy(sheet.ngayCa)})</div>
+      <div class="line">Nội dung triển khai:</div>
+      <table>
+        <tbody>
+          ${sheet.ca.map(
+            ({ bd, kt, nd }, at) =>
+              html`<tr class="write">
+                <td style="width:28%">Ca ${at + 1}: ${bd || '…'} – ${kt || '…'}</td>
+                <td>${nd}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>`,
+    box(sheet.noiDungCa),
+    sheet.pcCa.map(({ caTruong, pc }) => [leader('Ca trưởng', caTruong), printedPC(pc)]),
+  ]
+  return _in('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${dmy(day)}`, body, null, true)
+}
+
+addToWorkbook({ goiYPL1, luuPL1, inPL1 })

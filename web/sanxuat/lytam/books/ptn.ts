@@ -1,0 +1,343 @@
+// The book of the factory's laboratory: readings of each run, the results, and the averages of each sample.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
+import { fmt } from '#sanxuat/lytam/calculations'
+import {
+  _n,
+  _nutDong,
+  _nutIn,
+  _nutThem,
+  _o,
+  _rong,
+  _s,
+  _thanh,
+  _v,
+  cellNumber,
+  dmy,
+  moModal,
+  refuse,
+  toast,
+} from '#sanxuat/lytam/cells'
+import { _apKQ } from '#sanxuat/lytam/lab-averages'
+import {
+  _mauDs,
+  _ptnCfg,
+  _ptnTB,
+  OTHER,
+  problemOf,
+  PTN,
+  type Results,
+  sampleOf,
+  type TestKey,
+  testOf,
+  TEXT_READING,
+  tinhPTN,
+} from '#sanxuat/lytam/lab-tests'
+import { removing, told } from '#sanxuat/lytam/parts'
+import { type Column, printTable } from '#sanxuat/lytam/print/columns'
+import { _in } from '#sanxuat/lytam/print/paper'
+import { TEN_CT } from '#sanxuat/lytam/specification'
+import {
+  _ghiDong,
+  _xoaDong,
+  addToWorkbook,
+  chan,
+  changesOf,
+  findRow,
+  hang,
+  idMoi,
+  nguoi,
+  quyen,
+  refNgay,
+  type Row,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+import { serverTimestamp, setDoc } from '#utils/db'
+import { round } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
+
+let _ptnLoai: TestKey = 'drcxe'
+export function _ptnChon(test: TestKey) {
+  _ptnLoai = test
+  redraw()
+}
+
+const runsOf = (test: string) => hang('ptn').filter(({ loai }) => loai === test)
+/** As the book and its forms list them. */
+const inOrder = (test: string) =>
+  runsOf(test).sort((a, b) => compareText(a.tenMau, b.tenMau) || (a.lan ?? 0) - (b.lan ?? 0))
+
+/** Up to four decimals. */
+const short = (value: unknown) => (typeof value === 'number' ? cellNumber(round(value, 4)) : String(value ?? ''))
+const nameOf = (key: Indicator) => TEN_CT[key] ?? key
+
+// ---- the book
+
+const chip = ([key, { ten, pl }]: [string, { ten: string; pl: string }]) => {
+  const count = runsOf(key).length
+  const chosen = key === _ptnLoai
+  return html`<button
+    type="button"
+    class=${chosen ? 'nav-link active' : 'nav-link'}
+    aria-pressed=${String(chosen)}
+    @click=${() => _ptnChon(key as TestKey)}
+  >
+    ${ten} <small class="fw-normal">PL ${pl}${count ? ` · ${count}` : ''}</small>
+  </button>`
+}
+
+function formulas() {
+  const { nHCl, cKOH } = _ptnCfg()
+  return html`<p class="text-secondary m-0">
+    Gõ số đo gốc của từng lần thử — sổ tự tính kết quả, lấy trung bình các lần của cùng mẫu và điền vào nơi dùng mẫu đó.
+    Công thức: TSC = (đĩa + latex sau sấy − đĩa) / latex × 100; DRC = khô / latex × 100; NH₃ = 1,7 × N(HCl
+    ${fmt(nHCl, 3)}) × V / m; KOH = 561 × c × V / (m ×
+    TSC)${
+      cKOH ? ` (c = ${fmt(cKOH, 3)} N)` : html` — <b>chưa nhập nồng độ KOH ở ⚙ Thông số QTCN</b> nên gõ chỉ số KOH`
+    };
+    VFA, Mg, MST, độ nhớt gõ kết quả theo HD-QLCL.
+  </p>`
+}
+
+const coefficient = () =>
+  html`<div class="k-bar align-items-center">
+    <label for="ptnHeSo">Hệ số (ghi trên sổ 3a1):</label>
+    <input
+      class="form-control"
+      style="width:10rem"
+      id="ptnHeSo"
+      autocomplete="off"
+      ?disabled=${!quyen('edit', 'ptn')}
+      .value=${unlessTyped(TabLyTam._doc.ptnMeta?.heSo)}
+      @change=${({ target }: Event) => _luuHeSo((target as HTMLInputElement).value)}
+    />
+  </div>`
+
+function table(runs: Row<'ptn'>[]) {
+  const { nhap, kq } = testOf(_ptnLoai)
+  const averages = _ptnTB(runs)
+  return html`<div class="card k-scroll">
+    <table class="table table-hover k-table m-0">
+      <thead>
+        <tr>
+          <th>Mẫu</th>
+          <th class="k-num">Lần</th>
+          ${nhap.map(([key, label]) => html`<th class=${key === TEXT_READING ? '' : 'k-num'}>${label}</th>`)}
+          ${kq.map(
+            (key) =>
+              html`<th class="k-num">${nameOf(key)}</th>
+                <th class="k-num">TB ${nameOf(key)}</th>`,
+          )}
+          <th>Người test</th>
+          <th></th>
+        </tr>
+      </thead>
+      <tbody>
+        ${runs.map(
+          (run) =>
+            html`<tr>
+              <td>${run.tenMau}</td>
+              <td class="k-num">${run.lan}</td>
+              ${nhap.map(([key]) => html`<td class=${key === TEXT_READING ? '' : 'k-num'}>${short(run[key])}</td>`)}
+              ${kq.map(
+                (key) =>
+                  html`<td class="k-num">${short(run.kq?.[key])}</td>
+                    <td class="k-num"><b>${short(averages[sampleOf(run)]?.[key])}</b></td>`,
+              )}
+              <td>${run.nguoiTest}</td>
+              <td>${_nutDong('PTN', run.id)}</td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+}
+
+const noSheet: readonly TestKey[] = ['drcxe', 'drc', 'mg']
+
+export function view() {
+  const runs = inOrder(_ptnLoai)
+  const { ten } = PTN[_ptnLoai]
+  return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử">${Object.entries(PTN).map(chip)}</nav>
+    ${_thanh('🔬 Phòng kiểm nghiệm nhà máy — sổ & phiếu kết quả', 'Phụ lục 3a1–3a14', [
+      _nutThem(() => moPTN(), '+ Thêm lần thử'),
+      _nutIn('inPTNSo', '🖨 In sổ'),
+      noSheet.includes(_ptnLoai) ? nothing : _nutIn('inPTNPhieu', '🖨 In phiếu KQ'),
+    ])}
+    ${formulas()} ${_ptnLoai === 'drcxe' && TabLyTam._docOk ? coefficient() : nothing}
+    ${runs.length ? table(runs) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lần thử ${ten}. Bấm "+ Thêm lần thử".`)}`
+}
+
+// ---- one run
+
+/** The readings in the open form. */
+const _ptnDoc = (test: string) =>
+  Object.fromEntries(testOf(test).nhap.map(([key]) => [key, key === TEXT_READING ? _s(`km_${key}`) : _n(`km_${key}`)]))
+
+const resultLine = (test: string) => {
+  const results = tinhPTN(test, _ptnDoc(test), _ptnCfg())
+  return html`<p class="col-12 m-0" role="status">
+    Kết quả lần này:
+    ${testOf(test).kq.map(
+      (key, at) => html`${at ? ' · ' : ''}${nameOf(key)} <b>${results[key] == null ? '—' : short(results[key])}</b>`,
+    )}
+  </p>`
+}
+
+export function moPTN(id?: string) {
+  if (!chan(id ? 'edit' : 'create', 'ptn')) return
+  const day = TabLyTam._ngay
+  const shown = findRow('ptn', id)
+  if (id && !shown) return
+  const test = shown?.loai ?? _ptnLoai
+  const latest = runsOf(test).at(-1)
+  const { ten, nhap } = testOf(test)
+  const samples = _mauDs(test, TabLyTam._doc, TabLyTam._lots)
+  // A sample that is no longer offered (its lot is finished) stays that of its runs.
+  if (shown && !samples.some(([key]) => key === shown.mau)) samples.unshift([shown.mau, shown.tenMau ?? shown.mau])
+  const first = shown?.mau ?? (samples.some(([key]) => key === latest?.mau) ? latest!.mau : '')
+  let drawn = false
+  const body = () => {
+    const sample = drawn ? _v('pMau') : first
+    drawn = true
+    const next = shown?.lan ?? runsOf(test).filter(({ mau }) => mau === sample).length + 1
+    return [
+      _o('pMau', 'Mẫu', first, { type: 'select', options: [['', '— chọn mẫu —'], ...samples], wide: true }),
+      _o('pTen', 'Tên mẫu (khi chọn Khác)', shown?.mau === OTHER ? shown.tenMau : '', { disabled: sample !== OTHER }),
+      _o('pLan', 'Lần thử', next, { type: 'num' }),
+      nhap.map(([key, label]) => _o(`km_${key}`, label, shown?.[key], { type: key === TEXT_READING ? 'text' : 'num' })),
+      _o('pNguoi', 'Người test', shown ? shown.nguoiTest : nguoi().ten),
+      _o('pKiem', 'Kiểm tra viên', shown ? shown.kiemTra : latest?.kiemTra),
+      _o('pGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+      resultLine(test),
+    ]
+  }
+  moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dmy(day)}`, body, {
+    save: () => luuPTN(id, test, { day, shown, names: new Map(samples) }),
+  })
+}
+
+interface Open {
+  day: string
+  shown?: Row<'ptn'>
+  names: ReadonlyMap<string, string>
+}
+
+export async function luuPTN(id: string | undefined, test: string, { day, shown, names }: Open) {
+  if (!chan(id ? 'edit' : 'create', 'ptn')) return false
+  const mau = _v('pMau')
+  if (!mau) return refuse('Chọn mẫu')
+  const tenMau = mau === OTHER ? _s('pTen') : (names.get(mau) ?? mau)
+  if (!tenMau) return refuse('Ghi tên mẫu')
+  const typed = {
+    loai: test,
+    mau,
+    tenMau,
+    lan: _n('pLan'),
+    nguoiTest: _s('pNguoi'),
+    kiemTra: _s('pKiem'),
+    ghiChu: _s('pGhi'),
+    ..._ptnDoc(test),
+  }
+  // Somebody else may have mended another reading meanwhile: the results follow from all of them.
+  const readings = shown ? { ...findRow('ptn', id), ...changesOf(typed, shown) } : typed
+  const kq: Results = tinhPTN(test, readings, _ptnCfg())
+  const problem = problemOf(kq)
+  if (problem) return refuse(problem)
+  const stored = await _ghiDong('ptn', id ?? idMoi('p'), { ...typed, kq } as LabRun, day, shown)
+  told(stored, `Đã lưu ${testOf(test).ten} — ${tenMau}`)
+  await apply([mau, shown?.mau], day, !stored, 'Lỗi lưu')
+  return true
+}
+
+/** The run itself is stored; what fails here is done again with the sample's next run. */
+async function apply(samples: (string | undefined)[], day: string, offline: boolean, failure: string) {
+  try {
+    await _apKQ(samples, day, offline)
+  } catch (error) {
+    console.error('[LyTam] lab', error)
+    toast(`${failure}: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export async function xoaPTN(id: string) {
+  if (!chan('delete', 'ptn')) return
+  const run = findRow('ptn', id)
+  if (!run) return
+  const day = TabLyTam._ngay
+  let stored = true
+  const question = `Xoá lần thử ${testOf(run.loai).ten} của ${run.tenMau ?? ''}? (Giá trị đã điền vào nơi dùng sẽ tính lại theo các lần còn lại)`
+  const remove = async () => (stored = await _xoaDong('ptn', id, day))
+  if (await removing(question, remove)) await apply([run.mau], day, !stored, 'Lỗi xoá')
+}
+
+export async function _luuHeSo(text: string) {
+  if (!chan('edit', 'ptn')) return
+  const day = TabLyTam._ngay
+  const stamps = { factory: FAC, ngay: day, updatedAt: serverTimestamp(), updatedBy: nguoi().uid } as const
+  try {
+    told(
+      await whenSaved(setDoc(refNgay(day), { ...stamps, ptnMeta: { heSo: text.trim() || null } }, { merge: true })),
+      'Đã lưu hệ số',
+    )
+  } catch (error) {
+    toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+  }
+}
+
+// ---- the paper
+
+const sampleColumn: Column<LabRun> = { head: 'Mẫu', cell: ({ tenMau }) => tenMau }
+const runColumn: Column<LabRun> = { head: 'Lần', look: 'c', cell: ({ lan }) => lan }
+const readingColumns = (test: string): Column<LabRun>[] =>
+  testOf(test).nhap.map(([key, label]) => ({ head: label, look: 'r', cell: (run) => short(run[key]) }))
+
+function columnsOfResults(test: string, runs: readonly LabRun[]): Column<LabRun>[] {
+  const averages = _ptnTB(runs)
+  return testOf(test).kq.flatMap((key): Column<LabRun>[] => [
+    { head: nameOf(key), look: 'r', cell: (run) => short(run.kq?.[key]) },
+    { head: `TB ${nameOf(key)}`, look: 'r', cell: (run) => short(averages[sampleOf(run)]?.[key]) },
+  ])
+}
+
+/** The register: every run of the day with its readings. */
+export function inPTNSo() {
+  const { ten, pl } = PTN[_ptnLoai]
+  const runs = inOrder(_ptnLoai)
+  const { heSo } = TabLyTam._doc.ptnMeta ?? {}
+  return _in(`Phụ lục ${pl}`, `SỔ KIỂM NGHIỆM – ${ten.toUpperCase()}`, `Ngày ${dmy(TabLyTam._ngay)}`, [
+    _ptnLoai === 'drcxe' && heSo ? html`<div class="line">Hệ số: <b>${heSo}</b></div>` : nothing,
+    printTable<LabRun>(
+      [
+        sampleColumn,
+        runColumn,
+        ...readingColumns(_ptnLoai),
+        ...columnsOfResults(_ptnLoai, runs),
+        { head: 'Người test', cell: ({ nguoiTest }) => nguoiTest },
+        { head: 'Kiểm tra viên', cell: ({ kiemTra }) => kiemTra },
+        { head: 'Ghi chú', cell: ({ ghiChu }) => ghiChu },
+      ],
+      runs,
+    ),
+  ])
+}
+
+/** The sheet of results: what each sample has, for who asked for it. */
+export function inPTNPhieu() {
+  const { ten, pl } = PTN[_ptnLoai]
+  const runs = inOrder(_ptnLoai)
+  return _in(
+    `Phụ lục ${pl}`,
+    `PHIẾU KẾT QUẢ KIỂM NGHIỆM – ${ten.toUpperCase()}`,
+    `Ngày ${dmy(TabLyTam._ngay)}`,
+    printTable<LabRun>([sampleColumn, runColumn, ...columnsOfResults(_ptnLoai, runs)], runs),
+    ['Người thử nghiệm', 'Kiểm tra viên'],
+    true,
+  )
+}
+
+addToWorkbook({ moPTN, luuPTN, xoaPTN, _ptnChon, _luuHeSo, _apKQ, inPTNSo, inPTNPhieu })

@@ -1,0 +1,55 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type LabRun, STORAGE_LOTS, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { goiYPL1, luuPL1 } from './books/pl1'
+import { _apKQ } from './lab-averages'
+import { leaveDay, openDay } from './testing'
+import { TabLyTam } from './workbook'
+
+const day = '2026-03-02'
+const path = `${WORKBOOK_DAYS}/A2_${day}`
+const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
+
+afterEach(() => {
+  leaveDay()
+  delete TabLyTam._dongBoNhap
+})
+
+test('averages reach all places that use a sample, and the sheet of two people keeps the cells of both', async () => {
+  const run = (mau: string, kq: LabRun['kq']) => ({ loai: 'tscdrc', mau, kq })
+  const backend = await withBackend({
+    [path]: {
+      factory: 'A2',
+      ngay: day,
+      ho: { h1: { hoSo: '1', nl: { mg: 20 } } },
+      tc: { t1: { loai: 'HA', loId: 'A2_2026_B03_1' }, t2: { loai: 'LA', loId: 'other' } },
+      clNgay: { HA: { mst: 300 } },
+      ptn: {
+        p1: run('hoNL:h1', { drc: 30, tsc: 32 }),
+        p2: run('hoNL:h1', { drc: 31, tsc: null }),
+        p3: run('cl:HA', { drc: 60.2 }),
+        p4: run('lo:A2_2026_B03_1', { drc: 60.4 }),
+      },
+    } satisfies WorkbookDay,
+    [lot]: { factory: 'A2', bon: 3, loai: 'HA', status: 'day', kn: { ptn_20260302: { ngay: day, soCC: '12' } } },
+  })
+  await openDay(day)
+  await vi.waitFor(() => expect(TabLyTam._lots).toHaveLength(1))
+  const refilled = vi.fn()
+  TabLyTam._dongBoNhap = refilled
+
+  await _apKQ(['hoNL:h1', 'cl:HA', 'lo:A2_2026_B03_1', 'khac:', null], day)
+  expect(backend.documents.get(path)).toMatchObject({
+    ho: { h1: { nl: { mg: 20, drc: 30.5, tsc: 32 } } },
+    clNgay: { HA: { mst: 300, drc: 60.2 } },
+  })
+  expect(backend.documents.get(lot)).toMatchObject({ kn: { ptn_20260302: { soCC: '12', drc: 60.4 } } })
+  expect(refilled).toHaveBeenCalledExactlyOnceWith(day, ['A2_2026_B03_1'])
+
+  await goiYPL1()
+  backend.documents.update(path, { pl1: { chiThi: 'CT-9', noiDungCa: null } }) // meanwhile, on another device
+  await luuPL1()
+  const { pl1 } = backend.documents.get<WorkbookDay>(path)!
+  expect(pl1).toMatchObject({ chiThi: 'CT-9', ngayCa: day })
+  expect(pl1!.noiDungCa).toContain('Chu kỳ hoạt động máy ly tâm')
+})
