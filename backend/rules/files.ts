@@ -5,17 +5,21 @@ import { reportFiles } from './quality-reports'
 
 const MB = 1024 ** 2
 
-const work: FileRule = { read: (ask) => !!staff(ask), write: mayWrite }
+const read = (ask: FileAsk) => !!staff(ask)
 
 const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
-/** What stands below belongs to records that many pages write. */
-const folders =
-  `checkin_evidence face_enrollments giamsatBienBan iso kiemsoatvanban nhansu_photos patrol_evidence sanluong
-  vpp_products`.split(/\s+/)
-
-/** Signed copies, bids, contracts: whoever finds the application in the menu. */
+/** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
 const ofApplication: Record<string, string> = {
+  checkin_evidence: 'diemdanh',
+  face_enrollments: 'diemdanh',
+  patrol_evidence: 'diemdanh',
+  sanluong: 'sanluong giamsatmu',
+  giamsatBienBan: 'giamsatmu',
+  nhansu_photos: 'sanluong nhansu',
+  iso: 'iso-hoso',
+  kiemsoatvanban: 'kiemsoatvanban',
+  vpp_products: 'vpp',
   auditRecords: 'chatluong',
   equipmentRecords: 'chatluong',
   hdkpRecords: 'chatluong',
@@ -26,20 +30,22 @@ const ofApplication: Record<string, string> = {
   hsmsbk: 'hosomuasam',
   eudr_docs: 'eudr',
 }
-const writes = (ask: FileAsk, application: string) => mayWrite(ask) && opens(ask, application)
+const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => opens(ask, id))
 
 export const fileRules: FileRules = {
-  ...Object.fromEntries(folders.map((folder) => [folder, work])),
   ...Object.fromEntries(
-    Object.entries(ofApplication).map(([folder, id]) => [folder, { read: work.read, write: (ask) => writes(ask, id) }]),
+    Object.entries(ofApplication).map(([folder, ids]): [string, FileRule] => [
+      folder,
+      { read, write: (ask) => writes(ask, ids) },
+    ]),
   ),
   _health: { read: (ask) => !!ask.caller, write: () => false },
-  avatars: { read: work.read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
+  avatars: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
   eudrTollDocs: {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
     write: (ask) => writes(ask, 'eudr'),
   },
   qualityReports: reportFiles,
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
-  userSignatures: { read: work.read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },
+  userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },
 }

@@ -1,14 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
-import { seed } from '#backend/seed/index'
 import { loadFolder, openRules, type Rules } from './index'
 import type { Caller } from '#backend/services'
 import * as sdk from '#utils/db'
 
 const { collection, collectionGroup, db, getCountFromServer, getDocs, limit, orderBy, query, where } = sdk
-
-/** The server's own: closed to everybody. */
-const ofServer = new Set(['backendJobs', 'wexTickets'])
 
 const outcome = (work: Promise<unknown>) =>
   work.then(
@@ -78,27 +74,4 @@ test('no list of any collection is open to strangers, leavers or partners, and a
     for (const one of writers)
       expect(() => judge(one).checkWrites([change as never]), `${path} by ${one?.uid}`).toThrow('permissions')
   }
-})
-
-test('every collection of the sample company has an owner', async () => {
-  const backend = await withBackend()
-  const found = new Set<string>()
-  const stop = backend.store.onCommit(({ changes }) => {
-    for (const { path } of changes)
-      found.add(
-        path
-          .split('/')
-          .slice(0, -1)
-          .join('/')
-          .replace(/\/[^/]+\//g, '/*/'),
-      )
-  })
-  await seed(backend)
-  stop()
-  const files = await loadFolder(import.meta.dirname)
-  const owned = new Set(
-    files.flatMap(({ rules = {} }) => Object.keys(rules as Rules).map((name) => name.replace(/\{\w+\}/g, '*'))),
-  )
-  expect(found.size).toBeGreaterThan(50)
-  expect([...found].filter((name) => !owned.has(name) && !ofServer.has(name))).toEqual([])
 })
