@@ -26,7 +26,12 @@ function changed() {
 
 const files = changed()
 const again = process.env.CI ? [] : ['--incremental', '--tsBuildInfoFile', 'node_modules/.types.json']
-const checks = [['tsc', ...again], ['tsc', '-p', 'web/workers'], ['oxlint', '--quiet', ...files], ['oxfmt', '--check']]
+const checks = [
+  ['tsc', ...again],
+  ['tsc', '-p', 'web/workers'],
+  ['oxlint', '--quiet', ...files],
+  ['oxfmt', '--check'],
+]
 
 const run = ([command, ...args]) =>
   new Promise((done) => {
