@@ -49,7 +49,7 @@ test('every collection has an owner, and everybody may do what the table says', 
   const stop = backend.store.onCommit(({ changes }) => {
     for (const { path, after } of changes) if (after && !samples.has(pattern(path))) samples.set(pattern(path), path)
   })
-  await seed(backend)
+  await seed(backend, { small: true })
   stop()
   const judge = await openRules(backend.store)
   const callers = people.map((uid): Caller => {

@@ -360,8 +360,8 @@ const rights: Record<string, AppRights> = {
   vanphong: { roles: ['viewer'], scopes: { teams: ['*'] } },
 }
 
-export const sample = (): SampleRecords => ({
-  ...gardenRecords(wholeCompany),
+export const sample = (_backend: unknown, small: boolean): SampleRecords => ({
+  ...gardenRecords(small ? smallCompany : wholeCompany),
   ...Object.fromEntries(
     Object.entries(rights).map(([uid, sanluong]) => [`${PERSONNEL}/${uid}`, { appRolesCache: { sanluong } }]),
   ),

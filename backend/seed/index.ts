@@ -17,7 +17,7 @@ export type SampleRecords = Record<string, object>
 
 interface SampleFile {
   /** Attachments and the like it stores itself. */
-  sample?: (backend: Backend) => SampleRecords | Promise<SampleRecords>
+  sample?: (backend: Backend, small: boolean) => SampleRecords | Promise<SampleRecords>
 }
 
 /** One account for each kind of person. */
@@ -48,9 +48,9 @@ function samplePassword({ dataDir }: Backend): string {
 
 /**
  * Fills what is empty; does nothing to data that people work with. Gives the password of the sample accounts, or null
- * when somebody has changed it.
+ * when somebody has changed it. Tests take the small company: all kinds of records, but a handful of weighings.
  */
-export async function seed(backend: Backend): Promise<string | null> {
+export async function seed(backend: Backend, { small = false } = {}): Promise<string | null> {
   const { documents, identity } = backend
   const password = samplePassword(backend)
   if (documents.get(SEEDED)) {
@@ -69,7 +69,7 @@ export async function seed(backend: Backend): Promise<string | null> {
   }
   let stored = 0
   for (const file of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
-    const records = Object.entries((await file.sample?.(backend)) ?? {})
+    const records = Object.entries((await file.sample?.(backend, small)) ?? {})
     for (let from = 0; from < records.length; from += TOGETHER) {
       const part = records.slice(from, from + TOGETHER)
       documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
