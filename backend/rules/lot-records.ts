@@ -26,7 +26,8 @@ export const rules: Rules = {
       return mayWrite(ask) && isInPlace && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
     },
   },
-  // Written in one's own name; afterwards only its writer and administrators change it.
+  // Written in one's own name; afterwards only its writer and administrators change it. Minutes (`loai`) accept a team's
+  // work: they are the supervisors', and a visit never turns into them.
   [VISITS]: {
     read,
     write: (ask) => {
@@ -35,7 +36,8 @@ export const rules: Rules = {
       if (doc && !isAdmin(ask) && doc.createdBy !== caller!.uid) return false
       if (!next) return true
       if (next.createdBy !== (doc ? doc.createdBy : caller!.uid)) return false
-      return isAdmin(ask) || (!!next.loai && opens(ask, 'giamsatmu')) || ofOwnLot(ask, next)
+      if (doc && doc.loai !== next.loai) return false
+      return isAdmin(ask) || (next.loai ? opens(ask, 'giamsatmu') : ofOwnLot(ask, next))
     },
   },
   [LOT_DOCUMENTS]: {

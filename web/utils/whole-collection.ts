@@ -3,11 +3,13 @@
 // own anyway.
 import { app, auth, whenEmbedded } from './backend'
 import {
+  answered,
   Bytes,
   type CollectionReference,
   doc,
   type Firestore,
   GeoPoint,
+  getDocs,
   getDocsFromServer,
   query,
   reading,
@@ -95,4 +97,13 @@ export async function readMany<Data>(all: CollectionReference, conditions: Where
     const { docs } = await getDocsFromServer(query(all, ...conditions.map((one) => where(...one))))
     return docs.map((one) => ({ id: one.id, data: one.data() as Data }))
   }
+}
+
+/** The same as plain records with their `id`; without a network those that the device has. Fails where it has none. */
+export async function readRows<Row extends { id: string }>(all: CollectionReference, conditions: Where = []) {
+  const found = await readMany<Omit<Row, 'id'>>(all, conditions).catch(async () => {
+    const { docs } = answered(await getDocs(query(all, ...conditions.map((one) => where(...one)))))
+    return docs.map((one) => ({ id: one.id, data: one.data() as Omit<Row, 'id'> }))
+  })
+  return found.map(({ id, data }) => ({ ...data, id }) as Row)
 }

@@ -2,14 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { busyButton, openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
-import { lbOpen } from '#components/lightbox'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
-import { type DiaryPosition, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
+import { type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { collection, doc, runTransaction, setDoc } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
-import { takePosition, uploadPhoto } from '#utils/evidence'
+import { evidenceForm } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
 import { round, showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
@@ -93,9 +92,6 @@ interface Form {
   dtBon: string
   pp: string
   ghiChu: string
-  photos: string[]
-  gps: DiaryPosition | null
-  saying: string
 }
 let form: Form
 const planHere = (): LotPlan | undefined => {
@@ -163,51 +159,19 @@ export function _nkLo(otherApplication = false, first = false) {
   redraw()
 }
 
-export async function _nkGps() {
-  form.saying = 'đang định vị…'
-  redraw()
-  const mine = form
-  mine.gps = await takePosition({ timeout: 9000, maximumAge: 30_000 }).catch(() => null)
-  mine.saying = mine.gps ? '' : 'không lấy được toạ độ — bật định vị / cho phép quyền vị trí'
-  redraw()
-}
-
-export async function _nkAnh(input: HTMLInputElement) {
-  const files = [...(input.files ?? [])]
-  input.value = ''
-  if (!files.length) return
-  const mine = form
-  const plan = planHere()
-  if (!plan) return showAlert('Chọn lô trước rồi mới chụp ảnh.')
-  for (const file of files) {
-    mine.saying = 'đang tải ảnh…'
-    redraw()
-    try {
-      mine.photos.push(await uploadPhoto('sanluong/bonphan', plan.loCode, file))
-    } catch (error) {
-      await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
-    }
-    mine.saying = ''
-    redraw()
-  }
-}
-
-export function _nkBoAnh(at: number) {
-  form.photos.splice(at, 1)
-  redraw()
-}
-
 const verdictText = ({ kq, m }: PlaceVerdict) =>
   ({ trong: '✓ tại lô', ngoai: `⚠ cách ranh lô ${m} m`, khongranh: 'lô chưa có ranh trên bản đồ' })[kq]
 
-function _nkVeGps() {
-  if (form.saying) return html`<span class="text-warning-emphasis">${form.saying}</span>`
-  if (!form.gps) return 'chưa có toạ độ'
-  const plan = planHere()
-  const verdict = plan && viTriSoVoiLo(plan.loKey, form.gps)
-  const { lat, lng, acc } = form.gps
-  return `📍 ${lat}, ${lng} (±${acc || '?'} m)${verdict ? ` · ${verdictText(verdict)}` : ''}`
-}
+const proof = evidenceForm({
+  folder: 'sanluong/bonphan',
+  lot: () => planHere()?.loCode,
+  verdict(position) {
+    const plan = planHere()
+    const verdict = plan && viTriSoVoiLo(plan.loKey, position)
+    return verdict && verdictText(verdict)
+  },
+})
+const { _gps: _nkGps, _anh: _nkAnh, _boAnh: _nkBoAnh } = proof
 
 function planBox() {
   const plan = planHere()
@@ -338,36 +302,7 @@ function body() {
           </div>`
         : nothing
     }
-    <div class="k-bar align-items-center">
-      <label class="btn btn-outline-secondary mb-0"
-        >📷 Chụp ảnh
-        <input
-          type="file"
-          accept="image/*"
-          multiple
-          hidden
-          @change=${({ target }: Event) => void _nkAnh(target as HTMLInputElement)}
-        />
-      </label>
-      ${busyButton('📍 Lấy toạ độ', _nkGps, { look: 'btn btn-outline-secondary', busy: 'Đang định vị…' })}
-      <span role="status">${_nkVeGps()}</span>
-    </div>
-    <div class="d-flex flex-wrap gap-2">
-      ${form.photos.map(
-        (address, at) =>
-          html`<span class="position-relative">
-            <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(address)}>
-              <img src=${address} alt="" width="88" height="88" style="object-fit:cover" />
-            </button>
-            <button
-              type="button"
-              class="btn-close position-absolute top-0 end-0 bg-white"
-              aria-label="Bỏ ảnh ${at + 1}"
-              @click=${() => _nkBoAnh(at)}
-            ></button>
-          </span>`,
-      )}
-    </div>`
+    ${proof.view()}`
 }
 
 export function moNK(id?: string) {
@@ -381,10 +316,8 @@ export function moNK(id?: string) {
     dtBon: row ? typedNumber(row.dtBon) : '',
     pp: row?.pp ?? '',
     ghiChu: row?.ghiChu ?? '',
-    photos: [...(row?.photos ?? [])],
-    gps: row?.gps ?? null,
-    saying: '',
   }
+  proof.begin(row)
   const may = !row || mayEditRow(row)
   openDialog({
     title: row ? `📝 Nhật ký bón lô ${row.loCode} · ${showDay(row.ngay)}` : '📝 Ghi nhật ký bón phân',
@@ -444,7 +377,7 @@ export async function luuNK(): Promise<boolean> {
     !(await showConfirm(`Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}\n\nVẫn lưu?`))
   )
     return false
-  const verdict = viTriSoVoiLo(plan.loKey, form.gps)
+  const verdict = viTriSoVoiLo(plan.loKey, proof.gps)
   if (
     verdict?.kq === 'ngoai' &&
     !(await showConfirm(
@@ -470,8 +403,7 @@ export async function luuNK(): Promise<boolean> {
     vc: plan.vc,
     pp: form.pp,
     ghiChu: form.ghiChu.trim(),
-    photos: [...form.photos],
-    gps: form.gps,
+    ...(await proof.taken()),
     gpsKQ: verdict?.kq ?? '',
     gpsCachM: verdict ? verdict.m : null,
     updatedAt,

@@ -19,13 +19,13 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { GardenContext } from '#sanluong/context'
-import { answered, collection, doc, type DocumentReference, getDocs, query, where, writeBatch } from '#utils/db'
+import { collection, doc, type DocumentReference, writeBatch } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
-import { readMany } from '#utils/whole-collection'
+import { readRows } from '#utils/whole-collection'
 import { CLASSES } from './constants'
 
 export type FertiliserContext = Pick<
@@ -65,9 +65,10 @@ export const year = {
   /** What could not be read. While it says something, nothing is written: figures may be missing. */
   problem: '',
   loaded: 0,
+  reads: 0,
   loading: false,
 }
-export const shown = { view: 'kh' as ViewKey, doi: '', to: '' }
+export const shown = { view: 'kh' as ViewKey, doi: '', to: '', openings: 0 }
 
 // ---- reading
 
@@ -82,14 +83,9 @@ const reasonText = (error: unknown) => {
 async function read(nam: number) {
   const mine = ++sequence
   const problems: string[] = []
-  const ofYear = async <Row>(name: string, label: string): Promise<Row[]> => {
+  const ofYear = async <Row extends { id: string }>(name: string, label: string): Promise<Row[]> => {
     try {
-      const all = collection(page.db, name)
-      const found = await readMany<Row>(all, [['nam', '==', nam]]).catch(async () => {
-        const { docs } = answered(await getDocs(query(all, where('nam', '==', nam)))) // without a network: the device's
-        return docs.map((one) => ({ id: one.id, data: one.data() as Row }))
-      })
-      return found.map(({ id, data }) => ({ ...data, id }))
+      return await readRows<Row>(collection(page.db, name), [['nam', '==', nam]])
     } catch (error) {
       console.warn(`[bón phân] ${label} ${nam}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)
@@ -115,6 +111,7 @@ async function read(nam: number) {
     states: Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : []))),
     problem: problems.join('; '),
     loaded: nam,
+    reads: year.reads + 1,
   })
 }
 
@@ -260,6 +257,7 @@ export const base = {
   /** Called once by the page, before anything else. */
   init: (context: FertiliserContext) => void (page = context),
   async open(force = false) {
+    shown.openings++
     await load(year.nam, force)
     chooseOwnTeam()
   },

@@ -3,6 +3,7 @@
 //   export const view = () => html`…`          what the body shows
 //   export const filters = () => html`…`       its own filters behind the shared ones, where it has some
 //   export const shared = { doi: false }       shared filters that it hides: doi, to, search
+//   export const open = () => …                for what it reads by itself: at every opening, and when the year was read
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
@@ -15,6 +16,7 @@ interface ViewFile {
   view: View
   filters?: View
   shared?: Partial<Record<'doi' | 'to' | 'search', boolean>>
+  open?: () => unknown
 }
 
 const VIEWS: readonly (readonly [ViewKey, string])[] = [
@@ -139,6 +141,14 @@ const strip = () =>
     )}
   </div>`
 
+let told: unknown
+/** Told of each opening and each reading once. */
+function opened({ open }: ViewFile) {
+  const now = `${shown.view} ${shown.openings} ${year.reads}`
+  if (told !== now) queueMicrotask(() => void open?.())
+  told = now
+}
+
 export function view() {
   if (!page) return html`<div class="card">${skeleton()}</div>`
   if (!offered().some(([key]) => key === shown.view) && offered().length) shown.view = offered()[0]![0]
@@ -147,6 +157,7 @@ export function view() {
     if (file instanceof Error) return failure('Chưa tải được phần này.', file.message, () => loaded.delete(shown.view))
     if (!file || (year.loading && year.loaded !== year.nam)) return html`<div class="card">${skeleton()}</div>`
     if (!year.loaded) return empty('Chưa có dữ liệu của năm.')
+    opened(file)
     return file.view()
   }
   return html`${strip()} ${filterBar(file instanceof Error ? undefined : file)}

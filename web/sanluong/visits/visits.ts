@@ -8,6 +8,9 @@ import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'
+import { isResult, type Result, RESULTS, resultOf } from './core/results'
+
+export type { Result }
 
 export type Visit = Row<LotVisit>
 
@@ -26,17 +29,6 @@ const TOPICS = [
   { k: 'antoan', n: 'An toàn lao động', i: '🦺' },
   { k: 'khac', n: 'Khác', i: '📌' },
 ] as const
-export interface Result {
-  n: string
-  c: string
-  i: string
-}
-const RESULTS: Record<string, Result> = {
-  dat: { n: 'Đạt', c: '#15803d', i: '✅' },
-  nhacnho: { n: 'Nhắc nhở', c: '#b45309', i: '⚠️' },
-  viham: { n: 'Vi phạm', c: '#dc2626', i: '⛔' },
-}
-const isResult = (key: string | undefined): key is string => !!key && Object.hasOwn(RESULTS, key)
 
 /** The day on the device's own clock: a visit is dated as the visitor reads it. */
 const deviceDay = () => {
@@ -86,7 +78,7 @@ export const SanluongMonitoring = {
   topics: () => TOPICS,
   topicOf: (key: string) => TOPICS.find(({ k }) => k === key) ?? { k: key, n: key || 'Khác', i: '📌' },
   results: () => RESULTS,
-  resultOf: (key: string | undefined) => RESULTS[isResult(key) ? key : 'dat']!,
+  resultOf,
   today: deviceDay,
   /** Null when the device does not say where it is. */
   async currentGps(ms = 8000): Promise<LotVisit['gps']> {

@@ -28,6 +28,6 @@ export const groups: TabGroup[] = [
   },
   {
     label: '🌱 Nông vụ',
-    tabs: named({ bp: 'Bón phân', nv: 'Lịch nông vụ', kl: 'Khối lượng nghiệm thu' }),
+    tabs: named({ bp: '🧪 Giám sát bón phân', nv: '🌱 Biên bản nông vụ', kl: 'Khối lượng nghiệm thu' }),
   },
 ]

@@ -1,0 +1,19 @@
+// What this page hands to the modules of field work, which other pages show as well.
+import { drawNow } from '#components/screens'
+import { db } from '#utils/db'
+import { storage } from '#utils/files'
+import { modules } from '#utils/modules'
+import { DOIS, isAdmin, TOS } from './page'
+
+export function hostOf(el: string) {
+  drawNow() // the tab with the element that the module fills
+  return {
+    el,
+    db,
+    storage,
+    getCurrentUser: () => modules.currentUser ?? null,
+    getDois: () => DOIS,
+    getTos: () => TOS,
+    isAdmin,
+  }
+}

@@ -1,0 +1,136 @@
+// The photos and the place of a record that is being made in the field: both are taken in its form, and stored with it.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { lbOpen } from '#components/lightbox'
+import { redraw } from '#components/screens'
+import { type Fix, takePosition, uploadPhoto } from '#utils/evidence'
+
+export interface EvidenceOptions {
+  folder: string
+  /** Begins the names of the files. */
+  prefix?: string
+  /** Code of the lot that the form has chosen. */
+  lot: () => string | undefined
+  /** False: photos cannot be stored on this page. */
+  ready?: () => boolean
+  /** Stands behind the position. */
+  verdict?: (position: Fix) => string | undefined
+  /** Ids of the thumbnails and of the position's text. */
+  ids?: readonly [photos: string, position: string]
+}
+
+const empty = () => ({
+  photos: [] as string[],
+  gps: null as Fix | null,
+  saying: '',
+  locating: '',
+  sending: Promise.resolve(),
+})
+
+export function evidenceForm({ folder, prefix, lot, ready, verdict, ids = ['', ''] }: EvidenceOptions) {
+  let now = empty()
+
+  async function send(mine: typeof now, code: string, files: readonly File[]) {
+    for (const file of files) {
+      mine.saying = 'đang tải ảnh…'
+      redraw()
+      try {
+        mine.photos.push(await uploadPhoto(folder, code, file, prefix))
+      } catch (error) {
+        await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
+      }
+      mine.saying = ''
+      redraw()
+    }
+  }
+
+  async function _anh(input: HTMLInputElement) {
+    const files = [...(input.files ?? [])]
+    input.value = ''
+    if (!files.length) return
+    const code = lot()
+    if (!code) return showAlert('Chọn lô trước rồi mới chụp ảnh.')
+    if (ready && !ready()) return showAlert('Chưa sẵn sàng nơi lưu ảnh — tải lại trang.')
+    const mine = now
+    mine.sending = mine.sending.then(() => send(mine, code, files))
+    return mine.sending
+  }
+
+  async function _gps() {
+    const mine = now
+    mine.locating = 'đang định vị…'
+    redraw()
+    if (!navigator.geolocation) mine.locating = 'máy không hỗ trợ định vị'
+    else {
+      mine.gps = await takePosition({ timeout: 9000, maximumAge: 30_000 }).catch(() => null)
+      mine.locating = mine.gps ? '' : 'không lấy được toạ độ — bật định vị / cho phép quyền vị trí'
+    }
+    redraw()
+  }
+
+  function _boAnh(at: number) {
+    now.photos.splice(at, 1)
+    redraw()
+  }
+
+  function place() {
+    const saying = now.locating || now.saying
+    if (saying) return html`<span class="text-warning-emphasis">${saying}</span>`
+    if (!now.gps) return 'chưa có toạ độ'
+    const { lat, lng, acc } = now.gps
+    const said = verdict?.(now.gps)
+    return `📍 ${lat}, ${lng} (±${acc} m)${said ? ` · ${said}` : ''}`
+  }
+
+  return {
+    _anh,
+    _gps,
+    _boAnh,
+    /** What goes into the record, once all photos are stored. */
+    async taken() {
+      const mine = now
+      await mine.sending
+      return { photos: [...mine.photos], gps: mine.gps }
+    },
+    get gps() {
+      return now.gps
+    },
+    /** Another record, or a new one. Photos that are still on their way stay with the one before. */
+    begin({ photos = [], gps = null }: { photos?: readonly string[]; gps?: Fix | null } = {}) {
+      now = { ...empty(), photos: [...photos], gps }
+    },
+    view: () =>
+      html`<div class="k-bar align-items-center">
+          <label class="btn btn-outline-secondary mb-0"
+            >📷 Chụp ảnh
+            <input
+              type="file"
+              accept="image/*"
+              multiple
+              hidden
+              @change=${({ target }: Event) => void _anh(target as HTMLInputElement)}
+            />
+          </label>
+          ${busyButton('📍 Lấy toạ độ', _gps, { look: 'btn btn-outline-secondary', busy: 'Đang định vị…' })}
+          <span id=${ids[1] || nothing} role="status">${place()}</span>
+        </div>
+        <div id=${ids[0] || nothing} class="d-flex flex-wrap gap-2 mt-2">
+          ${now.photos.map(
+            (address, at) =>
+              html`<span class="position-relative">
+                <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(address)}>
+                  <img src=${address} alt="" width="88" height="88" style="object-fit:cover" />
+                </button>
+                <button
+                  type="button"
+                  class="btn btn-sm btn-light border position-absolute top-0 end-0 px-2 py-0"
+                  aria-label="Bỏ ảnh ${at + 1}"
+                  @click=${() => _boAnh(at)}
+                >
+                  ✕
+                </button>
+              </span>`,
+          )}
+        </div>`,
+  }
+}

@@ -1,0 +1,19 @@
+// "Giám sát": the minutes of the supervision party, to read.
+import { html } from 'lit-html'
+import { page, year } from '#sanluong/fertiliser/programme'
+import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
+
+export const shared = { doi: false, to: false, search: false }
+
+export const view = () =>
+  html`<p class="text-secondary m-0">
+      Biên bản do tổ giám sát lập ở app Giám sát khai thác mủ → tab 🧪 Giám sát bón phân; app tự đối chiếu với nhật ký
+      đội tự khai.
+    </p>
+    <div id="bpBody"></div>`
+
+export function open() {
+  const { db, storage, getCurrentUser, getDois, getTos, isAdmin } = page
+  const host = { db, storage, getCurrentUser, getDois, getTos, isAdmin }
+  return SanluongBpGS.open({ ...host, el: 'bpBody', chiXem: true, nam: year.nam })
+}

@@ -1,0 +1,54 @@
+// The minutes of the supervision party held against the fertiliser diary of the team.
+import type { DiaryRow, Four } from '#records/fertiliser'
+import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _arr4, lanOf, plus } from '#sanluong/fertiliser/calculations'
+import { TEN } from '#sanluong/fertiliser/constants'
+import { daysBetween } from '#utils/dates'
+
+export type Witnessed = Pick<FertiliserMinutes, 'loKey' | 'lan' | 'ngay'> & { bao: Four }
+export type Entered = Pick<DiaryRow, 'loCode' | 'ngay'> & Partial<Pick<DiaryRow, 'loKey' | 'lan' | 'bao'>>
+
+export interface Reconciliation {
+  kq: DiaryVerdict
+  /** Bags by the diary. */
+  doi?: number[]
+  /** The day of the diary's row, where it has none of the same day. */
+  ngayDoi?: string
+  /** What differs, in words. */
+  lech?: string[]
+}
+
+const keyOf = ({ loKey, loCode }: Entered) => loKey || _loKeyOf(loCode)
+
+export function doiChieu({ loKey, lan, ngay, bao }: Witnessed, diary: readonly Entered[]): Reconciliation {
+  const rows = diary.filter((row) => keyOf(row) === loKey && lanOf(row.lan) === lanOf(lan))
+  const sameDay = rows.filter((row) => row.ngay === ngay)
+  if (!rows.length) return { kq: 'chuaghi' }
+  if (!sameDay.length) {
+    const far = (row: Entered) => Math.abs(daysBetween(row.ngay, ngay))
+    const nearest = rows.reduce((best, row) => (far(row) < far(best) ? row : best))
+    return { kq: 'khacngay', doi: _arr4(nearest.bao), ngayDoi: nearest.ngay }
+  }
+  const doi = sameDay.reduce((sum, row) => plus(sum, _arr4(row.bao)), [0, 0, 0, 0])
+  const lech = TEN.flatMap((name, kind) =>
+    bao[kind] === doi[kind] ? [] : [`${name}: GS ${bao[kind]} / đội ${doi[kind]}`],
+  )
+  return { kq: lech.length ? 'lech' : 'khop', doi, lech }
+}
+
+export interface Coverage {
+  /** Applications in the diary, and those that the party witnessed. */
+  tong: number
+  gs: number
+  /** Percent. */
+  pt: number
+}
+
+export function doPhu(minutes: readonly Omit<Witnessed, 'bao'>[], diary: readonly Entered[]): Coverage {
+  const key = (lot: string, lan: unknown, ngay: string) => [lot, lanOf(lan), ngay].join('|')
+  const seen = new Set(minutes.map(({ loKey, lan, ngay }) => key(loKey, lan, ngay)))
+  const all = [...new Set(diary.map((row) => key(keyOf(row), row.lan, row.ngay)))]
+  const gs = all.filter((one) => seen.has(one)).length
+  return { tong: all.length, gs, pt: all.length ? (gs / all.length) * 100 : 0 }
+}

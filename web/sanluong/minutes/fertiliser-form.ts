@@ -1,0 +1,379 @@
+// The form of fertiliser minutes: what the party counted on a lot, beside what the team wrote of the same application.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { readTyped, settleNumber, typedNumber } from '#components/number-field'
+import { drawNow, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { FertiliserMinutes } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import { evidenceForm } from '#sanluong/evidence-form'
+import { _arr4, dtBon, lanOf } from '#sanluong/fertiliser/calculations'
+import { TEN } from '#sanluong/fertiliser/constants'
+import { RESULTS } from '#sanluong/visits/core/results'
+import { showDay, today } from '#utils/dates'
+import { collection, doc, setDoc } from '#utils/db'
+import { showNumber } from '#utils/numbers'
+import { byText, compareText } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
+import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
+import { filter, held, reconciled } from './fertiliser-state'
+import { authored, correct, host, mayChange, pointName, teamName } from './host'
+
+const blank = () => ({
+  /** As the form first showed them; none: new minutes. */
+  first: undefined as FertiliserMinutes | undefined,
+  team: '',
+  point: '',
+  lot: '',
+  lan: '' as '' | '1' | '2',
+  ngay: today(),
+  bao: ['', '', '', ''],
+  dt: '',
+  ketLuan: 'dat',
+  thanhVien: '',
+  ghiChu: '',
+})
+let form = blank()
+let sending = false
+
+const proof = evidenceForm({
+  folder: 'sanluong/giamsat',
+  prefix: 'bp_',
+  lot: () => chosenPlan()?.loCode,
+  ready: () => !!host.storage,
+  ids: ['bpgsAnh', 'bpgsGpsT'],
+})
+export const { _anh, _gps, _boAnh } = proof
+
+// ---- what can be chosen
+
+const teamPlans = () => held.plans.filter(({ idphongban }) => idphongban === form.team)
+const offered = () => teamPlans().filter(({ idbophan }) => !form.point || idbophan === form.point)
+const chosenPlan = () => offered().find(({ loKey }) => loKey === form.lot)
+
+const teams = () => {
+  const planned = new Set(held.plans.map(({ idphongban }) => idphongban))
+  return host
+    .getDois()
+    .filter(({ idphongban }) => planned.has(idphongban))
+    .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
+}
+const points = () => {
+  const planned = new Set(teamPlans().map(({ idbophan }) => idbophan))
+  return host
+    .getTos()
+    .filter(({ idbophan, idphongban }) => form.team && idphongban === form.team && planned.has(idbophan))
+    .map(({ idbophan = '' }) => ({ value: idbophan, label: pointName(idbophan) }))
+}
+const lots = () =>
+  [...offered()]
+    .sort((a, b) => compareText(a.loCode, b.loCode))
+    .map((plan) => ({
+      value: plan.loKey,
+      label: `${plan.loCode}${plan.tenLo ? ` (lô ${plan.tenLo})` : ''} · ${showNumber(dtBon(plan), 2)} ha · ${plan.cocau}`,
+    }))
+
+function select(id: string, label: string, options: Parameters<typeof choices>, change: (value: string) => void) {
+  return html`<div class="col-12 col-sm-6 col-lg-4">
+    <label class="form-label" for=${id}>${label}</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        change((target as HTMLSelectElement).value)
+        redraw()
+      }}
+    >
+      ${choices(...options)}
+    </select>
+  </div>`
+}
+
+type Text = 'dt' | 'thanhVien' | 'ghiChu'
+const text = (id: string, name: Text, label: string, look: string, hint = '') =>
+  html`<div class=${look}>
+    <label class="form-label" for=${id}>${label}</label>
+    <input
+      class="form-control"
+      id=${id}
+      autocomplete="off"
+      inputmode=${name === 'dt' ? 'decimal' : 'text'}
+      placeholder=${hint || nothing}
+      .value=${live(form[name])}
+      @input=${({ target }: Event) => (form[name] = (target as HTMLInputElement).value)}
+      @change=${({ target }: Event) => {
+        if (name !== 'dt') return
+        settleNumber(target as HTMLInputElement, { decimals: 2 })
+        form.dt = (target as HTMLInputElement).value
+      }}
+    />
+  </div>`
+
+// ---- beside the team's diary
+
+function comparison() {
+  const plan = chosenPlan()
+  if (held.loaded && !held.plans.length && !held.problem)
+    return html`<p class="text-warning-emphasis m-0">
+      ⚠ Chưa có kế hoạch bón phân năm ${held.nam} — chưa có lô để giám sát.
+    </p>`
+  if (!plan) return nothing
+  if (!form.lan) return 'Chọn lần bón để đối chiếu với nhật ký đội.'
+  const bao = bagsOf(form.bao).map((count) => count || 0)
+  const against = held.noDiary
+    ? undefined
+    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: form.ngay, bao })
+  const verdict = against && VERDICTS[against.kq]
+  const byTeam = () => (against?.kq === 'khacngay' ? `Đội ghi (${showDay(against.ngayDoi)})` : 'Đội ghi cùng ngày')
+  const facts = [teamName(form.team), plan.cocau, plan.pp].filter(Boolean).join(' · ')
+  return html`<p class="mb-2"><b>${plan.loCode}</b> · ${facts} · <b>DT bón KH ${showNumber(dtBon(plan), 2)} ha</b></p>
+    <div class="k-scroll">
+      <table class="table k-table mb-2">
+        <thead>
+          <tr>
+            <th>Số bao</th>
+            ${TEN.map((name) => html`<th class="k-num">${name}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          <tr>
+            <td>Giám sát đang ghi</td>
+            ${bao.map((count) => html`<td class="k-num fw-bold">${showNumber(count)}</td>`)}
+          </tr>
+          ${
+            against?.doi
+              ? html`<tr>
+                  <td>${byTeam()}</td>
+                  ${against.doi.map((count, kind) => {
+                    const wrong = against.kq === 'lech' && count !== bao[kind]
+                    return html`<td class=${wrong ? 'k-num fw-bold text-danger' : 'k-num'}>${showNumber(count)}</td>`
+                  })}
+                </tr>`
+              : nothing
+          }
+        </tbody>
+      </table>
+    </div>
+    ${
+      verdict
+        ? html`<span class=${verdict.look}>${words(verdict.label)}</span> ${
+              against.kq === 'chuaghi' ? `Đội chưa ghi nhật ký lần ${form.lan} cho lô này.` : nothing
+            }
+            ${against.kq === 'lech' ? html`<span class="text-danger">${against.lech?.join(' · ')}</span>` : nothing}`
+        : 'Chưa đọc được nhật ký đội nên chưa đối chiếu được.'
+    }`
+}
+
+// ---- sending
+
+export async function gui(): Promise<void> {
+  const mine = form
+  const refused = refusal({ ...mine, lot: chosenPlan()?.loKey ?? '' }, held.nam, today())
+  if (refused) return showAlert(refused)
+  const plan = chosenPlan()!
+  const [lan, ngay, bao] = [lanOf(mine.lan), mine.ngay, bagsOf(mine.bao)]
+  const { loKey, loCode } = plan
+  const against = held.noDiary ? undefined : reconciled({ loKey, lan, ngay, bao })
+  if (
+    against?.kq === 'lech' &&
+    mine.ketLuan === 'dat' &&
+    !(await showConfirm(
+      `Số bao giám sát LỆCH nhật ký đội (${against.lech?.join('; ')}) mà kết luận đang là "Đạt".\n\nVẫn gửi với kết luận Đạt?`,
+    ))
+  )
+    return
+  const twin = held.minutes.find(
+    (one) => one.id !== mine.first?.id && one.loKey === loKey && lanOf(one.lan) === lan && one.ngay === ngay,
+  )
+  if (
+    twin &&
+    !(await showConfirm(
+      `Đã có biên bản giám sát lô ${loCode} lần ${lan} ngày ${showDay(ngay)} (${twin.createdByName}).\n\nVẫn gửi thêm biên bản mới?`,
+    ))
+  )
+    return
+
+  const updatedAt = new Date().toISOString()
+  const ghiChu = mine.ghiChu.trim()
+  const entries = {
+    loai: 'bonphan' as const,
+    topics: ['phanbon'],
+    nam: held.nam,
+    loCode,
+    loKey,
+    idphongban: plan.idphongban ?? '',
+    idbophan: plan.idbophan ?? '',
+    doi: plan.doi ?? '',
+    cocau: plan.cocau ?? '',
+    pp: plan.pp ?? '',
+    lan,
+    ngay,
+    bao,
+    dtBon: readTyped(mine.dt, { decimals: 2 }) ?? 0,
+    thanhVien: mine.thanhVien.trim(),
+    ketLuan: mine.ketLuan || 'dat',
+    ghiChu,
+    noiDung: summary(lan, bao, ghiChu),
+    deXuat: '',
+    ...(against && { doiChieu: against.kq }),
+    source: 'giamsat-bonphan',
+    updatedAt,
+  }
+  let sent = true
+  sending = true
+  redraw()
+  try {
+    const record = { ...entries, ...(await proof.taken()) }
+    if (mine.first) {
+      const stored = await correct<FertiliserMinutes>(mine.first, record, (merged) => ({
+        noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
+        ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
+      }))
+      held.minutes = held.minutes.map((one) => (one.id === stored.id ? stored : one))
+    } else {
+      const place = doc(collection(host.db, VISITS))
+      const created = { ...record, ...authored(updatedAt) }
+      sent = await whenSaved(setDoc(place, created))
+      held.minutes.push({ ...created, id: place.id })
+    }
+  } catch (error) {
+    console.error(error)
+    return showAlert(`Lỗi gửi: ${reasonOf(error)}`)
+  } finally {
+    sending = false
+    redraw()
+  }
+  // The party goes on to its next lot.
+  const { team, point, thanhVien } = mine
+  form = { ...blank(), team, point, thanhVien, ngay }
+  proof.begin()
+  redraw()
+  const label = against ? ` — ${VERDICTS[against.kq].label}` : ''
+  showToast(`✅ Đã gửi biên bản giám sát lô ${loCode}${label}.`, 'success')
+  if (!sent) showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+}
+
+/** `keep`: team and members stay. */
+export function xoaForm(keep = false) {
+  const { team, point, lot, thanhVien } = form
+  form = { ...blank(), ...(keep && { team, point, lot, thanhVien }) }
+  proof.begin()
+  redraw()
+}
+export const isOpen = (id: string) => form.first?.id === id
+
+export async function sua(id: string) {
+  const one = held.minutes.find((minutes) => minutes.id === id)
+  if (!one) return
+  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  form = {
+    first: one,
+    team: one.idphongban,
+    point: '',
+    lot: one.loKey,
+    lan: lanOf(one.lan) === 2 ? '2' : '1',
+    ngay: one.ngay,
+    bao: _arr4(one.bao).map(String),
+    dt: one.dtBon ? typedNumber(one.dtBon, { decimals: 2 }) : '',
+    ketLuan: one.ketLuan || 'dat',
+    thanhVien: one.thanhVien ?? '',
+    ghiChu: one.ghiChu ?? '',
+  }
+  proof.begin(one)
+  drawNow()
+  document.getElementById('bpgsDoi')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+}
+
+/** The list shows what is known of the form's lot. */
+export function tim() {
+  Object.assign(filter, { text: chosenPlan()?.loCode ?? '', team: form.team })
+  drawNow()
+  document.getElementById('bpgsDs')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+}
+
+// ---- the form
+
+export function formCard() {
+  const plan = chosenPlan()
+  const first = [
+    select('bpgsDoi', 'Đội sản xuất', [teams(), form.team, '--Chọn đội--'], (team) =>
+      Object.assign(form, { team, point: '', lot: '' }),
+    ),
+    select('bpgsTo', 'Điểm tiếp nhận', [points(), form.point, '--Mọi điểm tiếp nhận--'], (point) =>
+      Object.assign(form, { point, lot: '' }),
+    ),
+    select('bpgsLo', 'Tên lô', [lots(), plan ? form.lot : '', '--Chọn lô--'], (lot) => (form.lot = lot)),
+  ]
+  const applications = [
+    { value: '1', label: 'Lần 1' },
+    { value: '2', label: 'Lần 2' },
+  ]
+  return html`<section class="card mb-3">
+    <h2 class="card-header h5 m-0">
+      ${form.first ? `✎ Sửa biên bản lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : '📝 Lập biên bản giám sát bón phân'}
+    </h2>
+    <fieldset class="card-body" ?disabled=${sending}>
+      <div class="row g-2 mb-3">
+        ${first}
+        ${select('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
+        <div class="col-12 col-sm-6 col-lg-4">
+          <label class="form-label" for="bpgsNgay">Ngày bón</label>
+          ${dateField({
+            id: 'bpgsNgay',
+            value: form.ngay,
+            max: today(),
+            change(day) {
+              form.ngay = day
+              redraw()
+            },
+          })}
+        </div>
+        ${text(
+          'bpgsDt',
+          'dt',
+          'DT thấy đã bón (ha)',
+          'col-12 col-sm-6 col-lg-4',
+          plan ? `KH ${showNumber(dtBon(plan), 2)} ha` : '',
+        )}
+        ${TEN.map(
+          (name, kind) =>
+            html`<div class="col-6 col-lg-3">
+              <label class="form-label" for="bpgsB${kind}">${name} (bao)</label>
+              <input
+                class="form-control text-end"
+                id="bpgsB${kind}"
+                inputmode="numeric"
+                autocomplete="off"
+                .value=${live(form.bao[kind]!)}
+                @input=${({ target }: Event) => {
+                  form.bao[kind] = (target as HTMLInputElement).value
+                  redraw()
+                }}
+              />
+            </div>`,
+        )}
+      </div>
+      <div id="bpgsKiem" class="mb-3">${comparison()}</div>
+      <div class="row g-2 mb-3">
+        ${select(
+          'bpgsKl',
+          'Kết luận',
+          [Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n })), form.ketLuan],
+          (ketLuan) => (form.ketLuan = ketLuan),
+        )}
+        ${text('bpgsTv', 'thanhVien', 'Thành viên tổ giám sát', 'col-12 col-sm-6 col-lg-4')}
+        ${text('bpgsGc', 'ghiChu', 'Nhận xét', 'col-12 col-lg-4')}
+      </div>
+      ${proof.view()}
+      <div class="k-bar mt-3">
+        ${busyButton(form.first ? 'Lưu sửa' : 'Gửi', gui, { id: 'bpgsGui', busy: 'Đang gửi…' })}
+        <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${tim}>🔍 Tìm biên bản của lô</button>
+      </div>
+    </fieldset>
+  </section>`
+}

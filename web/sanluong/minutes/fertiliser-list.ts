@@ -1,0 +1,205 @@
+// The minutes of a year with what the teams' diary says: figures, table and Excel.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { VISITS } from '#records/lot-visits'
+import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
+import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { resultOf } from '#sanluong/visits/core/results'
+import { showDay } from '#utils/dates'
+import { deleteDoc, doc } from '#utils/db'
+import { showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import { VERDICTS, words } from './core/fertiliser-form'
+import { doPhu } from './core/reconciliation'
+import { isOpen, sua, xoaForm } from './fertiliser-form'
+import { filter, held, type Listed, listed, reconciled, teamDiary, teamMinutes } from './fertiliser-state'
+import { host, mayChange, pointName, teamName } from './host'
+import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
+
+export async function xoa(id: string): Promise<void> {
+  const one = held.minutes.find((minutes) => minutes.id === id)
+  if (!one) return
+  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
+  if (!(await showConfirm(`Xoá biên bản giám sát lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
+  try {
+    await whenSaved(deleteDoc(doc(host.db, VISITS, id)))
+  } catch (error) {
+    return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+  }
+  held.minutes = held.minutes.filter((minutes) => minutes.id !== id)
+  if (isOpen(id)) xoaForm(true)
+  redraw()
+}
+
+export async function xuatExcel(): Promise<void> {
+  const report = await import('#utils/excel-report').catch(() => undefined)
+  if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  const { nam } = held
+  const kinds = (nhom: string) => TEN_NGAN.map((ten) => ({ ten, rong: 7, kieu: 'so' as const, nhom }))
+  await report.BaoCaoExcel.xuat({
+    tenTep: `Giam_sat_bon_phan_${nam}.xlsx`,
+    sheet: `GiamSat_${nam}`,
+    huong: 'ngang',
+    tieuDe: `TỔNG HỢP BIÊN BẢN GIÁM SÁT BÓN PHÂN HIỆN TRƯỜNG NĂM ${nam}`,
+    phuDe: teamName(filter.team) || 'Toàn công ty',
+    donVi: 'Đơn vị tính: bao (50 kg), ha',
+    ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
+    ngay: new Date(),
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Ngày', rong: 10, kieu: 'ma' },
+      { ten: 'Đội', rong: 6, kieu: 'ma' },
+      { ten: 'Điểm tiếp nhận', rong: 9, kieu: 'chu' },
+      { ten: 'Lô', rong: 12, kieu: 'ma' },
+      { ten: 'Lần', rong: 5, kieu: 'ma' },
+      ...kinds('GIÁM SÁT (bao)'),
+      ...kinds('ĐỘI GHI (bao)'),
+      { ten: 'Đối chiếu', rong: 16, kieu: 'chu' },
+      { ten: 'Kết luận', rong: 9, kieu: 'chu' },
+      { ten: 'Người giám sát', rong: 20, kieu: 'chu' },
+      { ten: 'Nhận xét', rong: 26, kieu: 'chu', xuong: true },
+    ],
+    dong: listed()
+      .reverse()
+      .map(({ one, against }, at) => [
+        at + 1,
+        showDay(one.ngay),
+        one.doi ?? '',
+        pointName(one.idbophan),
+        one.loCode,
+        lanOf(one.lan),
+        ..._arr4(one.bao),
+        ...(against?.doi ?? TEN_NGAN.map(() => '')),
+        against ? words(VERDICTS[against.kq].label) : '',
+        resultOf(one.ketLuan).n,
+        [one.createdByName, one.thanhVien].filter(Boolean).join(', '),
+        one.ghiChu ?? '',
+      ]),
+  })
+}
+
+const one = (value: number) => showNumber(value, 1)
+
+function figures() {
+  const minutes = teamMinutes()
+  const verdicts = held.noDiary ? [] : minutes.map((record) => reconciled(record).kq)
+  const count = (...keys: string[]) => (held.noDiary ? '–' : verdicts.filter((key) => keys.includes(key)).length)
+  const { tong, gs, pt } = doPhu(minutes, teamDiary())
+  return tiles(
+    [
+      { label: 'biên bản giám sát', value: minutes.length },
+      { label: 'khớp nhật ký đội', value: count('khop') },
+      { label: 'lệch / đội ghi ngày khác', value: count('lech', 'khacngay') },
+      { label: 'đội chưa ghi nhật ký', value: count('chuaghi') },
+      {
+        label: `độ phủ: ${gs}/${tong} lần bón đội ghi có giám sát`,
+        value: held.noDiary ? '–' : `${one(pt)}%`,
+      },
+    ],
+    'Giám sát bón phân',
+  )
+}
+
+function row({ one: minutes, against }: Listed, readOnly: boolean) {
+  const counted = _arr4(minutes.bao)
+  const verdict = against && VERDICTS[against.kq]
+  return html`<tr>
+    <td><span class="d-md-none fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
+    <td data-label="Đội">${minutes.doi || teamName(minutes.idphongban)}</td>
+    <td>${pointName(minutes.idbophan)}</td>
+    <td class="d-none d-md-table-cell"><b>${minutes.loCode}</b></td>
+    <td data-label="Lần">${lanOf(minutes.lan)}</td>
+    ${TEN_NGAN.map((name, kind) => {
+      const theirs = against?.doi?.[kind]
+      const wrong = theirs !== undefined && theirs !== counted[kind]
+      return html`<td class=${wrong ? 'k-num text-danger fw-bold' : 'k-num'} data-label=${name}>
+        ${counted[kind]} / ${theirs ?? '–'}
+      </td>`
+    })}
+    <td>
+      ${
+        verdict &&
+        html`<span class=${verdict.look}>${words(verdict.label)}</span> ${
+            against.kq === 'khacngay' ? showDay(against.ngayDoi) : nothing
+          }`
+      }
+    </td>
+    <td>${conclusion(minutes.ketLuan)}</td>
+    <td>${proofOf(minutes)}</td>
+    <td>${minutes.createdByName}${minutes.thanhVien ? html`<br /><small>${minutes.thanhVien}</small>` : nothing}</td>
+    ${readOnly ? nothing : html`<td class="k-end">${changeButtons(minutes, sua, xoa)}</td>`}
+  </tr>`
+}
+
+export function list(readOnly: boolean) {
+  if (!held.minutes.length && !held.problem)
+    return html`<div id="bpgsDs">
+      ${figures()}
+      <p class="mt-3">
+        Chưa có biên bản giám sát bón phân nào năm
+        ${held.nam}.${
+          readOnly ? ' Tổ giám sát lập biên bản ở app Giám sát khai thác mủ → tab 🧪 Giám sát bón phân.' : nothing
+        }
+      </p>
+    </div>`
+  const rows = listed()
+  return html`<div id="bpgsDs">
+    ${figures()}
+    <section class="card mt-3">
+      <div class="card-header k-bar align-items-center">
+        ${teamFilter('bpgsLDoi', filter)}
+        <select
+          class="form-select w-auto"
+          id="bpgsLKq"
+          aria-label="Lọc theo kết quả đối chiếu"
+          @change=${({ target }: Event) => {
+            filter.result = (target as HTMLSelectElement).value as typeof filter.result
+            redraw()
+          }}
+        >
+          ${choices(
+            Object.entries(VERDICTS).map(([value, { label }]) => ({ value, label: words(label) })),
+            filter.result,
+            'Mọi kết quả đối chiếu',
+          )}
+        </select>
+        ${searchField('bpgsTim', filter)}
+        <span class="k-push"
+          >${busyButton('📥 Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+        >
+      </div>
+      <div class="k-scroll">
+        <table class="table table-hover k-table k-stack">
+          <thead>
+            <tr>
+              <th>Ngày</th>
+              <th>Đội</th>
+              <th>Điểm tiếp nhận</th>
+              <th>Lô</th>
+              <th>Lần</th>
+              ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name} GS / đội</th>`)}
+              <th>Đối chiếu</th>
+              <th>Kết luận</th>
+              <th>Bằng chứng</th>
+              <th>Người lập</th>
+              ${readOnly ? nothing : html`<th class="k-end"></th>`}
+            </tr>
+          </thead>
+          <tbody>
+            ${
+              rows.length
+                ? capped(rows, 300, 14, (listedRow) => row(listedRow, readOnly), 'biên bản')
+                : html`<tr>
+                    <td colspan="14">Không có biên bản nào khớp bộ lọc.</td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+    </section>
+  </div>`
+}

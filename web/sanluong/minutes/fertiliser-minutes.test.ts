@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
+import type { FertiliserMinutes } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { refusal } from './core/fertiliser-form'
+import { doiChieu, doPhu, type Entered } from './core/reconciliation'
+import { correct, join } from './host'
+import { held, load, reconciled } from './fertiliser-state'
+
+const row = (ngay: string, bao: number[], more: object = {}) =>
+  ({ loCode: 'VA-1_1-2010', ngay, bao, lan: 1, ...more }) as Entered
+const counted = { loKey: 'VA1.12010', lan: 1 as const, ngay: '2026-05-10', bao: [5, 0, 0, 0] }
+
+test.each([
+  ['rows of one day together', [row('2026-05-10', [3, 0, 0, 0]), row('2026-05-10', [2])], { kq: 'khop' }],
+  ['another count', [row('2026-05-10', [4])], { kq: 'lech', lech: ['Urê (U): GS 5 / đội 4'] }],
+  [
+    'the nearest other day, the first of two',
+    [row('2026-05-01', [9]), row('2026-05-12', [7]), row('2026-05-12', [1]), row('2026-05-08', [2])],
+    { kq: 'khacngay', ngayDoi: '2026-05-12', doi: [7, 0, 0, 0] },
+  ],
+  ['another application', [row('2026-05-10', [5], { lan: '2' })], { kq: 'chuaghi' }],
+])('held against the diary: %s', (_, diary, expected) => {
+  expect(doiChieu(counted, diary)).toMatchObject(expected)
+})
+
+test('coverage counts each application once, and minutes of its own day only', () => {
+  const diary = [row('2026-05-10', [1]), row('2026-05-10', [2], { lan: undefined }), row('2026-05-11', [1])]
+  expect(doPhu([counted], diary)).toEqual({ tong: 2, gs: 1, pt: 50 })
+  expect(doPhu([], [])).toEqual({ tong: 0, gs: 0, pt: 0 })
+})
+
+test('what the form asks first', () => {
+  const entries = { team: 'VA', lot: 'A', lan: '1' as const, ngay: '2026-05-10', bao: ['2', '', '', ''] }
+  const said = (more: object) => refusal({ ...entries, ...more }, 2026, '2026-06-01')
+  expect(said({})).toBe('')
+  expect(said({ lot: '', lan: '' })).toBe('Chọn tên lô.')
+  expect(said({ ngay: '2027-01-01' })).toBe('Ngày bón không được sau hôm nay.')
+  expect(said({ ngay: '2025-12-31' })).toBe('Ngày bón phải thuộc năm 2026.')
+  for (const wrong of ['2.5', '-1', 'x']) expect(said({ bao: [wrong, '1', '', ''] })).toMatch('số nguyên')
+  expect(said({ bao: ['0', '', '', ''] })).toBe('Nhập số bao phân giám sát được.')
+})
+
+const stored = {
+  ...counted,
+  loai: 'bonphan',
+  loCode: 'VA1.12010',
+  nam: 2026,
+  ghiChu: 'a',
+  thanhVien: 'An',
+  createdBy: 'u',
+}
+
+test('two people correct the same minutes; only lots with something to fertilise are offered', async () => {
+  const { documents } = await withBackend({
+    [`${VISITS}/a`]: stored,
+    [`${FERTILISER_DIARY}/d`]: { ...row('2026-05-10', [5]), nam: 2026 },
+    [`${FERTILISER_PLANS}/p`]: { nam: 2026, loCode: 'VA1.12010', cocau: 'VC', dt: 4 },
+    [`${FERTILISER_PLANS}/q`]: { nam: 2026, loCode: 'VA2.12010', cocau: '', dt: 4 },
+  })
+  join({ db })
+  await load(2026)
+  expect([held.plans.map(({ loKey }) => loKey), held.problem]).toEqual([['VA1.12010'], ''])
+  const first = held.minutes[0]!
+  expect(reconciled(first).kq).toBe('khop')
+  documents.set(`${VISITS}/a`, { ...stored, thanhVien: 'An, Bình' })
+  const now = await correct<FertiliserMinutes>(first, { ghiChu: 'b' }, ({ ghiChu }) => ({ noiDung: ghiChu }))
+  expect(now).toMatchObject({ id: 'a', ghiChu: 'b', noiDung: 'b', thanhVien: 'An, Bình' })
+  documents.commit([{ delete: `${VISITS}/a` }])
+  await expect(correct<FertiliserMinutes>(first, { ghiChu: 'c' }, () => ({}))).rejects.toThrow('vừa bị xoá')
+})
+
+test('minutes belong to the supervision, and to who wrote them', async () => {
+  const person = { role: 'user', status: 'active', department: 'doi-a' } as const
+  await withBackend(
+    {
+      'categoryPersonnel/u': person,
+      'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
+      'cansanluong_lo/VA1.12010': { idvc_danhmuc_lo: 'VA1.12010', idphongban: 'DV.VA' },
+      'appPermissions/giamsatmu_department_access': { allowAll: false, departments: ['ky-thuat'] },
+      [`${VISITS}/visit`]: { loCode: 'VA1.12010', loKey: 'VA1.12010', createdBy: 'u' },
+      [`${VISITS}/other`]: { ...stored, createdBy: 'somebody' },
+    },
+    { as: { uid: 'u', ...person } },
+  )
+  await expect(setDoc(doc(db, VISITS, 'new'), stored)).rejects.toThrow() // a team would accept its own work
+  await expect(updateDoc(doc(db, VISITS, 'visit'), { loai: 'bonphan' })).rejects.toThrow()
+  await expect(updateDoc(doc(db, VISITS, 'other'), { ghiChu: 'x' })).rejects.toThrow()
+  await updateDoc(doc(db, VISITS, 'visit'), { noiDung: 'x' })
+})

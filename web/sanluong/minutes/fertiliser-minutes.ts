@@ -1,0 +1,62 @@
+// `SanluongBpGS`: the supervision party counts the fertiliser that teams spread. On the supervision page minutes are
+// entered; the fertiliser programme shows the same list for reading.
+import { html, nothing } from 'lit-html'
+import { failure, show } from '#components/screens'
+import { publish } from '#utils/modules'
+import { doiChieu, doPhu } from './core/reconciliation'
+import { _anh, _boAnh, _gps, formCard, gui, sua, tim, xoaForm } from './fertiliser-form'
+import { list, xoa, xuatExcel } from './fertiliser-list'
+import { held, load, thisYear } from './fertiliser-state'
+import { join, mayWrite, type MinutesHost } from './host'
+
+export interface FertiliserMinutesHost extends MinutesHost {
+  /** Only figures, list and Excel. */
+  chiXem?: boolean
+  /** The year that the page shows; else this one. */
+  nam?: number
+}
+let mode: Pick<FertiliserMinutesHost, 'chiXem' | 'nam'> = {}
+
+function view() {
+  if (!held.loaded) return html`<p class="my-3">Đang tải kế hoạch và nhật ký bón phân năm ${held.nam}…</p>`
+  const readOnly = !!mode.chiXem || !mayWrite()
+  return html`${
+    held.problem
+      ? failure(
+          `Không tải đủ dữ liệu (${held.problem}).`,
+          'Danh sách và đối chiếu bên dưới có thể thiếu.',
+          () => void load(held.nam),
+        )
+      : nothing
+  }
+  ${readOnly ? nothing : formCard()} ${list(readOnly)}`
+}
+
+export const SanluongBpGS = {
+  /** Reads the year anew at every opening. */
+  async open({ el, chiXem, nam, ...context }: Partial<FertiliserMinutesHost>) {
+    join(context)
+    mode = { ...mode, ...(chiXem !== undefined && { chiXem }), nam }
+    if (!el || !document.getElementById(el)) return
+    show(el, view)
+    await load(nam ?? thisYear())
+  },
+  gui,
+  xoaForm,
+  tim,
+  sua,
+  xoa,
+  xuatExcel,
+  doiChieu,
+  doPhu,
+  _anh,
+  _gps,
+  _boAnh,
+}
+
+publish({ SanluongBpGS })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongBpGS: typeof SanluongBpGS
+  }
+}

@@ -1,0 +1,102 @@
+// The year of the fertiliser supervision: plans, the teams' diary and the minutes, as they were last read.
+import { redraw } from '#components/screens'
+import { reasonOf } from '#components/dialog'
+import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
+import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { dtBon } from '#sanluong/fertiliser/calculations'
+import { today } from '#utils/dates'
+import { collection } from '#utils/db'
+import { readRows, type Where } from '#utils/whole-collection'
+import { doiChieu, type Reconciliation, type Witnessed } from './core/reconciliation'
+import { host } from './host'
+
+export const thisYear = () => Number(today().slice(0, 4))
+
+export const held = {
+  nam: thisYear(),
+  /** Those that fertilise something. */
+  plans: [] as LotPlan[],
+  diary: [] as DiaryRow[],
+  minutes: [] as FertiliserMinutes[],
+  /** What could not be read. */
+  problem: '',
+  /** Without the diary nobody knows what the teams wrote. */
+  noDiary: false,
+  loading: false,
+  loaded: false,
+}
+export const filter = { team: '', result: '' as DiaryVerdict | '', text: '' }
+
+let byLot = new Map<string, DiaryRow[]>()
+const withKey = <Row extends { loCode: string; loKey: string }>(row: Row): Row => ({
+  ...row,
+  loKey: row.loKey || _loKeyOf(row.loCode),
+})
+
+let asked = 0
+export async function load(nam = thisYear()) {
+  const mine = ++asked
+  if (nam !== held.nam) held.loaded = false
+  Object.assign(held, { nam, loading: true })
+  redraw()
+  const problems: string[] = []
+  const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Where) => {
+    try {
+      return await readRows<Row>(collection(host.db, name), conditions)
+    } catch (error) {
+      console.warn(`[giám sát bón phân] ${label}:`, error)
+      problems.push(`${label}: ${reasonOf(error)}`)
+      return undefined
+    }
+  }
+  const [plans, diary, minutes] = await Promise.all([
+    rows<LotPlan>(FERTILISER_PLANS, 'kế hoạch', [['nam', '==', nam]]),
+    rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', nam]]),
+    rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
+  ])
+  if (mine !== asked) return // opened again meanwhile
+  Object.assign(held, {
+    plans: (plans ?? []).map(withKey).filter((plan) => dtBon(plan) > 0),
+    diary: (diary ?? []).map(withKey),
+    minutes: (minutes ?? []).filter((one) => Number(one.nam) === nam || one.ngay?.startsWith(String(nam))),
+    problem: problems.join('; '),
+    noDiary: !diary,
+    loading: false,
+    loaded: true,
+  })
+  byLot = new Map()
+  for (const row of held.diary) {
+    const rowsOfLot = byLot.get(row.loKey)
+    if (rowsOfLot) rowsOfLot.push(row)
+    else byLot.set(row.loKey, [row])
+  }
+  redraw()
+}
+
+export const reconciled = (minutes: Witnessed): Reconciliation => doiChieu(minutes, byLot.get(minutes.loKey) ?? [])
+
+export interface Listed {
+  one: FertiliserMinutes
+  /** None while the diary could not be read. */
+  against?: Reconciliation
+}
+
+const ofTeam = ({ idphongban = '' }: { idphongban?: string }) => !filter.team || idphongban === filter.team
+export const teamMinutes = () => held.minutes.filter(ofTeam)
+export const teamDiary = () => held.diary.filter(ofTeam)
+
+/** The minutes that the filters leave, the newest first. */
+export function listed(): Listed[] {
+  const text = filter.text.trim().toUpperCase()
+  const order = ({ one }: Listed) => `${one.ngay} ${one.createdAt}`
+  return teamMinutes()
+    .filter(
+      ({ loCode, createdByName, thanhVien }) =>
+        !text || `${loCode} ${createdByName} ${thanhVien}`.toUpperCase().includes(text),
+    )
+    .map((one) => ({ one, against: held.noDiary ? undefined : reconciled(one) }))
+    .filter(({ against }) => !filter.result || against?.kq === filter.result)
+    .sort((a, b) => (order(a) < order(b) ? 1 : order(a) > order(b) ? -1 : 0))
+}

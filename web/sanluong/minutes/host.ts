@@ -1,0 +1,69 @@
+// What a page hands to the modules of field minutes, and what they have in common: names, rights, the way to store.
+import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import { type CurrentUser, userName } from '#utils/current-user'
+import { db, doc, type Firestore, runTransaction } from '#utils/db'
+import type { FirebaseStorage } from '#utils/files'
+import { mergedMembers } from '#utils/merged-members'
+import { modules } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+
+export interface MinutesHost {
+  /** Id of the element to draw into. */
+  el: string
+  db: Firestore
+  storage?: FirebaseStorage
+  getCurrentUser: () => CurrentUser | null
+  getDois: () => readonly { idphongban?: string; ten_doi?: string }[]
+  getTos: () => readonly { idbophan?: string; idphongban?: string; ten_to?: string }[]
+  isAdmin: () => boolean
+}
+
+export const host: Omit<MinutesHost, 'el'> = {
+  db,
+  getCurrentUser: () => modules.currentUser ?? null,
+  getDois: () => [],
+  getTos: () => [],
+  isAdmin: () => false,
+}
+/** Members that are missing stay as they were. */
+export const join = (context: Partial<MinutesHost>) =>
+  Object.assign(host, Object.fromEntries(Object.entries(context).filter(([, value]) => value !== undefined)))
+
+export const teamName = (id: string | undefined) =>
+  host.getDois().find(({ idphongban }) => idphongban === id)?.ten_doi ?? ''
+export const pointName = (id: string | undefined) =>
+  id ? tenDiemTN(host.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
+
+/** Who wrote minutes, and administrators. */
+export const mayChange = ({ createdBy }: { createdBy?: string }) =>
+  host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
+export const mayWrite = () => !modules.__RO_ACTIVE__
+
+export const authored = (createdAt: string) => {
+  const user = host.getCurrentUser()
+  return { createdAt, createdBy: user?.id ?? '', createdByName: userName(user) }
+}
+
+type AnyMinutes = FertiliserMinutes | WorkMinutes
+
+/**
+ * Stores a correction: what the form changed since it showed the minutes, on top of what stands there now. `derive`
+ * makes the fields that follow from others. Answers the minutes as they are then.
+ */
+export async function correct<Kind extends AnyMinutes>(
+  first: Kind,
+  now: Partial<Kind>,
+  derive: (merged: Kind, stored: Kind) => Partial<Kind>,
+): Promise<Kind> {
+  const place = doc(host.db, VISITS, first.id)
+  return runTransaction(host.db, async (transaction) => {
+    const found = await transaction.get(place)
+    if (!found.exists()) throw new Error('Biên bản này vừa bị xoá trên máy khác.')
+    const stored = found.data() as Kind
+    const merged = mergedMembers<Kind>(first, { ...first, ...now }, stored)
+    const { id, ...record } = { ...merged, ...derive(merged, stored), id: first.id }
+    transaction.set(place, record)
+    return { ...record, id } as unknown as Kind
+  })
+}

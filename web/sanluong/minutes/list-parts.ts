@@ -1,0 +1,71 @@
+// What the lists of both kinds of minutes show alike.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
+import { resultOf } from '#sanluong/visits/core/results'
+import { byText } from '#utils/text'
+import { host, mayChange, mayWrite } from './host'
+
+type Minutes = FertiliserMinutes | WorkMinutes
+
+export const conclusion = (key: string) => {
+  const { look, n } = resultOf(key)
+  return html`<span class=${look}>${n}</span>`
+}
+
+export const proofOf = ({ photos, gps }: Minutes) =>
+  html`📷${photos.length} ${gps ? '📍' : html`<span class="text-secondary" title="Không có toạ độ">📍—</span>`}`
+
+export const changeButtons = (one: Minutes, sua: (id: string) => unknown, xoa: (id: string) => unknown) =>
+  mayWrite() && mayChange(one)
+    ? html`<button
+          type="button"
+          class="btn btn-link"
+          title="Sửa"
+          aria-label="Sửa biên bản lô ${one.loCode}"
+          @click=${() => sua(one.id)}
+        >
+          ✎</button
+        >${busyButton('🗑', () => xoa(one.id), {
+          look: 'btn btn-link text-danger',
+          busy: '',
+          title: `Xoá biên bản lô ${one.loCode}`,
+        })}`
+    : nothing
+
+/** The select of teams above a list. */
+export const teamFilter = (id: string, filter: { team: string }) =>
+  html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label="Lọc theo đội"
+    @change=${({ target }: Event) => {
+      filter.team = (target as HTMLSelectElement).value
+      redraw()
+    }}
+  >
+    ${choices(
+      host
+        .getDois()
+        .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
+        .sort(byText(({ label }) => label)),
+      filter.team,
+      'Mọi đội',
+    )}
+  </select>`
+
+export const searchField = (id: string, filter: { text: string }) =>
+  html`<input
+    class="form-control w-auto"
+    type="search"
+    id=${id}
+    placeholder="🔍 Tìm lô / người lập…"
+    aria-label="Tìm biên bản"
+    .value=${filter.text}
+    @input=${({ target }: Event) => {
+      filter.text = (target as HTMLInputElement).value
+      redraw()
+    }}
+  />`
