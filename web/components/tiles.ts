@@ -17,6 +17,8 @@ export interface Tile {
   percent?: number
   /** Element id of the figure. */
   id?: string
+  /** Of the edge, where tiles belong to different subjects. */
+  colour?: string
   /** Says more about a press on it. */
   title?: string
   onClick?: () => void
@@ -24,13 +26,20 @@ export interface Tile {
 
 export const tiles = (all: readonly Tile[], label = 'Số liệu') =>
   html`<section class="k-kpis" aria-label=${label}>
-    ${all.map((tile) =>
-      tile.onClick
-        ? html`<button type="button" class="k-kpi text-start" title=${tile.title ?? nothing} @click=${tile.onClick}>
+    ${all.map((tile) => {
+      const edge = tile.colour ? `border-left-color:${tile.colour}` : nothing
+      return tile.onClick
+        ? html`<button
+            type="button"
+            class="k-kpi text-start"
+            style=${edge}
+            title=${tile.title ?? nothing}
+            @click=${tile.onClick}
+          >
             ${inside(tile)}
           </button>`
-        : html`<div class="k-kpi">${inside(tile)}</div>`,
-    )}
+        : html`<div class="k-kpi" style=${edge}>${inside(tile)}</div>`
+    })}
   </section>`
 
 function inside({ label, value, decimals, unit = '', note, rise, lessIsBetter = false, percent, id }: Tile) {

@@ -13,6 +13,14 @@ export const latexNames: Record<Loai, string> = {
   day: 'Mủ dây',
 }
 
+/** The kinds wherever a yield is split by them. */
+export const latexColours: Record<Loai, string> = {
+  nuoc: '#0891b2',
+  chen: '#f59e0b',
+  dong: '#7c3aed',
+  day: '#65a30d',
+}
+
 /** For narrow columns. */
 export const shortLatexNames: Record<Loai, string> = { nuoc: 'Nước', chen: 'Chén', dong: 'Đông', day: 'Dây' }
 

@@ -5,7 +5,7 @@ import { dossierSheets } from './dossier/export'
 import { panelPage, panelSheet } from './dossier/panel-papers'
 import { inOrder, panelRow, partsOfCode } from './dossier/panel-rows'
 import { type DossierContext, resolveLot, visiblePanels } from './dossier/record'
-import { ranksOf } from './dossier/tabs/yield'
+import { ranking, rankOf } from './dossier/tabs/yield'
 
 const box = (lng: number, size: number) => ({
   type: 'Polygon' as const,
@@ -77,10 +77,16 @@ test.each([
   expect(partsOfCode(code)).toEqual({ session, number })
 })
 
-test('a lot is ranked among those that gave something in the same year', () => {
-  const lot = (nangsuat: number, idphongban = 'VA', year = 2026, qk = 1) => ({ nangsuat, idphongban, year, qk })
-  const all = [lot(900, 'QB'), lot(500), lot(400), lot(2000, 'VA', 2025), lot(700, 'VA', 2026, 0)]
-  const own = { ns: 400, year: 2026, idphongban: 'VA' }
-  expect(ranksOf(own, all)).toEqual({ company: { place: 3, of: 3 }, team: { place: 2, of: 2 } })
-  expect(ranksOf({ ...own, ns: 0 }, all)).toEqual({})
+test('lots are ranked among those that gave something in the same year; equal ones keep their order', () => {
+  const lot = (nangsuat: number, year = 2026, qk = 1) => ({ nangsuat, year, qk })
+  const table = {
+    'VA-1': lot(400),
+    VA2: lot(900),
+    VA3: lot(400),
+    VA4: lot(2000, 2025),
+    VA5: lot(700, 2026, 0),
+    VA6: lot(0),
+  }
+  const lots = ranking({ yieldAll: () => table }, 2026)
+  expect(['VA2', 'VA1', 'VA3', 'VA4', 'VA5', 'VA6'].map((key) => rankOf(lots, key))).toEqual([1, 2, 3, 0, 0, 0])
 })

@@ -4,11 +4,13 @@ import { doiName } from '#sanluong/core/names'
 import { LOS, PCS } from '#sanluong/page'
 import { _isSlAdmin } from '#sanluong/rights'
 import { loadPc } from '#sanluong/catalogs'
+import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { teams, type TeamPrefix } from '#records/teams'
-import { collection, db, getDocs } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import { context, getPlots } from './garden-context'
 import { switchTab } from '#sanluong/frame'
 
@@ -89,12 +91,12 @@ export async function initDuBao() {
   return SanluongDuBao.open()
 }
 
-let conditions: Record<string, unknown>[] | undefined
+let conditions: LotCondition[] | undefined
 /** The lots' condition records; after a failure the next call reads again. */
 async function loadHienTrang(force?: boolean) {
   if (conditions && !force) return conditions
   try {
-    conditions = (await getDocs(collection(db, 'sanluong_lo_hientrang'))).docs.map((one) => one.data())
+    conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
   } catch (error) {
     console.warn('[DatDai] hiện trạng:', error)
   }
@@ -118,7 +120,7 @@ export function initDatDai() {
       loadHienTrang,
     }),
   )
-  plotsThen(SanluongDashDatDai.render)
+  plotsThen(() => SanluongDashDatDai.render())
   return SanluongDashDatDai.open()
 }
 

@@ -19,8 +19,6 @@ declare module './modules' {
       clusters: () => { id: string; label: string; loai?: string; keys: string[]; ring?: Ring | null }[]
     }
     SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
-    SanluongTraCuu: { init: (context: object) => unknown; open: () => unknown }
-    SanluongDashDatDai: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
     SanluongQuyHoach: {
       init: (context: object) => unknown
       open: () => unknown

@@ -112,6 +112,7 @@ const fieldsOf = (entity: string) => (Object.hasOwn(entities, entity) ? entities
 
 export const SL_SCHEMA = {
   CDC,
+  fields: fieldsOf,
   field: (entity: string, key: string): SchemaField | undefined => fieldsOf(entity).find(({ k }) => k === key),
 }
 

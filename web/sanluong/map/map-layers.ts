@@ -143,7 +143,7 @@ export const mapArrived = (holder: MapHolder) => arrived(holder)
  * drawn in this order whoever came first; say `redraw()` after a change.
  */
 export const mapParts: Partial<
-  Record<(typeof inBar)[number] | 'search' | 'belowBar' | 'overMap' | 'routePanel' | 'scenes', View>
+  Record<(typeof inBar)[number] | 'search' | 'belowBar' | 'drawing' | 'overMap' | 'routePanel' | 'scenes', View>
 > = {}
 
 /** The layer buttons, in the order of the tool bar. `search` stands before them and stays when they are folded away. */

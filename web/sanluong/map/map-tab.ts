@@ -83,6 +83,7 @@ export const view = () =>
         <div class="k-bar sl-map-layers">${inBar.map((part) => mapParts[part]?.())}</div>
       </div>
       <div class="sl-map-below">${mapParts.belowBar?.()}</div>
+      ${mapParts.drawing?.()}
       <div id="slMapWrap">
         <div id="slMap"></div>
         ${mapParts.overMap?.()} ${mapParts.routePanel?.()} ${mapParts.scenes?.()}

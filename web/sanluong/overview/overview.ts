@@ -6,21 +6,13 @@ import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { VISITS } from '#records/lot-visits'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { frame } from '#sanluong/frame'
-import { mergedLots } from '#sanluong/lots/core/merged-lots'
-import { generation } from '#sanluong/page'
+import { frame, switchTab } from '#sanluong/frame'
+import { keptLots } from '#sanluong/lots/kept-lots'
 import type { Visit } from '#sanluong/visits/visits'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
-import {
-  compareInventories,
-  conditionRows,
-  type ListedLots,
-  listedLots,
-  periodsOf,
-  visitRows,
-} from './core/overview-rows'
+import { compareInventories, conditionRows, listedLots, periodsOf, visitRows } from './core/overview-rows'
 
 type Context = Pick<GardenContext, 'getLos' | 'getTos' | 'getPlots' | 'doiName' | 'toName' | 'loKey' | 'openLo'>
 export const page: Context = {
@@ -100,17 +92,7 @@ function choosePeriods() {
 
 // ---- what is shown
 
-let lots: ListedLots = new Map()
-let state: unknown[] = []
-export function lotList(): ListedLots {
-  const plots = page.getPlots()
-  const now = [generation, page.getLos().length, plots, plots.length]
-  if (now.some((one, at) => one !== state[at])) {
-    state = now
-    lots = listedLots(mergedLots(page.getLos(), plots, page.loKey))
-  }
-  return lots
-}
+export const lotList = keptLots(page, listedLots)
 
 export const shownVisits = () => visitRows(tab.visits ?? [], lotList(), { ...tab.visit, search: typed('vcTim') })
 export const shownConditions = () => conditionRows(lotList(), tab.conditions ?? [], tab.condition)
@@ -153,6 +135,16 @@ export const SanluongVcTong = {
   },
   exportXlsx: async () => (await import('./overview-export')).exportXlsx(),
   exportBienDong: async () => (await import('./overview-export')).exportBienDong(),
+}
+
+/** From another tab: the visits since a day. */
+export async function showVisits(from: string, result = '') {
+  Object.assign(tab.visit, { from, to: '', team: '', point: '', result, topic: '' })
+  if (await switchTab('vctong')) await SanluongVcTong.setView('giamsat')
+}
+export async function showConditions(period: string) {
+  Object.assign(tab.condition, { period, team: '', onlyMissing: false })
+  if (await switchTab('vctong')) await SanluongVcTong.setView('hientrang')
 }
 
 publish({ SanluongVcTong })

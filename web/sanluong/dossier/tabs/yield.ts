@@ -2,49 +2,64 @@
 import { html, nothing } from 'lit-html'
 import { empty, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { latexNames, LOAI } from '#records/weighings'
-import type { LotYieldRecord } from '#records/yield-tables'
-import { showNumber } from '#utils/numbers'
+import { latexColours, latexNames, LOAI } from '#records/weighings'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { readNumber, showNumber } from '#utils/numbers'
 import type { DossierContext, DossierRecord } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
 
-export interface Rank {
-  place: number
-  of: number
+export interface RankedLot {
+  key: string
+  code: string
+  /** Team. */
+  doi: string
+  /** Dry kg per hectare, and in all. */
+  ns: number
+  qk: number
 }
 
-/** The place of a yield among the lots that gave something in the same year, in the company and in the team. */
-export function ranksOf(
-  own: { ns?: number; year?: number; idphongban?: string },
-  all: readonly Partial<LotYieldRecord>[],
-): { company?: Rank; team?: Rank } {
-  const { ns = 0, year, idphongban } = own
-  if (!(ns > 0)) return {}
-  const tapped = all.filter((lot) => lot.qk! > 0 && lot.nangsuat! > 0 && lot.year === year)
-  const among = (lots: typeof tapped) => ({
-    place: 1 + lots.filter((lot) => lot.nangsuat! > ns).length,
-    of: lots.length,
-  })
-  return { company: among(tapped), team: among(tapped.filter((lot) => lot.idphongban === idphongban)) }
+/** Lots that gave something that year, by what the server says a hectare gave. Those without an area have no rank. */
+export function ranking(
+  { yieldAll, loKey = _loKeyOf }: Pick<Partial<DossierContext>, 'yieldAll' | 'loKey'>,
+  ofYear?: number,
+): RankedLot[] {
+  return Object.entries(yieldAll?.() ?? {})
+    .filter(([, { year }]) => year === ofYear)
+    .map(([code, { nangsuat, qk, idphongban = '' }]) => {
+      const [ns, dry] = [readNumber(nangsuat) ?? 0, readNumber(qk) ?? 0]
+      return { key: loKey(code), code, doi: idphongban, ns, qk: dry }
+    })
+    .filter(({ ns, qk }) => ns > 0 && qk > 0)
+    .sort((one, other) => other.ns - one.ns)
 }
+/** From 1 on; 0 without a rank. */
+export const rankOf = (lots: readonly RankedLot[], key: string) => 1 + lots.findIndex((lot) => lot.key === key)
 
 addTab({ id: 'sanluong', icon: '📈', label: 'Sản lượng', order: 3, render })
 
-function render(lot: DossierRecord, { yieldAll, doiName }: Partial<DossierContext>) {
+function render(lot: DossierRecord, context: Partial<DossierContext>) {
+  const { doiName } = context
   const { qk = 0, ns = 0, asOf, loading, byLoai, year, idphongban = lot.doiId } = lot.yield
   if (loading) return skeleton()
   const more = html`<button type="button" class="btn btn-outline-secondary" data-act="yield">
     📈 Mở năng suất theo lô
   </button>`
   if (!qk) return empty('Lô này chưa có sản lượng trong năm.', more, '📈')
-  const { company, team } = ranksOf({ ns, year, idphongban }, Object.values(yieldAll?.() ?? {}))
-  const place = (rank?: Rank) => (rank?.of ? `${rank.place}/${rank.of}` : '')
+  const company = ranking(context, year)
+  const place = (lots: typeof company) => {
+    const rank = rankOf(lots, lot.key)
+    return rank ? `${rank}/${lots.length}` : ''
+  }
   const share = (kg: number) => (kg / qk) * 100
   return html`<p class="text-secondary">Lũy kế năm ${year}${asOf ? `, đến ngày ${asOf}` : ''}</p>
     ${tiles([
       { label: 'Quy khô lũy kế', value: qk, decimals: 0, unit: 'kg' },
       { label: 'Năng suất', value: ns || null, decimals: 1, unit: 'kg/ha' },
-      { label: `Hạng trong ${doiName?.(idphongban) || 'đội'}`, value: place(team), note: 'theo năng suất' },
+      {
+        label: `Hạng trong ${doiName?.(idphongban) || 'đội'}`,
+        value: place(company.filter(({ doi }) => doi === idphongban)),
+        note: 'theo năng suất',
+      },
       { label: 'Hạng toàn công ty', value: place(company), note: 'theo năng suất' },
     ])}
     ${
@@ -69,7 +84,10 @@ function render(lot: DossierRecord, { yieldAll, doiName }: Partial<DossierContex
                         <td class="k-num">${showNumber(share(byLoai[kind]), 1)}%</td>
                         <td>
                           <div class="progress" aria-hidden="true">
-                            <div class="progress-bar" style="width:${share(byLoai[kind])}%"></div>
+                            <div
+                              class="progress-bar"
+                              style="width:${share(byLoai[kind])}%;background:${latexColours[kind]}"
+                            ></div>
                           </div>
                         </td>
                       </tr>`,

@@ -22,7 +22,8 @@ export function mergedLots(
   const merged = new Map<string, MergedLot>()
   for (const lot of lots) {
     const _code = lot.idvc_danhmuc_lo || lot.id
-    if (_code) merged.set(keyOf(_code), { ...lot, _code, _mapArea: 0, _onMap: false })
+    if (_code)
+      merged.set(keyOf(_code), { ...lot, namTrong: lot.namTrong ?? lot.nam_trong, _code, _mapArea: 0, _onMap: false })
   }
   const areas = SLArea.byLot(plots, keyOf)
   for (const { geometry, loCode, code, name, idphongban, year, giong, certificate } of plots) {

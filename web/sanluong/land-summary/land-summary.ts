@@ -1,0 +1,124 @@
+// `SanluongDashDatDai`: land and garden of the company at a glance. It counts what the other tabs hold, and leads there.
+import { showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { LotCondition } from '#records/lot-conditions'
+import { type LotVisit, VISITS } from '#records/lot-visits'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { keptLots } from '#sanluong/lots/kept-lots'
+import { addDays, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { modules, publish } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import { type MissingBoundary, missingBoundaries, requirement, type YieldTable } from './core/missing-boundaries'
+
+interface Context extends Pick<GardenContext, 'getLos' | 'getPlots' | 'loKey' | 'doiName' | 'toName'> {
+  getLoYield: () => YieldTable
+  loadLoYield: () => Promise<unknown> | undefined
+  /** "09/10/2026", or '' */
+  yieldAsOf: () => string
+  getHienTrang: () => readonly LotCondition[]
+  loadHienTrang: (force?: boolean) => Promise<unknown>
+}
+export const page: Context = {
+  getLos: () => [],
+  getPlots: () => [],
+  loKey: _loKeyOf,
+  doiName: (code) => code ?? '',
+  toName: (code) => code ?? '',
+  getLoYield: () => ({}),
+  loadLoYield: () => undefined,
+  yieldAsOf: () => '',
+  getHienTrang: () => [],
+  loadHienTrang: () => Promise.resolve(),
+}
+export const lotsNow = keptLots(page, (lots) => lots)
+
+export const state = {
+  loaded: false,
+  loading: false,
+  /** Visits of the last 30 days; undefined when they could not be read. */
+  visits: undefined as Pick<LotVisit, 'ketLuan'>[] | undefined,
+}
+export const visitsSince = () => addDays(today(), -30)
+
+const failed = (error: unknown) => console.warn('[DashDatDai]', error)
+
+/** Undefined while there is no yield table. */
+export function missingNow(): MissingBoundary[] | undefined {
+  const table = page.getLoYield()
+  return Object.keys(table).length
+    ? missingBoundaries(lotsNow(), table, { doiName: page.doiName, toName: page.toName, keyOf: page.loKey })
+    : undefined
+}
+
+export const SanluongDashDatDai = {
+  init(context: Partial<Context>) {
+    Object.assign(page, context)
+    return SanluongDashDatDai
+  },
+  async open(force = false) {
+    if (!Object.keys(page.getLoYield()).length) page.loadLoYield()?.then(redraw, failed)
+    if (state.loaded && !force) return redraw()
+    state.loading = true
+    redraw()
+    const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
+    await Promise.all([
+      modules.SanluongSoDat?.load(force).catch(failed),
+      page.loadHienTrang(force).catch(failed),
+      visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
+    ])
+    Object.assign(state, { loaded: true, loading: false })
+    redraw()
+  },
+  render: redraw,
+
+  async xuatThieuRanh() {
+    const rows = missingNow()
+    if (!rows?.length) return showAlert('Không có lô nào có sản lượng mà chưa có ranh.')
+    const sum = (name: 'dt' | 'qk') => rows.reduce((total, row) => total + row[name], 0)
+    const asOf = page.yieldAsOf()
+    await BaoCaoExcel.xuat({
+      tenTep: 'Lo_co_san_luong_chua_co_ranh.xlsx',
+      sheet: 'LoChuaCoRanh',
+      huong: 'ngang',
+      tieuDe: 'DANH SÁCH LÔ CÓ SẢN LƯỢNG MÀ CHƯA CÓ RANH TRÊN BẢN ĐỒ',
+      phuDe: `Sản lượng quy khô lũy kế năm${asOf && ` đến ngày ${asOf}`} · phục vụ truy xuất nguồn gốc EUDR`,
+      donVi: 'Đơn vị tính: kg quy khô',
+      cot: [
+        { ten: 'STT', rong: 5, kieu: 'stt' },
+        { ten: 'Mã lô', rong: 13, kieu: 'ma' },
+        { ten: 'Lô', rong: 8, kieu: 'ma' },
+        { ten: 'Đội', rong: 22, kieu: 'chu' },
+        { ten: 'Điểm tiếp nhận', rong: 20, kieu: 'chu' },
+        { ten: 'Diện tích (ha)', rong: 11, kieu: 'so2' },
+        { ten: 'Quy khô (kg)', rong: 13, kieu: 'so' },
+        { ten: 'Yêu cầu EUDR', rong: 30, kieu: 'chu', xuong: true },
+      ],
+      dong: rows.map((row, at) => [
+        at + 1,
+        row.code,
+        row.ten,
+        row.doi,
+        row.to,
+        row.dt,
+        row.qk,
+        requirement(row).join(''),
+      ]),
+      tong: { nhan: `TỔNG CỘNG (${rows.length} lô)`, gia: [null, null, null, null, null, sum('dt'), sum('qk'), null] },
+      ghiChu: [
+        'Quy tắc EUDR (Quy định (EU) 2023/1115): lô từ 4 ha trở lên phải có ranh giới (đa giác); lô dưới 4 ha được dùng 1 điểm toạ độ.',
+        'Mủ của các lô trên đưa vào lô hàng thì Bản kê khai DDS bị đánh giá rủi ro cao và không xuất được tệp GeoJSON.',
+      ],
+      ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
+    })
+  },
+}
+
+publish({ SanluongDashDatDai })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongDashDatDai: typeof SanluongDashDatDai
+  }
+}

@@ -1,0 +1,123 @@
+// Which lots meet a person's criteria, and the same lots counted by a field.
+import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
+import { SchemaRender, type SchemaField, SL_SCHEMA } from '#sanluong/lots/lot-schema'
+import { readNumber } from '#utils/numbers'
+
+export interface Criterion {
+  /** Field key, '' while none is chosen; operator; typed or chosen value. */
+  f: string
+  o: string
+  v: string
+}
+export const NEW: Criterion = { f: '', o: 'chua', v: '' }
+
+export const fieldOf = (key: string) => SL_SCHEMA.field('lo', key)
+export const isNumeric = (field?: SchemaField) => field?.t === 'num' || field?.t === 'year'
+
+const always = [
+  ['co', 'có dữ liệu'],
+  ['trong', 'bỏ trống'],
+] as const
+const numeric = [['=', 'bằng'], ['>=', 'từ (≥)'], ['<=', 'đến (≤)'], ['!=', 'khác'], ...always] as const
+const text = [['chua', 'chứa'], ['=', 'đúng bằng'], ['!=', 'khác'], ...always] as const
+/** The first is the one that a new criterion has. */
+export const operatorsOf = (field?: SchemaField): readonly (readonly [code: string, label: string])[] =>
+  isNumeric(field) ? numeric : text
+
+export const needsValue = (operator: string) => operator !== 'co' && operator !== 'trong'
+/** An empty value means any. */
+export const inForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v)
+
+const valueOf = (lot: MergedLot, key: string) => String((lot as unknown as Record<string, unknown>)[key] ?? '')
+
+export function meets(lot: MergedLot, { f, o, v }: Criterion): boolean {
+  const field = fieldOf(f)
+  if (!field) return true
+  const value = valueOf(lot, f)
+  if (!needsValue(o)) return (o === 'co') === (value !== '')
+  if (value === '') return false
+  if (isNumeric(field)) {
+    const [own, wanted] = [readNumber(value), readNumber(v)]
+    if (own === null || wanted === null) return false
+    if (o === '>=') return own >= wanted
+    if (o === '<=') return own <= wanted
+    return (own === wanted) === (o === '=')
+  }
+  const [own, wanted] = [value.toLowerCase(), v.toLowerCase()]
+  return o === 'chua' ? own.includes(wanted) : (own === wanted) === (o === '=')
+}
+
+export interface Query {
+  team: string
+  point: string
+  criteria: readonly Criterion[]
+  /** Keys of the lots in a drawn area. */
+  area?: ReadonlySet<string>
+}
+
+const collator = new Intl.Collator('vi')
+
+export function lotsOf(lots: ReadonlyMap<string, MergedLot>, { team, point, criteria, area }: Query): MergedLot[] {
+  const asked = criteria.filter(inForce)
+  return [...lots]
+    .filter(
+      ([key, lot]) =>
+        (!team || lot.idphongban === team) &&
+        (!point || lot.idbophan === point) &&
+        asked.every((one) => meets(lot, one)) &&
+        (!area || area.has(key)),
+    )
+    .map(([, lot]) => lot)
+    .sort((one, other) => collator.compare(one._code, other._code))
+}
+
+// ---- by the values of a field
+
+export interface Group {
+  key: string
+  label: string
+  /** Lots and hectares. */
+  n: number
+  ha: number
+}
+/** Lots without a value. */
+const NONE = '—'
+
+/** Counted in the order of the lots, whole numbers in front. */
+function counted(lots: Iterable<MergedLot>, field: SchemaField) {
+  const groups = Object.create(null) as Record<string, Group>
+  for (const lot of lots) {
+    const value = valueOf(lot, field.k)
+    const key = value || NONE
+    const label = value ? SchemaRender.fmt(field, value) || value : 'Không có dữ liệu'
+    const group = (groups[key] ??= { key, label, n: 0, ha: 0 })
+    group.n++
+    group.ha += areaOf(lot)
+  }
+  return Object.values(groups)
+}
+
+/** The largest first, lots without a value last. */
+export function groupsOf(lots: Iterable<MergedLot>, key: string): Group[] {
+  const field = fieldOf(key)
+  if (!field) return []
+  const isNone = (group: Group) => Number(group.key === NONE)
+  return counted(lots, field).sort((one, other) => isNone(one) - isNone(other) || other.n - one.n)
+}
+
+/** The values of a field among all lots. */
+export const valuesOf = (lots: Iterable<MergedLot>, key: string) =>
+  groupsOf(lots, key).filter((group) => group.key !== NONE)
+
+/** Groups say something only where lots share their values. */
+export function isGroupable(lots: Iterable<MergedLot>, key: string) {
+  const values = valuesOf(lots, key)
+  return !!values.length && values.reduce((sum, { n }) => sum + n, 0) / values.length >= 2
+}
+
+/** By which field the lots are counted: a chosen one if it groups, else the first of the schema that does. */
+export function groupingField(lots: ReadonlyMap<string, MergedLot>, criteria: readonly Criterion[]) {
+  const wanted = [...criteria.map(({ f }) => f), ...SchemaRender.themes('lo').map(({ k }) => k)]
+  const key = wanted.find((one) => one && isGroupable(lots.values(), one))
+  return key ? fieldOf(key) : undefined
+}

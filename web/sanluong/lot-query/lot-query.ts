@@ -1,0 +1,160 @@
+// `SanluongTraCuu`: lots of catalog and map by what people ask for; found ones are marked on the garden map.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { MergedLot } from '#sanluong/lots/core/merged-lots'
+import { keptLots } from '#sanluong/lots/kept-lots'
+import { switchTab } from '#sanluong/frame'
+import { mapParts, mapReady } from '#sanluong/map/map-layers'
+import { modules, publish } from '#utils/modules'
+import { compareText } from '#utils/text'
+import { type Criterion, fieldOf, groupsOf, inForce, lotsOf, NEW, operatorsOf } from './core/lot-query'
+
+interface Context extends Pick<GardenContext, 'getLos' | 'getPlots' | 'loKey' | 'doiName' | 'toName' | 'openLo'> {
+  /** Brings the map to the front, and this tab again. */
+  goMapTab: () => unknown
+  backTab: () => unknown
+}
+export const page: Context = {
+  getLos: () => [],
+  getPlots: () => [],
+  loKey: _loKeyOf,
+  doiName: (code) => code ?? '',
+  toName: (code) => code ?? '',
+  openLo: () => {},
+  goMapTab: () => {},
+  backTab: () => {},
+}
+export const lotsNow = keptLots(page, (lots) => lots)
+
+export const MOST_CRITERIA = 5
+export const tab = {
+  criteria: [{ ...NEW }] as Criterion[],
+  team: '',
+  point: '',
+  area: undefined as { keys: ReadonlySet<string>; hectares: number; count: number } | undefined,
+  drawing: false,
+  /** Undefined before the first query. */
+  found: undefined as MergedLot[] | undefined,
+  /** Criteria that the shown result met. */
+  asked: 0,
+  statistics: false,
+}
+
+export const teamName = (code?: string) => page.doiName(code) || (code ?? '')
+export const pointName = (code?: string) => page.toName(code) || (code ?? '')
+
+/** The reception points of the chosen team's lots. */
+export function pointChoices() {
+  const codes = new Set<string>()
+  for (const { idphongban, idbophan } of lotsNow().values())
+    if (idbophan && (!tab.team || idphongban === tab.team)) codes.add(idbophan)
+  return [...codes]
+    .map((value) => ({ value, label: pointName(value) }))
+    .sort((one, other) => compareText(one.label, other.label))
+}
+
+export const SanluongTraCuu = {
+  init(context: Partial<Context>) {
+    Object.assign(page, context)
+    return SanluongTraCuu
+  },
+  open: redraw,
+  renderCriteria: redraw,
+  addCrit() {
+    if (tab.criteria.length < MOST_CRITERIA) tab.criteria.push({ ...NEW })
+    redraw()
+  },
+  delCrit(row: number) {
+    if (tab.criteria.length < 2) return
+    const [gone] = tab.criteria.splice(row, 1)
+    // The list shows what is asked for.
+    if (gone && inForce(gone) && tab.found) SanluongTraCuu.run()
+    redraw()
+  },
+  /** The field of a row was chosen: its operators are others, and its value too unless it is kept. */
+  onFieldChange(row: number, keepValue = false) {
+    const criterion = tab.criteria[row]
+    if (!criterion) return
+    const operators = operatorsOf(fieldOf(criterion.f))
+    if (!operators.some(([code]) => code === criterion.o)) criterion.o = operators[0]![0]
+    if (keepValue) return redraw()
+    criterion.v = ''
+    SanluongTraCuu.run()
+  },
+  run() {
+    const { criteria, team, point, area } = tab
+    tab.found = lotsOf(lotsNow(), { team, point, criteria, area: area?.keys })
+    tab.asked = criteria.filter(inForce).length
+    modules.SanluongMap?.highlightLots(tab.found.map(({ _code }) => _code))
+    redraw()
+  },
+  reset() {
+    Object.assign(tab, { criteria: [{ ...NEW }], team: '', point: '', area: undefined, drawing: false })
+    Object.assign(tab, { found: undefined, asked: 0 })
+    modules.SanluongMap?.clearDraw()
+    modules.SanluongMap?.highlightLots(null)
+    redraw()
+  },
+  /** Another team has other reception points. */
+  fillTo() {
+    if (!pointChoices().some(({ value }) => value === tab.point)) tab.point = ''
+    redraw()
+  },
+
+  async drawArea() {
+    const map = modules.SanluongMap
+    if (!map) return
+    tab.drawing = true
+    redraw()
+    await page.goMapTab()
+    await mapReady
+    map.startDraw((codes, hectares) => {
+      tab.area = { keys: new Set(codes.map(page.loKey)), hectares, count: codes.length }
+      tab.drawing = false
+      void Promise.resolve(page.backTab()).then(() => SanluongTraCuu.run())
+    })
+  },
+  clearArea() {
+    Object.assign(tab, { area: undefined, drawing: false })
+    modules.SanluongMap?.clearDraw()
+    SanluongTraCuu.run()
+  },
+
+  stats: (key: string) => groupsOf(tab.found ?? [], key),
+  setView(view: string) {
+    tab.statistics = view === 'stats'
+    redraw()
+  },
+  goLo: (code: string) => page.openLo(code),
+  exportXlsx: async () => (await import('./query-file')).exportXlsx(),
+}
+
+/** From another tab: the lots that meet one criterion, listed or counted by its field. */
+export async function queryLots(criterion: Criterion, statistics = false) {
+  if (!(await switchTab('tracuu'))) return
+  SanluongTraCuu.reset()
+  Object.assign(tab, { criteria: [criterion], statistics })
+  SanluongTraCuu.run()
+}
+
+export const DRAWING = '✏️ Bấm từng đỉnh trên bản đồ, bấm đúp để khép vùng…'
+async function stopDrawing() {
+  SanluongTraCuu.clearArea()
+  await page.backTab()
+}
+mapParts.drawing = () =>
+  tab.drawing
+    ? html`<p class="alert alert-info rounded-0 m-0 py-2 k-bar align-items-center" role="status">
+        ${DRAWING}
+        <button type="button" class="btn btn-outline-secondary btn-sm" @click=${stopDrawing}>✕ Thôi vẽ</button>
+      </p>`
+    : nothing
+
+publish({ SanluongTraCuu })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongTraCuu: typeof SanluongTraCuu
+  }
+}
