@@ -1,20 +1,50 @@
 // What comes in at the factory, and its own quality tests: each collection belongs to a tab of the factory page.
+import { OLD_TANKS } from '#records/blending'
 import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { QUALITY_TESTS } from '#records/quality-tests'
+import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
-import { mayInFactory } from './factory-rights'
-import type { Rule, Rules } from './index'
-import { staff } from './people'
+import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
+import { mayInFactory, mayOnTabs } from './factory-rights'
+import type { Ask, Rule, Rules } from './index'
+import { changed, staff } from './people'
 
 const ofTab = (tab: TabKey): Rule => ({
   read: (ask) => !!staff(ask),
   write: (ask) => mayInFactory(ask, tab, ask.next ? (ask.doc ? 'edit' : 'create') : 'delete'),
 })
 
+/** A new entry: its compartment is open, and what it takes of each truck lies in none yet. */
+function fits({ next, get, find }: Ask) {
+  const { compartment, factory, miscType, sourceReceipts = [] } = next as unknown as ScrapEntry
+  const status = get(`${SCRAP_COMPARTMENTS}/${compartment}`)?.status
+  if (status === 'full' || status === 'processing') return false
+  return sourceReceipts.every((ticket) => {
+    const entries = find(SCRAP_ENTRIES, 'sourceReceipts', 'array-contains', ticket) as unknown as ScrapEntry[]
+    const here = entries.filter((entry) => entry.factory === factory)
+    return !holderOf(here, ticket, kindOf(miscType).column)
+  })
+}
+
+const entries = ofTab('tiepnhan')
+/** The rest of a compartment follows its entries, whoever of the reception adds, corrects or deletes them. */
+const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
+
 export const rules: Rules = {
   [FACTORY_RECEIPTS]: ofTab('tiepnhan'),
+  [MATERIAL_RECEIPTS]: ofTab('tiepnhan'),
+  [SCRAP_ENTRIES]: { ...entries, write: (ask) => entries.write(ask) && (!!ask.doc || !ask.next || fits(ask)) },
+  [SCRAP_COMPARTMENTS]: {
+    ...entries,
+    write: (ask) =>
+      ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))
+        ? (['create', 'edit', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'tiepnhan'))
+        : entries.write(ask),
+  },
+  [OLD_TANKS]: { read: entries.read, write: () => false },
   [DELIVERY_NOTES]: ofTab('giaonhan'),
   [TAPPING_SESSIONS]: ofTab('vuon'),
   [SUPPLIER_GARDENS]: ofTab('vuon'),

@@ -137,3 +137,16 @@ export interface BlendingDay {
 
 /** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
 export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'
+
+/** Blending tanks of former years; nothing writes them any more. */
+export const OLD_TANKS = 'blendingBatches'
+export interface OldTank {
+  date: string
+  factory: string
+  tankNo: string | number
+  /** How often it was filled that day; missing: 1. */
+  sequence?: number
+  batchCode?: string
+  /** Ids or numbers of the receipts whose latex it took. */
+  sourceReceipts?: string[]
+}

@@ -25,6 +25,7 @@ import {
 } from '#sanxuat/deliveries/core/delivery-notes'
 import { hectaresOf, type MapPlot } from '#sanxuat/gardens/core/garden-plots'
 import { SxPerm } from '#sanxuat/perm'
+import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
@@ -54,16 +55,6 @@ let dialog: Dialog | undefined
 
 // ---- plots
 
-export const squads = () => [...new Set(mapPlots.map(({ squad }) => squad).filter(Boolean))].sort(compareText)
-
-/** Teams of the garden map; without a map the gardens of other owners. */
-function places(): Choice[] {
-  const list = squads().map((squad) => ({ value: squad, label: `Đội ${squad}` }))
-  if (!list.length)
-    list.push(...gardens.map(({ id, code, ownerName }) => ({ value: id, label: `${code} - ${ownerName}` })))
-  const { place = '' } = values
-  return place && !list.some(({ value }) => value === place) ? [...list, { value: place, label: place }] : list
-}
 const plotsHere = () => mapPlots.filter(({ squad, doi }) => !!values.place && [squad, doi].includes(values.place))
 
 export function onPlotCheckboxChange({ value, checked }: HTMLInputElement) {
@@ -115,7 +106,8 @@ function type({ target }: Event) {
     values.grade = concentrateGrade(readings())
   if (name === 'place') {
     if (!value) selected.clear()
-    values.session = ''
+    // The former place's group is not the new one's; without one the note names the place itself.
+    Object.assign(values, { session: '', team: '' })
   }
   if (name === 'session') void loadPlotsForSession(value)
   redraw()
@@ -184,7 +176,8 @@ function latexFields() {
         ? html`<div class="col-12">
             <div class="row g-3" id="latexConcentrateFields">
               ${figure('deliveryVFA', 'vfa', 'VFA')}
-              ${select('deliveryConcentrateGrade', 'grade', 'Phân loại', options(grades))} ${concentrateTiles()}
+              ${select('deliveryConcentrateGrade', 'grade', 'Phân loại', options(grades), '-- Chưa phân loại --')}
+              ${concentrateTiles()}
             </div>
           </div>`
         : select('deliveryLatexGrade', 'grade', 'Phân loại', options(grades), '-- Chưa phân loại --')
@@ -231,6 +224,7 @@ const plotBox = (plot: MapPlot) =>
 function plotPicker() {
   const plots = plotsHere()
   const chosen = plots.filter(({ id }) => selected.has(id))
+  const elsewhere = values.place ? mapPlots.filter((plot) => selected.has(plot.id) && !plots.includes(plot)) : []
   const none = values.place ? 'Không có lô nào trong vườn này' : 'Chọn Đội SX để hiển thị danh sách lô'
   return html`<div class="d-flex align-items-baseline gap-3 mt-4 mb-2">
       <h3 class="h6 m-0">Lô thu hoạch</h3>
@@ -239,6 +233,30 @@ function plotPicker() {
         <span id="selectedPlotsArea">${showNumber(hectaresOf(chosen), 2)}</span> ha
       </span>
     </div>
+    ${
+      elsewhere.length
+        ? html`<div
+            class="alert alert-warning d-flex flex-wrap align-items-center gap-2 py-2"
+            id="deliveryPlotsElsewhere"
+          >
+            <span class="me-auto">
+              ⚠️ ${elsewhere.length} lô đã chọn không thuộc nơi này:
+              ${elsewhere.map(({ name, code, squad }) => `${name || code} (${squad})`).join(', ')}
+            </span>
+            <button
+              type="button"
+              class="btn btn-sm btn-outline-secondary"
+              @click=${() => {
+                for (const { id } of elsewhere) selected.delete(id)
+                if (dialog) dialog.changed = true
+                redraw()
+              }}
+            >
+              Bỏ các lô này
+            </button>
+          </div>`
+        : nothing
+    }
     <div
       class=${plots.length ? 'd-flex flex-wrap gap-2 border rounded p-2 overflow-auto' : 'text-secondary'}
       style="max-height:13rem"
@@ -257,7 +275,7 @@ function body() {
       ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
       ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date }), { required: true })}
       ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }))}
-      ${select('deliveryGardenId', 'place', place[0]!, places(), place[1], true)}
+      ${select('deliveryGardenId', 'place', place[0]!, gardenChoices(values.place), place[1], true)}
       <datalist id="deliveryTeams">${suggestions(teams)}</datalist>
       ${field(
         'deliveryTeam',

@@ -6,8 +6,10 @@ import { failure, redraw } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { EudrBlending } from '#eudr/blending/blending'
 import { isCompartment, ofFactory, tankLabel } from '#eudr/blending/core/tanks'
+import { OLD_TANKS, type OldTank } from '#records/blending'
 import { LEAST_DRC, latexCheck, type Receipt } from '#sanxuat/reception/core/receipts'
 import { SxPerm } from '#sanxuat/perm'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import { factoryReceipts, loadFactoryReceipts, reception, showReceiptsOf } from './reception-day'
@@ -27,8 +29,36 @@ const kg = (value: number | undefined) => (value ? showNumber(value, 0) : '')
 
 // ---- the tank or compartment that a truck went into
 
+interface Holder {
+  label: string
+  title: string
+}
+
+/** Tanks of former years lie in a collection of their own, by the ids or numbers of their receipts. */
+const oldTanks = { of: '', holders: new Map<string, Holder[]>() }
+async function readOldTanks() {
+  const [day, factory] = [reception.day, modules.currentFactory ?? '']
+  const of = `${factory} ${day}`
+  if (!factoryReceipts.length || !day || !factory || oldTanks.of === of) return
+  Object.assign(oldTanks, { of, holders: new Map() })
+  try {
+    const conditions = [where('date', '==', day), where('factory', '==', factory)]
+    const { docs } = answered(await getDocs(query(collection(db, OLD_TANKS), ...conditions)))
+    if (oldTanks.of !== of) return
+    for (const tank of docs) {
+      const { sourceReceipts = [], tankNo, sequence = 1, batchCode = '' } = tank.data() as OldTank
+      for (const id of sourceReceipts)
+        oldTanks.holders.set(id, [{ label: `H${tankNo}/L${sequence}`, title: batchCode }])
+    }
+    if (docs.length) redraw()
+  } catch (error) {
+    console.warn('[old tanks]', (error as Error).message)
+    if (oldTanks.of === of) oldTanks.of = '' // the next change of the list tries again
+  }
+}
+
 function containers() {
-  const found = new Map<string, { label: string; title: string }[]>()
+  const found = new Map(oldTanks.holders)
   for (const tank of EudrBlending.getItems()) {
     if (!ofFactory(tank, modules.currentFactory ?? '')) continue
     const { tankNo, dailySeq = 1, vehicleRefs, allocations = [] } = tank
@@ -42,6 +72,8 @@ function containers() {
 // ---- screens
 
 function stats() {
+  // What was typed in has no weights by kind, so the sums leave it out: it is named beside them.
+  const typed = sum(factoryReceipts.map(({ source, dryWeight }) => (source === 'MANUAL' ? dryWeight : 0)))
   const all: Tile[] = [
     { label: '🚛 Số xe', value: factoryReceipts.length, id: 'totalVehicles' },
     { label: '💧 Mủ nước', value: total('muNuoc'), decimals: 0, unit: 'kg', id: 'totalLatexWeight' },
@@ -52,7 +84,14 @@ function stats() {
       unit: 'kg',
       id: 'totalMiscWeight',
     },
-    { label: '⚖️ Quy khô', value: total('tongQKho'), decimals: 0, unit: 'kg', id: 'totalDryWeightReceipt' },
+    {
+      label: '⚖️ Quy khô',
+      value: total('tongQKho'),
+      decimals: 0,
+      unit: 'kg',
+      id: 'totalDryWeightReceipt',
+      note: typed ? `chưa gồm ${kg(typed)} kg của phiếu tay` : undefined,
+    },
   ]
   return tiles(all, 'Trong ngày')
 }
@@ -208,7 +247,10 @@ export const receiptsPanel = () =>
 
 const names = {
   /** After a change of the list; also when the tanks that hold its trucks are there. */
-  renderFactoryReceiptTable: redraw,
+  renderFactoryReceiptTable() {
+    redraw()
+    void readOldTanks()
+  },
   updateFactoryReceiptStats: redraw,
   renderFactoryValidation: redraw,
 }

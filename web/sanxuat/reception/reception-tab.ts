@@ -3,9 +3,13 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { reception, loadFactoryReceipts, stopReceipts } from './reception-day'
 import { discrepancyPanel, initDiscrepancyMonths, loadDiscrepancyData } from './drc-discrepancy'
+import { materialReceiptsPanel } from './material-receipt-panel'
+import { loadReceipts, receiptsHere } from './material-receipts'
 import { receiptsPanel } from './receipt-table'
 import { kindHere, loadVessels, vesselsPanel, vesselWords } from './reception-vessels'
 import { syncFactoryWexData } from './reception-wex'
+import { scrapPanel } from './scrap-compartments'
+import { loadMiscStorage } from './scrap-storage'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 
@@ -33,6 +37,13 @@ const panels: Record<number, Panel> = {
     view: vesselsPanel,
     open: loadVessels,
   },
+  2: {
+    id: 'subTabBtnTap',
+    label: () => '🧱 Ngăn mủ tạp',
+    here: () => kindHere() === 'mutap',
+    view: scrapPanel,
+    open: loadMiscStorage,
+  },
   3: {
     label: () => '📊 Sai Lệch DRC',
     view: discrepancyPanel,
@@ -40,6 +51,11 @@ const panels: Record<number, Panel> = {
       initDiscrepancyMonths()
       return loadDiscrepancyData()
     },
+  },
+  4: {
+    label: () => '🧾 Phiếu nhập nguyên liệu',
+    view: materialReceiptsPanel,
+    open: loadReceipts,
   },
 }
 let current = 0
@@ -61,7 +77,9 @@ export const TabReception = {
   },
   loadFactoryReceipts,
   syncFactoryWexData,
+  loadMiscStorage,
   loadDiscrepancyData,
+  loadReceipts: receiptsHere,
 }
 
 export function open() {

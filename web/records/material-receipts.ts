@@ -1,0 +1,27 @@
+// `materialReceipts`: raw latex that the factory took in from a garden, one receipt for each delivery.
+import type { StoredDate } from './values'
+
+export const MATERIAL_RECEIPTS = 'materialReceipts'
+
+/** Weights in kg. */
+export interface MaterialReceipt {
+  receiptNo: string
+  /** Midnight UTC of the day. */
+  date?: StoredDate
+  /** Id of a supplier's garden, or the name of a team of the garden map. */
+  gardenId: string
+  /** The supplier's code; empty for a team. */
+  gardenCode: string
+  vehicleNo: string
+  grossWeight: number
+  tareWeight: number
+  netWeight: number
+  drcPercent: number
+  dryWeight: number
+  /** Only read, on some older records. */
+  factory?: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}

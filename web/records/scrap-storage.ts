@@ -1,0 +1,45 @@
+// `miscStorageLogs`: scrap latex (cup lump, tree scrap, coagulum …) put into a storage compartment at reception; and
+// `miscCompartments`: how full each compartment is, by its name. A name belongs to one factory only.
+import type { StoredDate } from './values'
+
+export const SCRAP_ENTRIES = 'miscStorageLogs'
+export const SCRAP_COMPARTMENTS = 'miscCompartments'
+
+/** Weights in kg. */
+export interface ScrapEntry {
+  /** Name of the compartment. */
+  compartment: string
+  date: string
+  /** Weigh tickets of the trucks that it came on; the same joined by ", ". */
+  sourceReceipts?: string[]
+  sourceReceipt?: string
+  /** Their plates, in the same order; the same joined by ", ". */
+  vehicleNos?: string[]
+  vehicleNo?: string
+  miscType: string
+  weight: number
+  /** In percent; 0: unknown. */
+  drcPercent: number
+  dryWeight: number
+  /** "SVR10", "SVR20", "SVR20*", "ngoaile" or empty. */
+  targetProduct: string
+  factory: string
+  createdAt?: StoredDate
+  createdBy?: string | null
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}
+
+export interface ScrapCompartment {
+  /** Open for entries, marked full, or being worked. */
+  status: 'filling' | 'full' | 'processing'
+  /** Day of the first entry. */
+  startDate: string
+  fullDate: string | null
+  /** Follow the entries by increments. */
+  totalWeight: number
+  totalDry: number
+  factory: string
+  updatedAt?: StoredDate
+  updatedBy?: string | null
+}

@@ -1,0 +1,6 @@
+// What the company may want to change of the factories' reception.
+
+/** Storage compartments for scrap latex, by factory. Their records lie under the name alone: no two factories share one. */
+export const scrapCompartments: Record<string, readonly string[]> = {
+  A4: ['1', '2', '3', '4', '5', '6', '7', '8', '9', '10', '11', '12'],
+}

@@ -1,0 +1,260 @@
+// The receipts of raw latex on the reception tab: the day's figures, the list with search and day, and the form.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { type Form, ModalForm } from '#components/modal-form'
+import { failure, redraw, skeleton, typed } from '#components/screens'
+import { tiles } from '#components/tiles'
+import type { MaterialReceipt } from '#records/material-receipts'
+import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
+import { gardens } from '#sanxuat/gardens/supplier-gardens'
+import { SxPerm } from '#sanxuat/perm'
+import { dayOf, showDay, today } from '#utils/dates'
+import { isLocal } from '#utils/device-list'
+import { publish } from '#utils/modules'
+import { mean, round, showNumber, sum } from '#utils/numbers'
+import { notify } from '#utils/notify'
+import { matches } from '#utils/text'
+import {
+  deleteReceipt,
+  exportReceipts,
+  type Kept,
+  loadReceipts,
+  placeOf,
+  reading,
+  receipts,
+  storeReceipt,
+} from './material-receipts'
+
+// ---- list
+
+/** One or the other: each looks through the whole list. */
+const wanted = { text: '', day: '' }
+/** What another module had drawn in place of the list. */
+let given: readonly Kept[] | undefined
+
+function look(next: Partial<typeof wanted>) {
+  Object.assign(wanted, { text: '', day: '' }, next)
+  given = undefined
+  redraw()
+}
+
+const shown = () =>
+  (given ?? receipts).filter(
+    (one) =>
+      (!wanted.day || dayOf(one.date) === wanted.day) &&
+      matches(wanted.text, one.receiptNo, one.vehicleNo, placeOf(one)),
+  )
+
+function stats() {
+  const ofToday = receipts.filter(({ date }) => dayOf(date) === today())
+  const total = (name: 'netWeight' | 'dryWeight') => sum(ofToday.map((one) => one[name]))
+  const drc = mean(ofToday.map(({ drcPercent }) => drcPercent))
+  return tiles(
+    [
+      { label: '🧾 Số phiếu', value: ofToday.length, id: 'todayReceipts' },
+      { label: '⚖️ KL ròng', value: total('netWeight'), decimals: 0, unit: 'kg', id: 'todayGrossWeight' },
+      { label: '📦 Quy khô', value: total('dryWeight'), decimals: 0, unit: 'kg', id: 'todayDryWeight' },
+      { label: '🧪 DRC TB', value: drc === null ? '0%' : `${showNumber(drc, 1)}%`, id: 'avgDRC' },
+    ],
+    'Hôm nay',
+  )
+}
+
+const kg = (value: number) => showNumber(value || 0, value % 1 ? 2 : 0)
+
+const row = (one: Kept) =>
+  html`<tr>
+    <td>
+      <strong>${one.receiptNo}</strong>
+      ${isLocal(one.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
+    </td>
+    <td>${showDay(one.date)}</td>
+    <td>${placeOf(one)}</td>
+    <td>${one.vehicleNo}</td>
+    <td class="k-num">${kg(one.grossWeight)}</td>
+    <td class="k-num">${kg(one.tareWeight)}</td>
+    <td class="k-num">${kg(one.netWeight)}</td>
+    <td class="k-num"><strong>${showNumber(one.drcPercent || 0)}%</strong></td>
+    <td class="k-num"><strong>${kg(one.dryWeight)} kg</strong></td>
+    <td class="text-end text-nowrap">
+      ${
+        SxPerm.can('tiepnhan', 'edit')
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              title="Sửa"
+              data-write
+              @click=${() => openReceiptModal(one.id)}
+            >
+              ✏️
+            </button>`
+          : nothing
+      }
+      ${
+        SxPerm.can('tiepnhan', 'delete')
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              title="Xóa"
+              data-write
+              @click=${() => deleteReceipt(one.id)}
+            >
+              🗑️
+            </button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+
+export const materialReceiptsPanel = () =>
+  html`<div class="k-bar">
+      <input
+        class="form-control w-auto"
+        type="search"
+        id="receiptSearch"
+        aria-label="Tìm phiếu nhập"
+        placeholder="Số phiếu, biển số xe, mã vườn…"
+        .value=${wanted.text}
+        @input=${({ target }: Event) => look({ text: (target as HTMLInputElement).value })}
+      />
+      ${dateField({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) })}
+      <span class="k-push d-flex flex-wrap gap-2">
+        <button type="button" class="btn btn-outline-secondary" @click=${exportReceipts}>📥 Xuất Excel</button>
+        ${
+          SxPerm.can('tiepnhan', 'create')
+            ? html`<button type="button" class="btn btn-primary" data-write @click=${() => openReceiptModal()}>
+                + Tạo phiếu nhập
+              </button>`
+            : nothing
+        }
+      </span>
+    </div>
+    ${
+      reading.failed
+        ? failure('Không tải được phiếu nhập.', 'Đang xem bản lưu trên máy này.', () => void loadReceipts())
+        : nothing
+    }
+    ${stats()}
+    <div class="card">
+      ${
+        !receipts.length && !reading.done
+          ? skeleton()
+          : html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Số phiếu</th>
+                    <th>Ngày</th>
+                    <th>Vườn / đội</th>
+                    <th>Biển số xe</th>
+                    <th class="k-num">Cân vào (kg)</th>
+                    <th class="k-num">Cân ra (kg)</th>
+                    <th class="k-num">Ròng (kg)</th>
+                    <th class="k-num">DRC</th>
+                    <th class="k-num">Khô</th>
+                    <th></th>
+                  </tr>
+                </thead>
+                <tbody id="receiptsTableBody">
+                  ${
+                    shown().length
+                      ? repeat(shown(), ({ id }) => id, row)
+                      : html`<tr>
+                          <td colspan="10" class="text-center text-secondary">Chưa có phiếu nhập nào</td>
+                        </tr>`
+                  }
+                </tbody>
+              </table>
+            </div>`
+      }
+    </div>`
+
+// ---- form
+
+const MISSING = 'Vui lòng nhập đầy đủ thông tin bắt buộc'
+const kilograms = { type: 'number', amount: true, unit: 'kg', min: 0 } as const
+let open: Form | undefined
+const values = () => open?.data() ?? {}
+
+const form = ModalForm.create<Kept>('receiptModal', {
+  titleConfig: { create: 'Tạo Phiếu Nhập Nguyên Liệu', edit: 'Chỉnh Sửa Phiếu Nhập' },
+  missing: MISSING,
+  fields: [
+    { key: 'receiptNo', id: 'receiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PN' },
+    { key: 'date', id: 'receiptDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => today() },
+    { key: 'gardenId', id: 'receiptGardenId', label: 'Vườn / đội', type: 'select', required: true },
+    { key: 'vehicleNo', id: 'receiptVehicle', label: 'Biển số xe' },
+    { key: 'grossWeight', id: 'receiptGrossWeight', label: 'Cân vào', required: true, ...kilograms },
+    { key: 'tareWeight', id: 'receiptTareWeight', label: 'Cân ra', required: true, ...kilograms },
+    { key: 'netWeight', id: 'receiptNetWeight', label: 'Khối lượng ròng', ...kilograms },
+    { key: 'drcPercent', id: 'receiptDRC', label: 'DRC', type: 'number', unit: '%', required: true, min: 0, max: 100 },
+    {
+      key: 'dry',
+      type: 'custom',
+      get html() {
+        const { netWeight, drcPercent } = values()
+        return html`<div class="alert alert-success m-0" id="drcResult" ?hidden=${!drcPercent}>
+          Quy khô:
+          <strong id="dryWeightDisplay">${showNumber(((netWeight || 0) * (drcPercent || 0)) / 100, 1)} kg</strong>
+        </div>`
+      },
+    },
+  ],
+  onChange: redraw,
+  onOpen(_record, _id, opened) {
+    open = opened
+    redraw()
+  },
+  async onSave(data, _id, record) {
+    const { receiptNo, date, gardenId, vehicleNo, grossWeight, tareWeight, drcPercent } = data
+    if (!grossWeight || !tareWeight || !drcPercent) {
+      notify(MISSING, 'error')
+      return false
+    }
+    const netWeight = data.netWeight || 0
+    const next: MaterialReceipt = {
+      receiptNo: receiptNo.trim(),
+      date: new Date(date),
+      gardenId,
+      gardenCode: gardens.find(({ id }) => id === gardenId)?.code ?? '',
+      vehicleNo: vehicleNo.trim(),
+      grossWeight,
+      tareWeight,
+      netWeight,
+      drcPercent,
+      dryWeight: round((netWeight * drcPercent) / 100, 2),
+    }
+    await storeReceipt(next, record)
+  },
+})
+
+/** Without an id for a new receipt. */
+export function openReceiptModal(id?: string) {
+  const receipt = id ? receipts.find((one) => one.id === id) : undefined
+  if (id && !receipt) return
+  if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return
+  const first = { value: '', label: squads().length ? '-- Chọn Đội SX --' : '-- Chọn vườn cây --' }
+  form.setFieldOptions('gardenId', [first, ...gardenChoices(receipt?.gardenId)])
+  form.open(receipt && { ...receipt })
+}
+
+const names = {
+  renderReceipts(list?: readonly Kept[]) {
+    given = list
+    redraw()
+  },
+  updateReceiptStats: redraw,
+  searchReceipts: () => look({ text: typed('receiptSearch') }),
+  filterReceipts: () => look({ day: typed('receiptDateFilter') }),
+  openReceiptModal,
+  editReceipt: openReceiptModal,
+  calculateDryWeight: redraw,
+  saveReceipt: form.save,
+  closeReceiptModal: form.close,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,154 @@
+// Receipts of raw latex that the factory took in from gardens: the newest ones, also without a network. New ones that the
+// server could not take lie on the device and are sent when it can be reached.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-receipts'
+import { loadMapPlots } from '#sanxuat/gardens/company-plots'
+import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
+import { SxPerm } from '#sanxuat/perm'
+import {
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  serverTimestamp,
+  updateDoc,
+} from '#utils/db'
+import { dayOf, instantOf, showDay, today } from '#utils/dates'
+import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+
+const MOST = 100
+
+export type Kept = MaterialReceipt & { id: string }
+
+/** The newest first; before them those that only this device has. */
+export const receipts: Kept[] = []
+export const reading = { failed: false, done: false }
+
+/** On the device times are texts: the day becomes a time again before it is sent. */
+const device: ListStore = {
+  read(key) {
+    const rows = deviceValue<Kept[]>(key)
+    return Array.isArray(rows) ? rows.map((row) => ({ ...row, date: instantOf(row.date) ?? null })) : rows
+  },
+  write: keepOnDevice,
+}
+
+const hold = (list: readonly Kept[]) => receipts.splice(0, Infinity, ...list)
+
+async function readNewest() {
+  const newest = query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MOST))
+  const { docs } = answered(await getDocs(newest))
+  return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
+}
+
+export async function loadReceipts() {
+  void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
+  if (!gardens.length) void loadGardens()
+  hold(keptList<Kept>(MATERIAL_RECEIPTS, device))
+  redraw()
+  try {
+    hold(keepList<Kept>(MATERIAL_RECEIPTS, await readNewest(), device))
+    reading.failed = false
+  } catch (error) {
+    console.warn('[material receipts]', (error as Error).message)
+    reading.failed = true
+  }
+  reading.done = true
+  redraw()
+  if (reading.failed || !receipts.some(({ id }) => isLocal(id))) return
+  if ((await sendList(MATERIAL_RECEIPTS, undefined, device)).sent) await loadReceipts()
+}
+
+/** The same for the chosen factory; most receipts name none. */
+export async function receiptsHere() {
+  try {
+    const all = await readNewest()
+    return all.filter(({ factory }) => !factory || factory === modules.currentFactory)
+  } catch (error) {
+    console.error('[material receipts]', error)
+    return [...receipts]
+  }
+}
+
+/** Writes what differs from the record as the form first showed it. A refusal is thrown. */
+export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
+  const by = { updatedBy: modules.currentUser?.id ?? null }
+  let offline: boolean
+  if (shown && !isLocal(shown.id)) {
+    const same = (name: string) => {
+      const [now, before] = [record, shown].map((one) => one[name as keyof MaterialReceipt])
+      return name === 'date' ? dayOf(now as Date) === dayOf(before as Date) : now === before
+    }
+    const changes = Object.fromEntries(Object.entries(record).filter(([name]) => !same(name)))
+    const stamps = { updatedAt: serverTimestamp(), ...by }
+    offline = !(await whenSaved(updateDoc(doc(db, MATERIAL_RECEIPTS, shown.id), { ...changes, ...stamps })))
+  } else {
+    const row: Partial<Kept> = { ...record, ...by, ...(shown ? { id: shown.id } : { createdBy: by.updatedBy }) }
+    const [id] = await saveWaiting(MATERIAL_RECEIPTS, [row], undefined, device)
+    offline = isLocal(id!)
+  }
+  if (offline) notify('Đã lưu offline!', 'success')
+  else notify(shown ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!', 'success')
+  void loadReceipts()
+}
+
+export async function deleteReceipt(id: string) {
+  if (!SxPerm.guard('tiepnhan', 'delete')) return
+  if (!(await showConfirm('Bạn có chắc muốn xóa phiếu này?'))) return
+  try {
+    if (!isLocal(id)) await whenSaved(deleteDoc(doc(db, MATERIAL_RECEIPTS, id)))
+  } catch (error) {
+    console.error('[material receipts]', error)
+    return notify(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
+  }
+  device.write(
+    MATERIAL_RECEIPTS,
+    keptList<Kept>(MATERIAL_RECEIPTS, device).filter((one) => one.id !== id),
+  )
+  notify('Đã xóa!', 'success')
+  await loadReceipts()
+}
+
+export async function exportReceipts() {
+  if (!receipts.length) return notify('Không có dữ liệu để xuất', 'warning')
+  const heads = ['Số Phiếu', 'Ngày', 'Mã Vườn', 'Biển Số Xe', 'TL Cân Vào (kg)', 'TL Cân Ra (kg)', 'TL Ròng (kg)']
+  const rows = receipts.map((one) => [
+    one.receiptNo,
+    showDay(one.date),
+    placeOf(one),
+    one.vehicleNo,
+    one.grossWeight,
+    one.tareWeight,
+    one.netWeight,
+    one.drcPercent,
+    one.dryWeight,
+  ])
+  try {
+    const { saveSheet } = await import('#utils/excel')
+    await saveSheet([[...heads, 'DRC (%)', 'TL Khô (kg)'], ...rows], 'Phiếu Nhập', `PhieuNhap_${today()}.xlsx`)
+  } catch (error) {
+    console.error('[material receipts]', error)
+    return notify(`Lỗi xuất file: ${reasonOf(error)}`, 'error')
+  }
+  notify('Đã xuất file Excel!', 'success')
+}
+
+/** A supplier's code, or the team. */
+export const placeOf = ({ gardenCode, gardenId }: MaterialReceipt) => gardenCode || gardenId
+
+const names = { receipts, loadReceipts, deleteReceipt, exportReceipts }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,201 @@
+// The storage compartments for scrap latex: how full each is, and the entries of a day.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { failure, redraw, skeleton } from '#components/screens'
+import type { ScrapCompartment } from '#records/scrap-storage'
+import { SxPerm } from '#sanxuat/perm'
+import { showDay } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { scrapCompartments } from './constants'
+import { kindOf, targetLabel } from './core/scrap-storage'
+import { showCompartmentDetail } from './scrap-detail'
+import { openMiscStorageModal } from './scrap-entry-form'
+import {
+  clearCompartment,
+  type Compartment,
+  deleteMiscLog,
+  type Entry,
+  loadMiscStorage,
+  markCompartmentFull,
+  miscCompartmentStatus,
+  miscStorageLogs,
+  reopenCompartment,
+  storage,
+} from './scrap-storage'
+
+const may = (action: string) => SxPerm.can('tiepnhan', action)
+const kg = (value: number) => showNumber(value, 0)
+const percent = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
+const plates = ({ vehicleNo, sourceReceipt }: Entry) => vehicleNo || sourceReceipt || '-'
+
+// ---- cards
+
+const states: Record<ScrapCompartment['status'], [look: string, text: string]> = {
+  filling: ['k-st info', 'Đang nhập'],
+  full: ['k-st ok', 'Đã đầy'],
+  processing: ['k-st warn', 'Đang chế biến'],
+}
+
+function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compartment) {
+  const [look, text] = states[status] ?? states.filling
+  return html`<div class="k-kpi" data-compartment=${id}>
+    <div class="d-flex justify-content-between gap-2">
+      <strong>Ngăn ${id}</strong><span class=${look}>${text}</span>
+    </div>
+    <b>${kg(totalWeight)}<small> kg</small></b>
+    Khô ${kg(totalDry)} kg · DRC ${percent(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}
+    <div>${showDay(startDate)}${fullDate ? ` → ${showDay(fullDate)}` : nothing}</div>
+    <div class="d-flex flex-wrap gap-1 mt-2">
+      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => showCompartmentDetail(id)}>
+        Xem
+      </button>
+      ${
+        may('edit')
+          ? status === 'filling'
+            ? html`<button
+                type="button"
+                class="btn btn-sm btn-outline-secondary"
+                data-write
+                @click=${() => markCompartmentFull(id)}
+              >
+                Đánh dấu đầy
+              </button>`
+            : html`<button
+                type="button"
+                class="btn btn-sm btn-outline-secondary"
+                data-write
+                @click=${() => reopenCompartment(id)}
+              >
+                Mở lại
+              </button>`
+          : nothing
+      }
+      ${
+        may('delete')
+          ? html`<button
+              type="button"
+              class="btn btn-sm btn-link text-danger"
+              data-write
+              title="Xóa toàn bộ dữ liệu ngăn ${id}"
+              @click=${() => clearCompartment(id)}
+            >
+              Xóa ngăn
+            </button>`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+function cards() {
+  const all = Object.values(miscCompartmentStatus).sort((a, b) => compareText(a.id, b.id))
+  const free = (scrapCompartments[storage.factory] ?? []).filter((name) => !miscCompartmentStatus[name])
+  return html`${
+    all.length
+      ? html`<section class="k-kpis" id="compartmentCards" aria-label="Ngăn lưu trữ">
+          ${repeat(all, ({ id }) => id, card)}
+        </section>`
+      : nothing
+  }
+  ${free.length ? html`<p class="text-secondary m-0">Ngăn trống: ${free.join(', ')}</p>` : nothing}`
+}
+
+// ---- entries of the day
+
+const row = (entry: Entry) =>
+  html`<tr>
+    <td><strong>${entry.compartment}</strong></td>
+    <td>${showDay(entry.date)}</td>
+    <td class="k-wrap">${plates(entry)}</td>
+    <td>${kindOf(entry.miscType).label}</td>
+    <td class="k-num">${showNumber(entry.weight)}</td>
+    <td class="k-num">${percent(entry.drcPercent)}</td>
+    <td class="k-num"><strong>${showNumber(entry.dryWeight)}</strong></td>
+    <td>${targetLabel(entry.targetProduct)}</td>
+    <td class="text-end">
+      ${
+        may('delete')
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              title="Xóa"
+              data-write
+              @click=${() => deleteMiscLog(entry.id)}
+            >
+              🗑️ Xóa
+            </button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+
+function table() {
+  const { day } = storage
+  const entries = miscStorageLogs.filter(({ date }) => !day || date === day)
+  return html`<div class="card">
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th>Ngăn</th>
+            <th>Ngày</th>
+            <th>Xe</th>
+            <th>Loại mủ</th>
+            <th class="k-num">Tươi (kg)</th>
+            <th class="k-num">DRC</th>
+            <th class="k-num">Khô (kg)</th>
+            <th>Sản phẩm</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody id="miscStorageBody">
+          ${
+            entries.length
+              ? repeat(entries, ({ id }) => id, row)
+              : html`<tr>
+                  <td colspan="9" class="text-center text-secondary">Chưa có dữ liệu${day ? ' ngày này' : ''}</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
+
+export function scrapPanel() {
+  const known = miscStorageLogs.length || Object.keys(miscCompartmentStatus).length
+  return html`<div class="k-bar">
+      ${dateField({
+        id: 'miscStorageDate',
+        label: 'Ngày nhập',
+        value: storage.day,
+        change(day) {
+          storage.day = day
+          redraw()
+        },
+      })}
+      ${
+        may('create')
+          ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${openMiscStorageModal}>
+              + Nhập mủ vào ngăn
+            </button>`
+          : nothing
+      }
+    </div>
+    ${
+      storage.state === 'failed'
+        ? failure('Không tải được các ngăn lưu trữ.', 'Kiểm tra mạng rồi thử lại.', loadMiscStorage)
+        : nothing
+    }
+    ${storage.state !== 'quiet' && !known ? (storage.state === 'loading' ? skeleton() : nothing) : [cards(), table()]}`
+}
+
+const names = { renderMiscStorageTable: redraw, renderCompartmentCards: redraw }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

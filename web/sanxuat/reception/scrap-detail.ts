@@ -1,0 +1,231 @@
+// The entries of one storage compartment for scrap latex, corrected in their rows.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { numberField, readTyped, typedNumber } from '#components/number-field'
+import { empty, redraw } from '#components/screens'
+import { SxPerm } from '#sanxuat/perm'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber, sum } from '#utils/numbers'
+import { dryOf, kindOf, kinds, targetLabel } from './core/scrap-storage'
+import { correctEntry, type Correction, deleteMiscLog, type Entry, miscStorageLogs } from './scrap-storage'
+
+const may = (action: string) => SxPerm.can('tiepnhan', action)
+const percent = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
+
+let shown = ''
+let detail: Dialog | undefined
+/** The entry that is being corrected, what its fields first showed and what stands in them now. */
+let editing: { id: string; before: Record<string, string>; values: Record<string, string> } | undefined
+
+const number = (text = '') => readTyped(text, { amount: true }) ?? 0
+const drc = (text = '') => readTyped(text) ?? 0
+
+export function editMiscLog(id: string) {
+  const entry = miscStorageLogs.find((one) => one.id === id)
+  if (!entry || !SxPerm.guard('tiepnhan', 'edit')) return
+  const before = {
+    date: entry.date,
+    type: entry.miscType,
+    weight: typedNumber(entry.weight, { amount: true }),
+    drc: typedNumber(entry.drcPercent),
+    target: entry.targetProduct ?? '',
+  }
+  editing = { id, before, values: { ...before } }
+  redraw()
+}
+
+/** Only what was changed: somebody else may have corrected the rest meanwhile. */
+function corrections({ before, values }: NonNullable<typeof editing>): Correction {
+  const changed = (name: string) => values[name] !== before[name]
+  return {
+    ...(changed('date') && values.date && { date: values.date }),
+    ...(changed('type') && { miscType: values.type }),
+    ...(changed('weight') && { weight: number(values.weight) }),
+    ...(changed('drc') && { drcPercent: drc(values.drc) }),
+    ...(changed('target') && { targetProduct: values.target }),
+  }
+}
+
+export async function saveEditMiscLog(id: string, name: string) {
+  if (editing?.id !== id) return
+  if (!(number(editing.values.weight) > 0)) return notify('Vui lòng nhập trọng lượng', 'error')
+  try {
+    const changes = corrections(editing)
+    if (Object.keys(changes).length) await correctEntry(id, changes)
+  } catch (error) {
+    console.error('[scrap storage]', error)
+    return notify(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  notify('Đã cập nhật!', 'success')
+  await modules.TabReception?.loadMiscStorage()
+  showCompartmentDetail(name)
+}
+
+async function deleteMiscLogFromDetail(id: string, name: string) {
+  await deleteMiscLog(id)
+  showCompartmentDetail(name)
+}
+
+function editRow(entry: Entry) {
+  const { values, before } = editing!
+  const type = ({ target }: Event) => {
+    const { name, value } = target as HTMLInputElement
+    if (!editing || !name || values[name] === value) return
+    values[name] = value
+    redraw()
+  }
+  const touched = values.weight !== before.weight || values.drc !== before.drc
+  const dry = touched ? dryOf(number(values.weight), drc(values.drc)) : entry.dryWeight
+  const figure = (id: string, name: string, label: string, amount = false) =>
+    numberField({ id, name, label, amount, value: readTyped(values[name] ?? '', { amount }) })
+  const select = (id: string, name: string, label: string, options: { value: string; label: string }[]) =>
+    html`<select class="form-select" id=${id} name=${name} aria-label=${label}>
+      ${choices(options, values[name])}
+    </select>`
+  return html`<tr class="table-active" @input=${type} @change=${type}>
+    <td>${dateField({ id: 'editLogDate', name: 'date', label: 'Ngày', value: values.date })}</td>
+    <td class="k-wrap">${entry.vehicleNo || '-'}</td>
+    <td>
+      ${select(
+        'editLogType',
+        'type',
+        'Loại mủ',
+        Object.entries(kinds).map(([value, { short }]) => ({ value, label: short })),
+      )}
+    </td>
+    <td>${figure('editLogWeight', 'weight', 'Khối lượng tươi', true)}</td>
+    <td>${figure('editLogDRC', 'drc', 'DRC')}</td>
+    <td class="k-num"><output id="editLogDry">${showNumber(dry)}</output></td>
+    <td>
+      ${select('editLogTarget', 'target', 'Sản phẩm', [
+        { value: '', label: '--' },
+        ...['SVR10', 'SVR20', 'SVR20*'].map((value) => ({ value, label: value })),
+        { value: 'ngoaile', label: 'NL' },
+      ])}
+    </td>
+    <td class="text-end text-nowrap">
+      ${busyButton('✔', () => saveEditMiscLog(entry.id, shown), { title: 'Lưu', busy: ' ' })}
+      <button type="button" class="btn btn-outline-secondary" title="Hủy" @click=${() => showCompartmentDetail(shown)}>
+        ✖
+      </button>
+    </td>
+  </tr>`
+}
+
+const detailRow = (entry: Entry) =>
+  editing?.id === entry.id
+    ? editRow(entry)
+    : html`<tr>
+        <td>${showDay(entry.date)}</td>
+        <td class="k-wrap">${entry.vehicleNo || entry.sourceReceipt || '-'}</td>
+        <td>${kindOf(entry.miscType).label}</td>
+        <td class="k-num">${showNumber(entry.weight)}</td>
+        <td class="k-num">${percent(entry.drcPercent)}</td>
+        <td class="k-num"><strong>${showNumber(entry.dryWeight)}</strong></td>
+        <td>${targetLabel(entry.targetProduct)}</td>
+        <td class="text-end text-nowrap">
+          ${
+            may('edit')
+              ? html`<button
+                  type="button"
+                  class="action-btn edit btn btn-link"
+                  data-write
+                  title="Sửa"
+                  @click=${() => editMiscLog(entry.id)}
+                >
+                  ✏️
+                </button>`
+              : nothing
+          }
+          ${
+            may('delete')
+              ? html`<button
+                  type="button"
+                  class="action-btn delete btn btn-link text-danger"
+                  data-write
+                  title="Xóa"
+                  @click=${() => deleteMiscLogFromDetail(entry.id, shown)}
+                >
+                  🗑️
+                </button>`
+              : nothing
+          }
+        </td>
+      </tr>`
+
+function detailBody() {
+  const entries = miscStorageLogs.filter(({ compartment }) => compartment === shown)
+  if (!entries.length) return empty('Ngăn này chưa có bản ghi nào')
+  const of = (field: 'weight' | 'dryWeight') => showNumber(sum(entries.map((entry) => entry[field])), 2)
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          <th>Ngày</th>
+          <th>Xe</th>
+          <th>Loại</th>
+          <th class="k-num">Tươi (kg)</th>
+          <th class="k-num">DRC</th>
+          <th class="k-num">Khô (kg)</th>
+          <th>Sản phẩm</th>
+          <th></th>
+        </tr>
+      </thead>
+      <tbody id="compDetailBody">
+        ${repeat(
+          entries,
+          ({ id }) => id,
+          (entry) => keyed(editing?.id === entry.id, detailRow(entry)),
+        )}
+      </tbody>
+      <tfoot>
+        <tr>
+          <td colspan="3">TỔNG (${entries.length} lần nhập)</td>
+          <td class="k-num">${of('weight')}</td>
+          <td></td>
+          <td class="k-num">${of('dryWeight')}</td>
+          <td colspan="2"></td>
+        </tr>
+      </tfoot>
+    </table>
+  </div>`
+}
+
+/** Also draws it anew, without what was being corrected. */
+export function showCompartmentDetail(name: string) {
+  editing = undefined
+  shown = name
+  if (detail) return redraw()
+  detail = openDialog({
+    id: 'compartmentDetailModal',
+    get title() {
+      return `Ngăn ${shown}`
+    },
+    size: 'xl',
+    guard: false,
+    body: detailBody,
+    closed() {
+      detail = undefined
+      editing = undefined
+    },
+  })
+}
+
+const names = {
+  showCompartmentDetail,
+  editMiscLog,
+  recalcEditDry: redraw,
+  saveEditMiscLog,
+  deleteMiscLogFromDetail,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

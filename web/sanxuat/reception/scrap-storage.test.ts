@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { collection, db, doc, setDoc, updateDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { addEntry, correctEntry, loadMiscStorage, miscCompartmentStatus, miscStorageLogs } from './scrap-storage'
+
+afterEach(() => publish({ currentFactory: undefined }))
+
+const entry = {
+  compartment: '1',
+  date: '2026-06-30',
+  sourceReceipts: ['a', 'b'],
+  miscType: 'dong',
+  weight: 200,
+  drcPercent: 52,
+  dryWeight: 104,
+  targetProduct: 'SVR10',
+}
+
+test('the totals of a compartment follow its entries, also from two devices at once', async () => {
+  const { documents } = await withBackend()
+  publish({ currentFactory: 'A4' })
+  const alone = { ...entry, sourceReceipts: [], weight: 100, dryWeight: 55 }
+  await Promise.all([addEntry(entry), addEntry(alone)])
+  expect(documents.get('miscCompartments/1')).toMatchObject({ status: 'filling', totalWeight: 300, totalDry: 159 })
+  await loadMiscStorage()
+  expect([miscStorageLogs.length, miscCompartmentStatus['1']?.startDate]).toEqual([2, '2026-06-30'])
+
+  const { id } = miscStorageLogs.find(({ weight }) => weight === 100)!
+  documents.set(`miscStorageLogs/${id}`, { ...documents.get(`miscStorageLogs/${id}`), drcPercent: 50, dryWeight: 50 })
+  await correctEntry(id, { weight: 120 }) // by the DRC that somebody else has corrected meanwhile
+  expect(documents.get(`miscStorageLogs/${id}`)).toMatchObject({ weight: 120, drcPercent: 50, dryWeight: 60 })
+  expect(documents.get('miscCompartments/1')).toMatchObject({ totalWeight: 320, totalDry: 169 })
+
+  await expect(addEntry({ ...entry, compartment: '2', miscType: 'dam' })).rejects.toThrow('đã nhập vào ngăn 1')
+  await addEntry({ ...entry, compartment: '2', miscType: 'chen' }) // the same trucks' cup lump
+  documents.set('miscCompartments/1', { ...documents.get('miscCompartments/1'), status: 'full' })
+  await expect(addEntry(alone)).rejects.toThrow('Ngăn 1 đã đầy, không thể nhập thêm!')
+})
+
+test('past the page nobody fills a full compartment, enters a truck twice or reopens without the right', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const tabs = { tiepnhan: { v: 1, c: 1, e: 0, d: 0 } }
+  await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { ca1: { tabs } } },
+      'miscCompartments/1': { status: 'full', factory: 'A4', totalWeight: 1, totalDry: 1 },
+      'miscStorageLogs/x': { ...entry, factory: 'A4' },
+    },
+    { as: { uid: 'ca1', role: 'user' } },
+  )
+  const write = (more: object) => setDoc(doc(collection(db, 'miscStorageLogs')), { ...entry, factory: 'A4', ...more })
+  await expect(write({ sourceReceipts: [] })).rejects.toThrow()
+  await expect(write({ compartment: '2' })).rejects.toThrow()
+  await write({ compartment: '2', sourceReceipts: ['c'] })
+  await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
+})

@@ -1,0 +1,238 @@
+// Scrap latex in the storage compartments of a factory: read, entered, corrected, taken out again. The totals of a compartment
+// follow its entries in the same transaction.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
+import { SanxuatFactories } from '#sanxuat/page'
+import { SxPerm } from '#sanxuat/perm'
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  getDocs,
+  getDocsFromServer,
+  increment,
+  query,
+  runTransaction,
+  serverTimestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { dryOf, holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
+
+export type Entry = ScrapEntry & { id: string }
+export type Compartment = ScrapCompartment & { id: string }
+
+/** All entries of the factory, by day: compartments fill up over weeks. */
+export const miscStorageLogs: Entry[] = []
+/** By name. */
+export const miscCompartmentStatus: Record<string, Compartment> = {}
+
+export const storage = {
+  /** The day whose entries are listed and whose trucks are offered; empty: all days. */
+  day: '',
+  state: 'quiet' as 'quiet' | 'loading' | 'failed',
+  /** Whose entries these are. */
+  factory: '',
+}
+
+const here = () => modules.currentFactory ?? ''
+const me = () => modules.currentUser?.id ?? null
+const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+const ofFactory = (name: string, factory: string) => query(collection(db, name), where('factory', '==', factory))
+const compartmentAt = (name: string) => doc(db, SCRAP_COMPARTMENTS, name)
+
+/** What was read before stays when a reading fails. */
+export async function loadMiscStorage() {
+  const factory = here()
+  if (factory !== storage.factory) {
+    miscStorageLogs.length = 0
+    for (const name of Object.keys(miscCompartmentStatus)) delete miscCompartmentStatus[name]
+    Object.assign(storage, { factory, day: storage.day || today() })
+  }
+  storage.state = 'loading'
+  redraw()
+  try {
+    const [entries, compartments] = await Promise.all(
+      [SCRAP_ENTRIES, SCRAP_COMPARTMENTS].map(async (name) => answered(await getDocs(ofFactory(name, factory))).docs),
+    )
+    if (factory !== here()) return
+    const read = entries!.map((one) => ({ ...(one.data() as ScrapEntry), id: one.id }))
+    miscStorageLogs.splice(0, Infinity, ...read.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0)))
+    for (const name of Object.keys(miscCompartmentStatus)) delete miscCompartmentStatus[name]
+    for (const one of compartments!) miscCompartmentStatus[one.id] = { ...(one.data() as ScrapCompartment), id: one.id }
+    storage.state = 'quiet'
+  } catch (error) {
+    console.warn('[scrap storage]', (error as Error).message)
+    if (factory !== here()) return
+    storage.state = 'failed'
+  }
+  modules.renderCompartmentCards?.()
+  modules.renderMiscStorageTable?.()
+}
+
+/** Trucks of a day that brought scrap to this factory's reception area. */
+export async function readScrapTrucks(day: string) {
+  const factory = here()
+  const { docs } = answered(await getDocs(query(collection(db, HARVEST), where('importDate', '==', day))))
+  const records = docs.map((one) => ({ ...(one.data() as HarvestRecord), id: one.id }))
+  return scrapTrucks(records, (record) => SanxuatFactories.harvestAreaMatches(record, factory))
+}
+
+// ---- entries
+
+/** A person reads why; nothing was written. */
+class Refusal extends Error {}
+
+const isClosed = ({ status }: Pick<ScrapCompartment, 'status'>) => status === 'full' || status === 'processing'
+export const isFull = (name: string) => !!miscCompartmentStatus[name] && isClosed(miscCompartmentStatus[name])
+const fullText = (name: string) => `Ngăn ${name} đã đầy, không thể nhập thêm!`
+
+/** Of one truck the weight of a kind lies in one compartment: somebody else may have entered it since the list was read. */
+async function checkTrucks({ sourceReceipts = [], miscType, factory, date }: ScrapEntry) {
+  if (!sourceReceipts.length) return
+  const sameDay = query(ofFactory(SCRAP_ENTRIES, factory), where('date', '==', date))
+  const entries = (await getDocsFromServer(sameDay)).docs.map((one) => one.data() as ScrapEntry)
+  const { column } = kindOf(miscType)
+  for (const ticket of sourceReceipts) {
+    const name = holderOf(entries, ticket, column)
+    if (name) throw new Refusal(`Phiếu cân ${ticket} đã nhập vào ngăn ${name}.`)
+  }
+}
+
+/** Rejects with what stands in the way; the access rules ask the same once more. */
+export async function addEntry(values: Omit<ScrapEntry, 'factory'>) {
+  const { compartment, date, weight, dryWeight } = values
+  const factory = here()
+  const entry: ScrapEntry = { ...values, factory }
+  const ref = doc(collection(db, SCRAP_ENTRIES))
+  const store = () =>
+    runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(compartmentAt(compartment))).data() as ScrapCompartment | undefined
+      if (stored && isClosed(stored)) throw new Refusal(fullText(compartment))
+      if (stored && stored.factory !== factory) throw new Refusal(`Ngăn ${compartment} là của nhà máy khác.`)
+      transaction.set(ref, { ...entry, createdAt: serverTimestamp(), createdBy: me() })
+      if (stored) transaction.update(compartmentAt(compartment), { ...added(weight, dryWeight), ...stamps() })
+      else {
+        const opened = { status: 'filling', startDate: date, fullDate: null, totalWeight: weight, totalDry: dryWeight }
+        transaction.set(compartmentAt(compartment), { ...opened, factory, ...stamps() })
+      }
+    })
+  await checkTrucks(entry)
+  try {
+    await store()
+  } catch (error) {
+    if ((error as { code?: string }).code === 'permission-denied') await checkTrucks(entry)
+    throw error
+  }
+}
+
+const added = (weight: number, dry: number) => ({ totalWeight: increment(weight), totalDry: increment(dry) })
+
+/** What an entry weighs now leaves its compartment with it. False: somebody else has deleted it before. */
+const removeEntry = (id: string) =>
+  runTransaction(db, async (transaction) => {
+    const ref = doc(db, SCRAP_ENTRIES, id)
+    const entry = (await transaction.get(ref)).data() as ScrapEntry | undefined
+    if (!entry) return false
+    const compartment = await transaction.get(compartmentAt(entry.compartment))
+    transaction.delete(ref)
+    if (compartment.exists())
+      transaction.update(compartment.ref, {
+        ...added(-(entry.weight || 0), -(entry.dryWeight || 0)),
+        updatedAt: serverTimestamp(),
+      })
+    return true
+  })
+
+/** Fields that are corrected in the list of a compartment. */
+export type Correction = Partial<Pick<ScrapEntry, 'date' | 'miscType' | 'weight' | 'drcPercent' | 'targetProduct'>>
+
+/** Only what this person changed; the dry weight follows, and the compartment's totals by the difference. */
+export const correctEntry = (id: string, changes: Correction) =>
+  runTransaction(db, async (transaction) => {
+    const ref = doc(db, SCRAP_ENTRIES, id)
+    const stored = (await transaction.get(ref)).data() as ScrapEntry | undefined
+    if (!stored) throw new Refusal('Bản ghi này vừa được người khác xóa.')
+    const compartment = await transaction.get(compartmentAt(stored.compartment))
+    const next = { ...stored, ...changes }
+    if ('weight' in changes || 'drcPercent' in changes) next.dryWeight = dryOf(next.weight, next.drcPercent)
+    transaction.update(ref, { ...changes, dryWeight: next.dryWeight, ...stamps() })
+    const [weight, dry] = [next.weight - (stored.weight || 0), next.dryWeight - (stored.dryWeight || 0)]
+    if (compartment.exists() && (weight || dry))
+      transaction.update(compartment.ref, { ...added(weight, dry), updatedAt: serverTimestamp() })
+  })
+
+/** Says what went wrong, then shows the compartments as they are now. */
+async function run(work: () => Promise<string>, what = 'Lỗi: ') {
+  try {
+    notify(await work(), 'success')
+  } catch (error) {
+    console.error('[scrap storage]', error)
+    notify(`${what}${reasonOf(error)}`, 'error')
+  }
+  await modules.TabReception?.loadMiscStorage()
+}
+
+export async function deleteMiscLog(id: string) {
+  if (!SxPerm.guard('tiepnhan', 'delete')) return
+  if (!(await showConfirm('Xóa bản ghi này?'))) return
+  await run(async () => ((await removeEntry(id)) ? 'Đã xóa!' : 'Bản ghi này đã được xóa trước đó.'), 'Lỗi xóa: ')
+}
+
+// ---- compartments
+
+const turn = (name: string, status: ScrapCompartment['status'], said: string) =>
+  run(async () => {
+    const change = { status, fullDate: status === 'full' ? today() : null, ...stamps() }
+    return (await whenSaved(updateDoc(compartmentAt(name), change))) ? said : 'Đã lưu offline!'
+  })
+
+export async function markCompartmentFull(name: string) {
+  if (!SxPerm.guard('tiepnhan', 'edit')) return
+  if (await showConfirm(`Đánh dấu ngăn ${name} đã đầy?`)) await turn(name, 'full', `Ngăn ${name} đã đánh dấu đầy!`)
+}
+
+export async function reopenCompartment(name: string) {
+  if (!SxPerm.guard('tiepnhan', 'edit')) return
+  if (await showConfirm(`Mở lại ngăn ${name} để nhập thêm?`)) await turn(name, 'filling', `Ngăn ${name} đã mở lại!`)
+}
+
+/** The compartment with all its entries; one that comes in meanwhile changes the totals, and the work begins again. */
+export async function clearCompartment(name: string) {
+  if (!SxPerm.guard('tiepnhan', 'delete')) return
+  const question = `Xóa toàn bộ dữ liệu ngăn ${name}? Hành động này không thể hoàn tác.`
+  if (!(await showConfirm(question))) return
+  const factory = here()
+  await run(async () => {
+    await runTransaction(db, async (transaction) => {
+      const { ref } = await transaction.get(compartmentAt(name))
+      const entries = await getDocsFromServer(
+        query(ofFactory(SCRAP_ENTRIES, factory), where('compartment', '==', name)),
+      )
+      for (const entry of entries.docs) transaction.delete(entry.ref)
+      transaction.delete(ref)
+    })
+    return `Đã xóa ngăn ${name}!`
+  })
+}
+
+const names = {
+  miscStorageLogs,
+  miscCompartmentStatus,
+  deleteMiscLog,
+  markCompartmentFull,
+  reopenCompartment,
+  clearCompartment,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
