@@ -1,12 +1,9 @@
-// What lies in the compartments of the sample factory that works scrap latex, from the season's trucks; and its receipts of
-// raw latex from gardens of other owners, which are stored before.
+// What lies in the compartments of the sample factory that works scrap latex, from the season's trucks.
 import type { Backend } from '#backend/services'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-receipts'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
-import { SUPPLIER_GARDENS, type SupplierGarden } from '#records/supplier-gardens'
 import { SanxuatFactories } from '#sanxuat/page'
-import { dryOf, kindOf, scrapTrucks, truckTotals } from '#sanxuat/reception/core/scrap-storage'
+import { kindOf, scrapTrucks, truckTotals } from '#sanxuat/reception/core/scrap-storage'
 import { addDays, instantOf, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import type { SampleRecords } from './index'
@@ -62,27 +59,5 @@ export function sample({ documents }: Backend): SampleRecords {
     }
   }
   for (const [name, compartment] of compartments) records[`${SCRAP_COMPARTMENTS}/${name}`] = compartment
-
-  const gardens = documents.list<SupplierGarden>(SUPPLIER_GARDENS)
-  for (const [at, { id, data }] of gardens.entries()) {
-    const day = addDays(today(), -at)
-    const createdAt = instantOf(`${day} 09:${10 + at}`)
-    const [netWeight, drcPercent] = [1240 + at * 185, round(27.5 + at * 0.6, 1)]
-    records[`${MATERIAL_RECEIPTS}/${day}`] = {
-      receiptNo: `PN${day.slice(2).replaceAll('-', '')}MAU${at + 1}`,
-      date: new Date(day),
-      gardenId: id,
-      gardenCode: data.code,
-      vehicleNo: `93C-11${at}.4${at}`,
-      grossWeight: netWeight + 2650,
-      tareWeight: 2650,
-      netWeight,
-      drcPercent,
-      dryWeight: dryOf(netWeight, drcPercent),
-      createdAt,
-      createdBy: 'sanxuat',
-      updatedAt: createdAt,
-    } satisfies MaterialReceipt
-  }
   return records
 }

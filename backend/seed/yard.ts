@@ -1,10 +1,11 @@
 // What happens at the gates of the sample factories: the field's notes of the latex it sent, gardens of other owners that
-// sell theirs, and the factories' own tests. The season's trucks, the garden map and the batches are stored before.
+// sell theirs, with their receipts, and the factories' own tests. The season's trucks, the garden map and the batches are stored before.
 import type { Backend } from '#backend/services'
 import { DELIVERY_NOTES, type DeliveryNote, TAPPING_SESSIONS, type TappingSession } from '#records/delivery-notes'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMapDocument } from '#records/garden-map'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-receipts'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { QUALITY_TESTS, type QualityTest } from '#records/quality-tests'
 import { SUPPLIER_GARDENS, type SupplierGarden } from '#records/supplier-gardens'
@@ -103,6 +104,22 @@ export function sample({ documents }: Backend): SampleRecords {
       createdBy: 'admin',
       updatedAt: createdAt,
     } satisfies SupplierGarden
+    const day = addDays(today(), -at)
+    const [netWeight, drcPercent] = [1240 + at * 185, round(27.5 + at * 0.6, 1)]
+    records[`${MATERIAL_RECEIPTS}/${day}`] = {
+      receiptNo: `PN${day.slice(2).replaceAll('-', '')}MAU${at + 1}`,
+      date: new Date(day),
+      gardenId: `vuon-${at + 1}`,
+      gardenCode: `VC${String(at + 1).padStart(3, '0')}`,
+      vehicleNo: `93C-11${at}.4${at}`,
+      grossWeight: netWeight + 2650,
+      tareWeight: 2650,
+      netWeight,
+      drcPercent,
+      dryWeight: dryKg(netWeight, drcPercent, 2),
+      createdAt: instantOf(`${day} 02:10`),
+      createdBy: 'sanxuat',
+    } satisfies MaterialReceipt
   }
 
   const yesterday = addDays(today(), -1)

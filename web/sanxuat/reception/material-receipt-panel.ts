@@ -61,7 +61,7 @@ function stats() {
   )
 }
 
-const kg = (value: number) => showNumber(value || 0, value % 1 ? 2 : 0)
+const kg = (value: number, decimals = 0) => showNumber(value || 0, decimals)
 
 const row = (one: Kept) =>
   html`<tr>
@@ -76,7 +76,7 @@ const row = (one: Kept) =>
     <td class="k-num">${kg(one.tareWeight)}</td>
     <td class="k-num">${kg(one.netWeight)}</td>
     <td class="k-num"><strong>${showNumber(one.drcPercent || 0)}%</strong></td>
-    <td class="k-num"><strong>${kg(one.dryWeight)} kg</strong></td>
+    <td class="k-num"><strong>${kg(one.dryWeight, 1)} kg</strong></td>
     <td class="text-end text-nowrap">
       ${
         SxPerm.can('tiepnhan', 'edit')
@@ -114,7 +114,7 @@ export const materialReceiptsPanel = () =>
         type="search"
         id="receiptSearch"
         aria-label="Tìm phiếu nhập"
-        placeholder="Số phiếu, biển số xe, mã vườn…"
+        placeholder="Tìm phiếu, xe, vườn…"
         .value=${wanted.text}
         @input=${({ target }: Event) => look({ text: (target as HTMLInputElement).value })}
       />

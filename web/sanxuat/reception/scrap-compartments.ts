@@ -42,8 +42,8 @@ const states: Record<ScrapCompartment['status'], [look: string, text: string]> =
 function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compartment) {
   const [look, text] = states[status] ?? states.filling
   return html`<div class="k-kpi" data-compartment=${id}>
-    <div class="d-flex justify-content-between gap-2">
-      <strong>Ngăn ${id}</strong><span class=${look}>${text}</span>
+    <div class="d-flex flex-wrap justify-content-between gap-1">
+      <strong class="text-nowrap">Ngăn ${id}</strong><span class="${look} text-nowrap">${text}</span>
     </div>
     <b>${kg(totalWeight)}<small> kg</small></b>
     Khô ${kg(totalDry)} kg · DRC ${percent(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}
@@ -111,9 +111,9 @@ const row = (entry: Entry) =>
     <td>${showDay(entry.date)}</td>
     <td class="k-wrap">${plates(entry)}</td>
     <td>${kindOf(entry.miscType).label}</td>
-    <td class="k-num">${showNumber(entry.weight)}</td>
+    <td class="k-num">${showNumber(entry.weight, 1)}</td>
     <td class="k-num">${percent(entry.drcPercent)}</td>
-    <td class="k-num"><strong>${showNumber(entry.dryWeight)}</strong></td>
+    <td class="k-num"><strong>${showNumber(entry.dryWeight, 1)}</strong></td>
     <td>${targetLabel(entry.targetProduct)}</td>
     <td class="text-end">
       ${

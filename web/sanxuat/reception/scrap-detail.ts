@@ -85,7 +85,7 @@ function editRow(entry: Entry) {
   const figure = (id: string, name: string, label: string, amount = false) =>
     numberField({ id, name, label, amount, value: readTyped(values[name] ?? '', { amount }) })
   const select = (id: string, name: string, label: string, options: { value: string; label: string }[]) =>
-    html`<select class="form-select" id=${id} name=${name} aria-label=${label}>
+    html`<select class="form-select" style="min-width:6.5rem" id=${id} name=${name} aria-label=${label}>
       ${choices(options, values[name])}
     </select>`
   return html`<tr class="table-active" @input=${type} @change=${type}>
@@ -101,7 +101,7 @@ function editRow(entry: Entry) {
     </td>
     <td>${figure('editLogWeight', 'weight', 'Khối lượng tươi', true)}</td>
     <td>${figure('editLogDRC', 'drc', 'DRC')}</td>
-    <td class="k-num"><output id="editLogDry">${showNumber(dry)}</output></td>
+    <td class="k-num"><output id="editLogDry">${showNumber(dry, 1)}</output></td>
     <td>
       ${select('editLogTarget', 'target', 'Sản phẩm', [
         { value: '', label: '--' },
@@ -125,9 +125,9 @@ const detailRow = (entry: Entry) =>
         <td>${showDay(entry.date)}</td>
         <td class="k-wrap">${entry.vehicleNo || entry.sourceReceipt || '-'}</td>
         <td>${kindOf(entry.miscType).label}</td>
-        <td class="k-num">${showNumber(entry.weight)}</td>
+        <td class="k-num">${showNumber(entry.weight, 1)}</td>
         <td class="k-num">${percent(entry.drcPercent)}</td>
-        <td class="k-num"><strong>${showNumber(entry.dryWeight)}</strong></td>
+        <td class="k-num"><strong>${showNumber(entry.dryWeight, 1)}</strong></td>
         <td>${targetLabel(entry.targetProduct)}</td>
         <td class="text-end text-nowrap">
           ${
@@ -162,7 +162,7 @@ const detailRow = (entry: Entry) =>
 function detailBody() {
   const entries = miscStorageLogs.filter(({ compartment }) => compartment === shown)
   if (!entries.length) return empty('Ngăn này chưa có bản ghi nào')
-  const of = (field: 'weight' | 'dryWeight') => showNumber(sum(entries.map((entry) => entry[field])), 2)
+  const of = (field: 'weight' | 'dryWeight') => showNumber(sum(entries.map((entry) => entry[field])), 1)
   return html`<div class="k-scroll">
     <table class="table table-hover k-table">
       <thead>
