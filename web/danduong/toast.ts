@@ -1,5 +1,5 @@
-// Short messages of the navigation page: one at a time, for so many milliseconds.
-import { publish } from '#utils/modules'
+// Short messages of the navigation page: one at a time, for so many milliseconds. Its start publishes them: others, also the
+// server, load parts of the routing.
 
 const USUAL_MS = 3000
 let hiding: ReturnType<typeof setTimeout> | undefined
@@ -13,5 +13,3 @@ export function showToast(message: unknown, ms: unknown = USUAL_MS) {
   clearTimeout(hiding)
   hiding = setTimeout(() => toast.classList.remove('show'), typeof ms === 'number' ? ms : USUAL_MS)
 }
-
-publish({ showToast })
