@@ -1,10 +1,8 @@
 // The form of fertiliser minutes: what the party counted on a lot, beside what the team wrote of the same application.
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
-import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
-import { readTyped, settleNumber, typedNumber } from '#components/number-field'
+import { readTyped, typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FertiliserMinutes } from '#records/field-minutes'
@@ -20,6 +18,7 @@ import { byText, compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, reconciled } from './fertiliser-state'
+import { selectField, textField } from './form-parts'
 import { authored, correct, host, mayChange, pointName, teamName } from './host'
 
 const blank = () => ({
@@ -76,42 +75,6 @@ const lots = () =>
       value: plan.loKey,
       label: `${plan.loCode}${plan.tenLo ? ` (lô ${plan.tenLo})` : ''} · ${showNumber(dtBon(plan), 2)} ha · ${plan.cocau}`,
     }))
-
-function select(id: string, label: string, options: Parameters<typeof choices>, change: (value: string) => void) {
-  return html`<div class="col-12 col-sm-6 col-lg-4">
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        change((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${choices(...options)}
-    </select>
-  </div>`
-}
-
-type Text = 'dt' | 'thanhVien' | 'ghiChu'
-const text = (id: string, name: Text, label: string, look: string, hint = '') =>
-  html`<div class=${look}>
-    <label class="form-label" for=${id}>${label}</label>
-    <input
-      class="form-control"
-      id=${id}
-      autocomplete="off"
-      inputmode=${name === 'dt' ? 'decimal' : 'text'}
-      placeholder=${hint || nothing}
-      .value=${live(form[name])}
-      @input=${({ target }: Event) => (form[name] = (target as HTMLInputElement).value)}
-      @change=${({ target }: Event) => {
-        if (name !== 'dt') return
-        settleNumber(target as HTMLInputElement, { decimals: 2 })
-        form.dt = (target as HTMLInputElement).value
-      }}
-    />
-  </div>`
 
 // ---- beside the team's diary
 
@@ -300,13 +263,13 @@ export function tim() {
 export function formCard() {
   const plan = chosenPlan()
   const first = [
-    select('bpgsDoi', 'Đội sản xuất', [teams(), form.team, '--Chọn đội--'], (team) =>
+    selectField('bpgsDoi', 'Đội sản xuất', [teams(), form.team, '--Chọn đội--'], (team) =>
       Object.assign(form, { team, point: '', lot: '' }),
     ),
-    select('bpgsTo', 'Điểm tiếp nhận', [points(), form.point, '--Mọi điểm tiếp nhận--'], (point) =>
+    selectField('bpgsTo', 'Điểm tiếp nhận', [points(), form.point, '--Mọi điểm tiếp nhận--'], (point) =>
       Object.assign(form, { point, lot: '' }),
     ),
-    select('bpgsLo', 'Tên lô', [lots(), plan ? form.lot : '', '--Chọn lô--'], (lot) => (form.lot = lot)),
+    selectField('bpgsLo', 'Tên lô', [lots(), plan ? form.lot : '', '--Chọn lô--'], (lot) => (form.lot = lot)),
   ]
   const applications = [
     { value: '1', label: 'Lần 1' },
@@ -319,7 +282,7 @@ export function formCard() {
     <fieldset class="card-body" ?disabled=${sending}>
       <div class="row g-2 mb-3">
         ${first}
-        ${select('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
+        ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
         <div class="col-12 col-sm-6 col-lg-4">
           <label class="form-label" for="bpgsNgay">Ngày bón</label>
           ${dateField({
@@ -332,41 +295,46 @@ export function formCard() {
             },
           })}
         </div>
-        ${text(
-          'bpgsDt',
-          'dt',
-          'DT thấy đã bón (ha)',
-          'col-12 col-sm-6 col-lg-4',
-          plan ? `KH ${showNumber(dtBon(plan), 2)} ha` : '',
-        )}
-        ${TEN.map(
-          (name, kind) =>
-            html`<div class="col-6 col-lg-3">
-              <label class="form-label" for="bpgsB${kind}">${name} (bao)</label>
-              <input
-                class="form-control text-end"
-                id="bpgsB${kind}"
-                inputmode="numeric"
-                autocomplete="off"
-                .value=${live(form.bao[kind]!)}
-                @input=${({ target }: Event) => {
-                  form.bao[kind] = (target as HTMLInputElement).value
-                  redraw()
-                }}
-              />
-            </div>`,
+        ${textField({
+          id: 'bpgsDt',
+          label: 'DT thấy đã bón (ha)',
+          value: form.dt,
+          change: (dt) => (form.dt = dt),
+          number: { decimals: 2 },
+          hint: plan && `KH ${showNumber(dtBon(plan), 2)} ha`,
+        })}
+        ${TEN.map((name, kind) =>
+          textField({
+            id: `bpgsB${kind}`,
+            label: `${name} (bao)`,
+            value: form.bao[kind]!,
+            change: (count) => (form.bao[kind] = count),
+            whole: true,
+            look: 'col-6 col-lg-3',
+          }),
         )}
       </div>
       <div id="bpgsKiem" class="mb-3">${comparison()}</div>
       <div class="row g-2 mb-3">
-        ${select(
+        ${selectField(
           'bpgsKl',
           'Kết luận',
           [Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n })), form.ketLuan],
           (ketLuan) => (form.ketLuan = ketLuan),
         )}
-        ${text('bpgsTv', 'thanhVien', 'Thành viên tổ giám sát', 'col-12 col-sm-6 col-lg-4')}
-        ${text('bpgsGc', 'ghiChu', 'Nhận xét', 'col-12 col-lg-4')}
+        ${textField({
+          id: 'bpgsTv',
+          label: 'Thành viên tổ giám sát',
+          value: form.thanhVien,
+          change: (names) => (form.thanhVien = names),
+        })}
+        ${textField({
+          id: 'bpgsGc',
+          label: 'Nhận xét',
+          value: form.ghiChu,
+          change: (remarks) => (form.ghiChu = remarks),
+          look: 'col-12 col-lg-4',
+        })}
       </div>
       ${proof.view()}
       <div class="k-bar mt-3">

@@ -32,6 +32,8 @@ export const join = (context: Partial<MinutesHost>) =>
 
 export const teamName = (id: string | undefined) =>
   host.getDois().find(({ idphongban }) => idphongban === id)?.ten_doi ?? ''
+/** Behind the words "Đội sản xuất", which many names begin with. */
+export const bareTeam = (name: string) => name.replace(/^đội\s+(sản\s+xuất|sx)\s+/i, '')
 export const pointName = (id: string | undefined) =>
   id ? tenDiemTN(host.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
 

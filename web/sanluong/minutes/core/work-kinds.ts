@@ -1,0 +1,284 @@
+// The kinds of farm work that the supervision party accepts, and what it enters of each. For the company to confirm:
+// names, suggestions and rates. The keys stand in stored minutes; calendar and monthly sheet read them.
+import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
+import type { ColumnKind } from '#utils/excel-report'
+import { readNumber, round, showNumber } from '#utils/numbers'
+
+export interface WorkField {
+  k: string
+  n: string
+  /** Whole number, decimal number, text. */
+  kieu: 'so' | 'so2' | 'chu'
+  /** Must be entered. */
+  bb?: true
+  /** Reckoned from the others, never stored. */
+  tinh?: (number: (key: string) => number) => number | null
+  /** The field that it may not exceed. */
+  le?: string
+  /** Added up below the list. */
+  cong?: true
+  /** Heading over neighbours in the export. */
+  nhom?: string
+  /** What people usually write; the calendar asks for these very words. */
+  goiY?: readonly string[]
+}
+
+export interface Kind {
+  k: WorkKind
+  n: string
+  i: string
+  /** Topic among the visits to the lot. */
+  tp: string
+  tieuDe: string
+  /** At least one amount. */
+  mot?: true
+  f: readonly WorkField[]
+}
+
+const share = (part: string, whole: string) => (number: (key: string) => number) =>
+  number(whole) > 0 ? round((number(part) / number(whole)) * 100, 2) : null
+
+const area: WorkField = { k: 'dt', n: 'DT (ha)', kieu: 'so2', cong: true }
+const labour: WorkField = { k: 'cong', n: 'Công', kieu: 'so2', cong: true }
+const trees: WorkField = { k: 'soCay', n: 'Số cây', kieu: 'so', cong: true }
+const count = (k: string, n: string, more: Partial<WorkField> = {}): WorkField => ({
+  k,
+  n,
+  kieu: 'so',
+  cong: true,
+  ...more,
+})
+
+export const KINDS: readonly Kind[] = [
+  {
+    k: 'benh',
+    n: 'Phòng trị bệnh',
+    i: '🦠',
+    tp: 'sauben',
+    tieuDe: 'NGHIỆM THU CÔNG TÁC PHÒNG TRỊ BỆNH',
+    f: [
+      {
+        k: 'benh',
+        n: 'Tên bệnh',
+        kieu: 'chu',
+        bb: true,
+        goiY: ['Phấn trắng', 'Héo đen đầu lá', 'Corynespora', 'Nấm hồng', 'Loét sọc mặt cạo', 'Rễ nâu'],
+      },
+      { k: 'lan', n: 'Lần phun', kieu: 'so', bb: true },
+      { ...area, bb: true },
+      labour,
+      { k: 'thuoc', n: 'Thuốc (lít)', kieu: 'so2', cong: true },
+      count('cayBenh', 'Số cây bệnh'),
+      count('cap1', 'Bệnh cấp 1', { nhom: 'Cây bệnh theo cấp' }),
+      count('cap2', 'Bệnh cấp 2', { nhom: 'Cây bệnh theo cấp' }),
+      count('cap3', 'Bệnh cấp 3', { nhom: 'Cây bệnh theo cấp' }),
+      { k: 'ptNT', n: '% nghiệm thu', kieu: 'so2' },
+    ],
+  },
+  {
+    k: 'ganmcm',
+    n: 'Gắn máng chắn mưa',
+    i: '☔',
+    tp: 'thietbi',
+    tieuDe: 'NGHIỆM THU GẮN MÁNG CHẮN MƯA',
+    mot: true,
+    f: [
+      count('ngua', 'Ngửa 7 cm', { nhom: 'Máng chắn mưa (cái)' }),
+      count('upT1', 'Úp tầng 1', { nhom: 'Máng chắn mưa (cái)' }),
+      count('upT23', 'Úp tầng 2-3', { nhom: 'Máng chắn mưa (cái)' }),
+      count('giaCo', 'Gia cố', { nhom: 'Máng chắn mưa (cái)' }),
+      count('maiChe', 'Mái che chén PE'),
+      count('mangPhu', 'Màng phủ chén'),
+    ],
+  },
+  {
+    k: 'mcm',
+    n: 'Kiểm tra máng chắn mưa',
+    i: '🔍',
+    tp: 'thietbi',
+    tieuDe: 'KIỂM TRA CHẤT LƯỢNG MÁNG CHẮN MƯA',
+    f: [
+      count('cayKT', 'Cây kiểm tra', { bb: true }),
+      count('cayDat', 'Cây đạt', { bb: true, le: 'cayKT' }),
+      { k: 'tyLe', n: '% đạt', kieu: 'so2', tinh: share('cayDat', 'cayKT') },
+    ],
+  },
+  {
+    k: 'kkmo',
+    n: 'Kiểm kê mở bổ sung',
+    i: '📏',
+    tp: 'kythuatcao',
+    tieuDe: 'KIỂM KÊ CÂY ĐỦ TIÊU CHUẨN MỞ CẠO BỔ SUNG',
+    f: [
+      count('cayVanh', 'Cây vanh ≥ 45 cm', { bb: true, le: 'tongCay' }),
+      count('tongCay', 'Tổng số cây', { bb: true }),
+      { k: 'tyLe', n: '% đủ vanh', kieu: 'so2', tinh: share('cayVanh', 'tongCay') },
+    ],
+  },
+  {
+    k: 'co',
+    n: 'Làm cỏ',
+    i: '🌿',
+    tp: 'vesinh',
+    tieuDe: 'NGHIỆM THU CÔNG TÁC LÀM CỎ',
+    f: [
+      {
+        k: 'hinhThuc',
+        n: 'Hình thức',
+        kieu: 'chu',
+        bb: true,
+        goiY: ['Phát dọn cỏ giữa hàng', 'Làm cỏ hàng', 'Phun thuốc trừ cỏ', 'Vun gốc'],
+      },
+      { ...area, bb: true },
+      labour,
+    ],
+  },
+  {
+    k: 'tia',
+    n: 'Tỉa cây',
+    i: '✂️',
+    tp: 'vesinh',
+    tieuDe: 'NGHIỆM THU CÔNG TÁC TỈA CHỒI, TẠO TÁN',
+    mot: true,
+    f: [
+      {
+        k: 'hinhThuc',
+        n: 'Hình thức',
+        kieu: 'chu',
+        bb: true,
+        goiY: ['Tỉa chồi', 'Tỉa cành tạo tán', 'Cắt dây leo'],
+      },
+      area,
+      trees,
+      labour,
+    ],
+  },
+  {
+    k: 'chay',
+    n: 'Phòng chống cháy',
+    i: '🔥',
+    tp: 'antoan',
+    tieuDe: 'NGHIỆM THU CÔNG TÁC PHÒNG CHỐNG CHÁY',
+    mot: true,
+    f: [
+      {
+        k: 'hangMuc',
+        n: 'Hạng mục',
+        kieu: 'chu',
+        bb: true,
+        goiY: ['Đường băng cản lửa', 'Quét lá giữa hàng', 'Cày chống cháy'],
+      },
+      { k: 'dai', n: 'Chiều dài (m)', kieu: 'so2', cong: true },
+      area,
+    ],
+  },
+  {
+    k: 'gaydo',
+    n: 'Cây gãy đổ',
+    i: '🌪️',
+    tp: 'khac',
+    tieuDe: 'KIỂM TRA CÂY GÃY ĐỔ',
+    f: [{ ...trees, bb: true }],
+  },
+  {
+    k: 'khac',
+    n: 'Công việc khác',
+    i: '📌',
+    tp: 'khac',
+    tieuDe: 'NGHIỆM THU CÔNG VIỆC KHÁC',
+    f: [
+      { k: 'tenViec', n: 'Tên công việc', kieu: 'chu', bb: true },
+      { k: 'dvt', n: 'Đơn vị tính', kieu: 'chu', bb: true, goiY: ['Ha', 'Cây', 'm', 'Công', 'Cái'] },
+      { k: 'kl', n: 'Khối lượng', kieu: 'so2', bb: true }, // units differ: no sum
+    ],
+  },
+]
+
+/** Of any key, also one that nobody knows. */
+export const _loai = (key: string | undefined): Kind => KINDS.find(({ k }) => k === key) ?? KINDS[KINDS.length - 1]!
+
+export type Values = Readonly<Record<string, unknown>>
+export const numberIn = (values: Values) => (key: string) => readNumber(values[key]) ?? 0
+
+/** With the rates of the kind; '' where one cannot be formed. */
+export const tinh = (key: string, values: Values): Record<string, unknown> => ({
+  ...values,
+  ...Object.fromEntries(
+    _loai(key).f.flatMap((field) => (field.tinh ? [[field.k, field.tinh(numberIn(values)) ?? '']] : [])),
+  ),
+})
+
+/** Sums, and rates reckoned from the sums. */
+export const tong = (key: string, minutes: readonly Pick<WorkMinutes, 'so'>[]) =>
+  tinh(
+    key,
+    Object.fromEntries(
+      _loai(key).f.flatMap(({ k, cong }) =>
+        cong
+          ? [
+              [
+                k,
+                round(
+                  minutes.reduce((sum, { so }) => sum + numberIn(so)(k), 0),
+                  4,
+                ),
+              ],
+            ]
+          : [],
+      ),
+    ),
+  )
+
+export const hienThi = ({ kieu }: Pick<WorkField, 'kieu'>, value: unknown) =>
+  kieu === 'chu' ? String((value ?? '') as string) : showNumber(value, kieu === 'so' ? 0 : 2)
+export const oExcel = ({ kieu }: Pick<WorkField, 'kieu'>): ColumnKind => kieu
+
+/** The sentence that stands for the minutes among the visits to the lot. */
+export function moTa(key: string, values: WorkValues) {
+  const { n, f } = _loai(key)
+  const parts = f.flatMap((field) => {
+    const text = field.tinh ? '' : hienThi(field, values[field.k])
+    return text ? [field.kieu === 'chu' ? text : `${field.n} ${text}`] : []
+  })
+  return `${n}: ${parts.join(', ')}`
+}
+
+/** Two numbers differ by more than this share before the area is doubted. */
+const MORE = 1.02
+const NUMBER = /^-?\d+(?:[.,]\d+)?$/
+
+/** What keeps minutes from being stored, and what the person should confirm. */
+export function kiem(key: string, values: Values, lotArea: number) {
+  const { f, mot } = _loai(key)
+  const number = numberIn(values)
+  const text = (name: string) => String((values[name] ?? '') as string).trim()
+  const loi: string[] = []
+  const canh: string[] = []
+  for (const { k, n, kieu, bb, le, tinh: reckoned } of f) {
+    if (reckoned) continue
+    if (!text(k)) {
+      if (bb) loi.push(`Nhập "${n}".`)
+      continue
+    }
+    if (kieu !== 'chu') {
+      if (!NUMBER.test(text(k))) loi.push(`"${n}" phải là số.`)
+      else if (number(k) < 0) loi.push(`"${n}" không được âm.`)
+      else if (kieu === 'so' && !Number.isInteger(number(k))) loi.push(`"${n}" phải là số nguyên.`)
+    }
+    const limit = f.find((field) => field.k === le)
+    if (limit && number(limit.k) > 0 && number(k) > number(limit.k))
+      loi.push(`"${n}" (${showNumber(number(k))}) lớn hơn "${limit.n}" (${showNumber(number(limit.k))}).`)
+  }
+  if (mot && !f.some((field) => field.kieu !== 'chu' && number(field.k) > 0)) loi.push('Nhập ít nhất một số lượng.')
+  if (key === 'benh') {
+    const graded = number('cap1') + number('cap2') + number('cap3')
+    if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
+      canh.push(`Cộng cây bệnh theo cấp (${graded}) khác số cây bệnh (${number('cayBenh')}).`)
+    if (number('ptNT') > 100) loi.push('"% nghiệm thu" không quá 100.')
+  }
+  if (number('dt') > 0 && lotArea > 0 && number('dt') > round(lotArea * MORE, 6))
+    canh.push(
+      `Diện tích ${showNumber(number('dt'), 2)} ha lớn hơn diện tích lô trong danh mục (${showNumber(lotArea, 2)} ha).`,
+    )
+  return { loi, canh }
+}

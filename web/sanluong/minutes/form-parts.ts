@@ -1,0 +1,69 @@
+// Fields of both forms of minutes; their values are the form's own state.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices, suggestions } from '#components/choices'
+import { type NumberForm, settleNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+
+const LOOK = 'col-12 col-sm-6 col-lg-4'
+
+export function selectField(
+  id: string,
+  label: string,
+  options: Parameters<typeof choices>,
+  change: (value: string) => unknown,
+) {
+  return html`<div class=${LOOK}>
+    <label class="form-label" for=${id}>${label}</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        change((target as HTMLSelectElement).value)
+        redraw()
+      }}
+    >
+      ${choices(...options)}
+    </select>
+  </div>`
+}
+
+export interface TextField {
+  id: string
+  label: string
+  value: string
+  change: (text: string) => unknown
+  /** When the field is left, the number is shown as it was understood. */
+  number?: NumberForm
+  whole?: boolean
+  required?: boolean
+  hint?: string
+  suggested?: readonly string[]
+  look?: string
+}
+
+export const textField = (field: TextField) => {
+  const { id, label, value, change, number, whole, required, hint, suggested, look = LOOK } = field
+  const typed = ({ target }: Event) => {
+    change((target as HTMLInputElement).value)
+    redraw()
+  }
+  return html`<div class=${look}>
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    <input
+      class=${number || whole ? 'form-control text-end' : 'form-control'}
+      id=${id}
+      autocomplete="off"
+      inputmode=${whole ? 'numeric' : number ? 'decimal' : 'text'}
+      list=${suggested ? `${id}List` : nothing}
+      placeholder=${hint || nothing}
+      .value=${live(value)}
+      @input=${typed}
+      @change=${(event: Event) => {
+        if (number) settleNumber(event.target as HTMLInputElement, number)
+        typed(event)
+      }}
+    />
+    ${suggested ? html`<datalist id="${id}List">${suggestions(suggested)}</datalist>` : nothing}
+  </div>`
+}

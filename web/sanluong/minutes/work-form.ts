@@ -1,0 +1,349 @@
+// The form of farm-work minutes: a lot, the amounts of one kind of work, what the party concludes.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { typedNumber } from '#components/number-field'
+import { drawNow, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import { evidenceForm } from '#sanluong/evidence-form'
+import { RESULTS } from '#sanluong/visits/core/results'
+import { isDay, showDay, today } from '#utils/dates'
+import { collection, deleteDoc, doc, setDoc } from '#utils/db'
+import { mergedMembers } from '#utils/merged-members'
+import { readNumber, showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
+import { _loai, kiem, moTa, tinh } from './core/work-kinds'
+import { selectField, textField } from './form-parts'
+import { authored, correct, host, mayChange, pointName, teamName } from './host'
+import { filter, held, type WorkLot } from './work-state'
+
+const blank = () => ({
+  /** As the form first showed them; none: new minutes. */
+  first: undefined as WorkMinutes | undefined,
+  team: '',
+  point: '',
+  lot: '',
+  ngay: today(),
+  /** As typed, by the fields of the kind. */
+  so: {} as Record<string, string>,
+  ketLuan: 'dat',
+  thanhVien: '',
+  ghiChu: '',
+})
+let form = blank()
+let saving = false
+
+const offered = () =>
+  held.lots
+    .filter(
+      ({ idphongban, idbophan }) => form.team && idphongban === form.team && (!form.point || idbophan === form.point),
+    )
+    .sort(byText(({ loCode }) => loCode))
+const chosenLot = () => offered().find(({ loKey }) => loKey === form.lot)
+const kindName = () => _loai(filter.kind).n.toLowerCase()
+
+const proof = evidenceForm({
+  folder: 'sanluong/giamsat',
+  prefix: 'nv_',
+  lot: () => chosenLot()?.loCode,
+  ready: () => !!host.storage,
+  ids: ['nvgsAnh', 'nvgsGpsT'],
+})
+export const { _anh, _gps, _boAnh } = proof
+
+/** Another kind has other fields; lot, day and people stay. */
+export function chonLoai(kind: WorkKind) {
+  if (filter.kind === kind) return
+  filter.kind = _loai(kind).k
+  form = { ...form, first: undefined, so: {} }
+  redraw()
+}
+
+// ---- saving
+
+const lines = (all: readonly string[]) => all.map((one) => `• ${one}`).join('\n')
+
+const storedValues = (): WorkValues =>
+  Object.fromEntries(
+    _loai(filter.kind).f.flatMap(({ k, kieu, tinh: reckoned }) => {
+      const text = (form.so[k] ?? '').trim()
+      return reckoned || !text ? [] : [[k, kieu === 'chu' ? text : readNumber(text)!]]
+    }),
+  )
+
+const withRemarks = (kind: string, so: WorkValues, ghiChu: string) => `${moTa(kind, so)}${ghiChu && `. ${ghiChu}`}`
+
+export async function gui(): Promise<void> {
+  const mine = form
+  const lot = chosenLot()
+  const { ngay } = mine
+  if (!mine.team) return showAlert('Chọn đội sản xuất.')
+  if (!lot) return showAlert('Chọn lô.')
+  if (!isDay(ngay)) return showAlert('Nhập ngày.')
+  if (ngay > today()) return showAlert('Ngày không được sau hôm nay.')
+  const kind = filter.kind
+  const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
+  if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
+  if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
+  const so = storedValues()
+  const { loCode, loKey } = lot
+  const twin = held.minutes.find(
+    (one) =>
+      one.id !== mine.first?.id &&
+      one.loaiNV === kind &&
+      one.loKey === loKey &&
+      one.ngay === ngay &&
+      (kind !== 'benh' || (one.so.benh === so.benh && one.so.lan === so.lan)),
+  )
+  if (
+    twin &&
+    !(await showConfirm(
+      `Đã có biên bản ${kindName()} lô ${loCode} ngày ${showDay(ngay)} (${twin.createdByName}).\n\nVẫn lưu thêm biên bản mới?`,
+    ))
+  )
+    return
+
+  const updatedAt = new Date().toISOString()
+  const ghiChu = mine.ghiChu.trim()
+  const entries = {
+    loai: 'nongvu' as const,
+    loaiNV: kind,
+    topics: [_loai(kind).tp],
+    nam: Number(ngay.slice(0, 4)),
+    thang: ngay.slice(0, 7),
+    ngay,
+    loCode,
+    loKey,
+    tenLo: lot.ten_lo,
+    idphongban: lot.idphongban,
+    idbophan: lot.idbophan,
+    doi: teamName(lot.idphongban),
+    namTrong: lot.namTrong,
+    giong: lot.giong,
+    dtLo: lot.dienTich,
+    loaiVuon: lot.loaiVuon,
+    so,
+    thanhVien: mine.thanhVien.trim(),
+    ketLuan: mine.ketLuan || 'dat',
+    noiDung: withRemarks(kind, so, ghiChu),
+    ghiChu,
+    deXuat: '',
+    source: 'giamsat-nongvu',
+    updatedAt,
+  }
+  let sent = true
+  saving = true
+  redraw()
+  try {
+    const record = { ...entries, ...(await proof.taken()) }
+    const { first } = mine
+    if (first) {
+      const now = await correct<WorkMinutes>(first, record, (merged, stored) => {
+        const values = mergedMembers(first.so, so, stored.so)
+        return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
+      })
+      held.minutes = held.minutes.map((one) => (one.id === now.id ? now : one))
+    } else {
+      const place = doc(collection(host.db, VISITS))
+      const created = { ...record, ...authored(updatedAt) }
+      sent = await whenSaved(setDoc(place, created))
+      held.minutes.push({ ...created, id: place.id })
+    }
+  } catch (error) {
+    console.error(error)
+    return showAlert(`Lỗi lưu: ${reasonOf(error)}`)
+  } finally {
+    saving = false
+    redraw()
+  }
+  xoaForm(true)
+  filter.month = ngay.slice(0, 7) // minutes of an earlier month show at once
+  redraw()
+  showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
+  if (!sent) showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+}
+
+/** `keep`: team, lot, members and day stay. */
+export function xoaForm(keep = false) {
+  const { team, point, lot, thanhVien, ngay } = form
+  form = { ...blank(), ...(keep && { team, point, lot, thanhVien, ngay }) }
+  proof.begin()
+  redraw()
+}
+
+export async function sua(id: string): Promise<void> {
+  const one = held.minutes.find((minutes) => minutes.id === id)
+  if (!one) return
+  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  filter.kind = _loai(one.loaiNV).k
+  const { loKey, loCode, idphongban, idbophan } = one
+  if (!held.lots.some((lot) => lot.loKey === loKey && lot.idphongban === idphongban)) {
+    const { tenLo: ten_lo, dtLo: dienTich, namTrong, giong, loaiVuon } = one
+    held.lots.push({ loKey, loCode, ten_lo, idphongban, idbophan, dienTich, namTrong, giong, loaiVuon, gone: true })
+  }
+  form = {
+    first: one,
+    team: idphongban,
+    point: '',
+    lot: loKey,
+    ngay: one.ngay,
+    so: Object.fromEntries(
+      Object.entries(one.so).map(([key, value]) => [key, typeof value === 'number' ? typedNumber(value) : value]),
+    ),
+    ketLuan: one.ketLuan || 'dat',
+    thanhVien: one.thanhVien ?? '',
+    ghiChu: one.ghiChu ?? '',
+  }
+  proof.begin(one)
+  drawNow()
+  document.getElementById('nvgsForm')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+}
+
+export async function xoa(id: string): Promise<void> {
+  const one = held.minutes.find((minutes) => minutes.id === id)
+  if (!one) return
+  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
+  const name = _loai(one.loaiNV).n.toLowerCase()
+  if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
+  try {
+    await whenSaved(deleteDoc(doc(host.db, VISITS, id)))
+  } catch (error) {
+    return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+  }
+  held.minutes = held.minutes.filter((minutes) => minutes.id !== id)
+  if (form.first?.id === id) xoaForm(true)
+  redraw()
+}
+
+// ---- the form
+
+const lotLabel = ({ loCode, ten_lo, dienTich, namTrong, loaiVuon, gone }: WorkLot) =>
+  gone
+    ? `${loCode} (không còn trong danh mục)`
+    : [
+        `${loCode}${ten_lo && ten_lo !== loCode ? ` (lô ${ten_lo})` : ''}`,
+        `${showNumber(dienTich, 2)} ha`,
+        namTrong,
+        loaiVuon,
+      ]
+        .filter(Boolean)
+        .join(' · ')
+
+function lotFacts({ loCode, idphongban, idbophan, dienTich, namTrong, giong, loaiVuon }: WorkLot) {
+  const rest = [namTrong && `trồng ${namTrong}`, giong, loaiVuon].filter(Boolean)
+  return html`<b>${loCode}</b> · ${[teamName(idphongban), pointName(idbophan)].filter(Boolean).join(' · ')} ·
+    <b>DT ${showNumber(dienTich, 2)} ha</b>${rest.map((fact) => ` · ${fact}`)}`
+}
+
+function check(lot: WorkLot | undefined) {
+  if (!Object.values(form.so).some((text) => text.trim())) return nothing
+  const { loi, canh } = kiem(filter.kind, form.so, lot?.dienTich ?? 0)
+  return html`${loi.map((one) => html`<div class="text-danger">${one}</div>`)}
+  ${canh.map((one) => html`<div class="text-warning-emphasis">⚠ ${one}</div>`)}`
+}
+
+function kindFields() {
+  const values = tinh(filter.kind, form.so)
+  return _loai(filter.kind).f.map((field) => {
+    const id = `nvgsF_${field.k}`
+    if (field.tinh)
+      return html`<div class="col-6 col-lg-3">
+        <label class="form-label" for=${id}>${field.n}</label>
+        <input class="form-control text-end" id=${id} readonly .value=${showNumber(values[field.k], 2)} />
+      </div>`
+    return textField({
+      id,
+      label: field.n,
+      value: form.so[field.k] ?? '',
+      change: (text) => (form.so[field.k] = text),
+      number: field.kieu === 'so2' ? {} : undefined,
+      whole: field.kieu === 'so',
+      required: field.bb,
+      suggested: field.goiY,
+      look: field.kieu === 'chu' ? 'col-12 col-sm-6' : 'col-6 col-lg-3',
+    })
+  })
+}
+
+export function formCard() {
+  const lots = offered()
+  const lot = chosenLot()
+  const teams = host
+    .getDois()
+    .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
+  const points = host
+    .getTos()
+    .filter(({ idphongban }) => form.team && idphongban === form.team)
+    .map(({ idbophan = '' }) => ({ value: idbophan, label: pointName(idbophan) }))
+  const firstLot = !form.team
+    ? '--Chọn đội trước--'
+    : lots.length
+      ? '--Chọn lô--'
+      : held.noLots
+        ? '(chưa đọc được danh mục lô — bấm ↻)'
+        : '(đội/điểm tiếp nhận này chưa có lô trong danh mục)'
+  return html`<section class="card mb-3" id="nvgsForm">
+    <h2 class="card-header h5 m-0">
+      ${form.first ? `✎ Sửa biên bản ${kindName()} lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : `📝 Lập biên bản ${kindName()}`}
+    </h2>
+    <fieldset class="card-body" ?disabled=${saving}>
+      <div class="row g-2 mb-2">
+        ${selectField('nvgsDoi', 'Đội sản xuất', [teams, form.team, '--Chọn đội--'], (team) => Object.assign(form, { team, point: '' }))}
+        ${selectField('nvgsTo', 'Điểm tiếp nhận', [points, form.point, '--Mọi điểm tiếp nhận--'], (point) => (form.point = point))}
+        ${selectField(
+          'nvgsLo',
+          'Lô',
+          [lots.map((one) => ({ value: one.loKey, label: lotLabel(one) })), lot ? form.lot : '', firstLot],
+          (chosen) => (form.lot = chosen),
+        )}
+      </div>
+      <p id="nvgsLoInfo" class="mb-2">${lot ? lotFacts(lot) : nothing}</p>
+      <div class="row g-2 mb-2">
+        <div class="col-12 col-sm-6 col-lg-3">
+          <label class="form-label" for="nvgsNgay">Ngày</label>
+          ${dateField({
+            id: 'nvgsNgay',
+            value: form.ngay,
+            max: today(),
+            change(day) {
+              form.ngay = day
+              redraw()
+            },
+          })}
+        </div>
+        ${kindFields()}
+      </div>
+      <div id="nvgsKiem" class="mb-2" role="status">${check(lot)}</div>
+      <div class="row g-2 mb-3">
+        ${selectField(
+          'nvgsKl',
+          'Kết luận',
+          [Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n })), form.ketLuan],
+          (ketLuan) => (form.ketLuan = ketLuan),
+        )}
+        ${textField({
+          id: 'nvgsTv',
+          label: 'Thành viên tổ giám sát',
+          value: form.thanhVien,
+          change: (names) => (form.thanhVien = names),
+        })}
+        ${textField({
+          id: 'nvgsGc',
+          label: 'Nhận xét, kiến nghị',
+          value: form.ghiChu,
+          change: (remarks) => (form.ghiChu = remarks),
+          look: 'col-12 col-lg-4',
+        })}
+      </div>
+      ${proof.view()}
+      <div class="k-bar mt-3">
+        ${busyButton(form.first ? 'Lưu sửa' : 'Lưu biên bản', gui, { id: 'nvgsGui', busy: 'Đang lưu…' })}
+        <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>
+      </div>
+    </fieldset>
+  </section>`
+}

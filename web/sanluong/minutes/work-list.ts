@@ -1,0 +1,238 @@
+// The minutes of a month and kind: chips, table with sums, Excel and the printed minutes.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton, showAlert } from '#components/dialog'
+import { printInFrame } from '#components/print-frame'
+import { redraw } from '#components/screens'
+import type { WorkMinutes } from '#records/field-minutes'
+import { resultOf } from '#sanluong/visits/core/results'
+import { showDay } from '#utils/dates'
+import { readNumber, showNumber } from '#utils/numbers'
+import { settings } from '#utils/settings'
+import { _loai, hienThi, KINDS, oExcel, tinh, tong, type WorkField } from './core/work-kinds'
+import { workPaper } from './core/work-paper'
+import { bareTeam, mayWrite, pointName, teamName } from './host'
+import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
+import { chonLoai, sua, xoa } from './work-form'
+import { areaOf, countOf, filter, held, listed, lotsOf, shownMonth } from './work-state'
+
+const nameOfTeam = ({ doi, idphongban }: WorkMinutes) => doi || teamName(idphongban)
+const monthText = () => shownMonth().split('-').reverse().join('/')
+const hasArea = (fields: readonly WorkField[]) => fields.some(({ k }) => k === 'dt')
+
+export function inBB(id: string) {
+  const minutes = held.minutes.find((one) => one.id === id)
+  if (!minutes) return
+  const names = {
+    company: settings.companyName,
+    team: bareTeam(nameOfTeam(minutes)),
+    point: pointName(minutes.idbophan),
+  }
+  printInFrame('nvgsPrint', workPaper(minutes, names))
+}
+
+export async function xuatExcel(): Promise<void> {
+  const report = await import('#utils/excel-report').catch(() => undefined)
+  if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  const minutes = listed()
+  if (!minutes.length) return showAlert('Không có biên bản nào để xuất (theo tháng / đội / ô tìm đang chọn).')
+  const { k, tieuDe, f } = _loai(filter.kind)
+  const month = shownMonth()
+  const ownArea = !hasArea(f)
+  const rates = f.some((field) => field.tinh)
+  const value = (field: WorkField, values: Record<string, unknown>) =>
+    field.kieu === 'chu' ? hienThi(field, values[field.k]) : (readNumber(values[field.k]) ?? '')
+  const sums = tong(k, minutes)
+  const place = filter.team ? `Đội sản xuất ${bareTeam(teamName(filter.team))}` : 'Toàn công ty'
+  await report.BaoCaoExcel.xuat({
+    tenTep: `Nong_vu_${k}_${month}${filter.team && `_${filter.team}`}.xlsx`,
+    sheet: `${k}_${month.replace('-', '')}`,
+    huong: 'ngang',
+    tieuDe: `BẢNG TỔNG HỢP ${tieuDe} THÁNG ${monthText()}`,
+    phuDe: `${place} · ${minutes.length} biên bản · ${lotsOf(minutes).length} lô`,
+    donVi: '',
+    ky: ['ĐẠI DIỆN ĐỘI SẢN XUẤT', 'TỔ GIÁM SÁT', 'NGƯỜI LẬP BIỂU'],
+    ngay: new Date(),
+    ghiChu: rates ? ['Tỉ lệ ở dòng tổng cộng tính lại từ các số đã cộng, không cộng các tỉ lệ từng lô.'] : [],
+    cot: [
+      { ten: 'TT', rong: 5, kieu: 'stt' },
+      { ten: 'Ngày', rong: 10, kieu: 'ma' },
+      { ten: 'Đội', rong: 12, kieu: 'chu' },
+      { ten: 'Điểm tiếp nhận', rong: 9, kieu: 'chu' },
+      { ten: 'Lô', rong: 10, kieu: 'ma' },
+      { ten: 'Năm trồng', rong: 7, kieu: 'ma' },
+      { ten: 'Giống', rong: 11, kieu: 'chu' },
+      ...(ownArea ? [{ ten: 'DT lô (ha)', rong: 9, kieu: 'so2' as const }] : []),
+      ...f.map((field) => ({
+        ten: field.n,
+        rong: field.kieu === 'chu' ? 16 : 9,
+        kieu: oExcel(field),
+        ...(field.nhom && { nhom: field.nhom }),
+      })),
+      { ten: 'Kết luận', rong: 9, kieu: 'ma' },
+      { ten: 'Nhận xét', rong: 26, kieu: 'chu', xuong: true },
+    ],
+    dong: minutes.map((one, at) => {
+      const values = tinh(k, one.so)
+      return [
+        at + 1,
+        showDay(one.ngay),
+        nameOfTeam(one),
+        pointName(one.idbophan),
+        one.loCode,
+        one.namTrong,
+        one.giong,
+        ...(ownArea ? [Number(one.dtLo) || 0] : []),
+        ...f.map((field) => value(field, values)),
+        resultOf(one.ketLuan).n,
+        one.ghiChu,
+      ]
+    }),
+    tong: {
+      nhan: 'TỔNG CỘNG',
+      gia: [
+        ...Array.from({ length: 7 }, () => ''),
+        ...(ownArea ? [areaOf(minutes)] : []),
+        ...f.map((field) => (field.cong || field.tinh ? value(field, sums) : '')),
+        '',
+        '',
+      ],
+    },
+  })
+}
+
+export const chips = () =>
+  html`<div id="nvgsChips" class="d-flex flex-wrap gap-2 mb-3" role="group" aria-label="Loại công việc">
+    ${KINDS.map(({ k, i, n }) => {
+      const count = countOf(k)
+      return html`<button
+        type="button"
+        class=${k === filter.kind ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+        aria-pressed=${k === filter.kind}
+        @click=${() => chonLoai(k)}
+      >
+        ${i} ${n} ${count ? html`<span class="badge text-bg-secondary">${count}</span>` : nothing}
+      </button>`
+    })}
+  </div>`
+
+function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
+  const values = tinh(minutes.loaiNV, minutes.so)
+  return html`<tr>
+    <td><span class="d-md-none fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
+    <td>${nameOfTeam(minutes)}</td>
+    <td>${pointName(minutes.idbophan)}</td>
+    <td class="d-none d-md-table-cell"><b>${minutes.loCode}</b></td>
+    <td data-label="Trồng">${minutes.namTrong}</td>
+    <td>${minutes.giong}</td>
+    ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(minutes.dtLo, 2)}</td>`}
+    ${fields.map(
+      (field) =>
+        html`<td class=${field.kieu === 'chu' ? '' : 'k-num'} data-label=${field.n}>
+          ${hienThi(field, values[field.k])}
+        </td>`,
+    )}
+    <td>${conclusion(minutes.ketLuan)}</td>
+    <td>${proofOf(minutes)}</td>
+    <td>${minutes.createdByName}</td>
+    <td class="k-end">
+      <button
+        type="button"
+        class="btn btn-link"
+        title="In biên bản"
+        aria-label="In biên bản lô ${minutes.loCode}"
+        @click=${() => inBB(minutes.id)}
+      >
+        🖨</button
+      >${changeButtons(minutes, sua, xoa)}
+    </td>
+  </tr>`
+}
+
+function totals(minutes: readonly WorkMinutes[], fields: readonly WorkField[]) {
+  const sums = tong(filter.kind, minutes)
+  return html`<tr class="fw-bold">
+    <td colspan="6">TỔNG CỘNG (${lotsOf(minutes).length} lô)</td>
+    ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(areaOf(minutes), 2)}</td>`}
+    ${fields.map((field) => {
+      const text = (field.cong || field.tinh) && sums[field.k] ? hienThi(field, sums[field.k]) : ''
+      return html`<td class="k-num" data-label=${text ? field.n : nothing}>${text}</td>`
+    })}
+    <td colspan="3"></td>
+    <td class="k-end"></td>
+  </tr>`
+}
+
+function table(minutes: readonly WorkMinutes[]) {
+  const { f } = _loai(filter.kind)
+  const conclusions = minutes.map(({ ketLuan }) => resultOf(ketLuan).n)
+  const count = (key: string) => conclusions.filter((name) => name === resultOf(key).n).length
+  return html`<p class="card-body py-2 m-0">
+      Kết luận: ${count('dat')} đạt · ${count('nhacnho')} nhắc nhở · ${count('viham')} vi
+      phạm${f.some((field) => field.tinh) ? ' · tỉ lệ ở dòng tổng tính lại từ số cộng, không cộng các tỉ lệ' : nothing}
+    </p>
+    <div class="k-scroll">
+      <table class="table table-hover k-table k-stack">
+        <thead>
+          <tr>
+            <th>Ngày</th>
+            <th>Đội</th>
+            <th>Điểm tiếp nhận</th>
+            <th>Lô</th>
+            <th>Năm trồng</th>
+            <th>Giống</th>
+            ${hasArea(f) ? nothing : html`<th class="k-num">DT lô (ha)</th>`}
+            ${f.map(({ n, kieu }) => html`<th class=${kieu === 'chu' ? '' : 'k-num'}>${n}</th>`)}
+            <th>Kết luận</th>
+            <th>Bằng chứng</th>
+            <th>Người lập</th>
+            <th class="k-end"></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${minutes.map((one) => row(one, f))} ${totals(minutes, f)}
+        </tbody>
+      </table>
+    </div>`
+}
+
+export function list(reload: () => unknown) {
+  const minutes = listed()
+  const { i, n } = _loai(filter.kind)
+  const team = filter.team && ` của ${teamName(filter.team)}`
+  const searched = filter.text.trim() && ' khớp ô tìm'
+  const first = mayWrite() ? ' Lập biên bản ở form phía trên.' : ''
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0" id="nvgsDsTit">${i} ${n} — tháng ${monthText()} (${minutes.length} biên bản)</h2>
+      <span class="k-push"
+        >${busyButton('↻', reload, { look: 'btn btn-outline-secondary', busy: '', title: 'Tải lại biên bản và danh mục lô' })}
+        ${busyButton('📥 Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    <div class="card-body k-bar pb-0">
+      <div>
+        ${dateField({
+          id: 'nvgsThang',
+          month: true,
+          label: 'Tháng',
+          value: filter.month,
+          change(month) {
+            filter.month = month
+            redraw()
+          },
+        })}
+      </div>
+      ${teamFilter('nvgsLDoi', filter)} ${searchField('nvgsTim', filter)}
+    </div>
+    <div id="nvgsDs">
+      ${
+        minutes.length
+          ? table(minutes)
+          : html`<p class="card-body m-0">
+              Chưa có biên bản ${n.toLowerCase()} nào trong tháng ${monthText()}${team}${searched}.${first}
+            </p>`
+      }
+    </div>
+  </section>`
+}

@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
+import { VISITS } from '#records/lot-visits'
+import { SanluongNVGS } from './work-minutes'
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+function type(id: string, text: string) {
+  field(id).value = text
+  field(id).dispatchEvent(new Event('input', { bubbles: true }))
+  drawNow()
+}
+
+test('minutes of a lot that left the catalog are corrected: what is emptied goes, what others wrote stays', async () => {
+  const lot = { loCode: 'VA1.12010', loKey: 'VA1.12010', idphongban: 'DV.VA', idbophan: '', dtLo: 10 }
+  const so = { hinhThuc: 'Vun gốc', dt: 4, cong: 3 }
+  const stored = { ...lot, loai: 'nongvu', loaiNV: 'co', ngay: '2026-05-03', so, createdBy: 'tester', photos: [] }
+  const { documents } = await withBackend({ [`${VISITS}/a`]: stored })
+  document.body.innerHTML = '<div id="nvgsBody"></div>'
+  const getDois = () => [{ idphongban: 'DV.VA', ten_doi: 'Veloa' }]
+  await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => true })
+  await SanluongNVGS.sua('a')
+  await vi.waitFor(() => expect(field('nvgsLo').textContent).toContain('(không còn trong danh mục)'))
+  documents.set(`${VISITS}/a`, { ...stored, so: { ...so, hinhThuc: 'Làm cỏ hàng' } })
+  type('nvgsF_cong', '')
+  type('nvgsF_dt', '4,5')
+  await SanluongNVGS.gui()
+  const now = documents.get(`${VISITS}/a`) as Record<string, unknown>
+  expect(now).toMatchObject({ so: { hinhThuc: 'Làm cỏ hàng', dt: 4.5 }, dtLo: 10, createdBy: 'tester' })
+  expect(now.so).not.toHaveProperty('cong')
+  expect(now.noiDung).toBe('Làm cỏ: Làm cỏ hàng, DT (ha) 4,50')
+})

@@ -1,0 +1,102 @@
+// Lots and minutes of farm work as this page holds them, and what its list shows.
+import { redraw } from '#components/screens'
+import type { WorkKind, WorkMinutes } from '#records/field-minutes'
+import { COL } from '#records/garden'
+import { VISITS } from '#records/lot-visits'
+import type { Lot } from '#records/lots'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { CatalogCache } from '#utils/catalog-cache'
+import { thisMonth } from '#utils/dates'
+import { collection } from '#utils/db'
+import { compareText } from '#utils/text'
+import { readRows } from '#utils/whole-collection'
+import { host, pointName } from './host'
+
+export interface WorkLot {
+  loCode: string
+  loKey: string
+  ten_lo: string
+  dienTich: number
+  namTrong: string
+  giong: string
+  loaiVuon: string
+  idphongban: string
+  idbophan: string
+  /** Only minutes know it. */
+  gone?: true
+}
+
+export const held = {
+  lots: [] as WorkLot[],
+  minutes: [] as WorkMinutes[],
+  loaded: false,
+  loading: false,
+  /** Why the minutes could not be read; and whether the lots are missing. */
+  problem: undefined as unknown,
+  noLots: false,
+}
+export const filter = { kind: 'benh' as WorkKind, month: thisMonth(), team: '', text: '' }
+
+const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
+  const loCode = String(lot.idvc_danhmuc_lo || id)
+  return {
+    loCode,
+    loKey: _loKeyOf(loCode),
+    ten_lo: lot.ten_lo ?? '',
+    dienTich: Number(lot.dienTich) || 0,
+    namTrong: String(lot.namTrong ?? ''),
+    giong: lot.giong ?? '',
+    loaiVuon: lot.loaiVuon ?? '',
+    idphongban: lot.idphongban ?? '',
+    idbophan: lot.idbophan ?? '',
+  }
+}
+
+export async function load() {
+  Object.assign(held, { loading: true, problem: undefined })
+  redraw()
+  const catalog = CatalogCache.list<Lot>(host.db, COL.lo).catch((error: unknown) => {
+    console.warn('[nông vụ] danh mục lô:', error)
+    return undefined
+  })
+  try {
+    const minutes = await readRows<WorkMinutes>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
+    const lots = await catalog
+    held.minutes = minutes
+    held.noLots = !lots && !held.lots.length
+    if (lots) held.lots = lots.map(lotOf)
+    held.loaded = true
+  } catch (error) {
+    held.problem = error
+  }
+  held.loading = false
+  redraw()
+}
+
+export const shownMonth = () => filter.month || thisMonth()
+export const countOf = (kind: WorkKind) =>
+  held.minutes.filter(({ loaiNV, ngay }) => loaiNV === kind && ngay.startsWith(shownMonth())).length
+
+export function listed(): WorkMinutes[] {
+  const text = filter.text.trim().toUpperCase()
+  return held.minutes
+    .filter(
+      ({ loaiNV, ngay, idphongban, loCode, tenLo, createdByName, thanhVien }) =>
+        loaiNV === filter.kind &&
+        ngay.startsWith(filter.month) &&
+        (!filter.team || idphongban === filter.team) &&
+        (!text || [loCode, tenLo, createdByName, thanhVien].join(' ').toUpperCase().includes(text)),
+    )
+    .sort(
+      (a, b) =>
+        compareText(a.doi, b.doi) ||
+        compareText(pointName(a.idbophan), pointName(b.idbophan)) ||
+        compareText(a.loCode, b.loCode) ||
+        compareText(a.ngay, b.ngay),
+    )
+}
+
+/** Each lot once, however many minutes it has. */
+export const lotsOf = (minutes: readonly WorkMinutes[]) => [...new Map(minutes.map((one) => [one.loKey, one])).values()]
+export const areaOf = (minutes: readonly WorkMinutes[]) =>
+  lotsOf(minutes).reduce((sum, { dtLo }) => sum + (Number(dtLo) || 0), 0)
