@@ -2,6 +2,7 @@
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { reportFiles } from './quality-reports'
+import { mayStorePdf } from './supervision-minutes'
 
 const MB = 1024 ** 2
 
@@ -15,7 +16,6 @@ const ofApplication: Record<string, string> = {
   face_enrollments: 'diemdanh',
   patrol_evidence: 'diemdanh',
   sanluong: 'sanluong giamsatmu',
-  giamsatBienBan: 'giamsatmu',
   nhansu_photos: 'sanluong nhansu',
   iso: 'iso-hoso',
   kiemsoatvanban: 'kiemsoatvanban',
@@ -45,6 +45,7 @@ export const fileRules: FileRules = {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
     write: (ask) => writes(ask, 'eudr'),
   },
+  giamsatBienBan: { read, write: mayStorePdf },
   qualityReports: reportFiles,
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
   userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },

@@ -1,0 +1,153 @@
+// Supervision minutes: who may write which part of them, by the state in which they are stored. Completed minutes, digital
+// signatures and signed files are written by the server alone.
+import { isDeepStrictEqual } from 'node:util'
+import { BB_KHOI, COMMENT } from '#giamsatmu/minutes/core/blocks'
+import {
+  bbCoQuyen,
+  bbCoQuyenO,
+  bbDaCoChuKy,
+  bbDanhSachKy,
+  bbKyKey,
+  bbLaToTruong,
+  bbTrangThai,
+  bbXoaDuoc,
+  mayArrange,
+  mayReopen,
+  membership,
+  signatureOf,
+} from '#giamsatmu/minutes/core/rights'
+import type { FileAsk } from '#backend/files/contract'
+import {
+  MINUTES_NUMBERS,
+  type MinutesBlock,
+  type MinutesSignature,
+  SUPERVISION_MINUTES,
+  type SupervisionMinutes,
+} from '#records/supervision-minutes'
+import type { Ask, Rules } from './index'
+import { changed, isAdmin, mayWrite, opens, staff } from './people'
+
+const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
+const GROUP = ['toTruongUid', 'toTruongTen', 'thanhVien', 'thanhVienUids', 'dsxUids']
+/** With every change. */
+const TRACES = ['updatedAt', 'updatedBy']
+
+const within = (names: readonly string[], allowed: readonly string[]) => names.every((name) => allowed.includes(name))
+
+/** The two lists of account ids decide on rights: they say what the members say. */
+const isMirrored = (next: SupervisionMinutes) => {
+  const { thanhVienUids, dsxUids } = membership(next.thanhVien ?? [])
+  return isDeepStrictEqual([next.thanhVienUids, next.dsxUids], [thanhVienUids, dsxUids])
+}
+
+/** A log only gets entries of the person who writes; two of the same second are one. */
+function growsBy<Entry extends { uid: string }>(before: Entry[] = [], after: Entry[] = [], uid: string) {
+  return (
+    isDeepStrictEqual(after.slice(0, before.length), before) &&
+    after.slice(before.length).every((entry) => entry.uid === uid)
+  )
+}
+
+function mayBegin(next: SupervisionMinutes, uid: string) {
+  const { trangThai, chuKy, pdfUrl, xacNhan, lichSuKy } = next
+  const isDraft = trangThai === 'nhap' && !Object.keys(chuKy ?? {}).length && !pdfUrl && !xacNhan && !lichSuKy
+  return isDraft && next.uid === uid && isMirrored(next)
+}
+
+/** A block belongs to who enters it; the production side adds its comment. */
+function maySaveBlock(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
+  const [block, ...more] = names.filter((name) => name in BB_KHOI)
+  if (!block || more.length || !within(names, [block, 'lichSu', ...TRACES])) return false
+  if (!growsBy(before.lichSu, next.lichSu, uid)) return false
+  const [old, now] = [before, next].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
+  if (bbCoQuyen(before, uid, block)) return now?._boi === uid
+  return bbCoQuyenO(before, uid, block, COMMENT) && within(changed({ doc: old!, next: now! }), [COMMENT])
+}
+
+/** One's own rows, with a confirmation that claims no digital signature. */
+function maySign(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
+  if (bbTrangThai(before) !== 'choKy' || !within(names, ['chuKy', ...TRACES])) return false
+  return changed({ doc: before.chuKy, next: next.chuKy }).every((key) => {
+    const row = bbDanhSachKy(before).find(({ kyKey }) => kyKey === key)
+    const { cach, vai } = (next.chuKy[key] ?? {}) as Partial<MinutesSignature>
+    return row?.uid === uid && !signatureOf(before, row) && cach === 'dientu' && key === bbKyKey(uid, vai!)
+  })
+}
+
+function mayChange(ask: Ask) {
+  const before = ask.doc as unknown as SupervisionMinutes
+  const next = ask.next as unknown as SupervisionMinutes
+  const { uid } = ask.caller!
+  const names = changed(ask)
+  const leads = bbLaToTruong(before, uid)
+  const unsigned = !bbDaCoChuKy(before) && !bbDaCoChuKy(next)
+
+  if (names.includes('trangThai')) {
+    if (next.trangThai === 'choKy')
+      return (
+        leads &&
+        bbTrangThai(before) === 'nhap' &&
+        unsigned &&
+        next.xacNhan?.uid === uid &&
+        next.thanhVien.length > 0 &&
+        within(names, ['trangThai', 'soBienBan', 'xacNhan', 'maBienBan', ...PDF, ...TRACES])
+      )
+    return (
+      next.trangThai === 'nhap' &&
+      mayReopen(before, uid, isAdmin(ask)) &&
+      !bbDaCoChuKy(next) &&
+      !next.pdfUrl &&
+      (next.lichSuKy?.length ?? 0) > (before.lichSuKy?.length ?? 0) &&
+      growsBy(before.lichSuKy, next.lichSuKy, uid) &&
+      within(names, ['trangThai', 'chuKy', 'lichSuKy', ...PDF, ...TRACES])
+    )
+  }
+  if (names.includes('chuKy')) return maySign(before, next, names, uid)
+  if (names.some((name) => name in BB_KHOI)) return maySaveBlock(before, next, names, uid)
+  // A new version of the PDF, before anybody has signed one.
+  if (names.includes('pdfVersion'))
+    return (
+      leads &&
+      bbTrangThai(before) === 'choKy' &&
+      unsigned &&
+      next.pdfVersion === (before.pdfVersion ?? 0) + 1 &&
+      within(names, [...PDF, ...TRACES])
+    )
+  if (names.includes('maBienBan')) return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES])
+  return mayArrange(before, uid) && within(names, [...GROUP, 'phanCong', ...TRACES]) && isMirrored(next)
+}
+
+export const rules: Rules = {
+  [SUPERVISION_MINUTES]: {
+    read: (ask) => !!staff(ask),
+    write(ask) {
+      if (!mayWrite(ask)) return false
+      const { uid } = ask.caller!
+      if (!ask.next) return bbXoaDuoc(ask.doc, uid, isAdmin(ask))
+      if (!ask.doc) return opens(ask, 'giamsatmu') && mayBegin(ask.next as unknown as SupervisionMinutes, uid)
+      return mayChange(ask)
+    },
+  },
+  // Numbers only rise.
+  [MINUTES_NUMBERS]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) =>
+      mayWrite(ask) &&
+      opens(ask, 'giamsatmu') &&
+      Number.isInteger(ask.next?.so) &&
+      (ask.next!.so as number) > ((ask.doc?.so as number | undefined) ?? 0),
+  },
+}
+
+/** `giamsatBienBan/ID/…`: the leader adds versions; what is there stays as it is. */
+export function mayStorePdf(ask: FileAsk) {
+  const [id = ''] = ask.rest
+  const minutes = ask.get(`${SUPERVISION_MINUTES}/${id}`)
+  return (
+    mayWrite(ask) &&
+    !ask.file &&
+    ask.next?.type === 'application/pdf' &&
+    !!minutes &&
+    mayArrange(minutes, ask.caller!.uid)
+  )
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { _bbChuDau, _bbMaDiem, _bbMaDoi, _bbMaGon, codeStart, lastNumber, withNumber } from './code'
+import { bbGio } from './values'
+
+test('a typed time becomes HH:MM, or none', () => {
+  const cases = { '': '', 7: '07:00', 730: '07:30', 1230: '12:30', '12:5': '01:25', 2400: undefined, 1260: undefined }
+  for (const [typed, time] of Object.entries(cases)) expect(bbGio(typed), typed).toBe(time)
+})
+
+test('the code of minutes names day, team, point and group, and counts on', () => {
+  expect([_bbChuDau('Đội Cây Xanh', 1), _bbChuDau('Đội Cây Xanh', 2), _bbChuDau('Đội 3', 1)]).toEqual([
+    'CX',
+    'CAXA',
+    '3',
+  ])
+  expect([_bbMaGon('Điểm giao mủ Số 5'), _bbMaGon('Tổ 12'), _bbMaDiem('Tổ SX 12_Veloa')]).toEqual(['SO5', '12', '12'])
+
+  const teams = [
+    { idphongban: 'A', ten_doi: 'Đội Cây Xanh', prefix: '' },
+    { idphongban: 'B', ten_doi: 'Đội Cầu Xây', prefix: '' },
+    { idphongban: 'C', ten_doi: 'Đội Chợ Xưa', prefix: ' cx ' },
+  ]
+  expect(teams.map(({ idphongban }) => _bbMaDoi(idphongban, teams))).toEqual(['CAXA', 'CAXA', 'CX'])
+
+  const start = codeStart('2026-11-19', 'CX', 'SO5', 'tgs2')
+  expect(start).toBe('GS-261119-CX-SO5-T2-')
+  expect(lastNumber(start, [`${start}01`, `${start}07`, `${start}bis`, 'GS-261119-CX-SO5-T1-09', undefined])).toBe(7)
+  expect([withNumber(start, 8), withNumber(start, 100)]).toEqual([`${start}08`, `${start}100`])
+})

@@ -1,0 +1,119 @@
+// Who may do what with the minutes of a supervision. The page asks before it offers anything, the server before it writes.
+import type { MinutesBlock, MinutesMember, MinutesRole, SupervisionMinutes } from '#records/supervision-minutes'
+import { COMMENT } from './blocks'
+
+/** Null: nobody has saved a block yet. */
+export type Minutes = Partial<SupervisionMinutes> | null | undefined
+
+export const blockOf = (minutes: Minutes, block: string) =>
+  ((minutes as Record<string, MinutesBlock> | null | undefined)?.[block] ?? {}) as MinutesBlock
+
+const ranks: Record<MinutesRole, [rank: number, label: string]> = {
+  tt: [0, 'Tổ trưởng tổ giám sát'],
+  tv: [1, 'Thành viên tổ giám sát'],
+  doi: [2, 'Đội trưởng đội sản xuất'],
+  nvdsx: [3, 'Nhân viên đội sản xuất'],
+}
+export const roles = Object.keys(ranks) as MinutesRole[]
+export const bbTenVai = (role: MinutesRole) => ranks[role]?.[1] ?? role
+export const bbHangVai = (role: MinutesRole) => ranks[role]?.[0] ?? roles.length
+
+/** Members of older records have no role. */
+export const bbVaiMa = ({ uid, vai }: MinutesMember, minutes: Minutes): MinutesRole =>
+  vai ?? (uid === minutes?.toTruongUid ? 'tt' : 'tv')
+
+const onProductionSide = (role: MinutesRole | undefined) => role === 'doi' || role === 'nvdsx'
+
+/** The member list with the two lists of account ids that always go with it. */
+export const membership = (members: MinutesMember[]) => ({
+  thanhVien: members,
+  thanhVienUids: [...new Set(members.map(({ uid }) => uid))],
+  dsxUids: [...new Set(members.filter(({ vai }) => onProductionSide(vai)).map(({ uid }) => uid))],
+})
+
+// ---- signatures
+
+export interface SigningRow {
+  stt: number
+  ten: string
+  uid: string
+  vai: MinutesRole
+  /** Its entry in `chuKy`. */
+  kyKey: string
+  /** Its box on the sheet and in `oKy`. */
+  oKey: string
+}
+
+export const bbKyKey = (uid: string, role: MinutesRole) => `${uid}#${role}`
+
+/** One for each member and role, in the order in which they sign. */
+export function bbDanhSachKy(minutes: Minutes): SigningRow[] {
+  const rows = new Map<string, Omit<SigningRow, 'stt'>>()
+  for (const member of minutes?.thanhVien ?? []) {
+    const { uid, ten } = member
+    const vai = bbVaiMa(member, minutes)
+    rows.set(bbKyKey(uid, vai), { ten, uid, vai, kyKey: bbKyKey(uid, vai), oKey: `${uid}_${vai}` })
+  }
+  return [...rows.values()]
+    .sort((a, b) => bbHangVai(a.vai) - bbHangVai(b.vai))
+    .map((row, at) => ({ stt: at + 1, ...row }))
+}
+
+export const signatureOf = (minutes: Minutes, { kyKey }: Pick<SigningRow, 'kyKey'>) => minutes?.chuKy?.[kyKey]
+export const bbDaCoChuKy = (minutes: Minutes) => Object.keys(minutes?.chuKy ?? {}).length > 0
+export function bbChuKyDu(minutes: Minutes) {
+  const rows = bbDanhSachKy(minutes)
+  return rows.length > 0 && rows.every((row) => signatureOf(minutes, row))
+}
+/** Rows that this person still has to sign. */
+export const unsignedRows = (minutes: Minutes, uid: string) =>
+  bbDanhSachKy(minutes).filter((row) => row.uid === uid && !signatureOf(minutes, row))
+
+// ---- states and rights
+
+/** Fully signed minutes are completed, whatever their stored state still says. */
+export function bbTrangThai(minutes: Minutes) {
+  const state = minutes?.trangThai ?? 'nhap'
+  return state === 'choKy' && bbChuKyDu(minutes) ? 'hoanThanh' : state
+}
+
+/** Before the minutes exist, whoever fills in the form acts as leader. */
+export const bbLaToTruong = (minutes: Minutes, uid: string) => !!uid && (!minutes || minutes.toTruongUid === uid)
+export const bbLaThanhVien = (minutes: Minutes, uid: string) => !!minutes?.thanhVienUids?.includes(uid)
+export const bbLaDSX = (minutes: Minutes, uid: string) => !!minutes?.dsxUids?.includes(uid)
+
+/** The content holds still once somebody has signed it. */
+const isFrozen = (minutes: Minutes) => bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)
+
+/** May the person edit this block now? */
+export function bbCoQuyen(minutes: Minutes, uid: string, block: string) {
+  if (isFrozen(minutes)) return false
+  if (bbLaToTruong(minutes, uid)) return true
+  return bbTrangThai(minutes) === 'nhap' && bbLaThanhVien(minutes, uid) && minutes?.phanCong?.[block] === uid
+}
+/** The production side comments on every item of a draft. */
+export const bbCoQuyenO = (minutes: Minutes, uid: string, block: string, field: string) =>
+  bbCoQuyen(minutes, uid, block) ||
+  (field === COMMENT && bbLaDSX(minutes, uid) && bbTrangThai(minutes) === 'nhap' && !isFrozen(minutes))
+
+/** Why somebody may not save a block; '' if he may. */
+export function whyNot(minutes: Minutes, uid: string, block: string) {
+  if (bbCoQuyenO(minutes, uid, block, COMMENT)) return ''
+  if (bbTrangThai(minutes) === 'hoanThanh') return 'Biên bản đã đủ chữ ký và khoá — không sửa được nữa.'
+  if (bbDaCoChuKy(minutes)) return FROZEN
+  if (bbTrangThai(minutes) === 'choKy') return 'Biên bản đã xác nhận — chỉ tổ trưởng sửa được'
+  return 'Mục này được giao cho người khác'
+}
+export const FROZEN =
+  'Đã có người ký — nội dung bị đóng băng để khớp với bản PDF đã ký. Cần sửa thì tổ trưởng bấm “Mở lại để sửa” (huỷ hết chữ ký).'
+
+/** May the person choose who belongs to the group, and hand out blocks? */
+export const mayArrange = (minutes: Minutes, uid: string) => bbLaToTruong(minutes, uid) && !isFrozen(minutes)
+
+/** Minutes that all have signed are opened by administrators alone. */
+export const mayReopen = (minutes: Minutes, uid: string, admin: boolean) =>
+  bbTrangThai(minutes) === 'hoanThanh' ? admin : bbTrangThai(minutes) === 'choKy' && bbLaToTruong(minutes, uid)
+
+/** The leader who drew them up, or an administrator. */
+export const bbXoaDuoc = (minutes: Minutes, uid: string, admin: boolean) =>
+  !!minutes && (admin || (minutes.uid === uid && minutes.toTruongUid === uid))

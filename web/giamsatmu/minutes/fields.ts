@@ -1,0 +1,124 @@
+// The fields of a block. On paper their text stands in their place.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { redraw } from '#components/screens'
+import { toast } from '#giamsatmu/page'
+import { BLOCK_FIELDS, type Field } from './core/blocks'
+import { bbGio, ticked } from './core/values'
+import { mayEdit, mayEditField, type, valueOf } from './minutes'
+
+export const _bv = valueOf
+const idOf = (block: string, field: string) => `bb_${block}_${field}`
+const printed = (block: string, field: string) => html`<span class="bb-printed">${valueOf(block, field)}</span>`
+const keep =
+  (block: string, field: string) =>
+  ({ target }: Event) =>
+    type(block, field, (target as HTMLInputElement).value)
+
+/** A line of text; `numeric` asks phones for their number pad. */
+export const _bi = (block: string, field: string, numeric = false) =>
+  html`<input
+      class=${numeric ? 'form-control no-print text-end' : 'form-control no-print'}
+      style=${numeric ? 'width:7rem' : nothing}
+      id=${idOf(block, field)}
+      inputmode=${numeric ? 'decimal' : nothing}
+      autocomplete="off"
+      ?disabled=${!mayEditField(block, field)}
+      .value=${live(valueOf(block, field))}
+      @input=${keep(block, field)}
+    />${printed(block, field)}`
+
+export const _bta = (block: string, field: string) =>
+  html`<textarea
+      class="form-control no-print"
+      id=${idOf(block, field)}
+      rows="2"
+      ?disabled=${!mayEditField(block, field)}
+      .value=${live(valueOf(block, field))}
+      @input=${keep(block, field)}
+    ></textarea
+    >${printed(block, field)}`
+
+// ---- times
+
+/** While somebody types: digits, with the colon once there are four. */
+export function bbGioGo(input: HTMLInputElement) {
+  const digits = input.value.replace(/[^\d:]/g, '')
+  input.value = digits.replace(/^(\d\d)(\d\d)$/, '$1:$2')
+}
+
+/** When the field is left. */
+export function bbGioChuan(input: HTMLInputElement) {
+  const time = bbGio(input.value)
+  input.value = time ?? ''
+  if (time !== undefined) return
+  input.style.backgroundColor = '#fee2e2'
+  setTimeout(() => (input.style.backgroundColor = ''), 900)
+  toast('Giờ phải trong khoảng 00:00 – 23:59', 'err')
+}
+
+export const _bgio = (block: string, field: string) =>
+  html`<input
+      class="form-control text-center no-print"
+      style="width:6rem"
+      id=${idOf(block, field)}
+      placeholder="hh:mm"
+      inputmode="numeric"
+      maxlength="5"
+      autocomplete="off"
+      ?disabled=${!mayEditField(block, field)}
+      .value=${live(valueOf(block, field))}
+      @input=${(event: Event) => {
+        bbGioGo(event.target as HTMLInputElement)
+        keep(block, field)(event)
+      }}
+      @change=${(event: Event) => {
+        bbGioChuan(event.target as HTMLInputElement)
+        keep(block, field)(event)
+      }}
+    />${printed(block, field)}`
+
+// ---- ticks
+
+/** What a tick box says of itself is all that this needs. */
+export function bbTick(box: HTMLInputElement) {
+  const { khoi = '', truong = '', giatri = '', mot } = box.dataset
+  const value = mot ? (box.checked ? giatri : '') : ticked(valueOf(khoi, truong), giatri, box.checked)
+  type(khoi, truong, value)
+  redraw()
+}
+
+export function _bck(block: string, field: string, value: string, label: string, single = true) {
+  const now = valueOf(block, field)
+  return html`<label class="d-inline-flex align-items-center gap-2 me-3">
+    <input
+      class="form-check-input m-0 flex-shrink-0"
+      type="checkbox"
+      data-khoi=${block}
+      data-truong=${field}
+      data-giatri=${value}
+      data-mot=${single ? '1' : nothing}
+      .checked=${live(single ? now === value : now.split('|').includes(value))}
+      ?disabled=${!mayEdit(block)}
+      @change=${({ target }: Event) => bbTick(target as HTMLInputElement)}
+    />${label}
+  </label>`
+}
+
+// ---- a block
+
+function field(block: string, one: Field) {
+  const { name, label } = one
+  if (one.kind === 'tick')
+    return html`<div role="group" aria-label=${label} class="w-100">
+      <span class="me-2">${label}:</span>
+      ${one.values.map(([value, text]) => _bck(block, name, value, text, !one.several))}
+    </div>`
+  const input = { time: _bgio, text: _bi, number: (b: string, f: string) => _bi(b, f, true), area: _bta }[one.kind]
+  return html`<div class=${one.kind === 'area' ? 'bb-area' : ''}>
+    <label class="form-label m-0" for=${idOf(block, name)}>${label}:</label> ${input(block, name)}
+  </div>`
+}
+
+export const fields = (block: string) =>
+  html`<div class="bb-times">${(BLOCK_FIELDS[block] ?? []).map((one) => field(block, one))}</div>`

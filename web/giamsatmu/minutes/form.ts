@@ -1,0 +1,191 @@
+// The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
+import './minutes.css'
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField, showDate } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import { _dtn, dates, doiName, teamsByName, toNameHT, TOS } from '#giamsatmu/page'
+import { showDay, today } from '#utils/dates'
+import { byText } from '#utils/text'
+import { BB_KHOI, BB_TO_GS, HEAD } from './core/blocks'
+import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'
+import { showStamp } from './core/values'
+import { fields } from './fields'
+import {
+  _uid,
+  bbLoad,
+  bbMoi,
+  choosePlace,
+  current,
+  form,
+  isTyped,
+  mayEdit,
+  mayEditField,
+  placeChosen,
+  readOnly,
+  storedBlock,
+} from './minutes'
+import { bbGiao } from './people'
+import { bbSave, bbSaveBlock } from './saving'
+import { bbThanhTrangThai } from './states'
+
+// ---- day, group, team, point
+
+/** Reception points of the chosen team, or all. */
+const points = () =>
+  TOS.filter(({ idphongban }) => !form.team || idphongban === form.team)
+    .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
+
+/** The choice of points follows the team by itself. */
+export function bbFillTo() {
+  if (!points().some(({ value }) => value === form.point)) form.point = ''
+  redraw()
+}
+
+const select = (id: string, label: string, options: unknown, choose: (value: string) => unknown) =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} @change=${({ target }: Event) => choose((target as HTMLSelectElement).value)}>
+      ${options}
+    </select>
+  </div>`
+
+function placeBar() {
+  const offered = points()
+  const first = !form.team
+    ? '— Chọn đội trước —'
+    : offered.length
+      ? '— Chọn điểm tiếp nhận —'
+      : '(đội này chưa có điểm tiếp nhận)'
+  return html`<div class="k-bar align-items-end mb-3 no-print">
+    <div>
+      <label class="form-label" for="bbNgay">Ngày giám sát</label>
+      ${dateField({
+        id: 'bbNgay',
+        value: dates.bbNgay,
+        max: today(),
+        async change(day) {
+          if (await choosePlace({ day: day || today() })) return
+          const field = document.getElementById('bbNgay') as HTMLInputElement
+          field.value = dates.bbNgay
+          showDate(field)
+        },
+      })}
+    </div>
+    ${select(
+      'bbToGS',
+      'Tổ giám sát',
+      choices(
+        BB_TO_GS.map(({ id, ten }) => ({ value: id, label: ten })),
+        form.group,
+        '— Chọn tổ giám sát —',
+      ),
+      (group) => choosePlace({ group }),
+    )}
+    ${select(
+      'bbDoi',
+      'Đội sản xuất',
+      choices(
+        teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+        form.team,
+        '— Chọn đội —',
+      ),
+      (team) => choosePlace({ team, point: '' }),
+    )}
+    ${select('bbDiem', 'Điểm tiếp nhận', choices(form.team ? offered : [], form.point, first), (point) =>
+      choosePlace({ point }),
+    )}
+    ${
+      form.id && !readOnly()
+        ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${bbMoi}>➕ Biên bản mới</button>`
+        : nothing
+    }
+  </div>`
+}
+
+// ---- the sheet
+
+const nameOf = (uid: string) => (current().thanhVien ?? []).find((one) => one.uid === uid)?.ten ?? uid
+
+/** The heading line of a block: who enters it, who has, and the buttons for it. */
+export function _bbHead(block: string) {
+  const [label, required] = BB_KHOI[block] ?? [block, false]
+  const { _luc, _ten, _boi } = storedBlock(block)
+  const given = current().phanCong?.[block]
+  const saves = mayEdit(block) || mayEditField(block, 'yKienDSX')
+  const isLeader = !readOnly() && bbLaToTruong(form.data, _uid()) && bbTrangThai(form.data) === 'nhap'
+  return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
+    <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
+    <span class="no-print d-flex flex-wrap align-items-center gap-2 ms-auto">
+      ${given ? html`<span class="k-st info">Giao: ${nameOf(given)}</span>` : nothing}
+      ${
+        _luc
+          ? html`<span class="k-st ok">Đã nhập · ${_ten || _boi} · ${showStamp(_luc)}</span>`
+          : html`<span class="k-st">Chưa nhập</span>`
+      }
+      ${
+        saves
+          ? busyButton('💾 Lưu mục', () => bbSaveBlock(block), { look: 'btn btn-sm btn-outline-primary' })
+          : html`<span class="k-st">Chỉ đọc</span>`
+      }
+      ${
+        isLeader
+          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => bbGiao(block)}>
+              👤 Giao
+            </button>`
+          : nothing
+      }
+    </span>
+  </div>`
+}
+
+function head() {
+  const { maBienBan, soBienBan, toGiamSatTen } = form.data ?? {}
+  const rows = bbDanhSachKy(current() as Minutes)
+  const group = toGiamSatTen ?? BB_TO_GS.find(({ id }) => id === form.group)?.ten ?? ''
+  return html`<div class="text-center mb-3">
+      <div class="fw-bold">${HEAD.company}</div>
+      <h2 class="h4 fw-bold mt-3 mb-1">${HEAD.title}</h2>
+      ${maBienBan ? html`<div id="bbMa">Số: ${soBienBan || maBienBan}</div>` : nothing}
+    </div>
+    <p class="mb-1">
+      Ngày ${showDay(dates.bbNgay)}, <strong>${group || '(chưa chọn tổ giám sát)'}</strong> giám sát việc khai thác và
+      thu mủ tại điểm tiếp nhận <strong>${form.point ? toNameHT(form.point) : '…'}</strong>, đội
+      <strong>${form.team ? doiName[form.team] || form.team : '…'}</strong>.
+    </p>
+    ${
+      rows.length
+        ? html`<p class="mb-1">
+            Thành phần: ${rows.map(({ ten, vai }) => `${ten} (${bbTenVai(vai).toLowerCase()})`).join('; ')}.
+          </p>`
+        : nothing
+    }`
+}
+
+/** The sheet with all blocks. */
+const sheet = () =>
+  html`<article class="card" id="bbSheet">
+    ${head()}
+    ${Object.keys(BB_KHOI).map(
+      (block) => html`<section class="bb-block" id="bbKhoi_${block}">${_bbHead(block)} ${fields(block)}</section>`,
+    )}
+  </article>`
+
+export const bbRender = redraw
+
+export const minutesForm = () =>
+  html`${placeBar()}
+  ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
+  ${bbThanhTrangThai()} ${form.loading && !form.data ? skeleton() : sheet()}
+  ${
+    !readOnly() && (!form.id || Object.keys(BB_KHOI).some(mayEdit))
+      ? html`<div class="k-save no-print">
+          <span
+            >${isTyped() ? 'Có nội dung chưa lưu.' : placeChosen() ? '' : 'Chọn tổ, đội và điểm tiếp nhận để nhập.'}</span
+          >
+          ${busyButton('💾 Lưu tất cả', bbSave, { id: 'bbLuu' })}
+        </div>`
+      : nothing
+  }`

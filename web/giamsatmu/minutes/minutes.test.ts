@@ -1,0 +1,119 @@
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { dates } from '#giamsatmu/page'
+import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { bbKyKey } from './core/rights'
+import { bbLoad, bbThuDOM, empty, form, type } from './minutes'
+import { bbSave, bbSaveBlock } from './saving'
+
+const person = { role: 'user', status: 'active', name: 'Bình' } as const
+const open = async () => {
+  const backend = await withBackend(
+    { 'categoryPersonnel/other': { ...person, name: 'An' } },
+    { as: { uid: 'u', ...person } },
+  )
+  modules.currentUser = { id: 'u', uid: 'u', name: 'Bình' }
+  dates.bbNgay = '2026-11-19'
+  Object.assign(form, { group: 'tgs2', team: 'CX', point: 'SO5' })
+  await bbLoad()
+  const stored = () => backend.documents.list<SupervisionMinutes & Record<string, any>>(SUPERVISION_MINUTES)
+  return { backend, stored }
+}
+beforeEach(empty)
+
+test('the first block makes the minutes once, and two people keep what each of them wrote', async () => {
+  const { backend, stored } = await open()
+  type('m1', 'gioCao', '230')
+  type('m2', 'nhanXet', 'Vườn sạch')
+  await bbSave()
+  expect(stored()).toHaveLength(1)
+  const [{ id, data }] = stored() as [ReturnType<typeof stored>[0]]
+  expect(data).toMatchObject({
+    maBienBan: 'GS-261119-CX-SO5-T2-01',
+    toTruongUid: 'u',
+    thanhVienUids: ['u'],
+    trangThai: 'nhap',
+    m1: { gioCao: '02:30', _ten: 'Bình' },
+    m2: { nhanXet: 'Vườn sạch' },
+  })
+
+  // Meanwhile somebody else writes into the same block, and into another one.
+  const path = `${SUPERVISION_MINUTES}/${id}`
+  backend.documents.set(
+    path,
+    { m2: { thoiTiet: 'nang', _boi: 'other' }, m3: { coMat: '24', _boi: 'other' } },
+    { merge: true },
+  )
+  type('m2', 'nhanXet', 'Vườn sạch cỏ')
+  await bbSave()
+  expect(stored()[0]!.data).toMatchObject({
+    m2: { thoiTiet: 'nang', nhanXet: 'Vườn sạch cỏ', _boi: 'u' },
+    m3: { coMat: '24', _boi: 'other' },
+  })
+  expect(bbThuDOM('m3')).toMatchObject({ coMat: '24' })
+
+  // Another device makes the same minutes from an empty form.
+  Object.assign(form, { id: '', data: null })
+  type('m5', 'nhanXet', 'Đủ dụng cụ')
+  await bbSaveBlock('m5')
+  expect(stored()).toHaveLength(1)
+  expect(stored()[0]!.data).toMatchObject({ m1: { gioCao: '02:30' }, m5: { nhanXet: 'Đủ dụng cụ' } })
+
+  // A code is not given twice.
+  await deleteDoc(doc(db, path))
+  await bbLoad()
+  await bbSaveBlock('m1')
+  expect(stored()[0]!.data.maBienBan).toBe('GS-261119-CX-SO5-T2-02')
+})
+
+test('past the page, a person writes only what the state of the minutes leaves to him', async () => {
+  const { backend, stored } = await open()
+  await bbSaveBlock('m1')
+  const [{ id, data }] = stored() as [ReturnType<typeof stored>[0]]
+  const path = `${SUPERVISION_MINUTES}/${id}`
+  const ref = doc(db, path)
+  const log = { khoi: 'm1', boi: 'Bình', uid: 'u', luc: '' }
+  const block = (key: string, fields: object) => ({ [key]: fields, lichSu: [...data.lichSu!, log] })
+  const signature = { ten: 'Bình', vai: 'tv', luc: '', cach: 'dientu' }
+  const members = [
+    { uid: 'other', ten: 'An', vai: 'tt' },
+    { uid: 'u', ten: 'Bình', vai: 'tv' },
+  ]
+  const asMember = { toTruongUid: 'other', thanhVien: members, thanhVienUids: ['other', 'u'], phanCong: { m4: 'u' } }
+  const cases: [state: object, change: object, allowed: boolean][] = [
+    [{}, block('m4', { nhanXet: 'x', _boi: 'u' }), true],
+    [{}, block('m4', { nhanXet: 'x', _boi: 'other' }), false],
+    [{}, block('m1', { nhanXet: 'x', _boi: 'u' }), false],
+    [{}, { toTruongUid: 'u' }, false],
+    [{}, { phanCong: { m1: 'u' } }, false],
+    [{}, { trangThai: 'choKy', xacNhan: { luc: '', boi: '', uid: 'u' } }, false],
+    [{ dsxUids: ['u'] }, block('m1', { ...data.m1, yKienDSX: 'Đồng ý' }), true],
+    [{ dsxUids: ['u'] }, block('m1', { ...data.m1, gioCao: '03:00', yKienDSX: 'Đồng ý' }), false],
+    [{ trangThai: 'choKy' }, block('m4', { nhanXet: 'x', _boi: 'u' }), false],
+    [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: signature } }, true],
+    [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: { ...signature, cach: 'pki' } } }, false],
+    [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('other', 'tt')]: { ...signature, vai: 'tt' } } }, false],
+    [{ trangThai: 'choKy' }, { trangThai: 'hoanThanh' }, false],
+    [{ toTruongUid: 'u' }, block('m1', { nhanXet: 'x', _boi: 'u' }), true],
+    // Signed by somebody: nobody changes the content, not even the leader.
+    [
+      { toTruongUid: 'u', trangThai: 'choKy', chuKy: { 'other#tt': signature } },
+      block('m1', { nhanXet: 'x', _boi: 'u' }),
+      false,
+    ],
+  ]
+  for (const [state, change, allowed] of cases) {
+    backend.documents.set(path, { ...data, ...asMember, ...state })
+    const done = await updateDoc(ref, change).then(
+      () => true,
+      () => false,
+    )
+    expect(done, JSON.stringify([state, change])).toBe(allowed)
+  }
+  backend.documents.set(path, { ...data, ...asMember })
+  await expect(deleteDoc(ref)).rejects.toThrow()
+  await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, uid: 'other' })).rejects.toThrow()
+  await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
+})

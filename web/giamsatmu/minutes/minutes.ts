@@ -1,0 +1,168 @@
+// The minutes in the form: found by day, group, team and reception point, and written block by block.
+// What somebody types lies over the stored record until its block is saved.
+import { askToDrop, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { dates, toast } from '#giamsatmu/page'
+import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { today } from '#utils/dates'
+import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { modules } from '#utils/modules'
+import { BLOCK_FIELDS } from './core/blocks'
+import { bbCoQuyen, bbCoQuyenO, blockOf } from './core/rights'
+import { bbGio } from './core/values'
+import { bbDangBan } from './overlay'
+
+/** What the leader arranges before the first block is saved. */
+interface Arranged {
+  toTruongUid?: string
+  toTruongTen?: string
+  thanhVien?: MinutesMember[]
+  phanCong: Record<string, string>
+}
+
+/** A lot from which latex came on the day, by kind. */
+export interface DayLot {
+  code: string
+  label: string
+  nuoc: boolean
+  tap: boolean
+}
+
+/** The form or the list. */
+export const panes = { shown: 'lap' as 'lap' | 'ds' }
+
+export const form = {
+  group: '',
+  team: '',
+  point: '',
+  /** Empty while the minutes do not exist. */
+  id: '',
+  data: null as SupervisionMinutes | null,
+  loading: false,
+  /** Why the look-up failed: until it succeeds nothing can be saved. */
+  error: '',
+  /** The lots of the day, for the choice of those that count, and whether it is open. */
+  dayLots: [] as DayLot[],
+  lotPanel: false,
+  /** By block and field. */
+  typed: {} as Record<string, Record<string, unknown>>,
+  arranged: { phanCong: {} } as Arranged,
+}
+
+export const _uid = () => modules.currentUser?.uid ?? ''
+/** The record, or what has been arranged for it. */
+export const current = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
+export const readOnly = () => !!modules.__RO_ACTIVE__
+
+export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
+export const placeChosen = () => !!(form.group && form.team && form.point)
+
+/** Fields can be filled in once it is known whether there are minutes already. */
+const isOpen = () => !readOnly() && placeChosen() && !form.loading && !form.error
+export const mayEdit = (block: string) => isOpen() && bbCoQuyen(form.data, _uid(), block)
+export const mayEditField = (block: string, field: string) => isOpen() && bbCoQuyenO(form.data, _uid(), block, field)
+
+// ---- what the form shows
+
+export const storedBlock = (block: string) => blockOf(form.data, block)
+export const valueOf = (block: string, field: string) =>
+  String(form.typed[block]?.[field] ?? storedBlock(block)[field] ?? '')
+
+export function type(block: string, field: string, value: unknown) {
+  ;(form.typed[block] ??= {})[field] = value
+}
+
+/** The block's fields as they are stored. */
+export function bbThuDOM(block: string): Record<string, unknown> {
+  const fields = { ...storedBlock(block), ...form.typed[block] }
+  for (const { name, kind } of BLOCK_FIELDS[block] ?? [])
+    fields[name] = kind === 'time' ? (bbGio(valueOf(block, name)) ?? '') : valueOf(block, name).trim()
+  return fields
+}
+
+export const isTyped = () => Object.values(form.typed).some((fields) => Object.keys(fields).length)
+/** Before other minutes come into the form. */
+export const mayLeave = async () => !isTyped() || (await askToDrop())
+
+// ---- opening
+
+/** Forgets what stands in the form, but not where it is about. */
+export function empty() {
+  Object.assign(form, { id: '', data: null, typed: {}, arranged: { phanCong: {} }, error: '', dayLots: [] })
+}
+
+let asked = 0
+let shownPlace = ''
+const placeKey = () => Object.values(place()).join('|')
+
+/**
+ * Looks up the minutes of the chosen day, group, team and reception point. Read again for the same place, what was typed
+ * stays.
+ */
+export async function bbLoad() {
+  if (bbDangBan()) return
+  const mine = ++asked
+  const { day, group, team, point } = place()
+  if (placeKey() !== shownPlace) empty()
+  shownPlace = placeKey()
+  Object.assign(form, { error: '', loading: placeChosen(), lotPanel: false })
+  redraw()
+  if (!placeChosen()) return
+  try {
+    const found = await getDocs(
+      query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', day), where('toGiamSatId', '==', group)),
+    )
+    if (mine !== asked) return
+    const all = found.docs.map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
+    const one = all.find(({ data }) => data.doiId === team && data.diemGiao === point)
+    if (!one && found.metadata.fromCache) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
+    Object.assign(form, { id: one?.id ?? '', data: one?.data ?? null })
+  } catch (error) {
+    console.warn('biên bản:', error)
+    if (mine === asked) form.error = reasonOf(error)
+  }
+  if (mine === asked) form.loading = false
+  redraw()
+}
+
+/** Opens minutes by their id. */
+export async function bbMo(id: string) {
+  if (bbDangBan() || !(await mayLeave())) return
+  const mine = ++asked
+  const found = await getDoc(doc(db, SUPERVISION_MINUTES, id))
+  if (bbDangBan() || mine !== asked) return
+  const data = found.data() as SupervisionMinutes | undefined
+  if (!data) return toast('Biên bản không còn', 'err')
+  empty()
+  dates.bbNgay = data.ngay
+  Object.assign(form, { id, data, loading: false, lotPanel: false })
+  Object.assign(form, { group: data.toGiamSatId, team: data.doiId, point: data.diemGiao || data.toId })
+  shownPlace = placeKey()
+  panes.shown = 'lap'
+  redraw()
+  scrollTo({ top: 0, behavior: 'smooth' })
+}
+
+/** New minutes of today; group and team stay. */
+export async function bbMoi() {
+  if (bbDangBan() || !(await mayLeave())) return
+  empty()
+  dates.bbNgay = today()
+  form.point = ''
+  panes.shown = 'lap'
+  await bbLoad()
+}
+
+/** Another day, group, team or point; what was typed is asked for first. False: everything stays as it was. */
+export async function choosePlace(choice: Partial<Record<'day' | 'group' | 'team' | 'point', string>>) {
+  if (bbDangBan() || !(await mayLeave())) {
+    redraw()
+    return false
+  }
+  const { day, ...rest } = choice
+  if (day) dates.bbNgay = day
+  Object.assign(form, rest)
+  form.typed = {}
+  await bbLoad()
+  return true
+}

@@ -1,0 +1,265 @@
+// Who supervises: the company's people, the group with its leader, and who enters which block.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { type Person, personPicker } from '#components/person-picker'
+import { redraw, typed } from '#components/screens'
+import { toast } from '#giamsatmu/page'
+import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
+import { CatalogCache } from '#utils/catalog-cache'
+import { userName } from '#utils/current-user'
+import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { byText, fold, matches } from '#utils/text'
+import { BB_KHOI } from './core/blocks'
+import { bbVaiMa, FROZEN, mayArrange, membership, type Minutes } from './core/rights'
+import { _uid, current, form } from './minutes'
+import { _bbModal } from './modal'
+
+const people: Person[] = []
+const nameOf = ({ name, ten, tenChucVu }: Position & { ten?: string; tenChucVu?: string } = {}) =>
+  name || ten || tenChucVu || ''
+
+/** Who works here now; read once. A failed reading is tried again by the next call. */
+export async function bbNapNhanSu(): Promise<Person[]> {
+  if (people.length) return people
+  const none = () => []
+  try {
+    const [staff, positions, departments] = await Promise.all([
+      CatalogCache.list<Personnel & { id: string; ten?: string }>(db, PERSONNEL),
+      CatalogCache.list<Position & { id: string }>(db, POSITIONS).catch(none),
+      CatalogCache.list<Department & { id: string }>(db, DEPARTMENTS).catch(none),
+    ])
+    const position = new Map(positions.map((one) => [one.id, nameOf(one)]))
+    const department = new Map(departments.map((one) => [one.id, nameOf(one as Position)]))
+    const found = staff
+      .filter(isEmployed)
+      .map(({ id, hoTen, name, ten, position: job = '', department: at = '' }) => ({
+        uid: id,
+        ten: hoTen || name || ten || '',
+        chucVu: position.get(job) ?? (job.length < 25 ? job : ''),
+        phong: department.get(at) ?? '',
+      }))
+      .filter((one) => one.ten)
+    if (!people.length) people.push(...found.sort(byText((one) => one.ten)))
+  } catch (error) {
+    console.warn('nhân sự:', error)
+  }
+  return people
+}
+
+// ---- one person
+
+const pickers = new Map<string, { chosen: string; people: readonly Person[] }>()
+
+/** A list of people of whom one is chosen; its hidden field `ID` + `Sel` holds the account id. */
+export function _oChonNguoi(id: string, label: string, chosen = '', departments?: readonly string[], first = '') {
+  const picker = pickers.get(id) ?? { chosen, people }
+  pickers.set(id, picker)
+  return personPicker({
+    id,
+    label,
+    people,
+    chosen: picker.chosen,
+    departments,
+    department: first,
+    choose: (uid) => bbChonNguoi(id, uid),
+  })
+}
+export const bbLocNguoi = redraw
+export function bbChonNguoi(id: string, uid: string) {
+  pickers.set(id, { people, chosen: uid })
+  redraw()
+}
+
+// ---- the group
+
+const LEADER = 'bbTT'
+const offered: readonly MinutesRole[] = ['tv', 'doi', 'nvdsx']
+const shortRole: Partial<Record<MinutesRole, string>> = { tv: 'Giám sát', doi: 'Đội trưởng', nvdsx: 'NV đội SX' }
+const MOST = 200
+
+/** By account id, in the order in which they were ticked. */
+type Group = Map<string, { ten: string; roles: Set<MinutesRole> }>
+
+const isFound = (person: Person) => {
+  const department = typed('bbLocPB')
+  return matches(typed('bbTimTV'), person.ten) && (!department || person.phong === department)
+}
+/** The list follows its search field and its department by itself. */
+export const bbLocTV = redraw
+
+function memberList(group: Group) {
+  const found = people.filter(isFound)
+  const listed = found.slice(0, MOST)
+  const role = (uid: string, one: MinutesRole) => {
+    const roles = group.get(uid)!.roles
+    return html`<label class="d-inline-flex align-items-center gap-2 me-3">
+      <input
+        class="form-check-input m-0"
+        type="checkbox"
+        .checked=${live(roles.has(one))}
+        @change=${({ target }: Event) => {
+          if ((target as HTMLInputElement).checked) roles.add(one)
+          else roles.delete(one)
+          if (!roles.size) group.delete(uid)
+          redraw()
+        }}
+      />${shortRole[one]}
+    </label>`
+  }
+  const row = ({ uid, ten, chucVu, phong }: Person) => {
+    const about = [chucVu, phong].filter(Boolean).join(' · ')
+    return html`<div class="list-group-item py-1" data-ten=${fold(ten)} data-phong=${phong ?? ''} data-uid=${uid}>
+      <label class="d-flex gap-2">
+        <input
+          class="form-check-input flex-shrink-0"
+          type="checkbox"
+          value=${uid}
+          .checked=${live(group.has(uid))}
+          @change=${({ target }: Event) => {
+            if ((target as HTMLInputElement).checked) group.set(uid, { ten, roles: new Set(['tv']) })
+            else group.delete(uid)
+            redraw()
+          }}
+        />
+        <span>${ten}${about ? html`<span class="text-secondary"> — ${about}</span>` : nothing}</span>
+      </label>
+      ${group.has(uid) ? html`<div class="ps-4">${offered.map((one) => role(uid, one))}</div>` : nothing}
+    </div>`
+  }
+  return html`<fieldset class="mt-3">
+    <legend class="form-label fs-6">Thành viên và người của đội sản xuất</legend>
+    <div class="d-flex gap-2 mb-1">
+      <input
+        class="form-control"
+        type="search"
+        id="bbTimTV"
+        placeholder="🔍 Gõ tên để tìm nhanh…"
+        aria-label="Tìm thành viên theo tên"
+        autocomplete="off"
+        @input=${bbLocTV}
+      />
+      <select class="form-select w-auto" id="bbLocPB" aria-label="Phòng ban" style="max-width:45%" @change=${bbLocTV}>
+        ${choices(departments(), undefined, 'Mọi phòng ban')}
+      </select>
+    </div>
+    <div class="list-group k-scroll border rounded" style="max-height:16rem" id="bbDsTV">
+      ${repeat(listed, ({ uid }) => uid, row)}
+      ${
+        found.length > MOST
+          ? html`<span class="list-group-item text-secondary"
+              >… và ${found.length - MOST} người nữa, gõ tên để tìm</span
+            >`
+          : nothing
+      }
+      ${
+        found.length
+          ? nothing
+          : html`<span class="list-group-item text-secondary"
+              >Không tìm thấy ai khớp — thử xóa bớt chữ hoặc chọn “Mọi phòng ban”.</span
+            >`
+      }
+    </div>
+    <div class="form-text" id="bbDemTV" role="status">${found.length} người</div>
+    <p class="form-text m-0">
+      Đã chọn: ${[...group.values()].map(({ ten }) => ten).join(', ') || 'chưa có ai'}. Người của đội sản xuất ký thay
+      mặt đội và ghi ý kiến vào từng mục.
+    </p>
+  </fieldset>`
+}
+const departments = () => [...new Set(people.map(({ phong }) => phong ?? ''))].filter(Boolean).sort(byText(String))
+
+/** The leader stands first and signs as such; whoever has two roles signs twice. */
+function membersOf(leader: MinutesMember, group: Group): MinutesMember[] {
+  const others = [...group].flatMap(([uid, { ten, roles }]) =>
+    offered.filter((vai) => roles.has(vai) && !(uid === leader.uid && vai === 'tv')).map((vai) => ({ uid, ten, vai })),
+  )
+  return [{ ...leader, vai: 'tt' }, ...others]
+}
+
+const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại bản PDF” để có đủ ô ký.'
+
+/** Who leads and who belongs to the group. */
+export async function bbMoLapTo() {
+  if (!mayArrange(form.data, _uid())) return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
+  if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
+  const minutes = current()
+  const group: Group = new Map()
+  for (const member of minutes.thanhVien ?? []) {
+    const role = bbVaiMa(member, minutes as Minutes)
+    if (role === 'tt') continue
+    const one = group.get(member.uid) ?? { ten: member.ten, roles: new Set() }
+    group.set(member.uid, one)
+    one.roles.add(role)
+  }
+  bbChonNguoi(LEADER, minutes.toTruongUid || _uid())
+  _bbModal(
+    'Lập tổ giám sát',
+    () => html`${_oChonNguoi(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
+    async () => {
+      const uid = pickers.get(LEADER)!.chosen
+      const ten = people.find((one) => one.uid === uid)?.ten ?? (uid === _uid() ? userName() : '')
+      if (!ten) {
+        toast('Chọn tổ trưởng', 'err')
+        return false
+      }
+      const fields = { toTruongUid: uid, toTruongTen: ten, ...membership(membersOf({ uid, ten }, group)) }
+      if (form.id) {
+        const ref = doc(db, SUPERVISION_MINUTES, form.id)
+        await runTransaction(db, async (transaction) => {
+          const stored = (await transaction.get(ref)).data() as Minutes
+          if (!stored || !mayArrange(stored, _uid())) throw new Error(stored ? FROZEN : 'Biên bản không còn')
+          transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: _uid() })
+        })
+        Object.assign(form.data!, fields)
+        if (form.data!.pdfUrl) toast(SIGNED_PART, 'info')
+      } else Object.assign(form.arranged, fields)
+      toast('Đã lập tổ giám sát', 'ok')
+      redraw()
+      return true
+    },
+  )
+}
+
+// ---- who enters a block
+
+export function bbGiao(block: string) {
+  const minutes = current()
+  const names = new Map(
+    (minutes.thanhVien ?? [])
+      .filter((member) => ['tt', 'tv'].includes(bbVaiMa(member, minutes as Minutes)))
+      .map(({ uid, ten }) => [uid, ten]),
+  )
+  if (!names.size) return toast('Lập tổ giám sát trước đã', 'err')
+  const options = [...names].map(([value, label]) => ({ value, label }))
+  let uid = minutes.phanCong?.[block] ?? ''
+  _bbModal(
+    `Giao mục "${BB_KHOI[block]?.[0] ?? block}"`,
+    () =>
+      html`<label class="form-label" for="bbGiaoCho">Người nhập mục này</label>
+        <select
+          class="form-select"
+          id="bbGiaoCho"
+          @change=${({ target }: Event) => (uid = (target as HTMLSelectElement).value)}
+        >
+          ${choices(options, uid, '— tổ trưởng tự nhập —')}
+        </select>`,
+    async () => {
+      if (form.id)
+        await updateDoc(
+          doc(db, SUPERVISION_MINUTES, form.id),
+          new FieldPath('phanCong', block),
+          uid,
+          'updatedAt',
+          serverTimestamp(),
+          'updatedBy',
+          _uid(),
+        )
+      ;(current().phanCong ??= {})[block] = uid
+      redraw()
+    },
+  )
+}
