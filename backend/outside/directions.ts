@@ -6,7 +6,7 @@ import { sendJson } from '#backend/http'
 import type { Service } from '#backend/services'
 import { _pathLength } from '#danduong/routing/geometry'
 import { indexed, type RoadFile, type RoadGraph, routeOnGraph } from '#danduong/routing/graph'
-import { _routeFromCoords } from '#danduong/routing/offline'
+import { _routeFromCoords } from '#danduong/routing/from-line'
 import type { LngLat, Route } from '#danduong/routing/route'
 import { inRegion } from '#utils/geo'
 
