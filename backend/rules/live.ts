@@ -1,19 +1,18 @@
 // Who may read and write which branch of the real-time tree.
 import type { LiveAsk, LiveRules } from '#backend/live/contract'
+import { leads } from '#diemdanh/core/roles'
+import { POSITIONS } from '#records/departments'
 import { isAdmin, staff } from './people'
 
-const leading = ['quản lý', 'quan ly', 'đội trưởng', 'doi truong', 'trưởng phòng', 'giám đốc']
-
-/** Managers, supervisors and the administrators of attendance follow the guards. */
+/** Managers, supervisors and the administrators of attendance follow the guards, by the rule of their page. */
 function watches(ask: LiveAsk) {
   const person = staff(ask)
   if (!person) return false
   const roles = person.appRolesCache?.diemdanh?.roles ?? []
-  if (isAdmin(ask) || person.role === 'auditor' || roles.some((role) => /admin|manager|supervisor/.test(role)))
-    return true
-  const position = person.position && ask.get(`categoryPositions/${person.position}`)?.name
+  const position = person.position && ask.get(`${POSITIONS}/${person.position}`)?.name
   const positions = [position, ...(person.assignments ?? []).map(({ positionName }) => positionName)]
-  return positions.some((name) => typeof name === 'string' && leading.some((word) => name.toLowerCase().includes(word)))
+  const admin = isAdmin(ask) || person.role === 'auditor'
+  return [undefined, ...positions].some((name) => leads({ admin, roles, positionName: String(name ?? '') }))
 }
 
 const isOwn = (ask: LiveAsk) => !!staff(ask) && ask.rest[0] === ask.caller?.uid

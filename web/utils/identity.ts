@@ -18,7 +18,7 @@ export function deviceUser(): Partial<CurrentUser> | undefined {
 /** `undefined` removes the copy, as every sign-out does. */
 export const keepDeviceUser = (user: Partial<CurrentUser> | undefined) => keepOnDevice('currentUser', user)
 
-const IDENTITY_KEYS = ['currentUser', 'userRole', 'userDept', 'tovu_user', 'sessionToken', 'authUid']
+const IDENTITY_KEYS = ['currentUser', 'userRole', 'userDept', 'tovu_user', 'sessionToken', 'authUid', 'diemdanh_user']
 
 export function forgetIdentity() {
   for (const key of IDENTITY_KEYS) keepOnDevice(key, undefined)

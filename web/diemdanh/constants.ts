@@ -1,0 +1,29 @@
+// What the company may want to change on the attendance page.
+
+/** How positions are taken and judged; a manager changes the last three for as long as the page is open. */
+export const GPS_SETTINGS = {
+  /** Seconds between two positions of a guard in a browser. */
+  securityGpsInterval: 15,
+  /** Metres that make a new point. */
+  minMovementDistance: 5,
+  /** Milliseconds. */
+  gpsTimeout: 20_000,
+  gpsMaximumAge: 10_000,
+  /** Metres, seconds, minutes. */
+  warningDistance: 500,
+  updateInterval: 30,
+  offlineThreshold: 5,
+}
+
+/** Permissions of the application as people read them: icon, label, colour. */
+export const PERMISSIONS: Record<string, readonly [icon: string, label: string, colour: string]> = {
+  '*': ['👑', 'Toàn quyền', 'var(--k-bad)'],
+  'checkin:create': ['📷', 'Điểm danh', 'var(--k-green)'],
+  'checkin:approve': ['✅', 'Duyệt điểm danh', 'var(--k-green)'],
+  'checkin:delete': ['🗑️', 'Xóa điểm danh', 'var(--k-bad)'],
+  'face:enroll': ['🙂', 'Đăng ký khuôn mặt', 'var(--k-green)'],
+  'face:delete': ['🗑️', 'Xóa khuôn mặt', 'var(--k-bad)'],
+  'patrol:create': ['🔍', 'Kiểm tra hiện trường', 'var(--k-green)'],
+  'report:view': ['📊', 'Xem báo cáo', 'var(--k-ink)'],
+  'gps:view': ['📍', 'Xem vị trí bảo vệ', 'var(--k-ink)'],
+}

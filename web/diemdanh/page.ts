@@ -1,0 +1,143 @@
+// What all parts of the attendance page share: who is here, where, the cards of its tabs, and short helpers. A subject
+// brings its cards with `addCard`; the page's frame draws them.
+import { html } from 'lit-html'
+import { redraw, show, type View } from '#components/screens'
+import { showToast as toast, toastRules } from '#components/toast'
+import type { CurrentUser } from '#utils/current-user'
+import { modules, publish } from '#utils/modules'
+import type { MessageType } from '#utils/notify'
+import { Permissions } from '#utils/permissions'
+import { GPS_SETTINGS } from './constants'
+import { administersAttendance, guards, type Known, leads, managesAttendance, reviews } from './core/roles'
+import type {} from './native'
+
+export const APP = 'diemdanh'
+
+// ---- who is here
+
+/** The person's record with the names of department and position. */
+export interface AttendanceUser extends CurrentUser {
+  departmentName?: string
+  positionName?: string
+  displayName?: string
+}
+export const me = () => (modules.currentUser as AttendanceUser | null | undefined) ?? null
+
+/** For the header. */
+export const names = { position: '', department: '', concurrent: [] as string[] }
+
+const isGlobalAdmin = () => Permissions.isGlobalAdmin() || me()?.role === 'admin'
+const known = (): Known => ({ ...me(), admin: isGlobalAdmin(), roles: Permissions.getAppRoles(APP) })
+/** Each answers for who is here at that moment. */
+const asks = (question: (who: Known) => boolean) => () => !!me() && question(known())
+
+export const isDiemdanhAdmin = asks(administersAttendance)
+export const isDiemdanhManager = asks(managesAttendance)
+export const isSecurityGuard = asks(guards)
+/** May approve at once and watch the guards. */
+export const isManager = asks(leads)
+/** Sees the tabs for review and reports. */
+export const seesReviews = asks(reviews)
+export const _laAdminToanCuc = asks((who) => !!who.admin)
+/** Sees everything of the company; others see what is their own. */
+export const xemTatCaDD = isManager
+/** The read-only role, which otherwise passes for an administrator. */
+export const _laGiamSat = () =>
+  String((me() as { _realRole?: string } | null)?._realRole ?? me()?.role ?? '').toLowerCase() === 'auditor'
+
+// ---- where the device is, as the last fix said
+
+export interface Place {
+  latitude: number
+  longitude: number
+  /** Metres. */
+  accuracy: number
+}
+export const here = { position: null as Place | null }
+
+// ---- the cards of the tabs
+
+export type TabKey = 'checkin' | 'patrol' | 'enrollment' | 'review' | 'report' | 'gpsTracking'
+interface Card {
+  id: string
+  tab: TabKey
+  order: number
+}
+const cards: Card[] = []
+const opening: [tabs: readonly TabKey[], run: () => unknown][] = []
+
+/** A card of a tab, drawn into the element with this id; lower orders stand above. */
+export function addCard(tab: TabKey, order: number, id: string, view: View) {
+  cards.push({ tab, order, id })
+  cards.sort((a, b) => a.order - b.order)
+  show(id, view)
+}
+export const cardsOf = (tab: TabKey) => cards.filter((card) => card.tab === tab)
+
+/** Runs at each opening of one of these tabs. */
+export const whenOpened = (tabs: readonly TabKey[], run: () => unknown) => void opening.push([tabs, run])
+export function tabOpened(tab: TabKey) {
+  for (const [tabs, run] of opening)
+    if (tabs.includes(tab))
+      Promise.resolve()
+        .then(run)
+        .catch((error) => console.error(`[${tab}]`, error))
+}
+
+/** Badges and buttons at the right of the top bar. */
+export const headerTools: { order: number; view: View }[] = []
+export function addToHeader(order: number, view: View) {
+  headerTools.push({ order, view })
+  headerTools.sort((a, b) => a.order - b.order)
+}
+
+// ---- messages
+
+toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
+export const showToast = (message: unknown, type: MessageType = 'info') => toast(message, type)
+
+const loading = { text: 'Đang xử lý...', on: false }
+/** Covers the page during a long step. */
+export function showLoading(text = 'Đang xử lý...') {
+  Object.assign(loading, { text, on: true })
+  redraw()
+}
+export function hideLoading() {
+  loading.on = false
+  redraw()
+}
+export const loadingOverlay = () =>
+  html`<div
+    id="loadingOverlay"
+    class=${loading.on ? 'show' : ''}
+    ?hidden=${!loading.on}
+    role="status"
+    style="position:fixed;inset:0;z-index:1080;background:rgba(255,255,255,.88)"
+  >
+    <div class="k-state" style="padding-top:35vh">
+      <span class="spinner-border" aria-hidden="true"></span>
+      <span id="loadingText">${loading.text}</span>
+    </div>
+  </div>`
+
+// ---- helpers
+
+/** Fails when the picture cannot be decoded. */
+export async function createImageFromBlob(picture: Blob): Promise<HTMLImageElement> {
+  const image = new Image()
+  const address = URL.createObjectURL(picture)
+  try {
+    image.src = address
+    await image.decode()
+    return image
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
+/** "350 m", "1,2 km". */
+export const formatDistance = (metres: number) =>
+  metres < 1000 ? `${Math.round(metres)} m` : `${(metres / 1000).toFixed(1).replace('.', ',')} km`
+
+publish({ showToast, showLoading, hideLoading, createImageFromBlob, GPS_SETTINGS })
+publish({ isDiemdanhAdmin, isDiemdanhManager, isSecurityGuard, isManager, xemTatCaDD, _laAdminToanCuc, _laGiamSat })

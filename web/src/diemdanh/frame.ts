@@ -1,0 +1,131 @@
+// Top bar, the six tabs at the thumb, and their cards.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { topBar } from '#components/frame'
+import { offlineBar } from '#components/offline-bar'
+import { drawNow, redraw, show } from '#components/screens'
+import * as page from '#diemdanh/page'
+import { showMyPermissions } from '#diemdanh/my-permissions'
+import { safeUrl } from '#utils/html'
+import { showDay, timeNow, today, weekday } from '#utils/dates'
+
+const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string][] = [
+  ['checkin', '📷', 'Điểm danh', 'tabCheckin'],
+  ['patrol', '🔍', 'Kiểm tra', 'tabPatrol'],
+  ['enrollment', '🙂', 'Khuôn mặt', 'tabEnrollment'],
+  ['review', '✅', 'Duyệt', 'tabReview'],
+  ['report', '📊', 'Báo cáo', 'tabReport'],
+  ['gpsTracking', '📍', 'GPS', 'tabGpsTracking'],
+]
+
+let current: page.TabKey = 'checkin'
+/** Fixed at the start: changed rights show at the next one. */
+const rights = { reviews: false, enrols: true }
+const offered = () => tabs.filter(([key]) => rights.reviews || (key !== 'review' && key !== 'report'))
+
+export function applyTabPermissions() {
+  rights.reviews = page.seesReviews()
+  rights.enrols = rights.reviews || !page.isSecurityGuard()
+  redraw()
+}
+/** May the person enrol the faces of others? */
+export const mayEnrol = () => rights.enrols
+
+/** False for a tab that this person does not have. */
+export function openTab(key: page.TabKey) {
+  if (!offered().some(([one]) => one === key)) return false
+  current = key
+  drawNow()
+  scrollTo(0, 0)
+  page.tabOpened(key)
+  return true
+}
+
+function userCard() {
+  const user = page.me()
+  const name = user?.name || user?.email || 'User'
+  const { position, department, concurrent } = page.names
+  return html`<button type="button" class="k-user" id="userAvatarHeader" title="Tài khoản" aria-haspopup="menu">
+    ${
+      user?.photoUrl
+        ? html`<img class="k-avatar" src=${safeUrl(user.photoUrl)} alt="" />`
+        : html`<span class="k-avatar" aria-hidden="true">${user ? name[0]!.toUpperCase() : '...'}</span>`
+    }
+    <span class="d-none d-md-block">
+      <span id="currentUserName">${user ? name : 'Đang tải...'}</span>
+      <small
+        ><span id="userPositionHeader">${position || '--'}</span> ·
+        <span id="userDepartmentHeader">${department || '--'}</span></small
+      >
+      <small id="userConcurrentHeader" ?hidden=${!concurrent.length}>KN: ${concurrent.join(', ')}</small>
+    </span>
+  </button>`
+}
+
+const tools = () =>
+  html`<span class="d-flex align-items-center gap-2 ms-auto">
+    ${page.headerTools.map(({ view }) => view())}
+    ${
+      page.me()
+        ? html`<button
+            type="button"
+            class="btn btn-sm"
+            id="btnMyPerms"
+            title="Xem quyền của tôi"
+            aria-label="Xem quyền của tôi"
+            @click=${showMyPermissions}
+          >
+            🔐
+          </button>`
+        : nothing
+    }
+    ${userCard()}
+  </span>`
+
+const clockText = () => `${weekday(today())}, ${showDay(today())} ${timeNow()}`
+/** The clock alone is written anew every second, not the page. */
+export function updateDateTime() {
+  const clock = document.getElementById('currentDateTime')
+  if (clock && clock.textContent !== clockText()) redraw()
+}
+
+const view = () =>
+  html`${topBar({
+      title: 'Điểm Danh & Kiểm Soát',
+      subtitle: html`<span id="currentDateTime" class="d-none d-sm-inline">${clockText()}</span>`,
+      user: tools(),
+    })}
+    ${offlineBar()}
+    ${tabs.map(
+      ([key, , , box]) =>
+        html`<main
+          id=${box}
+          class=${key === current ? 'k-main flex-fill w-100 active' : 'k-main flex-fill w-100'}
+          ?hidden=${key !== current}
+        >
+          ${repeat(
+            page.cardsOf(key),
+            ({ id }) => id,
+            ({ id }) => html`<section id=${id}></section>`,
+          )}
+        </main>`,
+    )}
+    <nav class="k-nav" aria-label="Chức năng">
+      ${offered().map(
+        ([key, icon, label]) =>
+          html`<a
+            class=${key === current ? 'tab-btn active' : 'tab-btn'}
+            href="#${key}"
+            data-tab=${key}
+            aria-current=${key === current ? 'page' : nothing}
+            @click=${(event: Event) => {
+              event.preventDefault()
+              openTab(key)
+            }}
+            ><span class="k-icon" aria-hidden="true">${icon}</span>${label}</a
+          >`,
+      )}
+    </nav>
+    ${page.loadingOverlay()}`
+
+export const startFrame = () => show('page', view)

@@ -1,0 +1,140 @@
+// The attendance page: who is here, also without a network, and then everything else in a fixed order. Subjects are
+// brought by the files in `background/`; what they offer is called by its page-wide name.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { ask } from '#components/dialog'
+import { drawNow, redraw } from '#components/screens'
+import { showOfflineIndicator, watchNetwork } from '#diemdanh/network'
+import * as page from '#diemdanh/page'
+import { UserProfile } from '#profile/user-profile'
+import type { CatalogName } from '#records/catalogs'
+import { DEPARTMENTS, POSITIONS } from '#records/departments'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { auth } from '#utils/backend'
+import { CatalogCache } from '#utils/catalog-cache'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { deviceUser } from '#utils/identity'
+import { modules, publish } from '#utils/modules'
+import { watchOtherDevices } from '#utils/one-device'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import { settings } from '#utils/settings'
+import { whenSignedIn } from '#utils/signed-in'
+import { signOutHere } from '#utils/sign-out'
+import { applyTabPermissions, openTab, startFrame, updateDateTime } from './frame'
+
+const subjects = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+const COPY = 'diemdanh_user'
+
+/** The person as the device knows him, for a start without a network. Nobody gets the copy of somebody else. */
+export function loadCachedUser(uid: string): Partial<page.AttendanceUser> | null {
+  const own = deviceValue<Partial<page.AttendanceUser> | null>(COPY)
+  if (own && typeof own === 'object' && own.uid === uid) return own
+  const portal = deviceUser()
+  if (!portal || (portal.id || portal.uid) !== uid) return null
+  const { email, username, name, hoTen, role = 'user', department = '', phone = '' } = portal
+  const address = email || (username ? `${username}@${settings.mailDomain}` : '')
+  return { uid, email: address, name: name || hoTen || 'User', role, department, phone }
+}
+
+const nameIn = async (catalog: CatalogName, id: string | undefined) => {
+  if (!id) return ''
+  const rows = await CatalogCache.list<{ id: string; name?: string; tenPhongBan?: string; tenChucVu?: string }>(
+    db,
+    catalog,
+  ).catch(() => [])
+  const row = rows.find((one) => one.id === id)
+  return row?.name || row?.tenPhongBan || row?.tenChucVu || ''
+}
+
+/** The record with the names that it refers to. */
+async function withNames(uid: string, record: Personnel, email: string | null) {
+  const { assignments = [] } = record
+  const primary = assignments.find(({ isPrimary }) => isPrimary)
+  const [departmentName, positionName] = await Promise.all([
+    primary?.departmentName || nameIn(DEPARTMENTS, record.department),
+    primary?.positionName || nameIn(POSITIONS, record.position),
+  ])
+  const name = record.name || record.hoTen || record.username || email || ''
+  const concurrent = assignments.flatMap((one) => (one.isPrimary || !one.positionName ? [] : [one.positionName]))
+  Object.assign(page.names, { concurrent })
+  return { ...record, uid, name, departmentName, positionName, role: record.role || ('user' as const) }
+}
+
+async function signedIn({ uid, email }: User) {
+  const files = Promise.all(
+    Object.entries(subjects).map(([file, bring]) => bring().catch((error) => console.error(`[${file}]`, error))),
+  )
+  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
+    (snapshot) => snapshot.data() as Personnel | undefined,
+    () => undefined,
+  )
+  const user = record ? await withNames(uid, record, email) : loadCachedUser(uid)
+  if (!user) showOfflineIndicator()
+  else if (record) keepOnDevice(COPY, user)
+  else showOfflineIndicator()
+  setCurrentUser(uid, { role: 'user', name: email ?? '', ...user })
+  const { departmentName = '', positionName = '' } = page.me()!
+  Object.assign(page.names, { department: departmentName, position: positionName })
+  if (record) {
+    Permissions.initFromUserData({ ...record, uid, id: uid })
+    void Permissions.loadRoleDefinitionsFromFirestore(db, page.APP).catch(console.warn)
+  }
+  updateHeaderUserInfo()
+  void startSessionListener(uid)
+  await files
+  await initializeApp()
+}
+
+/** The account menu opens at the avatar. */
+export function updateHeaderUserInfo() {
+  drawNow()
+  if (modules._userProfileMounted || !page.me()?.id) return
+  UserProfile.init({ db, auth, getCurrentUser: page.me, onUpdated: updateHeaderUserInfo, onLogout: logout })
+  UserProfile.attachToTrigger('#userAvatarHeader')
+  publish({ _userProfileMounted: true })
+}
+
+export async function startSessionListener(uid: string) {
+  if (uid) watchOtherDevices(uid)
+}
+
+export async function logout() {
+  if (!(await ask({ title: 'Đăng xuất', text: 'Bạn có chắc muốn đăng xuất?', yes: 'Đăng xuất' }))) return
+  if (modules.NativeGps?.isNativeApp()) await modules.NativeGps.stopShift('Đăng xuất khỏi app').catch(console.warn)
+  await signOutHere()
+  location.assign('/')
+}
+
+/** Starts what has this page-wide name, where it is there. A failure stops nothing else. */
+async function start(name: string) {
+  try {
+    await (globalThis as unknown as Record<string, (() => unknown) | undefined>)[name]?.()
+  } catch (error) {
+    console.error(`[${name}]`, error)
+  }
+}
+
+export async function initializeApp() {
+  setInterval(updateDateTime, 1000)
+  applyTabPermissions()
+  void start('initGPS')
+  void start('checkMyFace')
+  if (page.isSecurityGuard()) void start('initSecurityGuardGps')
+  await start('initOfflineDB') // without it a manager at a desk can still review and watch
+  for (const name of ['initFaceModels', 'initNotifications']) void start(name)
+  watchNetwork()
+  for (const name of ['loadLocalFaces', 'initFaceRoster', 'loadReviewQueue', 'loadReportData']) void start(name)
+  void start('loadDepartments').then(() => start('loadTeams'))
+  const asked = location.hash.slice(1) || (new URLSearchParams(location.search).has('baocao') ? 'gpsTracking' : '')
+  if (!asked || !openTab(asked as page.TabKey)) openTab('checkin')
+  redraw()
+}
+
+publish({ initializeApp, updateHeaderUserInfo, loadCachedUser, startSessionListener, logout })
+
+startFrame()
+whenSignedIn(signedIn)
