@@ -1,0 +1,93 @@
+// Security guards on their rounds: the live node of each, `security_gps/UID` in the real-time tree, its copy in
+// `diemdanh_gps`, the points of their way and what happened on it. The Android application writes the same.
+import type { StoredDate } from './values'
+
+export const LIVE_GUARDS = 'security_gps'
+export const GUARD_STATUS = 'diemdanh_gps'
+export const GUARD_POINTS = 'gps_locations'
+export const GUARD_EVENTS = 'gps_events'
+/** Positions of people who watch, as far as they agreed. */
+export const OWN_POINTS = 'gps_history'
+export const WORK_ZONES = 'gps_work_zones'
+export const DELETION_LOG = 'audit_log'
+
+/** The account under the names that outside writers use; nowhere shown. */
+interface Named {
+  odoo_id?: string
+  odoo_name?: string
+  departmentId?: string
+  departmentName?: string
+  positionName?: string
+}
+
+/** Times in ms. Only nodes with `isSecurity` are guards. */
+export interface LiveGuard extends Named {
+  isSecurity?: boolean
+  latitude?: number
+  longitude?: number
+  /** Metres. */
+  accuracy?: number
+  gpsStatus?: 'active' | 'denied'
+  appStatus?: string
+  isAppInBackground?: boolean
+  lastGpsUpdateAt?: number
+  updatedAt?: number
+  offlineSyncAt?: number
+  backOnlineAt?: number
+  appStatusUpdatedAt?: number
+  lastActiveAt?: number | null
+
+  // ---- written by the Android application's service alone
+
+  source?: 'native'
+  lastHeartbeatAt?: number
+  trackingState?: 'offduty' | 'shutdown' | 'lost' | (string & {})
+  offDutyAt?: number
+  lostReason?: string
+  /** Percent. */
+  battery?: number
+  charging?: boolean
+  /** False: its sign-in has ended. */
+  authOk?: boolean
+  gpsIssue?: 'off' | 'permission' | 'searching' | (string & {})
+  gpsOffWhy?: string
+  mock?: boolean
+  /** Seconds. */
+  fixAgeSec?: number
+  moving?: boolean
+  /** False: the system may close the application to save power. */
+  batteryOptOk?: boolean
+  appVersion?: string
+  device?: string
+  shiftStartedAt?: number
+  /** Metres. */
+  shiftDistanceM?: number
+}
+
+export interface GuardPoint {
+  employeeId: string
+  employeeName: string
+  departmentId: string
+  departmentName: string
+  positionId: string
+  positionName: string
+  isSecurity: boolean
+  latitude: number
+  longitude: number
+  accuracy: number
+  timestamp: StoredDate
+  device: string
+  syncedFromOffline?: boolean
+}
+
+export interface GuardEvent extends Named {
+  eventType: string
+  description: string
+  /** Vietnam's day. */
+  date: string
+  /** ISO text of the device's clock. */
+  localTimestamp: string
+  device: string
+  timestamp: StoredDate
+  syncedFromOffline?: boolean
+}
