@@ -1,8 +1,43 @@
-// Attendance: the face enrolments.
-import type { Rules } from './index'
-import { mayWrite, staff } from './people'
+// Attendance and the guards: their positions are for the guard himself and for those who watch over them.
+import { guards, leads } from '#diemdanh/core/roles'
+import { POSITIONS } from '#records/departments'
+import { DELETION_LOG, GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, OWN_POINTS, WORK_ZONES } from '#records/guards'
+import type { Ask, Rules } from './index'
+import { type Asker, isAdmin, isOwn, mayWrite, staff } from './people'
+
+/** Roles and positions as the page knows them; one entry for each position that a person holds. */
+function kinds(ask: Asker) {
+  const person = staff(ask)
+  if (!person) return []
+  const position = person.position && ask.get(`${POSITIONS}/${person.position}`)?.name
+  const names = [position, ...(person.assignments ?? []).map(({ positionName }) => positionName)]
+  const admin = isAdmin(ask) || person.role === 'auditor'
+  const roles = person.appRolesCache?.diemdanh?.roles ?? []
+  return ['', ...names].map((name) => ({ admin, roles, positionName: String(name ?? '') }))
+}
+
+/** Managers, supervisors and the administrators of attendance follow the guards. */
+export const watches = (ask: Asker) => kinds(ask).some(leads)
+const isGuard = (ask: Asker) => kinds(ask).some(guards)
+
+/** Written once by the person that it is about, and taken out by administrators alone. */
+const own = (field: string, who: (ask: Ask) => boolean) => ({
+  read: (ask: Ask) => watches(ask) || (!!staff(ask) && ask.doc?.[field] === ask.caller?.uid),
+  write: (ask: Ask) =>
+    mayWrite(ask) && (ask.next ? !ask.doc && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
+})
 
 export const rules: Rules = {
   /** Team leaders enrol their people, and their devices recognise them. */
   diemdanh_employees: { read: (ask) => !!staff(ask), write: mayWrite },
+  [GUARD_STATUS]: {
+    read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
+    write: (ask) => mayWrite(ask) && isOwn(ask) && !!ask.next && isGuard(ask),
+  },
+  [GUARD_POINTS]: own('employeeId', () => true),
+  [GUARD_EVENTS]: own('odoo_id', isGuard),
+  [OWN_POINTS]: own('employeeId', () => true),
+  [WORK_ZONES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && watches(ask) },
+  /** Who deleted positions says so, in his own name. */
+  [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && !!ask.next },
 }

@@ -4,12 +4,10 @@ import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { timeNow } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules } from '#utils/modules'
 import { GPS_SETTINGS } from './constants'
 import { addToHeader, isSecurityGuard, me, showToast } from './page'
-
-export const GUARDS = 'diemdanh_gps'
-export const LIVE_GUARDS = 'security_gps'
 
 export const state = {
   isCurrentlyOffline: false,
@@ -125,7 +123,7 @@ export async function updateAppStatus(status: 'active' | 'background') {
   }
   try {
     await updateLive(uid, { ...fields, appStatusUpdatedAt: time })
-    await updateDoc(doc(db, GUARDS, uid), { ...fields, appStatusUpdatedAt: serverTimestamp() })
+    await updateDoc(doc(db, GUARD_STATUS, uid), { ...fields, appStatusUpdatedAt: serverTimestamp() })
   } catch (error) {
     console.warn('Failed to update app status:', error)
   }
