@@ -24,7 +24,7 @@ import { daily } from './index'
 /** Days that are read in one go: between them the server answers others. */
 const PART = 7
 
-function* partsOf(from: string, to: string) {
+export function* partsOf(from: string, to: string) {
   for (let first = from; first <= to; first = addDays(first, PART)) {
     const last = addDays(first, PART - 1)
     yield [first, last < to ? last : to] as const

@@ -1,9 +1,11 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
 import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
+import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import { OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLANS, RETURNED } from '#records/plans'
+import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
@@ -29,6 +31,8 @@ const ledger = (places: (record: Record<string, unknown>) => [team: unknown, poi
 
 export const rules: Rules = {
   [WEIGHINGS]: outside,
+  [TAPPING_PLANS]: outside,
+  [ATTENDANCE_MONTHS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,
   ...Object.fromEntries(

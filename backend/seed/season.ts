@@ -6,9 +6,10 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Lot } from '#records/lots'
 import type { OutsideGarden } from '#records/outside-gardens'
 import type { Panel } from '#records/panels'
+import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import type { Unit } from '#records/units'
 import { LOAI, WEIGHINGS, type Loai, type Weighing } from '#records/weighings'
-import { daysFrom } from '#utils/dates'
+import { addDays, daysFrom } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
 
@@ -25,6 +26,8 @@ export interface SeasonInput {
 }
 type Stored<Data> = { id: string; data: Data }
 export interface Season {
+  /** Of the last days alone. */
+  plans: Stored<TappingPlan>[]
   weighings: Stored<Weighing>[]
   handovers: Stored<Handover>[]
   harvest: Stored<HarvestRecord>[]
@@ -39,6 +42,9 @@ interface Load extends Record<Loai, number> {
   measured: number
   solids: number
 }
+
+const PLANNED_DAYS = 31
+const reasons = ['Ốm', 'Việc gia đình', 'Đi khám bệnh', '']
 
 /** Trees of a panel that does not say it. */
 const TREES = 500
@@ -75,7 +81,7 @@ function handedOver(load: Load): Partial<Handover> {
 export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }: SeasonInput): Season {
   const chance = dice(Number(from.replaceAll('-', '')))
   const lotOf = new Map(lots.map((lot) => [lot.idvc_danhmuc_lo, lot]))
-  const season: Season = { weighings: [], handovers: [], harvest: [] }
+  const season: Season = { plans: [], weighings: [], handovers: [], harvest: [] }
   const assigned = panels.filter(({ idnhanvien, idphongban, idbophan }) => idnhanvien && idphongban && idbophan)
   const bySession = sessions.map((session) => assigned.filter(({ idphiencao }) => idphiencao === session))
   const begins = ({ ngay_hieuluc }: Panel) => String(ngay_hieuluc ?? '')
@@ -114,8 +120,28 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
     const unmeasured = day === to ? tapped[0]?.idbophan : undefined
     for (const [row, panel] of tapped.entries()) {
       const fate = chance()
+      const neighbour = tapped[row - 1]
+      const colleague = fate < 0.04 && neighbour?.idbophan === panel.idbophan && neighbour?.idnhanvien
+      if (day > addDays(to, -PLANNED_DAYS)) {
+        const { idnhanvien, ten_congnhan = '', idvc_phancao, idphiencao, idphongban, idbophan } = panel
+        const plan: TappingPlan = {
+          ngay: day,
+          idnhanvien,
+          ten_nhanvien: ten_congnhan,
+          idvc_phancao,
+          idphiencao,
+          idphongban,
+          idbophan,
+          // Some stay away without a word.
+          nghi_cao: fate < 0.024 ? 1 : 0,
+          ...(fate < 0.024 && { ly_do_nghi: reasons[row % reasons.length] }),
+          ...(colleague && {
+            idnhanvien_caochoang: JSON.stringify([{ id: colleague, name: neighbour?.ten_congnhan ?? '' }]),
+          }),
+        }
+        season.plans.push({ id: `${day}-${idvc_phancao}`, data: plan })
+      }
       if (fate < 0.03) continue // stayed at home
-      const colleague = fate < 0.04 && tapped[row - 1]?.idbophan === panel.idbophan && tapped[row - 1]?.idnhanvien
       // Cup lump of the last tapping comes in with the latex of every second one.
       const withLump = Math.floor(number / 4) % 2 === 1
       const gives = ((panel.so_cay_cao || TREES) / TREES) * vigour(panel.idvc_danhmuc_lo) * weather
@@ -231,7 +257,8 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
 }
 
 /** The season as documents, [path, data]; the weighbridge's stand-in holds the same tickets, to be imported again. */
-export const seasonDocuments = ({ weighings, handovers, harvest }: Season): [string, object][] => [
+export const seasonDocuments = ({ plans, weighings, handovers, harvest }: Season): [string, object][] => [
+  ...plans.map(({ id, data }): [string, object] => [`${TAPPING_PLANS}/${id}`, data]),
   ...weighings.map(({ id, data }): [string, object] => [`${WEIGHINGS}/${id}`, data]),
   ...handovers.map(({ id, data }): [string, object] => [`${HANDOVERS}/${id}`, data]),
   ...harvest.flatMap(({ id, data }): [string, object][] => [

@@ -1,0 +1,46 @@
+// "Chấm công" of the workforce mode: a day, a day's plan beside its weighings, a month, a year.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { empty } from '#components/screens'
+import { _canViewScope } from '#sanluong/rights'
+import { ccRecompute, ccSetMode, initChamCong, mayRecompute, type Mode, NO_SCOPE, tab } from './attendance'
+import { dayView } from './day-view'
+import { monthView } from './month-view'
+import { planView } from './plan-view'
+import { yearView } from './year-view'
+
+const MODES: readonly (readonly [Mode, string, () => unknown])[] = [
+  ['day', '📅 Theo ngày', dayView],
+  ['kh', '📋 Kế hoạch – phiếu cân', planView],
+  ['month', '🗓️ Theo tháng', monthView],
+  ['year', '📆 Theo năm', yearView],
+]
+
+export const view = () =>
+  html`<div class="k-bar align-items-center">
+      ${MODES.map(
+        ([mode, label]) =>
+          html`<button
+            type="button"
+            class=${mode === tab.mode ? 'btn btn-primary' : 'btn btn-outline-secondary'}
+            aria-pressed=${mode === tab.mode}
+            @click=${() => ccSetMode(mode)}
+          >
+            ${label}
+          </button>`,
+      )}
+      ${
+        mayRecompute()
+          ? html`<div class="k-push">
+              ${busyButton('♻️ Tính sẵn', ccRecompute, { look: 'btn btn-outline-secondary', busy: '⏳ Đang tính…' })}
+            </div>`
+          : nothing
+      }
+    </div>
+    ${
+      _canViewScope()
+        ? MODES.find(([mode]) => mode === tab.mode)![2]()
+        : html`<section class="card">${empty(NO_SCOPE, nothing, '')}</section>`
+    }`
+
+export const open = initChamCong

@@ -1,0 +1,122 @@
+// "Chấm công": what its four views share. Each keeps what it has read while the others are shown.
+import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { doiName, toName } from '#sanluong/core/names'
+import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'
+import { _canViewScope, _isSlAdmin, mayWrite, scopeTest } from '#sanluong/rights'
+import { thisMonth, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { fetchFunction } from '#utils/functions'
+import { publish } from '#utils/modules'
+import { readMany, type Where } from '#utils/whole-collection'
+import type { Attending } from './core/day'
+import { leavers, panelPeriods, type Place } from './core/placement'
+
+export type Mode = 'day' | 'kh' | 'month' | 'year'
+export const tab = { mode: 'day' as Mode, day: '', month: '', year: 0 }
+
+export const NO_SCOPE = '🔒 Bạn chưa được phân đội/điểm tiếp nhận.'
+
+/** What a view has read. Of several questions the last one counts. */
+export function found<Found>() {
+  let asked = 0
+  const state = {
+    data: undefined as Found | undefined,
+    loading: false,
+    problem: '',
+    async load(read: () => Promise<Found>) {
+      const mine = ++asked
+      if (!_canViewScope()) return redraw()
+      Object.assign(state, { data: undefined, loading: true, problem: '' })
+      redraw()
+      const answer = await read().then(
+        (data) => ({ data }),
+        (error: unknown) => ({ problem: `Lỗi tải: ${reasonOf(error)}` }),
+      )
+      if (mine !== asked) return
+      Object.assign(state, answer, { loading: false })
+      redraw()
+    },
+  }
+  return state
+}
+
+export const rowsOf = async <Row>(name: string, where: Where) =>
+  (await readMany<Row>(collection(db, name), where)).map(({ data }) => data)
+
+let state = 0
+let periods: Attending['periods'] = new Map()
+/** How people are placed on a day, and who of them this person may see. */
+export function attending(): Attending {
+  if (state !== generation) {
+    state = generation
+    periods = panelPeriods([...PCS, ...PCS_ENDED, ...PCS_ARCHIVED])
+  }
+  const mine = scopeTest()
+  const inScope = ({ doi, to }: Place) => mine({ idphongban: doi, idbophan: to })
+  return { periods, resigned: leavers(WORKERS), inScope, doiName, toName }
+}
+
+type Loader = () => unknown
+/** What is read when a view is opened for the first time. */
+export const firstLoads: Partial<Record<Mode, Loader>> = {}
+const begun = new Set<Mode>()
+
+export function ccSetMode(mode: Mode) {
+  tab.mode = mode
+  redraw()
+  if (begun.has(mode)) return
+  begun.add(mode)
+  return firstLoads[mode]?.()
+}
+
+/** At each opening of the tab; later visits find it as it was left. */
+export function initChamCong() {
+  if (begun.size) return redraw()
+  tab.day ||= today()
+  tab.month ||= thisMonth()
+  tab.year ||= Number(thisMonth().slice(0, 4))
+  return ccSetMode('day')
+}
+
+// ---- the server's table
+
+export const mayRecompute = () => _isSlAdmin() && mayWrite()
+/** Reads a month or a year again after its computation. */
+export const reloads: { month: Loader; year: Loader } = { month: () => {}, year: () => {} }
+
+interface Answer {
+  success?: boolean
+  error?: string
+  workers?: number
+  total?: number
+}
+
+export async function ccRecompute() {
+  if (!mayRecompute()) return showAlert('Chỉ admin được tính sẵn chấm công.')
+  const isYear = tab.mode === 'year'
+  const period = isYear ? tab.year && String(tab.year) : tab.month
+  if (!period) return showAlert(`Chọn ${isYear ? 'năm' : 'tháng'} trước.`)
+  const question = `Tính sẵn chấm công trên máy chủ cho ${isYear ? 'NĂM' : 'tháng'} ${period}?\n(Có thể mất ~1-2 phút.)`
+  if (!(await showConfirm(question))) return
+  let answer: Answer
+  try {
+    const body = JSON.stringify(isYear ? { year: period } : { thang: period })
+    answer = (await (await fetchFunction('recomputeChamCongNow', { method: 'POST', body })).json()) as Answer
+  } catch (error) {
+    return showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+  if (!answer.success) return showAlert(`❌ ${answer.error || 'Lỗi tính'}`)
+  const { workers = 0, total = 0 } = answer
+  void showAlert(
+    isYear
+      ? `✅ Đã tính sẵn chấm công năm ${period} (${total} lượt CN-tháng).`
+      : `✅ Đã tính sẵn chấm công tháng ${period} (${workers} CN).`,
+  )
+  // The other one may hold old figures: it is read again when it is opened.
+  begun.delete(isYear ? 'month' : 'year')
+  begun.add(isYear ? 'year' : 'month')
+  return isYear ? reloads.year() : reloads.month()
+}
+
+publish({ ccRecompute, ccSetMode, initChamCong })

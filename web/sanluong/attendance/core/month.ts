@@ -1,0 +1,114 @@
+// The attendance of a month: a mark for each worker and day. The server makes it of plans and weighings; where it has not
+// yet, the page makes one of the plans alone.
+import type { AttendanceMonth } from '#records/attendance-months'
+import type { TappingPlan } from '#records/tapping-plans'
+import type { Weighing } from '#records/weighings'
+import { lastDay } from '#utils/dates'
+import type { Attending } from './day'
+import { isOnLeave, isWorkers, type PanelPeriods, type Place, placeOf } from './placement'
+
+export type Marks = AttendanceMonth['cells']
+export interface MonthWorker {
+  id: string
+  ten: string
+  doi: string
+  to: string
+  cells: Marks
+  /** Days at work, and on leave. */
+  cong: number
+  nghi: number
+  canhBao: boolean
+}
+
+/** So many days on leave are worth a word. */
+export const MANY = 4
+export const daysOf = (month: string) => Number(lastDay(month).slice(8))
+
+function count(cells: Marks) {
+  const marks = Object.values(cells)
+  const nghi = marks.filter((mark) => mark === 'N').length
+  return { cong: marks.length - nghi, nghi }
+}
+
+/** Of the plans alone: planned is at work unless marked as on leave. */
+export function liveMonth(
+  plans: readonly TappingPlan[],
+  { periods, resigned, inScope }: Pick<Attending, 'periods' | 'resigned' | 'inScope'>,
+): MonthWorker[] {
+  const workers = new Map<string, { ten: string; place: Place; cells: Marks }>()
+  const placed = new Map<string, Place>()
+  const inOrder = [...plans].sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? -1 : 1))
+  for (const plan of inOrder) {
+    const { ngay, idnhanvien: id, ten_nhanvien } = plan
+    const place = placeOf(periods, plan)
+    if (!id || resigned(id, ngay) || !inScope(place)) continue
+    const worker = workers.get(id) ?? { ten: id, place, cells: {} }
+    workers.set(id, worker)
+    if (worker.ten === id) worker.ten = ten_nhanvien || id
+    // The day's first panel tells the place.
+    const day = `${id} ${ngay}`
+    if (!placed.has(day)) placed.set(day, place)
+    worker.place = placed.get(day)!
+    const cell = String(Number(ngay.slice(8)))
+    if (isOnLeave(plan)) worker.cells[cell] = 'N'
+    else worker.cells[cell] ??= 'X'
+  }
+  return [...workers].map(([id, { ten, place, cells }]) => {
+    const counted = count(cells)
+    return { id, ten, ...place, cells, ...counted, canhBao: counted.nghi >= MANY }
+  })
+}
+
+interface Day {
+  name?: string
+  place: Place
+  weighed?: boolean
+  leave?: boolean
+}
+
+/** Collects a month from its plans and weighings, some days after the other; both in the order of their days. */
+export function monthTable(
+  month: string,
+  {
+    periods,
+    resigned,
+    nameOf,
+    today,
+  }: { periods: PanelPeriods; resigned: Attending['resigned']; nameOf: (worker: string) => string; today: string },
+) {
+  const workers = new Map<string, Map<string, Day>>()
+  function dayOf(id: string, record: TappingPlan | Weighing, name: string | undefined) {
+    const days = workers.get(id) ?? new Map<string, Day>()
+    workers.set(id, days)
+    const day = days.get(record.ngay) ?? { place: placeOf(periods, record) }
+    days.set(record.ngay, day)
+    day.name ||= name
+    return day
+  }
+  return {
+    add(plans: readonly TappingPlan[], weighings: readonly Weighing[]) {
+      for (const plan of plans) {
+        const { idnhanvien: id, ngay, ten_nhanvien } = plan
+        if (!id || resigned(id, ngay)) continue
+        const day = dayOf(id, plan, ten_nhanvien)
+        day.leave ||= isOnLeave(plan)
+      }
+      for (const weighing of weighings)
+        if (isWorkers(weighing)) dayOf(weighing.idnhanvien!, weighing, weighing.ten_nvns).weighed = true
+    },
+    /** Who is planned for today or later and has weighed nothing yet is not on leave. */
+    rows(): Omit<AttendanceMonth, 'tinhLuc'>[] {
+      return [...workers].flatMap(([id, days]) => {
+        const cells: Marks = {}
+        for (const [ngay, { weighed, leave }] of days)
+          if (weighed || leave || ngay < today) cells[String(Number(ngay.slice(8)))] = weighed ? 'X' : 'N'
+        if (!Object.keys(cells).length) return []
+        const inOrder = [...days].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, day]) => day)
+        const { doi, to } = inOrder.at(-1)!.place
+        const ten = nameOf(id) || inOrder.filter(({ name }) => name).at(-1)?.name || id
+        const of = { thang: month, nam: Number(month.slice(0, 4)), idnhanvien: id, ten, doiId: doi, toId: to }
+        return { ...of, cells, ...count(cells), dim: daysOf(month) }
+      })
+    },
+  }
+}

@@ -1,0 +1,142 @@
+// The month's attendance sheet: a row for each worker, a mark for each day.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
+import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
+import { showDayTime } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
+import { daysOf, liveMonth, MANY, type MonthWorker } from './core/month'
+import { inPaperOrder, MAX_ROWS, moreRows, pointName, sheetFilters } from './sheet-parts'
+
+export interface MonthSheet {
+  thang: string
+  dim: number
+  workers: MonthWorker[]
+  /** Made on the page of the plans alone: the server has not computed the month. */
+  live: boolean
+  computedAt?: AttendanceMonth['tinhLuc']
+}
+export const month = found<MonthSheet>()
+const filters = sheetFilters('ccMonth')
+export const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
+export const monthOnPaper = () => inPaperOrder(_ccMonthFiltered())
+
+async function read(thang: string): Promise<MonthSheet> {
+  const context = attending()
+  const stored = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', thang]])
+  const [first] = stored
+  if (!first) {
+    const plans = await rowsOf<TappingPlan>(TAPPING_PLANS, [
+      ['ngay', '>=', `${thang}-01`],
+      ['ngay', '<=', `${thang}-31`],
+    ])
+    return { thang, dim: daysOf(thang), workers: liveMonth(plans, context), live: true }
+  }
+  const workers = stored.flatMap((one): MonthWorker[] => {
+    const { idnhanvien: id = '', ten, doiId: doi = '', toId: to = '', cells = {}, cong = 0, nghi = 0 } = one
+    return context.inScope({ doi, to })
+      ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY }]
+      : []
+  })
+  return { thang, dim: first.dim || daysOf(thang), workers, live: false, computedAt: first.tinhLuc }
+}
+
+export function loadCcMonth() {
+  const { month: thang } = tab
+  if (thang) return month.load(() => read(thang))
+}
+firstLoads.month = reloads.month = loadCcMonth
+
+/** "12/2026" */
+export const shownMonth = (thang: string) => `${Number(thang.slice(5))}/${thang.slice(0, 4)}`
+
+export function monthView() {
+  const { data, loading, problem } = month
+  return html`<div class="k-bar align-items-end" role="search">
+      <div>
+        <label class="form-label" for="ccMonth">Tháng</label>
+        ${dateField({ id: 'ccMonth', month: true, value: tab.month, change: (chosen) => (tab.month = chosen) })}
+      </div>
+      <button type="button" class="btn btn-primary" @click=${loadCcMonth}>🔄 Tải</button>
+      ${filters.view()}
+      ${busyButton('📥 Xuất Excel', async () => (await import('./sheet-export')).ccExportMonth(), {
+        look: 'btn btn-outline-secondary',
+        busy: 'Đang xuất…',
+      })}
+    </div>
+    ${problem ? failure(problem, '', () => void loadCcMonth()) : nothing}
+    ${
+      loading
+        ? html`<section class="card">${skeleton()}</section>`
+        : data
+          ? sheet(data)
+          : problem
+            ? nothing
+            : html`<section class="card">${empty('Chọn tháng rồi bấm 🔄 Tải.', nothing, '📅')}</section>`
+    }`
+}
+
+const sum = (rows: readonly MonthWorker[], name: 'cong' | 'nghi') => rows.reduce((total, row) => total + row[name], 0)
+
+function sheet({ thang, dim, live, computedAt }: MonthSheet) {
+  const rows = _ccMonthFiltered()
+  const days = Array.from({ length: dim }, (_, at) => String(at + 1))
+  const state = live
+    ? 'chưa tính sẵn: theo kế hoạch cạo, chưa đối chiếu phiếu cân'
+    : `tính lúc ${showDayTime(computedAt)}`
+  return html`${tiles([
+      { label: 'Công nhân', value: rows.length, decimals: 0 },
+      { label: 'Tổng công (X)', value: sum(rows, 'cong'), decimals: 0 },
+      { label: 'Tổng nghỉ (N)', value: sum(rows, 'nghi'), decimals: 0 },
+      { label: 'CN nghỉ ≥4', value: rows.filter(({ canhBao }) => canhBao).length, decimals: 0, colour: '#c77700' },
+    ])}
+    <section class="card">
+      <div class="card-header" role="status">
+        ${rows.length} CN · tháng
+        ${shownMonth(thang)}${live || computedAt ? html` <span class="text-secondary">· ${state}</span>` : nothing}
+      </div>
+      ${
+        rows.length
+          ? html`<div class="k-scroll" style="max-height:75vh">
+              <table class="table k-table">
+                <thead>
+                  <tr>
+                    <th>Mã NV</th>
+                    <th class="k-name">Họ tên</th>
+                    <th>Điểm tiếp nhận</th>
+                    <th class="k-num">Công</th>
+                    <th class="k-num">Nghỉ</th>
+                    ${days.map((day) => html`<th class="text-center px-1">${day}</th>`)}
+                  </tr>
+                </thead>
+                <tbody>
+                  ${capped(rows, MAX_ROWS, dim + 5, (row) => line(row, days), moreRows)}
+                </tbody>
+              </table>
+            </div>`
+          : empty('Không có dữ liệu khớp lọc.')
+      }
+    </section>`
+}
+
+const marks = { X: 'text-center px-1 text-success fw-bold', N: 'text-center px-1 text-danger fw-bold bg-danger-subtle' }
+
+const line = ({ id, ten, to, cells, cong, nghi, canhBao }: MonthWorker, days: readonly string[]) =>
+  html`<tr style=${canhBao ? '--bs-table-bg:#fff4dc' : nothing}>
+    <td>${id}</td>
+    <td class="k-name">${ten}${canhBao ? ' ⚠' : ''}</td>
+    <td>${pointName(to)}</td>
+    <td class="k-num fw-bold">${cong}</td>
+    <td class="k-num">${nghi}</td>
+    ${days.map((day) => {
+      const mark = cells[day]
+      return html`<td class=${mark ? marks[mark] : 'px-1'}>${mark}</td>`
+    })}
+  </tr>`
+
+publish({ loadCcMonth, renderCcMonth: redraw, fillCcMonthDoi: redraw, onCcMonthDoi: redraw })

@@ -1,0 +1,75 @@
+// What the comparison of a day's plan with its weighings shows: the day, its filters, its rows.
+import { redraw } from '#components/screens'
+import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
+import { WEIGHINGS, type Weighing } from '#records/weighings'
+import { toName, workerName } from '#sanluong/core/names'
+import { DOIS, PCS, PCS_ENDED } from '#sanluong/page'
+import { panelKey } from '#sanluong/panels/core/panel-code'
+import { _hasTeamScope, _scopeDoiIds } from '#sanluong/rights'
+import { unitFilters } from '#sanluong/unit-filters'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
+import { attending, firstLoads, found, rowsOf } from './attendance'
+import { type PlanCheck, planCheck, type PlanRow, substitutionTexts } from './core/plan-check'
+
+export const check = found<PlanCheck>()
+export const chosen = { day: '', status: '', search: '' }
+export const units = unitFilters((_, level) => {
+  // The records are read by team.
+  if (level === 'team') void loadCcKh()
+})
+
+/** The name of a worker that only the plan may know. */
+export const nameOf = (id: string) => workerName(id) || check.data?.rows.find((row) => row.id === id)?.ten || id
+export const pointName = (code: string) => toName(code) || code
+/** Who sees every team may look at them together. */
+export const mayAll = () => !_hasTeamScope() && DOIS.length > 1
+
+export function loadCcKh() {
+  const { day } = chosen
+  if (!day) return
+  const { team } = units
+  return check.load(async () => {
+    const where = [['ngay', '==', day], ...(team ? [['idphongban', '==', team] as const] : [])] as const
+    const [plans, weighings] = await Promise.all([
+      rowsOf<TappingPlan>(TAPPING_PLANS, where),
+      rowsOf<Weighing>(WEIGHINGS, where),
+    ])
+    const sessions = new Map(
+      [...PCS_ENDED, ...PCS].map(({ idvc_phancao, idphiencao = '' }) => [panelKey(idvc_phancao), idphiencao]),
+    )
+    const sessionOf = (panel: string) => sessions.get(panelKey(panel)) ?? ''
+    return planCheck(plans, weighings, { ...attending(), day, today: today(), nameOf: workerName, sessionOf })
+  })
+}
+
+export function initCcKh() {
+  chosen.day ||= today()
+  const mine = _scopeDoiIds()
+  const [first] = DOIS.filter(({ idphongban }) => !mine || mine.includes(idphongban)).sort(
+    byText(({ ten_doi }) => ten_doi),
+  )
+  if (first) units.set({ team: first.idphongban })
+  return loadCcKh()
+}
+firstLoads.kh = initCcKh
+
+/** The rows that point, status and search leave. */
+export function shownRows(status = chosen.status): PlanRow[] {
+  const { data } = check
+  if (!data) return []
+  const { point } = units
+  const search = chosen.search.trim().toLowerCase()
+  return data.rows.filter((row) => {
+    const { to, tt, choangCho, choangBoi, ten, id, pcs, pcCan } = row
+    if (point && to !== point) return false
+    if (status === 'choang' ? !(choangCho.length + choangBoi.length) : status && tt !== status) return false
+    const others = [...choangCho.map(nameOf), ...choangBoi.map((one) => one.ten)]
+    return [ten, id, ...pcs.map(({ ma }) => ma), ...pcCan, ...others].join(' ').toLowerCase().includes(search)
+  })
+}
+
+export const textsOf = (row: PlanRow) => substitutionTexts(row, check.data!, nameOf)
+
+publish({ initCcKh, loadCcKh, renderCcKh: redraw, fillCcKhDoi: redraw, onCcKhDoi: redraw })

@@ -1,0 +1,110 @@
+// The year's attendance: the days at work of each worker in each month.
+import { html, nothing } from 'lit-html'
+import { capped } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { unlessTyped } from '#components/unless-typed'
+import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
+import { publish } from '#utils/modules'
+import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
+import { yearSheet, yearSum, type YearWorker } from './core/year'
+import { inPaperOrder, MAX_ROWS, moreRows, pointName, sheetFilters } from './sheet-parts'
+
+export const year = found<{ nam: number; workers: YearWorker[] }>()
+const filters = sheetFilters('ccYear')
+export const _ccYearFiltered = () => filters.chosen(year.data?.workers ?? [])
+export const yearOnPaper = () => inPaperOrder(_ccYearFiltered())
+
+export function loadCcYear() {
+  const { year: nam } = tab
+  if (!nam) return
+  return year.load(async () => {
+    const months = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
+    return { nam, workers: yearSheet(months, attending().inScope) }
+  })
+}
+firstLoads.year = reloads.year = loadCcYear
+
+export const MONTHS = Array.from({ length: 12 }, (_, at) => at + 1)
+
+export function yearView() {
+  const { data, loading, problem } = year
+  return html`<div class="k-bar align-items-end" role="search">
+      <div>
+        <label class="form-label" for="ccYear">Năm</label>
+        <input
+          class="form-control"
+          type="number"
+          id="ccYear"
+          min="2000"
+          max="2100"
+          style="width:7rem"
+          .value=${unlessTyped(String(tab.year || ''))}
+          @input=${({ target }: Event) => (tab.year = Number((target as HTMLInputElement).value))}
+        />
+      </div>
+      <button type="button" class="btn btn-primary" @click=${loadCcYear}>🔄 Tải</button>
+      ${filters.view()}
+      ${busyButton('📥 Xuất Excel', async () => (await import('./sheet-export')).ccExportYear(), {
+        look: 'btn btn-outline-secondary',
+        busy: 'Đang xuất…',
+      })}
+    </div>
+    ${problem ? failure(problem, '', () => void loadCcYear()) : nothing}
+    ${
+      loading
+        ? html`<section class="card">${skeleton()}</section>`
+        : data
+          ? sheet(data)
+          : problem
+            ? nothing
+            : html`<section class="card">${empty('Chọn năm rồi bấm 🔄 Tải.', nothing, '📅')}</section>`
+    }`
+}
+
+function sheet({ nam, workers }: { nam: number; workers: readonly YearWorker[] }) {
+  const rows = _ccYearFiltered()
+  const sum = (name: 'cong' | 'nghi') => rows.reduce((total, row) => total + yearSum(row[name]), 0)
+  return html`${tiles([
+      { label: 'Công nhân', value: rows.length, decimals: 0 },
+      { label: 'Tổng công cả năm', value: sum('cong'), decimals: 0 },
+      { label: 'Tổng nghỉ cả năm', value: sum('nghi'), decimals: 0 },
+    ])}
+    <section class="card">
+      <div class="card-header" role="status">${rows.length} CN · năm ${nam}</div>
+      ${
+        rows.length
+          ? html`<div class="k-scroll" style="max-height:75vh">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Mã NV</th>
+                    <th class="k-name">Họ tên</th>
+                    <th>Điểm tiếp nhận</th>
+                    ${MONTHS.map((month) => html`<th class="k-num">T${month}</th>`)}
+                    <th class="k-num">Cả năm</th>
+                    <th class="k-num">Nghỉ</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${capped(rows, MAX_ROWS, 17, line, moreRows)}
+                </tbody>
+              </table>
+            </div>`
+          : empty(workers.length ? 'Không khớp lọc.' : 'Chưa có dữ liệu năm này — admin bấm ♻️ Tính sẵn.')
+      }
+    </section>`
+}
+
+const line = ({ id, ten, to, cong, nghi }: YearWorker) =>
+  html`<tr>
+    <td>${id}</td>
+    <td class="k-name">${ten}</td>
+    <td>${pointName(to)}</td>
+    ${MONTHS.map((month) => html`<td class="k-num">${cong[month] || html`<span class="text-secondary">·</span>`}</td>`)}
+    <td class="k-num fw-bold text-success">${yearSum(cong)}</td>
+    <td class="k-num text-danger">${yearSum(nghi)}</td>
+  </tr>`
+
+publish({ loadCcYear, renderCcYear: redraw, fillCcYearDoi: redraw, onCcYearDoi: redraw })
