@@ -84,7 +84,8 @@ export class FunctionError extends Error {
   }
 }
 
-const asker = ({ caller, backend }: OpenCall) => ({ caller, get: (path: string) => backend.documents.get(path) })
+/** For the rules of `backend/rules`. */
+export const asker = ({ caller, backend }: OpenCall) => ({ caller, get: (path: string) => backend.documents.get(path) })
 
 /** An account alone is nobody: anybody can make one. */
 export function staffOnly(call: OpenCall) {

@@ -1,5 +1,7 @@
 // Who may read and write which stored files. Who was given a download address needs no right.
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { TITLE_SCANS } from '#records/land-titles'
+import { mayEditCatalogs } from '#sanluong/core/rights'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
@@ -47,6 +49,7 @@ export const fileRules: FileRules = {
   },
   giamsatBienBan: { read, write: mayStorePdf },
   qualityReports: reportFiles,
+  [TITLE_SCANS]: { read: work.read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
   userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },
 }

@@ -1,5 +1,6 @@
 // What people write down about a garden lot: its condition, visits, documents. Who has the lot in charge may.
 import { COL } from '#records/garden'
+import { LAND_TITLES } from '#records/land-titles'
 import { CONDITIONS } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { VISITS } from '#records/lot-visits'
@@ -18,6 +19,8 @@ const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   (record.loKey === _loKeyOf(record.loCode) && inCharge(ask, ask.get(`${COL.lo}/${lotId(record.loCode)}`)))
 
 export const rules: Rules = {
+  // They tell whose land it is: who keeps the catalogs keeps them.
+  [LAND_TITLES]: { read, write: (ask) => mayEditCatalogs(staff(ask)) },
   [CONDITIONS]: {
     read,
     write: (ask) => {

@@ -155,12 +155,7 @@ export function initSoDat() {
   if (!SanluongSoDat || !SanluongSoDatTab) return
   landTitles()
   once('sodattab', SanluongSoDatTab, () => SanluongSoDatTab.init({ getLots: _soDatLots }))
-  const kinds = document.getElementById('soDatLoai') as HTMLSelectElement | null
-  if (kinds && !kinds.options.length) {
-    kinds.add(new Option('Mọi loại giấy tờ', ''))
-    for (const { k, i, n } of SanluongSoDat.loaiList()) kinds.add(new Option(`${i} ${n}`, k))
-  }
-  plotsThen(() => {})
+  plotsThen(() => SanluongSoDatTab.render())
   return SanluongSoDatTab.open()
 }
 

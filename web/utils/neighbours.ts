@@ -1,6 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { PlanningLink } from '#records/planning'
-import type { Ring } from './geo'
 import type {} from './modules'
 
 declare module './modules' {
@@ -10,15 +9,6 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    SanluongSoDat: {
-      init: (context: object) => unknown
-      loaiList: () => { k: string; i: string; n: string }[]
-      /** The land-title books; read once. */
-      load: (force?: boolean) => Promise<unknown>
-      /** The lots of each book, for the map. */
-      clusters: () => { id: string; label: string; loai?: string; keys: string[]; ring?: Ring | null }[]
-    }
-    SanluongSoDatTab: { init: (context: object) => unknown; open: () => unknown }
     SanluongQuyHoach: {
       init: (context: object) => unknown
       open: () => unknown

@@ -1,0 +1,63 @@
+// Land titles ("sổ đất"): certificates, allocation decisions, leases, survey drawings, and the garden lots they cover.
+export const LAND_TITLES = 'sanluong_so_dat'
+/** Folder of the scanned copies. */
+export const TITLE_SCANS = 'sanluong/sodat'
+
+export type TitleKind = 'gcn' | 'qdgiao' | 'hdthue' | 'banve' | 'gpkd'
+
+/** A scanned copy. */
+export interface TitleFile {
+  /** The file's name as it was chosen. */
+  ten: string
+  url: string
+  path: string
+  size: number
+}
+
+/** A corner in the national plane coordinates: metres north and east. */
+export interface PlanePoint {
+  x: number
+  y: number
+}
+
+/**
+ * The legal boundary: the corners as the survey extract has them, and the ring on the map that they make. Its points are
+ * records, because the store takes no lists of lists.
+ */
+export interface LegalBoundary {
+  he: 'VN-2000'
+  /** Central meridian in degrees. */
+  ktt: number
+  /** Zone width in degrees: 3 or 6. */
+  mui: number
+  pts: PlanePoint[]
+  /** Closed: the first point again at the end. */
+  ring: { lat: number; lng: number }[]
+}
+
+export interface LandTitle {
+  soHieu: string
+  /** Older records may have another kind. */
+  loai: TitleKind | (string & {})
+  /** `YYYY-MM-DD`, or ''. */
+  ngayCap: string
+  coQuanCap: string
+  /** Hectares written on the document. */
+  dienTich: number | null
+  /** Last day of validity; '' for no end. */
+  thoiHan: string
+  ghiChu: string
+  loCodes: string[]
+  /** The same lots by their keys. */
+  loKeys: string[]
+  files: TitleFile[]
+  ranh: LegalBoundary | null
+  /** ISO texts. */
+  createdAt: string
+  createdBy: string
+  createdByName: string
+  updatedAt: string
+  updatedBy: string
+  updatedByName: string
+  source: 'app-sanluong'
+}

@@ -1,0 +1,148 @@
+// `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
+import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile } from '#records/land-titles'
+import { pathPart, removeFile, uploadFile } from '#utils/attachments'
+import { collection, db, doc, getDocsFromServer, runTransaction, setDoc } from '#utils/db'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { byText } from '#utils/text'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { Row } from '#sanluong/page'
+import {
+  drawable,
+  expiringOf,
+  faultOf,
+  fieldsOf,
+  kindOf,
+  KINDS,
+  mergedTitle,
+  type TitleInput,
+} from './core/title-rules'
+
+export type StoredTitle = Row<LandTitle>
+
+const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
+  loKey: _loKeyOf,
+  getCurrentUser: () => modules.currentUser ?? null,
+}
+
+let titles: StoredTitle[] | undefined
+let coming: Promise<StoredTitle[]> | undefined
+let byLot = new Map<string, StoredTitle[]>()
+let reading = 0
+
+async function read() {
+  const mine = ++reading
+  const { docs } = await getDocsFromServer(collection(db, LAND_TITLES))
+  const found = docs.map((one) => ({ ...(one.data() as LandTitle), id: one.id })).sort(byText((one) => one.soHieu))
+  if (mine !== reading) return found // a title was changed meanwhile, or a later reading began
+  byLot = new Map()
+  for (const title of found) for (const key of new Set(title.loKeys)) byLot.set(key, [...(byLot.get(key) ?? []), title])
+  return (titles = found)
+}
+
+/** What was read before is old; lookups by lot answer from it until the next reading. */
+function drop() {
+  reading++
+  titles = undefined
+  coming = undefined
+}
+
+function stamps() {
+  const { id = '', name, username } = page.getCurrentUser() ?? {}
+  return { at: new Date().toISOString(), by: id, byName: name || username || '' }
+}
+
+export const SanluongSoDat = {
+  init(context: Partial<typeof page>) {
+    Object.assign(page, context)
+    return SanluongSoDat
+  },
+  /** In the order of their numbers. Fails where they cannot be read; the next call then tries again. */
+  load(force = false): Promise<StoredTitle[]> {
+    if (coming && !force) return coming
+    const mine = read()
+    coming = mine
+    mine.catch(() => {
+      if (coming === mine) coming = undefined
+    })
+    return mine
+  },
+  /** What `load` has read. */
+  all: () => titles ?? [],
+  isLoaded: () => !!titles,
+  loaiList: () => KINDS.map((one) => ({ ...one })),
+  loaiOf: kindOf,
+  forLot: (code: string) => byLot.get(page.loKey(code)) ?? [],
+  hasSo: (code: string) => byLot.has(page.loKey(code)),
+  /** What the map draws of each title: its legal boundary, or else its lots together. */
+  clusters: () =>
+    SanluongSoDat.all()
+      .filter(({ loKeys, ranh }) => loKeys.length || ranh?.ring.length)
+      .map(({ id, soHieu, loai, loKeys, ranh }) => ({
+        id,
+        label: soHieu || '(chưa số)',
+        loai,
+        keys: [...loKeys],
+        ring: drawable(ranh),
+      })),
+  /** Titles whose term ends within so many days, and those that have expired (`_hetHan`). */
+  expiring: (days = 90) => expiringOf(SanluongSoDat.all(), days, today()),
+
+  async uploadFile(id: string | null | undefined, file: File, progress?: (part: number) => void): Promise<TitleFile> {
+    const name = file.name.replace(/[^A-Za-z0-9_\-. ]/g, '_')
+    const path = `${TITLE_SCANS}/${pathPart(id || 'moi')}/${Date.now()}_${name}`
+    return { ten: file.name, url: await uploadFile(path, file, progress), path, size: file.size }
+  },
+
+  /**
+   * Answers the title's id. With `shown`, the title as the form first had it, only what differs from it is written, and
+   * what somebody else did meanwhile stays.
+   */
+  async save(input: TitleInput, shown?: TitleInput): Promise<string> {
+    const fields = fieldsOf(input, page.loKey)
+    const fault = faultOf(fields)
+    if (fault) throw new Error(fault)
+    const { at, by, byName } = stamps()
+    const update = { updatedAt: at, updatedBy: by, updatedByName: byName, source: 'app-sanluong' as const }
+    const place = input.id ? doc(db, LAND_TITLES, input.id) : doc(collection(db, LAND_TITLES))
+    if (input.id)
+      await runTransaction(db, async (transaction) => {
+        const stored = (await transaction.get(place)).data() as LandTitle | undefined
+        if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
+        const merged = shown
+          ? mergedTitle(fieldsOf(shown, page.loKey), fields, fieldsOf(stored, page.loKey), page.loKey)
+          : fields
+        const clash = faultOf(merged)
+        if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)
+        transaction.update(place, { ...merged, ...update })
+      })
+    else await setDoc(place, { ...fields, ...update, createdAt: at, createdBy: by, createdByName: byName })
+    drop()
+    return place.id
+  },
+
+  /** The title goes first: a scan without one harms nobody. */
+  async remove(title?: Partial<StoredTitle> | null) {
+    if (!title?.id) return
+    const place = doc(db, LAND_TITLES, title.id)
+    let files = title.files ?? []
+    await runTransaction(db, async (transaction) => {
+      files = ((await transaction.get(place)).data() as LandTitle | undefined)?.files ?? files
+      transaction.delete(place)
+    })
+    drop()
+    for (const { path } of files) await removeFile(path)
+  },
+  invalidate() {
+    drop()
+    byLot = new Map()
+  },
+}
+
+publish({ SanluongSoDat })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongSoDat: typeof SanluongSoDat
+  }
+}

@@ -1,0 +1,150 @@
+// The open form of a land title: what is typed, which lots are chosen, which scans wait, what a reading has filled in.
+import { redraw } from '#components/screens'
+import type { LegalBoundary, TitleFile } from '#records/land-titles'
+import type { Dialog } from '#components/dialog'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { modules } from '#utils/modules'
+import type { Point, Position } from '#utils/geo'
+import { typedNumber } from '#components/number-field'
+import { KINDS } from './core/title-rules'
+import { VN2000 } from './core/vn2000'
+import { SanluongSoDat, type StoredTitle } from './land-titles'
+
+export interface TitleLot {
+  code: string
+  ten: string
+  doiName: string
+}
+
+export type TextField =
+  | 'soHieu'
+  | 'loai'
+  | 'ngayCap'
+  | 'coQuanCap'
+  | 'dienTich'
+  | 'thoiHan'
+  | 'ghiChu'
+  | 'toado'
+  | 'mui'
+  | 'swap'
+  | 'ktt'
+
+/** What a reading filled in, with its place on the paper. */
+export interface ReadEntry {
+  /** The field that it went into. */
+  field: TextField
+  label: string
+  src?: string
+  /** How sure the reader is, 0 to 1. */
+  tin?: number | null
+}
+
+export interface TitleDraft {
+  /** As the form first showed it; nothing for a new one. */
+  record?: StoredTitle
+  texts: Record<TextField, string>
+  /** The texts at the opening. */
+  start: Record<TextField, string>
+  /** Chosen lots in their order: by lot key, so that two writings of a code are one lot. */
+  chosen: Map<string, string>
+  lotSearch: string
+  lots: readonly TitleLot[]
+  pending: File[]
+  uploaded: TitleFile[]
+  /** Stands in the place of the boundary's preview until that changes. */
+  suggestion?: unknown
+  entries: ReadEntry[]
+  marked: Set<TextField>
+  hints: unknown[]
+  busy: string
+  dialog?: Dialog
+}
+
+export const page = { getLots: (): readonly TitleLot[] => [] }
+
+/** The form that is open, or was last. */
+export let draft: TitleDraft | undefined
+
+export const MERIDIAN = '105.75' // Bình Dương
+
+const tableOf = (ranh: LegalBoundary | null | undefined) => (ranh?.pts ?? []).map(({ x, y }) => `${x} ${y}`).join('\n')
+
+export function newDraft(record?: StoredTitle, lot?: string) {
+  const { ranh } = record ?? {}
+  const codes = record ? record.loCodes : lot ? [lot] : []
+  const texts: Record<TextField, string> = {
+    soHieu: record?.soHieu ?? '',
+    loai: record ? record.loai : KINDS[0]!.k,
+    ngayCap: record?.ngayCap ?? '',
+    coQuanCap: record?.coQuanCap ?? '',
+    dienTich: typedNumber(record?.dienTich),
+    thoiHan: record?.thoiHan ?? '',
+    ghiChu: record?.ghiChu ?? '',
+    toado: tableOf(ranh),
+    ktt: String(ranh?.ktt ?? MERIDIAN),
+    mui: String(ranh?.mui || 3),
+    swap: '0',
+  }
+  draft = {
+    record,
+    texts,
+    start: { ...texts },
+    chosen: new Map(codes.map((code) => [_loKeyOf(code), code])),
+    lotSearch: '',
+    lots: page.getLots(),
+    pending: [],
+    uploaded: [],
+    entries: [],
+    marked: new Set(),
+    hints: [],
+    busy: '',
+  }
+  return draft
+}
+
+/** Typed by the person: a value that a machine has read counts as looked at from then on. */
+export function type(field: TextField, value: string) {
+  if (!draft) return
+  draft.texts[field] = value
+  if (/^(toado|ktt|mui|swap)$/.test(field)) draft.suggestion = undefined
+  if (draft.marked.delete(field)) draft.hints = []
+  redraw()
+}
+
+/** The scans of the title: those it has, and those that were uploaded since the form was opened. */
+export const scansOf = ({ record, uploaded }: TitleDraft) => [...(record?.files ?? []), ...uploaded]
+
+/** Sends the next chosen file. It then belongs to the form, also when what follows fails. */
+export async function uploadNext(form: TitleDraft) {
+  const scan = await SanluongSoDat.uploadFile(form.record?.id, form.pending[0]!)
+  form.pending.shift()
+  form.uploaded.push(scan)
+  return scan
+}
+
+const pointAt = ([lng = NaN, lat = NaN]: Position): Point => ({ lat, lng })
+const cornersOf = ({ texts }: TitleDraft) => VN2000.parseTable(texts.toado, texts.swap === '1')
+
+/** The corners that the table holds, and the boundary that they make on the map; no ring below three. */
+export function outlineOf(form: TitleDraft) {
+  const { ktt, mui } = form.texts
+  const { pts, bad } = cornersOf(form)
+  return { pts, bad, ...VN2000.ringToWgs84(pts.length < 3 ? [] : pts, ktt, mui) }
+}
+
+const BOUNDARY = ['toado', 'ktt', 'mui', 'swap'] as const
+
+export function boundaryOf(form: TitleDraft): LegalBoundary | null {
+  if (BOUNDARY.every((field) => form.texts[field] === form.start[field])) return form.record?.ranh ?? null
+  const { pts, ring } = outlineOf(form)
+  if (!ring.length) return null
+  const { ktt, mui } = form.texts
+  return { he: 'VN-2000', ktt: Number(ktt), mui: Number(mui) || 3, pts, ring: ring.map(pointAt) }
+}
+
+/** The first chosen lot, and how far the boundary lies from it; nothing where either is missing. */
+export function placeCheck({ chosen }: TitleDraft, latlngs: readonly Point[]) {
+  const [code] = chosen.values()
+  const check = code && VN2000.check(latlngs, modules.SanluongDossier?.resolve(code).center)
+  return check ? { code: code!, ...check } : undefined
+}

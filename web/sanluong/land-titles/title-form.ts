@@ -1,0 +1,404 @@
+// The form of a land title: its data, the lots that it covers, its scans and its legal boundary.
+import './land-titles.css'
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { misread, numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { guardEdit } from '#sanluong/rights'
+import { chooseFiles } from '#utils/attachments'
+import { safeUrl } from '#utils/html'
+import { modules } from '#utils/modules'
+import { readNumber } from '#utils/numbers'
+import { KINDS, lotsUnder } from './core/title-rules'
+import { VN2000 } from './core/vn2000'
+import { SanluongSoDat, type StoredTitle } from './land-titles'
+import {
+  boundaryOf,
+  newDraft,
+  outlineOf,
+  placeCheck,
+  scansOf,
+  type TextField,
+  type TitleDraft,
+  type TitleLot,
+  type,
+  uploadNext,
+} from './title-draft'
+import { readWithAi, report } from './title-reading'
+
+const CHIPS = 300
+
+export function openTitleForm(record: StoredTitle | undefined, lot: string | undefined, saved: () => Promise<unknown>) {
+  const form = newDraft(record, lot)
+  form.dialog = openDialog({
+    id: 'soDatFormOv',
+    title: html`<span id="soDatFormTitle">${record ? 'Sửa sổ' : 'Thêm sổ'}</span>`,
+    size: 'xl',
+    body: () => body(form),
+    save: {
+      id: 'sd_saveBtn',
+      label: '💾 Lưu sổ',
+      get busy() {
+        return form.busy || 'Đang lưu…'
+      },
+      run: () => save(form, saved),
+    },
+  })
+}
+
+async function save(form: TitleDraft, saved: () => Promise<unknown>) {
+  if (misread('soDatFormOv') || !guardEdit()) return false
+  const { texts, record, chosen } = form
+  try {
+    const count = form.pending.length
+    while (form.pending.length) {
+      form.busy = `Đang tải tệp ${count - form.pending.length + 1}/${count}…`
+      redraw()
+      await uploadNext(form)
+    }
+    form.busy = 'Đang lưu…'
+    redraw()
+    const entries = { ...texts, id: record?.id, loCodes: [...chosen.values()], files: scansOf(form) }
+    await SanluongSoDat.save({ ...entries, ranh: boundaryOf(form) }, record)
+  } catch (error) {
+    await showAlert(`Không lưu được:\n\n${reasonOf(error)}`)
+    return false
+  } finally {
+    form.busy = ''
+  }
+  showToast('Đã lưu sổ', 'success')
+  void saved()
+}
+
+// ---- lots
+
+const matching = ({ lots, lotSearch }: TitleDraft) => {
+  const wanted = lotSearch.trim().toLowerCase()
+  return wanted
+    ? lots.filter(({ code, ten, doiName }) => `${code} ${ten} ${doiName}`.toLowerCase().includes(wanted))
+    : lots
+}
+
+export function pick(form: TitleDraft, code: string) {
+  const key = _loKeyOf(code)
+  if (!form.chosen.delete(key)) form.chosen.set(key, code)
+  if (form.dialog) form.dialog.changed = true
+  redraw()
+}
+
+export function pickAllFiltered(form: TitleDraft) {
+  if (!form.lotSearch.trim())
+    return showAlert('Gõ từ khoá vào ô tìm trước (vd tên đội, tiền tố mã lô) rồi mới chọn tất cả.')
+  add(
+    form,
+    matching(form).map(({ code }) => code),
+  )
+}
+
+function add(form: TitleDraft, codes: readonly string[]) {
+  for (const code of codes) if (!form.chosen.has(_loKeyOf(code))) form.chosen.set(_loKeyOf(code), code)
+  if (form.dialog) form.dialog.changed = true
+  redraw()
+}
+
+const bold = (text: unknown) => html`<b>${text}</b>`
+const hint = (look: 'info' | 'warning' | 'danger' | 'success', text: unknown) =>
+  html`<p class="alert py-2 px-3 mb-2 ${looks[look]}">${text}</p>`
+const looks = { info: 'alert-info', warning: 'alert-warning', danger: 'alert-danger', success: 'alert-success' }
+
+/** Chooses the lots of the map that the boundary lies on, beside those that are chosen already. */
+export function goiYLo(form: TitleDraft) {
+  if (!form.texts.toado.trim()) return showAlert('Dán bảng toạ độ góc thửa vào ô ở trên trước đã.')
+  const { pts, ring } = outlineOf(form)
+  if (!ring.length) return showAlert(`Mới đọc được ${pts.length} điểm — cần ít nhất 3 điểm góc mới thành ranh thửa.`)
+  const plots = modules.EudrPlots?.getPlots() ?? []
+  if (!plots.length) return showAlert('Chưa nạp xong bản đồ vườn cây — mở tab Bản đồ & Lô một lần rồi quay lại.')
+  const codes = lotsUnder(ring, plots)
+  if (codes.length) add(form, codes)
+  form.suggestion = codes.length
+    ? hint(
+        'success',
+        html`✓ Ranh thửa chồng lên ${bold(codes.length)} lô — đã tích sẵn: ${codes.join(', ')}.<br />Kiểm lại rồi hãy
+          lưu: ranh pháp lý và ranh canh tác không phải lúc nào cũng trùng, lô chỉ dính mép có thể không thuộc sổ này.`,
+      )
+    : hint(
+        'warning',
+        html`Ranh thửa này ${bold('không chồng lên lô nào')} trên bản đồ vườn. Thường là do sai
+        ${bold('kinh tuyến trục')} hoặc nhầm thứ tự cột X↔Y — sửa hai ô đó rồi bấm lại. Cũng có thể thửa nằm ngoài vùng
+        đã số hoá.`,
+      )
+  redraw()
+}
+
+function chip(form: TitleDraft, { code, ten }: TitleLot) {
+  const on = form.chosen.has(_loKeyOf(code))
+  return html`<button
+    type="button"
+    class=${on ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
+    aria-pressed=${on}
+    @click=${() => pick(form, code)}
+  >
+    ${on ? '✓ ' : ''}${code}${ten ? ` (${ten})` : ''}
+  </button>`
+}
+
+function lots(form: TitleDraft) {
+  const { chosen } = form
+  const isChosen = ({ code }: TitleLot) => chosen.has(_loKeyOf(code))
+  const others = matching(form).filter((lot) => !isChosen(lot))
+  const shown = [...form.lots.filter(isChosen), ...others.slice(0, CHIPS)]
+  return html`<fieldset class="mb-3">
+    <legend class="form-label h6 k-req">Các lô thuộc sổ</legend>
+    <div class="k-bar mb-2">
+      <input
+        class="form-control w-auto flex-fill"
+        type="search"
+        id="sd_loTim"
+        placeholder="🔍 Mã lô, tên lô, tên đội…"
+        aria-label="Tìm lô"
+        .value=${live(form.lotSearch)}
+        @input=${({ target }: Event) => {
+          form.lotSearch = (target as HTMLInputElement).value
+          redraw()
+        }}
+        @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}
+      />
+      <button type="button" class="btn btn-outline-secondary" @click=${() => pickAllFiltered(form)}>
+        Chọn tất cả lô khớp
+      </button>
+    </div>
+    <p class="form-text mt-0 mb-1" id="sd_loCount" role="status">
+      ${chosen.size} lô đã
+      chọn${others.length > CHIPS ? ` · đang hiện ${CHIPS}/${others.length} lô còn lại, gõ để lọc` : ''}
+    </p>
+    <div class="sd-lots" id="sd_loList">
+      ${
+        shown.length
+          ? repeat(
+              shown,
+              ({ code }) => code,
+              (lot) => chip(form, lot),
+            )
+          : html`<span class="text-secondary">Không có lô khớp.</span>`
+      }
+    </div>
+  </fieldset>`
+}
+
+// ---- boundary
+
+function preview(form: TitleDraft) {
+  if (form.suggestion) return form.suggestion
+  if (!form.texts.toado.trim()) return nothing
+  const { pts, bad, latlngs } = outlineOf(form)
+  const [first] = latlngs
+  if (!first)
+    return hint(
+      'warning',
+      `Mới đọc được ${pts.length} điểm — cần ít nhất 3 điểm mới thành ranh thửa.${bad ? ` Bỏ qua ${bad} dòng không có đủ hai số.` : ''}`,
+    )
+  const place = placeCheck(form, latlngs)
+  const at = `${first.lat.toFixed(6)}, ${first.lng.toFixed(6)}`
+  return html`${hint(
+    'info',
+    html`Đọc được ${bold(pts.length)} điểm góc${bad ? ` (bỏ ${bad} dòng không hợp lệ)` : ''}. Điểm đầu → ${bold(at)}
+      <a href="${MAP_SITE}${first.lat},${first.lng}" target="_blank" rel="noopener">↗ kiểm trên Google Maps</a>`,
+  )}
+  ${
+    place
+      ? place.canhBao
+        ? hint('danger', `⚠ ${place.canhBao}`)
+        : hint('success', `✓ Khớp vị trí lô ${place.code} (lệch ${Math.round(place.km * 1000)} m)`)
+      : nothing
+  }`
+}
+
+/** Where people look at a point on a public map. */
+const MAP_SITE = 'https://www.google.com/maps?q='
+
+function provinces({ texts }: TitleDraft) {
+  const all = VN2000.provinces().map(({ t, d }) => ({ d, label: `${t} — ${d.toFixed(2)}°` }))
+  const read = Number(texts.ktt)
+  if (!all.some(({ d }) => d === read)) all.push({ d: read, label: `Kinh tuyến khác — ${read.toFixed(2)}°` })
+  // Two provinces may share a meridian: the first one stands for both until somebody chooses.
+  const chosen = all.findIndex(({ d }) => d === read)
+  return all.map(({ d, label }, at) => html`<option value=${d} ?selected=${at === chosen}>${label}</option>`)
+}
+
+const value = (event: Event) => (event.target as HTMLInputElement).value
+
+/** A labelled field in its place of the grid; yellow while it holds what a machine has read. */
+const cell = (
+  form: TitleDraft,
+  field: TextField,
+  id: string,
+  label: string,
+  width: string,
+  input: unknown,
+  needed = false,
+) =>
+  html`<div class="${width} ${form.marked.has(field) ? 'sd-read' : ''}">
+    <label class=${needed ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    ${input}
+  </div>`
+
+const text = (form: TitleDraft, field: TextField, id: string) =>
+  html`<input
+    class="form-control"
+    id=${id}
+    autocomplete="off"
+    .value=${live(form.texts[field])}
+    @input=${(event: Event) => type(field, value(event))}
+  />`
+const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
+  html`<textarea
+    class="form-control"
+    id=${id}
+    rows=${rows}
+    spellcheck="false"
+    .value=${live(form.texts[field])}
+    @input=${(event: Event) => type(field, value(event))}
+  ></textarea>`
+const day = (form: TitleDraft, field: TextField, id: string) =>
+  dateField({ id, value: form.texts[field], change: (chosen) => type(field, chosen) })
+const select = (form: TitleDraft, field: TextField, id: string, options: [value: string, label: string][]) =>
+  html`<select class="form-select" id=${id} @change=${(event: Event) => type(field, value(event))}>
+    ${choices(
+      options.map(([key, label]) => ({ value: key, label })),
+      form.texts[field],
+    )}
+  </select>`
+
+function boundary(form: TitleDraft) {
+  return html`<fieldset class="mb-3">
+    <legend class="h6">Ranh pháp lý (VN-2000)</legend>
+    <div class="row g-2 mb-2">
+      ${cell(
+        form,
+        'ktt',
+        'sd_ktt',
+        'Tỉnh — kinh tuyến trục',
+        'col-12 col-sm-5',
+        html`<select class="form-select" id="sd_ktt" @change=${(event: Event) => type('ktt', value(event))}>
+          ${provinces(form)}
+        </select>`,
+      )}
+      ${cell(
+        form,
+        'mui',
+        'sd_mui',
+        'Múi chiếu',
+        'col-5 col-sm-3',
+        select(form, 'mui', 'sd_mui', [
+          ['3', '3°'],
+          ['6', '6°'],
+        ]),
+      )}
+      ${cell(
+        form,
+        'swap',
+        'sd_swap',
+        'Thứ tự cột',
+        'col-7 col-sm-4',
+        select(form, 'swap', 'sd_swap', [
+          ['0', 'X rồi Y'],
+          ['1', 'Y rồi X'],
+        ]),
+      )}
+      ${cell(
+        form,
+        'toado',
+        'sd_toado',
+        'Bảng toạ độ góc thửa, mỗi dòng một điểm',
+        'col-12',
+        area(form, 'toado', 'sd_toado', 6),
+      )}
+    </div>
+    <button type="button" class="btn btn-outline-secondary mb-2" @click=${() => goiYLo(form)}>
+      Đề xuất lô theo toạ độ
+    </button>
+    <div id="sd_ranhInfo" aria-live="polite">${preview(form)}</div>
+  </fieldset>`
+}
+
+async function chooseScans(form: TitleDraft) {
+  form.pending.push(...(await chooseFiles('application/pdf,image/*', { multiple: true })))
+  if (form.pending.length && form.dialog) form.dialog.changed = true
+  redraw()
+}
+
+const scans = (form: TitleDraft) =>
+  html`<div class="mb-3">
+    <div class="k-bar align-items-center mb-2">
+      <button type="button" class="btn btn-outline-secondary" @click=${() => chooseScans(form)}>📎 Chọn tệp</button>
+      ${busyButton('🤖 Đọc bằng AI', () => readWithAi(form), {
+        id: 'sd_aiBtn',
+        look: 'btn btn-outline-secondary',
+        busy: form.busy || 'Đang đọc…',
+      })}
+      <span id="sd_files" class="d-flex flex-wrap gap-2">
+        ${scansOf(form).map(
+          ({ ten, url }) =>
+            html`<a class="text-break" href=${safeUrl(url)} target="_blank" rel="noopener">📎 ${ten}</a>`,
+        )}
+        ${form.pending.map(({ name }) => html`<span class="badge text-bg-warning text-wrap">⬆ ${name}</span>`)}
+        ${
+          scansOf(form).length + form.pending.length
+            ? nothing
+            : html`<span class="text-secondary">chưa có bản scan</span>`
+        }
+      </span>
+    </div>
+    <div id="sd_aiInfo" aria-live="polite">${report(form)}</div>
+  </div>`
+
+const body = (form: TitleDraft) =>
+  html`${scans(form)}
+    <div class="row g-4">
+      <div class="col-12 col-lg-6">
+        <div class="row g-3 mb-3">
+          ${cell(form, 'soHieu', 'sd_soHieu', 'Số hiệu', 'col-12 col-sm-6', text(form, 'soHieu', 'sd_soHieu'), true)}
+          ${cell(
+            form,
+            'loai',
+            'sd_loai',
+            'Loại giấy tờ',
+            'col-12 col-sm-6',
+            select(form, 'loai', 'sd_loai', [
+              ...(KINDS.some(({ k }) => k === form.texts.loai)
+                ? []
+                : [[form.texts.loai, '— Chọn loại giấy tờ —'] as [string, string]]),
+              ...KINDS.map(({ k, i, n }): [string, string] => [k, `${i} ${n}`]),
+            ]),
+            true,
+          )}
+          ${cell(form, 'ngayCap', 'sd_ngayCap', 'Ngày cấp', 'col-6', day(form, 'ngayCap', 'sd_ngayCap'))}
+          ${cell(form, 'thoiHan', 'sd_thoiHan', 'Thời hạn', 'col-6', day(form, 'thoiHan', 'sd_thoiHan'))}
+          ${cell(form, 'coQuanCap', 'sd_coQuanCap', 'Cơ quan cấp', 'col-12', text(form, 'coQuanCap', 'sd_coQuanCap'))}
+          ${cell(
+            form,
+            'dienTich',
+            'sd_dienTich',
+            'Diện tích trên sổ',
+            'col-12 col-sm-6',
+            html`<div @input=${() => form.marked.has('dienTich') && type('dienTich', form.texts.dienTich)}>
+              ${numberField({
+                id: 'sd_dienTich',
+                unit: 'ha',
+                value: readNumber(form.texts.dienTich),
+                change: (number) => type('dienTich', number === null ? '' : String(number)),
+              })}
+            </div>`,
+          )}
+          ${cell(form, 'ghiChu', 'sd_ghiChu', 'Ghi chú', 'col-12', area(form, 'ghiChu', 'sd_ghiChu', 3))}
+        </div>
+        ${boundary(form)}
+      </div>
+      <div class="col-12 col-lg-6">${lots(form)}</div>
+    </div>`

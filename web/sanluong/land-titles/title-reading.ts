@@ -1,0 +1,140 @@
+// Reads a scan of the open form with AI: fills the fields, marks them, and tells what to look at.
+import { html, nothing } from 'lit-html'
+import { reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { callFunction } from '#utils/functions'
+import { modules } from '#utils/modules'
+import { settings } from '#utils/settings'
+import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
+import { scansOf, type TextField, type TitleDraft, uploadNext } from './title-draft'
+
+export async function readWithAi(form: TitleDraft) {
+  if (!form.pending.length && !scansOf(form).length)
+    return showAlert('Chọn tệp bản scan trước (nút 📎 Chọn tệp), rồi bấm đọc bằng AI.')
+  const say = (busy: string) => {
+    form.busy = busy
+    redraw()
+  }
+  try {
+    if (form.pending.length) say('Đang tải tệp lên…')
+    // Each press reads the next file that waits; once there is none, the first scan again.
+    const scan = form.pending.length ? await uploadNext(form) : scansOf(form)[0]!
+    say('🤖 Đang đọc giấy…')
+    const imageUrl = scan.url
+    const answer = await callFunction<{ data?: TitleReading }>(
+      'extractSoDatFromImage',
+      { imageUrl },
+      settings.plainRegion,
+    )
+    apply(form, answer?.data ?? {})
+  } catch (error) {
+    await showAlert(`Không đọc được giấy:\n\n${reasonOf(error)}\n\nVẫn nhập tay bình thường được.`)
+  } finally {
+    say('')
+  }
+}
+
+function apply(form: TitleDraft, reading: TitleReading) {
+  const { texts, marked } = form
+  form.entries = []
+  marked.clear()
+  form.hints = []
+  if (form.dialog) form.dialog.changed = true
+  const fill = (field: TextField, value: string) => {
+    texts[field] = value
+    marked.add(field)
+  }
+  for (const { field, label, value, read } of fieldsRead(reading)) {
+    fill(field, value)
+    form.entries.push({ field, label, src: read.src, tin: read.tin })
+  }
+  if (reading.loai) {
+    fill('loai', reading.loai)
+    form.entries.push({ field: 'loai', label: 'Loại giấy tờ', tin: 1 })
+  }
+  const paper = hectaresOf(reading.dienTichM2)
+  if (paper) {
+    const { src, tin } = reading.dienTichM2!
+    fill('dienTich', String(paper))
+    form.entries.push({ field: 'dienTich', label: 'Diện tích', src, tin })
+  }
+  const notes = notesOf(reading)
+  if (notes) {
+    fill('ghiChu', notes)
+    form.entries.push({ field: 'ghiChu', label: 'Ghi chú' })
+  }
+  const { toaDo, kinhTuyenTruc, muiChieu } = reading
+  if (Array.isArray(toaDo) && toaDo.length >= 3) {
+    fill('toado', toaDo.map(({ x, y }) => `${x} ${y}`).join('\n'))
+    texts.swap = '0' // the reader answers north first, whatever the paper's columns are
+    form.suggestion = undefined
+    form.entries.push({ field: 'toado', label: `Toạ độ (${toaDo.length} điểm)` })
+    if (kinhTuyenTruc?.v) fill('ktt', String(kinhTuyenTruc.v))
+    if (muiChieu?.v) texts.mui = Number(muiChieu.v) === 6 ? '6' : '3'
+    form.hints.push(
+      html`<p class="alert alert-danger py-2 px-3 mb-2">
+        <b>⚠ Bảng toạ độ do máy đọc — phải rà từng dòng.</b> Sai một chữ số là ranh thửa lệch vài chục mét mà bộ kiểm
+        không bắt được. Có bản mềm của bản trích đo thì nên chép thẳng từ đó.
+      </p>`,
+    )
+  }
+  if (paper) form.hints.push(areaCheck(form, paper))
+}
+
+/** The area on the paper beside that of the chosen lots. */
+function areaCheck({ chosen }: TitleDraft, paper: number) {
+  let total = 0
+  for (const code of chosen.values()) {
+    const lot = modules.SanluongDossier?.resolve(code)
+    total += lot?.mapArea || Number(lot?.lo.dienTich) || 0
+  }
+  if (!total) return nothing
+  const { percent, far } = deviation(paper, total)
+  return html`<p class="alert py-2 px-3 mb-2 ${far ? 'alert-warning' : 'alert-success'}">
+    ${far ? '⚠' : '✓'} Diện tích trên sổ <b>${paper.toFixed(4)} ha</b> · tổng ${chosen.size} lô đã chọn
+    <b>${total.toFixed(2)} ha</b> — lệch
+    ${percent.toFixed(1)}%.${far ? ' Kiểm lại số diện tích máy đọc, hoặc danh sách lô thuộc sổ.' : ''}
+  </p>`
+}
+
+function sure(tin: number | null | undefined) {
+  if (tin === undefined || tin === null) return html`<span class="text-secondary">—</span>`
+  const percent = Math.round(tin * 100)
+  const look = percent >= 80 ? 'text-success' : percent >= 50 ? 'text-warning-emphasis' : 'text-danger'
+  return html`<b class=${look}>${percent}%</b>`
+}
+
+/** What the last reading has filled in. */
+export function report({ hints, entries, marked }: TitleDraft) {
+  if (!entries.length) return hints
+  return html`${hints}
+    <div class="alert alert-warning p-2 mb-0">
+      <p class="mb-2">
+        <b>🤖 AI đã điền ${entries.length} trường</b> — ô nền vàng là máy đọc, chạm vào sửa là hết vàng.
+        <b>Kiểm kỹ các con số trước khi lưu.</b>
+      </p>
+      <div class="k-scroll">
+        <table class="table table-sm k-table mb-0">
+          <thead>
+            <tr>
+              <th>Trường</th>
+              <th>Chắc chắn</th>
+              <th>Căn cứ trên giấy</th>
+              <th></th>
+            </tr>
+          </thead>
+          <tbody>
+            ${entries.map(({ field, label, src = '', tin }) => {
+              const seen = !marked.has(field)
+              return html`<tr class=${seen ? 'sd-done' : ''}>
+                <td><b>${label}</b></td>
+                <td>${sure(tin)}</td>
+                <td class="k-wrap text-secondary">${src.slice(0, 90)}</td>
+                <td>${seen ? html`<span class="text-success">đã sửa tay</span>` : nothing}</td>
+              </tr>`
+            })}
+          </tbody>
+        </table>
+      </div>
+    </div>`
+}
