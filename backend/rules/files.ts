@@ -49,7 +49,7 @@ export const fileRules: FileRules = {
   },
   giamsatBienBan: { read, write: mayStorePdf },
   qualityReports: reportFiles,
-  [TITLE_SCANS]: { read: work.read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
+  [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
   userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },
 }
