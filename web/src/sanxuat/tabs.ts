@@ -38,4 +38,5 @@ export const SCREENS = tabFiles({
   kcs: () => import('#sanxuat/quality/quality-tab'),
   donggoi: () => import('#sanxuat/lots/finished-lot-tab'),
   vuon: () => import('#sanxuat/gardens/garden-tab'),
+  vattu: () => import('#sanxuat/settlement/settlement-tab'),
 })

@@ -1,0 +1,25 @@
+// The monthly settlement of materials. Taking over a workbook replaces whole months: that needs the right to create.
+import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_SITE } from '#records/materials-settlement'
+import { mayInFactory } from './factory-rights'
+import type { Ask, Rules } from './index'
+import { changed, staff } from './people'
+
+const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
+
+function mayWrite(ask: Ask) {
+  const { next } = ask
+  if (!next || next.factory !== SETTLED_SITE) return false
+  const fields = changed(ask)
+  if (ask.id === NORMS_ID)
+    // The signers come with the first workbook.
+    return (
+      mayInFactory(ask, 'vattu', 'edit') ||
+      (fields.every((field) => field === 'ky' || field === 'factory') && mayInFactory(ask, 'vattu', 'create'))
+    )
+  if (ask.id !== monthId(Number(next.nam), Number(next.thang))) return false
+  return mayInFactory(ask, 'vattu', fields.some((field) => taken.has(field)) ? 'create' : 'edit')
+}
+
+export const rules: Rules = {
+  [MATERIALS_SETTLEMENT]: { read: (ask) => !!staff(ask), write: mayWrite },
+}

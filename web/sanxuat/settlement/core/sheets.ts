@@ -1,0 +1,132 @@
+// The factory's own workbooks of settlements: a sheet for each month, in the layout of the printed form.
+import type { OwnRow, Signers } from '#records/materials-settlement'
+import { round, sum } from '#utils/numbers'
+import { aliasMap, DM_BY, SEC_G0 } from './catalogue'
+import { foldKeepingD, so } from './numbers'
+
+export interface SheetMonth {
+  thang: number | null
+  nam: number | null
+  tt: Record<string, number>
+  dmTay: Record<string, number>
+  them: Record<string, OwnRow>
+  /** What the sheet itself says from January on. */
+  lk: Record<string, { tt: number | null; dm: number | null }>
+  giaiTrinh: string
+  ky: Required<Signers>
+  /** Names that the catalogue lacks. */
+  la: string[]
+}
+export type ReadMonth = SheetMonth & { thang: number; sheet: string }
+
+const veloa = foldKeepingD('Veloa')
+
+/** The section that a heading opens; '' for what is none. */
+export function nhanMuc(text: unknown): string {
+  const name = foldKeepingD(text)
+  if (!/^((i{1,3}|iv|v|vi{1,3}|ix|x)\s*\/|day chuyen|he thong|cong tac)/.test(name)) return ''
+  if (name.includes('nuoc thai')) return 'XL'
+  if (name.includes('ly tam')) return 'LT'
+  if (name.includes(veloa)) return 'VA'
+  return /cong tac|đang kiem|cho vat tu/.test(name) ? 'CT' : ''
+}
+
+export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
+  const month: SheetMonth = {
+    thang: null,
+    nam: null,
+    tt: {},
+    dmTay: {},
+    them: {},
+    lk: {},
+    giaiTrinh: '',
+    ky: { quanDoc: '', lapBang: '' },
+    la: [],
+  }
+  const reasons: string[] = []
+  let section = ''
+  let group = ''
+  let part: 'rows' | 'reasons' | 'signers' = 'rows'
+  for (const row of aoa) {
+    const [text, beside] = [String(row[0] ?? '').trim(), String(row[5] ?? '').trim()]
+    if (part === 'signers' && beside) month.ky.lapBang = beside
+    if (!text) continue
+    const name = foldKeepingD(text)
+    if (month.thang === null) {
+      const title = /thang\s*(\d{1,2})\s*nam\s*(\d{4})/.exec(name)
+      if (title) {
+        ;[month.thang, month.nam] = [Number(title[1]), Number(title[2])]
+        continue
+      }
+    }
+    if (name.startsWith('giai trinh')) part = 'reasons'
+    else if (name.startsWith('quan đoc')) part = 'signers'
+    else if (part === 'signers') month.ky.quanDoc = text
+    else if (part === 'reasons') reasons.push(text.replace(/\s*[\r\n]+\s*/g, ' '))
+    else if (nhanMuc(text)) {
+      section = nhanMuc(text)
+      group = section === 'CT' ? 'ct' : ''
+    } else if (/^\d\s*\//.test(name)) group = section === 'CT' ? 'ct' : name.includes('nhien lieu') ? 'nl' : 'hc'
+    else if (section && !/^(cong\b|tong cong|ghi chu|đon vi|\d+$|_)/.test(name))
+      item(month, row, { text, name, section, group })
+  }
+  month.giaiTrinh = reasons.join('\n')
+  return month
+}
+
+function item(
+  month: SheetMonth,
+  row: readonly unknown[],
+  { text, name, section, group }: Record<'text' | 'name' | 'section' | 'group', string>,
+) {
+  const [used, norm, usedSoFar, normSoFar] = [so(row[1]), so(row[2]), so(row[5]), so(row[6])]
+  if (used === null && norm === null) return
+  let id = aliasMap.get(`${section}|${name}`)
+  if (!id) {
+    const key = name.replace(/[^a-z0-9đ]+/g, '_').replace(/^_+|_+$/g, '')
+    id = `x_${section.toLowerCase()}_${key.slice(0, 40)}`
+    if (!month.them[id]) month.la.push(text)
+    month.them[id] ??= { s: section, g: group || SEC_G0[section]!, t: text, dv: '' }
+  }
+  if (used !== null) month.tt[id] = round((month.tt[id] ?? 0) + used, 4)
+  if (norm !== null) month.dmTay[id] = round((month.dmTay[id] ?? 0) + norm, 4)
+  if (usedSoFar !== null || normSoFar !== null) month.lk[id] = { tt: usedSoFar, dm: normSoFar }
+}
+
+/** The months of a workbook, from its sheets T1 to T12. */
+export const docFileQT = (sheets: readonly { ten: string; aoa: readonly (readonly unknown[])[] }[]): ReadMonth[] =>
+  sheets
+    .flatMap(({ ten, aoa }) => {
+      const named = /^\s*t\s*(\d{1,2})\s*$/i.exec(ten)
+      if (!named) return []
+      const month = docSheetQT(aoa)
+      const thang = month.thang ?? Number(named[1])
+      return thang >= 1 && thang <= 12 ? [{ ...month, thang, sheet: ten.trim() }] : []
+    })
+    .sort((a, b) => a.thang - b.thang)
+
+/** Two sheets of one month: one would replace the other. '' when there are none. */
+export function sameMonth(months: readonly ReadMonth[]): string {
+  const second = months.find((month, at) => months[at - 1]?.thang === month.thang)
+  if (!second) return ''
+  const names = months.filter(({ thang }) => thang === second.thang).map(({ sheet }) => sheet)
+  return `Các sheet ${names.join(', ')} cùng ghi tháng ${second.thang} ở dòng tiêu đề — sửa lại trong file rồi nạp lại`
+}
+
+export interface Check {
+  lech: { id: string; ten: string; tuCong: number; excel: number }[]
+  tong: number
+}
+/** Do the months add up to what the last sheet says from January on? */
+export function kiemLuyKe(ds: readonly SheetMonth[]): Check {
+  const check: Check = { lech: [], tong: 0 }
+  const last = ds.at(-1)
+  for (const [id, { tt: excel }] of Object.entries(last?.lk ?? {})) {
+    if (excel === null) continue
+    check.tong++
+    const tuCong = sum(ds.map(({ tt }) => tt[id]))
+    if (Math.abs(tuCong - excel) > 0.5)
+      check.lech.push({ id, ten: DM_BY[id]?.t ?? last!.them[id]?.t ?? id, tuCong: round(tuCong, 2), excel })
+  }
+  return check
+}

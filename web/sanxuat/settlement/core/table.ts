@@ -1,0 +1,120 @@
+// The settlement table: what was used against what the norms allow, in a month and from January on.
+import type { MaterialNorms, SettledMonth } from '#records/materials-settlement'
+import { round, sum } from '#utils/numbers'
+import { type Base, DM, DM_BY, type Output, SEC, SEC_G0, SL, SUMS } from './catalogue'
+import { so } from './numbers'
+
+export type Months = Readonly<Record<number, SettledMonth | undefined>>
+type Quantities = Record<Base, number>
+
+const madeOf = (base: Base): readonly Output[] =>
+  Object.hasOwn(SUMS, base) ? SUMS[base as keyof typeof SUMS] : [base as Output]
+
+/** Each output and its sums, in tonnes; what was not entered counts as nothing. */
+export function coSo(sl: SettledMonth['sl']): Quantities {
+  const of = (base: Base) => sum(madeOf(base).map((key) => so(sl?.[key])))
+  return Object.fromEntries(
+    [...SL.map(({ k }) => k), ...(Object.keys(SUMS) as Base[])].map((base) => [base, of(base)]),
+  ) as Quantities
+}
+
+export interface Norm {
+  /** `tt`: equal to what was used; anything else is computed. */
+  cach: string
+  d: [Base, number][]
+}
+export function dinhMucDong(id: string, ch: MaterialNorms): Norm {
+  const pairs = Object.hasOwn(DM_BY, id) ? DM_BY[id]!.d : undefined
+  if (!pairs?.length) return { cach: 'tt', d: [] }
+  return {
+    cach: ch.cach?.[id] || 'dm',
+    d: pairs.map(([base, usual]) => [base, so(ch.norm?.[id]?.[base]) ?? usual]),
+  }
+}
+
+/** None while no output on which the norm rests has been entered. */
+export function dmTinh(id: string, sl: SettledMonth['sl'], ch: MaterialNorms): number | null {
+  const { d } = dinhMucDong(id, ch)
+  const known = d.some(([base]) => madeOf(base).some((key) => so(sl?.[key]) !== null))
+  if (!known) return null
+  const made = coSo(sl)
+  return round(sum(d.map(([base, norm]) => made[base] * norm)), 4)
+}
+
+export type NormSource = 'tay' | 'tt' | 'dm' | 'thieu'
+export function dmHieuLuc(
+  id: string,
+  thang: SettledMonth | undefined,
+  ch: MaterialNorms,
+): { v: number | null; nguon: NormSource } {
+  const typed = so(thang?.dmTay?.[id])
+  if (typed !== null) return { v: typed, nguon: 'tay' }
+  if (dinhMucDong(id, ch).cach === 'tt') return { v: so(thang?.tt?.[id]), nguon: 'tt' }
+  const v = dmTinh(id, thang?.sl, ch)
+  return { v, nguon: v === null ? 'thieu' : 'dm' }
+}
+
+export interface MonthRow {
+  id: string
+  s: string
+  g: string
+  t: string
+  dv: string
+  /** Only of this month. */
+  them?: boolean
+}
+/** The rows of a month as they are printed. */
+export function dongCuaThang(thang: SettledMonth | undefined): MonthRow[] {
+  const own = Object.entries(thang?.them ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
+  return SEC.flatMap((section) =>
+    section.g.flatMap(([group]) => [
+      ...DM.filter(({ s, g }) => s === section.k && g === group).map(({ id, s, g, t, dv }) => ({ id, s, g, t, dv })),
+      ...own
+        .filter(([, { s, g }]) => s === section.k && (g || SEC_G0[s]) === group)
+        .map(([id, { s, t, dv }]) => ({ id, s, g: group, t: t || id, dv: dv ?? '', them: true })),
+    ]),
+  )
+}
+
+/** Difference and percentage of what was used against the norm. */
+export function soSanh(tt: number | null, dm: number | null): { cl: number | null; pt: number | null } {
+  if (tt === null || dm === null) return { cl: null, pt: null }
+  return { cl: round(tt - dm, 4), pt: dm ? (tt / dm) * 100 : null }
+}
+
+export interface SettlementRow extends MonthRow {
+  tt: number | null
+  dm: number | null
+  dmNguon: NormSource
+  cl: number | null
+  pt: number | null
+  lkTT: number | null
+  lkDM: number | null
+  lkCL: number | null
+  lkPT: number | null
+}
+
+/** `thangs`: the months of the year that have a record. */
+export function bangQT(thangs: Months, thang: number, ch: MaterialNorms): SettlementRow[] {
+  const past = Array.from({ length: thang }, (_, at) => thangs[at + 1]).filter((month) => !!month)
+  return dongCuaThang(thangs[thang]).map((row) => {
+    const tt = so(thangs[thang]?.tt?.[row.id])
+    const { v: dm, nguon: dmNguon } = dmHieuLuc(row.id, thangs[thang], ch)
+    const used = past.map((month) => so(month.tt?.[row.id]))
+    const allowed = past.map((month) => dmHieuLuc(row.id, month, ch).v)
+    const any = [...used, ...allowed].some((value) => value !== null)
+    const [lkTT, lkDM] = any ? [round(sum(used), 3), round(sum(allowed), 3)] : [null, null]
+    const { cl: lkCL, pt: lkPT } = soSanh(lkTT, lkDM)
+    return { ...row, tt, dm, dmNguon, ...soSanh(tt, dm), lkTT, lkDM, lkCL, lkPT }
+  })
+}
+
+export const isOver = (difference: number | null | undefined, norm: number | null | undefined) =>
+  (difference ?? 0) > 0.0005 && !!norm
+
+/** The month that is settled now: the last one until the 15th. */
+export function monthInWork(today: string): { nam: number; thang: number } {
+  const [nam = 0, thang = 1, day = 1] = today.split('-').map(Number)
+  if (day > 15) return { nam, thang }
+  return thang === 1 ? { nam: nam - 1, thang: 12 } : { nam, thang: thang - 1 }
+}

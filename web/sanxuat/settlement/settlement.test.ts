@@ -1,0 +1,160 @@
+import { Workbook } from 'exceljs'
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
+import '#sanxuat/perm'
+import { doc, db, setDoc } from '#utils/db'
+import { readSheets } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { fmt, so } from './core/numbers'
+import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, sameMonth } from './core/sheets'
+import { bangQT, monthInWork } from './core/table'
+import { latexOf, TabVatTu } from './settlement'
+import { fillSheet, ghiNhap } from './spreadsheets'
+
+test.each([
+  ['1.234', 1234],
+  ['-1.234', -1234],
+  ['0.065', 65],
+  ['1,234.5', 1234.5],
+  ['1.234,5', 1234.5],
+  ['12,5', 12.5],
+  ['12.5 kg', 12.5],
+  ['kg', null],
+  ['', null],
+])('"%s" reads as %s', (text, value) => expect(so(text)).toBe(value))
+
+test('numbers show without zeros at the end', () => {
+  expect([1234.5, 2.5, 0.0004, -0.0001, null].map((value) => fmt(value))).toEqual(['1.234,5', '2,5', '0', '0', ''])
+  expect(fmt(12.34, 1)).toBe('12,3')
+})
+
+test('the month in work is the last one until the 15th', () => {
+  expect(monthInWork('2026-01-10')).toEqual({ nam: 2025, thang: 12 })
+  expect(monthInWork('2026-05-15')).toEqual({ nam: 2026, thang: 4 })
+  expect(monthInWork('2026-05-16')).toEqual({ nam: 2026, thang: 5 })
+})
+
+const month = (thang: number, data: Partial<SettledMonth>): SettledMonth => ({
+  factory: SETTLED_SITE,
+  nam: 2026,
+  thang,
+  ...data,
+})
+
+test('norms: a typed one goes first, a computed one follows output and configuration, also in past months', () => {
+  const months = {
+    1: month(1, { sl: { ha: 100 }, tt: { lt_nh3: 1500 }, dmTay: { lt_zno: 7 } }),
+    2: month(2, { sl: { ha: 50, la: 10 }, tt: { lt_nh3: 1000, x: 4 }, them: { x: { s: 'LT', g: '', t: 'Muối' } } }),
+  }
+  const row = (id: string, norms = {}) => bangQT(months, 2, norms).find((one) => one.id === id)
+  expect(row('lt_nh3')).toMatchObject({ tt: 1000, dm: 915, dmNguon: 'dm', cl: 85, lkTT: 2500, lkDM: 2515, lkCL: -15 })
+  expect(row('lt_nh3', { norm: { lt_nh3: { ha: 10 } } })).toMatchObject({ dm: 615, lkDM: 1615 })
+  expect(row('lt_nh3', { cach: { lt_nh3: 'tt' } })).toMatchObject({ dm: 1000, dmNguon: 'tt', cl: 0, lkDM: 2500 })
+  expect(row('lt_zno')).toMatchObject({ tt: null, dm: 7.5, cl: null, lkTT: 0, lkDM: 14.5 })
+  expect(row('x')).toMatchObject({ t: 'Muối', g: 'hc', them: true, dm: 4, pt: 100 })
+  expect(row('va_do')).toMatchObject({ dm: null, dmNguon: 'thieu', lkTT: null, lkCL: null })
+})
+
+test('latex of a month: weighed, counted or by litres', () => {
+  const rows = {
+    a: { loai: 'HA', kgTay: 900, kg: 1 },
+    b: { loai: 'HA', lit: 100 },
+    c: { loai: 'LA', lit: 100, tyTrong: 0.95 },
+  }
+  expect(latexOf([{ tc: rows as never }, { tc: { d: { loai: 'HA', kg: 0 } } }, {}])).toEqual({
+    kg: { HA: 994, LA: 95 },
+    days: 1,
+  })
+})
+
+test('a sheet: sections, own rows, explanation and signers; subtotals are no items', () => {
+  expect(['II/ Dây chuyền ly tâm', 'Hệ thống xử lý nước thải', 'X / Cho vật tư', 'NH3'].map(nhanMuc)).toEqual([
+    'LT',
+    'XL',
+    'CT',
+    '',
+  ])
+  const read = docSheetQT([
+    ['Tháng 5 năm 2026'],
+    ['ĐƠN VỊ', 'THỰC TẾ'],
+    ['NH3', 5, 5],
+    ['II/ Dây chuyền ly tâm'],
+    ['2/ Nhiên liệu'],
+    ['NH3', '1.200', 1100, '', '', 5200, 5000],
+    ['Amoniac (NH3)', 50, ''],
+    ['Than đá', '', 12],
+    ['Củi', '', '', '', '', 9, 9],
+    ['Cộng (2)', 1250],
+    ['Giải trình:'],
+    ['NH3 vượt\r\n do bồn lâu ngày'],
+    ['QUẢN ĐỐC', '', '', '', '', 'LẬP BẢNG'],
+    ['', '', '', '', '', 'Lan'],
+    ['Hùng'],
+  ])
+  expect(read).toEqual({
+    thang: 5,
+    nam: 2026,
+    tt: { lt_nh3: 1250 },
+    dmTay: { lt_nh3: 1100, x_lt_than_đa: 12 },
+    them: { x_lt_than_đa: { s: 'LT', g: 'nl', t: 'Than đá', dv: '' } },
+    lk: { lt_nh3: { tt: 5200, dm: 5000 } },
+    giaiTrinh: 'NH3 vượt do bồn lâu ngày',
+    ky: { quanDoc: 'Hùng', lapBang: 'Lan' },
+    la: ['Than đá'],
+  })
+  const title = [['Tháng 5 năm 2026']]
+  const months = docFileQT(
+    [' t 3 ', 'Tháng 1', 'T4', 'T5', 'T13'].map((ten, at) => ({ ten, aoa: at > 1 ? title : [] })),
+  )
+  expect(months.map(({ thang }) => thang)).toEqual([3, 5, 5, 5])
+  expect(sameMonth(months)).toContain('T4, T5, T13 cùng ghi tháng 5')
+  expect(kiemLuyKe([read])).toEqual({
+    lech: [{ id: 'lt_nh3', ten: 'Amoniac (NH3)', tuCong: 1250, excel: 5200 }],
+    tong: 1,
+  })
+})
+
+afterEach(() => {
+  Object.assign(TabVatTu, { _thangs: {}, _ch: {}, _nhap: null })
+})
+
+test('an exported month comes back unchanged, and its output stays', async () => {
+  const id = `${MATERIALS_SETTLEMENT}/${monthId(2026, 5)}`
+  const stored = month(5, {
+    sl: { ha: 100, la: 20 },
+    tt: { lt_nh3: 1234.5, va_do: 0.065, x_ct_gie_lau: 3 },
+    them: { x_ct_gie_lau: { s: 'CT', g: 'ct', t: 'Giẻ lau', dv: '' } },
+    giaiTrinh: 'Dòng một\nDòng hai',
+  })
+  const { documents } = await withBackend({ [id]: stored })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'Bình' } })
+  Object.assign(TabVatTu, { _nam: 2026, _thang: 5, _thangs: { 5: stored }, _ch: { ky: { quanDoc: 'Hùng' } } })
+  const book = new Workbook()
+  fillSheet(book.addWorksheet('T5'))
+  const sheets = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  const ds = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+  expect(ds[0]).toMatchObject({
+    tt: stored.tt,
+    them: stored.them,
+    giaiTrinh: stored.giaiTrinh,
+    ky: { quanDoc: 'Hùng' },
+  })
+
+  documents.update(id, { tt: { old: 1 } })
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds, kiem: kiemLuyKe(ds) }
+  expect(await ghiNhap()).toBe(true)
+  expect(documents.get(id)).toMatchObject({ sl: stored.sl, tt: stored.tt, nguon: 'excel', dmTay: { lt_nh3: 1830 } })
+  expect(documents.get<SettledMonth>(id)!.tt).not.toHaveProperty('old')
+
+  TabVatTu._nam = 2026
+  TabVatTu._thang = 5
+  expect(await TabVatTu.luuO('tt', 'va_do', '')).toBe(true)
+  await vi.waitFor(() => expect(documents.get<SettledMonth>(id)!.tt).toEqual({ lt_nh3: 1234.5, x_ct_gie_lau: 3 }))
+  expect(await TabVatTu.luuO('tt', 'va_do', 'x')).toBe('refused')
+})
+
+test('who only watches the settlement changes nothing past the page', async () => {
+  await withBackend({}, { as: { uid: 'u', role: 'user' } })
+  await expect(setDoc(doc(db, MATERIALS_SETTLEMENT, monthId(2026, 5)), month(5, {}))).rejects.toThrow('permission')
+})

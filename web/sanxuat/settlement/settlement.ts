@@ -1,0 +1,267 @@
+// The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
+import { ask, type Dialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { FAC, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import {
+  MATERIALS_SETTLEMENT,
+  type MaterialNorms,
+  monthId,
+  NORMS_ID,
+  SETTLED_SITE,
+  type SettledMonth,
+} from '#records/materials-settlement'
+import { tabLabels } from '#sanxuat/core/rights'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  type FirestoreError,
+  getDocsFromServer,
+  onSnapshot,
+  query,
+  setDoc,
+  where,
+} from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { round } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import type { Check, ReadMonth } from './core/sheets'
+import { fmt, so } from './core/numbers'
+import { monthInWork } from './core/table'
+
+export type SettlementView = 'qt' | 'sl' | 'nam'
+export interface PendingImport {
+  ten: string
+  nam: number
+  ds: ReadMonth[]
+  kiem: Check
+}
+
+export const TabVatTu = {
+  _nam: 0,
+  _thang: 0,
+  /** The months of the year that have a record. */
+  _thangs: {} as Record<number, SettledMonth>,
+  _ch: {} as MaterialNorms,
+  _xem: 'qt' as SettlementView,
+  _nhap: null as PendingImport | null,
+  init,
+  luuO,
+  luuGT,
+  layLyTam,
+  khoiPhuc,
+  dongModal,
+}
+publish({ TabVatTu })
+declare module '#utils/modules' {
+  interface Modules {
+    TabVatTu: typeof TabVatTu
+  }
+}
+
+// ---- rights
+
+const words = { create: 'nhập', edit: 'sửa' }
+export const may = (action: keyof typeof words) => !!modules.SxPerm?.can('vattu', action)
+export function chan(action: keyof typeof words): boolean {
+  if (may(action)) return true
+  showToast(`Bạn không có quyền ${words[action]} ở tab ${tabLabels.vattu}`, 'error')
+  return false
+}
+
+// ---- the year in view
+
+export const sync = { problem: '', waiting: new Set<number>(), answered: false }
+let listening: { year: number; stop: () => void } | null = null
+let stopNorms: (() => void) | null = null
+
+export const monthRef = (month = TabVatTu._thang, year = TabVatTu._nam) =>
+  doc(db, MATERIALS_SETTLEMENT, monthId(year, month))
+export const normsRef = () => doc(db, MATERIALS_SETTLEMENT, NORMS_ID)
+
+/** At every opening of the tab. */
+function init() {
+  if (!TabVatTu._nam) {
+    const { nam, thang } = monthInWork(today())
+    Object.assign(TabVatTu, { _nam: nam, _thang: thang })
+  }
+  stopNorms ??= onSnapshot(
+    normsRef(),
+    (snapshot) => {
+      TabVatTu._ch = snapshot.data() ?? {}
+      redraw()
+    },
+    (error) => {
+      stopNorms = null
+      console.error('[VatTu] norms', error)
+    },
+  )
+  _taiNam()
+}
+
+export function _taiNam() {
+  const year = TabVatTu._nam
+  if (listening?.year === year) return
+  listening?.stop()
+  TabVatTu._thangs = {}
+  Object.assign(sync, { problem: '', waiting: new Set(), answered: false })
+  const listener = { year, stop: () => {} }
+  listening = listener
+  listener.stop = onSnapshot(
+    query(collection(db, MATERIALS_SETTLEMENT), where('factory', '==', SETTLED_SITE), where('nam', '==', year)),
+    { includeMetadataChanges: true },
+    ({ docs, metadata }) => {
+      if (listening !== listener) return
+      const months = docs.map((one) => ({ data: one.data() as SettledMonth, waits: one.metadata.hasPendingWrites }))
+      TabVatTu._thangs = Object.fromEntries(months.map(({ data }) => [data.thang, data]))
+      sync.waiting = new Set(months.filter(({ waits }) => waits).map(({ data }) => data.thang))
+      // Without a network the device cannot tell whether there is nothing.
+      sync.answered ||= docs.length > 0 || !metadata.fromCache
+      redraw()
+    },
+    (error: FirestoreError) => {
+      if (listening !== listener) return
+      console.error('[VatTu]', error)
+      listening = null // asking for the year again starts anew
+      sync.problem = error.message
+      redraw()
+    },
+  )
+}
+
+export function choose(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' | '_xem'>>) {
+  Object.assign(TabVatTu, changes)
+  pulled.text = ''
+  _taiNam()
+  redraw()
+}
+
+// ---- writing a month
+
+export const stamps = () => ({
+  suaLuc: new Date().toISOString(),
+  suaBoi: userName() || (modules.currentUser?.id ?? ''),
+})
+
+const write = (fields: object) =>
+  whenSaved(
+    setDoc(
+      monthRef(),
+      { factory: SETTLED_SITE, nam: TabVatTu._nam, thang: TabVatTu._thang, ...stamps(), ...fields },
+      { merge: true },
+    ),
+  )
+
+async function saved(fields: object, failure = 'Lỗi lưu') {
+  try {
+    await write(fields)
+    return true
+  } catch (error) {
+    console.error('[VatTu]', error)
+    showToast(`${failure}: ${reasonOf(error)}`, 'error')
+    return false
+  }
+}
+
+/** One cell; an empty one is removed. 'refused': the text is no number or the right is missing, and nothing was written. */
+async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promise<boolean | 'refused'> {
+  if (!chan('edit')) return 'refused'
+  const number = so(v)
+  if (v.trim() && number === null) {
+    showToast(`Số không hợp lệ: ${v}`, 'error')
+    return 'refused'
+  }
+  return saved({ [truong]: { [id]: number ?? deleteField() } })
+}
+
+async function luuGT(v: string) {
+  return chan('edit') && saved({ giaiTrinh: v.trim() || deleteField() })
+}
+
+// ---- output from the centrifuge workbook
+
+/** What the last pull found, beside its button. */
+export const pulled = { text: '' }
+const tell = (text: string) => {
+  pulled.text = text
+  redraw()
+}
+
+type Kind = 'HA' | 'LA'
+/** Kilograms of centrifuged latex by kind, and the days that have some. */
+export function latexOf(days: readonly WorkbookDay[]) {
+  const kg: Record<Kind, number> = { HA: 0, LA: 0 }
+  const counted = days.filter(({ tc }) => {
+    const rows = Object.values(tc ?? {}).flatMap(({ loai, kgTay, kg: mass, lit, tyTrong }) => {
+      const litres = so(lit)
+      const own = so(kgTay) ?? so(mass) ?? (litres === null ? 0 : litres * (so(tyTrong) || 0.94))
+      return own && (loai === 'HA' || loai === 'LA') ? [{ loai, own }] : []
+    })
+    for (const { loai, own } of rows) kg[loai] += own
+    return rows.length > 0
+  })
+  return { kg, days: counted.length }
+}
+
+async function layLyTam() {
+  if (!chan('edit')) return
+  const { _nam: year, _thang: month } = TabVatTu
+  const prefix = `${year}-${String(month).padStart(2, '0')}`
+  tell(' đang đọc sổ…')
+  try {
+    // One question: with a part of the days missing the output would be wrong, and nobody would see it.
+    const asked = query(
+      collection(db, WORKBOOK_DAYS),
+      where('ngay', '>=', `${prefix}-01`),
+      where('ngay', '<=', `${prefix}-31`),
+    )
+    const days = (await getDocsFromServer(asked)).docs.map((one) => one.data() as WorkbookDay)
+    const { kg, days: count } = latexOf(days.filter(({ factory }) => factory === FAC))
+    if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
+    if (!count) return tell(` Sổ bồn trung chuyển tháng ${month}/${year} chưa có lượt nào — nhập tay.`)
+    const [ha, la] = [round(kg.HA / 1000, 3), round(kg.LA / 1000, 3)]
+    await write({ sl: { ha, la } })
+    tell(` ✓ ${count} ngày có số: HA ${fmt(ha)} t · LA ${fmt(la)} t`)
+  } catch (error) {
+    console.error('[VatTu]', error)
+    tell('')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+// ---- norms
+
+let dialog: Dialog | undefined
+export const keepDialog = (opened: Dialog) => (dialog = opened)
+function dongModal() {
+  dialog?.close()
+  dialog = undefined
+}
+
+async function khoiPhuc() {
+  if (!chan('edit')) return
+  const sure = await ask({
+    title: 'Khôi phục định mức',
+    text: 'Đưa toàn bộ định mức và cách tính về đúng QĐ 868? (người ký giữ nguyên)',
+    yes: 'Khôi phục',
+  })
+  if (!sure) return
+  const norms = { factory: SETTLED_SITE, cach: {}, norm: {}, ...stamps() }
+  try {
+    await whenSaved(setDoc(normsRef(), norms, { mergeFields: Object.keys(norms) }))
+    dongModal()
+    showToast('Đã khôi phục QĐ 868')
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+/** The months with a record, in their order. */
+export const monthsWithData = () =>
+  Object.keys(TabVatTu._thangs)
+    .map(Number)
+    .sort((a, b) => a - b)

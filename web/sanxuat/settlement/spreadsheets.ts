@@ -1,0 +1,254 @@
+// Settlements from the factory's workbooks, and back into the same layout.
+import type { CellValue, Style, Worksheet } from 'exceljs'
+import { html, nothing } from 'lit-html'
+import { openDialog, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'
+import { userName } from '#utils/current-user'
+import { db, runTransaction } from '#utils/db'
+import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/excel'
+import { modules } from '#utils/modules'
+import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
+import { fmt } from './core/numbers'
+import { docFileQT, kiemLuyKe, sameMonth } from './core/sheets'
+import { bangQT, type SettlementRow } from './core/table'
+import { chan, choose, keepDialog, may, monthRef, normsRef, stamps, TabVatTu } from './settlement'
+
+const NOT_READY = 'Chưa nạp xong thư viện Excel — thử lại sau vài giây'
+
+// ---- in
+
+export async function docFile(input: HTMLInputElement) {
+  const file = input.files?.[0]
+  if (!file) return
+  try {
+    const sheets: ReadSheet[] = await readSheets(file)
+    const months = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+    const [first] = months
+    const problem = first ? sameMonth(months) : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
+    if (!first || problem) {
+      showToast(problem, 'error')
+      return
+    }
+    TabVatTu._nhap = { ten: file.name, nam: first.nam ?? TabVatTu._nam, ds: months, kiem: kiemLuyKe(months) }
+    _xemTruocNhap()
+  } catch (error) {
+    console.error('[VatTu] Excel', error)
+    showToast(`Không đọc được file: ${reasonOf(error)}`, 'error')
+  } finally {
+    input.value = '' // the same file can be chosen again
+  }
+}
+
+export function _xemTruocNhap() {
+  const pending = TabVatTu._nhap
+  if (!pending) return
+  const { ten, nam, ds, kiem } = pending
+  const present = (month: number) => {
+    const stored: SettledMonth | undefined = nam === TabVatTu._nam ? TabVatTu._thangs[month] : undefined
+    if (!stored) return 'trống'
+    return `có số (${stored.nguon === 'excel' ? `Excel ${stored.tepNguon ?? ''}` : 'nhập trên app'}) — sẽ GHI ĐÈ thực tế/định mức`
+  }
+  const reports = kiem.lech
+    .slice(0, 12)
+    .map((one) => `${one.ten}: tự cộng ${fmt(one.tuCong, 2)} / Excel ${fmt(one.excel, 2)}`)
+    .join(' · ')
+  const dialog = openDialog({
+    title: '⇪ Nạp Excel quyết toán vật tư – hoá chất',
+    size: 'xl',
+    cancel: 'Huỷ',
+    guard: false,
+    body: () =>
+      html`<p>
+          File <b>${ten}</b> · năm <b>${nam}</b> · ${ds.length} tháng. Mỗi tháng ghi: Thực tế, Định mức (giữ nguyên số
+          Excel), giải trình. Sản lượng không có trong file này — tháng mới nhập tiếp ở mục Sản lượng.
+        </p>
+        <div class="k-scroll">
+          <table class="table table-sm k-table">
+            <thead>
+              <tr>
+                <th>Tháng</th>
+                <th class="k-num">Số dòng có số</th>
+                <th>Dòng ngoài danh mục (thêm vào tháng đó)</th>
+                <th>Giải trình</th>
+                <th>Trên app hiện có</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${ds.map(
+                ({ thang, tt, la, giaiTrinh }) =>
+                  html`<tr>
+                    <td>T${thang}</td>
+                    <td class="k-num">${Object.keys(tt).length}</td>
+                    <td class="k-wrap">${la.join(', ') || '—'}</td>
+                    <td>${giaiTrinh ? 'có' : '—'}</td>
+                    <td class="k-wrap">${present(thang)}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>
+        ${
+          kiem.lech.length
+            ? html`<div class="alert alert-warning m-0">
+                Lũy kế tự cộng các tháng KHÁC cột Lũy kế trong sheet T${ds.at(-1)!.thang} ở
+                ${kiem.lech.length}/${kiem.tong} dòng (file có thể thiếu tháng hoặc lũy kế gõ tay):<br />${reports}${
+                  kiem.lech.length > 12 ? ' …' : ''
+                }
+              </div>`
+            : html`<p class="m-0">✓ Lũy kế tự cộng khớp cột Lũy kế của Excel (${kiem.tong} dòng).</p>`
+        }
+        ${may('create') ? nothing : html`<p class="mt-2 mb-0 text-danger">Bạn chỉ xem được: cần quyền nhập để ghi.</p>`}`,
+    save: { label: `Ghi ${ds.length} tháng`, run: () => ghiNhap() },
+  })
+  keepDialog(dialog)
+}
+
+/** The months are written together or not at all. Output and all else that a workbook lacks stay. */
+export async function ghiNhap() {
+  const pending = TabVatTu._nhap
+  if (!pending || !chan('create')) return false
+  const { ten, nam, ds } = pending
+  const last = ds.at(-1)!
+  const written = stamps()
+  try {
+    await runTransaction(db, async (transaction) => {
+      const norms = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
+      for (const { thang, tt, dmTay, them, giaiTrinh } of ds) {
+        const month: SettledMonth = {
+          factory: SETTLED_SITE,
+          nam,
+          thang,
+          tt,
+          dmTay,
+          them,
+          giaiTrinh,
+          nguon: 'excel',
+          tepNguon: ten,
+          napLuc: written.suaLuc,
+          napBoi: userName() || (modules.currentUser?.id ?? ''),
+          ...written,
+        }
+        transaction.set(monthRef(thang, nam), month, { mergeFields: Object.keys(month) })
+      }
+      const known = norms.ky?.quanDoc || norms.ky?.lapBang
+      if (!known && (last.ky.quanDoc || last.ky.lapBang))
+        transaction.set(normsRef(), { factory: SETTLED_SITE, ky: last.ky }, { merge: true })
+    })
+  } catch (error) {
+    console.error('[VatTu]', error)
+    showToast(`Lỗi ghi: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  showToast(`Đã nạp ${ds.length} tháng từ ${ten}`)
+  TabVatTu._nhap = null
+  choose({ _nam: nam, _thang: last.thang, _xem: 'qt' })
+  return true
+}
+
+// ---- out
+
+type Entry = { kind: 'sec' | 'grp' | 'cong'; text: string } | { kind: 'dong'; row: SettlementRow }
+
+/** The month as it is printed: titles, rows and the labels of the subtotals. */
+export function _dongIn(): { out: Entry[]; gt: string; ky: Signers } {
+  const { _thangs, _thang, _ch } = TabVatTu
+  const rows = bangQT(_thangs, _thang, _ch)
+  const out: Entry[] = []
+  for (const section of SEC) {
+    const own = rows.filter(({ s }) => s === section.k)
+    if (!own.length) continue
+    out.push({ kind: 'sec', text: section.t })
+    section.g.forEach(([key, title], at) => {
+      const group = own.filter(({ g }) => g === key)
+      if (!group.length) return
+      if (title) out.push({ kind: 'grp', text: title })
+      out.push(...group.map((row) => ({ kind: 'dong', row }) as const))
+      if (title && section.g.length > 1) out.push({ kind: 'cong', text: `Cộng (${at + 1})` })
+    })
+    if (section.g.length > 1 && section.g[0]![1]) out.push({ kind: 'cong', text: 'Cộng (1 + 2)' })
+  }
+  out.push({ kind: 'cong', text: 'Tổng cộng' })
+  return { out, gt: _thangs[_thang]?.giaiTrinh ?? '', ky: _ch.ky ?? {} }
+}
+
+const font = { name: 'Times New Roman', size: 11 }
+const thin = { style: 'thin' } as const
+const border = { top: thin, left: thin, bottom: thin, right: thin }
+const WIDTHS = [34, 12, 12, 12, 10, 12, 12, 12, 10]
+const PERCENT = new Set([4, 8])
+
+/** Fills the sheet of the month in view. */
+export function fillSheet(sheet: Worksheet) {
+  const { _thang: month, _nam: year } = TabVatTu
+  const put = (row: number, column: number, value: CellValue, style: Partial<Style> = {}) => {
+    const cell = sheet.getCell(row, column + 1)
+    cell.value = value === '' ? null : value
+    cell.style = { font, ...style }
+  }
+  const bold = { ...font, bold: true }
+  const centre = { horizontal: 'center', vertical: 'middle', wrapText: true } as const
+  put(1, 0, DONG_CTY)
+  put(2, 0, DONG_NM, { font: bold })
+  put(4, 0, 'BẢNG KÊ QUYẾT TOÁN VẬT TƯ, HOÁ CHẤT  SỬ DỤNG', { font: { ...bold, size: 14 }, alignment: centre })
+  put(5, 0, `THÁNG ${month} NĂM ${year}`, { font: { ...bold, size: 12 }, alignment: centre })
+  const kg = 'S.lượng (kg)'
+  const heads = [
+    ['ĐƠN VỊ', 'THỰC TẾ', 'ĐỊNH MỨC', 'T/T -Đ/M', 'So sánh', 'LŨY KẾ', '', 'TT - ĐM', 'So sánh'],
+    ['', kg, kg, kg, '(%)', 'T. T', 'Đ. M', '', '(%)'],
+  ]
+  heads.forEach((texts, at) =>
+    texts.forEach((text, column) => put(6 + at, column, text, { font: bold, border, alignment: centre })),
+  )
+  for (const place of ['A4:I4', 'A5:I5', 'F6:G6']) sheet.mergeCells(place)
+
+  const { out, gt, ky } = _dongIn()
+  let row = 8
+  for (const entry of out) {
+    if (entry.kind === 'dong') {
+      const { t, tt, dm, cl, pt, lkTT, lkDM, lkCL, lkPT } = entry.row
+      put(row, 0, t, { border, alignment: { wrapText: true, vertical: 'middle' } })
+      ;[tt, dm, cl, pt, lkTT, lkDM, lkCL, lkPT].forEach((value, at) => {
+        const whole = value !== null && Math.abs(value - Math.round(value)) < 1e-9
+        const numFmt = PERCENT.has(at + 1) ? '#,##0.00' : whole ? '#,##0' : '#,##0.0##'
+        put(row, at + 1, value, value === null ? { border } : { border, numFmt, alignment: { horizontal: 'right' } })
+      })
+    } else {
+      const look = { ...font, bold: entry.kind !== 'cong', italic: entry.kind !== 'sec' }
+      WIDTHS.forEach((_, column) => put(row, column, column ? '' : entry.text, { border, font: look }))
+    }
+    row++
+  }
+  row++
+  if (gt) {
+    put(row++, 0, 'Giải trình hóa chất sử dụng vượt so với định mức:', { font: bold })
+    for (const line of gt.split(/[\r\n]+/).filter((text) => text.trim())) {
+      put(row, 0, line, { alignment: { wrapText: true, vertical: 'top' } })
+      sheet.mergeCells(row, 1, row, WIDTHS.length)
+      sheet.getRow(row).height = 15 * Math.ceil(line.length / 120)
+      row++
+    }
+  }
+  put(row, 0, 'QUẢN ĐỐC', { font: bold })
+  put(row, 5, 'LẬP BẢNG', { font: bold })
+  put(row + 5, 0, ky.quanDoc ?? '', { font: bold })
+  put(row + 5, 5, ky.lapBang ?? '', { font: bold })
+  WIDTHS.forEach((width, column) => (sheet.getColumn(column + 1).width = width))
+}
+
+export async function xuatExcel() {
+  const { _thang: month, _nam: year } = TabVatTu
+  const book = await newWorkbook().catch((error: unknown) => console.error('[VatTu] Excel', error))
+  if (!book) return showToast(NOT_READY, 'error')
+  try {
+    fillSheet(book.addWorksheet(`T${month}`, { pageSetup: { paperSize: 9, orientation: 'portrait' } }))
+    const file = `Quyet toan vat tu hoa chat VA-LT T${month}-${year}.xlsx`
+    await saveWorkbook(book, file)
+    showToast(`Đã tải ${file}`)
+  } catch (error) {
+    console.error('[VatTu] Excel', error)
+    showToast(`Lỗi xuất Excel: ${reasonOf(error)}`, 'error')
+  }
+}
+
+Object.assign(TabVatTu, { docFile, ghiNhap, xuatExcel })
