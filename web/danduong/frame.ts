@@ -36,10 +36,10 @@ const frame = () =>
       <div id="map"></div>
       <div class="dd-top" ?hidden=${!searchShown || page.isNavigating}>
         <div id="searchBar"></div>
-        ${farmFilterView()}
+        ${page.optionsOpen || page.navPanelOpen ? nothing : farmFilterView()}
       </div>
       <div class="dd-side">${page.isNavigating ? nothing : menuButtons()}</div>
-      <div class="dd-corner">${legendView()} ${positionButton()}</div>
+      <div class=${page.navPanelOpen ? 'dd-corner raised' : 'dd-corner'}>${legendView()} ${positionButton()}</div>
       ${panels.map((id) => html`<div id=${id}></div>`)} ${mapUpdateView()} ${menuView()}
       <div class="dd-loading" ?hidden=${!loading} role="status">
         <span class="spinner-border" aria-hidden="true"></span>Đang tải bản đồ...

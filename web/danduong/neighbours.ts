@@ -1,29 +1,9 @@
 // What the page's other subjects offer by name. Whoever builds one declares it there and takes its line out of here.
-import type { GardenFeature } from '#records/garden-map'
 import type {} from '#utils/modules'
 import type { LearnedRoute, Lot, LngLat, SavedRoute, SmartDestination } from './routing/route'
 
 declare module '#utils/modules' {
   interface Modules {
-    // ---- search and destinations
-    /** Wires the search field, once. */
-    setupSearch: () => void
-    /** The search button. */
-    searchLot: () => void
-    /** Loads of what only signed-in people get; they never reject. */
-    _loadLotCatalog: () => Promise<unknown>
-    napDiemGiao: () => Promise<unknown>
-    napTruSo: () => Promise<unknown>
-    /** Opens the lot or site that the page's address names. */
-    _choRoiMoLoTheoLink: () => unknown
-    /** A tapped lot; a point outside the lots. */
-    showLotPopup: (feature: GardenFeature, lngLat: LngLat) => void
-    showCustomDestinationPopup: (lngLat: { lng: number; lat: number }) => void
-    /** Drops the start point chosen instead of the position. */
-    boDiemDi: (imLang?: boolean) => void
-    /** Writes the lot line of the route options. */
-    _ganThongTinLo: (lot: Lot) => Promise<unknown>
-
     // ---- recorded and learned roads
     getSmartDestination: (lot: Lot) => Promise<SmartDestination>
     fetchAllCloudRoutesForNetwork: () => Promise<{ coordinates: LngLat[]; distance: number; lotKey?: string }[]>

@@ -36,8 +36,9 @@ export async function initMap() {
   page.map = map
   watchPictures(map)
   map.on('click', (event) => {
+    if (isOverLots(map, event)) return
     const lot = lotAt(map, event)
-    if (lot) modules.showLotPopup?.(lot, event.lngLat.toArray())
+    if (lot) modules.showLotPopup?.(lot)
   })
   offerPoints(map)
   // Who moves the map looks somewhere else: guidance leaves it there until the position button is pressed.
@@ -46,6 +47,14 @@ export async function initMap() {
     redraw()
   })
 }
+
+/** Places and routes lie above the lots, and answer the tap themselves. */
+function isOverLots(map: MapView, { point }: MapMouseEvent) {
+  const layers = [...OVER_LOTS].filter((id) => map.getLayer(id))
+  return layers.length > 0 && map.queryRenderedFeatures(point, { layers }).length > 0
+}
+/** Ids of the layers with taps of their own. */
+export const OVER_LOTS = new Set<string>()
 
 /** The lot as the garden map has it: what the map library answers is cut at the borders of its tiles. */
 function lotAt(map: MapView, { point }: MapMouseEvent | MapTouchEvent) {

@@ -1,7 +1,7 @@
 // The ways to a destination on the map: the chosen one in blue, the others in grey, to be tapped; tracks and learned roads.
 import type { LineLayerSpecification, MapLayerMouseEvent } from 'maplibre-gl'
 import { _lotsNhuongTuyen, addRouteLayers, line, round } from '#danduong/guidance/route-layer'
-import { feature, maps, removeFromMap, setSource } from '#danduong/map/map'
+import { feature, maps, OVER_LOTS, removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat, Route } from '#danduong/routing/route'
@@ -15,6 +15,7 @@ function addLine(id: string, source: string, paint: LineLayerSpecification['pain
 }
 
 const slotOf = (i: number) => `route-alt-${i}`
+for (const i of SLOTS) OVER_LOTS.add(slotOf(i))
 /** Handlers of the grey lines, so that a redraw leaves one of each. */
 let listening: (() => void)[] = []
 
@@ -137,7 +138,8 @@ export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] }
   const panel = document.getElementById('routeOptionsPanel')?.firstElementChild?.getBoundingClientRect().height ?? 0
   const height = page.map.getContainer().clientHeight
   const bottom = Math.min(80 + panel, Math.max(80, height - 240))
-  page.map.fitBounds(bounds, { padding: { top: 80, right: 80, left: 80, bottom } })
+  const top = 80 + (document.getElementById('searchBar')?.offsetHeight ?? 0)
+  page.map.fitBounds(bounds, { padding: { top, right: 80, left: 80, bottom } })
 }
 
 publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })

@@ -1,7 +1,7 @@
 // The ways to the chosen destination: computed, offered as cards with recorded and learned ones, and started from there.
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
-import { centreOf, enterGuidance, tripOf } from '#danduong/guidance/guidance'
+import { centreOf, endNavigation, enterGuidance, tripOf } from '#danduong/guidance/guidance'
 import { styleChanged } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
@@ -65,8 +65,11 @@ export async function startNavigation() {
   const start = startOf()
   if (!start) {
     showToast('Chưa có vị trí của bạn — bật định vị hoặc chọn điểm đi', 4000)
-    return
+    page.navPanelOpen = true // from there it is one press again
+    page.map?.flyTo({ center: centreOf(lot), zoom: 15 })
+    return redraw()
   }
+  if (page.isNavigating) endNavigation()
   const mine = ++search
   const isOld = () => mine !== search
   removeAllRoutes()
@@ -248,7 +251,7 @@ function routeCard(route: Route, index: number) {
             : html`<span class="badge longer">Dài hơn ${formatDistance(difference)}</span>`
   const about = [
     route.offlineKind && kinds[route.offlineKind],
-    route.lotEdgeTail && `vào lô ${formatDistance(route.lotEdgeTail)}`,
+    route.lotEdgeTail && `${page.selectedLot?.kind ? 'đoạn cuối' : 'vào lô'} ${formatDistance(route.lotEdgeTail)}`,
   ]
   const content = html`<b>${formatMinutes(route.duration)}</b> <span>${formatDistance(route.distance)}</span> ${badge}
     <small>${about.filter(Boolean).join(' · ') || `Tuyến ${index + 1}`}</small>`

@@ -24,7 +24,7 @@ export interface Application {
 export const applications: Application[] = [
   { page: 'app-diemdanh', id: 'diemdanh', icon: '📷', name: 'Điểm danh', about: 'Chấm công', unfinished: true },
   { page: 'app-sanluong', id: 'sanluong', icon: '🌳', name: 'Sản lượng vườn', about: 'Vườn cây, nhân sự' },
-  { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô', unfinished: true },
+  { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô' },
   { page: 'app-giamsatmu', id: 'giamsatmu', icon: '📝', name: 'Giám sát mủ', about: 'Chấm kỹ thuật' },
   { page: 'app-thoitiet', id: 'thoitiet', icon: '🌧️', name: 'Thời tiết', about: 'Mưa và cạo mủ' },
   { page: 'app-sanxuat', id: 'sanxuat', icon: '🏭', name: 'Nhà máy', about: 'Chế biến, kho' },

@@ -1,0 +1,26 @@
+// The list below the search field, and the field's text.
+import { redraw } from '#components/screens'
+import type { SearchResult } from './lot-search'
+
+interface Found {
+  head?: unknown
+  /** What is shown, by its place in the list. */
+  results: SearchResult[]
+  /** So many further ones are not. */
+  more: number
+}
+let _lastLotMatches: Found | undefined
+export const found = () => _lastLotMatches
+
+export function showList(list: Found | undefined) {
+  _lastLotMatches = list
+  document.getElementById('searchResults')?.scrollTo?.(0, 0)
+  redraw()
+}
+export const hideList = () => showList(undefined)
+
+export const field = () => document.getElementById('searchInput') as HTMLInputElement | null
+export function write(text: string) {
+  const input = field()
+  if (input) input.value = text
+}

@@ -1,0 +1,70 @@
+// Links into the page: `?lo=VA-1.1-2014` opens the ways to a lot, `?truso=congty` those to a company site.
+import { DOI_TEN, getLotId, lotCode } from '#danduong/map/lots'
+import { page } from '#danduong/page'
+import { showToast } from '#danduong/toast'
+import { publish } from '#utils/modules'
+import { _maKey, catalogLots } from './lot-index'
+import { _lotLabel } from './lot-search'
+import { diToiTruSo } from './place-layers'
+import { places } from './place-store'
+import { goToRouteSelection } from './popups'
+import { _selectLotMatch } from './search-bar'
+
+const asked = (name: string) => new URLSearchParams(location.search).get(name) ?? ''
+function removeFromAddress(name: string) {
+  const address = new URL(location.href)
+  address.searchParams.delete(name)
+  history.replaceState(history.state, '', address)
+}
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+async function until(ready: () => unknown) {
+  for (let waited = 0; !ready() && waited < 15_000; waited += 500) await pause(500)
+}
+const isDrawn = () => page.map?.getSource('lots') && page.currentPosition
+
+export async function _choRoiMoLoTheoLink() {
+  void _moTruSoTheoLink()
+  if (!asked('lo')) return
+  await until(isDrawn)
+  try {
+    _moLoTheoLink(0)
+  } catch (error) {
+    console.error('[Link lô]', error)
+    showToast('Không mở được lô từ link — thử gõ tìm')
+  }
+}
+
+export function _moLoTheoLink(lanThu: number) {
+  const code = asked('lo')
+  if (!code || !page.geoJsonData) return
+  const key = _maKey(code)
+  const lot = page.geoJsonData.features.find((one) => _maKey(lotCode(one)) === key || _maKey(getLotId(one)) === key)
+  const listed = lot ? undefined : catalogLots().find(({ malo }) => _maKey(malo) === key)
+  // The catalog may still be on its way.
+  if (!lot && !listed && lanThu < 4) return void setTimeout(() => _moLoTheoLink(lanThu + 1), 2500)
+  removeFromAddress('lo')
+  if (lot) goToRouteSelection(lot)
+  else if (listed) {
+    const { name, doi, center, so, malo } = listed
+    const [farm, label] = [DOI_TEN[doi] ?? doi, _lotLabel(listed)]
+    _selectLotMatch({ name, farm, center, label, info: '', so, doi, malo, cat: true, f: null, d: null })
+  } else showToast(`Không tìm thấy lô "${code}" trên bản đồ — thử gõ tìm`, 5000)
+}
+
+export async function _moTruSoTheoLink() {
+  const id = asked('truso')
+  if (!id) return
+  await until(() => isDrawn() && places._truSo.length)
+  if (places._truSo.some((site) => site.id === id)) diToiTruSo(id)
+  else showToast('Không tìm thấy trụ sở này trên bản đồ')
+  removeFromAddress('truso')
+}
+
+const names = { _choRoiMoLoTheoLink }
+publish(names)
+publish({ _moLoTheoLink, _moTruSoTheoLink })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,185 @@
+// Finds lots by number, team, code, variety or reception point: entries in, results out.
+import { DOI_TEN } from '#danduong/map/lots'
+import { calculateDistance } from '#danduong/routing/geometry'
+import type { Lot } from '#danduong/routing/route'
+import { formatDistance } from '#danduong/turns/words'
+import type { GardenFeature } from '#records/garden-map'
+import type { Site } from '#utils/known-sites'
+import { _parseLotQuery, _sNorm, wordsOf } from './words'
+import type { PlaceEntry } from './places'
+
+export interface LotEntry {
+  /** The lot of the map; null: only the catalog knows it. */
+  f: GardenFeature | null
+  cat: boolean
+  name: string
+  malo: string
+  /** Letters and name of the team. */
+  doi: string
+  tenDoi: string
+  /** The number within the team. */
+  so: string
+  /** Number of the reception point. */
+  to: string
+  nam: string
+  /** Hectares; 0: unknown. */
+  dt: number
+  giong: string
+  center: Lot['center'] | null
+  soNorm: string
+  soLien: string
+  doiNorm: string
+  maloNorm: string
+  maloLien: string
+  giongNorm: string
+}
+type Known = Pick<LotEntry, 'f' | 'name' | 'malo' | 'doi' | 'so' | 'to' | 'nam' | 'dt' | 'giong' | 'center'>
+
+const joined = (text: string) => text.replaceAll(' ', '')
+export function lotEntry(known: Known): LotEntry {
+  const tenDoi = DOI_TEN[known.doi] ?? known.doi
+  const [soNorm, maloNorm] = [_sNorm(known.so), _sNorm(known.malo)]
+  return {
+    ...known,
+    cat: !known.f,
+    tenDoi,
+    soNorm,
+    soLien: joined(soNorm),
+    maloNorm,
+    maloLien: joined(maloNorm),
+    doiNorm: _sNorm(`${known.doi} ${tenDoi}`),
+    giongNorm: _sNorm(known.giong),
+  }
+}
+
+/** What a search answers: a lot, or with `kind` a reception point (`dg`) or a company site (`ts`). */
+export interface SearchResult {
+  name: string
+  label: string
+  info: string
+  farm?: string
+  center: Lot['center'] | null
+  /** Kilometres from the position. */
+  d: number | null
+  score?: number
+  /** Offered because it is near, not because it was named. */
+  near?: true
+  so?: string
+  doi?: string
+  malo?: string
+  f?: GardenFeature | null
+  cat?: boolean
+  kind?: 'diemgiao' | 'truso'
+  dg?: PlaceEntry
+  ts?: Site
+}
+
+export const _fmtKm = (km: number | null) => (km === null ? '' : formatDistance(km * 1000))
+export const kmBetween = (from: Lot['center'] | undefined, to: Lot['center'] | null) =>
+  from && to ? calculateDistance(...from, ...to) / 1000 : null
+export const _lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
+
+const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
+export function _lotInfo({ to, dt, giong, nam, malo }: LotEntry) {
+  const parts = [to && `Tổ ${to}`, dt && `${hectares.format(dt)} ha`, giong, nam && nam !== '0' && `trồng ${nam}`]
+  return parts.filter(Boolean).join(' · ') + (malo ? `  [${malo}]` : '')
+}
+function catalogInfo({ center, malo }: LotEntry, d: number | null) {
+  const where = center ? (d === null ? 'theo toạ độ' : `${_fmtKm(d)} (theo toạ độ)`) : 'chưa có toạ độ'
+  return `⚠ Chưa có ranh trên bản đồ · ${where} [${malo}]`
+}
+
+function resultOf(entry: LotEntry, d: number | null, score: number): SearchResult {
+  const { name, tenDoi, to, center, so, doi, malo, f, cat } = entry
+  return {
+    name,
+    farm: to ? `${tenDoi} · Tổ ${to}` : tenDoi,
+    center,
+    label: _lotLabel(entry),
+    info: cat ? catalogInfo(entry, d) : [d !== null && _fmtKm(d), _lotInfo(entry)].filter(Boolean).join(' · '),
+    score,
+    so,
+    doi,
+    malo,
+    f,
+    d,
+    cat,
+  }
+}
+
+/** What a word of the query says for a lot; nothing: it speaks against it. */
+function pointsOf(token: string, entry: LotEntry): number | undefined {
+  const has = (text: string) => text.split(' ').includes(token)
+  if (/^\d+$/.test(token)) {
+    if (entry.soNorm === token) return 100
+    if (entry.soNorm.startsWith(token)) return 40
+    if (entry.nam === token) return 18
+    if (entry.to === token) return 14
+    if (has(entry.maloNorm)) return 10
+    return entry.soNorm.includes(token) ? 6 : undefined
+  }
+  if (has(entry.doiNorm)) return 60
+  if (entry.doiNorm.includes(token)) return 35
+  if (entry.maloNorm.includes(token)) return 15
+  return entry.giongNorm.includes(token) ? 5 : undefined
+}
+
+const teamWords = new Set(Object.entries(DOI_TEN).flatMap(([code, name]) => [_sNorm(code), ...wordsOf(name)]))
+const whole = (so = '') => parseInt(so, 10) || 0
+const NEAR = 10
+
+/** Best first. Without words that name a lot: the nearest ones. */
+export function findLots(query: string, index: LotEntry[], from?: Lot['center']): SearchResult[] {
+  const { toks, to } = _parseLotQuery(query)
+  const open = to ? index.filter((entry) => entry.to === to) : index
+  if (!toks.length) {
+    if (!from) return []
+    return open
+      .flatMap((entry) => (entry.center ? [{ entry, d: kmBetween(from, entry.center)! }] : []))
+      .sort((a, b) => a.d - b.d)
+      .slice(0, NEAR)
+      .map(({ entry, d }) => ({
+        ...resultOf(entry, d, 0),
+        farm: entry.tenDoi,
+        near: true,
+        info: `${_fmtKm(d)} · ${_lotInfo(entry)}`,
+      }))
+  }
+  const together = toks.filter((token) => !teamWords.has(token)).join('')
+  const results: SearchResult[] = []
+  for (const entry of open) {
+    let score = entry.cat ? -5 : 0
+    let fits = true
+    for (const token of toks) {
+      const points = pointsOf(token, entry)
+      if (points === undefined) {
+        fits = false
+        break
+      }
+      score += points
+    }
+    if (!fits) continue
+    if (together)
+      score +=
+        entry.soLien === together
+          ? 150
+          : entry.soLien.startsWith(together)
+            ? 70
+            : entry.maloLien.includes(together)
+              ? 25
+              : 0
+    results.push(resultOf(entry, kmBetween(from, entry.center), score))
+  }
+  results.sort(
+    (a, b) =>
+      b.score! - a.score! ||
+      (a.d !== null && b.d !== null ? a.d - b.d : 0) ||
+      a.doi!.localeCompare(b.doi!, 'vi') ||
+      whole(a.so) - whole(b.so),
+  )
+  const seen = new Set<string>()
+  return results.filter(({ malo, doi, so }) => {
+    const key = malo || `${doi}|${so}`
+    return !seen.has(key) && seen.add(key)
+  })
+}

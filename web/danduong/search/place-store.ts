@@ -1,0 +1,110 @@
+// Reception points and company sites: from the device at once, anew for who is signed in and has a network.
+import { page } from '#danduong/page'
+import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
+import type { Unit } from '#records/units'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { listMay, type Site } from '#utils/known-sites'
+import { publish } from '#utils/modules'
+import { DOI_TEN } from '#danduong/map/lots'
+import { origin, searchLots } from './lot-index'
+import type { SearchResult } from './lot-search'
+import {
+  _doiMaCua,
+  entriesOf,
+  findPoints,
+  findSites,
+  laCauDiemGiao,
+  laCauTruSo,
+  namesPoint,
+  type PlaceEntry,
+} from './places'
+
+const _DG_KEY = 'ddDiemGiao'
+export const places = { _diemGiao: [] as PlaceEntry[], _truSo: [] as Site[] }
+/** Run after a list has changed. */
+export const placesChanged: (() => void)[] = []
+const changed = () => {
+  for (const draw of placesChanged) draw()
+}
+
+const mayAsk = () => !!page.currentUser && navigator.onLine
+
+/** Letters of the teams by their ids. */
+async function teamLetters() {
+  const letters = new Map<string, string>()
+  try {
+    const { db } = await import('#danduong/documents')
+    const { CatalogCache } = await import('#utils/catalog-cache')
+    for (const unit of await CatalogCache.list<Unit>(db, 'cansanluong_doi')) {
+      const prefix = (unit.prefix || unit.maLoPrefix || '').toUpperCase()
+      const id = unit.idphongban || unit.id
+      letters.set(id, DOI_TEN[prefix] ? prefix : _doiMaCua(unit.ten_doi) || _doiMaCua(id))
+    }
+  } catch (error) {
+    console.warn('[Điểm tiếp nhận] không đọc được danh mục đội:', error)
+  }
+  return letters
+}
+
+export async function napDiemGiao() {
+  if (!places._diemGiao.length) {
+    const kept = deviceValue<PlaceEntry[]>(_DG_KEY)
+    if (Array.isArray(kept) && kept.length) _ganDiemGiao(kept)
+  }
+  if (!mayAsk()) return
+  try {
+    const letters = await teamLetters()
+    const { answered, collection, db, getDocs } = await import('#danduong/documents')
+    const { docs } = answered(await getDocs(collection(db, RECEPTION_PLACES)))
+    const found = docs.flatMap((one) => {
+      const stored = one.data() as Partial<ReceptionPlace>
+      const team = stored.idphongban ?? ''
+      return entriesOf(one.id, stored, letters.get(team) || _doiMaCua(team))
+    })
+    _ganDiemGiao(found)
+    keepOnDevice(_DG_KEY, found)
+  } catch (error) {
+    console.warn('[Điểm tiếp nhận]', error)
+  }
+}
+function _ganDiemGiao(list: PlaceEntry[]) {
+  places._diemGiao = list
+  changed()
+}
+
+export async function napTruSo() {
+  const take = (list: Site[]) => {
+    places._truSo = list
+    changed()
+  }
+  if (!places._truSo.length) take(listMay())
+  if (!mayAsk()) return
+  try {
+    const { db } = await import('#danduong/documents')
+    const { list } = await import('#utils/sites')
+    take(await list(db))
+  } catch (error) {
+    console.warn('[Trụ sở]', error)
+  }
+}
+
+// ---- what the search field, the voice and "từ … đến …" ask
+
+export const timTruSo = (query: string) => findSites(query, places._truSo, origin())
+export const timDiemGiao = (query: string, chat?: boolean) => findPoints(query, places._diemGiao, chat, origin())
+
+export function timTrongO(query: string): SearchResult[] {
+  if (laCauTruSo(query)) return timTruSo(query)
+  if (laCauDiemGiao(query)) return timDiemGiao(query)
+  const lots = searchLots(query)
+  const points = namesPoint(query) && places._diemGiao.length ? timDiemGiao(query, true) : []
+  return points.length ? [...points, ...lots.filter(({ near }) => !near)] : lots
+}
+
+const names = { napDiemGiao, napTruSo, timTrongO }
+publish(names)
+publish({ timTruSo, timDiemGiao })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

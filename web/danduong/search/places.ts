@@ -1,0 +1,126 @@
+// Reception points and company sites as destinations: their names, and who is meant by a query.
+import { DOI_TEN } from '#danduong/map/lots'
+import type { Lot } from '#danduong/routing/route'
+import type { OldReceptionPlace, ReceptionPlace } from '#records/reception-places'
+import { labelOfPoint, placesOf } from '#sanluong/reception-places/core/place-rules'
+import { KIEU, type Site } from '#utils/known-sites'
+import { tenDiemTN } from '#utils/reception-points'
+import { _fmtKm, kmBetween, type SearchResult } from './lot-search'
+import { _sNorm, wordsOf } from './words'
+
+/** One place of a reception point, which may have several. */
+export interface PlaceEntry {
+  /** The reception point's document, "#", and the place's position there. */
+  id: string
+  idbophan: string
+  /** Letters of its team; empty: not known. */
+  doi: string
+  tenTo: string
+  ten: string
+  lat: number
+  lng: number
+  nhieu: boolean
+}
+
+/** Strictly inside Vietnam's south and its neighbours: others are typing errors. */
+export const isInCountry = (lat: number, lng: number) => lat > 8 && lat < 24 && lng > 102 && lng < 110
+
+type Stored = Partial<ReceptionPlace & OldReceptionPlace>
+export function entriesOf(id: string, stored: Stored, doi: string): PlaceEntry[] {
+  const listed: unknown[] = Array.isArray(stored.diem) ? stored.diem : [{ ...stored, ten: stored.ghiChu }]
+  return listed.flatMap((one, at) => {
+    const [place] = placesOf({ diem: [one] } as Stored)
+    if (!place || !isInCountry(place.lat, place.lng)) return []
+    const tenTo = stored.ten || id
+    return [{ ...place, id: `${id}#${at}`, idbophan: id, doi, tenTo, nhieu: listed.length > 1 }]
+  })
+}
+
+/** The letters of the team that a name or an id speaks of. */
+export function _doiMaCua(text: unknown): string {
+  const written = ` ${_sNorm(text)} `
+  return Object.entries(DOI_TEN).find(([, name]) => written.includes(` ${_sNorm(name)} `))?.[0] ?? ''
+}
+
+/** "Điểm tiếp nhận 3 · Veloa – điểm 2" */
+export function _nhanDiemGiao({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
+  const numbered = labelOfPoint(tenTo)
+  const named = numbered === tenTo ? tenDiemTN(tenTo) : numbered
+  const label = named.startsWith('Điểm tiếp nhận') ? named : `Điểm tiếp nhận ${named}`
+  const team = DOI_TEN[doi] ? ` · ${DOI_TEN[doi]}` : ''
+  return `${label}${team}${nhieu ? ` – ${ten || `điểm ${Number(id.split('#').at(-1)) + 1}`}` : ''}`
+}
+
+// ---- queries
+
+export const laCauTruSo = (query: string) =>
+  /\b(tru so|van phong|vp|nha may|cong ty|xi nghiep|phong)\b/.test(_sNorm(query))
+export const laCauDiemGiao = (query: string) =>
+  /\b(diem|tiep ?nhan|giao mu|can mu|tram|thu gom|tap ket)\b/.test(_sNorm(query))
+/** The word for a reception point stands in the query. */
+export const namesPoint = (query: string) => wordsOf(query).includes('to')
+
+const nearestFirst = (a: SearchResult, b: SearchResult) => (a.d ?? 1e9) - (b.d ?? 1e9)
+
+const siteFillers = new Set(
+  'tru so van phong nha may cong ty xi nghiep vp den toi di chi duong cho ve o dau gan nhat cua tai nao doi san xuat'.split(
+    ' ',
+  ),
+)
+export function findSites(query: string, sites: Site[], from?: Lot['center']): SearchResult[] {
+  const words = wordsOf(query).filter((word) => !siteFillers.has(word))
+  let found = sites.filter(({ ten, loai }) => {
+    const text = _sNorm(`${ten} ${KIEU[loai]?.ten ?? loai}`)
+    return words.every((word) => text.includes(word))
+  })
+  if (!found.length) found = sites
+  const factories = _sNorm(query).includes('nha may') ? found.filter(({ loai }) => loai === 'nhamay') : []
+  return (factories.length ? factories : found).map((site) => siteResult(site, from)).sort(nearestFirst)
+}
+function siteResult(ts: Site, from?: Lot['center']): SearchResult {
+  const { icon, ten } = KIEU[ts.loai] ?? { icon: '🏢', ten: '' }
+  const center: Lot['center'] = [ts.lat, ts.lng]
+  const d = kmBetween(from, center)
+  return {
+    kind: 'truso',
+    ts,
+    name: ts.ten,
+    label: `${icon} ${ts.ten}`,
+    info: [_fmtKm(d), ten].filter(Boolean).join(' · '),
+    center,
+    d,
+  }
+}
+
+const pointFillers = new Set(
+  'diem giao mu tiep nhan tram den toi di lo chi duong cho ve o dau gan nhat san xuat sx doi nong truong cua tai thu gom tap ket can nao day kia the nay'.split(
+    ' ',
+  ),
+)
+const NUMBER = /(?:^|[^\p{L}\p{M}])t[oổ]\s*(?:sx)?\s*(\d+(?:[.,]\d+)?)/iu
+const numberIn = (text: string) => NUMBER.exec(text.normalize('NFC'))?.[1]?.replace(',', '.')
+const numberAsked = (query: string) => numberIn(query) ?? /\b(?:to|tiep ?nhan) (\d+)\b/.exec(_sNorm(query))?.[1]
+
+/** `chat`: only what fits is added to lots that were found. */
+export function findPoints(query: string, points: PlaceEntry[], chat = false, from?: Lot['center']): SearchResult[] {
+  const number = numberAsked(query)
+  const digits = new Set(wordsOf(number ?? ''))
+  const words = wordsOf(query).filter((word) => !pointFillers.has(word) && word !== 'to' && !digits.has(word))
+  const numbered = number ? points.filter(({ tenTo }) => numberIn(tenTo) === number) : points
+  let found = numbered.filter(({ tenTo, ten, doi }) => {
+    const text = _sNorm(`${tenTo} ${ten} ${doi} ${DOI_TEN[doi] ?? ''}`)
+    return words.every((word) => text.includes(word))
+  })
+  if (!found.length && number) found = numbered
+  if (!found.length && !(chat && words.length)) found = points
+  return found.map((dg) => pointResult(dg, from)).sort(nearestFirst)
+}
+function pointResult(dg: PlaceEntry, from?: Lot['center']): SearchResult {
+  const name = _nhanDiemGiao(dg)
+  const center: Lot['center'] = [dg.lat, dg.lng]
+  const d = kmBetween(from, center)
+  return { kind: 'diemgiao', dg, name, label: `⛟ ${name}`, info: _fmtKm(d), center, d }
+}
+
+/** "Tổ 3" and "3" as they are shown. */
+export const pointName = (to: string) => (to ? tenDiemTN(/^t[oổ]/i.test(to.normalize('NFC')) ? to : `Tổ ${to}`) : '')

@@ -1,0 +1,174 @@
+// What a tap on the map opens: a lot with its facts and alerts, or a free point, each as destination or start.
+import type { PopupOptions } from 'maplibre-gl'
+import { html, nothing, render } from 'lit-html'
+import { startNavigation } from '#danduong/guide'
+import {
+  _lotCenter,
+  getAlertEmoji,
+  getFarmFullName,
+  getLotArea,
+  getLotFarm,
+  getLotId,
+  getLotLandType,
+  getLotName,
+  getLotStatus,
+  getLotTeam,
+  getLotVariety,
+  getLotYear,
+} from '#danduong/map/lots'
+import { maps } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import type { LngLat } from '#danduong/routing/route'
+import { showToast } from '#danduong/toast'
+import type { GardenFeature } from '#records/garden-map'
+import { kindOf } from '#sanluong/alerts/core/alert-rules'
+import { modules, publish } from '#utils/modules'
+import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
+import { pointName } from './places'
+
+/** One popup at a time. */
+export function openPopup(at: LngLat, content: unknown, options: PopupOptions = {}) {
+  page.currentPopup?.remove()
+  const box = document.createElement('div')
+  render(content, box)
+  const popup = new (maps().Popup)({ maxWidth: '320px', ...options })
+  page.currentPopup = popup.setLngLat(at).setDOMContent(box).addTo(page.map!)
+  intoView(popup.getElement())
+}
+
+/** Moves the map so far that the popup stands whole below the search field. */
+function intoView(popup: HTMLElement) {
+  const inside = page.map!.getContainer().getBoundingClientRect()
+  const { left, right, top, bottom } = popup.getBoundingClientRect()
+  const least = inside.top + 8 + (document.getElementById('searchBar')?.offsetHeight ?? 0)
+  const y = top < least ? top - least : Math.min(Math.max(0, bottom - inside.bottom + 8), top - least)
+  const x = left < inside.left ? left - inside.left - 8 : Math.max(0, right - inside.right + 8)
+  if (x || y) page.map!.panBy([x, y], { duration: 300 })
+}
+
+const area = new Intl.NumberFormat('vi-VN', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+
+export function showLotPopup(feature: GardenFeature) {
+  const centre = _lotCenter(feature)
+  if (!centre || !page.map) return
+  const farm = getLotFarm(feature)
+  const name = getLotName(feature)
+  page.pendingLotData = lotOf(feature, centre, farm)
+  const types = (page.lotAlerts[getLotId(feature)] ?? page.lotAlerts[name])?.alertTypes ?? []
+  const hectares = getLotArea(feature)
+  const facts: [icon: string, name: string, value: string][] = [
+    ['👥', 'Điểm tiếp nhận:', pointName(getLotTeam(feature))],
+    ['📐', 'Diện tích:', hectares ? `${area.format(hectares)} ha` : ''],
+    ['🌱', 'Giống:', getLotVariety(feature)],
+    ['🏞️', 'Loại đất:', getLotLandType(feature)],
+    ['📊', 'Trạng thái:', getLotStatus(feature)],
+    ['📅', 'Năm trồng:', getLotYear(feature)],
+  ]
+  openPopup(
+    centre,
+    html`<div class="dd-lot">
+      <h2 class=${types.length ? 'h5 alerts' : 'h5'}>${name}${types.length ? ' ⚠️' : nothing}</h2>
+      <div>🌿 Nông trường: ${getFarmFullName(farm) || farm || '--'}</div>
+      ${types.map((type) => html`<span class="k-st bad">${getAlertEmoji(type)} ${kindOf(type).n}</span> `)}
+      <dl>
+        ${facts.map(([icon, what, value]) =>
+          value
+            ? html`<div>
+                <dt><span aria-hidden="true">${icon}</span> ${what}</dt>
+                <dd>${value}</dd>
+              </div>`
+            : nothing,
+        )}
+      </dl>
+      <div class="dd-two">
+        <button type="button" class="btn btn-outline-secondary" @click=${showRoutePreview}>🗺️ Đường đi</button>
+        <button type="button" class="btn btn-primary" @click=${startDirectNavigation}>🚗 Bắt đầu</button>
+      </div>
+      <button type="button" class="btn btn-outline-secondary w-100" @click=${diTuLoDangChon}>
+        📍 Đi từ lô này (đến điểm khác)
+      </button>
+    </div>`,
+    { closeOnClick: false },
+  )
+}
+
+/** The ways from the chosen start or the position; without either the lot's sheet. */
+function showRoutePreview() {
+  const lot = page.pendingLotData
+  if (!lot) return
+  page.currentPopup?.remove()
+  showNavigationPanel(lot.name, lot.farm, lot.center, lot._feature as GardenFeature)
+  if (_gocTuyen()) void startNavigation()
+}
+
+const LOOK = 500
+const PATIENCE = 10_000
+export function startDirectNavigation() {
+  if (!page.pendingLotData) return
+  page.currentPopup?.remove()
+  const lot = page.pendingLotData
+  page.selectedLot = lot
+  putPin(flip(lot.center))
+  if (page.currentPosition) return void startNavigation()
+  showToast('Đang xác định vị trí của bạn...')
+  modules.centerOnMyLocation?.()
+  const until = Date.now() + PATIENCE
+  const timer = setInterval(() => {
+    if (page.currentPosition || Date.now() >= until || page.selectedLot !== lot) clearInterval(timer)
+    if (page.currentPosition && page.selectedLot === lot) void startNavigation()
+  }, LOOK)
+}
+
+function diTuLoDangChon() {
+  const lot = page.pendingLotData
+  if (lot) diTuDay(...lot.center, `Lô ${lot.name}`)
+}
+
+/** A lot as the destination, for voice and links. Routing starts once in two seconds; the pin always moves. */
+export function goToRouteSelection(feature: GardenFeature) {
+  const centre = _lotCenter(feature)
+  if (!centre) return
+  page.selectedLot = page.pendingLotData = lotOf(feature, centre, getLotFarm(feature))
+  putPin(centre)
+  if (modules._navDebounce) return
+  publish({ _navDebounce: true })
+  setTimeout(() => publish({ _navDebounce: false }), 2000)
+  void startNavigation()
+}
+
+// ---- a free point
+
+export function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) {
+  if (!page.map) return
+  putPoint([lng, lat])
+  openPopup(
+    [lng, lat],
+    html`<div class="dd-lot">
+      <p>${lat.toFixed(5)}, ${lng.toFixed(5)}</p>
+      <button type="button" class="btn btn-primary w-100" @click=${() => navigateToCustomPoint(lat, lng)}>
+        🧭 Dẫn đường đến đây
+      </button>
+    </div>`,
+    { offset: 25 },
+  )
+}
+export function navigateToCustomPoint(lat: number, lng: number) {
+  page.currentPopup?.remove()
+  const name = `${lat.toFixed(4)}, ${lng.toFixed(4)}`
+  page.selectedLot = { name, farm: 'Điểm tùy chọn', center: [lat, lng], lotId: 'custom' }
+  putPin([lng, lat])
+  page.customDestMarker?.remove()
+  page.customDestMarker = undefined
+  void startNavigation()
+}
+
+const names = { showLotPopup, showCustomDestinationPopup, goToRouteSelection }
+publish(names)
+publish({ startDirectNavigation, navigateToCustomPoint, showRoutePreview, diTuLoDangChon })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {
+    _navDebounce: boolean
+    centerOnMyLocation: () => void
+  }
+}

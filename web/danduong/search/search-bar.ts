@@ -1,0 +1,210 @@
+// The search field with what it finds as somebody types, and what a chosen result leads to.
+import { html, nothing } from 'lit-html'
+import { drawNow, show, typed } from '#components/screens'
+import { startNavigation } from '#danduong/guide'
+import { DOI_TEN } from '#danduong/map/lots'
+import { page } from '#danduong/page'
+import { calculateDistance } from '#danduong/routing/geometry'
+import { showToast } from '#danduong/toast'
+import { publish } from '#utils/modules'
+import { _datDiemDi, flip, showNavigationPanel, startChip } from './destination'
+import { field, found, hideList, showList, write } from './found'
+import { searchLots } from './lot-index'
+import type { SearchResult } from './lot-search'
+import { diToiDiemGiao, diToiTruSo } from './place-layers'
+import { places, timTrongO, timTruSo } from './place-store'
+import { laCauDiemGiao, laCauTruSo, namesPoint } from './places'
+import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words'
+
+const MOST = 10
+const NO_POINTS = 'Chưa có danh sách điểm tiếp nhận trong máy — đăng nhập và mở app khi có mạng một lần'
+const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>VA 112</b>`
+
+const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
+  showList({ head, results: results.slice(0, MOST), more })
+export const _showLotList = (title: unknown, results: SearchResult[]) => list(title, results)
+
+function searchNow() {
+  const text = typed('searchInput')
+  const query = text.toLowerCase()
+  if (!query) return hideList()
+  if (!places._diemGiao.length && (laCauDiemGiao(query) || (namesPoint(query) && !searchLots(query).length)))
+    return list(`${NO_POINTS}.`)
+  const results = timTrongO(query)
+  if (results.length)
+    return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
+  list(
+    _parseLotQuery(query).toks.length
+      ? `Không tìm thấy lô nào khớp "${text}". Thử gõ số lô (112), mã đội + số (VA 112) hoặc tên đội (Veloa).`
+      : html`Gõ số lô, ${EXAMPLE}`,
+  )
+}
+
+/** The search button. */
+export function searchLot() {
+  if (!typed('searchInput')) return showToast('Nhập tên lô cần tìm')
+  const text = normalizeVietnamese(typed('searchInput'))
+  write(text)
+  const way = _tachTuDen(text)
+  if (way) return _timTuDen(...way)
+  const results = timTrongO(text.toLowerCase())
+  if (results.length > 1 && results[0]!.kind === 'diemgiao') {
+    searchNow()
+    const points = results.filter(({ kind }) => kind === 'diemgiao').length
+    return showToast(`Có ${points} điểm tiếp nhận — chọn trong danh sách`)
+  }
+  if (results[0]) return _selectLotMatch(results[0])
+  if (laCauDiemGiao(text) && !places._diemGiao.length) return showToast(NO_POINTS, 4500)
+  showToast(`Không tìm thấy lô hoặc điểm tiếp nhận: ${text}`)
+}
+
+export function _selectLotMatch(result: SearchResult) {
+  if (result.dg) return diToiDiemGiao(result.dg.id)
+  if (result.ts) return diToiTruSo(result.ts.id)
+  const { center, cat, label, name, farm, f } = result
+  if (!center) return _goiYLoKeBen(result)
+  hideList()
+  write(label || name)
+  field()?.blur() // the keyboard would cover the sheet
+  page.map?.flyTo({ center: flip(center), zoom: 16 })
+  showNavigationPanel(name, farm, center, f, label)
+  if (cat) showToast('Lô này chưa có ranh trên bản đồ — dẫn tới TOẠ ĐỘ ghi trong hồ sơ lô', 4500)
+}
+
+/** A lot without outline and place: the lots beside it by number. */
+function _goiYLoKeBen({ so = '', doi = '', label }: SearchResult) {
+  const n = parseInt(so, 10)
+  const beside = (n ? [n - 1, n + 1, n - 2, n + 2] : []).flatMap((number) => {
+    const one = searchLots(`${doi.toLowerCase()} ${number}`).find(({ f, so: its }) => f && its === String(number))
+    return one ?? []
+  })
+  _showLotList(
+    html`<b>${label || `Lô ${so}`}</b> có trong danh mục nhưng <b>chưa có ranh và toạ độ</b> trên bản đồ (cập nhật ở app
+      Sản lượng → hồ sơ lô). Đi tới lô kề bên:`,
+    beside,
+  )
+  showToast(`Lô ${so} ${DOI_TEN[doi] ?? doi} chưa có ranh trên bản đồ — xem lô kề bên`, 5000)
+}
+
+export function selectSearchResult(name: string, center: [number, number], farm?: string) {
+  hideList()
+  write(name)
+  page.map?.flyTo({ center: flip(center), zoom: 16 })
+  showNavigationPanel(name, farm ?? searchLots(name).find((one) => one.name === name)?.farm, center)
+}
+
+// ---- "từ … đến …"
+
+export function _timMotDiem(text: string): (SearchResult & { center: [number, number] })[] {
+  const query = _sNorm(text).replace(/\bdo (?=san xuat|sx)/g, 'doi ')
+  const has = (word: string) => ` ${query} `.includes(` ${word} `)
+  const placed = (results: SearchResult[]) =>
+    results.filter((one): one is SearchResult & { center: [number, number] } => !!one.center)
+  if (has('doi') && !has('lo') && !laCauDiemGiao(query) && !query.includes('nha may')) {
+    const team = Object.values(DOI_TEN)
+      .map((name) => _sNorm(name))
+      .find((name) => query.includes(name))
+    const offices =
+      team && timTruSo(`tru so doi ${team}`).filter(({ ts }) => ts?.loai === 'doi' && _sNorm(ts.ten).includes(team))
+    if (offices && offices.length) return placed(offices)
+  }
+  if (['cong ty', 'tru so cong ty', 'van phong cong ty'].includes(query)) {
+    const office = timTruSo('cong ty').filter(({ ts }) => ts?.loai === 'congty')
+    if (office.length) return placed(office)
+  }
+  return placed(timTrongO(query))
+}
+
+export function _timTuDen(start: string, destination: string) {
+  const [from] = _timMotDiem(start)
+  if (!from) return showToast(`Không tìm thấy điểm đi: ${start}`, 4000)
+  const [lat, lng] = from.center
+  const ends = _timMotDiem(destination).filter(({ center: [y, x] }) => y !== lat || x !== lng)
+  if (!ends[0]) return showToast(`Không tìm thấy điểm đến: ${destination}`, 4000)
+  if (ends[0].kind) {
+    const away = ({ center }: (typeof ends)[0]) => calculateDistance(lat, lng, center[0], center[1])
+    ends.sort((a, b) => away(a) - away(b))
+  }
+  const [to, next] = ends
+  _datDiemDi({ ten: (from.label || from.name).replace(/^[^\p{L}\p{M}\d_]+/u, ''), lat, lng })
+  if (to!.ts && to!.ts.loai === next?.ts?.loai) {
+    const what = to!.ts.loai === 'nhamay' ? 'nhà máy' : 'điểm'
+    showToast(`Có ${ends.length} ${what} — đang chỉ tới ${to!.name} (gần nhất). Gõ rõ tên để đổi`, 5000)
+  }
+  _selectLotMatch(to!)
+  if (!to!.kind && page.selectedLot) void startNavigation()
+}
+
+// ---- the view
+
+/** Further buttons behind the field, and rows below it: stops, voice. */
+export const searchButtons: (() => unknown)[] = []
+export const searchRows: (() => unknown)[] = []
+
+const row = (result: SearchResult) =>
+  html`<button type="button" class="dd-hit" @click=${() => _selectLotMatch(result)}>
+    <b>${result.label || result.name}</b><small>${result.info || result.farm}</small>
+  </button>`
+
+const submit = (event: Event) => {
+  event.preventDefault()
+  searchLot()
+}
+const barView = () => {
+  const hits = found()
+  return html`<form
+      class="dd-search"
+      role="search"
+      @submit=${submit}
+      @keydown=${(event: KeyboardEvent) => event.key === 'Escape' && hideList()}
+    >
+      <input
+        class="form-control"
+        id="searchInput"
+        type="text"
+        enterkeyhint="search"
+        autocomplete="off"
+        autocapitalize="none"
+        aria-label="Tìm điểm đến"
+        placeholder="Tìm lô, trụ sở… hoặc: từ đội Veloa đến nhà máy"
+        @input=${searchNow}
+        @focus=${searchNow}
+      />
+      ${searchButtons.map((button) => button())}
+      <button class="btn btn-primary" title="Tìm" aria-label="Tìm">🔍</button>
+    </form>
+    ${startChip()} ${searchRows.map((view) => view())}
+    <div id="searchResults" class="k-over" ?hidden=${!hits}>
+      ${hits?.head ? html`<p>${hits.head}</p>` : nothing} ${hits?.results.map(row)}
+      ${(hits?.more ?? 0) > 0 ? html`<p>… và ${hits!.more} lô nữa — gõ thêm mã đội hoặc số lô để thu hẹp</p>` : nothing}
+    </div>`
+}
+
+export function setupSearch() {
+  document.addEventListener('pointerdown', ({ target }) => {
+    if (found() && !(target as Element).closest?.('#searchBar')) hideList()
+  })
+}
+
+export function startSearchBar() {
+  show('searchBar', barView)
+}
+
+const selectSearchResultIdx = (at: number) => {
+  const chosen = found()?.results[at]
+  if (chosen) _selectLotMatch(chosen)
+}
+/** Puts a text into the field, as if it had been typed. */
+export function searchFor(text: string) {
+  write(text)
+  searchNow()
+  drawNow()
+}
+
+const names = { setupSearch, searchLot, selectSearchResult, _timTuDen, _selectLotMatch }
+publish(names)
+publish({ selectSearchResultIdx, laCauTruSo, laCauDiemGiao, _showLotList })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
