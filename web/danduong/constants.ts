@@ -22,3 +22,6 @@ export const OFF_ROUTE_THRESHOLD = 50
 export const OFF_ROUTE_CONSECUTIVE = 4
 /** … but not again within this time, in ms. */
 export const REROUTE_COOLDOWN = 15_000
+
+/** A sentence that comes sooner after the last one began is left out, in ms: nobody follows two at once. */
+export const SPEECH_COOLDOWN = 1500

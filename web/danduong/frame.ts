@@ -12,7 +12,16 @@ let loading = true
 let searchShown = true
 
 /** Empty until their subject comes: search and its sheet, route options, guidance, and what the menu opens. */
-const panels = ['navPanel', 'routeOptionsPanel', 'turnInstruction', 'speedometer', 'arrivalOverlay', 'menuPanels']
+const panels = [
+  'navPanel',
+  'routeOptionsPanel',
+  'turnInstruction',
+  'speedometer',
+  'arrivalOverlay',
+  'menuPanels',
+  'roadside',
+  'listening',
+]
 
 const frame = () =>
   html`<header class="k-top">

@@ -23,13 +23,5 @@ declare module '#utils/modules' {
     drawSavedRouteOnMap: (coordinates: LngLat[]) => void
     useSavedRoute: (savedRoute: SavedRoute, lot: Lot) => void
     useLearnedRoute: (learnedRoute: LearnedRoute, lot: Lot) => void
-
-    // ---- voice, offline worker, menu
-    speak: (text: string) => void
-    speakStartNavigation: (lotName: string, distance?: number) => void
-    speakArrival: (lotName: string) => void
-    /** Can the page run without a network? Shows it in the menu. */
-    kiemSanSangOffline: () => Promise<unknown>
-    _veNutDocLo: () => void
   }
 }

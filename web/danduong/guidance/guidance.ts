@@ -63,7 +63,7 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   follow({ steps, coordinates, distance, duration })
   void requestWakeLock()
   updateMarkerStyle()
-  enable3DMode()
+  enable3DMode(start && { center: start, zoom: _navZoom() })
   setTimeout(() => page.isNavigating && startRouteAnimation(), 500)
 }
 
@@ -208,7 +208,9 @@ export function cancelNavigation() {
 
 // ---- the view of the road
 
-export const enable3DMode = () => page.map?.easeTo({ pitch: 50, duration: 500 })
+/** `at`: who stands still gets no fix that would bring the map there. */
+export const enable3DMode = (at?: { center: LngLat; zoom: number }) =>
+  page.map?.easeTo({ ...at, pitch: 50, duration: 500 })
 export const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
 
 export function toggleRouteOverview() {

@@ -16,6 +16,17 @@ export const maps = () => library!
 
 const LONG_PRESS = 600
 
+/** The page reads the script of the map's worker itself: only what a page asks for comes from the device offline. */
+async function workerAddress(file: string): Promise<string> {
+  try {
+    const response = await fetch(file)
+    if (response.ok) return URL.createObjectURL(new Blob([await response.arrayBuffer()], { type: 'text/javascript' }))
+  } catch (error) {
+    console.warn('[Bản đồ]', error)
+  }
+  return file
+}
+
 export async function initMap() {
   const [found, worker] = await Promise.all([
     import('maplibre-gl'),
@@ -23,7 +34,7 @@ export async function initMap() {
     import('maplibre-gl/dist/maplibre-gl.css'),
   ])
   library = found
-  library.setWorkerUrl(new URL(worker.default, location.href).href)
+  library.setWorkerUrl(await workerAddress(new URL(worker.default, location.href).href))
   const map = new library.Map({
     container: 'map',
     style: mapStyle('street'),

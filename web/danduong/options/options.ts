@@ -190,7 +190,7 @@ export function startSelectedRoute() {
   if (!route) return
   leavePanel()
   enterGuidance(tripOf(route))
-  modules.speakStartNavigation?.(page.selectedLot?.name ?? '', route.distance)
+  modules.speakStartNavigation?.(page.selectedLot?.name ?? '')
 }
 
 /** Guidance takes over the map. */

@@ -1,0 +1,161 @@
+// Searching by voice: the button beside the field, the overlay while it listens, and what a sentence does.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { page } from '#danduong/page'
+import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
+import { searchLots } from '#danduong/search/lot-index'
+import { timTrongO } from '#danduong/search/place-store'
+import { laCauDiemGiao, laCauTruSo, namesPoint } from '#danduong/search/places'
+import { goToRouteSelection } from '#danduong/search/popups'
+import { _tachTuDen } from '#danduong/search/words'
+import { showToast } from '#danduong/toast'
+import { fold } from '#utils/text'
+import { modules, publish } from '#utils/modules'
+import { noteHeard } from './heard'
+import { speak } from './speech'
+import { convertVoiceToLotName, pronounceLotName, voiceToLotQuery } from './spoken'
+
+interface Recogniser {
+  lang: string
+  interimResults: boolean
+  maxAlternatives: number
+  start: () => void
+  abort: () => void
+  onresult: (event: { results: ArrayLike<ArrayLike<{ transcript: string }> & { isFinal: boolean }> }) => void
+  onerror: (event: { error: string }) => void
+  onend: () => void
+}
+declare global {
+  var SpeechRecognition: (new () => Recogniser) | undefined
+  var webkitSpeechRecognition: (new () => Recogniser) | undefined
+}
+const recogniser = () => globalThis.SpeechRecognition ?? globalThis.webkitSpeechRecognition
+
+let listening: Recogniser | undefined
+let partly = ''
+
+const reasons: Record<string, string> = {
+  network: 'Nhận giọng nói cần mạng — hãy gõ tên lô',
+  'service-not-allowed': 'Máy không cho nhận giọng nói — hãy gõ tên lô',
+  'not-allowed': 'Chưa cho phép dùng micro — bật trong cài đặt của trình duyệt',
+  'audio-capture': 'Không có micro',
+  'no-speech': 'Chưa nghe thấy gì — bấm 🎤 rồi nói lại',
+}
+
+export function startVoiceSearch() {
+  const Make = recogniser()
+  if (!Make) return showToast('Máy này không nhận được giọng nói — hãy gõ tên lô')
+  stopListening()
+  const mine = new Make()
+  Object.assign(mine, { lang: 'vi-VN', interimResults: true, maxAlternatives: 1 })
+  let said = ''
+  mine.onresult = ({ results }) => {
+    const last = results[results.length - 1]
+    partly = last?.[0]?.transcript ?? ''
+    if (last?.isFinal) said = partly
+    redraw()
+  }
+  mine.onerror = ({ error }) => {
+    if (error !== 'aborted') showToast(reasons[error] ?? 'Chưa nghe rõ — thử lại', 4000)
+  }
+  mine.onend = () => {
+    if (listening !== mine) return // somebody closed it
+    listening = undefined
+    redraw()
+    if (said) hear(said)
+  }
+  listening = mine
+  partly = ''
+  redraw()
+  try {
+    mine.start()
+  } catch (error) {
+    console.warn('[Giọng nói]', error)
+    stopListening()
+  }
+}
+function stopListening() {
+  const open = listening
+  listening = undefined
+  open?.abort()
+  redraw()
+}
+
+const commands: [RegExp, string, () => unknown][] = [
+  [/^(dung|ket thuc|huy|tat) (dan duong|chi duong)/, 'dừng dẫn đường', () => modules.cancelNavigation?.()],
+  [/^(vi tri cua toi|toi dang o dau)/, 'vị trí của tôi', () => modules.centerOnMyLocation?.()],
+  [/^(tat|im) (tieng|giong|lang)/, 'tắt tiếng', () => page.voiceEnabled && modules.toggleQuickMute?.()],
+  [/^(bat|mo) (tieng|giong)/, 'bật tiếng', () => page.voiceEnabled || modules.toggleQuickMute?.()],
+]
+
+/** Does what a sentence asks. */
+export function hear(text: string) {
+  const plain = fold(text)
+  const command = commands.find(([pattern]) => pattern.test(plain))
+  if (command) {
+    noteHeard(text, '', command[1])
+    return void command[2]()
+  }
+  const way = _tachTuDen(text)
+  if (way) {
+    noteHeard(text, '', `từ ${way[0]} đến ${way[1]}`)
+    return _timTuDen(...way)
+  }
+  if (laCauTruSo(text) || laCauDiemGiao(text) || namesPoint(text)) {
+    const [place] = timTrongO(text.toLowerCase())
+    if (place?.kind) {
+      noteHeard(text, text.toLowerCase(), place.name)
+      return _selectLotMatch(place)
+    }
+  }
+  findSpokenLot(text)
+}
+
+function findSpokenLot(text: string) {
+  const query = voiceToLotQuery(text)
+  const results = query ? searchLots(query) : []
+  const [best, next] = results
+  if (!best || best.near) {
+    noteHeard(text, query, 'không tìm thấy')
+    searchFor(query || text)
+    speak('Không tìm thấy lô này')
+    return showToast(`Nghe: “${text}” — không tìm thấy lô`, 4000)
+  }
+  const named = convertVoiceToLotName(query)
+  const same = next && next.score === best.score && best.name !== named
+  noteHeard(text, query, same ? `${results.length} lô giống nhau` : best.label)
+  if (same) {
+    searchFor(query)
+    speak('Có nhiều lô trùng số, mời chọn trong danh sách')
+    return showToast(`Nghe: “${text}” — chọn lô trong danh sách`, 4000)
+  }
+  showToast(`Nghe: “${text}”`)
+  if (!best.f) return _selectLotMatch(best)
+  speak(pronounceLotName(best.name))
+  goToRouteSelection(best.f)
+}
+
+export const voiceButton = () =>
+  recogniser()
+    ? html`<button
+        type="button"
+        class="btn btn-outline-secondary"
+        title="Tìm bằng giọng nói"
+        aria-label="Tìm bằng giọng nói"
+        @click=${startVoiceSearch}
+      >
+        🎤
+      </button>`
+    : nothing
+
+export const listeningView = () =>
+  listening
+    ? html`<div class="dd-arrived" id="voiceOverlay" role="dialog" aria-label="Đang nghe">
+        <span aria-hidden="true">🎤</span>
+        <strong>${partly || 'Đang nghe…'}</strong>
+        <div>Nói, ví dụ: “Đi đến lô VA-109”</div>
+        <button type="button" class="btn btn-outline-secondary" @click=${stopListening}>Hủy</button>
+      </div>`
+    : nothing
+
+publish({ startVoiceSearch, voiceToLotQuery, convertVoiceToLotName, pronounceLotName })

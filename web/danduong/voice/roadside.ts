@@ -1,0 +1,93 @@
+// "Đọc tên lô khi đi ngang": names the lot beside the road as somebody passes it.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { getLotArea, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
+import { menuStates } from '#danduong/menu/menu'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { fixes } from '#danduong/position/position'
+import type { GardenFeature, GardenMap } from '#records/garden-map'
+import { boundingBox, contains, nearestEdge } from '#utils/geo'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { speak } from './speech'
+import { pronounceLotName } from './spoken'
+
+const KEY = 'ddDocTenLo'
+/** So near the road a lot lies beside it, in metres. */
+const BESIDE = 25
+const AROUND = 0.0003 // degrees, some 30 m
+/** A lot is named again after this time. */
+const AGAIN = 5 * 60_000
+
+let on = deviceText(KEY) === '1'
+let beside: GardenFeature | undefined
+const spoken = new Map<string, number>()
+
+type Box = [west: number, south: number, east: number, north: number]
+let boxes: { of?: GardenMap; lots: { lot: GardenFeature; box: Box }[] } = { lots: [] }
+function lotsOf(map: GardenMap) {
+  if (boxes.of !== map)
+    boxes = {
+      of: map,
+      lots: map.features.flatMap((lot) => {
+        const box = boundingBox(outlineOf(lot))
+        return box ? [{ lot, box }] : []
+      }),
+    }
+  return boxes.lots
+}
+
+/** The lot that holds a position, else the nearest beside it. */
+export function lotBeside(map: GardenMap, lng: number, lat: number): GardenFeature | undefined {
+  let best: { lot: GardenFeature; away: number } | undefined
+  for (const { lot, box } of lotsOf(map)) {
+    if (lng < box[0] - AROUND || lng > box[2] + AROUND || lat < box[1] - AROUND || lat > box[3] + AROUND) continue
+    const outline = outlineOf(lot)
+    const away = contains(outline, { lat, lng }) ? 0 : (nearestEdge(outline, { lat, lng })?.distance ?? Infinity)
+    if (away <= BESIDE && (!best || away < best.away)) best = { lot, away }
+  }
+  return best?.lot
+}
+
+fixes.push(() => {
+  const position = here()
+  if (!on || !position || !page.geoJsonData || page.currentPosition!.accuracy > 50) return
+  const lot = lotBeside(page.geoJsonData, ...position)
+  if (lot === beside) return
+  beside = lot
+  if (!lot) return
+  // The next turn must not be drowned.
+  if (page.isNavigating && (modules.metresToTurn?.() ?? Infinity) < 250) return
+  const key = getLotId(lot)
+  if (Date.now() - (spoken.get(key) ?? -Infinity) < AGAIN) return
+  spoken.set(key, Date.now())
+  speak(pronounceLotName(getLotName(lot)))
+})
+
+export function toggleReadNames() {
+  on = !on
+  beside = undefined
+  spoken.clear()
+  keepOnDevice(KEY, on ? '1' : '0')
+  _veNutDocLo()
+}
+export function _veNutDocLo() {
+  menuStates.readNames = { on, sub: on ? 'Đang bật' : 'Đang tắt' }
+  redraw()
+}
+
+const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
+export const roadsideView = () =>
+  on && beside
+    ? html`<div class="k-over dd-beside" role="status">
+        🌳 <b>${getLotName(beside)}</b> ${hectares.format(getLotArea(beside))} ha
+      </div>`
+    : nothing
+
+const names = { _veNutDocLo }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,83 @@
+// What the page says aloud: recorded clips where there are some, else the device's own voice.
+import { page } from '#danduong/page'
+import { publish } from '#utils/modules'
+import { SPEECH_COOLDOWN } from '#danduong/constants'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { pronounceLotName } from './spoken'
+
+const CLIPS = 'audio/danduong/'
+const LOOK = 'ddGiongNoi'
+
+/** How it sounds, as the person set it. */
+export const look = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(LOOK) }
+export const keepLook = () => keepOnDevice(LOOK, look)
+
+/** Sentences with a recorded clip, by their text. */
+let clips: Promise<Record<string, string>> | undefined
+async function loadClips(): Promise<Record<string, string>> {
+  try {
+    const response = await fetch(`${CLIPS}ds.json`)
+    return response.ok ? ((await response.json()) as Record<string, string>) : {}
+  } catch {
+    clips = undefined // tried again with the next sentence
+    return {}
+  }
+}
+
+let began = -Infinity
+let playing: HTMLAudioElement | undefined
+
+export function speak(text: string) {
+  const sentence = text?.trim()
+  if (!page.voiceEnabled || !sentence || Date.now() - began < SPEECH_COOLDOWN) return
+  began = Date.now()
+  void say(sentence)
+}
+
+async function say(sentence: string) {
+  try {
+    const clip = (await (clips ??= loadClips()))[sentence]
+    playing?.pause()
+    globalThis.speechSynthesis?.cancel()
+    if (clip) {
+      playing = new Audio(CLIPS + clip)
+      playing.volume = look.volume
+      return await playing.play()
+    }
+  } catch (error) {
+    console.warn('[Giọng nói]', error)
+  }
+  synthesize(sentence)
+}
+
+export const hasVoice = () => 'speechSynthesis' in globalThis
+const vietnamese = () => speechSynthesis.getVoices().find(({ lang }) => /^vi\b/i.test(lang.replace('_', '-')))
+/** False once the device has told its voices, and none is Vietnamese. */
+export const knowsVietnamese = () => hasVoice() && (!speechSynthesis.getVoices().length || !!vietnamese())
+
+function synthesize(sentence: string) {
+  if (!hasVoice()) return
+  try {
+    const words = new SpeechSynthesisUtterance(sentence)
+    Object.assign(words, { lang: 'vi-VN', rate: look.rate, volume: look.volume })
+    const voice = vietnamese()
+    if (voice) words.voice = voice
+    speechSynthesis.speak(words)
+  } catch (error) {
+    console.warn('[Giọng nói]', error)
+  }
+}
+
+const toPoint = () => page.selectedLot?.kind === 'diemgiao'
+
+export const speakStartNavigation = (lotName: string) =>
+  speak(toPoint() ? 'Bắt đầu dẫn đường đến điểm tiếp nhận' : `Bắt đầu dẫn đường đến ${pronounceLotName(lotName)}.`)
+export const speakArrival = (lotName: string) =>
+  speak(toPoint() ? 'Đã tới điểm tiếp nhận' : `Bạn đã đến ${pronounceLotName(lotName)}. Kết thúc dẫn đường.`)
+
+const names = { speak, speakStartNavigation, speakArrival }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,179 @@
+// From what a recogniser heard to a search for a lot, and from a lot's name to words that can be spoken.
+import { normalizeVietnamese } from '#danduong/search/words'
+import { teams } from '#records/teams'
+import { fold } from '#utils/text'
+
+const table = (text: string) => new Map(text.split(' ').map((pair) => pair.split(':') as [string, string]))
+
+/** "tu" is four, but also "from". */
+const _SO = table('khong:0 mot:1 hai:2 ba:3 bon:4 tu:4 nam:5 lam:5 nham:5 sau:6 bay:7 tam:8 chin:9')
+/** What recognisers write in place of a word. */
+const _BI_DANH = new Map([
+  ['chuc', 'muoi'],
+  ['mui', 'muoi'],
+  ['tramm', 'tram'],
+  ['linhh', 'linh'],
+  ['loo', 'lo'],
+  ['lot', 'lo'],
+  ['veo', 've'],
+  ['velo', 've loa'],
+  ['sarven', 'sa ven'],
+  ['quenbi', 'quen bi'],
+  ['tiannu', 'tia nu'],
+  ['zalvo', 'gian vo'],
+])
+/** How the teams' names sound, as two words. */
+const _NT_VOICE: [code: string, spoken: string][] = [
+  ['VA', 've loa'],
+  ['SV', 'sa ven'],
+  ['UB', 'u bren'],
+  ['TR', 'tia nu'],
+  ['JV', 'gian vo'],
+  ['QB', 'quen bi'],
+]
+/** Words that only one team has. */
+const _NT_DAC_TRUNG = new Map([
+  ...Object.entries(teams).map(([code, name]) => [fold(name), code] as const),
+  ['loa', 'VA'],
+  ['saven', 'SV'],
+  ['ubren', 'UB'],
+  ['bren', 'UB'],
+  ['tianu', 'TR'],
+  ['gianvo', 'JV'],
+])
+const _CHU_CAI = table('a:a be:b xe:c ce:c de:d e:e gie:g hat:h ca:k pe:p quy:q et:s te:t ich:x')
+const commands =
+  'di den toi ve lo chi duong dan cho tim hay muon can o dau tai gan nhat giup minh nhe voi dua xem mo so cham phay doi nong truong cua'
+const _LENH = new Set(commands.split(' '))
+const FARM_NAMES: Record<string, string> = teams
+
+const _boDauVoice = fold
+
+/** Letters to add, leave out or change to get from one text to the other. */
+export function _lev(a: string, b: string): number {
+  let row = Array.from({ length: b.length + 1 }, (_, i) => i)
+  for (const [i, letter] of a.split('').entries()) {
+    const next = [i + 1]
+    for (let j = 0; j < b.length; j++)
+      next.push(Math.min(next[j]! + 1, row[j + 1]! + 1, row[j]! + (letter === b[j] ? 0 : 1)))
+    row = next
+  }
+  return row[b.length]!
+}
+
+const isLink = (word: string) => word === 'linh' || word === 'le'
+const isNumber = (word: string | undefined) =>
+  word !== undefined && (_SO.has(word) || word === 'muoi' || word === 'tram' || isLink(word))
+
+/** "một trăm lẻ năm" → "105" */
+function withDigits(words: string[]): string[] {
+  const result: string[] = []
+  for (let at = 0; at < words.length;) {
+    const word = words[at]!
+    const before = words[at - 1] ?? ''
+    const begins = isNumber(word) && !isLink(word) && (word !== 'tu' || /^\d|muoi|tram/.test(before))
+    if (!begins) {
+      result.push(word)
+      at++
+      continue
+    }
+    let [total, group, last] = [0, 0, '']
+    for (; isNumber(words[at]); at++) {
+      const part = words[at]!
+      const digit = _SO.get(part)
+      if (digit !== undefined) {
+        group = last === 'digit' ? group * 10 + Number(digit) : group + Number(digit)
+        last = 'digit'
+      } else if (part === 'muoi') {
+        group = last === 'digit' ? group * 10 : group + 10
+        last = part
+      } else if (part === 'tram') {
+        total += (group || 1) * 100
+        group = 0
+        last = part
+      } else last = part
+    }
+    result.push(String(total + group))
+  }
+  return result
+}
+
+function withTeams(words: string[]): string[] {
+  const result: string[] = []
+  for (let at = 0; at < words.length; at++) {
+    const [word, next] = [words[at]!, words[at + 1]]
+    const plain = /^\D/.test(word)
+    // "về lô 112" sounds almost like a team, but is a request.
+    const pair = plain && next && /^\D/.test(next) && !(_LENH.has(word) && _LENH.has(next)) ? `${word} ${next}` : ''
+    const team = pair && _NT_VOICE.find(([, spoken]) => _lev(pair, spoken) <= 2)
+    if (team) at++
+    const code = team ? team[0] : plain ? _NT_DAC_TRUNG.get(word) : undefined
+    result.push(code ? code.toLowerCase() : word)
+  }
+  return result
+}
+
+/** The search for a heard sentence; '' when nothing is left of it. */
+export function voiceToLotQuery(text: string): string {
+  const heard = _boDauVoice(normalizeVietnamese(text))
+    .replace(/([a-z])(?=\d)|(\d)(?=[a-z])/g, '$1$2 ')
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+  const words = heard.split(' ').flatMap((word) => (_BI_DANH.get(word) ?? word).split(' '))
+  const named = withTeams(withDigits(words.filter(Boolean)))
+  const query: string[] = []
+  for (let at = 0; at < named.length; at++) {
+    const word = named[at]!
+    const letter = _CHU_CAI.get(word)
+    if (letter && /^\d+$/.test(named[at + 1] ?? '')) query.push(letter + named[++at]!)
+    else if (!_LENH.has(word)) query.push(word)
+  }
+  return query.join(' ')
+}
+
+// ---- a number and a team
+
+const spokenNames: Record<string, string> = {
+  SV: 'Sarvel',
+  QB: 'Quenby',
+  VA: 'Veloa',
+  TR: 'Tirnu',
+  UB: 'Ubrel',
+  JV: 'Jalvo',
+}
+/** Written forms of the teams' names, with and without accents, spaced and run together. */
+export const FARM_VOICE_MAP: Record<string, string> = {}
+export function buildFarmVoiceMap() {
+  const names = [..._NT_VOICE, ...Object.entries(FARM_NAMES), ...Object.entries(spokenNames)]
+  for (const [code, name] of names)
+    for (const form of [name.toLowerCase(), fold(name)])
+      for (const written of [form, form.replaceAll(' ', '')]) FARM_VOICE_MAP[written] = code
+}
+buildFarmVoiceMap()
+
+/** "112 veloa" or "Veloa 112" → "VA-112" */
+export function convertVoiceToLotName(text: string): string | null {
+  const said = text.trim().toLowerCase()
+  const [, first, after] = /^(\d+)\s+(\D.*)$/.exec(said) ?? []
+  const [, before, last] = /^(.*\D)\s+(\d+)$/.exec(said) ?? []
+  const [number, farm] = [first ?? last, (after ?? before)?.trim()]
+  if (!number || !farm) return null
+  const plain = fold(farm)
+  const keys = Object.keys(FARM_VOICE_MAP)
+  const key =
+    keys.find((one) => one === farm) ??
+    keys.find((one) => one.includes(farm) || farm.includes(one)) ??
+    keys.find((one) => fold(one) === plain || plain.includes(fold(one)))
+  const [one = '', two = ''] = plain.split(' ')
+  const initials = (two ? one.slice(0, 1) + two.slice(0, 1) : one.length === 2 ? one : '').toUpperCase()
+  const code = key ? FARM_VOICE_MAP[key] : FARM_NAMES[initials] && initials
+  return code ? `${code}-${number}` : null
+}
+
+/** "VA-109" → "Veloa lô 109" */
+export function pronounceLotName(lotName: string): string {
+  const [farm = '', number] = lotName.split('-')
+  if (number === undefined) return lotName
+  const code = farm.toUpperCase()
+  return `${spokenNames[code] ?? code} lô ${number}`
+}
