@@ -24,4 +24,4 @@ export const OFF_ROUTE_CONSECUTIVE = 4
 export const REROUTE_COOLDOWN = 15_000
 
 /** A sentence that comes sooner after the last one began is left out, in ms: nobody follows two at once. */
-export const SPEECH_COOLDOWN = 1500
+export const SPEECH_COOLDOWN = 2500

@@ -90,12 +90,15 @@ export function updateRealTimeNavigation() {
   if (!position || !steps[index]) return
   const before = { index, announced: page.lastAnnouncedDistance }
   const now = guide(before, steps, position, page.fullRouteCoords, places)
-  Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: now.announced })
-  if (now.say) modules.speak?.(now.say)
+  // A turn that cannot be announced now is announced with the next fix.
+  const waits = !!now.say && now.index === index && modules.isSpeaking?.()
+  Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: waits ? Infinity : now.announced })
+  const arrived = !!selectedLot && hasArrived(position, targetOf(selectedLot), centreOf(selectedLot))
+  if (now.say && !waits && !arrived) modules.speak?.(now.say)
   checkOffRoute()
   if (now.index !== index) showTurnInstruction(steps[now.index]!)
   else updateTurnProgress(now.distance)
-  if (selectedLot && hasArrived(position, targetOf(selectedLot), centreOf(selectedLot))) arrive(selectedLot)
+  if (arrived) arrive(selectedLot)
 }
 
 function arrive(lot: Lot) {

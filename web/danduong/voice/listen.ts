@@ -123,7 +123,8 @@ function findSpokenLot(text: string) {
   }
   const named = convertVoiceToLotName(query)
   const same = next && next.score === best.score && best.name !== named
-  noteHeard(text, query, same ? `${results.length} lô giống nhau` : best.label)
+  const alike = results.filter(({ score }) => score === best.score).length
+  noteHeard(text, query, same ? `${alike} lô trùng số` : best.label)
   if (same) {
     searchFor(query)
     speak('Có nhiều lô trùng số, mời chọn trong danh sách')

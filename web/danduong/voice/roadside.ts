@@ -10,7 +10,7 @@ import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { boundingBox, contains, nearestEdge } from '#utils/geo'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
-import { speak } from './speech'
+import { maySpeak, speak } from './speech'
 import { pronounceLotName } from './spoken'
 
 const KEY = 'ddDocTenLo'
@@ -53,10 +53,8 @@ export function lotBeside(map: GardenMap, lng: number, lat: number): GardenFeatu
 fixes.push(() => {
   const position = here()
   if (!on || !position || !page.geoJsonData || page.currentPosition!.accuracy > 50) return
-  const lot = lotBeside(page.geoJsonData, ...position)
-  if (lot === beside) return
-  beside = lot
-  if (!lot) return
+  const lot = (beside = lotBeside(page.geoJsonData, ...position))
+  if (!lot || !maySpeak()) return
   // The next turn must not be drowned.
   if (page.isNavigating && (modules.metresToTurn?.() ?? Infinity) < 250) return
   const key = getLotId(lot)

@@ -27,9 +27,13 @@ async function loadClips(): Promise<Record<string, string>> {
 let began = -Infinity
 let playing: HTMLAudioElement | undefined
 
+/** A sentence that comes now is left out: another one has only just begun. */
+export const isSpeaking = () => Date.now() - began < SPEECH_COOLDOWN
+export const maySpeak = () => page.voiceEnabled && !isSpeaking()
+
 export function speak(text: string) {
   const sentence = text?.trim()
-  if (!page.voiceEnabled || !sentence || Date.now() - began < SPEECH_COOLDOWN) return
+  if (!sentence || !maySpeak()) return
   began = Date.now()
   void say(sentence)
 }
@@ -75,7 +79,7 @@ export const speakStartNavigation = (lotName: string) =>
 export const speakArrival = (lotName: string) =>
   speak(toPoint() ? 'Đã tới điểm tiếp nhận' : `Bạn đã đến ${pronounceLotName(lotName)}. Kết thúc dẫn đường.`)
 
-const names = { speak, speakStartNavigation, speakArrival }
+const names = { speak, isSpeaking, speakStartNavigation, speakArrival }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
