@@ -58,7 +58,7 @@ test('without a network from the start: opens, hears the lot, finds the road, le
     const said: string[] = (page.said = [])
     speechSynthesis.speak = ({ text }) => void said.push(text)
     page.SpeechRecognition = class {
-      onresult = (_: object) => {}
+      onresult: (event: object) => void = () => {}
       onend = () => {}
       abort() {}
       start() {
