@@ -131,6 +131,11 @@ export interface FinishedLot {
   totalKg?: number
   nguon?: string
   lyTamLoId?: string
+  /** The tank's own state in the workbook, what it has shipped, and its trucks without a garden lot. */
+  lyTamTrangThai?: string
+  kgDaXuatLyTam?: number
+  xeThieuLoVuon?: number
+  dongBoLuc?: string
 
   createdAt?: StoredDate
   createdBy?: string

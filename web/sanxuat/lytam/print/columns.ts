@@ -1,12 +1,12 @@
 // The tables of the printed forms, described by their columns.
-import { html, nothing } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { fmt, plain } from '#sanxuat/lytam/calculations'
 import type { Amount } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 
 export interface Column<Row> {
-  /** "Xe\nsố" has two lines. */
-  head: string
+  /** "Xe\nsố" has two lines, and the ₃ of a text stands low. */
+  head: string | TemplateResult
   cell: (row: Row, place: number) => unknown
   /** Right, centre; else left. */
   look?: 'r' | 'c'
@@ -35,13 +35,15 @@ export const number = <Row>(
 export const total = (values: readonly (Amount | undefined)[]): Amount =>
   values.some((value) => value != null) ? sum(values) : null
 
-const heading = (words: string) =>
-  words
-    .split('\n')
-    .map((line, place) => [
-      place ? html`<br />` : nothing,
-      line.split('₃').map((part, at) => [at ? html`<sub>3</sub>` : nothing, part]),
-    ])
+const heading = (words: string | TemplateResult) =>
+  typeof words === 'string'
+    ? words
+        .split('\n')
+        .map((line, place) => [
+          place ? html`<br />` : nothing,
+          line.split('₃').map((part, at) => [at ? html`<sub>3</sub>` : nothing, part]),
+        ])
+    : words
 
 /** `last`: the label of a last row, over so many columns. */
 export function printTable<Row>(

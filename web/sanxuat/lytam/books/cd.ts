@@ -1,0 +1,185 @@
+// The balance of the centrifuges: dry rubber of the feed tanks against that of the products, day by day.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import type { Amount } from '#records/latex-workbook'
+import { type BalanceRow, type BalanceTotal, canDoi, fmt } from '#sanxuat/lytam/calculations'
+import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
+import { readDays } from '#sanxuat/lytam/days'
+import { type Column, type Columns, number, printTable } from '#sanxuat/lytam/print/columns'
+import { _in } from '#sanxuat/lytam/print/paper'
+import { tenLoai } from '#sanxuat/lytam/specification'
+import { addToWorkbook, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addDays, daysBetween } from '#utils/dates'
+
+interface Period {
+  tu: string
+  den: string
+  kq: ReturnType<typeof canDoi> | null
+  dang: boolean
+  problem?: string
+}
+const monthToDate = (): Period => ({
+  tu: `${TabLyTam._ngay.slice(0, 7)}-01`,
+  den: TabLyTam._ngay,
+  kq: null,
+  dang: false,
+})
+let _cd: Period | undefined
+
+const DAYS = 93
+
+/** `_cdKy('tu', day)`, `_cdKy('den', day)`, `_cdKy('thang')`. */
+export function _cdKy(what: 'tu' | 'den' | 'thang', day = '') {
+  const { tu, den } = _cd ?? monthToDate()
+  const next = what === 'thang' ? monthToDate() : { tu, den, kq: null, dang: false, ...(day && { [what]: day }) }
+  if (next.den < next.tu) toast('"Đến ngày" phải sau "từ ngày"', 'error')
+  else if (daysBetween(next.tu, next.den) >= DAYS) toast(`Tối đa ${DAYS} ngày mỗi lần`, 'error')
+  else {
+    _cd = next
+    void _taiCD()
+  }
+  redraw()
+}
+
+export async function _taiCD() {
+  const mine: Period = { ...(_cd ?? monthToDate()), dang: true, problem: undefined }
+  _cd = mine
+  redraw()
+  try {
+    mine.kq = canDoi(await readDays(addDays(mine.tu, -2), mine.den), mine.tu, mine.den)
+  } catch (error) {
+    // A balance without some of its days would show losses that never were.
+    console.error('[LyTam] balance', error)
+    mine.problem = reasonOf(error)
+    if (_cd === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+  }
+  mine.dang = false
+  if (_cd === mine) redraw()
+}
+
+export const open = () => _taiCD()
+
+// ---- the table, on the screen and on paper
+
+const rate = (value: Amount) => (value === null ? '' : `${fmt(value, 1)}%`)
+
+function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>)[] {
+  const latex = (kind: 'HA' | 'LA', head: string): Columns<BalanceRow> => ({
+    head,
+    columns: [
+      number('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]),
+      number('DRC', ({ drc }) => drc[kind], 2),
+      number('QK', ({ qk }) => qk[kind], 0),
+    ],
+  })
+  return [
+    { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dmy(ngay) },
+    {
+      head: 'NGUYÊN LIỆU',
+      columns: [
+        number('Số hồ', ({ soHo }) => soHo, 0, total.soHo),
+        number('Mủ nước (kg)', ({ kgNL }) => kgNL, 0, total.kgNL),
+        number('QK (kg)', ({ qkNL }) => qkNL, 0, total.qkNL),
+      ],
+    },
+    latex('HA', 'ZUDOR AD'),
+    latex('LA', 'LATEX LA'),
+    number('Skim QK', ({ qkSkim }) => qkSkim, 0, total.qkSkim),
+    number('Mủ đông QK', ({ qkDong }) => qkDong, 0, total.qkDong),
+    number('TP QK', ({ qkTP }) => qkTP, 0, total.qkTP),
+    number('Chênh lệch', ({ chenh }) => chenh, 0, total.chenh),
+    { head: 'Thu hồi chung', look: 'r', cell: ({ thuHoi }) => rate(thuHoi), total: rate(total.thuHoi) },
+    { head: 'Thu hồi latex', look: 'r', cell: ({ thuHoiLatex }) => rate(thuHoiLatex), total: rate(total.thuHoiLatex) },
+  ]
+}
+
+const NOTE =
+  'NL = quy khô hồ nạp liệu theo ngày ly tâm; TP = latex (kg × DRC mẫu trung chuyển ngày) + mủ skim + mủ đông.'
+
+function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>) {
+  const texts = rows.flatMap(({ ngay, hoThieuQk, thieuDRC }) => [
+    ...(hoThieuQk ? [`${dmy(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
+    ...thieuDRC.map((kind) => `${dmy(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
+  ])
+  if (xeChuaHo) texts.push(`${xeChuaHo} xe chưa ghi đổ vào hồ nào`)
+  return texts.length
+    ? html`<div class="alert alert-warning m-0">
+        <b>Số liệu còn thiếu, chênh lệch chưa đúng:</b> ${texts.map((text) => html`<div>${text}</div>`)}
+      </div>`
+    : nothing
+}
+
+export function view() {
+  const { tu, den, kq, problem } = _cd ?? monthToDate()
+  return html`${_thanh('⚖️ Cân đối nguyên liệu – thành phẩm ly tâm', 'Tính từ PL 3b, 3c, 3e, 8', _nutIn('inCD'))}
+    <div class="k-bar align-items-center">
+      <label for="ltCdTu">Từ ngày</label>
+      ${dateField({ id: 'ltCdTu', value: tu, change: (day) => _cdKy('tu', day) })}
+      <label for="ltCdDen">Đến ngày</label>
+      ${dateField({ id: 'ltCdDen', value: den, change: (day) => _cdKy('den', day) })}
+      <button type="button" class="btn btn-outline-secondary" @click=${() => _cdKy('thang')}>Tháng này đến nay</button>
+    </div>
+    ${
+      problem
+        ? failure('Không tải được sổ của kỳ này.', problem, _taiCD)
+        : !kq
+          ? html`<p class="text-secondary m-0" role="status">Đang tải…</p>`
+          : kq.rows.length
+            ? html`${warnings(kq)}
+                <div class="card k-scroll">${screenTable(kq)}</div>
+                <p class="text-secondary m-0">${NOTE}</p>`
+            : html`<p class="m-0">Kỳ này chưa có hồ nạp liệu hay bồn trung chuyển nào.</p>`
+    }`
+}
+
+function screenTable({ rows, tong }: NonNullable<Period['kq']>) {
+  const all = columns(tong)
+  const flat = all.flatMap((one) => ('columns' in one ? one.columns : [one]))
+  return html`<table class="table table-sm table-hover k-table m-0">
+    <thead>
+      <tr>
+        ${all.map((one) =>
+          'columns' in one
+            ? html`<th class="text-center" colspan=${one.columns.length}>${one.head}</th>`
+            : html`<th rowspan="2" class="k-num">${one.head}</th>`,
+        )}
+      </tr>
+      <tr>
+        ${all.flatMap((one) => ('columns' in one ? one.columns.map(({ head }) => html`<th class="k-num">${head}</th>`) : []))}
+      </tr>
+    </thead>
+    <tbody>
+      ${rows.map(
+        (row, place) =>
+          html`<tr>
+            ${flat.map((column) => html`<td class="k-num">${column.cell(row, place)}</td>`)}
+          </tr>`,
+      )}
+    </tbody>
+    <tfoot>
+      <tr>
+        <td>Cộng</td>
+        ${flat.slice(1).map((column) => html`<td class="k-num">${column.total}</td>`)}
+      </tr>
+    </tfoot>
+  </table>`
+}
+
+export function inCD() {
+  if (!_cd?.kq) {
+    toast('Đang tải số liệu — thử lại sau giây lát', 'error')
+    return
+  }
+  const { tu, den, kq } = _cd
+  return _in(
+    'Tính từ PL 3b, 3c, 3e, 8',
+    'BẢNG CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM LY TÂM',
+    `Ngày ly tâm ${dmy(tu)} – ${dmy(den)}`,
+    [printTable(columns(kq.tong), kq.rows, ['Cộng', 1]), html`<div class="note">${NOTE}</div>`],
+    ['Người lập', 'Quản đốc nhà máy'],
+  )
+}
+
+addToWorkbook({ _cdKy, _taiCD, inCD })

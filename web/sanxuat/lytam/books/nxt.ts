@@ -1,0 +1,171 @@
+// The stock movement of a centrifuge day: made, shipped and in stock, with the latex that it was made of.
+import { html } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { Amount, WorkbookDay } from '#records/latex-workbook'
+import { fmtKg } from '#sanxuat/lytam/calculations'
+import { _nutIn, _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
+import { type Column, number, printTable } from '#sanxuat/lytam/print/columns'
+import { _in } from '#sanxuat/lytam/print/paper'
+import { type Movement, PRODUCTS, stockMovement } from '#sanxuat/lytam/reports'
+import { _docNgay, addToWorkbook, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addDays } from '#utils/dates'
+import { sum } from '#utils/numbers'
+
+/** The day on which the latex of a centrifuge day arrived, and its book. */
+interface Arrival {
+  lt: string
+  ve: string
+  d?: WorkbookDay
+  problem?: string
+}
+let _nxtNgayVe: Arrival | undefined
+
+export async function _nxtVe(day?: string) {
+  const lt = TabLyTam._ngay
+  const mine: Arrival = { lt, ve: day || addDays(lt, -1) }
+  _nxtNgayVe = mine
+  redraw()
+  try {
+    mine.d = (await _docNgay(mine.ve)) ?? {}
+  } catch (error) {
+    console.error('[LyTam] arrival', error)
+    mine.problem = reasonOf(error)
+    if (_nxtNgayVe === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+  }
+  if (_nxtNgayVe === mine) redraw()
+}
+
+export const open = () => _nxtVe(_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe.ve : undefined)
+
+const current = () => (_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe : undefined)
+
+export const _tinhNXT = (book: WorkbookDay, arrival: WorkbookDay) =>
+  stockMovement({ day: TabLyTam._ngay, book, arrival, lots: TabLyTam._lots, slips: TabLyTam._xuat })
+
+type Field = keyof Movement
+/** Fresh kg, DRC, dry kg; the stock has no DRC of its own. */
+const groups: readonly (readonly [string, readonly Field[]])[] = [
+  ['NHẬP (sản xuất)', ['nKg', 'nDrc', 'nQk']],
+  ['XUẤT', ['xKg', 'xDrc', 'xQk']],
+  ['TỒN', ['tKg', 'tQk']],
+]
+const fields = groups.flatMap(([, own]) => own)
+const isDrc = (field: Field) => field.endsWith('Drc')
+const headOf = (field: Field) =>
+  isDrc(field) ? 'DRC\n%' : field.endsWith('Qk') ? 'Quy khô\n(kg)' : 'K/lượng\ntươi (kg)'
+
+interface Line {
+  name: string
+  values: Movement
+}
+
+export function view() {
+  const arrival = current()
+  const movement = _tinhNXT(TabLyTam._doc, arrival?.d ?? {})
+  const { nl } = movement
+  const total = (field: Field) => (isDrc(field) ? null : sum(PRODUCTS.map(([key]) => movement[key][field])))
+  const cells = (value: (field: Field) => Amount) =>
+    fields.map((field) => html`<td class="k-num">${cot(value(field), isDrc(field) ? 2 : 0)}</td>`)
+  return html`${_thanh('📦 Phiếu báo thành phẩm nhập – xuất – tồn kho', 'Phụ lục 8', [
+      quyen('edit') && TabLyTam.moPP
+        ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moPP?.()}>
+            Mủ skim / mủ đông
+          </button>`
+        : '',
+      _nutIn('inNXT'),
+    ])}
+    <div class="card k-scroll">
+      <table class="table k-table m-0">
+        <thead>
+          <tr>
+            <th rowspan="2">Loại sản phẩm</th>
+            ${groups.map(([head, own]) => html`<th class="text-center" colspan=${own.length}>${head}</th>`)}
+          </tr>
+          <tr>
+            ${fields.map((field) => html`<th class="k-num">${headOf(field).replace('\n', ' ')}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${PRODUCTS.map(
+            ([key, name]) =>
+              html`<tr>
+                <td>${name}</td>
+                ${cells((field) => movement[key][field])}
+              </tr>`,
+          )}
+        </tbody>
+        <tfoot>
+          <tr>
+            <td>CỘNG</td>
+            ${cells(total)}
+          </tr>
+        </tfoot>
+      </table>
+    </div>
+    <section class="card">
+      <h3 class="card-header h6 m-0">Nguyên liệu mủ nước</h3>
+      <div class="card-body k-bar align-items-center">
+        <label for="ltNgayVe">Ngày về:</label>
+        ${dateField({ id: 'ltNgayVe', value: arrival?.ve, change: (day) => void _nxtVe(day) })}
+        <span role="status"
+          >${
+            arrival?.d
+              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${cot(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg`
+              : arrival?.problem
+                ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => _nxtVe(arrival.ve)}>
+                    ↻ Thử lại
+                  </button>`
+                : 'Đang tải…'
+          }</span
+        >
+      </div>
+    </section>`
+}
+
+// ---- the paper
+
+export function inNXT() {
+  const arrival = current()
+  if (!arrival?.d || !TabLyTam._docOk) {
+    toast('Đang tải số liệu — thử lại sau giây lát', 'error')
+    return
+  }
+  const movement = _tinhNXT(TabLyTam._doc, arrival.d)
+  const rows = PRODUCTS.map(([key, name]): Line => ({ name, values: movement[key] }))
+  const column = (field: Field): Column<Line> => {
+    const value = ({ values }: Line) => values[field]
+    return isDrc(field) ? number(headOf(field), value, 2) : number(headOf(field), value, 0, sum(rows.map(value)))
+  }
+  const { nl } = movement
+  return _in(
+    'Phụ lục 8',
+    'PHIẾU BÁO THÀNH PHẨM NHẬP - XUẤT - TỒN KHO',
+    `Ngày ly tâm: ${dmy(TabLyTam._ngay)}`,
+    [
+      printTable<Line>(
+        [
+          { head: 'LOẠI\nSẢN PHẨM', cell: ({ name }) => name },
+          ...groups.map(([head, own]) => ({ head, columns: own.map(column) })),
+        ],
+        rows,
+        ['CỘNG', 1],
+      ),
+      html`<div class="text"><b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dmy(arrival.ve)}</b></div>`,
+      printTable<typeof nl>(
+        [
+          number('Thể tích mủ (lít)', ({ lit }) => lit, 0),
+          number('Kh/lượng mủ (kg)', ({ kg }) => kg, 0),
+          number('DRC', ({ drc }) => drc, 2),
+          number('Quy khô (kg)', ({ qk }) => qk, 0),
+        ],
+        [nl],
+      ),
+    ],
+    ['', 'NHÂN VIÊN KỸ THUẬT'],
+    true,
+  )
+}
+
+addToWorkbook({ _tinhNXT, _nxtVe, inNXT })

@@ -1,0 +1,134 @@
+// The overview: feed tanks that wait for the centrifuges, those that run today, and what the books still lack.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import type { WorkbookDay } from '#records/latex-workbook'
+import { fmt, fmtKg } from '#sanxuat/lytam/calculations'
+import { _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
+import { readDays } from '#sanxuat/lytam/days'
+import { type FeedTank, feedTanks, type Task } from '#sanxuat/lytam/reports'
+import { tenLoai } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chonBuoc, chonNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addDays } from '#utils/dates'
+import { sum } from '#utils/numbers'
+
+/** The days before the chosen one, back to some days before its month. */
+interface Window {
+  den: string
+  dau: string
+  docs: Record<string, WorkbookDay>
+  dang: boolean
+  xong: boolean
+  problem?: string
+}
+let seen: Window | undefined
+
+export async function _taiTQ() {
+  const den = TabLyTam._ngay
+  const dau = `${den.slice(0, 7)}-01`
+  const mine: Window = { den, dau, docs: {}, dang: true, xong: false }
+  seen = mine
+  redraw()
+  try {
+    mine.docs = await readDays(addDays(dau, -6), addDays(den, -1))
+    mine.xong = true
+  } catch (error) {
+    // Without some of the days, tanks that are long empty would seem to wait.
+    console.error('[LyTam] overview', error)
+    mine.problem = reasonOf(error)
+    if (seen === mine) toast(`Lỗi tải sổ: ${mine.problem}`, 'error')
+  }
+  mine.dang = false
+  if (seen === mine) redraw()
+}
+
+/** Also when it comes to the front again: other days may have been changed meanwhile. */
+export const open = () => _taiTQ()
+
+const goTo = ({ so, ngay }: Task) => {
+  chonNgay(ngay)
+  chonBuoc(so)
+}
+
+const tankTable = (tanks: readonly FeedTank[]) =>
+  html`<div class="k-scroll">
+    <table class="table table-hover k-table m-0">
+      <thead>
+        <tr>
+          <th>Hồ</th>
+          <th>Ngày về</th>
+          <th>Loại</th>
+          <th>Ngày ly tâm</th>
+          <th class="k-num">Mủ nước (kg)</th>
+          <th class="k-num">Quy khô (kg)</th>
+          <th class="k-num">Lắng (giờ)</th>
+          <th>Tình trạng</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${tanks.map(
+          (tank) =>
+            html`<tr>
+              <td>Hồ ${tank.hoSo}</td>
+              <td>${dmy(tank.ngay)}</td>
+              <td>${tenLoai(tank.loai)}</td>
+              <td>${dmy(tank.ngayLT)}</td>
+              <td class="k-num">${cot(tank.kg)}</td>
+              <td class="k-num">${cot(tank.qk)}</td>
+              <td class="k-num">${cot(tank.tgLang, 1)}</td>
+              <td style="min-width:16rem">
+                <span class=${tank.loi ? 'k-st bad text-wrap' : 'k-st info text-wrap'}>${tank.tt}</span>
+              </td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+
+const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
+  html`<section class="card">
+    <h3 class="card-header h6 m-0">
+      ${title}${
+        tanks.length
+          ? html` <span class="fw-normal text-secondary"
+              >${tanks.length} hồ · ${fmtKg(sum(tanks.map(({ kg }) => kg)))} kg · quy khô
+              ${fmt(sum(tanks.map(({ qk }) => qk)))} kg</span
+            >`
+          : nothing
+      }
+    </h3>
+    ${tanks.length ? tankTable(tanks) : html`<p class="card-body m-0 text-secondary">${none}</p>`}
+  </section>`
+
+export function view() {
+  const day = TabLyTam._ngay
+  const title = _thanh(`📊 Tổng quan ngày ${dmy(day)}`)
+  if (seen?.problem && seen.den === day)
+    return [title, failure('Không tải được sổ các ngày trước.', seen.problem, _taiTQ)]
+  if (seen?.den !== day || !seen.xong || !TabLyTam._docOk)
+    return [title, html`<p class="text-secondary m-0" role="status">Đang tải sổ các ngày trước…</p>`]
+  const { cho, dang, viec } = feedTanks({ ...seen.docs, [day]: TabLyTam._doc }, day)
+  return html`${title} ${tankCard('Đang ly tâm', dang, 'Chưa có hồ nào có mủ ra bồn trung chuyển hôm nay.')}
+    ${tankCard('Chờ ly tâm', cho, 'Không có hồ nào đang chờ.')}
+    <section class="card">
+      <h3 class="card-header h6 m-0">Việc cần làm</h3>
+      ${
+        viec.length
+          ? html`<div class="list-group list-group-flush">
+              ${viec.map(
+                (task) =>
+                  html`<button
+                    type="button"
+                    class="list-group-item list-group-item-action text-start"
+                    @click=${() => goTo(task)}
+                  >
+                    ${task.text} →
+                  </button>`,
+              )}
+            </div>`
+          : html`<p class="card-body m-0 text-secondary">Các sổ đã ghi đủ.</p>`
+      }
+    </section>`
+}
+
+addToWorkbook({ _taiTQ })

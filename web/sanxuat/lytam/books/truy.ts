@@ -1,0 +1,230 @@
+// The origin of a lot: from its storage tank back to the teams that brought the latex.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import type { StorageLot } from '#records/latex-workbook'
+import { _tcKg, _xeTinh, feedMass, fmt, fmtKg, gioTuPhut, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
+import { _nutIn, _thanh, cot, dmy, dtn } from '#sanxuat/lytam/cells'
+import { _nguonLo } from '#sanxuat/lytam/mirror'
+import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
+import { printTable } from '#sanxuat/lytam/print/columns'
+import { _in } from '#sanxuat/lytam/print/paper'
+import { tenLoai, TT_LO } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { today } from '#utils/dates'
+
+interface Chosen {
+  id: string
+  /** Of this state of the lot; its fills decide which days are read. */
+  of?: string
+  data?: Origin
+  problem?: string
+}
+let _truyLo: Chosen = { id: '' }
+
+export function truyLo(lot: string) {
+  _truyLo = { id: lot }
+  TabLyTam._loChon = null
+  chonBuoc('truy')
+}
+
+const fillsOf = ({ nhap = {} }: StorageLot) =>
+  JSON.stringify(
+    Object.keys(nhap)
+      .sort()
+      .map((day) => [day, nhap[day]]),
+  )
+
+async function _taiTruy(lot: StorageLot) {
+  const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: _truyLo.data }
+  _truyLo = mine
+  try {
+    mine.data = await _nguonLo(lot)
+  } catch (error) {
+    console.error('[LyTam] origin', error)
+    mine.problem = reasonOf(error)
+  }
+  if (_truyLo === mine) redraw()
+}
+
+/** What was read before may have changed while other books were in front. */
+export function open() {
+  const lot = loById(_truyLo.id)
+  if (lot && _truyLo.data) void _taiTruy(lot)
+}
+
+// ---- the book
+
+export function view() {
+  const lots = [...TabLyTam._lots].sort((a, b) => (a.ngayBatDau < b.ngayBatDau ? 1 : -1))
+  const options = lots.map(({ id, code, bon, loai, status }) => ({
+    value: id,
+    label: `Lô ${code} · bồn ${bon} · ${loai} · ${TT_LO[status]}`,
+  }))
+  return html`${_thanh('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', _truyLo.data ? _nutIn('inTruy', '🖨 In báo cáo') : nothing)}
+    <div class="k-bar align-items-center">
+      <label for="ltTruyLo">Chọn lô:</label>
+      <select
+        class="form-select w-auto mw-100"
+        id="ltTruyLo"
+        @change=${({ target }: Event) => truyLo((target as HTMLSelectElement).value)}
+      >
+        ${choices(options, _truyLo.id, '—')}
+      </select>
+    </div>
+    <p class="text-secondary m-0">
+      Theo Danh mục nhận biết – truy tìm nguồn gốc (PL6): số lô trên bồn ⇒ Sổ bồn tồn trữ ⇒ Phiếu báo TP nhập kho (bồn
+      trung chuyển) ⇒ Sổ máy ly tâm / hồ tiếp liệu – nạp liệu (theo <b>ngày ly tâm</b> ghi ở hồ) ⇒ Sổ cân xe – chất
+      lượng theo xe ⇒ đội sản xuất.
+    </p>
+    ${body()}`
+}
+
+function body() {
+  if (!_truyLo.id)
+    return html`<p class="m-0">
+      ${
+        TabLyTam._lots.length
+          ? 'Chọn lô để truy xuất.'
+          : 'Chưa có lô nào (lô tự mở khi bơm mủ lên bồn tồn trữ ở bước 5 · Bồn trung chuyển).'
+      }
+    </p>`
+  const lot = loById(_truyLo.id)
+  if (!lot) return html`<p class="m-0">Không tìm thấy lô.</p>`
+  if (_truyLo.of !== fillsOf(lot)) queueMicrotask(() => _truyLo.of !== fillsOf(lot) && _taiTruy(lot))
+  if (_truyLo.problem)
+    return failure(`Không tải được sổ các ngày nạp của lô ${lot.code}.`, _truyLo.problem, () => _taiTruy(lot))
+  if (!_truyLo.data)
+    return html`<p class="text-secondary m-0" role="status">Đang tải sổ các ngày nạp của lô ${lot.code}…</p>`
+  return [head(lot, _truyLo.data), _truyLo.data.ngays.map((day) => dayCard(day, lot))]
+}
+
+function head(lot: StorageLot, { ngays, doi }: Origin) {
+  const teams = Object.entries(doi).map(([team, kg]) => `${team} (${fmtKg(kg)} kg)`)
+  return html`<section class="card">
+    <div class="card-body">
+      <h3 class="h6">Lô ${lot.code} · bồn ${lot.bon} · ${tenLoai(lot.loai)}</h3>
+      <div>Sinh nhật ${dmy(ngaySinhNhat(lot.nhap))}</div>
+      <div>Nhập ${fmtKg(tonLo(lot).nhap)} kg · ${ngays.length} ngày ly tâm</div>
+      <div>Đội nguồn: ${teams.join(', ') || '—'}</div>
+    </div>
+  </section>`
+}
+
+function dayCard({ ngay, kgVaoLo, tc, may, ho, xe }: OriginDay, lot: StorageLot) {
+  const transfers = tc.map(
+    (row) =>
+      `TC${row.bonTC ?? ''} #${row.stt ?? ''} ${row.gioDay ?? ''} · ${fmtKg(_tcKg(row))} kg · NH₃ ${fmt(row.nh3L2, 3)}`,
+  )
+  const tanks = ho.map(
+    (batch) =>
+      `Hồ ${batch.hoSo} (SX ${dmy(batch._ngay)}, ${tenLoai(batch.loai || lot.loai)}, ${fmtKg(_hoTinhStatic(batch, batch._xe).kg)} kg)`,
+  )
+  return html`<section class="card">
+    <h3 class="card-header h6 m-0">Ngày ly tâm ${dmy(ngay)} · ${fmtKg(kgVaoLo)} kg vào lô</h3>
+    <div class="card-body d-grid gap-1">
+      <div>Bồn trung chuyển: ${transfers.join(' | ')}</div>
+      <div>Máy ly tâm chạy: ${may.map(({ k, hd }) => `M${k} ${gioTuPhut(hd)}`).join(', ') || 'chưa ghi sổ 3d'}</div>
+      <div>
+        Hồ nạp liệu:
+        ${
+          tanks.length
+            ? tanks.join(' · ')
+            : html`<span class="text-danger"
+                >không tìm thấy hồ có ngày ly tâm ${dmy(ngay)} — ghi "Ngày ly tâm" ở bước 3 · Hồ tiếp liệu</span
+              >`
+        }
+      </div>
+    </div>
+    ${xe.length ? truckTable(xe) : nothing}
+  </section>`
+}
+
+const truckTable = (trucks: OriginDay['xe']) =>
+  html`<div class="k-scroll">
+    <table class="table table-sm k-table m-0">
+      <thead>
+        <tr>
+          <th>Ngày về</th>
+          <th>Hồ</th>
+          <th>Đội</th>
+          <th>Điểm tiếp nhận</th>
+          <th>Xe</th>
+          <th class="k-num">NM nhận (kg)</th>
+          <th class="k-num">DRC</th>
+          <th class="k-num">NH₃</th>
+          <th class="k-num">VFA</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${trucks.map(
+          (truck) =>
+            html`<tr>
+              <td>${dmy(truck._ngay)}</td>
+              <td>${truck.ho}</td>
+              <td>${truck.doi}</td>
+              <td>${dtn(truck.to)}</td>
+              <td>${truck.xe}</td>
+              <td class="k-num">${cot(_xeTinh(truck).nhan)}</td>
+              <td class="k-num">${cot(truck.drc, 2)}</td>
+              <td class="k-num">${cot(truck.nh3, 3)}</td>
+              <td class="k-num">${cot(truck.vfa, 3)}</td>
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+
+/** Latex of a feed tank; null when neither the batch nor a truck tells. */
+export const _hoTinhStatic = (...batch: Parameters<typeof feedMass>) => ({ kg: feedMass(...batch).kg })
+
+// ---- the paper
+
+const place = (stored: unknown) => {
+  const name = dtn(stored)
+  return /điểm tiếp nhận/i.test(name) ? name : `điểm tiếp nhận ${String(stored ?? '')}`
+}
+const lines = (texts: readonly string[]) => texts.map((text, at) => [at ? html`<br />` : nothing, text])
+
+export function inTruy() {
+  const lot = loById(_truyLo.id)
+  const { data } = _truyLo
+  if (!lot || !data) return
+  const transfer = (row: OriginDay['tc'][number]) =>
+    `TC${row.bonTC ?? ''} ${row.gioDay ?? ''} – ${fmtKg(_tcKg(row))} – ${fmt(row.nh3L2, 3)}`
+  const truck = (row: OriginDay['xe'][number]) =>
+    `${row.doi ?? ''} · ${place(row.to)} · xe ${row.xe ?? ''} · ${fmtKg(_xeTinh(row).nhan)} kg`
+  const table = printTable<OriginDay>(
+    [
+      { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dmy(ngay) },
+      { head: 'KL vào lô (kg)', look: 'r', cell: ({ kgVaoLo }) => fmtKg(kgVaoLo) },
+      { head: html`Bồn trung chuyển (giờ đầy – kg – NH₃ lần 2)`, cell: ({ tc }) => lines(tc.map(transfer)) },
+      { head: 'Hồ nạp liệu', cell: ({ ho }) => lines(ho.map((one) => `Hồ ${one.hoSo} (SX ${dmy(one._ngay)})`)) },
+      { head: 'Xe / đội nguồn nguyên liệu', cell: ({ xe }) => lines(xe.map(truck)) },
+    ],
+    data.ngays,
+  )
+  return _in(
+    'Phụ lục 7',
+    'BÁO CÁO TRUY TÌM NGUỒN GỐC SẢN PHẨM',
+    `Ngày lập: ${dmy(today())}`,
+    [
+      html`<div class="text">
+        <b>Sản phẩm:</b> ${tenLoai(lot.loai)} &emsp;<b>Lô:</b> ${lot.code} &emsp;<b>Bồn tồn trữ số:</b> ${lot.bon}
+        &emsp;<b>Ngày sinh nhật:</b> ${dmy(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
+        ${fmtKg(tonLo(lot).nhap)} kg
+      </div>`,
+      table,
+      html`<div class="note">
+        Hồ sơ đối chiếu: Sổ theo dõi bồn tồn trữ (3f); Phiếu báo thành phẩm nhập kho (4b); Sổ kiểm tra chất lượng mủ ly
+        tâm hàng ngày (3e); Sổ kiểm tra nhanh NH₃ (3g); Sổ vận hành máy ly tâm (3d); Sổ tính toán hồ tiếp liệu – nạp
+        liệu (3c); Sổ cân xe – chất lượng theo xe (3b).
+      </div>`,
+    ],
+    ['Người truy tìm', 'Phụ trách đơn vị sản xuất'],
+    true,
+  )
+}
+
+addToWorkbook({ truyLo, inTruy })

@@ -1,0 +1,169 @@
+// What the reports say of the other books: the feed tanks that wait for the centrifuges, and the stock movement of a day.
+import type {
+  Amount,
+  ExportSlip,
+  FeedBatch,
+  LatexKind,
+  StorageLot,
+  TruckRow,
+  WorkbookDay,
+} from '#records/latex-workbook'
+import { addDays } from '#utils/dates'
+import { sum } from '#utils/numbers'
+import { _xeTinh, type DaysByDate, drcLo, feedMass, fmt, tonLo, transferTotals } from './calculations'
+import { dmy } from './cells'
+import { tenLoai } from './specification'
+import type { BookKey } from './workbook'
+
+// ---- feed tanks
+
+export interface FeedTank {
+  /** The day its latex arrived. */
+  ngay: string
+  hoSo: string
+  loai: LatexKind
+  ngayLT: string
+  kg: number
+  qk: Amount
+  tgLang: Amount
+  tt: string
+  loi: boolean
+}
+export interface Task {
+  so: BookKey
+  ngay: string
+  text: string
+}
+export interface Overview {
+  cho: FeedTank[]
+  dang: FeedTank[]
+  viec: Task[]
+}
+
+/** Latex and dry rubber of a batch; trucks without a DRC add no dry rubber. */
+export function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: Amount } {
+  const { kg, qk } = feedMass(batch, trucks, true)
+  return { kg: kg ?? 0, qk }
+}
+
+/** Hours that a feed tank settles at least. */
+const SETTLING = 8
+
+/** `today`: the chosen day, which is in `days`, too. */
+export function feedTanks(days: DaysByDate, today: string): Overview {
+  const overview: Overview = { cho: [], dang: [], viec: [] }
+  const wasMade = (day: string, kind: LatexKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
+  for (const ngay of Object.keys(days).sort()) {
+    const { ho, xe } = days[ngay] ?? {}
+    for (const batch of Object.values(ho ?? {})) {
+      const { ngayLT = '', tgLangGio = null } = batch
+      const loai = batch.loai || 'HA'
+      const hoSo = batch.hoSo ?? ''
+      const tank = { ngay, hoSo, loai, ngayLT, ..._hoKgQk(batch, Object.values(xe ?? {})), tgLang: tgLangGio }
+      const wait = (tt: string, loi = false) => overview.cho.push({ ...tank, tt, loi })
+      const task = (so: BookKey, day: string, text: string) => overview.viec.push({ so, ngay: day, text })
+      if (!ngayLT) {
+        wait('Chưa ghi ngày ly tâm', true)
+        task('ho', ngay, `Hồ ${hoSo} (sổ ${dmy(ngay)}) chưa ghi "Ngày ly tâm"`)
+        continue
+      }
+      if (ngayLT > today) wait(`Chờ ly tâm ${dmy(ngayLT)}`)
+      else if (wasMade(ngayLT, loai)) {
+        if (ngayLT === today) overview.dang.push({ ...tank, tt: 'Đang ly tâm hôm nay', loi: false })
+        continue
+      } else if (ngayLT === today) wait('Ly tâm hôm nay — chưa có bồn trung chuyển')
+      else {
+        const kind = tenLoai(loai)
+        wait(`Quá ngày ly tâm ${dmy(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
+        task('tc', ngayLT, `Hồ ${hoSo}: ngày ly tâm ${dmy(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`)
+      }
+      if (tgLangGio !== null && tgLangGio < SETTLING && ngayLT <= addDays(today, 1))
+        task('ho', ngay, `Hồ ${hoSo} mới lắng ${fmt(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
+    }
+  }
+  return overview
+}
+
+// ---- stock movement
+
+/** Fresh kg, DRC and dry kg: made (n), shipped (x), in stock (t). */
+export interface Movement {
+  nKg: Amount
+  nDrc: Amount
+  nQk: Amount
+  xKg: Amount
+  xDrc: Amount
+  xQk: Amount
+  tKg: Amount
+  tQk: Amount
+}
+export type Product = LatexKind | 'skim' | 'dong'
+export type StockMovement = Record<Product, Movement> & {
+  nl: { lit: number; kg: number; qk: number; n: number; drc: Amount }
+}
+export const PRODUCTS: readonly (readonly [Product, string])[] = [
+  ['HA', 'ZUDOR AD'],
+  ['LA', 'LATEX LA'],
+  ['skim', 'MỦ SKIM'],
+  ['dong', 'MỦ ĐÔNG'],
+]
+
+const dry = (kg: Amount | undefined, drc: Amount | undefined): Amount =>
+  kg == null || drc == null ? null : (kg * drc) / 100
+/** None as soon as one is missing. */
+const allOf = (values: readonly Amount[]): Amount => (values.includes(null) ? null : sum(values))
+
+interface Sources {
+  day: string
+  book: WorkbookDay
+  /** The day on which the latex of this centrifuge day arrived. */
+  arrival: WorkbookDay
+  lots: readonly StorageLot[]
+  slips: readonly ExportSlip[]
+}
+
+export function stockMovement({ day, book, arrival, lots, slips }: Sources): StockMovement {
+  const latex = (kind: LatexKind): Movement => {
+    const nKg = transferTotals(Object.values(book.tc ?? {}), kind).kg
+    const nDrc = book.clNgay?.[kind]?.drc ?? null
+    const shipped = slips
+      .filter(({ ngay }) => ngay === day)
+      .flatMap(({ rows }) => rows ?? [])
+      .filter(({ loai }) => loai === kind)
+    const xKg = sum(shipped.map(({ kg }) => kg))
+    const xQk = allOf(
+      shipped.map(({ kg, loId }) => {
+        const lot = lots.find(({ id }) => id === loId)
+        return dry(kg ?? 0, lot ? drcLo(lot, day) : null)
+      }),
+    )
+    const stock = lots
+      .filter(({ loai }) => loai === kind)
+      .map((lot) => ({ lot, kg: tonLo(lot, day).ton }))
+      .filter(({ kg }) => Math.abs(kg) >= 0.5)
+    return {
+      nKg,
+      nDrc,
+      nQk: dry(nKg, nDrc),
+      xKg,
+      xDrc: xQk === null || !xKg ? null : (xQk / xKg) * 100,
+      xQk,
+      tKg: sum(stock.map(({ kg }) => kg)),
+      tQk: allOf(stock.map(({ lot, kg }) => dry(kg, drcLo(lot, day)))),
+    }
+  }
+  const byProduct = (key: 'skim' | 'dong'): Movement => {
+    const { nKg = null, nDrc = null, xKg = null, xDrc = null, tKg = null, tQk = null } = book.phuPham?.[key] ?? {}
+    return { nKg, nDrc, nQk: dry(nKg, nDrc), xKg, xDrc, xQk: dry(xKg, xDrc), tKg, tQk }
+  }
+  const trucks = Object.values(arrival.xe ?? {})
+  const found = trucks.map(_xeTinh)
+  const [kg, qk] = [sum(found.map(({ nhan }) => nhan)), sum(found.map((truck) => truck.qk))]
+  return {
+    HA: latex('HA'),
+    LA: latex('LA'),
+    skim: byProduct('skim'),
+    dong: byProduct('dong'),
+    nl: { lit: sum(trucks.map(({ lit }) => lit)), kg, qk, n: trucks.length, drc: kg > 0 ? (qk / kg) * 100 : null },
+  }
+}
