@@ -58,6 +58,7 @@ import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
+import { sendsSample } from './latex-workbook'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 
 export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
@@ -113,6 +114,17 @@ const sample: Rule = {
   read: record.read,
   write: (ask) =>
     worksInLab(ask) && (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')),
+}
+
+/** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
+const latexSample: Rule = {
+  read: record.read,
+  write: (ask) => {
+    const { id, doc, next, find } = ask
+    const number = next?.batchPKN
+    const isTaken = () => find(LATEX_SAMPLES, 'batchPKN', '==', number).some((other) => other.id !== id)
+    return (worksInLab(ask) || sendsSample(ask)) && (!number || number === doc?.batchPKN || !isTaken())
+  },
 }
 
 export const inLab = (ask: Ask) => opens(ask, 'chatluong')
@@ -235,7 +247,7 @@ export const rules: Rules = {
   [TEST_CHANGES]: log,
   [SAMPLES]: sample,
   [RECEIVE_LOG]: record,
-  [LATEX_SAMPLES]: record,
+  [LATEX_SAMPLES]: latexSample,
   [LATEX_RECEIVE_LOG]: record,
   [SAMPLING_TRACKING]: record,
   [LAB_EQUIPMENT]: record,

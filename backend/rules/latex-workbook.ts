@@ -81,6 +81,15 @@ const lotParts: Record<string, readonly string[]> = {
     ['code', 'ngayDay', 'ngayKetThuc', 'xuLy', 'mauQLCL', 'ghiChu'].map((field) => [field, ['bon']]),
   ),
 }
+/** Who may send a lot's sample to the quality laboratory: only as a new one that waits for its results. */
+export const sendsSample = (ask: Ask) =>
+  !ask.doc &&
+  ask.next?.nguon === 'lytam' &&
+  ask.next.status === 'pending' &&
+  !ask.next.result &&
+  ask.next.batchPKN === ask.id &&
+  may(ask, 'create', 'bon')
+
 const followUps = new Set(['capNhatLuc', 'eudr'])
 
 function mayWriteLot(ask: Ask) {
@@ -92,11 +101,18 @@ function mayWriteLot(ask: Ask) {
   )
 }
 
+/** Two people who write a slip at once are proposed the same number. */
+const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
+  !next || next.so === doc?.so || !find(EXPORT_SLIPS, 'so', '==', next.so).some((other) => other.id !== id)
+
 const read: Rule['read'] = (ask) => !!staff(ask)
 
 export const rules: Rules = {
   [WORKBOOK_DAYS]: { read, write: mayWriteDay },
   [STORAGE_LOTS]: { read, write: mayWriteLot },
-  [EXPORT_SLIPS]: { read, write: (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') },
+  [EXPORT_SLIPS]: {
+    read,
+    write: (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') && isOnlyNumber(ask),
+  },
   [WORKBOOK_SETTINGS]: { read, write: (ask) => may(ask, 'edit') },
 }

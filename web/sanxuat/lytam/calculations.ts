@@ -18,7 +18,7 @@ import type {
 } from '#records/latex-workbook'
 import { addDays, daysBetween, daysFrom, isDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
-import { NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
+import { conditionOf, NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
 
 // ---- numbers
 
@@ -28,7 +28,9 @@ import { NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specif
  */
 export function so(value: unknown, mass = false): Amount {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  let text = String(value ?? '').replace(/\s/g, '')
+  let text = String(value ?? '')
+    .replace(/\s/g, '')
+    .replace(/^[−–]/, '-') // as messages write it
   if (!text) return null
   if (mass && /^-?[1-9]\d{0,2}(\.\d{3})+(,\d+)?$/.test(text)) text = text.replaceAll('.', '')
   if (text.includes(',')) text = text.replaceAll('.', '').replace(',', '.')
@@ -300,6 +302,12 @@ const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).som
 
 /** The latest test that measured something. */
 export const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
+
+/** What the latest test says of the lot's export condition; null without a test. */
+export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>) {
+  const test = knGanNhat(lot)
+  return test && { test, verdict: kiemBo({ ...test, non: nonRubber(test) }, conditionOf(lot.loai)) }
+}
 
 /** DRC by the latest test, else by the fills; null when neither is known. */
 export function drcLo(lot: Pick<StorageLot, 'kn' | 'nhap'>, last?: string): Amount {

@@ -228,12 +228,16 @@ export const _nutThem = (press: () => unknown, label: unknown) =>
  * Prints by an operation of `TabLyTam` (`_nutIn('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a
  * spreadsheet. `mini`: in a row. `args` go to the operation.
  */
-export function _nutIn(name: string, label: unknown = '🖨 In', { mini = false, args = [] as unknown[] } = {}) {
+export function _nutIn(
+  name: string,
+  label: unknown = '🖨 In',
+  { mini = false, args = [] as unknown[], title = '' } = {},
+) {
   const print = operation(name)
   if (!print) return nothing
   const look = mini ? 'btn btn-link lt-mini' : 'btn btn-outline-secondary'
   const press = () => operation(name)?.(...args)
-  return html`${busyButton(label, press, { look, busy: '…' })}${busyButton(
+  return html`${busyButton(label, press, { look, busy: '…', title: title || undefined })}${busyButton(
     mini ? 'Excel' : '⬇ Excel',
     () => {
       TabLyTam._cheDoExcel?.()

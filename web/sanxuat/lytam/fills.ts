@@ -2,7 +2,7 @@
 // transaction, so that two shifts that save at once both find all rows counted.
 import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
 import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
-import { fillOf } from './calculations'
+import { fillOf, openLot } from './calculations'
 import { Refused } from './cells'
 import { tenLoai } from './specification'
 import { addToWorkbook, lotRef, refNgay, signature, TabLyTam } from './workbook'
@@ -42,9 +42,22 @@ export async function _dongBoNhap(day: string, lots: LotIds) {
   if (ids.length) await changeDay(day, (book) => ({ book, lots: ids }))
 }
 
+/** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
+export function lotIdOf(tank: number, day: string, known: readonly StorageLot[]) {
+  const nam = Number(day.slice(0, 4))
+  const lan = 1 + Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === nam).map((lot) => lot.lan))
+  return { id: `${FAC}_${nam}_B${String(tank).padStart(2, '0')}_${lan}`, nam, lan }
+}
+
+/** Lots as they are stored at that moment; those that are not there are left out. */
+export const lotsIn = async (transaction: Transaction, ids: readonly string[]): Promise<StorageLot[]> =>
+  (await Promise.all(ids.map((id) => transaction.get(lotRef(id))))).flatMap((one) =>
+    one.exists() ? [{ ...one.data(), id: one.id }] : [],
+  )
+
 /**
- * The lot of an empty tank. Its id follows from tank, year and run, so two who pump into the tank at once share it.
- * `known` are the tank's lots; answers also whether it still has to be stored.
+ * The lot of a tank that seemed empty. Its id follows from tank, year and run, so two who pump into the tank at once
+ * share it. `known` are the tank's lots; answers also whether the lot still has to be stored.
  */
 export async function _taoLo(
   transaction: Transaction,
@@ -53,16 +66,18 @@ export async function _taoLo(
   day: string,
   known: readonly StorageLot[],
 ): Promise<{ lot: StorageLot; isNew: boolean }> {
-  const nam = Number(day.slice(0, 4))
-  let lan = Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === nam).map((lot) => lot.lan))
+  const ids = known.map(({ id }) => id)
   for (;;) {
-    lan++
-    const id = `${FAC}_${nam}_B${String(tank).padStart(2, '0')}_${lan}`
-    const stored = (await transaction.get(lotRef(id))).data()
-    if (stored?.status === 'het') continue // opened and finished since `known` was read
-    if (stored && stored.loai !== kind)
-      throw new Refused(`Bồn ${tank} vừa được người khác mở lô ${stored.code} (${tenLoai(stored.loai)})`)
-    if (stored) return { lot: { ...stored, id }, isNew: false }
+    const lots = await lotsIn(transaction, ids)
+    const open = openLot(lots, tank) // opened, or opened again, since `known` was read
+    if (open && open.loai !== kind)
+      throw new Refused(`Bồn ${tank} vừa được người khác mở lô ${open.code} (${tenLoai(open.loai)})`)
+    if (open) return { lot: open, isNew: false }
+    const { id, nam, lan } = lotIdOf(tank, day, lots)
+    if (!ids.includes(id)) {
+      ids.push(id)
+      continue
+    }
     const lot: StorageLot = {
       id,
       factory: FAC,
@@ -93,9 +108,9 @@ export function storeLot(transaction: Transaction, { id, ...lot }: StorageLot, b
 
 /** A lot as it is stored at that moment. */
 export async function lotIn(transaction: Transaction, id: string): Promise<StorageLot> {
-  const stored = (await transaction.get(lotRef(id))).data()
-  if (!stored) throw new Refused('Không tìm thấy lô')
-  return { ...stored, id }
+  const [lot] = await lotsIn(transaction, [id])
+  if (!lot) throw new Refused('Không tìm thấy lô')
+  return lot
 }
 
 /** Lots are copied for traceability behind the person's back. */

@@ -1,10 +1,24 @@
 // What several books show or do alike: readings of a sample, verdicts, computed fields, saving and removing with a word.
 import { html, nothing } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
 import type { Indicators, LimitSet } from '#records/latex-workbook'
 import { datCT, fmt, so, type Verdict } from './calculations'
 import { _o, judged, section, toast } from './cells'
+import { _ngheLo, _ngheXuat, lists } from './workbook'
 import { DV_CT, LE_CT, TEN_CT } from './specification'
+
+/** In place of a list of lots or slips that is not known yet: `notKnown('lots') ?? html`…``. */
+export function notKnown(list: keyof typeof lists) {
+  if (lists[list] === 'known') return undefined
+  if (lists[list] === 'asked') return skeleton()
+  const again = () => {
+    lists[list] = 'asked'
+    ;(list === 'lots' ? _ngheLo : _ngheXuat)()
+    redraw()
+  }
+  return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', again)
+}
 
 // ---- readings
 
@@ -71,15 +85,19 @@ export const computed = (
 export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi khi có mạng`)
 
 /** Asks, removes and says what became of it. True when it is gone. */
-export async function removing(question: string, remove: () => Promise<unknown>): Promise<boolean> {
+export async function removing(
+  question: string,
+  remove: () => Promise<unknown>,
+  { done = 'Đã xoá', failed = 'Lỗi xoá: ' } = {},
+): Promise<boolean> {
   if (!(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return false
   try {
     await remove()
-    toast('Đã xoá')
+    toast(done)
     return true
   } catch (error) {
     console.error('[LyTam]', error)
-    toast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
+    toast(failed + reasonOf(error), 'error')
     return false
   }
 }

@@ -32,10 +32,12 @@ export const TT_LO: Record<LotStatus, string> = {
   het: 'Kết thúc',
 }
 export const LOAI_MAU: Record<NonNullable<LotResult['loaiMau']>, string> = {
-  sinhnhat: 'Kiểm tra định kỳ (sinh nhật)',
+  sinhnhat: 'Sinh nhật (định kỳ ~7 ngày)',
   xuat: 'Kiểm tra xuất hàng',
-  khac: 'Khác',
+  khac: 'Khác / theo yêu cầu',
 }
+/** How latex leaves the factory; the form has a column for each. */
+export const BAO_BI = { iso: 'ISO tank', flexi: 'flexi bag', phuy: 'Phuy', khac: 'Khác' }
 
 /** Indicators, their units, and how many decimals people read. */
 export const TEN_CT: Record<Indicator, string> = {

@@ -30,6 +30,7 @@ import {
   getDocsFromServer,
   onSnapshot,
   query,
+  type QuerySnapshot,
   serverTimestamp,
   setDoc,
   updateDoc,
@@ -246,6 +247,12 @@ export const _trangThaiKiem = (lot: StorageLot) => checkState(lot, today())
 /** What became of the day's last listener: an error, or whether this device still holds writes. */
 export const sync = { problem: '', waiting: false, answered: false }
 
+/** Whether the lists of lots and slips are known: an empty one says nothing before. */
+export const lists: Record<'lots' | 'slips', 'asked' | 'known' | 'failed'> = { lots: 'asked', slips: 'asked' }
+const heard = (list: keyof typeof lists, { empty, metadata }: QuerySnapshot) => {
+  if (!empty || !metadata.fromCache) lists[list] = 'known'
+}
+
 function failed(what: string) {
   return (error: FirestoreError) => console.error(`[LyTam] ${what}`, error)
 }
@@ -289,15 +296,18 @@ const compare = (a: string | number = '', b: string | number = '') => (a < b ? -
 export function _ngheLo() {
   TabLyTam._unLo ??= onSnapshot(
     query(collection(db, STORAGE_LOTS), where('factory', '==', FAC)),
-    ({ docs }) => {
-      TabLyTam._lots = docs
+    (found) => {
+      heard('lots', found)
+      TabLyTam._lots = found.docs
         .map((one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as StorageLot)
         .sort((a, b) => a.bon - b.bon || compare(b.ngayBatDau, a.ngayBatDau) || b.lan - a.lan)
       redraw()
     },
     (error) => {
       TabLyTam._unLo = null
+      lists.lots = 'failed'
       failed('lots')(error)
+      redraw()
     },
   )
 }
@@ -307,15 +317,18 @@ const showSlips: readonly BookKey[] = ['xuat', 'nxt', 'bon']
 export function _ngheXuat() {
   TabLyTam._unXuat ??= onSnapshot(
     query(collection(db, EXPORT_SLIPS), where('factory', '==', FAC)),
-    ({ docs }) => {
-      TabLyTam._xuat = docs
+    (found) => {
+      heard('slips', found)
+      TabLyTam._xuat = found.docs
         .map((one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as ExportSlip)
         .sort((a, b) => compare(b.ngay, a.ngay) || compare(b.so ?? '', a.so ?? ''))
       if (showSlips.includes(TabLyTam._buoc)) redraw()
     },
     (error) => {
       TabLyTam._unXuat = null
+      lists.slips = 'failed'
       failed('slips')(error)
+      redraw()
     },
   )
 }

@@ -5,7 +5,7 @@ import { kiemBo, ngaySinhNhat, nonRubber } from '#sanxuat/lytam/calculations'
 import { dmy } from '#sanxuat/lytam/cells'
 import { type Column, type Columns, number, printTable, total } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
-import { conditionOf, tenLoai } from '#sanxuat/lytam/specification'
+import { BAO_BI, conditionOf, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { sum } from '#utils/numbers'
 
@@ -168,8 +168,6 @@ const order = ({ chiThi, khachHang, hanGio, hanNgay, congNhan, kyMaHieu }: Expor
   </div>`
 }
 
-const packagings = { iso: 'ISO tank', flexi: 'flexi bag', phuy: 'Phuy', khac: 'Khác' }
-
 export function inXuat(id: string) {
   const slip = TabLyTam._xuat.find((one) => one.id === id)
   if (!slip) return
@@ -186,7 +184,7 @@ export function inXuat(id: string) {
     number('Khối lượng tươi\n(kg)', ({ kg }) => kg, undefined, total(rows.map(({ kg }) => kg))),
     {
       head: 'Hình thức bao bì',
-      columns: Object.entries(packagings).map(([key, head]) => ({
+      columns: Object.entries(BAO_BI).map(([key, head]) => ({
         head,
         look: 'c',
         cell: ({ baoBi }) => (baoBi === key ? 'x' : ''),

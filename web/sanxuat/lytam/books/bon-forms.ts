@@ -1,0 +1,251 @@
+// What is done with a storage lot: its status, its code, its test results, treatments and changes of its stock.
+import { ask, reasonOf } from '#components/dialog'
+import {
+  type Adjustment,
+  FAC,
+  type LotResult,
+  type LotStatus,
+  STORAGE_LOTS,
+  type StorageLot,
+} from '#records/latex-workbook'
+import { fmtKg, ngaySinhNhat, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
+import { TOLERANCE } from '#sanxuat/lytam/exports'
+import { lotIdOf, lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
+import { removing, told } from '#sanxuat/lytam/parts'
+import { LOAI_MAU } from '#sanxuat/lytam/specification'
+import {
+  addToWorkbook,
+  chan,
+  changesOf,
+  idMoi,
+  loById,
+  lotRef,
+  lotsOfTank,
+  nguoi,
+  rowStamps,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+import { today } from '#utils/dates'
+import {
+  collection,
+  db,
+  deleteField,
+  FieldPath,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  setDoc,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { whenSaved } from '#utils/when-saved'
+
+const failed = 'Lỗi: '
+function trouble(error: unknown) {
+  if (error instanceof Refused) return refuse(error.message)
+  console.error('[LyTam]', error)
+  return refuse(failed + reasonOf(error))
+}
+
+// ---- status
+
+const mustBeEmpty = ({ code }: StorageLot, ton: number) =>
+  `Lô ${code} còn tồn ${fmtKg(ton)} kg. Ghi "Xử lý / điều chỉnh" (vd thanh lý đáy bồn chuyển skim: ${ton > 0 ? '−' : '+'}${fmtKg(Math.abs(ton))} kg) cho tồn về 0 rồi mới kết thúc lô.`
+const occupied = (other: StorageLot) => `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.`
+
+/** Why the lot cannot get this status; '' when it can. `tank`: the lots of its tank. */
+function refusal(lot: StorageLot, target: LotStatus, tank: readonly StorageLot[]) {
+  const { ton } = tonLo(lot)
+  if (target === 'het') return Math.abs(ton) > TOLERANCE ? mustBeEmpty(lot, ton) : ''
+  const other = lot.status === 'het' && openLot(tank, lot.bon)
+  return other && other.id !== lot.id ? occupied(other) : ''
+}
+
+function question({ bon, code, nhap, ...lot }: StorageLot, target: LotStatus) {
+  if (target === 'day')
+    return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${dmy(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
+  if (target === 'nap') return `Mở lại nạp cho lô ${code}?`
+  if (target === 'het')
+    return `Kết thúc lô ${code}? Bồn ${bon} sẽ trống, sẵn sàng nhận lô mới (nhớ vệ sinh, phun Formol 5–10%).`
+  return `Mở lại lô ${code}?`
+}
+
+export async function doiTTLo(id: string, target: LotStatus) {
+  const shown = loById(id)
+  if (!shown || !chan('edit', 'bon')) return
+  const day = TabLyTam._ngay
+  const problem = refusal(shown, target, TabLyTam._lots)
+  if (problem) return void refuse(problem)
+  if (!(await ask({ title: question(shown, target) }))) return
+  try {
+    const known = await lotsOfTank(shown.bon)
+    await runTransaction(db, async (transaction) => {
+      const lot = await lotIn(transaction, id)
+      let tank: StorageLot[] = []
+      if (lot.status === 'het' && target !== 'het') {
+        // Also one that somebody has just opened in the empty tank.
+        const ids = [...known.map((one) => one.id), lotIdOf(shown.bon, day, known).id]
+        tank = await lotsIn(transaction, ids)
+      }
+      const refused = refusal(lot, target, tank)
+      if (refused) throw new Refused(refused)
+      transaction.update(lotRef(id), {
+        status: target,
+        capNhatLuc: serverTimestamp(),
+        ...(target === 'day' && !lot.ngayDay ? { ngayDay: day } : {}),
+        ...(target === 'nap' ? { ngayDay: null } : {}),
+        ...(target === 'het' ? { ngayKetThuc: day } : {}),
+      })
+    })
+    toast(`Đã cập nhật lô ${shown.code}`)
+    mirror([id])
+  } catch (error) {
+    trouble(error)
+  }
+}
+
+// ---- code
+
+function suaMaLo(id: string) {
+  const lot = loById(id)
+  if (!lot || !chan('edit', 'bon')) return
+  const body = () => [
+    _o('loMa', 'Mã lô', lot.code, { hint: 'theo QĐ-QLCL-23' }),
+    _o('loGhi', 'Ghi chú', lot.ghiChu, { wide: true }),
+  ]
+  moModal(`Lô bồn ${lot.bon}`, body, { save: () => _luuMaLo(id, lot), failed })
+}
+
+async function _luuMaLo(id: string, shown: StorageLot) {
+  const code = _s('loMa')
+  if (!code) return refuse('Mã lô không được trống')
+  if (code !== shown.code) {
+    const sameYear = [where('factory', '==', FAC), where('nam', '==', Number(shown.nam))]
+    const { docs } = await getDocsFromServer(query(collection(db, STORAGE_LOTS), ...sameYear))
+    if (docs.some((one) => one.id !== id && one.data().code === code)) return refuse(`Mã lô ${code} đã dùng trong năm`)
+  }
+  const changes = changesOf({ code, ghiChu: _s('loGhi') }, shown)
+  const sent = !Object.keys(changes).length || (await whenSaved(updateDoc(lotRef(id), changes)))
+  told(sent, 'Đã lưu')
+  return true
+}
+
+// ---- test results
+
+function moKN(loId: string, knId = '') {
+  const lot = loById(loId)
+  const shown = lot?.kn?.[knId]
+  if (!lot || (knId && !shown) || !chan(knId ? 'edit' : 'create', 'bon')) return
+  const num = { type: 'num' } as const
+  const body = () => [
+    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date' }),
+    _o('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', { type: 'select', options: Object.entries(LOAI_MAU) }),
+    _o('km_soCC', 'Số chứng chỉ', shown?.soCC),
+    section('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
+    _o('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, num),
+    _o('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, num),
+    _o('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, num),
+    _o('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
+    _o('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
+    section('Kết quả kiểm nghiệm'),
+    _o('km_ph', 'pH', shown?.ph, num),
+    _o('km_mg', 'Mg (ppm)', shown?.mg, num),
+    _o('km_vfa', 'VFA', shown?.vfa, num),
+    _o('km_koh', 'KOH', shown?.koh, num),
+    _o('km_nh3', 'NH₃ (%)', shown?.nh3, num),
+    _o('km_tsc', 'TSC (%)', shown?.tsc, num),
+    _o('km_drc', 'DRC (%)', shown?.drc, num),
+    _o('km_mst', 'MST (giây)', shown?.mst, num),
+    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, hint: 'nếu KH yêu cầu' }),
+    _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
+    _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+  ]
+  moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, { save: () => _luuKN(loId, knId, shown), failed })
+}
+
+async function _luuKN(loId: string, knId: string, shown?: LotResult) {
+  const row: LotResult = {
+    ngay: _v('km_ngay'),
+    loaiMau: _v('km_loai') as LotResult['loaiMau'],
+    soCC: _s('km_soCC'),
+    ph: _n('km_ph'),
+    mg: _n('km_mg'),
+    vfa: _n('km_vfa'),
+    koh: _n('km_koh'),
+    nh3: _n('km_nh3'),
+    tsc: _n('km_tsc'),
+    drc: _n('km_drc'),
+    mst: _n('km_mst'),
+    nhot: _n('km_nhot'),
+    nguoiTest: _s('km_nguoi'),
+    ghiChu: _s('km_ghi'),
+    mau: {
+      v1: _n('km_v1'),
+      v2: _n('km_v2'),
+      v3: _n('km_v3'),
+      nguoiLay: _s('km_nguoiLay'),
+      giamSat: _s('km_giamSat'),
+    },
+  }
+  if (!row.ngay) return refuse('Chọn ngày kiểm')
+  if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
+    return refuse('DRC không thể lớn hơn TSC')
+  if (shown && !loById(loId)?.kn?.[knId]) return refuse('Kết quả này vừa bị người khác xoá.')
+  // A result of the quality laboratory that was changed here is the factory's own.
+  const origin = shown ? { pkn: deleteField(), nguon: deleteField() } : {}
+  const entry = { ...(shown ? changesOf(row, shown) : row), ...origin, ...rowStamps() }
+  const write = setDoc(lotRef(loId), { kn: { [knId || idMoi('k')]: entry } } as never, { merge: true })
+  told(await whenSaved(write), 'Đã lưu kết quả kiểm nghiệm')
+  return true
+}
+
+async function xoaKN(loId: string, knId: string) {
+  if (!chan('delete', 'bon')) return
+  const remove = () => whenSaved(updateDoc(lotRef(loId), new FieldPath('kn', knId), deleteField()))
+  await removing('Xoá kết quả kiểm nghiệm này?', remove, { failed })
+}
+
+// ---- treatments, with or without a change of the stock
+
+function moXL(id: string) {
+  const lot = loById(id)
+  if (!lot || !chan('create', 'bon')) return
+  const body = () => [
+    _o('xl_ngay', 'Ngày', today(), { type: 'date' }),
+    _o('xl_kg', 'Thay đổi khối lượng (kg)', '', { hint: '− giảm, + tăng; trống = không đổi' }),
+    _o('xl_hoaChat', 'Hóa chất dùng', ''),
+    _o('xl_noiDung', 'Nội dung xử lý', '', { type: 'textarea', wide: true }),
+    _o('xl_nguoi', 'Người thực hiện', nguoi().ten),
+  ]
+  moModal(`Xử lý / điều chỉnh lô ${lot.code} (bồn ${lot.bon}, tồn ${fmtKg(tonLo(lot).ton)} kg)`, body, {
+    save: () => _luuXL(id),
+    failed,
+  })
+}
+
+async function _luuXL(id: string) {
+  const kg = _kl('xl_kg')
+  const row: Adjustment = {
+    ngay: _v('xl_ngay'),
+    kgThayDoi: kg,
+    hoaChat: _s('xl_hoaChat'),
+    noiDung: _s('xl_noiDung'),
+    nguoi: _s('xl_nguoi'),
+    suaLuc: rowStamps().suaLuc,
+  }
+  if (!row.ngay || !row.noiDung) return refuse('Nhập ngày và nội dung xử lý')
+  if (_s('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
+  await runTransaction(db, async (transaction) => {
+    const { ton } = tonLo(await lotIn(transaction, id))
+    if (kg !== null && ton + kg < -TOLERANCE)
+      throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
+    transaction.update(lotRef(id), new FieldPath('xuLy', idMoi('l')), row)
+  })
+  toast('Đã ghi xử lý')
+  mirror([id])
+  return true
+}
+
+addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL })

@@ -1,0 +1,215 @@
+// All about one storage lot: what came in and left, its tests, the samples at the laboratory, and what can be done.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { tiles } from '#components/tiles'
+import type { LotStatus, StorageLot } from '#records/latex-workbook'
+import {
+  datCT,
+  drcLo,
+  exportCheck,
+  fmt,
+  nonRubber,
+  resultsOf,
+  so,
+  type StoredResult,
+  tonLo,
+} from '#sanxuat/lytam/calculations'
+import { _nutIn, _nutThem, cot, dmy, judged } from '#sanxuat/lytam/cells'
+import { verdictTag } from '#sanxuat/lytam/parts'
+import { conditionOf, LE_CT, LOAI_MAU, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'
+import { _trangThaiKiem, operation, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { redraw } from '#components/screens'
+import { lotEvents } from './print-lots'
+
+const looks: Record<LotStatus, string> = { nap: 'k-st info', day: 'k-st ok', xuat: 'k-st warn', het: 'k-st' }
+export const statusTag = (status: LotStatus) => html`<span class=${looks[status]}>${TT_LO[status]}</span>`
+
+// ---- what can be done
+
+const close = ['het', 'Kết thúc lô'] as const
+const steps: Record<LotStatus, readonly (readonly [LotStatus, string])[]> = {
+  nap: [['day', 'Chốt đầy bồn'], close],
+  day: [['nap', 'Mở lại nạp'], close],
+  xuat: [close],
+  het: [['xuat', 'Mở lại lô']],
+}
+
+/** A button that calls an operation of the workbook; none where its book is missing. */
+const button = (name: string, label: string, ...args: unknown[]) =>
+  operation(name)
+    ? busyButton(label, () => operation(name)?.(...args), { look: 'btn btn-outline-secondary', busy: label })
+    : nothing
+
+const actions = ({ id, status }: StorageLot) =>
+  html`<div class="k-bar">
+    ${
+      quyen('edit')
+        ? html`<span class="k-bar" data-write
+            >${steps[status].map(([target, label]) => button('doiTTLo', label, id, target))}
+            ${button('suaMaLo', 'Sửa mã lô', id)} ${button('dongBoEudr', '⇄ Đồng bộ EUDR', id)}</span
+          >`
+        : nothing
+    }
+    ${button('truyLo', '🔎 Truy xuất lô', id)} ${_nutIn('inLo', '🖨 Sổ theo dõi bồn (3f)', { args: [id] })}
+  </div>`
+
+// ---- tests
+
+const shown = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc', 'non', 'mst', 'nhot'] as const
+
+function testLine(lot: StorageLot, result: StoredResult) {
+  const limits = conditionOf(lot.loai)
+  const values = { ...result, non: nonRubber(result) }
+  const act = (name: string, label: string) =>
+    html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot.id, result.id)}>
+      ${label}
+    </button>`
+  return html`<tr>
+    <td class="k-name">${dmy(result.ngay)}</td>
+    <td>${LOAI_MAU[result.loaiMau ?? 'khac']}</td>
+    <td>${result.soCC}</td>
+    ${shown.map((key) =>
+      judged(cot(so(values[key]), LE_CT[key]), limits[key] ? datCT(values[key], limits[key]) : null),
+    )}
+    <td>${result.nguoiTest}</td>
+    <td class="k-wrap">${result.ghiChu}</td>
+    <td class="k-end k-acts text-nowrap" data-write>
+      ${quyen('edit') ? act('moKN', 'Sửa') : nothing}${quyen('delete') ? act('xoaKN', 'Xoá') : nothing}
+    </td>
+  </tr>`
+}
+
+function tests(lot: StorageLot) {
+  const results = resultsOf(lot)
+  const check = exportCheck(lot)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h3 class="h6 m-0">Kết quả kiểm nghiệm</h3>
+      ${
+        check
+          ? verdictTag(check.verdict, {
+              none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
+              good: 'Đạt TCVN 6314:2013',
+              bad: 'Chưa đạt TCVN 6314:2013: ',
+            })
+          : nothing
+      }
+      <span class="k-push k-bar">
+        ${quyen('create') ? html`<span data-write>${button('moMauQLCL', 'Gửi mẫu phòng QLCL', lot.id)}</span>` : nothing}
+        ${_nutThem(() => operation('moKN')?.(lot.id), '+ Thêm kết quả')}
+      </span>
+    </div>
+    ${
+      results.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th class="k-name">Ngày</th>
+                  <th>Loại mẫu</th>
+                  <th>Số CC</th>
+                  ${shown.map((key) => html`<th class="k-num">${TEN_CT[key]}</th>`)}
+                  <th>KN viên</th>
+                  <th>Ghi chú</th>
+                  <th class="k-end k-acts"></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${results.map((result) => testLine(lot, result))}
+              </tbody>
+            </table>
+          </div>`
+        : html`<p class="card-body m-0 text-secondary">Lô chưa có kết quả kiểm nghiệm: chưa được xuất.</p>`
+    }
+  </section>`
+}
+
+// ---- what came in and left
+
+function ledger(lot: StorageLot) {
+  const events = lotEvents(lot).filter(({ kn }) => !kn)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h3 class="h6 m-0">Nhập – xuất – xử lý</h3>
+      <span class="k-push"
+        >${lot.status === 'het' ? nothing : _nutThem(() => operation('moXL')?.(lot.id), '+ Xử lý / điều chỉnh')}</span
+      >
+    </div>
+    ${
+      events.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Ngày</th>
+                  <th>Nội dung</th>
+                  <th class="k-num">Vào (kg)</th>
+                  <th class="k-num">Ra (kg)</th>
+                  <th class="k-num">Tồn (kg)</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${events.map(
+                  ({ ngay, tu, den, ghiChu, vao, ra, ton }) =>
+                    html`<tr>
+                      <td>${dmy(ngay)}</td>
+                      <td class="k-wrap">${tu ?? den ?? ghiChu}</td>
+                      <td class="k-num">${cot(vao)}</td>
+                      <td class="k-num">${cot(ra)}</td>
+                      <td class="k-num fw-semibold">${cot(ton)}</td>
+                    </tr>`,
+                )}
+              </tbody>
+            </table>
+          </div>`
+        : html`<p class="card-body m-0 text-secondary">Chưa có mủ vào lô.</p>`
+    }
+  </section>`
+}
+
+export function _veLo(lot: StorageLot) {
+  const { nhap, xuat, dieuChinh, ton } = tonLo(lot)
+  const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
+  const back = () => {
+    TabLyTam._loChon = null
+    redraw()
+  }
+  return html`<div class="k-bar align-items-center">
+      <button type="button" class="btn btn-outline-secondary" @click=${back}>← Các bồn</button>
+      <h2 class="h5 m-0">Bồn ${lot.bon} · Lô ${lot.code} · ${tenLoai(lot.loai)}</h2>
+      ${statusTag(lot.status)}
+    </div>
+    ${actions(lot)}
+    ${tiles([
+      { label: 'Tồn', value: ton, decimals: 0, unit: 'kg' },
+      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dmy(lot.ngayBatDau)}` },
+      { label: 'Xuất', value: xuat, decimals: 0, unit: 'kg' },
+      { label: 'Điều chỉnh', value: dieuChinh, decimals: 0, unit: 'kg' },
+      { label: 'DRC', value: fmt(drcLo(lot), 2), unit: '%' },
+      {
+        label: 'Sinh nhật',
+        value: dmy(sn),
+        note: ke
+          ? tre
+            ? html`<span class="text-danger fw-semibold">⚠ quá hạn kiểm ${dmy(ke)}</span>`
+            : `kiểm kế ${dmy(ke)}`
+          : tuoi === null
+            ? ''
+            : `${tuoi} ngày`,
+      },
+    ])}
+    ${
+      lot.ghiChu || lot.ngayDay || lot.ngayKetThuc
+        ? html`<p class="m-0">
+            ${[
+              lot.ngayDay && `Đầy bồn ngày ${dmy(lot.ngayDay)}`,
+              lot.status === 'het' && lot.ngayKetThuc && `Kết thúc ngày ${dmy(lot.ngayKetThuc)}`,
+              lot.ghiChu,
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          </p>`
+        : nothing
+    }
+    ${tests(lot)} ${TabLyTam._veQLCL?.(lot)} ${ledger(lot)}`
+}

@@ -1,0 +1,366 @@
+// Samples of a storage lot at the quality laboratory: sent from here under its numbers, its results taken into the lot.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf } from '#components/dialog'
+import { failure, redraw, skeleton } from '#components/screens'
+import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
+import { so, tron } from '#sanxuat/lytam/calculations'
+import { _o, _s, _v, cot, dmy, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { lotIn } from '#sanxuat/lytam/fills'
+import { tenLoai } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, rowStamps } from '#sanxuat/lytam/workbook'
+import '#utils/change-stamps' // the laboratory's devices read what is stamped
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  FieldPath,
+  getDocFromServer,
+  getDocs,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { today } from '#utils/dates'
+import { mean } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+
+/** Indicators of the laboratory's sheets, and the readings that they become here; the pH stands beside the ammonia. */
+const CT_QLCL = {
+  TSC: 'tsc',
+  DRC: 'drc',
+  NH3_PH: 'nh3',
+  VFA: 'vfa',
+  KOH: 'koh',
+  MST: 'mst',
+  VISCOSITY: 'nhot',
+} as const
+type Reading = (typeof CT_QLCL)[keyof typeof CT_QLCL] | 'ph'
+/** In the order of the table, with the decimals that are shown and those that are taken over. */
+const readings: readonly (readonly [Reading, string, shown: number, taken: number])[] = [
+  ['tsc', 'TSC', 3, 2],
+  ['drc', 'DRC', 3, 2],
+  ['nh3', 'NH₃', 3, 3],
+  ['ph', 'pH', 3, 2],
+  ['vfa', 'VFA', 3, 4],
+  ['koh', 'KOH', 3, 3],
+  ['mst', 'MST', 0, 0],
+  ['nhot', 'Độ nhớt', 0, 0],
+]
+
+export type Means = Record<Reading, number | null>
+
+/** The means of a sample over all sheets of its day. Readings for practice were measured by nobody. */
+export function meansOf(sheets: readonly Pick<TestSheet, 'indicator' | 'rows' | 'deletedAt'>[], number: string): Means {
+  const found = Object.fromEntries(readings.map(([key]) => [key, [] as number[]])) as Record<Reading, number[]>
+  const add = (key: Reading, value: unknown) => {
+    const read = so(value)
+    if (read !== null) found[key].push(read)
+  }
+  for (const { indicator, rows = [], deletedAt } of sheets) {
+    if (deletedAt || !Object.hasOwn(CT_QLCL, indicator)) continue
+    for (const row of rows) {
+      if (row.generated || String(row.lot) !== number) continue
+      add(CT_QLCL[indicator as keyof typeof CT_QLCL], row.result)
+      if (indicator === 'NH3_PH') add('ph', row.pH)
+    }
+  }
+  return Object.fromEntries(readings.map(([key]) => [key, mean(found[key])])) as Means
+}
+
+interface Sample {
+  id: string
+  pkn: string
+  ngay: string
+  /** The day of its test sheets. */
+  prepDate: string
+  loaiMau?: string | null
+  status?: string
+  removed: boolean
+  means: Means
+}
+interface Kept {
+  ids: string
+  loading: boolean
+  problem?: boolean
+  samples: Sample[]
+}
+const kept = new Map<string, Kept>()
+
+const idsOf = ({ mauQLCL }: StorageLot) => Object.keys(mauQLCL ?? {}).join(',')
+
+/** Reads the lot's samples and their results. What was shown stays until then. */
+export async function _taiQLCL(lot: StorageLot) {
+  const ids = idsOf(lot)
+  if (!ids) return
+  const entry: Kept = { ids, loading: true, samples: kept.get(lot.id)?.samples ?? [] }
+  kept.set(lot.id, entry)
+  redraw()
+  try {
+    const links = Object.entries(lot.mauQLCL ?? {})
+    const stored = await Promise.all(links.map(([id]) => getDocFromServer(doc(db, LATEX_SAMPLES, id))))
+    const samples = links.map(([id, link], at) => {
+      const sample = stored[at]!.data() as (LatexSample & { deletedAt?: unknown }) | undefined
+      const ngay = link.ngay || sample?.sampleDate || ''
+      return {
+        id,
+        pkn: String(sample?.batchPKN || link.pkn || ''),
+        ngay,
+        prepDate: sample?.prepDate || sample?.sampleDate || ngay,
+        loaiMau: link.loaiMau,
+        status: sample?.status,
+        removed: !sample || !!sample.deletedAt,
+      }
+    })
+    const days = [...new Set(samples.map(({ prepDate }) => prepDate).filter(Boolean))]
+    const sheets = new Map(await Promise.all(days.map(async (day) => [day, await sheetsOf(day)] as const)))
+    entry.samples = samples
+      .map((sample) => ({ ...sample, means: meansOf(sheets.get(sample.prepDate) ?? [], sample.pkn) }))
+      .sort((a, b) => (a.ngay < b.ngay ? 1 : a.ngay > b.ngay ? -1 : 0))
+  } catch (error) {
+    console.warn('[LyTam] QLCL', error)
+    entry.problem = true
+  }
+  entry.loading = false
+  redraw()
+}
+
+const sheetsOf = async (day: string) =>
+  answered(await getDocs(query(collection(db, TESTS_LATEX), where('testDate', '==', day)))).docs.map(
+    (one) => one.data() as TestSheet,
+  )
+
+// ---- the section of the lot view
+
+const statuses: Record<string, string> = { pending: 'Chờ nhận', testing: 'Đang thử', completed: 'Đã có KQ' }
+
+function line(lot: StorageLot, sample: Sample) {
+  const { means, pkn, status = '' } = sample
+  const taken = Object.values(lot.kn ?? {}).some((result) => !!pkn && result.pkn === pkn)
+  const some = Object.values(means).some((value) => value !== null)
+  return html`<tr>
+    <td>${dmy(sample.ngay)}</td>
+    <td class="fw-semibold">${pkn}</td>
+    <td>${sample.loaiMau === 'xuat' ? 'Xuất hàng' : 'Sinh nhật'}</td>
+    <td>${sample.removed ? 'Đã xoá bên QLCL' : (statuses[status] ?? status)}</td>
+    ${readings.map(([key, , decimals]) => html`<td class="k-num">${cot(means[key], decimals)}</td>`)}
+    <td>
+      ${
+        taken
+          ? 'đã đưa vào lô'
+          : some && quyen('edit')
+            ? html`<span data-write
+                >${busyButton('Đưa vào KQ lô', () => nhanKQQLCL(lot.id, sample.id), { look: 'btn btn-link', busy: '…' })}</span
+              >`
+            : nothing
+      }
+    </td>
+  </tr>`
+}
+
+export function _veQLCL(lot: StorageLot) {
+  const ids = idsOf(lot)
+  if (!ids) return nothing
+  if (kept.get(lot.id)?.ids !== ids) void Promise.resolve().then(() => _taiQLCL(lot))
+  const { samples, loading, problem } = kept.get(lot.id) ?? { samples: [], loading: true }
+  return html`<section class="card">
+    <div class="card-header">
+      <h3 class="h6 m-0">Mẫu gửi phòng QLCL (kết quả lấy từ app Chất lượng theo mã PKN)</h3>
+    </div>
+    ${loading && !samples.length ? skeleton('Đang tải kết quả QLCL…') : nothing}
+    ${
+      problem
+        ? html`<div class="card-body">
+            ${failure('Không tải được kết quả của phòng QLCL.', 'Kiểm tra mạng rồi thử lại.', () => void _taiQLCL(lot))}
+          </div>`
+        : nothing
+    }
+    ${
+      samples.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th>Ngày gửi</th>
+                  <th>Mã PKN</th>
+                  <th>Loại mẫu</th>
+                  <th>Trạng thái</th>
+                  ${readings.map(([, label]) => html`<th class="k-num">${label}</th>`)}
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${samples.map((sample) => line(lot, sample))}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+/** Takes a sample's results over as a test result of the lot. */
+async function nhanKQQLCL(loId: string, sampleId: string) {
+  if (!chan('edit', 'bon')) return
+  const sample = kept.get(loId)?.samples.find(({ id }) => id === sampleId)
+  if (!sample) return
+  const { pkn, means, prepDate, ngay, loaiMau, status } = sample
+  const values = readings.map(([key, , , decimals]) => {
+    const value = means[key]
+    return [key, value === null ? null : tron(value, decimals)] as const
+  })
+  const result: LotResult = {
+    ngay: prepDate || ngay,
+    loaiMau: (loaiMau || 'sinhnhat') as LotResult['loaiMau'],
+    pkn,
+    nguon: 'QLCL',
+    soCC: null,
+    mg: null,
+    ...Object.fromEntries(values),
+    nguoiTest: 'Phòng QLCL',
+    ghiChu: `Từ app Chất lượng, mã ${pkn}${status === 'completed' ? '' : ' (chưa đủ chỉ tiêu lúc lấy)'}`,
+    ...rowStamps(),
+  }
+  try {
+    // Once, also after two presses; a result that the factory has changed since stays beside it.
+    const own = `kQLCL${sampleId}`
+    const id = loById(loId)?.kn?.[own] ? idMoi('k') : own
+    await whenSaved(updateDoc(lotRef(loId), new FieldPath('kn', id), result))
+    toast(`Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
+  } catch (error) {
+    console.error('[LyTam]', error)
+    toast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+// ---- a new sample
+
+function moMauQLCL(id: string) {
+  const lot = loById(id)
+  if (!lot || !chan('create', 'bon')) return
+  const body = () => [
+    _o('qm_ngay', 'Ngày lấy mẫu', today(), { type: 'date' }),
+    _o('qm_loai', 'Loại mẫu', lot.status === 'nap' ? 'sinhnhat' : 'xuat', {
+      type: 'select',
+      options: [
+        ['sinhnhat', 'Sinh nhật'],
+        ['xuat', 'Xuất hàng'],
+      ],
+    }),
+    html`<div class="col-12">
+      <label class="form-check"
+        ><input class="form-check-input" type="checkbox" id="qm_nhot" /> Kiểm thêm độ nhớt</label
+      >
+    </div>`,
+    _o('qm_ghi', 'Ghi chú cho phòng QLCL', '', { wide: true }),
+    html`<p class="col-12 m-0 text-secondary">
+      Phòng QLCL kiểm TSC, DRC, NH₃, MST, VFA, KOH, pH. Mã mẫu được cấp khi gửi.
+    </p>`,
+  ]
+  moModal(`Gửi mẫu lô ${lot.code} (bồn ${lot.bon}) sang phòng QLCL`, body, {
+    save: () => _luuMauQLCL(id),
+    saveLabel: 'Gửi mẫu',
+    failed: 'Lỗi gửi mẫu: ',
+  })
+}
+
+/** The highest running number of the day's samples, and of results whose sample is gone. */
+async function lastNumber(prefix: string, day: string) {
+  const named = [where('batchPKN', '>=', prefix), where('batchPKN', '<', `${prefix}~`)]
+  const [samples, sheets] = await Promise.all([
+    getDocsFromServer(query(collection(db, LATEX_SAMPLES), ...named)),
+    getDocsFromServer(query(collection(db, TESTS_LATEX), where('testDate', '==', day))),
+  ])
+  const numbers = [
+    ...samples.docs.map((one) => String(one.data().batchPKN)),
+    ...sheets.docs.flatMap((one) => ((one.data() as TestSheet).rows ?? []).map(({ lot }) => String(lot))),
+  ]
+  const running = numbers.map((number) =>
+    number.startsWith(prefix) ? Number.parseInt(number.slice(prefix.length)) : 0,
+  )
+  return Math.max(0, ...running.filter((number) => number > 0))
+}
+
+interface NewSample {
+  ngay: string
+  loaiMau: 'xuat' | 'sinhnhat'
+  viscosity: boolean
+  note: string | null
+}
+
+async function _luuMauQLCL(id: string) {
+  const ngay = _v('qm_ngay')
+  if (!loById(id) || !ngay) return refuse('Chọn ngày lấy mẫu')
+  const pkn = await sendSample(id, {
+    ngay,
+    loaiMau: _v('qm_loai') === 'xuat' ? 'xuat' : 'sinhnhat',
+    viscosity: (document.getElementById('qm_nhot') as HTMLInputElement).checked,
+    note: _s('qm_ghi'),
+  })
+  toast(`Đã gửi mẫu ${pkn} sang phòng QLCL`)
+  return true
+}
+
+/** Answers the number that the sample got. It is the document's id as well, so that nobody else gets it. */
+export async function sendSample(id: string, sample: NewSample, again = true): Promise<string> {
+  const { ngay, loaiMau } = sample
+  const prefix = `LTX${ngay.slice(2).replaceAll('-', '')}-`
+  const last = await lastNumber(prefix, ngay)
+  let pkn = ''
+  try {
+    await runTransaction(db, async (transaction) => {
+      const lot = await lotIn(transaction, id)
+      let running = last
+      let ref
+      do {
+        pkn = prefix + String(++running).padStart(3, '0')
+        ref = doc(db, LATEX_SAMPLES, pkn)
+      } while ((await transaction.get(ref)).exists())
+      transaction.set(ref, recordOf(lot, pkn, sample))
+      transaction.update(lotRef(id), new FieldPath('mauQLCL', pkn), { pkn, ngay, loaiMau })
+    })
+    return pkn
+  } catch (error) {
+    // The laboratory has used the number meanwhile: the server gives it to nobody else.
+    const denied = (error as { code?: string }).code === 'permission-denied'
+    if (again && denied && (await lastNumber(prefix, ngay)) > last) return sendSample(id, sample, false)
+    throw error
+  }
+}
+
+function recordOf(lot: StorageLot, batchPKN: string, { ngay, loaiMau, viscosity, note }: NewSample) {
+  const { uid, ten } = nguoi()
+  const asked = ['TSC', 'DRC', 'NH3', 'MST', 'VFA', 'KOH', 'PH'].map((test) => [`chk${test}`, true] as const)
+  const why = loaiMau === 'xuat' ? 'Mẫu kiểm tra xuất hàng' : 'Mẫu sinh nhật'
+  return {
+    sampleDate: ngay,
+    prepDate: ngay,
+    batchNM: lot.code,
+    batchPKN,
+    grade: tenLoai(lot.loai),
+    storage: `Bồn ${lot.bon} – Ve Zev I2`,
+    preparer: ten,
+    type: 'Latex',
+    ...Object.fromEntries(asked),
+    chkViscosity: viscosity,
+    note: `${why} — gửi từ app Sản xuất (Ly Tâm)${note ? ` · ${note}` : ''}`,
+    status: 'pending',
+    result: null,
+    nguon: 'lytam',
+    factory: FAC,
+    lyTamLoId: lot.id,
+    lyTamLoaiMau: loaiMau,
+    createdAt: serverTimestamp(),
+    updatedAt: serverTimestamp(),
+    createdBy: uid,
+    updatedBy: uid,
+  }
+}
+
+addToWorkbook({ _veQLCL, _taiQLCL, nhanKQQLCL, moMauQLCL, _luuMauQLCL })

@@ -1,0 +1,133 @@
+// The storage tanks: one lot in each, from the first filling until it has left.
+import { html, nothing } from 'lit-html'
+import type { LatexKind, StorageLot } from '#records/latex-workbook'
+import { exportCheck, fmtKg, tonLo } from '#sanxuat/lytam/calculations'
+import { _nutIn, _thanh, cot, dmy } from '#sanxuat/lytam/cells'
+import { notKnown } from '#sanxuat/lytam/parts'
+import { N_BON } from '#sanxuat/lytam/specification'
+import { _trangThaiKiem, addToWorkbook, chonBuoc, loById, loMoCuaBon, TabLyTam } from '#sanxuat/lytam/workbook'
+import { sum } from '#utils/numbers'
+import { _veLo, statusTag } from './bon-lo'
+
+const FINISHED = 200
+
+export function moLo(id: string) {
+  TabLyTam._loChon = id
+  const lot = loById(id)
+  if (lot) void TabLyTam._taiQLCL?.(lot)
+  chonBuoc('bon')
+}
+
+function card(tank: number) {
+  const lot = loMoCuaBon(tank)
+  if (!lot) return html`<div class="card card-body p-2 text-secondary"><b>Bồn ${tank}</b>Trống</div>`
+  const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
+  const check = exportCheck(lot)
+  return html`<button
+    type="button"
+    class="card card-body p-2 text-start gap-1"
+    style="align-items:flex-start"
+    @click=${() => moLo(lot.id)}
+  >
+    <span class="d-flex flex-wrap w-100 align-items-center gap-2"
+      ><b>Bồn ${tank}</b> ${lot.loai} <span class="ms-auto">${statusTag(lot.status)}</span></span
+    >
+    <span>Lô ${lot.code} · <b>${fmtKg(tonLo(lot).ton)}</b> kg</span>
+    ${sn ? html`<span>SN ${dmy(sn)} · ${tuoi} ngày</span>` : nothing}
+    ${
+      ke
+        ? tre
+          ? html`<span class="k-st bad text-wrap">⚠ quá hạn kiểm ${dmy(ke)}</span>`
+          : html`<span>Kiểm kế ${dmy(ke)}</span>`
+        : nothing
+    }
+    ${
+      check
+        ? html`<span
+            >KN ${dmy(check.test.ngay)}
+            ${
+              check.verdict.dat === null
+                ? nothing
+                : html`<span class=${check.verdict.dat ? 'text-success fw-semibold' : 'text-danger fw-semibold'}
+                    >${check.verdict.dat ? 'đạt TCVN' : 'chưa đạt'}</span
+                  >`
+            }</span
+          >`
+        : nothing
+    }
+  </button>`
+}
+
+const finishedLine = (lot: StorageLot) => {
+  const { nhap, xuat, dieuChinh } = tonLo(lot)
+  return html`<tr>
+    <td>${lot.code}</td>
+    <td class="k-num">${lot.bon}</td>
+    <td>${lot.loai}</td>
+    <td>${dmy(lot.ngayBatDau)}</td>
+    <td>${dmy(_trangThaiKiem(lot).sn)}</td>
+    <td class="k-num">${cot(nhap)}</td>
+    <td class="k-num">${cot(xuat)}</td>
+    <td class="k-num">${cot(dieuChinh || null)}</td>
+    <td><button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button></td>
+  </tr>`
+}
+
+function finished() {
+  const all = TabLyTam._lots.filter(({ status }) => status === 'het')
+  if (!all.length) return nothing
+  const lots = all.slice(0, FINISHED).sort((a, b) => (a.ngayBatDau < b.ngayBatDau ? 1 : -1))
+  return html`<details class="card">
+    <summary class="card-body">Lô đã kết thúc (${all.length})</summary>
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th>Lô</th>
+            <th class="k-num">Bồn</th>
+            <th>Loại</th>
+            <th>Bắt đầu nạp</th>
+            <th>Sinh nhật</th>
+            <th class="k-num">Nhập (kg)</th>
+            <th class="k-num">Xuất (kg)</th>
+            <th class="k-num">Điều chỉnh</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${lots.map(finishedLine)}
+        </tbody>
+      </table>
+    </div>
+  </details>`
+}
+
+function grid() {
+  const open = TabLyTam._lots.filter(({ status }) => status !== 'het')
+  const stock = (kind: LatexKind) => fmtKg(sum(open.filter(({ loai }) => loai === kind).map((lot) => tonLo(lot).ton)))
+  const late = open.filter((lot) => _trangThaiKiem(lot).tre).length
+  return html`${_thanh('🏺 Bồn tồn trữ — 1 bồn = 1 lô', 'Phụ lục 3f · 3j · 3i', [
+      _nutIn('inSN', '🖨 Sổ lấy mẫu sinh nhật (3j)'),
+      _nutIn('inKQ', '🖨 Bảng tổng hợp KQ KN (3a15)'),
+    ])}
+    <p class="text-secondary m-0">
+      Lô = số bồn + loại sản phẩm + ngày sinh nhật (ngày SX bình quân gia quyền theo KL nạp) + KL thực tế. Sau khi
+      <b>chốt đầy bồn</b>, cứ ~7 ngày kiểm sinh nhật 1 lần (khuấy 1 giờ, lắng 15–30 phút, lấy mẫu 3 vị trí sâu ¼ – ½ –
+      ¾). Đầy bồn mỗi ngày khuấy 5–10 phút. Đạt TCVN 6314:2013 mới được xuất.
+    </p>
+    <p class="m-0">
+      Tồn: HA <b>${stock('HA')}</b> kg · LA <b>${stock('LA')}</b> kg
+      ${late ? html` · <span class="text-danger fw-semibold">${late} bồn quá hạn kiểm sinh nhật</span>` : nothing}
+    </p>
+    <div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(13.5rem,48%),1fr))">
+      ${Array.from({ length: N_BON }, (_, at) => card(at + 1))}
+    </div>
+    ${finished()}`
+}
+
+export function view() {
+  const lot = loById(TabLyTam._loChon)
+  return lot ? _veLo(lot) : (notKnown('lots') ?? grid())
+}
+
+addToWorkbook({ moLo })

@@ -1,0 +1,162 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { LATEX_SAMPLES } from '#records/laboratory'
+import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { flagsOf } from '#sanxuat/core/rights'
+import { gateOf } from '#sanxuat/lytam/exports'
+import { saveSlip } from '#sanxuat/lytam/slips'
+import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
+import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
+import { db, doc, setDoc } from '#utils/db'
+import './bon'
+import './bon-forms'
+import { meansOf, sendSample } from './bon-qlcl'
+import { moXuat } from './xuat'
+
+const day = '2026-03-02'
+const good = { ngay: day, tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.02, koh: 0.5, mst: 700 }
+const lot = (bon: number, kg: number, more: Partial<StorageLot> = {}): StorageLot => ({
+  id: `A2_2026_B0${bon}_1`,
+  factory: 'A2',
+  bon,
+  loai: 'HA',
+  nam: 2026,
+  lan: 1,
+  code: `${bon}.1`,
+  status: 'day',
+  ngayBatDau: day,
+  nhap: { [day]: { kg, lit: kg, n: 1 } },
+  xuat: {},
+  kn: { k1: good },
+  ...more,
+})
+const stored = (...lots: StorageLot[]) =>
+  Object.fromEntries(lots.map(({ id, ...data }) => [`${STORAGE_LOTS}/${id}`, data]))
+const header = (so: string) => ({ so, ngay: day }) as Parameters<typeof saveSlip>[1]
+const row = (id: string, bon: number, kg: number) => ({ id, loId: `A2_2026_B0${bon}_1`, kg })
+
+afterEach(leaveDay)
+
+test.each<[string, Partial<StorageLot>, string]>([
+  ['filling', { status: 'nap' }, 'đang nạp'],
+  ['without a test', { kn: {} }, 'chưa có kết quả kiểm nghiệm'],
+  ['the latest test failed', { kn: { a: good, b: { ...good, ngay: '2026-03-09', vfa: 0.2 } } }, '09/03/2026 chưa đạt'],
+  ['a newer one passed', { kn: { a: { ...good, ngay: '2026-03-01', vfa: 0.2 }, b: good } }, ''],
+  ['the latest says nothing of the condition', { kn: { a: { ngay: day, ph: 10 } } }, ''],
+])('what leaves a lot: %s', (_, more, reason) => {
+  const gate = gateOf(lot(3, 1000, { xuat: { p: { ngay: day, kg: 400 } }, ...more }), 'p')
+  expect(gate).toMatchObject({ ok: !reason, con: 1000 })
+  expect(gate.lyDo).toContain(reason)
+})
+
+test('two slips at once never take more than the lot holds, nor the same number', async () => {
+  const { documents } = await withBackend(stored(lot(3, 6000), lot(4, 500)))
+  const tries = await Promise.allSettled([
+    saveSlip('', header('XH1'), [row('a', 3, 4000)]),
+    saveSlip('', header('XH2'), [row('b', 3, 4000)]),
+  ])
+  expect(tries.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(String((tries.find((one) => one.status === 'rejected') as PromiseRejectedResult).reason)).toContain(
+    'Lô 3.1: xuất 4.000 kg > tồn 2.000 kg',
+  )
+  const same = await Promise.allSettled([
+    saveSlip('', header('XH9'), [row('c', 3, 500)]),
+    saveSlip('', header('XH9'), [row('d', 4, 500)]),
+  ])
+  expect(same.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(documents.list<ExportSlip>(EXPORT_SLIPS).filter(({ data }) => data.so === 'XH9')).toHaveLength(1)
+})
+
+test('a slip moves to another lot, keeps what somebody else wrote, and gives back what it took', async () => {
+  const { documents } = await withBackend(stored(lot(3, 6000), lot(4, 6000)))
+  await openDay(day)
+  const lotOf = (bon: number) => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B0${bon}_1`)!
+  await vi.waitFor(() => expect(TabLyTam._lots).toHaveLength(2))
+  moXuat()
+  fillIn({ x_lo0: 'A2_2026_B03_1', x_kg0: '6.000,4', x_khach: 'Lộc Thành' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('Lô 3.1 đã xuất hết'))
+  const [slip] = documents.list<ExportSlip>(EXPORT_SLIPS)
+  expect(slip!.data).toMatchObject({ so: 'XH2603-01', rows: [{ kg: 6000.4, code: '3.1', baoBi: 'flexi' }] })
+  expect(lotOf(3)).toMatchObject({ status: 'xuat', xuat: { [slip!.id]: { kg: 6000, khach: 'Lộc Thành' } } })
+
+  await vi.waitFor(() => expect(TabLyTam._xuat).toHaveLength(1))
+  moXuat(slip!.id)
+  documents.update(`${EXPORT_SLIPS}/${slip!.id}`, { chiThi: 'CT-7' })
+  fillIn({ x_lo0: 'A2_2026_B04_1', x_kg0: '5.000' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(lotOf(4).xuat).toMatchObject({ [slip!.id]: { kg: 5000 } }))
+  expect(lotOf(3).xuat).toEqual({})
+  expect(documents.get<ExportSlip>(`${EXPORT_SLIPS}/${slip!.id}`)).toMatchObject({
+    chiThi: 'CT-7',
+    khachHang: 'Lộc Thành',
+  })
+  operation('xoaXuat')?.(slip!.id)
+  await press('Xoá')
+  await vi.waitFor(() => expect(documents.list(EXPORT_SLIPS)).toEqual([]))
+  expect([lotOf(4).status, lotOf(4).xuat]).toEqual(['xuat', {}])
+})
+
+test('a lot is finished when it is empty, and stays so while its tank has another one', async () => {
+  const second = { ...lot(3, 0, { status: 'nap', lan: 2, code: '3.2' }), id: 'A2_2026_B03_2' }
+  const { documents } = await withBackend(stored(lot(3, 100), lot(4, 0, { status: 'het' })))
+  await openDay(day)
+  const first = `${STORAGE_LOTS}/A2_2026_B03_1`
+  await vi.waitFor(() => expect(TabLyTam._lots).toHaveLength(2))
+  operation('doiTTLo')?.('A2_2026_B03_1', 'het')
+  await vi.waitFor(() => expect(said()).toContain('skim: −100 kg'))
+  operation('moXL')?.('A2_2026_B03_1')
+  fillIn({ xl_kg: '−100,6', xl_noiDung: 'Đáy bồn chuyển skim' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(said()).toContain('vượt tồn của lô (100 kg)'))
+  fillIn({ xl_kg: '−100,4' })
+  await press('Lưu')
+  await vi.waitFor(() => expect(TabLyTam._lots[0]!.xuLy).toBeTruthy())
+  operation('doiTTLo')?.('A2_2026_B03_1', 'het')
+  await press('Đồng ý')
+  await vi.waitFor(() => expect(documents.get(first)).toMatchObject({ status: 'het', ngayKetThuc: day }))
+
+  // The page does not know yet of the lot that somebody opened in the tank.
+  await vi.waitFor(() => expect(TabLyTam._lots[0]!.status).toBe('het'))
+  operation('doiTTLo')?.('A2_2026_B03_1', 'xuat')
+  documents.commit(Object.entries(stored(second)).map(([set, data]) => ({ set, data })))
+  await press('Đồng ý')
+  await vi.waitFor(() => expect(said()).toContain('Bồn 3 đang có lô 3.2 — không mở lại lô cũ được.'))
+  expect(documents.get(first)).toMatchObject({ status: 'het' })
+})
+
+test('samples get numbers of their own, also from who may only work in the factory', async () => {
+  const { documents } = await withBackend(
+    {
+      ...stored(lot(3, 100)),
+      'appPermissions/chatluong_department_access': { departments: ['phong-kn'] },
+      [`${LATEX_SAMPLES}/old`]: { batchPKN: 'LTX260302-007', sampleDate: day },
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { an: { tabs: { lytam: flagsOf('V') }, stages: { bon: flagsOf('VC') } } },
+      },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const sample = { ngay: day, loaiMau: 'xuat', viscosity: false, note: null } as const
+  const numbers = await Promise.all([1, 2].map(() => sendSample('A2_2026_B03_1', sample)))
+  expect(numbers.sort()).toEqual(['LTX260302-008', 'LTX260302-009'])
+  expect(Object.keys(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B03_1`)!.mauQLCL!)).toHaveLength(2)
+  const write = (id: string, data: object) => setDoc(doc(db, LATEX_SAMPLES, id), data)
+  await expect(write('x', { nguon: 'lytam', status: 'pending', batchPKN: 'x', result: 'Đạt' })).rejects.toThrow()
+  await expect(write('old', { nguon: 'lytam', status: 'pending', batchPKN: 'old' })).rejects.toThrow()
+})
+
+test('the means of a sample leave out other samples and readings for practice', () => {
+  const rows = [61.2, 61.4, 61.6].map((result) => ({ lot: 'L1', sampleNo: 1, result }))
+  const means = meansOf(
+    [
+      { indicator: 'TSC', rows: [...rows, { ...rows[0]!, result: 99, generated: true }, { ...rows[0]!, lot: 'L2' }] },
+      { indicator: 'NH3_PH', rows: [{ lot: 'L1', sampleNo: 1, result: 0.7, pH: '10,2' }] },
+      { indicator: 'ASH', rows },
+    ],
+    'L1',
+  )
+  expect(means).toMatchObject({ nh3: 0.7, ph: 10.2, drc: null })
+  expect(means.tsc).toBeCloseTo(61.4)
+})

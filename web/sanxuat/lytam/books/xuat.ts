@@ -1,0 +1,296 @@
+// The export slips of the month: what leaves the storage tanks, truck by truck.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import type { ExportSlip, SlipRow } from '#records/latex-workbook'
+import { fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
+import {
+  _nutDong,
+  _nutIn,
+  _nutThem,
+  _o,
+  _rong,
+  _s,
+  _thanh,
+  _v,
+  cellNumber,
+  cot,
+  dmy,
+  moModal,
+  refuse,
+  toast,
+} from '#sanxuat/lytam/cells'
+import { checkRows, gateOf, isFilled, TOLERANCE } from '#sanxuat/lytam/exports'
+import { mirror } from '#sanxuat/lytam/fills'
+import { notKnown, removing } from '#sanxuat/lytam/parts'
+import { BAO_BI } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { sum } from '#utils/numbers'
+import { removeSlip, saveSlip, type SlipFields } from '#sanxuat/lytam/slips'
+
+// ---- the book
+
+const codesOf = ({ rows = [] }: ExportSlip) =>
+  [...new Set(rows.flatMap(({ loId }) => (loId ? (loById(loId)?.code ?? '?') : [])))].join(', ')
+
+const line = (slip: ExportSlip) =>
+  html`<tr>
+    <td class="fw-semibold k-name">${slip.so}</td>
+    <td>${dmy(slip.ngay)}</td>
+    <td>${slip.chiThi}</td>
+    <td class="k-wrap">${slip.khachHang}</td>
+    <td>${codesOf(slip)}</td>
+    <td class="k-num">${slip.rows?.length ?? 0}</td>
+    <td class="k-num fw-bold">${cot(sum((slip.rows ?? []).map(({ kg }) => kg)))}</td>
+    <td class="k-end k-acts text-nowrap">
+      ${_nutIn('inXuat', '🖨', { mini: true, args: [slip.id], title: 'In phiếu' })}${_nutDong('Xuat', slip.id)}
+    </td>
+  </tr>`
+
+export function view() {
+  const month = TabLyTam._ngay.slice(0, 7)
+  const slips = TabLyTam._xuat.filter(({ ngay }) => ngay.startsWith(month))
+  const others = TabLyTam._xuat.length
+  return html`${_thanh(
+      '🚚 Phiếu kiểm tra xuất hàng latex',
+      'Phụ lục 3h',
+      _nutThem(() => moXuat(), '+ Lập phiếu xuất'),
+    )}
+    <p class="text-secondary m-0">
+      Kiểm tra bao bì trước khi nạp (vật lạ, mùi, lỗ thủng, cách nhiệt, khóa – van). Phuy 220 lít ≈ 200–205 kg; Flexibag
+      23.000 lít ≈ 20.000–21.500 kg; bồn 23.000–40.000 lít ≈ 20.000–37.000 kg. Mỗi container lấy 1 mẫu tham chiếu 1 lít,
+      lưu 6 tháng.
+    </p>
+    ${
+      slips.length
+        ? html`<div class="card k-scroll">
+            <table class="table table-hover k-table">
+              <thead>
+                <tr>
+                  <th class="k-name">Số phiếu</th>
+                  <th>Ngày</th>
+                  <th>Chỉ thị GH</th>
+                  <th>Khách hàng</th>
+                  <th>Lô</th>
+                  <th class="k-num">Số xe</th>
+                  <th class="k-num">KL tươi (kg)</th>
+                  <th class="k-end k-acts"></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${slips.map(line)}
+              </tbody>
+            </table>
+          </div>`
+        : (notKnown('slips') ??
+          _rong(
+            `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
+              others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
+            }`,
+          ))
+    }`
+}
+
+// ---- a slip
+
+/** Kilograms stay as they are typed until somebody reckons with them. */
+type Draft = Omit<SlipRow, 'kg'> & { kg: string }
+/** The rows of the open dialog, and the slip that it shows ('' for a new one). */
+const draft = { id: '', rows: [] as Draft[] }
+
+const emptyRow = (): Draft => ({ id: idMoi('d'), baoBi: 'flexi', kg: '' })
+const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: so(row.kg, true) }))
+
+function _xThem() {
+  draft.rows.push(emptyRow())
+  redraw()
+}
+function _xXoa(id: string) {
+  draft.rows = draft.rows.filter((row) => row.id !== id)
+  redraw()
+}
+const _xSet =
+  (row: Draft, field: 'soXe' | 'loId' | 'kg' | 'baoBi' | 'moTa' | 'mau') =>
+  ({ target }: Event) => {
+    row[field] = (target as HTMLInputElement).value
+    redraw()
+  }
+
+/** Full and shipping lots, and those that a row names already. */
+function lotChoices() {
+  const chosen = new Set(draft.rows.map(({ loId }) => loId))
+  return TabLyTam._lots
+    .filter(({ id, status }) => status === 'day' || status === 'xuat' || chosen.has(id))
+    .map((lot) => {
+      const { ok, con } = gateOf(lot, draft.id)
+      const label = `Bồn ${lot.bon} · lô ${lot.code} · ${lot.loai} · tồn ${fmtKg(con)} kg${ok ? '' : ' ⛔'}`
+      return { value: lot.id, label }
+    })
+}
+const packings = Object.entries(BAO_BI).map(([value, label]) => ({ value, label }))
+
+const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, label: string, placeholder = '') =>
+  html`<input
+    class=${field === 'kg' ? 'form-control form-control-sm text-end' : 'form-control form-control-sm'}
+    style="min-width:7rem"
+    id="x_${field}${at}"
+    aria-label="${label}, dòng ${at + 1}"
+    inputmode=${field === 'kg' ? 'decimal' : nothing}
+    placeholder=${placeholder || nothing}
+    autocomplete="off"
+    .value=${live(row[field] ?? '')}
+    @input=${_xSet(row, field)}
+  />`
+
+const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) =>
+  html`<tr>
+    <td data-label="Số xe">${cell(row, 'soXe', at, 'Số xe')}</td>
+    <td>
+      <select
+        class="form-select form-select-sm"
+        style="min-width:15rem"
+        id="x_lo${at}"
+        aria-label="Lô, dòng ${at + 1}"
+        @change=${_xSet(row, 'loId')}
+      >
+        ${choices(lots, row.loId ?? '', '— chọn lô —')}
+      </select>
+    </td>
+    <td data-label="KL tươi (kg)">${cell(row, 'kg', at, 'Khối lượng tươi')}</td>
+    <td>
+      <select
+        class="form-select form-select-sm"
+        style="min-width:7rem"
+        aria-label="Bao bì, dòng ${at + 1}"
+        @change=${_xSet(row, 'baoBi')}
+      >
+        ${choices(packings, row.baoBi ?? 'khac')}
+      </select>
+    </td>
+    <td>${cell(row, 'moTa', at, 'Mô tả chi tiết', 'số phuy, số seal, container…')}</td>
+    <td>${cell(row, 'mau', at, 'Mẫu tham chiếu', 'mã mẫu 1 lít')}</td>
+    <td>
+      <button
+        type="button"
+        class="btn btn-link"
+        title="Bỏ dòng"
+        aria-label="Bỏ dòng ${at + 1}"
+        @click=${() => _xXoa(row.id)}
+      >
+        ×
+      </button>
+    </td>
+  </tr>`
+
+/** Whether the rows may leave as they stand. */
+function _xChk() {
+  const { loi, tong } = checkRows(rowsNow(), loById, draft.id)
+  return html`<p class="m-0 ${loi.length ? 'text-danger' : 'text-success'}" id="xChk" role="status">
+    ${loi.length ? `⛔ ${loi.join(' · ')}` : '✓ Hợp lệ'} · Tổng <b>${fmtKg(tong)}</b> kg
+  </p>`
+}
+
+function _xVe() {
+  const lots = lotChoices()
+  return html`<div class="col-12 d-grid gap-2" style="grid-template-columns:minmax(0,1fr)">
+    <h3 class="h6 mt-3 mb-0">Chi tiết từng xe / container</h3>
+    <div class="k-scroll">
+      <table class="table k-table k-stack">
+        <thead>
+          <tr>
+            <th>Số xe</th>
+            <th>Lô</th>
+            <th class="k-num">KL tươi (kg)</th>
+            <th>Bao bì</th>
+            <th>Mô tả chi tiết</th>
+            <th>Mẫu tham chiếu</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(
+            draft.rows,
+            ({ id }) => id,
+            (row, at) => draftLine(row, at, lots),
+          )}
+        </tbody>
+      </table>
+    </div>
+    <div><button type="button" class="btn btn-outline-secondary" @click=${_xThem}>+ Thêm xe</button></div>
+    <div><span class="form-label">Kiểm tra</span>${_xChk()}</div>
+  </div>`
+}
+
+/** "XH2612-03": one more than the month has slips, or the next that none of them bears. */
+function nextNumber(day: string) {
+  const month = TabLyTam._xuat.filter(({ ngay }) => ngay.startsWith(day.slice(0, 7)))
+  const numbers = new Set(TabLyTam._xuat.map(({ so: number }) => number))
+  for (let next = month.length + 1; ; next++) {
+    const number = `XH${day.slice(2, 7).replace('-', '')}-${String(next).padStart(2, '0')}`
+    if (!numbers.has(number)) return number
+  }
+}
+
+export function moXuat(id = '') {
+  if (!chan(id ? 'edit' : 'create', 'xuat')) return
+  const shown = TabLyTam._xuat.find((slip) => slip.id === id)
+  if (id && !shown) return
+  const day = TabLyTam._ngay
+  const proposed = nextNumber(day)
+  const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: cellNumber(row.kg) }))
+  Object.assign(draft, { id, rows: rows.length ? rows : [emptyRow()] })
+  const body = () => [
+    _o('x_so', 'Số phiếu', shown?.so ?? proposed),
+    _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date' }),
+    _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi),
+    _o('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
+    _o('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
+    _o('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date' }),
+    _o('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
+    _o('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
+    _xVe(),
+  ]
+  moModal(`${id ? 'Sửa' : 'Lập'} phiếu kiểm tra xuất hàng latex`, body, {
+    save: () => luuXuat(id, shown),
+    size: 'xl',
+    failed: 'Lỗi lưu phiếu: ',
+  })
+}
+
+async function luuXuat(id = '', shown?: ExportSlip) {
+  if (!chan(id ? 'edit' : 'create', 'xuat')) return false
+  const fields: SlipFields = {
+    so: _s('x_so'),
+    ngay: _v('x_ngay'),
+    chiThi: _s('x_chiThi'),
+    khachHang: _s('x_khach'),
+    hanGio: gioChuan(_v('x_hanGio')) || null,
+    hanNgay: _s('x_hanNgay'),
+    congNhan: _s('x_congNhan'),
+    kyMaHieu: _s('x_kyMaHieu'),
+  }
+  if (!fields.so || !fields.ngay) return refuse('Nhập số phiếu và ngày xuất')
+  const rows = rowsNow().filter(isFilled)
+  if (!rows.length) return refuse('Phiếu chưa có dòng xuất nào')
+  const { loi } = checkRows(rowsNow(), loById, id)
+  if (loi[0]) return refuse(loi[0])
+  const lots = await saveSlip(id, fields, rows, shown)
+  toast(`Đã lưu phiếu ${fields.so}`)
+  mirror(lots.map((lot) => lot.id))
+  for (const lot of lots)
+    if (lot.status !== 'het' && Math.abs(tonLo(lot).ton) <= TOLERANCE)
+      toast(`Lô ${lot.code} đã xuất hết — vào Bồn tồn trữ bấm "Kết thúc lô" để giải phóng bồn ${lot.bon}`)
+  return true
+}
+
+async function xoaXuat(id: string) {
+  const slip = TabLyTam._xuat.find((one) => one.id === id)
+  if (!slip || !chan('delete', 'xuat')) return
+  await removing(`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, () => removeSlip(id), {
+    done: 'Đã xoá phiếu',
+  })
+}
+
+addToWorkbook({ moXuat, luuXuat, xoaXuat })
