@@ -24,6 +24,8 @@ const ofServer = new Set(['backendJobs', 'wexTickets'])
 
 const starred = (name: string) => name.replace(/\{\w+\}/g, '*')
 const changed = { stringValue: 'changed' }
+/** Numbers that no two records of a collection share: a new one gets its own. */
+const numbers = ['batchPKN', 'so']
 const allowed = (work: () => void) => {
   try {
     work()
@@ -67,13 +69,15 @@ test('every collection has an owner, and everybody may do what the table says', 
       allowed(() => judge(caller).checkWrites([{ path, before, after }] as never))
     const fresh = now.path.slice(0, -id!.length) + 'made-up'
     const fields = Object.keys(now.fields)
+    const own = numbers.filter((field) => fields.includes(field)).map((field) => [field, changed] as const)
+    const copy = { ...now, path: fresh, fields: { ...now.fields, ...Object.fromEntries(own) } }
     const changeable = fields.filter((field) =>
       write(now, { ...now, fields: { ...now.fields, [field]: changed } }),
     ).length
     return [
       allowed(() => judge(caller).checkQuery(query)) && 'L',
       allowed(() => judge(caller).checkRead(now.path, now)) && 'R',
-      write(null, { ...now, path: fresh }, fresh) && 'C',
+      write(null, copy, fresh) && 'C',
       changeable > 0 && (changeable === fields.length ? 'U' : 'u'),
       write(now, null) && 'D',
     ]
