@@ -21,7 +21,11 @@ const panels = [
   'menuPanels',
   'roadside',
   'listening',
+  'entrance',
 ]
+
+/** One above the other at the foot of the map. */
+const bars = ['learnedRoads']
 
 const frame = () =>
   html`<header class="k-top">
@@ -49,7 +53,9 @@ const frame = () =>
       </div>
       <div class="dd-side">${page.isNavigating ? nothing : menuButtons()}</div>
       <div class=${page.navPanelOpen ? 'dd-corner raised' : 'dd-corner'}>${legendView()} ${positionButton()}</div>
-      ${panels.map((id) => html`<div id=${id}></div>`)} ${mapUpdateView()} ${menuView()}
+      ${panels.map((id) => html`<div id=${id}></div>`)}
+      <div class="dd-foot">${bars.map((id) => html`<div id=${id}></div>`)} ${mapUpdateView()}</div>
+      ${menuView()}
       <div class="dd-loading" ?hidden=${!loading} role="status">
         <span class="spinner-border" aria-hidden="true"></span>Đang tải bản đồ...
       </div>

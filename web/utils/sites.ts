@@ -4,31 +4,16 @@ import type { StoredDate } from '#records/values'
 import { HEAD_OFFICE, type HeadOffice, type SitePlace } from '#records/sites'
 import { CatalogCache } from './catalog-cache'
 import { collection, doc, type Firestore, getDocFromServer, getDocsFromServer } from './db'
-import { deviceValue, keepOnDevice } from './device-store'
+import { keepOnDevice } from './device-store'
 import { inRegion, readCoordinates } from './geo'
+import { listMay, SITES_COPY, type Site } from './known-sites'
 import { fold } from './text'
 
-export type SiteKind = 'congty' | 'nhamay' | 'doi' | 'donvi'
+export { KIEU, listMay } from './known-sites'
+export type { Site, SiteKind } from './known-sites'
 
-export interface Site {
-  /** "congty", "nm:A1", "dv:" and the department. */
-  id: string
-  col: 'app_settings' | 'categoryFactories' | 'categoryDepartments'
-  docId: string
-  loai: SiteKind
-  ten: string
-  lat: number
-  lng: number
-}
 /** Also one without coordinates. */
 export type Place = Omit<Site, 'lat' | 'lng'> & Partial<Pick<Site, 'lat' | 'lng'>>
-
-export const KIEU: Record<SiteKind, { ten: string; icon: string; mau: string }> = {
-  congty: { ten: 'Trụ sở công ty', icon: '🏢', mau: '#14532d' },
-  nhamay: { ten: 'Nhà máy', icon: '🏭', mau: '#b45309' },
-  doi: { ten: 'Đội sản xuất', icon: '🌳', mau: '#0369a1' },
-  donvi: { ten: 'Phòng ban, đơn vị', icon: '📌', mau: '#475569' },
-}
 
 /** Reads a typed or pasted place; null for an empty text. */
 export function docToaDo(text: string): { lat: number; lng: number; loi?: undefined } | { loi: string } | null {
@@ -98,14 +83,6 @@ const order = Object.keys(sources) as Site['col'][]
 /** All sites, also those without coordinates; fails when one of the catalogs cannot be read. */
 export const allPlaces = async (db: Firestore) => (await Promise.all(order.map((col) => sources[col](db)))).flat()
 
-const COPY = 'truSo_ds'
-
-/** The copy on this device, at once. */
-export function listMay(): Site[] {
-  const copy = deviceValue<Site[]>(COPY)
-  return Array.isArray(copy) ? copy : []
-}
-
 /** The sites that have coordinates. What cannot be read now stays as this device last knew it. */
 export async function list(db: Firestore): Promise<Site[]> {
   const before = listMay()
@@ -118,6 +95,6 @@ export async function list(db: Firestore): Promise<Site[]> {
     ),
   )
   const sites = read.flat().filter((place): place is Site => place.lat !== undefined)
-  keepOnDevice(COPY, sites)
+  keepOnDevice(SITES_COPY, sites)
   return sites
 }

@@ -1,5 +1,5 @@
 // The garden map in use: from the device, else as shipped with the page, else from the back end; and its newer versions.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
@@ -142,24 +142,25 @@ function closeBanner() {
 }
 
 export const mapUpdateView = () =>
-  offered &&
-  html`<div class="k-over dd-update" id="mapUpdBar" role="status">
-    <div>
-      <strong>🗺️ Có bản đồ vườn mới</strong><br />
-      Cập nhật ngày ${offered.updatedAt?.slice(0, 10)}${offered.featureCount ? ` · ${offered.featureCount} lô` : ''}
-    </div>
-    <button type="button" class="btn btn-outline-secondary" @click=${closeBanner}>Để sau</button>
-    <button
-      type="button"
-      class="btn btn-primary"
-      @click=${() => {
-        closeBanner()
-        void applyMapUpdate()
-      }}
-    >
-      Cập nhật
-    </button>
-  </div>`
+  !offered || page.isNavigating
+    ? nothing
+    : html`<div class="k-over dd-update" id="mapUpdBar" role="status">
+        <div>
+          <strong>🗺️ Có bản đồ vườn mới</strong><br />
+          Cập nhật ngày ${offered.updatedAt?.slice(0, 10)}${offered.featureCount ? ` · ${offered.featureCount} lô` : ''}
+        </div>
+        <button type="button" class="btn btn-outline-secondary" @click=${closeBanner}>Để sau</button>
+        <button
+          type="button"
+          class="btn btn-primary"
+          @click=${() => {
+            closeBanner()
+            void applyMapUpdate()
+          }}
+        >
+          Cập nhật
+        </button>
+      </div>`
 
 export async function applyMapUpdate() {
   if (!navigator.onLine) return showToast('⚠️ Cần có mạng để tải bản đồ mới')

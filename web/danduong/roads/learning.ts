@@ -1,0 +1,153 @@
+// The page learns roads by itself: where somebody drives without guidance, and by which edge lots are reached.
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { fixes } from '#danduong/position/position'
+import { _lotCenter, getLotId } from '#danduong/map/lots'
+import { _findNearestBoundaryPoint, _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
+import type { LngLat } from '#danduong/routing/route'
+import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
+import { publish } from '#utils/modules'
+import { encoded, forgetAllShared, share } from './tracks'
+
+const SWITCH = 'ddHocDuong'
+const ROUTES = 'autoLearnRoutes'
+const ENTRANCES = 'learnedLotEntrances'
+const MOST = 200
+const MOST_WHEN_FULL = 50
+const AT_ONCE = 20
+
+/** Positions so near are one place; so far apart are no road; this many make a segment; after this time it ends. */
+const [NEAR, FAR, SEGMENT, PAUSE] = [15, 150, 100, 3 * 60_000]
+const SHORTEST = 200
+const GOOD = 30
+const LOT_REACH = 500
+
+export interface LearnedSegment {
+  coordinates: LngLat[]
+  pointCount: number
+  distance: number
+  savedAt: string
+  cloudSynced: boolean
+}
+
+export const learnedSegments = (): LearnedSegment[] => {
+  const kept = deviceValue<LearnedSegment[]>(ROUTES)
+  return Array.isArray(kept) ? kept.filter((one) => Array.isArray(one?.coordinates)) : []
+}
+const keep = (segments: LearnedSegment[]) =>
+  keepOnDevice(ROUTES, segments.slice(-MOST)) || keepOnDevice(ROUTES, segments.slice(-MOST_WHEN_FULL))
+
+page.isAutoLearnEnabled = deviceText(SWITCH) !== '0'
+export function setLearning(on: boolean) {
+  if (!on) flushTrail()
+  page.isAutoLearnEnabled = on
+  keepOnDevice(SWITCH, on ? '1' : '0')
+}
+
+/** The trail becomes a segment, unless it hardly leaves its place. */
+export function flushTrail() {
+  const trail = page.autoLearnPoints
+  page.autoLearnPoints = []
+  const distance = Math.round(_pathLength(trail))
+  if (trail.length < 5 || distance < SHORTEST) return
+  const coordinates = simplifyRoute(trail, 30)
+  const segment = { coordinates, pointCount: coordinates.length, distance, savedAt: new Date().toISOString() }
+  keep([...learnedSegments(), { ...segment, cloudSynced: false }])
+  void saveAutoLearnToCloud()
+}
+
+let lastAt = 0
+function learn(at: LngLat) {
+  const trail = page.autoLearnPoints
+  const last = trail.at(-1)
+  if (last && (metres(last, at) > FAR || Date.now() - lastAt > PAUSE)) flushTrail()
+  else if (last && metres(last, at) < NEAR) return
+  page.autoLearnPoints.push(at)
+  lastAt = Date.now()
+  if (page.autoLearnPoints.length < SEGMENT) return
+  flushTrail()
+  page.autoLearnPoints.push(at) // the next segment goes on from here
+}
+
+// ---- the lots' entrances
+
+interface Entrance {
+  coord: LngLat
+  distance: number
+  savedAt: string
+}
+const entrances = () => {
+  const kept = deviceValue<Record<string, Entrance>>(ENTRANCES)
+  return kept && typeof kept === 'object' && !Array.isArray(kept) ? kept : {}
+}
+export function getLearnedLotEntrance(lotKey: string): Entrance | undefined {
+  const all = entrances()
+  return Object.hasOwn(all, lotKey) ? all[lotKey] : undefined
+}
+
+/** The nearest point of the edge of each lot around, wherever somebody came nearer than before. */
+function learnEntrances([lng, lat]: LngLat) {
+  const all = entrances()
+  let changed = false
+  for (const lot of page.geoJsonData?.features ?? []) {
+    const centre = _lotCenter(lot)
+    // Most lots are far away: that is seen without geometry.
+    if (!centre || Math.abs(centre[0] - lng) > 0.006 || Math.abs(centre[1] - lat) > 0.006) continue
+    if (metres(centre, [lng, lat]) > LOT_REACH) continue
+    const found = _findNearestBoundaryPoint(lot, lng, lat)
+    const key = getLotId(lot)
+    const distance = Math.round(found?.distance ?? Infinity)
+    if (!found || distance >= (all[key]?.distance ?? Infinity)) continue
+    all[key] = { coord: found.coord, distance, savedAt: new Date().toISOString() }
+    changed = true
+  }
+  if (changed) keepOnDevice(ENTRANCES, all)
+}
+
+let seenFrom: LngLat | undefined
+fixes.push(({ accuracy }) => {
+  const at = here()
+  if (!at || !page.isAutoLearnEnabled || accuracy > GOOD) return
+  learn(at)
+  if (seenFrom && metres(seenFrom, at) < NEAR) return
+  seenFrom = at
+  learnEntrances(at)
+})
+globalThis.addEventListener?.('pagehide', () => page.isAutoLearnEnabled && flushTrail())
+
+// ---- shared with everybody
+
+let sending = false
+export async function saveAutoLearnToCloud() {
+  if (sending || !page.currentUser || !navigator.onLine) return
+  const segments = learnedSegments()
+    .filter(({ cloudSynced }) => !cloudSynced)
+    .slice(0, AT_ONCE)
+  if (!segments.length) return
+  sending = true
+  try {
+    await share(
+      segments.map(({ coordinates, distance, pointCount }) => ({
+        lotKey: '__autolearn__',
+        lotName: 'Auto-learn',
+        farm: '',
+        coordsEncoded: encoded(coordinates),
+        distance,
+        pointCount,
+        arrivalLng: null,
+        arrivalLat: null,
+        isAutoLearn: true as const,
+      })),
+      'Anonymous',
+    )
+    const sent = new Set(segments.map(({ savedAt }) => savedAt))
+    keep(learnedSegments().map((one) => (sent.has(one.savedAt) ? { ...one, cloudSynced: true } : one)))
+    forgetAllShared()
+  } catch (error) {
+    console.warn('[Học đường] chưa chia sẻ được:', error)
+  } finally {
+    sending = false
+  }
+}
+
+publish({ getLearnedLotEntrance, saveAutoLearnToCloud })

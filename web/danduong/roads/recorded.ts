@@ -1,0 +1,171 @@
+// The track of every guided trip is kept and shared; a place can be marked as the lot's entrance; and tracks are followed.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { enterGuidance } from '#danduong/guide'
+import { line, round } from '#danduong/guidance/route-layer'
+import { removeFromMap, setSource } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
+import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong/routing/route'
+import { showToast } from '#danduong/toast'
+import { USUAL_SPEED } from '#danduong/turns/words'
+import { modules, publish } from '#utils/modules'
+import { isOffline, whenSaved } from '#utils/when-saved'
+import { encoded, forgetShared, getSavedRoutesForLot, keepTrack, type OwnTrack, share } from './tracks'
+
+const SPACING = 30
+const LEAST = 5
+
+/** Tapped places all have the same id, and stand for nothing. */
+const keyOf = ({ lotId, name }: Lot) => (lotId === 'custom' ? undefined : (lotId ?? name))
+
+function trackOf(lot: Lot, points: LngLat[], arrivalPoint: LngLat): OwnTrack {
+  const coordinates = points.length >= 2 ? simplifyRoute(points, SPACING) : []
+  return {
+    coordinates,
+    distance: coordinates.length ? Math.round(_pathLength(points)) : 0,
+    savedAt: new Date().toISOString(),
+    lotName: lot.name,
+    farm: lot.farm ?? '',
+    pointCount: coordinates.length,
+    arrivalPoint,
+  }
+}
+const shared = (lotKey: string, { lotName, farm, coordinates, distance, pointCount, arrivalPoint }: OwnTrack) => ({
+  lotKey,
+  lotName,
+  farm,
+  ...(coordinates.length >= 2 && { coordsEncoded: encoded(coordinates), distance, pointCount }),
+  arrivalLng: arrivalPoint?.[0] ?? null,
+  arrivalLat: arrivalPoint?.[1] ?? null,
+})
+
+/** At the arrival: guidance has recorded the way. */
+export function saveRecordedRoute(lot: Lot) {
+  const points = page.recordedRoutePoints
+  const lotKey = keyOf(lot)
+  if (points.length < LEAST || !lotKey) return
+  page.isRecordingRoute = false
+  const track = trackOf(lot, points, here() ?? points.at(-1)!)
+  keepTrack(lotKey, track)
+  void saveRouteToCloud(lotKey, track)
+}
+
+export async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
+  if (!page.currentUser) return
+  const kept = '💾 Đã lưu đường đi (chưa chia sẻ)'
+  try {
+    const sent = await whenSaved(share([shared(lotKey, track)]))
+    forgetShared(lotKey, true)
+    showToast(sent ? `💾 Đã lưu & chia sẻ đường đi đến ${track.lotName}` : kept)
+  } catch (error) {
+    console.warn('[Chia sẻ đường]', error)
+    showToast(kept)
+  }
+}
+
+// ---- the entrance, marked by hand while guiding
+
+let markedFor: Lot | undefined
+const isMarked = () => !!markedFor && markedFor === page.selectedLot
+
+export async function saveCurrentLocationAsEntrance() {
+  const [lot, at] = [page.selectedLot, here()]
+  const lotKey = lot && keyOf(lot)
+  if (!lot || !at || !lotKey) return showToast('⚠️ Chưa có vị trí GPS hoặc chưa chọn lô')
+  if (isMarked()) return showToast('📍 Đã lưu vị trí và đường đi rồi')
+  const points = page.recordedRoutePoints
+  const last = points.at(-1)
+  if (!last || metres(last, at) > 5) points.push(at)
+  const track: OwnTrack = { ...trackOf(lot, points, at), isManualEntrance: true }
+  keepTrack(lotKey, track)
+  markedFor = lot
+  redraw()
+  const about = track.pointCount ? ` (${track.pointCount} điểm, ${track.distance}m)` : ''
+  showToast(`📍 Đã lưu vị trí + đường đi đến ${lot.name}${about}`)
+  try {
+    await whenSaved(share([{ ...shared(lotKey, track), isManualEntrance: true }]))
+    forgetShared(lotKey, true)
+  } catch (error) {
+    console.warn('[Cửa vào lô]', error)
+    if (!isOffline(error)) showToast('💾 Đã lưu trên máy (chưa chia sẻ)')
+  }
+}
+
+export const entranceButton = () =>
+  page.isNavigating && page.selectedLot && keyOf(page.selectedLot)
+    ? html`<button
+        type="button"
+        id="saveLocationBtn"
+        class=${isMarked() ? 'btn btn-outline-secondary dd-entrance saved' : 'btn btn-outline-secondary dd-entrance'}
+        title=${isMarked() ? 'Đã lưu vị trí và đường đi' : 'Lưu đường đi và vị trí cửa vào lô'}
+        @click=${saveCurrentLocationAsEntrance}
+      >
+        ${isMarked() ? '✅ Đã lưu' : '💾 Lưu'}
+      </button>`
+    : nothing
+
+// ---- shown and followed
+
+export function drawSavedRouteOnMap(coordinates: LngLat[]) {
+  removeFromMap(['saved-route'])
+  setSource('saved-route', line(coordinates))
+  page.map?.addLayer({
+    id: 'saved-route',
+    type: 'line',
+    source: 'saved-route',
+    layout: round,
+    paint: { 'line-color': '#27ae60', 'line-width': 5, 'line-dasharray': [2, 2] },
+  })
+}
+
+function followTrack({ coordinates, distance }: Pick<SavedRoute, 'coordinates' | 'distance'>, lot: Lot, words: string) {
+  const [first, last] = [coordinates[0], coordinates.at(-1)]
+  if (!first || !last) return
+  const duration = distance / USUAL_SPEED
+  const steps: RouteStep[] = [
+    {
+      maneuver: { type: 'depart', modifier: '', location: first, instruction: words },
+      geometry: { type: 'LineString', coordinates },
+      distance,
+      duration,
+    },
+    {
+      maneuver: { type: 'arrive', modifier: '', location: last, instruction: `Đã đến ${lot.name}` },
+      geometry: { type: 'LineString', coordinates: [last] },
+      distance: 0,
+      duration: 0,
+    },
+  ]
+  page.selectedLot = lot
+  markedFor = undefined
+  enterGuidance({ steps, coordinates, distance, duration })
+  modules.speak?.(words)
+}
+/** A track leads away from where it was begun: people also stand at its other end. */
+const towards = <Track extends { coordinates: LngLat[] }>(track: Track): Track => {
+  const [at, first, last] = [here(), track.coordinates[0], track.coordinates.at(-1)]
+  const turned = at && first && last && page.selectedLot && metres(at, last) < metres(at, first)
+  const [lat, lng] = page.selectedLot?.center ?? [0, 0]
+  return turned && metres(first, [lng, lat]) < metres(last, [lng, lat])
+    ? { ...track, coordinates: [...track.coordinates].reverse() }
+    : track
+}
+
+export function useSavedRoute(savedRoute: SavedRoute, lot: Lot) {
+  followTrack(towards(savedRoute), lot, 'Đi theo đường đã lưu')
+  showToast('🟢 Đang dẫn theo đường đã lưu')
+}
+export function useLearnedRoute(learnedRoute: LearnedRoute, lot: Lot) {
+  followTrack(learnedRoute, lot, 'Đi theo tuyến ngắn nhất đã học')
+  showToast('🧠 Đang dẫn theo tuyến ngắn nhất đã học')
+}
+
+const names = { saveRecordedRoute, getSavedRoutesForLot, drawSavedRouteOnMap, useSavedRoute, useLearnedRoute }
+publish(names)
+publish({ saveRouteToCloud, saveCurrentLocationAsEntrance })
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,51 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { page } from '#danduong/page'
+import type { LngLat } from '#danduong/routing/route'
+import { SHARED_ROUTES } from '#records/shared-routes'
+import { addDoc, collection, db, deleteDoc, doc, updateDoc } from '#utils/db'
+import { saveRecordedRoute } from './recorded'
+import { forgetShared, getCloudRoutesForLot, getLotEntrancePoint, getSavedRoutesForLot, share } from './tracks'
+
+afterEach(() => {
+  localStorage.clear()
+  Object.assign(page, { currentUser: null, currentPosition: undefined, recordedRoutePoints: [] })
+})
+
+test('the way to a lot is kept and shared; whoever drives there next finds it, and the mean of all arrivals', async () => {
+  document.body.innerHTML = '<div id="toast"></div>'
+  const toast = () => document.getElementById('toast')!.textContent
+  const backend = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  page.currentUser = { id: 'lan', name: 'Lan' }
+  const lot = { name: 'VA-1', farm: 'Veloa', lotId: 'VA1', center: [20.02, 10.01] as [number, number] }
+  const drive = (count: number, end: LngLat) => {
+    page.recordedRoutePoints = Array.from({ length: count }, (_, i) => [10 + i / 1000, 20] as LngLat)
+    page.currentPosition = { longitude: end[0], latitude: end[1], accuracy: 5, heading: null }
+    saveRecordedRoute(lot)
+  }
+  drive(4, [10, 20])
+  expect(getSavedRoutesForLot('VA1')).toEqual([])
+  for (const count of [5, 6, 7, 8]) drive(count, [10, 20])
+  expect(getSavedRoutesForLot('VA1').map(({ pointCount }) => pointCount)).toEqual([8, 7, 6])
+  const stored = () => backend.documents.list(SHARED_ROUTES)
+  await vi.waitFor(() => expect(stored()).toHaveLength(4))
+  await vi.waitFor(() => expect(toast()).toBe('💾 Đã lưu & chia sẻ đường đi đến VA-1'))
+  expect(await getCloudRoutesForLot('VA1')).toEqual([]) // one's own are there already
+
+  await share([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 10.04, arrivalLat: 20 }])
+  localStorage.clear()
+  forgetShared('VA1', true)
+  page.currentUser = { id: 'mai' }
+  const [found] = await getCloudRoutesForLot('VA1')
+  expect(found).toMatchObject({ savedByName: 'Lan', isCloud: true, pointCount: 8 })
+  expect(found!.coordinates[7]).toEqual([10.007, 20])
+  const entrance = await getLotEntrancePoint('VA1')
+  expect([entrance!.count, entrance!.coord[0].toFixed(3)]).toEqual([5, '10.008'])
+
+  // Nobody shares in another's name, changes a track or takes it away.
+  const { id } = stored()[0]!
+  const refused = { code: 'permission-denied' }
+  await expect(addDoc(collection(db, SHARED_ROUTES), { lotKey: 'VA1', savedBy: 'mai' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(doc(db, SHARED_ROUTES, id), { coordsEncoded: '' })).rejects.toMatchObject(refused)
+  await expect(deleteDoc(doc(db, SHARED_ROUTES, id))).rejects.toMatchObject(refused)
+})

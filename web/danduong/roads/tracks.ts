@@ -1,0 +1,144 @@
+// Tracks by destination: those of this device, and those that colleagues share.
+import { page } from '#danduong/page'
+import type { LngLat, SavedRoute } from '#danduong/routing/route'
+import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
+import { userName } from '#utils/current-user'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+
+// ---- on this device
+
+export interface OwnTrack extends SavedRoute {
+  lotName: string
+  farm: string
+  arrivalPoint?: LngLat
+  isManualEntrance?: true
+}
+const KEY = 'savedRoutes'
+const MOST = 3
+
+export function getSavedRoutes(): Record<string, OwnTrack[]> {
+  const kept = deviceValue<Record<string, OwnTrack[]>>(KEY)
+  return kept && typeof kept === 'object' && !Array.isArray(kept) ? kept : {}
+}
+export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => {
+  const all = getSavedRoutes()
+  return Object.hasOwn(all, lotKey) && Array.isArray(all[lotKey]) ? all[lotKey] : []
+}
+export function keepTrack(lotKey: string, track: OwnTrack) {
+  const all = { ...getSavedRoutes(), [lotKey]: [track, ...getSavedRoutesForLot(lotKey)].slice(0, MOST) }
+  if (!keepOnDevice(KEY, all)) console.warn('[Đường đã lưu] máy không còn chỗ')
+}
+
+// ---- shared
+
+export const encoded = (coords: LngLat[]) => coords.map(([lng, lat]) => `${lng.toFixed(6)},${lat.toFixed(6)}`).join(';')
+export const decoded = (text: string): LngLat[] =>
+  text.split(';').flatMap((pair) => {
+    const [lng = NaN, lat = NaN] = pair.split(',').map(parseFloat)
+    return Number.isFinite(lng) && Number.isFinite(lat) ? [[lng, lat] as LngLat] : []
+  })
+
+const CLOUD_CACHE_TTL = 10 * 60_000
+const ALL_CLOUD_ROUTES_TTL = 30 * 60_000
+const isFresh = <Value>(kept: { at: number; value: Value } | undefined, age: number) =>
+  !!kept && Date.now() - kept.at < age
+
+interface Kept<Value> {
+  at: number
+  value: Value
+}
+const cloudRoutes = new Map<string, Kept<SavedRoute[]>>()
+const lotEntrances = new Map<string, Kept<{ coord: LngLat; count: number }>>()
+let allCloudRoutes: Kept<{ coordinates: LngLat[]; distance: number; lotKey: string }[]> | undefined
+
+type Fields = Omit<SharedRoute, 'savedAt' | 'savedBy' | 'savedByName' | 'createdAt'>
+
+/** Sends tracks in one piece. False: only signed-in people share. Settles when the server has them. */
+export async function share(tracks: Fields[], nobody = 'Ẩn danh'): Promise<boolean> {
+  const user = page.currentUser
+  if (!user) return false
+  const { collection, db, doc, serverTimestamp, writeBatch } = await import('#danduong/documents')
+  const batch = writeBatch(db)
+  for (const track of tracks)
+    batch.set(doc(collection(db, SHARED_ROUTES)), {
+      ...track,
+      savedAt: new Date().toISOString(),
+      savedBy: user.id,
+      savedByName: userName(user) || nobody,
+      createdAt: serverTimestamp(),
+    })
+  await batch.commit()
+  return true
+}
+export const forgetShared = (lotKey: string, entrance = false) => {
+  cloudRoutes.delete(lotKey)
+  if (entrance) lotEntrances.delete(lotKey)
+}
+export const forgetAllShared = () => (allCloudRoutes = undefined)
+
+async function newest(most: number, lotKey?: string) {
+  const { answered, collection, db, getDocs, limit, orderBy, query, where } = await import('#danduong/documents')
+  const order = [orderBy('createdAt', 'desc'), limit(most)]
+  const all = collection(db, SHARED_ROUTES)
+  const found = await getDocs(
+    lotKey === undefined ? query(all, ...order) : query(all, where('lotKey', '==', lotKey), ...order),
+  )
+  return answered(found).docs.map((one) => ({ ...(one.data() as SharedRoute), id: one.id }))
+}
+
+/** Nobody waits long for them: they only add to what the device knows. */
+const mayAsk = () => !!page.currentUser && navigator.onLine
+
+export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute & { id: string })[]> {
+  const kept = cloudRoutes.get(lotKey)
+  if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value as (SavedRoute & { id: string })[]
+  if (!mayAsk()) return []
+  try {
+    const value = (await newest(10, lotKey)).flatMap((one) => {
+      const { id, coordsEncoded, savedBy, distance = 0, savedAt, savedByName, pointCount } = one
+      if (savedBy === page.currentUser?.id || !coordsEncoded) return []
+      return [{ id, coordinates: decoded(coordsEncoded), distance, savedAt, savedByName, pointCount, isCloud: true }]
+    })
+    cloudRoutes.set(lotKey, { at: Date.now(), value })
+    return value
+  } catch (error) {
+    console.warn('[Đường chia sẻ]', error)
+    return []
+  }
+}
+
+/** Where people were when they had arrived: the mean of all arrivals. */
+export async function getLotEntrancePoint(lotKey: string): Promise<{ coord: LngLat; count: number } | undefined> {
+  const kept = lotEntrances.get(lotKey)
+  if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value
+  const points = getSavedRoutesForLot(lotKey).flatMap(({ arrivalPoint }) => (arrivalPoint ? [arrivalPoint] : []))
+  let complete = false
+  try {
+    if (mayAsk()) {
+      for (const { arrivalLng, arrivalLat } of await newest(20, lotKey))
+        if (arrivalLng && arrivalLat) points.push([arrivalLng, arrivalLat])
+      complete = true
+    }
+  } catch (error) {
+    console.warn('[Cửa vào lô]', error)
+  }
+  if (!points.length) return undefined
+  const mean = (at: 0 | 1) => points.reduce((sum, point) => sum + point[at], 0) / points.length
+  const value = { coord: [mean(0), mean(1)] as LngLat, count: points.length }
+  if (complete) lotEntrances.set(lotKey, { at: Date.now(), value })
+  return value
+}
+
+export async function fetchAllCloudRoutesForNetwork() {
+  if (isFresh(allCloudRoutes, ALL_CLOUD_ROUTES_TTL) || !mayAsk()) return allCloudRoutes?.value ?? []
+  try {
+    const value = (await newest(300)).flatMap(({ coordsEncoded, distance = 0, lotKey }) =>
+      coordsEncoded ? [{ coordinates: decoded(coordsEncoded), distance, lotKey }] : [],
+    )
+    allCloudRoutes = { at: Date.now(), value }
+    return value
+  } catch (error) {
+    console.warn('[Mạng đường chung]', error)
+    return allCloudRoutes?.value ?? []
+  }
+}
