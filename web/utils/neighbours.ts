@@ -26,8 +26,6 @@ declare module './modules' {
       load: (year: number, force?: boolean) => Promise<unknown>
       taiThuc: (year: number) => Promise<unknown>
     }
-    /** `banDo` colours the lots of the map. */
-    SanluongNongVu: { init: (context: object) => unknown; open?: () => unknown; banDo?: () => unknown }
     SanluongTdImport: {
       init: (context: object) => unknown
       parse: (file: File) => Promise<TrackingWorkbook>

@@ -31,6 +31,8 @@ export const settings = {
   region: { south: 8, north: 24, west: 100, east: 110 },
   /** A point over the plantations: where maps open, and the weather is asked for, without any better place. */
   centre: { lat: 11.21, lng: 106.78 },
+  /** The public weather forecast by the hour. */
+  forecast: 'https://api.open-meteo.com',
   /** Where map pictures come from; the maps work without them, on a plain ground. */
   mapTiles: {
     street: 'https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png',

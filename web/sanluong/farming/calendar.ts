@@ -1,0 +1,231 @@
+// `SanluongNongVu`: the farming calendar of a year: its records as they were read, who may report what, and how a task is
+// changed. Screens and outputs add their operations.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
+import {
+  FARMING_PLANS,
+  FARMING_TEMPLATES,
+  type FarmingPlan,
+  type FarmingTask,
+  type FarmingTemplate,
+} from '#records/farming-calendar'
+import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
+import { VISITS } from '#records/lot-visits'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { collection, doc, runTransaction } from '#utils/db'
+import { later, modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+import { readRows, type Where } from '#utils/whole-collection'
+import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
+
+export type CalendarContext = Pick<
+  GardenContext,
+  'db' | 'getCurrentUser' | 'getLos' | 'getDois' | 'getTos' | 'getPlots' | 'isAdmin' | 'canEditAll' | 'myDois' | 'myTos'
+>
+
+/** The page's getters; there from `init` on. */
+export let page: CalendarContext | undefined
+export const host = () => page!
+
+export const thisYear = () => Number(today().slice(0, 4))
+
+export const held = {
+  nam: thisYear(),
+  templates: [] as FarmingTemplate[],
+  plans: [] as FarmingPlan[],
+  minutes: [] as (FertiliserMinutes | WorkMinutes)[],
+  diary: [] as DiaryRow[],
+  loaded: false,
+  loading: false,
+  /** What could not be read. */
+  problem: '',
+}
+export type ViewKey = 'lich' | 'viec' | 'mau'
+export const shown = { view: 'lich' as ViewKey, doi: '', to: '' }
+/** Of the tasks by lot. */
+export const filter = { ma: '', month: '', status: '' as TaskStatus | '', text: '' }
+
+// ---- reading
+
+let asked = 0
+let version = 0
+const changed = () => {
+  version++
+  redraw()
+}
+
+/** True when what was read is what is shown: the year may have changed meanwhile. */
+export async function load(nam = held.nam): Promise<boolean> {
+  const mine = ++asked
+  if (nam !== held.nam) held.loaded = false
+  Object.assign(held, { nam, loading: true, problem: '' })
+  redraw()
+  const problems = new Set<string>()
+  const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
+    try {
+      return await readRows<Row>(collection(host().db, name), conditions)
+    } catch (error) {
+      console.warn(`[nông vụ] ${label}:`, error)
+      problems.add(`${label}: ${reasonOf(error)}`)
+      return []
+    }
+  }
+  const [templates, plans, work, fertiliser, diary] = await Promise.all([
+    read<FarmingTemplate>(FARMING_TEMPLATES, 'danh mục việc'),
+    read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', nam]]),
+    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu']]),
+    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan']]),
+    read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', nam]]),
+  ])
+  if (mine !== asked) return false
+  Object.assign(held, {
+    templates: templates.sort(
+      (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (codeOf(a) < codeOf(b) ? -1 : 1),
+    ),
+    plans: plans.map((plan) => ({ ...plan, viec: plan.viec ?? [] })),
+    minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(nam))),
+    diary,
+    problem: [...problems].join(' · '),
+    loaded: true,
+    loading: false,
+  })
+  changed()
+  return true
+}
+/** For the map and the dossier: they take what is there. */
+export const loadOnce = async () => held.loaded || (await load())
+
+// ---- the rows of the year
+
+const keyOf = ({ loKey, loCode }: { loKey?: string; loCode: string }) => loKey || _loKeyOf(loCode)
+function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Row[]) {
+  const lots = new Map<string, Row[]>()
+  for (const row of rows) {
+    const own = lots.get(keyOf(row))
+    if (own) own.push(row)
+    else lots.set(keyOf(row), [row])
+  }
+  return lots
+}
+
+let kept: { version: number; day: string; rows: TaskRow[]; templates: Templates } | undefined
+function reckoned() {
+  const day = today()
+  if (kept?.version === version && kept.day === day) return kept
+  const templates = new Map(held.templates.map((template) => [codeOf(template), template]))
+  const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(held.minutes), byLot(held.diary)]
+  const rows = held.plans.flatMap((plan) =>
+    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day),
+  )
+  return (kept = { version, day, rows, templates })
+}
+export const templateOf = (code: string) => reckoned().templates.get(code)
+export const minutesOf = (loKey: string) => held.minutes.filter((one) => keyOf(one) === loKey)
+
+/** Every task of every lot; `here`: of the chosen team and point. */
+export const rows = (here = true) =>
+  reckoned().rows.filter(
+    ({ plan }) => !here || ((!shown.doi || plan.idphongban === shown.doi) && (!shown.to || plan.idbophan === shown.to)),
+  )
+
+export const nameOf = ({ template, task }: Pick<TaskRow, 'template' | 'task'>) => template?.ten || task.ma
+export const teamName = (id: string) =>
+  host()
+    .getDois()
+    .find(({ idphongban }) => idphongban === id)?.ten_doi ?? id
+export const pointName = (id: string) =>
+  id
+    ? tenDiemTN(
+        host()
+          .getTos()
+          .find(({ idbophan }) => idbophan === id)?.ten_to || id,
+      )
+    : ''
+
+// ---- rights and writing
+
+export const mayManage = () => !modules.__RO_ACTIVE__ && host().isAdmin()
+export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
+  !modules.__RO_ACTIVE__ &&
+  (host().canEditAll() || host().myDois().includes(idphongban) || (!!idbophan && host().myTos().includes(idbophan)))
+
+export function stamp() {
+  const user = host().getCurrentUser()
+  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+}
+
+/** Changes one task of a lot's plan by what is stored now, so that two people on one lot do not undo each other. */
+export async function changeTask(planId: string, ma: string, lan: number, change: (task: FarmingTask) => void) {
+  const place = doc(host().db, FARMING_PLANS, planId)
+  const now = stamp()
+  const viec = await runTransaction(host().db, async (transaction) => {
+    const found = await transaction.get(place)
+    if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
+    const tasks = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
+    const task = tasks.find((one) => one.ma === ma && one.lan === lan)
+    if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
+    change(task)
+    transaction.update(place, { viec: tasks, ...now })
+    return tasks
+  })
+  held.plans = held.plans.map((plan) => (plan.id === planId ? { ...plan, viec, ...now } : plan))
+  changed()
+}
+
+// ---- the module object
+
+export const base = {
+  /** Called once by the page, before anything else. */
+  init: (context: CalendarContext) => void (page = context),
+  async open() {
+    await load()
+  },
+  async doiNam(nam: number | string) {
+    await load(Number(nam))
+  },
+  _locDoi(team: string) {
+    Object.assign(shown, { doi: team, to: '' })
+    redraw()
+  },
+  _locTo(point: string) {
+    shown.to = point
+    redraw()
+  },
+  taiLai: () => load(),
+  xem(view: ViewKey) {
+    shown.view = view
+    redraw()
+  },
+  /** The tasks of one template, by lot. */
+  moViec(ma: string) {
+    Object.assign(filter, { ma, month: '', status: '', text: '' })
+    base.xem('viec')
+  },
+}
+
+const actions = later(() => import('./actions'), 'baoXong', 'hoan', 'boBao') as Record<
+  'baoXong' | 'hoan' | 'boBao',
+  (planId: string, ma: string, lan: number) => Promise<void>
+>
+const catalog = later(() => import('./catalog'), 'sinhKeHoach', 'napMau', 'suaMau') as {
+  sinhKeHoach: () => Promise<void>
+  napMau: () => Promise<void>
+  suaMau: (ma?: string) => Promise<void>
+}
+const outputs = later(() => import('./outputs'), 'banDo', 'inHoSo', 'xuatExcel') as {
+  banDo: () => Promise<void>
+  inHoSo: (loKey: string) => Promise<void>
+  xuatExcel: () => Promise<void>
+}
+
+export const SanluongNongVu = { ...base, ...actions, ...catalog, ...outputs }
+publish({ SanluongNongVu })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongNongVu: typeof SanluongNongVu
+  }
+}

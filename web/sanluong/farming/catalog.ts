@@ -1,0 +1,273 @@
+// What administrators do with the catalog of works: the proposal taken over, templates edited, plans made from them.
+import { html } from 'lit-html'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { type Progress, withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplate } from '#records/farming-calendar'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { selectField, textField } from '#sanluong/minutes/form-parts'
+import { today } from '#utils/dates'
+import { doc, runTransaction } from '#utils/db'
+import { mergedMembers } from '#utils/merged-members'
+import { readNumber } from '#utils/numbers'
+import { documentId } from '#utils/text'
+import { base, held, host, load, mayManage, stamp, templateOf } from './calendar'
+import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
+import { readMonths, showMonths } from './core/months'
+import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
+
+// ---- plans from templates
+
+/** Lots of one transaction. */
+const TOGETHER = 40
+
+export async function sinhKeHoach() {
+  const { nam } = held
+  const lots = host().getLos()
+  if (!mayManage()) return
+  if (!lots.length) return showAlert('Danh mục lô chưa tải xong — chờ rồi thử lại.')
+  // What the templates say now, not what this page read this morning.
+  if (!(await load(nam))) return
+  if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa sinh kế hoạch được.`)
+  if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
+  const question = `Sinh kế hoạch nông vụ ${nam} cho ${lots.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
+  if (!(await showConfirm(question))) return
+  const planned = new Set(held.plans.map(({ loKey }) => loKey))
+  const work = lots.flatMap((lot) => {
+    const loCode = String(lot.idvc_danhmuc_lo || lot.id)
+    const loKey = _loKeyOf(loCode)
+    const fresh = held.templates.flatMap((template) => tasksOf(template, lot, nam))
+    const { idphongban = '', idbophan = '' } = lot
+    const head = { nam, loCode, loKey, idphongban, idbophan, vc: gardenOf(lot) }
+    return loKey && (fresh.length || planned.has(loKey)) ? [{ head, fresh }] : []
+  })
+  const sum = { lots: 0, them: 0, bo: 0, giu: 0 }
+  const make = async ({ say }: Progress) => {
+    for (let at = 0; at < work.length; at += TOGETHER) {
+      say(`Đang sinh kế hoạch nông vụ ${nam}…`, at, work.length)
+      const part = work.slice(at, at + TOGETHER)
+      const done = await runTransaction(host().db, async (transaction) => {
+        const places = part.map(({ head }) => doc(host().db, FARMING_PLANS, `${nam}__${documentId(head.loKey, '_')}`))
+        const stored = await Promise.all(places.map((place) => transaction.get(place)))
+        return part.map(({ head, fresh }, row) => {
+          const old = stored[row]!.data() as FarmingPlan | undefined
+          const result = merged(old?.viec ?? [], fresh, today())
+          const next = { ...head, vc: head.vc || old?.vc || 'KD', viec: result.viec }
+          const same = old && JSON.stringify(old.viec) === JSON.stringify(next.viec) && old.idbophan === head.idbophan
+          if (!same) transaction.set(places[row]!, { ...next, ...stamp() })
+          return result
+        })
+      })
+      for (const { them, bo, giu } of done) {
+        sum.lots++
+        sum.them += them
+        sum.bo += bo
+        sum.giu += giu
+      }
+    }
+  }
+  try {
+    await withProgress(`Đang sinh kế hoạch nông vụ ${nam}…`, make)
+  } catch (error) {
+    console.error(error)
+    await showAlert(
+      `Lỗi: ${reasonOf(error)}\n\nĐã xong ${sum.lots}/${work.length} lô. Bấm lại để làm tiếp, việc đã có không bị nhân đôi.`,
+    )
+    await load(nam)
+    return
+  }
+  await load(nam)
+  const kept = sum.giu ? `, giữ ${sum.giu} việc đã báo không còn trong danh mục` : ''
+  showToast(
+    `✅ Đã sinh kế hoạch ${nam} cho ${sum.lots} lô: thêm ${sum.them} việc, bỏ ${sum.bo} việc${kept}.`,
+    'success',
+  )
+}
+
+// ---- the proposal
+
+export async function napMau() {
+  if (!mayManage()) return
+  const known = new Set(held.templates.map(codeOf))
+  const missing = PROPOSALS.filter(({ ma }) => !known.has(ma))
+  if (!missing.length)
+    return showAlert(`Danh mục đã có đủ ${PROPOSALS.length} việc của bộ đề xuất (không ghi đè việc đã sửa).`)
+  if (
+    !(await showConfirm(
+      `Nạp ${missing.length} việc của bộ mẫu đề xuất (khung tháng Đông Nam Bộ)?\n\nViệc đã có trong danh mục KHÔNG bị ghi đè.`,
+    ))
+  )
+    return
+  let written = 0
+  try {
+    written = await runTransaction(host().db, async (transaction) => {
+      const places = missing.map(({ ma }) => doc(host().db, FARMING_TEMPLATES, ma))
+      const stored = await Promise.all(places.map((place) => transaction.get(place)))
+      const open = missing.flatMap((one, at) => (stored[at]!.exists() ? [] : [{ one, place: places[at]! }]))
+      for (const { one, place } of open) {
+        const { id: _id, ...record } = one
+        transaction.set(place, { ...record, ...stamp() })
+      }
+      return open.length
+    })
+  } catch (error) {
+    return showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+  await load()
+  base.xem('mau')
+  showToast(`✅ Đã nạp ${written} việc. Bước tiếp: ⚙ Sinh kế hoạch ${held.nam}.`, 'success')
+}
+
+// ---- one template
+
+type Form = Record<
+  | 'ma'
+  | 'ten'
+  | 'nhom'
+  | 'apDung'
+  | 'tuoiTu'
+  | 'tuoiDen'
+  | 'thang'
+  | 'lap'
+  | 'dvt'
+  | 'klTheo'
+  | 'kichHoat'
+  | 'suKien'
+  | 'loaiBB'
+  | 'bbBenh'
+  | 'tieuChi'
+  | 'canCu'
+  | 'thuTu',
+  string
+> & { moc: boolean; an: boolean }
+
+const whole = (text: string) => {
+  const number = text.trim() ? readNumber(text) : 0
+  return number !== null && Number.isInteger(number) && number >= 0 ? number : NaN
+}
+
+function templateIn(form: Form): Omit<FarmingTemplate, 'id'> & { ma: string } {
+  const { dot, hangThang } = readMonths(form.thang)
+  const { apDung, klTheo, kichHoat, loaiBB } = form
+  return {
+    ma: form.ma.trim(),
+    ten: form.ten.trim(),
+    nhom: form.nhom.trim(),
+    apDung: apDung as FarmingTemplate['apDung'],
+    tuoiTu: whole(form.tuoiTu) || null,
+    tuoiDen: whole(form.tuoiDen) || null,
+    capDo: form.moc ? 'moc' : 'lo',
+    an: form.an,
+    dot,
+    hangThang,
+    lap: whole(form.lap) || 1,
+    dvt: form.dvt.trim(),
+    klTheo,
+    kichHoat,
+    suKien: form.suKien.trim(),
+    loaiBB,
+    bbBenh: loaiBB === 'benh' ? form.bbBenh.trim() : '',
+    tieuChi: form.tieuChi.trim(),
+    canCu: form.canCu.trim(),
+    thuTu: whole(form.thuTu) || 0,
+  }
+}
+
+function refusalOf(form: Form, isNew: boolean) {
+  const { tuoiTu, tuoiDen, lap, thuTu } = form
+  if (isNew && !/^\w+$/.test(form.ma.trim())) return 'Mã việc chỉ gồm chữ không dấu, số và gạch dưới.'
+  if (!form.ten.trim()) return 'Nhập tên công việc.'
+  if ([tuoiTu, tuoiDen, lap, thuTu].map(whole).some(Number.isNaN))
+    return 'Tuổi, số lần và thứ tự phải là số nguyên ≥ 0.'
+  if (whole(tuoiDen) && whole(tuoiTu) > whole(tuoiDen)) return 'Tuổi vườn: từ ≤ đến.'
+  return readMonths(form.thang).loi
+}
+
+const options = (all: Record<string, string>) => Object.entries(all).map(([value, label]) => ({ value, label }))
+
+export async function suaMau(code = '') {
+  if (!mayManage()) return
+  const first = code ? templateOf(code) : undefined
+  const last = held.templates[held.templates.length - 1]
+  const number = (value: number | null | undefined) => (value ? String(value) : '')
+  const form: Form = {
+    ma: first ? codeOf(first) : '',
+    ten: first?.ten ?? '',
+    nhom: first?.nhom ?? '',
+    apDung: first?.apDung || 'TAT_CA',
+    tuoiTu: number(first?.tuoiTu),
+    tuoiDen: number(first?.tuoiDen),
+    thang: first ? (first.hangThang ? '*' : showMonths(first)) : '',
+    lap: number(first?.lap ?? 1),
+    dvt: first?.dvt ?? '',
+    klTheo: first?.klTheo ?? 'dt',
+    kichHoat: first?.kichHoat || 'thang',
+    suKien: first?.suKien ?? '',
+    loaiBB: first?.loaiBB ?? '',
+    bbBenh: first?.bbBenh ?? '',
+    tieuChi: first?.tieuChi ?? '',
+    canCu: first?.canCu ?? '',
+    thuTu: number(first ? first.thuTu : (Number(last?.thuTu) || 0) + 10),
+    moc: !!first?.capDo && first.capDo !== 'lo',
+    an: !!first?.an,
+  }
+  const shownFirst = first && templateIn(form)
+  type Text = Exclude<keyof Form, 'moc' | 'an'>
+  const text = (key: Text, label: string, more: object = {}) =>
+    textField({ id: `nvMau_${key}`, label, value: form[key], change: (typed) => (form[key] = typed), ...more })
+  const select = (key: Text, label: string, all: Record<string, string>, none?: string) =>
+    selectField(`nvMau_${key}`, label, [options(all), form[key], none], (chosen) => (form[key] = chosen))
+  const tick = (key: 'moc' | 'an', label: string) =>
+    html`<label class="col-12 col-sm-6"
+      ><input
+        class="form-check-input"
+        type="checkbox"
+        .checked=${form[key]}
+        @change=${({ target }: Event) => (form[key] = (target as HTMLInputElement).checked)}
+      />
+      ${label}</label
+    >`
+  openDialog({
+    title: first ? `✎ Sửa việc ${first.ten}` : '➕ Thêm việc vào danh mục',
+    size: 'lg',
+    body: () =>
+      html`<div class="row g-2">
+        ${text('ten', 'Tên công việc', { required: true, look: 'col-12 col-lg-8' })}
+        ${first ? '' : text('ma', 'Mã việc', { required: true, hint: 'vd cs_tia' })}
+        ${text('nhom', 'Nhóm', { suggested: Object.keys(GROUP_COLOURS) })}
+        ${select('apDung', 'Áp dụng cho vườn', GARDENS)}
+        ${text('thang', 'Thời gian (tháng)', { required: true, hint: '3-4; 9-10 hoặc *' })}
+        ${text('lap', 'Số lần mỗi đợt', { whole: true, look: 'col-6 col-lg-3' })}
+        ${text('tuoiTu', 'Từ năm tuổi', { whole: true, look: 'col-6 col-lg-3' })}
+        ${text('tuoiDen', 'Đến năm tuổi', { whole: true, look: 'col-6 col-lg-3' })}
+        ${text('thuTu', 'Thứ tự', { whole: true, look: 'col-6 col-lg-3' })} ${text('dvt', 'Đơn vị tính')}
+        ${select('klTheo', 'Khối lượng kế hoạch', { dt: 'Theo diện tích lô' }, 'Không có')}
+        ${select('kichHoat', 'Kích hoạt', Object.fromEntries(Object.entries(TRIGGERS).map(([key, { i, n }]) => [key, `${i} ${n}`])))}
+        ${text('suKien', 'Dấu hiệu, sự kiện')}
+        ${select('loaiBB', 'Biên bản nghiệm thu', MINUTES, 'Không cần, đội báo là xong')}
+        ${form.loaiBB === 'benh' ? text('bbBenh', 'Tên bệnh trong biên bản') : ''}
+        ${text('tieuChi', 'Tiêu chí nghiệm thu', { look: 'col-12' })} ${text('canCu', 'Căn cứ', { look: 'col-12' })}
+        ${tick('moc', 'Chỉ là mốc tham khảo, không giao theo lô')} ${tick('an', 'Ẩn khỏi lịch')}
+      </div>`,
+    cancel: 'Huỷ',
+    save: {
+      label: 'Lưu',
+      async run() {
+        const refused = refusalOf(form, !first)
+        if (refused) throw new Error(refused)
+        const now = templateIn(form)
+        const place = doc(host().db, FARMING_TEMPLATES, first?.id ?? now.ma)
+        await runTransaction(host().db, async (transaction) => {
+          const stored = await transaction.get(place)
+          if (!first && stored.exists()) throw new Error(`Mã việc ${now.ma} đã có trong danh mục.`)
+          if (first && !stored.exists()) throw new Error('Việc này không còn trong danh mục — bấm ↻.')
+          const old = stored.data() as typeof now | undefined
+          transaction.set(place, { ...(shownFirst && old ? mergedMembers(shownFirst, now, old) : now), ...stamp() })
+        })
+        await load()
+        redraw()
+      },
+    },
+  })
+}

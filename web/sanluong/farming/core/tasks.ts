@@ -1,0 +1,190 @@
+// From templates to the tasks of a lot, and how far each task is.
+import type { DiaryRow } from '#records/fertiliser'
+import type { DoneReport, FarmingPlan, FarmingTask, FarmingTemplate, MonthWindow } from '#records/farming-calendar'
+import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
+import type { Lot } from '#records/lots'
+import { lanOf } from '#sanluong/fertiliser/calculations'
+import { addDays, lastDay } from '#utils/dates'
+import { round } from '#utils/numbers'
+
+export type AcceptedBy = FertiliserMinutes | WorkMinutes
+
+export const codeOf = ({ ma, id }: FarmingTemplate) => ma || id
+export const isMilestone = ({ capDo }: FarmingTemplate) => !!capDo && capDo !== 'lo'
+
+/** Gardens to be cut down, and those of no kind, get no work. */
+export const gardenOf = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): FarmingPlan['vc'] | '' =>
+  loaiVuon === 'KD' ? 'KD' : /^(KTCB|TM|TC)/.test(loaiVuon ?? '') ? 'KTCB' : ''
+
+export const windowsOf = ({ hangThang, dot = [] }: FarmingTemplate): MonthWindow[] =>
+  hangThang ? Array.from({ length: 12 }, (_, at) => ({ tu: at + 1, den: at + 1 })) : dot
+
+type Garden = Pick<Lot, 'loaiVuon' | 'namTrong' | 'dienTich'>
+
+/** Why a template gives this lot nothing; '' : it applies. */
+export function whyNot(template: FarmingTemplate, lot: Garden, year: number): string {
+  const { an, apDung, tuoiTu, tuoiDen } = template
+  const garden = gardenOf(lot)
+  if (an) return 'ẩn'
+  if (isMilestone(template)) return 'mốc'
+  if (!garden) return 'loại vườn không phải KD/KTCB'
+  if ((apDung === 'KD' || apDung === 'KTCB') && apDung !== garden) return `không phải vườn ${apDung}`
+  if (tuoiTu || tuoiDen) {
+    const planted = Number(lot.namTrong) || 0
+    const age = year - planted + 1
+    if (!planted) return 'thiếu năm trồng'
+    if (tuoiTu && age < tuoiTu) return 'chưa tới tuổi'
+    if (tuoiDen && age > tuoiDen) return 'quá tuổi'
+  }
+  return ''
+}
+
+export function tasksOf(template: FarmingTemplate, lot: Garden, year: number): FarmingTask[] {
+  if (whyNot(template, lot, year)) return []
+  const kl = template.klTheo === 'dt' ? round(Number(lot.dienTich) || 0, 2) : null
+  const month = (number: number) => `${year}-${String(number).padStart(2, '0')}`
+  return windowsOf(template)
+    .flatMap((window) => Array.from({ length: Math.max(1, Number(template.lap) || 1) }, () => window))
+    .map(({ tu, den }, at) => ({
+      ma: codeOf(template),
+      lan: at + 1,
+      tu: `${month(tu)}-01`,
+      den: lastDay(month(den)),
+      kl,
+    }))
+}
+
+const nameOf = ({ ma, lan }: Pick<FarmingTask, 'ma' | 'lan'>) => `${ma}|${lan}`
+const inOrder = (a: FarmingTask, b: FarmingTask) =>
+  a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.ma < b.ma ? -1 : a.ma > b.ma ? 1 : a.lan - b.lan
+
+export interface Merged {
+  viec: FarmingTask[]
+  them: number
+  bo: number
+  giu: number
+}
+
+/** New tasks into the plan that is there: what teams said of a task is never lost. */
+export function merged(old: readonly FarmingTask[], fresh: readonly FarmingTask[], today: string): Merged {
+  const known = new Map(old.map((task) => [nameOf(task), task]))
+  let them = 0
+  const viec = fresh.map((task): FarmingTask => {
+    const { tu, den, kl } = task
+    const stored = known.get(nameOf(task))
+    known.delete(nameOf(task))
+    if (stored) return { ...stored, tu, den, kl }
+    them++
+    return den < today ? { ...task, truocLap: true } : task
+  })
+  const rest = [...known.values()]
+  const kept = rest.filter(({ baoXong, hoan }) => baoXong || hoan)
+  return { viec: [...viec, ...kept].sort(inOrder), them, bo: rest.length - kept.length, giu: kept.length }
+}
+
+// ---- accepted by minutes, done by the diary
+
+/** Days behind a window in which minutes still accept its work. */
+const LATE = 15
+
+/** The second application is named by the digit in the template's code. */
+const applicationOf = ({ ma }: FarmingTask) => (ma.includes('2') ? 2 : 1)
+
+function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: FarmingTemplate) {
+  if (loaiBB === 'bonphan')
+    return (
+      minutes.loai === 'bonphan' &&
+      lanOf(minutes.lan) === applicationOf(task) &&
+      minutes.ngay.slice(0, 4) === task.tu.slice(0, 4)
+    )
+  return (
+    minutes.loai === 'nongvu' &&
+    minutes.loaiNV === loaiBB &&
+    (!bbBenh || minutes.so?.benh === bbBenh) &&
+    minutes.ngay >= task.tu &&
+    minutes.ngay <= addDays(task.den, LATE)
+  )
+}
+
+export type Templates = ReadonlyMap<string, FarmingTemplate>
+
+/** The minutes of a lot on the tasks of its plan; each accepts one at most. */
+export function acceptance(viec: readonly FarmingTask[], minutes: readonly AcceptedBy[], templates: Templates) {
+  const free = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
+  const found = new Map<FarmingTask, AcceptedBy>()
+  for (const task of [...viec].sort((a, b) => (a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.lan - b.lan))) {
+    const template = templates.get(task.ma)
+    const at = template?.loaiBB ? free.findIndex((one) => accepts(one, task, template)) : -1
+    if (at >= 0) found.set(task, free.splice(at, 1)[0]!)
+  }
+  return found
+}
+
+/** The latest application that the team wrote into the fertiliser diary. */
+export function doneByDiary(
+  task: FarmingTask,
+  template: FarmingTemplate | undefined,
+  diary: readonly DiaryRow[],
+): DoneReport | undefined {
+  if (template?.loaiBB !== 'bonphan' && !/^cs_bon[12]/.test(task.ma)) return undefined
+  const rows = diary.filter(({ lan }) => lanOf(lan) === applicationOf(task))
+  if (!rows.length) return undefined
+  const last = rows.reduce((latest, row) => (row.ngay > latest.ngay ? row : latest))
+  return { ngay: last.ngay, kl: null, byName: last.createdByName || 'nhật ký Bón phân', nhatKy: true }
+}
+
+// ---- how far it is
+
+export type TaskStatus = 'nt' | 'hoanthanh' | 'xong' | 'hoan' | 'truoclap' | 'quahan' | 'denhan' | 'chuaden'
+
+export function statusOf(
+  { tu, den, truocLap, hoan }: FarmingTask,
+  template: FarmingTemplate | undefined,
+  report: DoneReport | undefined,
+  isAccepted: boolean,
+  today: string,
+): TaskStatus {
+  if (isAccepted) return 'nt'
+  if (hoan && !report?.nhatKy) return 'hoan'
+  if (report) return template?.loaiBB ? 'xong' : 'hoanthanh'
+  if (den < today) return truocLap ? 'truoclap' : 'quahan'
+  return tu <= today ? 'denhan' : 'chuaden'
+}
+
+export interface TaskRow {
+  plan: FarmingPlan
+  task: FarmingTask
+  template: FarmingTemplate | undefined
+  minutes: AcceptedBy | undefined
+  report: DoneReport | undefined
+  status: TaskStatus
+}
+
+export function rowsOf(
+  plan: FarmingPlan,
+  templates: Templates,
+  minutes: readonly AcceptedBy[],
+  diary: readonly DiaryRow[],
+  today: string,
+): TaskRow[] {
+  const accepted = acceptance(plan.viec, minutes, templates)
+  return plan.viec.map((task) => {
+    const template = templates.get(task.ma)
+    const report = task.baoXong ?? doneByDiary(task, template, diary)
+    const own = accepted.get(task)
+    return { plan, task, template, minutes: own, report, status: statusOf(task, template, report, !!own, today) }
+  })
+}
+
+export type LotState = 'quahan' | 'denhan' | 'chont' | 'tot' | 'chuaden' | 'khong'
+
+/** Of a lot with these tasks; none: it has no plan. */
+export function lotState(statuses: readonly TaskStatus[] | undefined): LotState {
+  const left = (statuses ?? []).filter((status) => status !== 'hoan' && status !== 'truoclap')
+  const has = (...keys: TaskStatus[]) => left.some((status) => keys.includes(status))
+  if (!left.length) return 'khong'
+  if (has('quahan')) return 'quahan'
+  if (has('denhan')) return 'denhan'
+  if (has('xong')) return 'chont'
+  return has('nt', 'hoanthanh') ? 'tot' : 'chuaden'
+}

@@ -1,0 +1,157 @@
+import { beforeAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { DiaryRow } from '#records/fertiliser'
+import { FARMING_PLANS, type FarmingPlan, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { base, type CalendarContext, changeTask, held, load, rows } from './calendar'
+import { riskDays } from './core/mildew'
+import { readMonths } from './core/months'
+import { acceptance, type AcceptedBy, doneByDiary, lotState, merged, statusOf, tasksOf, whyNot } from './core/tasks'
+
+const template = (more: Partial<FarmingTemplate> = {}): FarmingTemplate => ({
+  id: 'cs_co',
+  ten: 'Làm cỏ',
+  dot: [
+    { tu: 3, den: 4 },
+    { tu: 9, den: 10 },
+  ],
+  lap: 2,
+  klTheo: 'dt',
+  ...more,
+})
+const lot = { loaiVuon: 'KTCB', namTrong: '2026', dienTich: 4.456 }
+
+test('windows, times in each, and gardens that a work is not for', () => {
+  expect(tasksOf(template(), lot, 2026).map(({ lan, tu, den, kl }) => [lan, tu, den, kl])).toEqual([
+    [1, '2026-03-01', '2026-04-30', 4.46],
+    [2, '2026-03-01', '2026-04-30', 4.46],
+    [3, '2026-09-01', '2026-10-31', 4.46],
+    [4, '2026-09-01', '2026-10-31', 4.46],
+  ])
+  expect(tasksOf(template({ hangThang: true, dot: [], lap: 1 }), lot, 2026)).toHaveLength(12)
+  expect(whyNot(template({ tuoiTu: 2 }), lot, 2026)).toBe('chưa tới tuổi')
+  expect(whyNot(template({ tuoiDen: 3 }), lot, 2029)).toBe('quá tuổi')
+  expect(whyNot(template({ tuoiTu: 1 }), { ...lot, namTrong: null }, 2026)).toBe('thiếu năm trồng')
+  expect(whyNot(template(), { ...lot, loaiVuon: 'TL' }, 2026)).toContain('loại vườn')
+})
+
+const task = (more: Partial<FarmingTask> = {}): FarmingTask => ({
+  ma: 'cs_co',
+  lan: 1,
+  tu: '2026-03-01',
+  den: '2026-04-30',
+  kl: 1,
+  ...more,
+})
+const baoXong = { ngay: '2026-04-02', kl: 1, by: 'u', byName: 'U', at: '' }
+
+test('a plan that is made again keeps what teams said, and moves its days', () => {
+  const old = [task({ baoXong }), task({ ma: 'gone' }), task({ ma: 'kept', baoXong })]
+  const fresh = [task({ tu: '2026-05-01', den: '2026-05-31' }), task({ lan: 2, ma: 'a', den: '2026-01-31' })]
+  const { viec, ...counts } = merged(old, fresh, '2026-06-01')
+  expect(counts).toEqual({ them: 1, bo: 1, giu: 1 })
+  expect(viec.map(({ ma, tu, truocLap, baoXong: done }) => [ma, tu, !!truocLap, !!done])).toEqual([
+    ['a', '2026-03-01', true, false],
+    ['kept', '2026-03-01', false, true],
+    ['cs_co', '2026-05-01', false, true],
+  ])
+})
+
+test('each minutes record accepts one task: its kind, its disease, up to 15 days late', () => {
+  const templates = new Map([
+    ['cs_co', template({ loaiBB: 'benh', bbBenh: 'Phấn trắng' })],
+    ['cs_bon2', template({ loaiBB: 'bonphan' })],
+  ])
+  const minutes = (ngay: string, benh = 'Phấn trắng') =>
+    ({ loai: 'nongvu', loaiNV: 'benh', ngay, so: { benh } }) as unknown as AcceptedBy
+  const of = (tasks: FarmingTask[], found: AcceptedBy[]) =>
+    [...acceptance(tasks, found, templates).keys()].map(({ lan }) => lan)
+  const two = [task({ lan: 2 }), task()]
+  expect(of(two, [minutes('2026-05-15')])).toEqual([1])
+  expect(of(two, [minutes('2026-05-16')])).toEqual([])
+  expect(of(two, [minutes('2026-04-01', 'Nấm hồng')])).toEqual([])
+  const spread = (lan: number) => ({ loai: 'bonphan', lan, ngay: '2026-12-30' }) as unknown as AcceptedBy
+  expect(of([task({ ma: 'cs_bon2' })], [spread(1)])).toEqual([])
+  expect(of([task({ ma: 'cs_bon2' })], [spread(2)])).toEqual([1])
+})
+
+test('states of a task and of a lot', () => {
+  const diary = [
+    { lan: 1, ngay: '2026-05-03', createdByName: 'A' },
+    { lan: 1, ngay: '2026-05-20', createdByName: 'B' },
+  ] as DiaryRow[]
+  expect(doneByDiary(task({ ma: 'cs_bon1' }), undefined, diary)).toMatchObject({ ngay: '2026-05-20', byName: 'B' })
+  expect(doneByDiary(task({ ma: 'cs_bon2' }), undefined, diary)).toBeUndefined()
+  const state = (one: FarmingTask, day: string, kind = '') =>
+    statusOf(one, template({ loaiBB: kind }), one.baoXong, false, day)
+  expect([state(task(), '2026-02-28'), state(task(), '2026-03-01'), state(task(), '2026-05-01')]).toEqual([
+    'chuaden',
+    'denhan',
+    'quahan',
+  ])
+  expect(state(task({ truocLap: true }), '2026-05-01')).toBe('truoclap')
+  expect([state(task({ baoXong }), '', 'co'), state(task({ baoXong }), '')]).toEqual(['xong', 'hoanthanh'])
+  expect(lotState(['hoan'])).toBe('khong')
+  expect(lotState(['nt', 'nt', 'quahan', 'denhan'])).toBe('quahan')
+})
+
+test('months as people type them', () => {
+  const windows = (text: string) => readMonths(text).dot.map(({ tu, den }) => `${tu}-${den}`)
+  expect(windows('12; 1-4')).toEqual(['12-12', '1-4'])
+  expect(windows('T3, t5 – t6')).toEqual(['3-3', '5-6'])
+  expect(readMonths('Hằng tháng')).toEqual({ dot: [], hangThang: true, loi: '' })
+  expect(readMonths('11-2').loi).toContain('từ ≤ đến')
+  expect([readMonths('13').loi, readMonths('0').loi].every((said) => said.startsWith('Đợt'))).toBe(true)
+  expect([readMonths('3-').loi, readMonths(' ').loi]).toEqual(['Không hiểu "3-"', 'Nhập ít nhất một đợt tháng'])
+})
+
+test('mornings on which mildew spreads', () => {
+  const hours = [
+    ['2027-01-02T08:00', 28, 80],
+    ['2027-01-02T07:00', 20, 90],
+    ['2027-01-01T08:00', 25, 85],
+    ['2027-01-03T09:00', 25, 95],
+    ['2027-01-04T06:00', 28.1, 95],
+    ['2027-01-05T06:00', 25, 79],
+    ['2027-01-06T06:00', null, 95],
+  ] as const
+  const forecast = {
+    time: hours.map(([time]) => time),
+    temperature_2m: hours.map(([, warmth]) => warmth),
+    relative_humidity_2m: hours.map(([, , damp]) => damp),
+  }
+  expect(riskDays(forecast)).toEqual([
+    { ngay: '2027-01-01', cao: false },
+    { ngay: '2027-01-02', cao: true },
+  ])
+})
+
+const plan = { nam: 2026, loCode: 'VA1', loKey: 'VA1', idphongban: 'DV.VA', idbophan: '', vc: 'KD' }
+beforeAll(() => base.init({ db, getCurrentUser: () => ({ id: 'u', name: 'U' }) } as unknown as CalendarContext))
+
+test('two people report different tasks of one lot; teams change nothing else of a plan', async () => {
+  const person = { role: 'user', status: 'active' } as const
+  const { documents } = await withBackend(
+    {
+      'categoryPersonnel/u': person,
+      'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
+      [`${FARMING_PLANS}/a`]: { ...plan, viec: [task(), task({ lan: 2 })] },
+      [`${FARMING_PLANS}/b`]: { ...plan, idphongban: 'DV.SV', viec: [task()] },
+    },
+    { as: { uid: 'u', ...person } },
+  )
+  await load(2026)
+  documents.set(`${FARMING_PLANS}/a`, { ...plan, viec: [task(), task({ lan: 2, baoXong })] })
+  await changeTask('a', 'cs_co', 1, (one) => (one.baoXong = baoXong))
+  const stored = () => (documents.get(`${FARMING_PLANS}/a`) as unknown as FarmingPlan).viec
+  expect(stored().map((one) => !!one.baoXong)).toEqual([true, true])
+  expect(rows().filter(({ report }) => report)).toHaveLength(2)
+  await expect(changeTask('a', 'cs_co', 9, () => {})).rejects.toThrow('có thể vừa sinh lại')
+  await expect(changeTask('x', 'cs_co', 1, () => {})).rejects.toThrow('không còn trên máy chủ')
+  await expect(changeTask('b', 'cs_co', 1, (one) => (one.baoXong = baoXong))).rejects.toThrow()
+  const change = (fields: object) => updateDoc(doc(db, FARMING_PLANS, 'a'), fields)
+  await expect(change({ viec: [task({ den: '2027-01-31' }), task({ lan: 2 })] })).rejects.toThrow()
+  await expect(change({ idphongban: 'DV.SV' })).rejects.toThrow()
+  await expect(setDoc(doc(db, 'sanluong_nongvu_mau', 'x'), { ten: 'x' })).rejects.toThrow()
+  expect(held.problem).toBe('')
+})

@@ -1,0 +1,98 @@
+// A lot's farming year for its dossier: the tasks, and the minutes of its field supervision.
+import { html, nothing } from 'lit-html'
+import { lbOpen } from '#components/lightbox'
+import { showDay, showShortDay } from '#utils/dates'
+import { compareText } from '#utils/text'
+import { held, loadOnce, minutesOf, nameOf, SanluongNongVu } from './calendar'
+import { MINUTES, STATUSES } from './constants'
+import type { AcceptedBy, TaskRow } from './core/tasks'
+import { ofLot } from './outputs'
+import { said } from './task-view'
+
+const task = (row: TaskRow) =>
+  html`<tr>
+    <td class="k-wrap">${nameOf(row)}</td>
+    <td>${row.task.lan}</td>
+    <td>${showShortDay(row.task.tu)} – ${showShortDay(row.task.den)}</td>
+    <td><span class=${STATUSES[row.status].look}>${STATUSES[row.status].n}</span></td>
+    <td class="k-wrap">${said(row)}</td>
+  </tr>`
+
+const card = (one: AcceptedBy) =>
+  html`<div class="card card-body py-2 mb-2">
+    <div>
+      <b>${showDay(one.ngay)} · ${MINUTES[one.loai === 'bonphan' ? 'bonphan' : one.loaiNV]}</b> — ${one.createdByName}
+    </div>
+    <div>${one.noiDung}</div>
+    ${
+      one.photos?.length
+        ? html`<div class="d-flex flex-wrap gap-1 mt-1">
+            ${one.photos.slice(0, 6).map(
+              (address, at) =>
+                html`<button
+                  type="button"
+                  class="btn p-0"
+                  aria-label="Xem ảnh ${at + 1}"
+                  @click=${() => lbOpen(address)}
+                >
+                  <img src=${address} alt="" width="56" height="56" style="object-fit:cover" />
+                </button>`,
+            )}
+          </div>`
+        : nothing
+    }
+  </div>`
+
+/** Fails where the year cannot be read. */
+export async function lotYear(loKey: string) {
+  await loadOnce()
+  if (held.problem) throw new Error(held.problem)
+  return () => {
+    const tasks = ofLot(loKey)
+    const minutes = minutesOf(loKey).sort((a, b) => compareText(b.ngay, a.ngay))
+    return html`<div class="k-bar align-items-center mb-2">
+        <b>🌱 Nông vụ năm ${held.nam}</b>
+        <button
+          type="button"
+          class="btn btn-outline-secondary btn-sm k-push"
+          @click=${() => void SanluongNongVu.inHoSo(loKey)}
+        >
+          🖨 In hồ sơ nông vụ năm
+        </button>
+      </div>
+      ${
+        tasks.length || minutes.length
+          ? nothing
+          : html`<p>
+              Lô này chưa có việc nông vụ ${held.nam} (chưa sinh kế hoạch, hoặc loại vườn không phải KD/KTCB) và chưa có
+              biên bản nào.
+            </p>`
+      }
+      ${
+        tasks.length
+          ? html`<div class="k-scroll mb-3">
+              <table class="table k-table">
+                <thead>
+                  <tr>
+                    <th>Công việc</th>
+                    <th>Lần</th>
+                    <th>Thời gian</th>
+                    <th>Trạng thái</th>
+                    <th>Chi tiết</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${tasks.map(task)}
+                </tbody>
+              </table>
+            </div>`
+          : nothing
+      }
+      ${
+        minutes.length
+          ? html`<h3 class="h6">📋 Biên bản giám sát hiện trường (${minutes.length})</h3>
+              ${minutes.map(card)}`
+          : nothing
+      }`
+  }
+}

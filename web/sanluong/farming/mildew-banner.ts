@@ -1,0 +1,107 @@
+// While powdery mildew is sprayed: on which of the next mornings the weather favours it, and how many lots still wait.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showShortDay, today } from '#utils/dates'
+import { settings } from '#utils/settings'
+import { held, host, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
+import { type HourlyForecast, type RiskDay, riskDays } from './core/mildew'
+import { codeOf, windowsOf } from './core/tasks'
+
+const DISEASE = 'Phấn trắng'
+const MOST_PLOTS = 400
+const HOUR = 3_600_000
+/** A forecast is asked for again after three hours, a failed one after a minute. */
+const FRESH = 3 * HOUR
+const AGAIN = HOUR / 60
+
+/** Of the last point that was asked for. */
+let last = { key: '', at: 0, days: undefined as RiskDay[] | undefined, problem: '', asking: false }
+
+/** The middle of all corners of the plots in view. */
+function centre(): string {
+  const sum = { lng: 0, lat: 0, count: 0 }
+  const add = (part: unknown): void => {
+    if (!Array.isArray(part)) return
+    if (typeof part[0] !== 'number') return part.forEach(add)
+    sum.lng += part[0]
+    sum.lat += part[1]
+    sum.count++
+  }
+  host()
+    .getPlots()
+    .filter(({ geometry, idphongban }) => geometry && (!shown.doi || idphongban === shown.doi))
+    .slice(0, MOST_PLOTS)
+    .forEach(({ geometry }) => add(geometry!.coordinates))
+  const { lat, lng } = sum.count ? { lat: sum.lat / sum.count, lng: sum.lng / sum.count } : settings.centre
+  return `${lat.toFixed(3)},${lng.toFixed(3)}`
+}
+
+async function forecast(key: string): Promise<RiskDay[]> {
+  const [latitude, longitude] = key.split(',')
+  const response = await fetch(
+    `${settings.forecast}/v1/forecast?latitude=${latitude}&longitude=${longitude}&hourly=temperature_2m,relative_humidity_2m&forecast_days=3&timezone=Asia%2FBangkok`,
+  )
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return riskDays(((await response.json()) as { hourly: HourlyForecast }).hourly)
+}
+
+function ask(key: string) {
+  const age = Date.now() - last.at
+  if (last.asking || (last.key === key && age < (last.problem ? AGAIN : FRESH))) return
+  last = { key, at: Date.now(), days: last.key === key ? last.days : undefined, problem: '', asking: true }
+  forecast(key)
+    .then(
+      (days) => (last.days = days),
+      (error: unknown) => (last.problem = reasonOf(error)),
+    )
+    .finally(() => {
+      last.asking = false
+      redraw()
+    })
+}
+
+export function weather() {
+  const month = Number(today().slice(5, 7))
+  const sprays = held.templates.filter(
+    (template) =>
+      !template.an &&
+      template.bbBenh === DISEASE &&
+      windowsOf(template).some(({ tu, den }) => tu <= month && month <= den),
+  )
+  if (held.nam !== thisYear() || !sprays.length) return nothing
+  const key = centre()
+  ask(key)
+  if (last.problem)
+    return html`<p class="text-secondary">
+      ⚡ Không lấy được dự báo thời tiết để xét nguy cơ phấn trắng (${last.problem}).
+    </p>`
+  if (!last.days || last.key !== key) return nothing
+  const codes = new Set(sprays.map(codeOf))
+  const open = new Set(
+    rows()
+      .filter(({ task, status }) => codes.has(task.ma) && ['denhan', 'quahan', 'chuaden'].includes(status))
+      .map(({ plan }) => plan.loKey),
+  ).size
+  if (!last.days.length)
+    return html`<p class="text-secondary">
+      ⚡ 3 ngày tới chưa có buổi sáng nào thuận lợi cho bệnh phấn trắng (quy tắc app Thời
+      tiết).${open ? ` Còn ${open} lô chưa xong việc phun.` : nothing}
+    </p>`
+  const days = last.days.map(({ ngay, cao }) => `${showShortDay(ngay)}${cao ? ' (ẩm ≥ 90%)' : ''}`).join(', ')
+  const alarm = last.days.some(({ cao }) => cao)
+  return html`<button
+    type="button"
+    class="alert ${alarm ? 'alert-danger' : 'alert-warning'} d-block w-100 text-start"
+    @click=${() => SanluongNongVu.moViec(codeOf(sprays[0]!))}
+  >
+    ⚡ <b>Thời tiết thuận lợi cho bệnh phấn trắng</b> các sáng ${days} — nhiệt 20–28 °C, ẩm ≥ 80% trước 9 giờ (cùng quy
+    tắc app Thời
+    tiết).${
+      open
+        ? html` <b>${open} lô</b>${shown.doi && ` của ${teamName(shown.doi)}`} còn việc phun phấn trắng chưa xong — bấm
+            để xem.`
+        : ' Các lô đã phun xong.'
+    }
+  </button>`
+}

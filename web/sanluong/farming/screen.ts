@@ -1,0 +1,93 @@
+// The frame of the farming calendar: year, team and point, the choice of views, and what is wrong or worth knowing.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { skeleton } from '#components/screens'
+import { byText } from '#utils/text'
+import { held, host, mayManage, page, pointName, SanluongNongVu, shown, thisYear, type ViewKey } from './calendar'
+import { PROPOSED } from './constants'
+import { weather } from './mildew-banner'
+import { taskView } from './task-view'
+import { templateView } from './template-view'
+import { yearView } from './year-view'
+
+const VIEWS: Record<ViewKey, readonly [title: string, body: () => unknown]> = {
+  lich: ['📅 Lịch năm', yearView],
+  viec: ['✅ Việc theo lô', taskView],
+  mau: ['📚 Danh mục việc', templateView],
+}
+
+const select = (id: string, label: string, options: Parameters<typeof choices>, change: (value: string) => unknown) =>
+  html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    ?disabled=${id === 'nvTo' && !shown.doi}
+    @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}
+  >
+    ${choices(...options)}
+  </select>`
+
+function bar() {
+  const years = [thisYear() - 1, thisYear(), thisYear() + 1].map(String)
+  const teams = host()
+    .getDois()
+    .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
+  const points = host()
+    .getTos()
+    .filter(({ idphongban }) => shown.doi && idphongban === shown.doi)
+    .map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) }))
+  return html`<div class="k-bar align-items-center mb-2">
+    <h2 class="h5 m-0">🌱 Lịch nông vụ vườn cây</h2>
+    ${select('nvNam', 'Năm', [years, String(held.nam)], (year) => void SanluongNongVu.doiNam(year))}
+    ${select('nvDoi', 'Đội', [teams, shown.doi, 'Mọi đội'], (team) => SanluongNongVu._locDoi(team))}
+    ${select('nvTo', 'Điểm tiếp nhận', [points, shown.to, 'Mọi điểm tiếp nhận'], (point) => SanluongNongVu._locTo(point))}
+    ${busyButton('↻', SanluongNongVu.taiLai, { look: 'btn btn-outline-secondary', busy: '', title: 'Tải lại' })}
+    ${
+      mayManage()
+        ? busyButton(`⚙ Sinh kế hoạch ${held.nam}`, SanluongNongVu.sinhKeHoach, {
+            look: 'btn btn-outline-secondary k-push',
+            busy: 'Đang sinh kế hoạch…',
+          })
+        : nothing
+    }
+  </div>`
+}
+
+function body() {
+  if (!page || (!held.loaded && held.loading)) return skeleton(`Đang tải lịch nông vụ ${held.nam}…`)
+  return html`${bar()}
+    <div class="btn-group flex-wrap mb-3" role="group" aria-label="Phần của lịch nông vụ">
+      ${Object.entries(VIEWS).map(
+        ([key, [title]]) =>
+          html`<button
+            type="button"
+            class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+            aria-pressed=${key === shown.view}
+            @click=${() => SanluongNongVu.xem(key as ViewKey)}
+          >
+            ${title}
+          </button>`,
+      )}
+    </div>
+    ${
+      held.problem
+        ? html`<div class="alert alert-danger" role="alert">
+            ⚠ Không tải được: ${held.problem}. Số liệu bên dưới có thể thiếu — bấm ↻ để thử lại.
+          </div>`
+        : nothing
+    }
+    ${
+      held.templates.some(({ canCu }) => canCu?.startsWith(PROPOSED))
+        ? html`<div class="alert alert-light border py-2">
+            📝 Danh mục việc đang là <b>bộ đề xuất ban đầu</b> (khung tháng Đông Nam Bộ) — chờ phòng KTNN đối chiếu QTKT
+            2020 và sửa ở <b>📚 Danh mục việc</b>.
+          </div>`
+        : nothing
+    }
+    <div id="nvWx">${weather()}</div>
+    ${VIEWS[shown.view][1]()}`
+}
+
+export const view = () => html`<div id="nvRoot">${body()}</div>`

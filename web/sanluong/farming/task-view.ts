@@ -1,0 +1,142 @@
+// The tasks of every lot, with what teams reported and which minutes accept them.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { showDay, showShortDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { filter, held, mayReport, nameOf, pointName, SanluongNongVu, teamName } from './calendar'
+import { STATUSES } from './constants'
+import { codeOf, isMilestone, type TaskRow } from './core/tasks'
+import { taskList } from './task-list'
+
+type Key = 'ma' | 'month' | 'status'
+const select = (key: Key, label: string, options: Parameters<typeof choices>[0], none: string) =>
+  html`<select
+    class="form-select w-auto"
+    id="nvLoc_${key}"
+    aria-label=${label}
+    @change=${({ target }: Event) => {
+      Object.assign(filter, { [key]: (target as HTMLSelectElement).value })
+      redraw()
+    }}
+  >
+    ${choices(options, filter[key], none)}
+  </select>`
+
+const filters = () =>
+  html`${select(
+      'ma',
+      'Công việc',
+      held.templates
+        .filter((template) => !template.an && !isMilestone(template))
+        .map((template) => ({ value: codeOf(template), label: template.ten })),
+      'Mọi công việc',
+    )}
+    ${select(
+      'month',
+      'Tháng',
+      Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` })),
+      'Mọi tháng',
+    )}
+    ${select(
+      'status',
+      'Trạng thái',
+      Object.entries(STATUSES)
+        .filter(([key]) => key !== 'hoanthanh')
+        .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
+      'Mọi trạng thái',
+    )}
+    <input
+      class="form-control w-auto"
+      type="search"
+      placeholder="🔍 Tìm mã lô…"
+      aria-label="Tìm lô"
+      .value=${filter.text}
+      @input=${({ target }: Event) => {
+        filter.text = (target as HTMLInputElement).value
+        redraw()
+      }}
+    />`
+
+/** What was said of a task: minutes, report, reason. */
+export const said = ({ minutes, report, task }: TaskRow) => [
+  minutes ? html`<div>📋 ${showDay(minutes.ngay)} · ${minutes.createdByName}</div>` : nothing,
+  report
+    ? html`<div>✓ ${showDay(report.ngay)} · ${report.byName}${report.ghiChu ? ` — ${report.ghiChu}` : ''}</div>`
+    : nothing,
+  task.hoan ? html`<div>⏸ ${task.hoan.lyDo}</div>` : nothing,
+]
+
+function actions({ plan, task, status }: TaskRow) {
+  if (!mayReport(plan) || status === 'nt') return nothing
+  const button = (label: string, run: typeof SanluongNongVu.baoXong) =>
+    html`<button type="button" class="btn btn-link" @click=${() => void run(plan.id, task.ma, task.lan)}>
+      ${label}
+    </button>`
+  if (task.baoXong || task.hoan)
+    return [
+      task.baoXong ? nothing : button('✓ Báo xong', SanluongNongVu.baoXong),
+      button(task.baoXong ? '↩ Bỏ báo xong' : '↩ Bỏ hoãn', SanluongNongVu.boBao),
+    ]
+  if (status === 'xong' || status === 'hoanthanh') return nothing // the fertiliser diary says so
+  return [button('✓ Báo xong', SanluongNongVu.baoXong), button('⏸ Hoãn', SanluongNongVu.hoan)]
+}
+
+const line = (row: TaskRow) => {
+  const { plan, task, template, status } = row
+  const { look, n } = STATUSES[status]
+  return html`<tr>
+    <td>
+      <b>${plan.loCode}</b>
+      <div class="small text-secondary">
+        ${[teamName(plan.idphongban), pointName(plan.idbophan)].filter(Boolean).join(' · ')}
+      </div>
+    </td>
+    <td class="k-wrap">${nameOf(row)}${task.lan > 1 ? ` · lần ${task.lan}` : nothing}</td>
+    <td data-label="Thời gian">${showShortDay(task.tu)} – ${showShortDay(task.den)}</td>
+    <td class="k-num">${task.kl ? `${showNumber(task.kl, 2)} ${template?.dvt ?? ''}` : ''}</td>
+    <td><span class=${look}>${n}</span></td>
+    <td class="k-wrap">${said(row)}</td>
+    <td>${actions(row)}</td>
+  </tr>`
+}
+
+const MOST = 300
+export function taskView() {
+  const tasks = taskList()
+  return html`<div class="k-bar mb-2">
+      ${filters()}
+      <span class="k-push"
+        >${busyButton('📥 Xuất Excel', SanluongNongVu.xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    <p class="text-secondary mb-2">
+      ${showNumber(tasks.length)} việc · ${showNumber(new Set(tasks.map(({ plan }) => plan.loKey)).size)} lô
+    </p>
+    ${
+      tasks.length
+        ? html`<div class="card">
+            <div class="k-scroll">
+              <table class="table table-hover k-table k-stack mb-0">
+                <thead>
+                  <tr>
+                    <th>Lô</th>
+                    <th>Công việc</th>
+                    <th>Thời gian</th>
+                    <th class="k-num">KL kế hoạch</th>
+                    <th>Trạng thái</th>
+                    <th>Chi tiết</th>
+                    <th></th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${capped(tasks, MOST, 7, line, (rest) => `Hiển thị ${MOST}/${MOST + rest} việc — lọc thêm để xem phần còn lại`)}
+                </tbody>
+              </table>
+            </div>
+          </div>`
+        : empty(held.plans.length ? 'Không có việc nào khớp bộ lọc' : `Chưa có kế hoạch theo lô năm ${held.nam}`)
+    }`
+}
