@@ -2,7 +2,7 @@
 import { ask, type Dialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FAC, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import type { WorkbookDay } from '#records/latex-workbook'
 import {
   MATERIALS_SETTLEMENT,
   type MaterialNorms,
@@ -12,20 +12,10 @@ import {
   type SettledMonth,
 } from '#records/materials-settlement'
 import { tabLabels } from '#sanxuat/core/rights'
+import { readDays } from '#sanxuat/lytam/days'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import {
-  collection,
-  db,
-  deleteField,
-  doc,
-  type FirestoreError,
-  getDocsFromServer,
-  onSnapshot,
-  query,
-  setDoc,
-  where,
-} from '#utils/db'
+import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, setDoc, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
@@ -213,14 +203,8 @@ async function layLyTam() {
   const prefix = `${year}-${String(month).padStart(2, '0')}`
   tell(' đang đọc sổ…')
   try {
-    // One question: with a part of the days missing the output would be wrong, and nobody would see it.
-    const asked = query(
-      collection(db, WORKBOOK_DAYS),
-      where('ngay', '>=', `${prefix}-01`),
-      where('ngay', '<=', `${prefix}-31`),
-    )
-    const days = (await getDocsFromServer(asked)).docs.map((one) => one.data() as WorkbookDay)
-    const { kg, days: count } = latexOf(days.filter(({ factory }) => factory === FAC))
+    const days = Object.values(await readDays(`${prefix}-01`, `${prefix}-31`))
+    const { kg, days: count } = latexOf(days)
     if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
     if (!count) return tell(` Sổ bồn trung chuyển tháng ${month}/${year} chưa có lượt nào — nhập tay.`)
     const [ha, la] = [round(kg.HA / 1000, 3), round(kg.LA / 1000, 3)]

@@ -1,37 +1,15 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
 import { html, nothing } from 'lit-html'
 import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
-import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, tyLeTuDd } from '#sanxuat/lytam/calculations'
+import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, transferTotals } from '#sanxuat/lytam/calculations'
 import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse, toast } from '#sanxuat/lytam/cells'
 import { changeDay } from '#sanxuat/lytam/fills'
 import { verdictTag } from '#sanxuat/lytam/parts'
-import {
-  DV_CT,
-  KINDS,
-  LE_CT,
-  NONG_DO_LAURAT,
-  NONG_DO_TMTD,
-  specOf,
-  TEN_CT,
-  tenLoai,
-} from '#sanxuat/lytam/specification'
+import { DV_CT, KINDS, LE_CT, specOf, TEN_CT, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, changesOf, hang, nguoi, quyen, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
-import { sum } from '#utils/numbers'
 
 /** The day's transfers of a kind: mass, shares of the chemicals in it (%), storage tanks. */
-export function _clTong(kind: LatexKind) {
-  const rows = hang('tc').filter(({ loai }) => loai === kind)
-  const kg = sum(rows.map(_tcKg))
-  const share = (field: 'laurat' | 'tmtd', strength: number) =>
-    tyLeTuDd(kg, sum(rows.map((row) => row[field])), strength)
-  return {
-    lit: sum(rows.map(({ lit }) => lit)),
-    kg,
-    pLau: share('laurat', NONG_DO_LAURAT),
-    pTm: share('tmtd', NONG_DO_TMTD),
-    bon: [...new Set(rows.flatMap(({ bonTT }) => bonTT || []))].sort((a, b) => Number(a) - Number(b)),
-  }
-}
+export const _clTong = (kind: LatexKind) => transferTotals(hang('tc'), kind)
 
 const columns: readonly Indicator[] = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc']
 const unit = (key: Indicator) => (DV_CT[key] ? `${TEN_CT[key]} (${DV_CT[key]})` : TEN_CT[key])
