@@ -1,7 +1,7 @@
 // Answers of the server that the garden page keeps for some minutes. Never a failure; all are forgotten when the yield
 // has been computed anew.
 import { publish } from '#utils/modules'
-import { onYieldChanged } from './yield/cycle-start'
+import { onYieldChanged } from './yield/yield-changed'
 
 const kept = new Map<string, { at: number; answer: Promise<unknown> }>()
 

@@ -1,7 +1,6 @@
 // What the company's yield report shows: a month or any days, read from the server and kept while the page lives.
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import {
   companyReport,
@@ -10,14 +9,13 @@ import {
   type ReportSource,
   teamYields,
 } from '#sanluong/report/core/company-report'
-import { harvestDays, type HarvestDays } from '#sanluong/yield/core/harvest-days'
+import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
 import { readLotYield } from '#sanluong/yield/lot-yield'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { DOIS, generation, LOS } from '#sanluong/page'
-import { harvestSummary } from '#sanluong/yield/yield-server'
-import { lastDay, monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
+import { harvestYear } from '#sanluong/yield/harvest-summary'
+import { monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 
@@ -64,29 +62,11 @@ export const periodLabel = ({ mode, from, to }: Period) =>
 
 // ---- reading
 
-async function recordsOf(year: number, months: number): Promise<HarvestDays> {
-  const last = lastDay(`${year}-${String(months).padStart(2, '0')}`)
-  const days = [where('importDate', '>=', `${year}-01-01`), where('importDate', '<=', last)]
-  const { docs } = await getDocsFromServer(query(collection(db, HARVEST), ...days))
-  return harvestDays(docs.map((found) => found.data() as HarvestRecord))
-}
-
-const harvestOf = (year: number, months: number, force: boolean) =>
-  _slMemo(`hsum|${year}|${months}`, force ? 0 : MINUTES_5, async () => {
-    try {
-      const { days } = await harvestSummary(year, months, force)
-      if (days) return days
-    } catch (error) {
-      console.warn('[sanluongHarvestSummary]', error)
-    }
-    return recordsOf(year, months)
-  })
-
 async function read({ from, to }: Period, force: boolean): Promise<ReportSource> {
   const year = yearOf(to)
   const years = Array.from({ length: year - yearOf(from) + 1 }, (_, back) => year - back)
   const [harvest, plan, returned, lots] = await Promise.all([
-    Promise.all(years.map((one) => harvestOf(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
+    Promise.all(years.map((one) => harvestYear(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
     getDocFromServer(doc(db, PLANS, String(year))),
     Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RETURNED), where('year', '==', one))))),
     readLotYield(),
@@ -94,7 +74,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
   return {
     from,
     to,
-    days: Object.assign({}, ...harvest) as HarvestDays,
+    days: Object.assign({}, ...harvest.map(({ days }) => days)) as HarvestDays,
     plan: (plan.data() ?? {}) as Partial<YearPlan>,
     returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
     yields: teamYields(baseTable(lots, {}, lotIndexOf(LOS), yearOf(today())).lots),

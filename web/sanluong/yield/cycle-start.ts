@@ -10,18 +10,13 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
+import { onYieldChanged, yieldChanged } from './yield-changed'
+
+export { onYieldChanged, yieldChanged }
 
 /** `YYYY-MM-DD`; empty: every day counts. */
 let cycleStart = ''
 const ref = () => doc(db, COL.config, 'cycle_reset')
-
-const listeners = new Set<() => void>()
-/** Whoever keeps figures of the server forgets them when the cycle start changes, or the server has computed anew. */
-export const onYieldChanged = (listener: () => void) => {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
-export const yieldChanged = () => listeners.forEach((listener) => listener())
 
 /** Never rejects: what cannot be read is the default. */
 export async function loadCycleStart() {

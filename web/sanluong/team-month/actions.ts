@@ -1,0 +1,226 @@
+// What people do with a team's monthly sheet: choose, save, lock, look behind a row, print.
+import { html } from 'lit-html'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { printInFrame } from '#components/print-frame'
+import { drawNow, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { bareTeam, host, pointName, teamName } from '#sanluong/minutes/host'
+import { showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { settings } from '#utils/settings'
+import { byText, normCode } from '#utils/text'
+import { SIGNER } from './constants'
+import { faultsOf, remarks, reportRows } from './core/sheet'
+import { teamMonthPaper } from './paper'
+import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidied } from './state'
+
+const monthText = () => sheet.month.split('-').reverse().join('/')
+const named = () => `${monthText()} — ${teamName(sheet.team)}`
+
+export async function doi(month?: string, team?: string) {
+  if (isChanged() && !(await showConfirm('Có thay đổi chưa lưu — bỏ để chuyển?'))) {
+    // The controls go back to what is shown.
+    Object.assign(document.getElementById('klThang') ?? {}, { value: sheet.month })
+    redraw()
+    return
+  }
+  choose({ month: month || sheet.month, team: team ?? sheet.team })
+  if (sheet.team) await load()
+}
+
+/** False: nothing was stored. */
+export async function luu(silent = false): Promise<boolean> {
+  if (!sheet.team || !mayEdit()) return false
+  const faults = faultsOf(tidied(sheet.entries))
+  if (faults.length) {
+    await showAlert(`Chưa lưu được:\n\n${faults.map((one) => `• ${one}`).join('\n')}`)
+    return false
+  }
+  try {
+    await store()
+  } catch (error) {
+    await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
+    return false
+  }
+  if (!silent) showToast(`✅ Đã lưu báo cáo KLNT ${named()}.`, 'success')
+  return true
+}
+
+export async function chot(lock: boolean): Promise<void> {
+  if (!sheet.team || !mayEdit()) return
+  if (!lock) {
+    if (!host.isAdmin() || !(await showConfirm('Mở chốt? Số tự lấy sẽ cập nhật theo dữ liệu mới nhất.'))) return
+    try {
+      await store('mo')
+    } catch (error) {
+      return showAlert(`Lỗi: ${reasonOf(error)}`)
+    }
+    return void load()
+  }
+  // The figures that are frozen are those of now, and none is missing.
+  if (!(await load(true))) return
+  if (isLocked()) return showAlert('Báo cáo này vừa được chốt trên máy khác.')
+  if (sheet.problems.length)
+    return showAlert(`Chưa chốt được vì không tải đủ số liệu (${sheet.problems.join('; ')}). Tải lại rồi chốt sau.`)
+  if (
+    !(await showConfirm(
+      `Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
+    ))
+  )
+    return
+  const faults = faultsOf(tidied(sheet.entries))
+  if (faults.length) return showAlert(`Chưa lưu được:\n\n${faults.map((one) => `• ${one}`).join('\n')}`)
+  try {
+    await store('chot')
+  } catch (error) {
+    return showAlert(`Lỗi chốt: ${reasonOf(error)}`)
+  }
+  showToast(`🔒 Đã chốt báo cáo KLNT ${named()}.`, 'success')
+}
+
+/** Suggested remarks into the boxes that are empty. */
+export async function dienGoiY(): Promise<void> {
+  const figures = inForce()
+  if (!figures || !mayEdit()) return
+  let filled = 0
+  const suggested = remarks(figures)
+  for (const key of ['p3', 'p4'] as const)
+    sheet.entries.cd[key].forEach((score, at) => {
+      if (score.nx.trim() || !suggested[key][at]) return
+      score.nx = suggested[key][at]
+      filled++
+    })
+  drawNow()
+  if (!filled) await showAlert('Các ô nhận xét đã có nội dung (hoặc chưa có số liệu để gợi ý).')
+}
+
+// ---- what lies behind a row
+
+const table = (heads: readonly string[], rows: readonly (readonly unknown[])[], numbers = 99) =>
+  html`<div class="k-scroll">
+    <table class="table k-table">
+      <thead>
+        <tr>
+          ${heads.map((head, at) => html`<th class=${at >= numbers ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${rows.map(
+          (cells) =>
+            html`<tr>
+              ${cells.map((cell, at) => html`<td class=${at >= numbers ? 'k-num' : ''}>${cell}</td>`)}
+            </tr>`,
+        )}
+      </tbody>
+    </table>
+  </div>`
+const kg = (value: number) => showNumber(value, 2)
+
+export function chiTiet(key: string) {
+  const figures = inForce()
+  if (!figures) return
+  const now = isLocked() ? undefined : sheet.figures
+  const say = (title: string, body: unknown) => openDialog({ title, size: 'lg', body: () => body })
+  if (key === 'sl') {
+    const { sl, nguon } = figures
+    const source =
+      nguon === 'harvestData'
+        ? 'đọc thẳng harvestData (hàm máy chủ lỗi)'
+        : 'hàm gộp sanluongHarvestSummary (cùng báo cáo toàn công ty app Sản lượng)'
+    say(
+      `Sản lượng nghiệm thu WEX — ${teamName(sheet.team)} tháng ${monthText()}`,
+      html`<p class="text-secondary">Nguồn: ${source} · đơn vị WEX khớp: ${sl.donVi.join(', ') || '—'}</p>
+        ${table(
+          ['Loại', 'Tươi (kg)', 'Quy khô (kg)'],
+          [
+            ['Mủ nước', kg(sl.nuocF), kg(sl.nuoc)],
+            ['Mủ chén', kg(sl.chenF), kg(sl.chen)],
+            ['Mủ dây', kg(sl.dayF), kg(sl.day)],
+            ['Mủ đông', kg(sl.dongF), kg(sl.dong)],
+            ['Tổng', '', kg(sl.tong)],
+            ['Ngày thường', '', kg(sl.thuong)],
+            ['Chủ nhật', '', kg(sl.cn)],
+          ],
+          1,
+        )}`,
+    )
+  } else if (key === 'tn') {
+    const entries = [...(now?.kiemtra ?? [])].sort(byText(({ congNhan }) => congNhan))
+    say(
+      `Phiếu chấm tay nghề tháng (${entries.length})`,
+      html`${now ? '' : html`<p>Báo cáo đã chốt — số giữ như lúc chốt.</p>`}
+      ${table(
+        ['Ngày', 'Công nhân', 'Điểm tiếp nhận', 'Lô', 'Điểm trừ', 'Xếp loại'],
+        entries.map((one) => [
+          showDay(one.ngay),
+          one.congNhan,
+          tenDiemTN(one.toTen) || pointName(one.toId),
+          one.lo,
+          showNumber(one.diemTru),
+          one.xepLoai,
+        ]),
+      )}`,
+    )
+  } else {
+    const at = Number(key.slice(2))
+    const line = now?.cv[at]
+    if (line)
+      say(
+        `${line.nd} — ${line.ct.length} biên bản`,
+        table(
+          ['Ngày', 'Lô', 'Nội dung', 'Người lập'],
+          line.ct.map((one) => [showDay(one.ngay), one.loCode, one.noiDung, one.createdByName]),
+        ),
+      )
+    else
+      say(
+        figures.cv[at]?.nd ?? 'Chi tiết',
+        'Báo cáo đã chốt — chi tiết giữ ở các biên bản gốc (tab 🌱 Biên bản nông vụ).',
+      )
+  }
+}
+
+// ---- paper and Excel
+
+const rows = () => {
+  const figures = inForce()
+  return figures && reportRows(figures, tidied(sheet.entries), sheet.month)
+}
+
+export function inBC() {
+  const all = rows()
+  if (!all) return
+  const heading = { company: settings.companyName, team: teamName(sheet.team), month: sheet.month }
+  printInFrame('klPrint', teamMonthPaper(all, tidied(sheet.entries), heading))
+}
+
+export async function xuatExcel(): Promise<void> {
+  const report = await import('#utils/excel-report').catch(() => undefined)
+  if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  const all = rows()
+  if (!all) return
+  const [year, month] = sheet.month.split('-')
+  const team = teamName(sheet.team)
+  await report.BaoCaoExcel.xuat({
+    tenTep: `KLNT_${sheet.month}_${normCode(team)}.xlsx`,
+    sheet: `KLNT_${year}${month}`,
+    huong: 'doc',
+    tieuDe: `BÁO CÁO KẾT QUẢ SẢN XUẤT THÁNG ${month} NĂM ${year}`,
+    phuDe: `Đội sản xuất ${bareTeam(team)}`,
+    donVi: '',
+    ngay: new Date(),
+    ky: ['', sheet.entries.kyCd || SIGNER],
+    ghiChu: [
+      'Kính đề nghị Hội đồng nghiệm thu Công ty nghiệm thu khối lượng công việc như trên. Các hạng mục công việc khối lượng trên đều có chi tiết kèm theo.',
+    ],
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'ma' },
+      { ten: 'NỘI DUNG', rong: 42, kieu: 'chu', xuong: true },
+      { ten: 'ĐVT', rong: 7, kieu: 'ma' },
+      { ten: 'Khối lượng', rong: 14, kieu: 'so2' },
+      { ten: 'Ghi chú', rong: 34, kieu: 'chu', xuong: true },
+    ],
+    dong: all.map(({ stt, nd, dvt, kl, gc }) => [String(stt), nd, dvt, kl ?? '', gc]),
+  })
+}

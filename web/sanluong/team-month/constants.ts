@@ -1,0 +1,37 @@
+// What the monthly sheet of a team presumes, for the company to confirm: further items, and what is scored by which points.
+
+/** Of section II. */
+export const ITEMS = [
+  { k: 'baoVe', n: 'Bảo vệ vườn cây', dvt: 'Công' },
+  { k: 'duong', n: 'Tu sửa đường lô', dvt: 'm' },
+  { k: 'diemTN', n: 'Vệ sinh điểm tiếp nhận mủ', dvt: 'Công' },
+  { k: 'vatTu', n: 'Thu gom vật tư, rác thải trên lô', dvt: 'Công' },
+] as const
+
+export interface Scored {
+  n: string
+  max: number
+}
+/** Appendices by which the month is scored. */
+export const APPENDICES = {
+  p3: {
+    ten: 'PL3 — Vườn cây kinh doanh',
+    muc: [
+      { n: 'Tay nghề công nhân cạo', max: 40 },
+      { n: 'Phòng trị bệnh, theo dõi cây gãy đổ', max: 30 },
+      { n: 'Làm cỏ, chăm sóc vườn cây', max: 30 },
+    ],
+  },
+  p4: {
+    ten: 'PL4 — Vườn cây kiến thiết cơ bản',
+    muc: [
+      { n: 'Tỉa chồi, tạo tán', max: 40 },
+      { n: 'Kiểm soát, điều trị bệnh', max: 30 },
+      { n: 'Vệ sinh vườn cây', max: 30 },
+    ],
+  },
+} as const satisfies Record<'p3' | 'p4', { ten: string; muc: readonly Scored[] }>
+
+/** From the best; the last one is listed only where somebody has it. */
+export const GRADES = ['Xuất sắc', 'Giỏi', 'Khá', 'Trung bình', 'Kém'] as const
+export const SIGNER = 'ĐỘI TRƯỞNG'

@@ -1,0 +1,169 @@
+// The figures of a team's month that nobody types: accepted latex, other work by its minutes, the skill of tappers.
+import type { WorkKind, WorkMinutes } from '#records/field-minutes'
+import type { InspectionEntry } from '#records/supervision-entries'
+import type { TeamOutput, WorkLine } from '#records/team-months'
+import { teamOfUnit } from '#sanluong/core/unit-team'
+import { numberIn } from '#sanluong/minutes/core/work-kinds'
+import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
+import { weekdayNumber } from '#utils/dates'
+import { round, showNumber } from '#utils/numbers'
+import { GRADES } from '#sanluong/team-month/constants'
+
+interface Team {
+  idphongban?: string
+  ten_doi?: string
+}
+
+export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
+  const none = { nuoc: 0, chen: 0, day: 0, dong: 0, nuocF: 0, chenF: 0, dayF: 0, dongF: 0 }
+  const sl: TeamOutput = { ...none, tong: 0, thuong: 0, cn: 0, ngay: 0, donVi: [] }
+  const names = new Set<string>()
+  for (const [date, units] of Object.entries(days)) {
+    if (!date.startsWith(month)) continue
+    const own = Object.entries(units).filter(
+      ([name]) => name !== PURCHASES && teamOfUnit(name, teams)?.idphongban === team,
+    )
+    if (own.length) sl.ngay++
+    for (const [name, sums] of own) {
+      names.add(name)
+      sl.nuoc += sums.qkn
+      sl.nuocF += sums.mn
+      sl.chen += sums.chenQ
+      sl.chenF += sums.chenF
+      sl.day += sums.dayQ
+      sl.dayF += sums.dayF
+      sl.dong += sums.dongQ
+      sl.dongF += sums.dongF
+      const all = sums.t || sums.qkn + sums.chenQ + sums.dayQ + sums.dongQ
+      sl.tong += all
+      if (weekdayNumber(date) === 0) sl.cn += all
+      else sl.thuong += all
+    }
+  }
+  const rounded = Object.entries(sl).map(([key, value]) => [key, typeof value === 'number' ? round(value, 2) : value])
+  return { ...(Object.fromEntries(rounded) as TeamOutput), donVi: [...names] }
+}
+
+// ---- other work
+
+/** A line with the minutes behind it. */
+export interface DetailedLine extends WorkLine {
+  ct: WorkMinutes[]
+}
+
+const MOST_LOTS = 12
+function lotsOf(minutes: readonly WorkMinutes[]) {
+  const codes = [...new Set(minutes.map(({ loCode }) => loCode))]
+  return `Lô ${codes.slice(0, MOST_LOTS).join(', ')}${codes.length > MOST_LOTS ? `… (${codes.length} lô)` : ''}`
+}
+const sumOf = (minutes: readonly WorkMinutes[], key: string) =>
+  round(
+    minutes.reduce((sum, { so }) => sum + numberIn(so)(key), 0),
+    4,
+  )
+const two = (value: number) => showNumber(value, 2)
+
+/** Groups by a text field, in the order of their codes. */
+function groups(minutes: readonly WorkMinutes[], field: string) {
+  const found = new Map<string, WorkMinutes[]>()
+  for (const one of minutes) {
+    const key = String(one.so?.[field] ?? '').trim() || 'Khác'
+    found.set(key, [...(found.get(key) ?? []), one])
+  }
+  return [...found].sort(([a], [b]) => (a < b ? -1 : 1))
+}
+
+const GUARDS: Record<string, string> = {
+  ngua: 'Máng chắn mưa 7cm ngửa',
+  upT1: 'Máng chắn mưa úp tầng 1',
+  upT23: 'Máng chắn mưa úp tầng 2-3',
+  giaCo: 'Gia cố máng chắn mưa',
+  maiChe: 'Mái che chén PE',
+  mangPhu: 'Màng phủ chén',
+}
+
+type Lines = (minutes: WorkMinutes[]) => DetailedLine[]
+const byKind: Partial<Record<WorkKind, Lines>> = {
+  benh: (minutes) =>
+    groups(minutes, 'benh').map(([name, ct]) => ({
+      nd: `Phòng trị bệnh ${name.toLowerCase()}`,
+      dvt: 'Ha',
+      kl: sumOf(ct, 'dt'),
+      gc: `Công ${two(sumOf(ct, 'cong'))}; thuốc ${two(sumOf(ct, 'thuoc'))} lít · ${lotsOf(ct)}`,
+      ct,
+    })),
+  ganmcm: (minutes) =>
+    Object.entries(GUARDS).flatMap(([key, nd]) => {
+      const ct = minutes.filter(({ so }) => numberIn(so)(key) > 0)
+      return ct.length ? [{ nd, dvt: 'Cái', kl: sumOf(ct, key), gc: lotsOf(ct), ct }] : []
+    }),
+  mcm(ct) {
+    const [seen, good] = [sumOf(ct, 'cayKT'), sumOf(ct, 'cayDat')]
+    const kl = seen > 0 ? round((good / seen) * 100, 2) : 0
+    const gc = `${showNumber(good)}/${showNumber(seen)} cây đạt · ${lotsOf(ct)}`
+    return [{ nd: 'Kiểm tra chất lượng máng chắn mưa', dvt: '%', kl, gc, ct }]
+  },
+  kkmo(ct) {
+    const areas = new Map(ct.map(({ loKey, dtLo }) => [loKey, Number(dtLo) || 0]))
+    const kl = round(
+      [...areas.values()].reduce((sum, area) => sum + area, 0),
+      4,
+    )
+    const gc = `${showNumber(sumOf(ct, 'cayVanh'))}/${showNumber(sumOf(ct, 'tongCay'))} cây vanh ≥ 45 cm · ${lotsOf(ct)}`
+    return [{ nd: 'KK mở bổ sung', dvt: 'Ha', kl, gc, ct }]
+  },
+  co: (minutes) =>
+    groups(minutes, 'hinhThuc').map(([nd, ct]) => ({
+      nd,
+      dvt: 'Ha',
+      kl: sumOf(ct, 'dt'),
+      gc: `Công ${two(sumOf(ct, 'cong'))} · ${lotsOf(ct)}`,
+      ct,
+    })),
+  tia: (minutes) =>
+    groups(minutes, 'hinhThuc').map(([nd, ct]) => {
+      const area = sumOf(ct, 'dt')
+      const gc = `Công ${two(sumOf(ct, 'cong'))} · ${lotsOf(ct)}`
+      return { nd, dvt: area ? 'Ha' : 'Cây', kl: area || sumOf(ct, 'soCay'), gc, ct }
+    }),
+  chay: (minutes) =>
+    groups(minutes, 'hangMuc').map(([name, ct]) => {
+      const long = sumOf(ct, 'dai')
+      const nd = `Phòng chống cháy: ${name.toLowerCase()}`
+      return { nd, dvt: long ? 'm' : 'Ha', kl: long || sumOf(ct, 'dt'), gc: lotsOf(ct), ct }
+    }),
+  gaydo: (ct) => [{ nd: 'Gãy đổ', dvt: 'Cây', kl: sumOf(ct, 'soCay'), gc: lotsOf(ct), ct }],
+  khac: (minutes) =>
+    groups(minutes, 'tenViec').map(([nd, ct]) => ({
+      nd,
+      dvt: String(ct[0]!.so?.dvt ?? ''),
+      kl: sumOf(ct, 'kl'),
+      gc: lotsOf(ct),
+      ct,
+    })),
+}
+
+/** Of the month's minutes of one team, in the order of the kinds. */
+export function workLines(minutes: readonly WorkMinutes[]): DetailedLine[] {
+  const inOrder = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
+  return Object.entries(byKind).flatMap(([kind, lines]) => {
+    const own = inOrder.filter(({ loaiNV }) => loaiNV === kind)
+    return own.length ? lines(own) : []
+  })
+}
+
+// ---- skill
+
+/** Each tapper by the last inspection of the month. */
+export function gradesOf(entries: readonly InspectionEntry[]) {
+  const last = new Map<string, InspectionEntry>()
+  const when = ({ ngay, createdAtMs }: InspectionEntry) => `${ngay}${createdAtMs || 0}`
+  for (const entry of entries) {
+    const worker = entry.congNhanId || entry.congNhan
+    const known = last.get(worker)
+    if (worker && (!known || when(entry) > when(known))) last.set(worker, entry)
+  }
+  const kept = [...last.values()]
+  const loai = Object.fromEntries(GRADES.map((grade) => [grade, kept.filter((one) => one.xepLoai === grade).length]))
+  return { tong: kept.length, loai }
+}

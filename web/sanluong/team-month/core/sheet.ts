@@ -1,0 +1,212 @@
+// The rows of the monthly sheet, as screen, paper and Excel show them; what is wrong with entries; suggested remarks.
+import type { ExtraRow, Score, TeamEntries, TeamFigures } from '#records/team-months'
+import { showNumber } from '#utils/numbers'
+import { APPENDICES, GRADES, ITEMS } from '#sanluong/team-month/constants'
+
+export interface ReportRow {
+  /** '' : without a number. */
+  stt: number | ''
+  nd: string
+  dvt: string
+  kl: number | null
+  gc: string
+  look: 'nhom' | 'tong' | 'dam' | ''
+  /** What lies behind it: "sl", "tn", "cv0" … */
+  ct?: string
+  /** The entry that it shows: "doMu", "tsc", "iii.duong", "slRieng.ID", "cvRieng.ID". */
+  o?: string
+}
+
+const row = (nd: string, dvt: string, kl: number | null, more: Partial<ReportRow> = {}): ReportRow => ({
+  stt: '',
+  nd,
+  dvt,
+  kl,
+  gc: '',
+  look: '',
+  ...more,
+})
+const worst = GRADES[GRADES.length - 1]
+const two = (value: number) => showNumber(value, 2)
+/** Counts without decimals; '' for no amount. */
+export const amountText = (value: number | null) => showNumber(value, Number.isInteger(value) ? 0 : 2)
+
+export function reportRows({ sl, quiTra, cv, tn }: TeamFigures, entries: TeamEntries, month: string): ReportRow[] {
+  let number = 0
+  const numbered = (...args: Parameters<typeof row>) => ({ ...row(...args), stt: ++number })
+  const total = sl.tong + quiTra
+  const plan = entries.kh.thang
+  const reached = plan ? `KH ${showNumber(plan, 3)} tấn · đạt ${two((total / 1000 / plan) * 100)}%` : ''
+  const ct = 'sl'
+  return [
+    row('I. Vườn cây khai thác', '', null, { look: 'nhom' }),
+    row('* Tổng sản lượng mủ quy khô', 'Kg', total, { look: 'tong', ct }),
+    numbered('- Mủ nước', 'Kg', sl.nuoc, { ct }),
+    row('- Mủ chén', 'Kg', sl.chen, { ct }),
+    row('- Mủ dây', 'Kg', sl.day, { ct }),
+    row('- Mủ đông', 'Kg', sl.dong, { ct }),
+    numbered('Sản lượng ngày thường', 'Kg', sl.thuong, { ct }),
+    numbered('Sản lượng Chủ nhật', 'Kg', sl.cn, { ct }),
+    ...(quiTra ? [row('Qui trả bổ sung / chuyển', 'Kg', quiTra)] : []),
+    ...entries.slRieng.map(({ id, nd, dvt, kl, gc }) => numbered(nd, dvt, kl, { gc, o: `slRieng.${id}` })),
+    numbered(`Sản lượng hoàn thành kế hoạch giao tháng ${Number(month.slice(5, 7))}`, 'Kg', total, { gc: reached }),
+    numbered('Sản lượng bắn dây', 'Kg', sl.day),
+    numbered('Công đổ mủ lên xe', 'Công', entries.cong.doMu, { o: 'doMu' }),
+    numbered('Công việc khác', '', null, { look: 'dam' }),
+    ...cv.map(({ nd, dvt, kl, gc }, at) => row(`- ${nd}`, dvt, kl, { gc, ct: `cv${at}` })),
+    row('- Xác định TSC tại các điểm sản xuất', 'Mẫu', entries.cong.tsc, { o: 'tsc' }),
+    ...entries.cvRieng.map(({ id, nd, dvt, kl, gc }) => row(`- ${nd}`, dvt, kl, { gc, o: `cvRieng.${id}` })),
+    row('II. Công việc khác', '', null, { look: 'nhom' }),
+    ...ITEMS.map(({ k, n, dvt }, at) =>
+      row(n, dvt, entries.iii[k] ?? null, { stt: at + 1, gc: entries.iiiGc[k] ?? '', o: `iii.${k}` }),
+    ),
+    row('Tay nghề - Kỹ thuật', '', null, { look: 'dam' }),
+    row('Tổng CN:', 'CN', tn.tong, { stt: 5, ct: 'tn' }),
+    ...GRADES.filter((grade) => grade !== worst || tn.loai[grade]).map((grade) =>
+      row(`Loại ${grade}:`, 'CN', tn.loai[grade] ?? 0, { ct: 'tn' }),
+    ),
+  ]
+}
+
+// ---- what is wrong; NaN is what was typed and is no number
+
+function refused(name: string, value: number | null | undefined): string[] {
+  if (value === null || value === undefined) return []
+  if (Number.isNaN(value)) return [`"${name}" phải là số.`]
+  return value < 0 ? [`"${name}" không được âm.`] : []
+}
+
+export function faultsOf({ kh, cong, cd, iii, slRieng, cvRieng }: TeamEntries): string[] {
+  const score = (key: 'p3' | 'p4') =>
+    APPENDICES[key].muc.flatMap(({ max }, at) => {
+      const { diem = null } = cd[key][at] ?? {}
+      if (diem === null || (diem >= 0 && diem <= max)) return []
+      return [`Điểm ${key === 'p3' ? 'PL3' : 'PL4'} mục ${at + 1} phải từ 0 đến ${max}.`]
+    })
+  return [
+    ...refused('Kế hoạch tháng', kh.thang),
+    ...refused('Công đổ mủ', cong.doMu),
+    ...refused('Mẫu TSC', cong.tsc),
+    ...refused('Kế hoạch năm', cd.khNam),
+    ...ITEMS.flatMap(({ k, n }) => refused(n, iii[k])),
+    ...[...slRieng, ...cvRieng].flatMap(({ nd, kl }) => [
+      ...refused(nd || 'dòng thêm', kl),
+      ...(kl !== null && !nd ? ['Dòng thêm có khối lượng nhưng thiếu nội dung.'] : []),
+    ]),
+    ...score('p3'),
+    ...score('p4'),
+  ]
+}
+
+// ---- suggestions
+
+const like = (pattern: RegExp, { cv }: TeamFigures) => cv.filter(({ nd }) => pattern.test(nd))
+const WEEDING = /cỏ|phát dọn|vun gốc/iu
+const PRUNING = /tỉa|tạo tán|dây leo/iu
+
+/** Remarks for the three items of both appendices; '' : nothing to say. */
+export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
+  const { tn, cv } = figures
+  const share = (count: number) => `${showNumber(tn.tong ? (count / tn.tong) * 100 : 0, tn.tong ? 1 : 0)}%`
+  const diseases = like(/^Phòng trị bệnh/u, figures)
+  const fallen = cv.find(({ nd }) => nd === 'Gãy đổ')
+  const amounts = (pattern: RegExp) => {
+    const parts = like(pattern, figures).map(({ nd, kl, dvt }) => `${nd} ${two(kl)} ${dvt.toLowerCase()}`)
+    return parts.length ? `${parts.join('; ')}.` : ''
+  }
+  const graded = GRADES.flatMap((grade) =>
+    tn.loai[grade] ? [`${grade.toLowerCase()}: ${tn.loai[grade]} chiếm ${share(tn.loai[grade])}`] : [],
+  )
+  const weeding = like(WEEDING, figures).map(({ nd }) => nd)
+  return {
+    p3: [
+      tn.tong
+        ? `Phúc tra tay nghề công nhân: ${tn.tong} CN; ${graded.join('; ')}.`
+        : 'Chưa có phiếu chấm tay nghề trong tháng.',
+      (diseases.length
+        ? `Đã thực hiện ${diseases.map(({ nd, kl }) => `${nd.toLowerCase()} ${two(kl)} ha`).join(', ')}.`
+        : 'Chưa có biên bản phòng trị bệnh trong tháng.') +
+        (fallen ? ` Cây gãy đổ ${showNumber(fallen.kl)} cây có theo dõi cập nhật số liệu.` : ''),
+      amounts(WEEDING),
+    ],
+    p4: [
+      amounts(PRUNING),
+      diseases.length
+        ? `Có kiểm soát theo dõi điều trị ${diseases.map(({ nd }) => nd.replace(/^Phòng trị /u, '')).join(', ')}.`
+        : '',
+      weeding.length ? `${weeding.join(', ')}, vườn cây thông thoáng.` : '',
+    ],
+  }
+}
+
+/** Above it a plan is in kg, below in tonnes. */
+const KILOS = 100_000
+export const planTonnes = (plan: number) => (plan > KILOS ? plan / 1000 : plan)
+export const planBasis = (plan: number | null) =>
+  plan
+    ? `KH năm ${showNumber(planTonnes(plan), 3)} tấn (app Sản lượng)`
+    : 'Theo thông báo giao kế hoạch tháng của Công ty'
+
+/** The month that is looked at by itself: until the 10th the one before. */
+export const proposedMonth = (today: string, before: (month: string) => string) =>
+  Number(today.slice(8, 10)) <= 10 ? before(today.slice(0, 7)) : today.slice(0, 7)
+
+// ---- entries
+
+const scores = (stored: readonly Partial<Score>[] | undefined): Score[] =>
+  [0, 1, 2].map((at) => ({ diem: stored?.[at]?.diem ?? null, nx: stored?.[at]?.nx ?? '' }))
+const extra = (stored: readonly Partial<ExtraRow>[] | undefined): ExtraRow[] =>
+  (stored ?? []).map(({ id, nd = '', dvt = '', kl = null, gc = '' }, at) => ({ id: id || `d${at}`, nd, dvt, kl, gc }))
+
+/** A stored sheet with all its fields, or an empty one. */
+export function entriesOf(stored: Partial<TeamEntries> = {}): TeamEntries {
+  const { kh, cong, iii, iiiGc, slRieng, cvRieng, cd, kyCd = '', kyTen = '' } = stored
+  const text = (key: 'ngay' | 'tgs' | 'daiDien' | 'canCu' | 'danhGia' | 'tonTai' | 'kienNghi') => cd?.[key] ?? ''
+  return {
+    kh: { thang: kh?.thang ?? null },
+    cong: { doMu: cong?.doMu ?? null, tsc: cong?.tsc ?? null },
+    iii: Object.fromEntries(ITEMS.map(({ k }) => [k, iii?.[k] ?? null])),
+    iiiGc: Object.fromEntries(ITEMS.map(({ k }) => [k, iiiGc?.[k] ?? ''])),
+    slRieng: extra(slRieng),
+    cvRieng: extra(cvRieng),
+    cd: {
+      p3: scores(cd?.p3),
+      p4: scores(cd?.p4),
+      khNam: cd?.khNam ?? null,
+      ngay: text('ngay'),
+      tgs: text('tgs'),
+      daiDien: text('daiDien'),
+      canCu: text('canCu'),
+      danhGia: text('danhGia'),
+      tonTai: text('tonTai'),
+      kienNghi: text('kienNghi'),
+    },
+    kyCd,
+    kyTen,
+  }
+}
+
+/** What one person changed since `before`, on top of what is stored now: member by member, rows by their ids. */
+export function mergedEntries<Value>(before: Value, mine: Value, stored: Value): Value {
+  if (JSON.stringify(before) === JSON.stringify(mine)) return stored
+  if (Array.isArray(mine) && Array.isArray(before) && Array.isArray(stored)) {
+    if (![...mine, ...stored].some((one: Partial<ExtraRow>) => one.id))
+      return mine.map((one: unknown, at) => mergedEntries(before[at], one, stored[at])) as Value
+    const of = (rows: readonly ExtraRow[]) => new Map(rows.map((one) => [one.id, one]))
+    const [old, now] = [of(before), of(mine)]
+    const kept = (stored as ExtraRow[]).flatMap((one) => {
+      const own = now.get(one.id)
+      return own ? [old.has(one.id) ? mergedEntries(old.get(one.id)!, own, one) : own] : old.has(one.id) ? [] : [one]
+    })
+    const there = of(kept)
+    const added = (mine as ExtraRow[]).filter(
+      (one) => !there.has(one.id) && (!old.has(one.id) || JSON.stringify(old.get(one.id)) !== JSON.stringify(one)),
+    )
+    return [...kept, ...added] as Value
+  }
+  if (!mine || typeof mine !== 'object' || !stored || typeof stored !== 'object') return mine
+  const member = (from: unknown, key: string) => (from as Record<string, unknown> | undefined)?.[key]
+  return Object.fromEntries(
+    Object.keys(mine).map((key) => [key, mergedEntries(member(before, key), member(mine, key), member(stored, key))]),
+  ) as Value
+}

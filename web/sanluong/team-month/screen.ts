@@ -1,0 +1,340 @@
+// The monthly sheet on the screen: its rows with the fields among them, and the scores below.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { settleNumber, typedNumber } from '#components/number-field'
+import { failure, redraw, skeleton } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import type { ExtraRow, TeamEntries } from '#records/team-months'
+import { host } from '#sanluong/minutes/host'
+import { showDayTime } from '#utils/dates'
+import { byText } from '#utils/text'
+import { chiTiet, chot, dienGoiY, doi, inBC, luu, xuatExcel } from './actions'
+import { APPENDICES, SIGNER } from './constants'
+import { amountText, reportRows, type ReportRow } from './core/sheet'
+import { inForce, isChanged, isLocked, load, mayEdit, sheet } from './state'
+
+// ---- fields
+
+interface Field {
+  id?: string
+  label: string
+  decimals?: number
+  look?: string
+}
+
+/** A text that is no number stays in the field, and is refused at saving. */
+const number = (value: number | null, set: (value: number | null) => void, { id, label, decimals }: Field) =>
+  html`<input
+    class="form-control form-control-sm text-end"
+    inputmode="decimal"
+    autocomplete="off"
+    id=${id ?? nothing}
+    aria-label=${label}
+    ?disabled=${!mayEdit()}
+    .value=${unlessTyped(typedNumber(value, { decimals }))}
+    @change=${({ target }: Event) => {
+      const field = target as HTMLInputElement
+      const read = settleNumber(field, { decimals })
+      set(read === null && field.value.trim() ? NaN : read)
+      redraw()
+    }}
+  />`
+
+const text = (value: string, set: (value: string) => void, { id, label }: Field) =>
+  html`<input
+    class="form-control form-control-sm"
+    autocomplete="off"
+    id=${id ?? nothing}
+    aria-label=${label}
+    placeholder=${id ? nothing : label}
+    ?disabled=${!mayEdit()}
+    .value=${unlessTyped(value)}
+    @change=${({ target }: Event) => {
+      set((target as HTMLInputElement).value)
+      redraw()
+    }}
+  />`
+
+const area = (value: string, set: (value: string) => void, { id, label }: Field) =>
+  html`<textarea
+    class="form-control form-control-sm"
+    rows="2"
+    id=${id ?? nothing}
+    aria-label=${label}
+    ?disabled=${!mayEdit()}
+    .value=${unlessTyped(value)}
+    @change=${({ target }: Event) => {
+      set((target as HTMLTextAreaElement).value)
+      redraw()
+    }}
+  ></textarea>`
+
+// ---- the rows
+
+const looks = { nhom: 'table-active fw-bold', tong: 'fw-bold', dam: 'fw-bold', '': '' }
+
+function extraRow(list: 'slRieng' | 'cvRieng', id: string, { stt }: ReportRow) {
+  const own = sheet.entries[list].find((one) => one.id === id)!
+  const put = (key: 'nd' | 'dvt' | 'gc') => (value: string) => (own[key] = value)
+  return html`<tr>
+    <td class="text-center d-none d-md-table-cell">${stt}</td>
+    <td class="w-100">${text(own.nd, put('nd'), { label: 'Nội dung dòng thêm' })}</td>
+    <td>${text(own.dvt, put('dvt'), { label: 'ĐVT' })}</td>
+    <td>${number(own.kl, (kl) => (own.kl = kl), { label: 'Khối lượng' })}</td>
+    <td>
+      <div class="d-flex">
+        ${text(own.gc, put('gc'), { label: 'Ghi chú' })}
+        <button
+          type="button"
+          class="btn btn-link text-danger"
+          ?hidden=${!mayEdit()}
+          aria-label="Bỏ dòng ${own.nd}"
+          @click=${() => {
+            sheet.entries[list] = sheet.entries[list].filter((one) => one.id !== id)
+            redraw()
+          }}
+        >
+          ✕
+        </button>
+      </div>
+    </td>
+  </tr>`
+}
+
+function line(row: ReportRow) {
+  const { stt, nd, dvt, kl, gc, look, ct, o = '' } = row
+  const [list, id = ''] = o.split('.') as [string, string?]
+  if (list === 'slRieng' || list === 'cvRieng') return extraRow(list, id, row)
+  const { cong, iii, iiiGc } = sheet.entries
+  const amount = () => {
+    if (list === 'doMu' || list === 'tsc')
+      return number(cong[list], (value) => (cong[list] = value), { label: nd, id: `kl_${list}` })
+    if (list === 'iii') return number(iii[id] ?? null, (value) => (iii[id] = value), { label: nd, id: `kl_${id}` })
+    return amountText(kl)
+  }
+  const { soChuyen = 0 } = inForce() ?? {}
+  return html`<tr class=${looks[look]}>
+    <td class="text-center d-none d-md-table-cell">${stt}</td>
+    <td class="k-wrap w-100">
+      ${ct ? html`<button type="button" class="btn btn-link text-start text-wrap" title="Xem chi tiết" @click=${() => chiTiet(ct)}>${nd}</button>` : nd}
+    </td>
+    <td>${dvt}</td>
+    <td class="k-num">${amount()}</td>
+    <td class="k-wrap text-secondary">
+      ${
+        list === 'iii'
+          ? text(iiiGc[id] ?? '', (value) => (iiiGc[id] = value), { label: `Ghi chú ${nd}`, id: `klgc_${id}` })
+          : list === 'doMu' && soChuyen
+            ? `${soChuyen} chuyến xe trong tháng`
+            : gc
+      }
+    </td>
+  </tr>`
+}
+
+const add = (list: 'slRieng' | 'cvRieng', label: string) =>
+  html`<button
+    type="button"
+    class="btn btn-outline-secondary btn-sm"
+    @click=${() => {
+      const id = Math.random().toString(36).slice(2, 10)
+      const row: ExtraRow = { id, nd: '', dvt: list === 'slRieng' ? 'Kg' : '', kl: null, gc: '' }
+      sheet.entries[list] = [...sheet.entries[list], row]
+      redraw()
+    }}
+  >
+    ${label}
+  </button>`
+
+function rows() {
+  const all = reportRows(inForce()!, sheet.entries, sheet.month)
+  return html`<section class="card mb-3">
+    <div class="k-scroll">
+      <table class="table table-hover k-table k-stack">
+        <thead>
+          <tr>
+            <th class="text-center d-none d-md-table-cell">STT</th>
+            <th>NỘI DUNG</th>
+            <th>ĐVT</th>
+            <th class="k-num" style="min-width:9rem">Khối lượng</th>
+            <th style="min-width:14rem">Ghi chú</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(all, ({ o, nd, dvt }, at) => o ?? `${nd}|${dvt}|${at}`, line)}
+        </tbody>
+      </table>
+    </div>
+    ${
+      mayEdit()
+        ? html`<div class="card-body k-bar">
+            ${add('slRieng', '＋ Thêm dòng sản lượng')} ${add('cvRieng', '＋ Thêm dòng công việc')}
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+// ---- the scores
+
+function appendix(key: 'p3' | 'p4') {
+  const { ten, muc } = APPENDICES[key]
+  return html`<h3 class="h6 mt-3">${ten}</h3>
+    ${muc.map(({ n, max }, at) => {
+      const score = sheet.entries.cd[key][at]!
+      return html`<div class="row g-2 mb-2 align-items-center">
+        <div class="col-8 col-lg-3">${at + 1}. ${n} <span class="text-secondary">(tối đa ${max})</span></div>
+        <div class="col-4 col-lg-1">
+          ${number(score.diem, (diem) => (score.diem = diem), { label: `Điểm ${n}`, id: `kl_${key}_${at}` })}
+        </div>
+        <div class="col-12 col-lg-8">
+          ${area(score.nx, (nx) => (score.nx = nx), { label: `Nhận xét ${n}`, id: `klnx_${key}_${at}` })}
+        </div>
+      </div>`
+    })}`
+}
+
+type CdText = 'tgs' | 'daiDien' | 'canCu' | 'danhGia' | 'tonTai' | 'kienNghi'
+function scoring() {
+  const { cd } = sheet.entries
+  const labelled = (label: string, id: string, field: unknown, look = 'col-12 col-sm-6 col-lg-3') =>
+    html`<div class=${look}><label class="form-label" for=${id}>${label}</label>${field}</div>`
+  const words = (key: CdText, label: string, long = false) => {
+    const id = `klcd_${key}`
+    const set = (value: string) => (cd[key] = value)
+    const field = (long ? area : text)(cd[key], set, { id, label })
+    return labelled(label, id, field, long ? 'col-12 col-lg-4' : undefined)
+  }
+  const signer = (key: 'kyCd' | 'kyTen', label: string) => {
+    const set = (value: string) => void Object.assign(sheet.entries, { [key]: value } satisfies Partial<TeamEntries>)
+    return labelled(label, `kl_${key}`, text(sheet.entries[key], set, { id: `kl_${key}`, label }))
+  }
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h5 m-0">Chấm điểm và nhận xét</h2>
+      ${
+        mayEdit()
+          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${dienGoiY}>
+              💡 Điền gợi ý nhận xét
+            </button>`
+          : nothing
+      }
+    </div>
+    <div class="card-body">
+      <div class="row g-2">
+        ${labelled(
+          'Ngày chấm',
+          'klcd_ngay',
+          dateField({
+            id: 'klcd_ngay',
+            value: cd.ngay,
+            disabled: !mayEdit(),
+            change(day) {
+              cd.ngay = day
+              redraw()
+            },
+          }),
+        )}
+        ${labelled(
+          'Kế hoạch năm (tấn)',
+          'klcd_khNam',
+          number(cd.khNam, (value) => (cd.khNam = value), { id: 'klcd_khNam', label: 'Kế hoạch năm' }),
+        )}
+        ${words('tgs', 'Tổ giám sát')} ${words('daiDien', 'Đại diện đội')} ${words('canCu', 'Căn cứ')}
+      </div>
+      ${appendix('p3')} ${appendix('p4')}
+      <div class="row g-2 mt-2">
+        ${words('danhGia', 'Đánh giá', true)} ${words('tonTai', 'Tồn tại', true)}
+        ${words('kienNghi', 'Kiến nghị', true)} ${signer('kyCd', `Chức danh người ký (trống: ${SIGNER})`)}
+        ${signer('kyTen', 'Họ tên người ký')}
+      </div>
+    </div>
+  </section>`
+}
+
+// ---- the frame
+
+function bar() {
+  const teams = host
+    .getDois()
+    .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
+    .sort(byText(({ label }) => label))
+  const quiet = { look: 'btn btn-outline-secondary' }
+  const ready = !!sheet.team && !!inForce()
+  return html`<div class="k-bar align-items-end mb-3">
+    <div>
+      <label class="form-label" for="klThang">Tháng</label>
+      ${keyed(
+        sheet.month,
+        dateField({ id: 'klThang', month: true, value: sheet.month, change: (month) => void doi(month, undefined) }),
+      )}
+    </div>
+    <div>
+      <label class="form-label" for="klDoi">Đội sản xuất</label>
+      <select
+        class="form-select"
+        id="klDoi"
+        @change=${({ target }: Event) => void doi(undefined, (target as HTMLSelectElement).value)}
+      >
+        ${choices(teams, sheet.team, '— Chọn đội —')}
+      </select>
+    </div>
+    ${
+      ready
+        ? html`<div>
+              <label class="form-label" for="kl_khThang">Kế hoạch tháng (tấn)</label>
+              ${number(sheet.entries.kh.thang, (value) => (sheet.entries.kh.thang = value), { id: 'kl_khThang', label: 'Kế hoạch tháng' })}
+            </div>
+            <span class="k-push d-flex flex-wrap gap-2">
+              ${busyButton('↻', () => load(true), { ...quiet, busy: '', title: 'Tải lại số tự lấy' })}
+              <button type="button" class="btn btn-outline-secondary" @click=${inBC}>🖨 In</button>
+              ${busyButton('📥 Xuất Excel', xuatExcel, { ...quiet, busy: 'Đang xuất…' })}
+              ${
+                mayEdit()
+                  ? html`${
+                      isLocked()
+                        ? busyButton('🔓 Mở chốt', () => chot(false), quiet)
+                        : busyButton('🔒 Chốt số liệu', () => chot(true), { ...quiet, busy: 'Đang tải số mới nhất…' })
+                    }
+                    ${busyButton('💾 Lưu', () => luu())}`
+                  : nothing
+              }
+            </span>`
+        : nothing
+    }
+  </div>`
+}
+
+function state() {
+  const { stored, problems } = sheet
+  return html`${
+    problems.length
+      ? failure(
+          `Không tải được: ${problems.join('; ')}.`,
+          'Số liệu bên dưới có thể thiếu; chưa chốt được.',
+          () => void load(true),
+        )
+      : nothing
+  }
+  ${
+    isLocked()
+      ? html`<div class="alert alert-light border" role="status">
+          🔒 Đã chốt ${showDayTime(stored?.chotAt)} · ${stored?.chotByName}. Số tự lấy giữ như lúc chốt; chỉ admin sửa
+          được.
+        </div>`
+      : nothing
+  }
+  ${isChanged() ? html`<p class="text-warning-emphasis" role="status">▲ Có thay đổi chưa lưu.</p>` : nothing}`
+}
+
+export function view() {
+  if (!sheet.team)
+    return html`${bar()}
+      <p>Chọn đội sản xuất để lập báo cáo khối lượng nghiệm thu của tháng.</p>`
+  if (!inForce()) return html`${bar()}${sheet.loading ? skeleton('Đang tải số liệu của tháng…') : nothing}`
+  return html`${bar()} ${state()} ${keyed(`${sheet.month}|${sheet.team}`, html`${rows()} ${scoring()}`)}`
+}

@@ -1,0 +1,191 @@
+// The month of one team: what the records say, what people entered, and how both are read and stored.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { WorkMinutes } from '#records/field-minutes'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { VISITS } from '#records/lot-visits'
+import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import { type InspectionEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
+import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
+import { tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { host, mayWrite, teamName } from '#sanluong/minutes/host'
+import { harvestYear } from '#sanluong/yield/harvest-summary'
+import { userName } from '#utils/current-user'
+import { lastDay } from '#utils/dates'
+import { collection, doc, getDoc, runTransaction } from '#utils/db'
+import { readRows, type Where } from '#utils/whole-collection'
+import { type DetailedLine, gradesOf, outputOf, workLines } from './core/figures'
+import { entriesOf, mergedEntries, planBasis } from './core/sheet'
+
+/** As reckoned now, with the records behind them. */
+export interface Figures extends TeamFigures {
+  cv: DetailedLine[]
+  kiemtra: InspectionEntry[]
+}
+
+export const sheet = {
+  month: '',
+  team: '',
+  figures: undefined as Figures | undefined,
+  stored: undefined as TeamMonth | undefined,
+  /** What the form began with, and what it holds, in objects of its own. */
+  base: entriesOf(),
+  entries: entriesOf(),
+  /** The form as it was drawn or saved last. */
+  untouched: '',
+  loading: false,
+  /** What could not be read. */
+  problems: [] as string[],
+}
+
+export const isLocked = () => !!sheet.stored?.chot
+export const mayEdit = () => mayWrite() && (!isLocked() || host.isAdmin())
+export const isChanged = () => !!sheet.team && JSON.stringify(sheet.entries) !== sheet.untouched
+/** The figures in force: a locked sheet keeps those of its locking. */
+export const inForce = (): TeamFigures | undefined => (isLocked() && sheet.stored?.soLieu) || sheet.figures
+const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)
+
+interface Reading {
+  figures: Figures
+  stored: TeamMonth | undefined
+  problems: string[]
+}
+
+async function read(month: string, team: string, force: boolean): Promise<Reading> {
+  const [year, number] = month.split('-').map(Number) as [number, number]
+  const problems: string[] = []
+  const or = <Answer>(name: string, asked: Promise<Answer>) =>
+    asked.catch((error: unknown) => {
+      console.warn(`[KLNT] ${name}:`, error)
+      problems.push(`${name}: ${reasonOf(error)}`)
+      return undefined
+    })
+  const rows = <Row>(name: string, conditions: Where) =>
+    readRows<Row & { id: string }>(collection(host.db, name), conditions)
+  const days: Where = [
+    ['ngay', '>=', `${month}-01`],
+    ['ngay', '<=', lastDay(month)],
+  ]
+  const [harvest, returned, plan, minutes, entries, trips, stored] = await Promise.all([
+    or('nghiệm thu WEX', harvestYear(year, number, force)),
+    or('qui trả bổ sung', rows<ReturnedRubber>(RETURNED, [['year', '==', year]])),
+    or('kế hoạch sản lượng', getDoc(doc(host.db, PLANS, String(year)))),
+    or('biên bản nông vụ', rows<WorkMinutes>(VISITS, [['loai', '==', 'nongvu']])),
+    or('phiếu chấm tay nghề', rows<SupervisionEntry>(SUPERVISION_ENTRIES, days)),
+    or('chuyến xe', rows<Handover>(HANDOVERS, days)),
+    or('báo cáo đã lưu', getDoc(placeOf(month, team))),
+  ])
+  const teams = host.getDois() as readonly { idphongban?: string; ten_doi?: string; docId?: string }[]
+  const plans = (plan?.data() as YearPlan | undefined)?.doi ?? {}
+  const own = plans[team] ?? plans[teams.find(({ idphongban }) => idphongban === team)?.docId ?? '']
+  const kiemtra = (entries ?? []).filter(
+    (one): one is InspectionEntry & { id: string } => one.loai === 'kiemtra' && one.doiId === team,
+  )
+  const ownTrips = (trips ?? []).filter(({ idphongban, deleted }) => idphongban === team && !deleted)
+  return {
+    figures: {
+      sl: outputOf(harvest?.days ?? {}, month, team, teams),
+      quiTra: (returned ?? [])
+        .filter((one) => one.idphongban === team && Number(one.month) === number)
+        .reduce((sum, { amount }) => sum + (Number(amount) || 0), 0),
+      khNam: Number(own?.khNam) || null,
+      cv: workLines((minutes ?? []).filter((one) => one.idphongban === team && one.ngay.startsWith(month))),
+      tn: gradesOf(kiemtra),
+      soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
+      nguon: harvest?.source ?? 'server',
+      kiemtra,
+    },
+    stored: stored?.data() as TeamMonth | undefined,
+    problems,
+  }
+}
+
+let asked = 0
+/** Reads the chosen month and team. What was typed and not saved stays on top. */
+export async function load(force = false): Promise<boolean> {
+  const mine = ++asked
+  const { month, team } = sheet
+  if (!month || !team) return false
+  sheet.loading = true
+  redraw()
+  const found = await read(month, team, force)
+  if (mine !== asked) return false // another month or team was chosen
+  const { figures, stored, problems } = found
+  const typed = sheet.figures && isChanged()
+  const base = entriesOf(stored)
+  const fresh = stored ? base : { ...base, cd: { ...base.cd, canCu: planBasis(figures.khNam) } }
+  const entries = entriesOf(typed ? mergedEntries(sheet.base, sheet.entries, base) : fresh)
+  Object.assign(sheet, { figures, stored, problems, base, entries, loading: false })
+  if (!typed) sheet.untouched = JSON.stringify(entries)
+  redraw()
+  return true
+}
+
+export function choose(choice: { month?: string; team?: string }) {
+  asked++
+  Object.assign(sheet, choice, {
+    figures: undefined,
+    stored: undefined,
+    problems: [],
+    loading: false,
+    base: entriesOf(),
+    entries: entriesOf(),
+    untouched: '',
+  })
+  redraw()
+}
+
+const stamp = () => {
+  const user = host.getCurrentUser()
+  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+}
+
+/** Rows that hold nothing go. */
+export const tidied = (entries: TeamEntries): TeamEntries => {
+  const filled = (rows: TeamEntries['slRieng']) =>
+    rows.map((row) => ({ ...row, nd: row.nd.trim() })).filter(({ nd, kl }) => nd || kl !== null)
+  return { ...entries, slRieng: filled(entries.slRieng), cvRieng: filled(entries.cvRieng) }
+}
+
+/**
+ * Stores what the person changed, on top of what stands there now, together with a step: locking, or opening again. The
+ * lock is asked of the stored sheet: it may have come since this page read it.
+ */
+export async function store(step?: 'chot' | 'mo') {
+  const { month, team, base, figures } = sheet
+  const entries = tidied(sheet.entries)
+  const place = placeOf(month, team)
+  const now = stamp()
+  const { updatedAt: at, updatedBy: by, updatedByName: byName } = now
+  const next = await runTransaction(host.db, async (transaction) => {
+    const found = await transaction.get(place)
+    const old = found.data() as TeamMonth | undefined
+    if (old?.chot && !host.isAdmin()) throw new Error('Báo cáo đã chốt — chỉ admin sửa được. Tải lại để xem bản chốt.')
+    const record: TeamMonth = {
+      chot: false,
+      createdAt: at,
+      createdBy: by,
+      ...entriesOf(),
+      ...old,
+      ...(step === 'mo' ? {} : mergedEntries(base, entries, entriesOf(old))),
+      thang: month,
+      doiId: team,
+      doiTen: teamName(team),
+      ...now,
+    }
+    if (step === 'chot') {
+      const { kiemtra: _records, cv, ...rest } = figures!
+      const soLieu = { ...rest, cv: cv.map(({ ct: _minutes, ...line }) => line) }
+      Object.assign(record, { chot: true, chotAt: at, chotBy: by, chotByName: byName, soLieu })
+    }
+    if (step === 'mo') Object.assign(record, { chot: false, moChotAt: at, moChotByName: byName, soLieu: null })
+    transaction.set(place, record)
+    return record
+  })
+  if (sheet.month !== month || sheet.team !== team) return
+  const fresh = entriesOf(next)
+  // What was typed while it was being stored stays, and stays unsaved.
+  const later = entriesOf(step === 'mo' ? sheet.entries : mergedEntries(entries, tidied(sheet.entries), fresh))
+  Object.assign(sheet, { stored: next, base: fresh, entries: later, untouched: JSON.stringify(fresh) })
+  redraw()
+}

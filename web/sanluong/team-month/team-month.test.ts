@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { WorkMinutes } from '#records/field-minutes'
+import type { InspectionEntry } from '#records/supervision-entries'
+import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
+import { join } from '#sanluong/minutes/host'
+import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
+import { db, doc, setDoc } from '#utils/db'
+import { gradesOf, outputOf, workLines } from './core/figures'
+import { entriesOf, faultsOf, mergedEntries, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
+import { choose, load, sheet, store } from './state'
+
+const teams = [
+  { idphongban: 'DV.VA', ten_doi: 'Đội Vé Loa' },
+  { idphongban: 'DV.SV', ten_doi: 'Đội SX Sarvel' },
+]
+const bucket = (qkn: number, t = 0) => ({
+  mn: qkn * 3,
+  qkn,
+  chenF: 0,
+  chenQ: 0,
+  dayF: 0,
+  dayQ: 5,
+  dongF: 0,
+  dongQ: 0,
+  t,
+})
+
+test('accepted latex: units by their names, Sundays apart, purchases never', () => {
+  const days = {
+    '2026-11-01': { 'NT Vé Loa': bucket(100), 'Nông trường Véloa': bucket(10), __tm: bucket(9), NT: bucket(7) },
+    '2026-11-02': { 'NT Vé Loa': bucket(20, 30), Sarvel: bucket(1) },
+    '2026-12-01': { 'NT Vé Loa': bucket(1000) },
+  } as HarvestDays
+  expect(outputOf(days, '2026-11', 'DV.VA', teams)).toMatchObject({
+    nuoc: 130,
+    tong: 150,
+    cn: 120,
+    thuong: 30,
+    ngay: 2,
+    donVi: ['NT Vé Loa', 'Nông trường Véloa'],
+  })
+})
+
+const minutes = (loaiNV: string, so: object, loKey = 'A', dtLo = 4) =>
+  ({ loaiNV, so, loKey, loCode: loKey, dtLo, ngay: '2026-11-02' }) as unknown as WorkMinutes
+
+test('other work by its minutes', () => {
+  const lines = workLines([
+    minutes('gaydo', { soCay: 3 }),
+    minutes('mcm', { cayKT: 20, cayDat: 20 }),
+    minutes('mcm', { cayKT: 40, cayDat: 25 }),
+    minutes('kkmo', { cayVanh: 1, tongCay: 2 }),
+    minutes('kkmo', { cayVanh: 1, tongCay: 2 }, 'A', 5),
+    minutes('benh', { benh: 'Phấn trắng', dt: 2, cong: 1 }),
+    minutes('ganmcm', { ngua: 0, maiChe: 7 }),
+    minutes('tia', { hinhThuc: 'Tỉa chồi', soCay: 9 }),
+  ])
+  expect(lines.map(({ nd, kl, dvt }) => `${nd}: ${kl} ${dvt}`)).toEqual([
+    'Phòng trị bệnh phấn trắng: 2 Ha',
+    'Mái che chén PE: 7 Cái',
+    'Kiểm tra chất lượng máng chắn mưa: 75 %',
+    'KK mở bổ sung: 5 Ha',
+    'Tỉa chồi: 9 Cây',
+    'Gãy đổ: 3 Cây',
+  ])
+})
+
+test('a tapper counts by the last inspection of the month', () => {
+  const entry = (congNhan: string, ngay: string, createdAtMs: number, xepLoai: string) =>
+    ({ congNhan, ngay, createdAtMs, xepLoai }) as InspectionEntry
+  const found = gradesOf([
+    entry('A', '2026-11-05', 2, 'Giỏi'),
+    entry('A', '2026-11-05', 1, 'Kém'),
+    entry('B', '2026-11-01', 9, 'lạ'),
+    entry('', '2026-11-01', 9, 'Khá'),
+  ])
+  expect([found.tong, found.loai.Giỏi, found.loai.Kém]).toEqual([2, 1, 0])
+})
+
+const figures: TeamFigures = {
+  sl: outputOf({ '2026-11-02': { Sarvel: bucket(0, 52_000) } } as HarvestDays, '2026-11', 'DV.SV', teams),
+  quiTra: 0,
+  khNam: null,
+  cv: [],
+  tn: { tong: 3, loai: { Giỏi: 1, Khá: 2, Kém: 0 } },
+  soChuyen: 0,
+  nguon: 'server',
+}
+
+test('rows, remarks, and what is refused', () => {
+  const entries = entriesOf({ kh: { thang: 50 } })
+  const rows = reportRows(figures, entries, '2026-11')
+  expect(rows.find(({ nd }) => nd.endsWith('giao tháng 11'))).toMatchObject({
+    stt: 4,
+    gc: 'KH 50,000 tấn · đạt 104,00%',
+  })
+  expect(rows.map(({ nd }) => nd)).toEqual(expect.not.arrayContaining(['Loại Kém:', 'Qui trả bổ sung / chuyển']))
+  expect(remarks(figures).p3[0]).toBe('Phúc tra tay nghề công nhân: 3 CN; giỏi: 1 chiếm 33,3%; khá: 2 chiếm 66,7%.')
+  entries.cd.p4[1]!.diem = 99
+  entries.cong.doMu = NaN
+  entries.slRieng = [{ id: 'x', nd: '', dvt: '', kl: -1, gc: '' }]
+  expect(faultsOf(entries)).toEqual([
+    '"Công đổ mủ" phải là số.',
+    '"dòng thêm" không được âm.',
+    'Dòng thêm có khối lượng nhưng thiếu nội dung.',
+    'Điểm PL4 mục 2 phải từ 0 đến 30.',
+  ])
+  expect([planBasis(120_000), planBasis(95)].map((text) => text.match(/[\d,]+/)![0])).toEqual(['120,000', '95,000'])
+  const before = (month: string) => `before ${month}`
+  expect(['2026-03-10', '2026-03-11'].map((day) => proposedMonth(day, before))).toEqual(['before 2026-03', '2026-03'])
+})
+
+test('two people in one sheet keep what each wrote, row by row', () => {
+  const row = (id: string, kl: number) => ({ id, nd: id, dvt: '', kl, gc: '' })
+  const before = entriesOf({ slRieng: [row('a', 1), row('b', 1), row('c', 1)] })
+  const mine = entriesOf({ ...before, kyTen: 'An', slRieng: [row('a', 2), row('c', 1), row('new', 5)] })
+  const stored = entriesOf({ ...before, kh: { thang: 7 }, slRieng: [row('a', 1), row('b', 1), row('theirs', 1)] })
+  stored.cd.p3[2]!.nx = 'x'
+  const merged = mergedEntries(before, mine, stored)
+  expect(merged).toMatchObject({ kyTen: 'An', kh: { thang: 7 } })
+  expect(merged.slRieng.map(({ id, kl }) => [id, kl])).toEqual([
+    ['a', 2],
+    ['theirs', 1],
+    ['new', 5],
+  ])
+  expect(merged.cd.p3[2]!.nx).toBe('x')
+})
+
+test('a sheet that was locked meanwhile is no longer changed, on the page and past it', async () => {
+  const person = { role: 'user', status: 'active', department: 'ky-thuat' } as const
+  const { documents } = await withBackend(
+    { 'appPermissions/giamsatmu_department_access': { allowAll: false, departments: ['ky-thuat'] } },
+    { as: { uid: 'u', ...person } },
+  )
+  join({ db, getDois: () => teams, isAdmin: () => false })
+  choose({ month: '2026-11', team: 'DV.VA' })
+  await load()
+  expect(sheet.problems).toEqual([])
+  sheet.entries.cong.doMu = 12
+  await store()
+  const path = `${TEAM_MONTHS}/2026-11__DV.VA`
+  const stored = () => documents.get(path) as unknown as TeamMonth
+  expect(stored()).toMatchObject({ chot: false, cong: { doMu: 12 }, doiTen: 'Đội Vé Loa' })
+  await store('chot')
+  expect(stored()).toMatchObject({ chot: true, soLieu: { quiTra: 0 } })
+  sheet.entries.cong.doMu = 13
+  await expect(store()).rejects.toThrow('đã chốt')
+  await expect(setDoc(doc(db, path), { chot: false }, { merge: true })).rejects.toThrow()
+})

@@ -1,0 +1,27 @@
+// `SanluongKLNT`: the sheet by which the company accepts a team's work of a month.
+import { show } from '#components/screens'
+import { join, type MinutesHost } from '#sanluong/minutes/host'
+import { addMonths, today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import * as actions from './actions'
+import { proposedMonth } from './core/sheet'
+import { view } from './screen'
+import { choose, load, sheet } from './state'
+
+export const SanluongKLNT = {
+  ...actions,
+  /** Reads at every opening; what was typed stays. */
+  async open({ el, ...context }: Partial<MinutesHost>) {
+    join(context)
+    if (!el || !document.getElementById(el)) return
+    if (!sheet.month) choose({ month: proposedMonth(today(), (month) => addMonths(month, -1)) })
+    show(el, view)
+    if (sheet.team) await load()
+  },
+}
+publish({ SanluongKLNT })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongKLNT: typeof SanluongKLNT
+  }
+}
