@@ -4,12 +4,10 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { onWrite } from './index'
 
 type Held = Record<string, number | string>
-
-const baleWeight = ({ baleWeight, totalWeight = 0, totalBales = 0 }: FinishedLot) =>
-  Number(baleWeight) || (totalBales > 0 ? totalWeight / totalBales : 0)
 
 function settle({ documents }: Backend, id: string) {
   const path = `${PRODUCTION_BATCHES}/${id}`
@@ -17,7 +15,7 @@ function settle({ documents }: Backend, id: string) {
   if (!batch || batch.deletedAt) return
   const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [[`hoBanh.\`${id}\``, '>', 0]] })
   const held = lotsOfTanks(lots.map((lot) => ({ ...lot.data, id: lot.id }))).get(id) ?? []
-  const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeight(lot), 0))
+  const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeightOfLot(lot), 0))
   const packed = !!held.length && baleLines(batch, held).every(({ remain }) => remain <= 0)
   const finished = !!batch.hoChot && packed
   const status = finished ? 'completed' : batch.status === 'completed' ? 'taodong_done' : batch.status
@@ -28,7 +26,7 @@ function settle({ documents }: Backend, id: string) {
 onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
   const shares = (lot: object | null) =>
     (lot && !('deletedAt' in lot && lot.deletedAt) ? ((lot as FinishedLot).hoBanh ?? {}) : {}) as Held
-  const weight = (lot: object | null) => (lot ? baleWeight(lot as FinishedLot) : 0)
+  const weight = (lot: object | null) => (lot ? baleWeightOfLot(lot as FinishedLot) : 0)
   const [was, now] = [shares(before), shares(after)]
   for (const id of new Set([...Object.keys(was), ...Object.keys(now)]))
     if (wholeNumber(was[id]) !== wholeNumber(now[id]) || (now[id] && weight(before) !== weight(after)))

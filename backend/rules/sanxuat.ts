@@ -1,4 +1,5 @@
 // The factory: its standards, which everybody who works here reads, and its production records.
+import { BALANCE_DAYS } from '#records/balance-days'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
@@ -42,5 +43,7 @@ export const rules: Rules = {
   [OVEN_DAYS]: recordOf('mes'),
   // Lots are numbered on the traceability page, too, by whoever may write them.
   [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? worksWithLots(ask) : isFactoryAdmin(ask)) },
+  // Reckoned by the server alone.
+  [BALANCE_DAYS]: { read, write: () => false },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },
 }

@@ -34,6 +34,7 @@ import {
 } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
+import { olderBatches } from './older-batches'
 import type { SampleRecords } from './index'
 
 const DAYS = 16
@@ -201,6 +202,7 @@ export function sample({ documents }: Backend): SampleRecords {
     if (factories[factory as FactoryCode]?.line !== 'field-latex') continue
     byDay.set(`${factory}|${date}`, [...(byDay.get(`${factory}|${date}`) ?? []), tank])
   }
+  Object.assign(records, olderBatches(tanks, lots, addDays(now, -DAYS)))
   for (const [key, ofDay] of byDay) {
     const [factory, day] = key.split('|') as [FactoryCode, string]
     const next = addDays(day, 1)
@@ -326,7 +328,9 @@ export function sample({ documents }: Backend): SampleRecords {
         ...(past && { soBanhByCa: counts, soBanhByCaGhi: countedBy(counts), baleTypeId: 'b3333' }),
       } satisfies Omit<ProductionBatch, 'id'>
       // The bales of the last day are still to be packed.
-      const lot = next < addDays(now, -2) && lots.find(({ data }) => data.blendingRefs?.includes(id))
+      const own = lots.filter(({ data }) => data.blendingRefs?.includes(id))
+      const lot = next < addDays(now, -2) && own[0]
+      if (!lot) for (const one of own) records[`${FINISHED_LOTS}/${one.id}`] = { blendingRefs: [] }
       const bales = Object.values(counts).reduce((sum, count) => sum + count, 0)
       const sheet = `phieu-${factory}-${next}-${line}-${shift[0]}`
       if (lot) {

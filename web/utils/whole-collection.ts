@@ -46,7 +46,7 @@ const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
 
 /** All of them hold. */
-export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string | number])[]
+export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string | number | Date])[]
 const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL' }
 const filterOf = (conditions: Where) => ({
   compositeFilter: {
@@ -55,7 +55,12 @@ const filterOf = (conditions: Where) => ({
       fieldFilter: {
         field: { fieldPath },
         op: operators[operator],
-        value: typeof value === 'number' ? { doubleValue: value } : { stringValue: value },
+        value:
+          typeof value === 'number'
+            ? { doubleValue: value }
+            : value instanceof Date
+              ? { timestampValue: value.toISOString() }
+              : { stringValue: value },
       },
     })),
   },

@@ -1,11 +1,12 @@
 // The tanks around the day in view with their trolleys, and what their balance is reckoned from: the dry rubber of the
 // blending tanks, the types of bales, the grades, and how much may be lost.
 import { redraw } from '#components/screens'
-import { BLENDING } from '#records/blending'
+import { BLENDING, OLD_TANKS } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { highestLoss } from '#sanxuat/compartments/compartment-balance'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
+import { usualBaleType } from '#sanxuat/bales/core/bales'
 import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
 import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
 import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
@@ -118,8 +119,6 @@ export const tankName = ({ id, batchNo }: Pick<ProductionBatch, 'id' | 'batchNo'
 
 // ---- dry rubber of the blending tanks
 
-/** Blending tanks from before there was one collection for them. */
-const OLD_TANKS = 'blendingBatches'
 const weights = new Map<string, number>()
 const weighing = new Set<string>()
 type Weighed = { inputDryKg?: unknown; totalDryWeight?: unknown } | undefined
@@ -174,10 +173,7 @@ export async function _loadHoBalCfg(): Promise<void> {
   redraw()
 }
 
-/** Most rubber is pressed in bales of this weight, kg; the company's to confirm. */
-const USUAL_BALE = 33.33
-export const _defaultBT = <Type extends { baleWeight?: unknown }>(types: readonly Type[]): Type | undefined =>
-  types.find(({ baleWeight }) => Number(baleWeight) === USUAL_BALE) ?? types[0]
+export const _defaultBT = usualBaleType
 
 export const _baleWeightOf = (id: string | undefined) =>
   readNumber(catalogs.baleTypes.find((type) => type.id === id)?.baleWeight) ?? 0

@@ -39,4 +39,5 @@ export const SCREENS = tabFiles({
   donggoi: () => import('#sanxuat/lots/finished-lot-tab'),
   vuon: () => import('#sanxuat/gardens/garden-tab'),
   vattu: () => import('#sanxuat/settlement/settlement-tab'),
+  candoi: () => import('#sanxuat/material-balance/balance-tab'),
 })

@@ -7,6 +7,11 @@ import { mainCampaign } from '#sanxuat/lines/core/line-days'
 /** A lot has at most eight packages. */
 export const PACKAGE_LETTERS = 'ABCDEFGH'
 
+/** Most rubber is pressed in bales of this weight, kg; the company's to confirm. */
+const USUAL_BALE = 33.33
+export const usualBaleType = <Type extends { baleWeight?: unknown }>(types: readonly Type[]): Type | undefined =>
+  types.find(({ baleWeight }) => Number(baleWeight) === USUAL_BALE) ?? types[0]
+
 /** The whole number at the beginning of what is stored or typed; 0 for none. */
 export const wholeNumber = (value: unknown) => Number.parseInt(String(value ?? ''), 10) || 0
 

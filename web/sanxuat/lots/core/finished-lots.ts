@@ -14,6 +14,11 @@ export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
 export const lotBales = ({ totalBales, soBanh }: Read<'totalBales' | 'soBanh'>): number | undefined =>
   totalBales ?? soBanh
 export const lotWeight = ({ totalWeight, weightKg }: Read<'totalWeight' | 'weightKg'>) => totalWeight ?? weightKg ?? 0
+/** Kilograms of one of its bales; 0 when the lot does not tell. */
+export const baleWeightOfLot = (lot: FinishedLot) => {
+  const bales = lotBales(lot) ?? 0
+  return Number(lot.baleWeight) || (bales > 0 ? lotWeight(lot) / bales : 0)
+}
 export const lotGrade = ({ product, grade }: Read<'product' | 'grade'>) => product || grade || ''
 export const lotNumber = ({ batchNM }: Read<'batchNM'>) => Number(String(batchNM ?? '').replace(/\D/g, '')) || 0
 export const lotCode = (lot: Read<'code' | 'lotCode' | 'batchNM' | 'materialSuffix'>) =>

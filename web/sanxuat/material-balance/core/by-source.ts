@@ -1,0 +1,40 @@
+// The balance of tanks by material source, and when a loss is worth a look.
+import { round, sum } from '#utils/numbers'
+import type { MergedRow } from './tank-balance'
+
+export interface SourceTotal {
+  id: string
+  nl: number
+  tp: number
+  /** Tanks; those with product; trucks. */
+  ho: number
+  hoDone: number
+  xe: number
+  /** Raw material of tanks that are still worked. */
+  nlPend: number
+}
+
+/** The source with most raw material first. */
+export function bySource(rows: readonly MergedRow[]): SourceTotal[] {
+  const sources = new Map<string, MergedRow[]>()
+  for (const row of rows) sources.set(row.source, [...(sources.get(row.source) ?? []), row])
+  return [...sources]
+    .map(([id, tanks]) => ({
+      id,
+      nl: sum(tanks.map(({ nl }) => nl)),
+      tp: sum(tanks.map(({ tp }) => tp)),
+      ho: tanks.length,
+      hoDone: tanks.filter(({ tp }) => tp > 0).length,
+      xe: sum(tanks.map(({ numXe }) => numXe)),
+      nlPend: sum(tanks.map(({ nl, tp, status }) => (tp > 0 || status === 'done' ? 0 : nl))),
+    }))
+    .sort((a, b) => b.nl - a.nl)
+}
+
+export type Verdict = 'within' | 'loss' | 'gain'
+/** Exactly the limit is still within it; rounded, so that 3,3 % is not above a limit of 3,3. */
+export const judge = (hh: number, limit: number): Verdict =>
+  round(Math.abs(hh), 6) <= limit ? 'within' : hh > 0 ? 'loss' : 'gain'
+
+/** "H3/1-07/07/2026" is "H3/1-07/07" on a chart. */
+export const shortLabel = (label: string) => label.split('_')[0]!.replace(/(\d{1,2}\/\d{1,2})\/\d{2,4}$/, '$1')
