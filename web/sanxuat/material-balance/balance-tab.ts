@@ -59,7 +59,7 @@ const bar = () =>
 /** A loss of a quarter fills it. */
 const _bar = (hh: number, colour: string) =>
   html`<span
-    class="d-inline-block rounded overflow-hidden align-middle ms-1"
+    class="d-none d-md-inline-block rounded overflow-hidden align-middle ms-1"
     style="width:42px;height:5px;background:var(--k-line)"
     ><span class="d-block h-100" style="width:${Math.min(100, 4 * Math.abs(hh))}%;background:${colour}"></span
   ></span>`
@@ -105,7 +105,7 @@ function sourceCard({ id, nl, tp, ho, hoDone, xe, nlPend }: SourceTotal, at: num
 
 /** On a phone there is room for the figures alone. */
 const WIDE = 'd-none d-md-table-cell'
-const aside = ['Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'Trạng thái', 'Mở ngăn', 'Nhập cuối', 'Số lô']
+const aside = ['Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'Chênh lệch', 'Trạng thái', 'Mở ngăn', 'Nhập cuối', 'Số lô']
 
 /** With the first and the last of the columns that hold numbers. */
 const head = (columns: readonly string[], [first, last]: readonly [number, number]) =>
@@ -120,8 +120,8 @@ const head = (columns: readonly string[], [first, last]: readonly [number, numbe
 
 const tankRow = (row: MergedRow, limit: number) =>
   html`<tr>
-    <td>
-      <strong>${row.label}</strong>
+    <td class="text-wrap">
+      <strong class="text-nowrap">${row.label}</strong>
       ${row.pb === 0 ? html`<span class="k-st warn" title="Không có mẻ sản xuất nào nối với hồ này">chưa có mẻ</span>` : nothing}
     </td>
     <td class=${WIDE}>${showDay(row.date)}</td>
@@ -130,7 +130,7 @@ const tankRow = (row: MergedRow, limit: number) =>
     <td class="k-num ${WIDE}" title=${row.xeList.join(', ')}>${row.numXe || ''}</td>
     <td class="k-num">${kg(row.nl)}</td>
     <td class="k-num">${row.tp ? kg(row.tp) : ''}</td>
-    <td class="k-num">${row.tp ? signed(row.diff) : ''}</td>
+    <td class="k-num ${WIDE}">${row.tp ? signed(row.diff) : ''}</td>
     <td class="k-num">${row.tp ? loss(row.hh, limit) : ''}</td>
     <td class=${WIDE}>${tankState(row)}</td>
   </tr>`
@@ -140,7 +140,7 @@ function tankTable({ rows, limit }: Report) {
   return html`<div class="card">
     <div class="k-scroll" style="max-height:75vh">
       <table class="table table-hover k-table">
-        ${head(['Hồ', 'Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'NL (kg khô)', 'TP (kg)', 'Chênh lệch', 'Hao hụt', 'Trạng thái'], [4, 8])}
+        ${head(['Hồ', 'Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'NL (kg)', 'TP (kg)', 'Chênh lệch', 'Hao hụt', 'Trạng thái'], [4, 8])}
         <tbody>
           ${repeat(
             rows,
@@ -150,12 +150,12 @@ function tankTable({ rows, limit }: Report) {
         </tbody>
         <tfoot>
           <tr>
-            <td>TỔNG CỘNG (${rows.length} hồ)</td>
+            <td class="text-wrap">TỔNG CỘNG (${rows.length} hồ)</td>
             <td class=${WIDE} colspan="3"></td>
             <td class="k-num ${WIDE}">${sum(rows.map(({ numXe }) => numXe))}</td>
             <td class="k-num">${kg(nl)}</td>
             <td class="k-num">${kg(tp)}</td>
-            <td class="k-num">${signed(tp - nl)}</td>
+            <td class="k-num ${WIDE}">${signed(tp - nl)}</td>
             <td class="k-num">${loss(lossOf(nl, tp), limit)}</td>
             <td class=${WIDE}></td>
           </tr>
