@@ -12,6 +12,7 @@ import { mayEditPlan, moKH, taoTuDanhMuc } from '#sanluong/fertiliser/plan-form'
 import { vanBan } from '#sanluong/fertiliser/documents'
 import { _plansLoc, isAdmin, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos } from '#sanluong/fertiliser/texts'
+import { napBoSung, napExcel } from '#sanluong/fertiliser/workbook-import'
 
 const plannedTeams = () => {
   const planned = new Set(year.plans.map(({ doi }) => doi))
@@ -28,6 +29,7 @@ export function view() {
     <div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex gap-2">
+        ${isAdmin() ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
         ${isAdmin() ? button('📄 Kế hoạch công ty', () => vanBan('kh')) : nothing}
         ${button('📄 Báo cáo đội', () => vanBan('bc'))} ${button('🕘 Lịch sử', moLichSu)}
         ${

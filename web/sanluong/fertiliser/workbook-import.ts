@@ -1,0 +1,263 @@
+// The technical department's workbook into the programme: a whole year where nothing is there yet, later only what is new.
+import { html, nothing } from 'lit-html'
+import { busyButton, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { uploadZone } from '#components/upload-zone'
+import {
+  type DiaryRow,
+  FERTILISER_CONFIG,
+  FERTILISER_DIARY,
+  FERTILISER_HISTORY,
+  FERTILISER_PLANS,
+  type HistoryEntry,
+  type LotPlan,
+  type YearConfig,
+} from '#records/fertiliser'
+import type { Lot } from '#records/lots'
+import { collection, doc, runTransaction } from '#utils/db'
+import { showDay } from '#utils/dates'
+import { readSheets } from '#utils/excel'
+import { showNumber } from '#utils/numbers'
+import { readRows } from '#utils/whole-collection'
+import { _arr4 } from './calculations'
+import { _diffCfg, emptyConfig } from './config'
+import { _chanGhi, _ls, isAdmin, load, page, SanluongBonPhan, stamp, year } from './programme'
+import { fold, ha, kindsText } from './texts'
+import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
+import { taiMau } from './workbook-template'
+
+/** What was deleted here never comes back; undefined: nobody knows, since the history cannot be read. */
+export async function _daXoa(nam: number): Promise<Deleted | undefined> {
+  try {
+    const entries = await readRows<HistoryEntry>(collection(page.db, FERTILISER_HISTORY), [['nam', '==', nam]])
+    const ids = (key: 'xoaNkId' | 'xoaKhId') => new Set(entries.flatMap((one) => one[key] ?? []))
+    return { nk: ids('xoaNkId'), kh: ids('xoaKhId') }
+  } catch (error) {
+    console.warn('[bón phân] lịch sử xoá:', error)
+    return undefined
+  }
+}
+
+interface Pending {
+  ss: Comparison
+  res: ParsedWorkbook
+  file: string
+  take: { nk: boolean; lo: boolean; cfg: boolean }
+}
+let pending: Pending | undefined
+
+/** The file beside what the server has now. Throws what people read. */
+async function compare(res: ParsedWorkbook): Promise<Comparison> {
+  await load(res.nam, true)
+  if (year.problem) throw new Error(`Không tải đủ dữ liệu của năm (${year.problem}). Thử lại sau.`)
+  const deleted = await _daXoa(res.nam)
+  if (!deleted) throw new Error('Không đọc được lịch sử xoá, nên chưa biết dòng nào đã bị xoá trong app. Thử lại sau.')
+  return soSanhBoSung(res, year.plans, year.diary, deleted)
+}
+
+const catalog = () => {
+  const lots = page.getLos() as (Lot & { id: string })[]
+  return new Map(lots.map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot as Lot]))
+}
+
+async function choose(files: File[], full: boolean, dialog: Dialog) {
+  const [file] = files
+  if (!file) return
+  try {
+    const res = docWorkbook(await readSheets(file), catalog())
+    if (res.nam !== year.nam)
+      throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${year.nam}. Đổi năm rồi nạp lại.`)
+    const ss = await compare(res)
+    const take = { nk: ss.nkMoi.length > 0, lo: ss.loMoi.length > 0, cfg: full && Object.keys(res.cfg).length > 0 }
+    pending = { ss, res, file: file.name, take }
+    dialog.close()
+    preview()
+  } catch (error) {
+    dialog.problem = `✕ Không đọc được file: ${reasonOf(error)}`
+    redraw()
+  }
+}
+
+function chooser(full: boolean) {
+  const dialog = openDialog({
+    title: full ? '📥 Nạp chương trình bón phân từ Excel' : '📥 Nạp bổ sung từ Excel',
+    guard: false,
+    body: () =>
+      html`<p>
+          ${
+            full
+              ? `Năm ${year.nam} chưa có dữ liệu: file sẽ nạp cả kế hoạch lô, nhật ký và định lượng.`
+              : 'Chỉ thêm những gì app chưa có: dòng nhật ký mới, lô mới. Kế hoạch và nhật ký đã có trong app giữ nguyên; dòng đã xoá trong app không trở lại.'
+          }
+        </p>
+        ${uploadZone({
+          text: '📎 Kéo thả hoặc chọn file "Theo dõi bón phân"',
+          accept: '.xlsx,.xls',
+          pick: (files) => void choose(files, full, dialog),
+        })}
+        <div class="mt-3">
+          ${busyButton('⬇ Tải file mẫu của năm', taiMau, { look: 'btn btn-outline-secondary', busy: 'Đang tạo file…' })}
+        </div>`,
+  })
+}
+
+/** A whole year, where there is none yet. */
+export async function napExcel() {
+  if (_chanGhi() || !isAdmin()) return
+  if (year.plans.length || year.diary.length)
+    return showAlert(
+      `Năm ${year.nam} đã có kế hoạch hoặc nhật ký trong app — dùng "Nạp bổ sung" để thêm phần còn thiếu.`,
+    )
+  chooser(true)
+}
+export function napBoSung() {
+  if (!_chanGhi() && isAdmin()) chooser(false)
+}
+
+// ---- the preview
+
+const MOST = 50
+const list = <Row>(title: string, rows: readonly Row[], line: (row: Row) => unknown) =>
+  rows.length
+    ? fold(
+        `${title} (${showNumber(rows.length)})`,
+        html`<ul class="m-0 py-2">
+          ${rows.slice(0, MOST).map((row) => html`<li>${line(row)}</li>`)}
+          ${rows.length > MOST ? html`<li>… và ${rows.length - MOST} dòng nữa</li>` : nothing}
+        </ul>`,
+      )
+    : nothing
+
+const ofDiary = ({ loCode, ngay, lan, bao }: DiaryRow) =>
+  `${loCode} · ${showDay(ngay)} · lần ${lan} · ${kindsText(_arr4(bao))}`
+const ofPlan = ({ loCode, cocau, dt }: LotPlan) => `${loCode} · ${cocau || 'không bón'} · ${ha(dt)} ha`
+
+function preview() {
+  const { ss, res, file, take } = pending!
+  const tick = (key: keyof Pending['take'], label: string, possible: boolean) =>
+    html`<label class="d-block mb-2"
+      ><input
+        class="form-check-input"
+        type="checkbox"
+        ?disabled=${!possible}
+        .checked=${take[key]}
+        @change=${({ target }: Event) => (take[key] = (target as HTMLInputElement).checked)}
+      />
+      ${label}</label
+    >`
+  openDialog({
+    title: `📥 ${file}`,
+    size: 'lg',
+    guard: false,
+    body: () =>
+      html`${tick('nk', `Thêm ${ss.nkMoi.length} dòng nhật ký mới`, ss.nkMoi.length > 0)}
+        ${tick('lo', `Thêm ${ss.loMoi.length} lô mới vào kế hoạch`, ss.loMoi.length > 0)}
+        ${tick('cfg', 'Cập nhật định lượng, phân bổ, đơn giá theo file', Object.keys(res.cfg).length > 0)}
+        <p class="text-secondary">
+          Bỏ qua: ${ss.nkDaCo} dòng nhật ký đã nạp trước, ${ss.nkDaXoa} dòng và ${ss.loDaXoa} lô đã xoá trong app.
+        </p>
+        <div class="d-grid gap-2">
+          ${list('Nhật ký mới', ss.nkMoi, ofDiary)} ${list('Lô mới', ss.loMoi, ofPlan)}
+          ${list('Nhật ký trùng với dòng đội ghi trong app — không nạp', ss.nkTrung, ({ r }) => ofDiary(r))}
+          ${list(
+            'Lô khác giữa file và app — app giữ nguyên',
+            ss.loKhac,
+            ({ p, thay }) =>
+              `${p.loCode}: ${thay.map(({ k, tu, den }) => `${k} ${tu || '∅'} → ${den || '∅'}`).join('; ')}`,
+          )}
+          ${list('Dòng không đọc được', res.boQua, (why) => why)}
+        </div>`,
+    cancel: 'Huỷ',
+    save: { label: '➕ Nạp bổ sung', busy: 'Đang ghi…', run: _napBoSungOk },
+    closed: () => (pending = undefined),
+  })
+}
+
+/** Documents of one transaction. */
+const TOGETHER = 100
+
+/** Only those that nobody has made meanwhile. Answers how many. */
+async function addMissing(name: string, rows: readonly ({ id: string } & object)[]) {
+  let written = 0
+  for (let at = 0; at < rows.length; at += TOGETHER) {
+    const part = rows.slice(at, at + TOGETHER)
+    written += await runTransaction(page.db, async (transaction) => {
+      const places = part.map(({ id }) => doc(page.db, name, id))
+      const stored = await Promise.all(places.map((place) => transaction.get(place)))
+      const open = part.filter((_, row) => !stored[row]!.exists())
+      for (const { id, ...record } of open) transaction.set(doc(page.db, name, id), record)
+      return open.length
+    })
+  }
+  return written
+}
+
+/** False: the preview stays open. */
+export async function _napBoSungOk(): Promise<boolean> {
+  if (!pending || !isAdmin() || _chanGhi()) return false
+  const { res, file, take } = pending
+  if (!take.nk && !take.lo && !take.cfg) throw new Error('Chưa chọn mục nào để nạp.')
+  const { nam } = res
+  const { updatedAt, updatedBy, updatedByName } = stamp()
+  const by = { createdBy: updatedBy, updatedAt, updatedBy }
+  let done: { nk: number; lo: number }
+  let ss: Comparison
+  try {
+    ss = await compare(res) // the preview may have stood open while people worked on
+    const diary = ss.nkMoi.map(({ formAt, ...row }) => ({
+      ...row,
+      createdAt: formAt ?? updatedAt,
+      createdByName: 'Google Form (nạp bổ sung)',
+      ...by,
+    }))
+    const plans = ss.loMoi.map((plan) => ({
+      ...plan,
+      createdAt: updatedAt,
+      updatedByName,
+      source: 'excel-bosung',
+      ...by,
+    }))
+    done = {
+      nk: take.nk ? await addMissing(FERTILISER_DIARY, diary) : 0,
+      lo: take.lo ? await addMissing(FERTILISER_PLANS, plans) : 0,
+    }
+    await runTransaction(page.db, async (transaction) => {
+      const place = doc(page.db, FERTILISER_CONFIG, String(nam))
+      const stored = take.cfg ? ((await transaction.get(place)).data() as YearConfig | undefined) : undefined
+      if (take.cfg) {
+        const cfg = { ...giuCfg(stored ?? emptyConfig(nam), res.cfg), nam }
+        const hanhDong = `Nạp bổ sung: cập nhật định lượng/phân bổ/đơn giá từ ${file}`
+        transaction.set(place, { ...cfg, updatedAt, updatedBy, updatedByName, source: 'excel-bosung' })
+        _ls(transaction, { nam, loai: 'cfg', hanhDong, thayDoi: _diffCfg(stored ?? null, cfg) })
+      }
+      const skipped = ss.nkTrung.length ? ` (bỏ qua ${ss.nkTrung.length} dòng trùng app)` : ''
+      const hanhDong = `Nạp bổ sung ${file}: ${done.nk} dòng nhật ký, ${done.lo} lô mới${skipped}`
+      _ls(transaction, { nam, loai: 'nk', hanhDong })
+    })
+  } catch (error) {
+    throw new Error(
+      `Lỗi khi ghi: ${reasonOf(error)}\nNạp lại lần nữa không bị nhân bản (dòng đã ghi sẽ được bỏ qua).`,
+      { cause: error },
+    )
+  }
+  await load(nam, true)
+  const config = take.cfg ? ', cập nhật định lượng/phân bổ' : ''
+  const differ = ss.loKhac.length
+    ? `\n\n${ss.loKhac.length} lô khác giữa file và app — app giữ nguyên, xem lại ở bảng lúc nạp.`
+    : ''
+  void showAlert(`✅ Đã nạp bổ sung: ${done.nk} dòng nhật ký, ${done.lo} lô mới${config}.${differ}`)
+  return true
+}
+
+const names = { napExcel, napBoSung, _napBoSungOk }
+Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan._calc, { soSanhBoSung, giuCfg, docWorkbook })
+type Names = typeof names
+declare module './programme' {
+  interface BonPhan extends Names {}
+  interface Calculations {
+    soSanhBoSung: typeof soSanhBoSung
+    giuCfg: typeof giuCfg
+    docWorkbook: typeof docWorkbook
+  }
+}

@@ -1,0 +1,109 @@
+import { beforeAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type DiaryRow, FERTILISER_HISTORY, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { db } from '#utils/db'
+import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/excel'
+import { emptyConfig } from './config'
+import { base, type FertiliserContext, load, year } from './programme'
+import { COLUMNS, docWorkbook, giuCfg, SHEETS, soSanhBoSung } from './workbook'
+import { _daXoa } from './workbook-import'
+import { templateSheets } from './workbook-template'
+
+beforeAll(() =>
+  base.init({ db, loKey: _loKeyOf, getDois: () => [], isAdmin: () => true } as unknown as FertiliserContext),
+)
+
+const plan = { nam: 2026, loCode: 'VA1.2010', loKey: 'VA1.2010', doi: 'VA', vc: 'KD', cocau: 'VC', dt: 4.31 }
+const heads = Object.values(COLUMNS.diary).map(([name]) => name)
+const sent = 46_023.5 // 1 January 2026, noon
+
+async function workbook(diary: unknown[][]) {
+  const book = await newWorkbook()
+  for (const sheet of templateSheets())
+    addSheet(book, sheet.name === SHEETS.diary ? { ...sheet, rows: [heads, ...diary] as never } : sheet)
+  return docWorkbook(await readSheets(await workbookBytes(book)), new Map())
+}
+
+test('the year as a workbook and back: nothing new but the applications that a form brought, and these once', async () => {
+  await withBackend({
+    [`${FERTILISER_PLANS}/2026__VA1.2010`]: { ...plan, cd1: [1, 0, -2, 0], namTrong: '2010' },
+    [`${FERTILISER_HISTORY}/a`]: { nam: 2026, xoaNkId: 'form__2026__VA3__2026-05-03_1' },
+    'sanluong_bonphan_cfg/2026': {
+      ...emptyConfig(2026),
+      dinhLuong: [{ vc: 'KD', cocau: 'VC', namTrong: '', l1: [70, 0, 0, 0], l2: [0, 0, 0, 5] }],
+      phanBo: { VA: { cogioi: [1, 2, 3, 4] } },
+      tronKH: { 'VA|VC': [50, 0, 0, 0] },
+    },
+  })
+  await load(2026)
+  const line = (lot: string, day: unknown, bags: unknown, at: unknown = '') => [
+    at,
+    'An',
+    lot,
+    day,
+    1,
+    bags,
+    '',
+    '',
+    '',
+    2,
+  ]
+  const rows = [
+    line('VA1.2010', '3/5/2026', 6, sent),
+    line('VA2', 46_145, 6),
+    line('VA2', 46_145, 7),
+    line('VA3', '2026-05-03', 6),
+    line('VA4', '2025-05-03', 6),
+    line('VA5', '2026-05-03', 'x'),
+  ]
+  const read = await workbook(rows)
+  expect(read.cfg).toMatchObject({
+    dinhLuong: year.cfg!.dinhLuong,
+    phanBo: { VA: { cogioi: [1, 2, 3, 4] } },
+    tronKH: { 'VA|VC': [50, 0, 0, 0] },
+  })
+  expect(read.boQua).toHaveLength(2)
+  const first = soSanhBoSung(read, year.plans, year.diary, await _daXoa(2026))
+  expect(first).toMatchObject({ nkDaXoa: 1, nkDaCo: 0, loMoi: [], loKhac: [] })
+  expect(first.nkMoi.map(({ loKey, ngay }) => [loKey, ngay])).toEqual([
+    ['VA1.2010', '2026-05-03'],
+    ['VA2', '2026-05-03'],
+    ['VA2', '2026-05-03'],
+  ])
+  // Sorted anew, and one corrected: still the same lines.
+  const again = await workbook([rows[2]!, rows[1]!, line('VA1.2010', '4/5/2026', 9, sent)])
+  expect(soSanhBoSung(again, year.plans, first.nkMoi)).toMatchObject({ nkMoi: [], nkDaCo: 3 })
+})
+
+test('what a team wrote itself is not added once more; plans that differ stay as they are', () => {
+  const row = { id: 'f', loKey: 'A', ngay: '2026-05-03', lan: 1, bao: [1, 0, 0, 0] } as unknown as DiaryRow
+  const own = { ...row, id: 'app', bao: [1] }
+  const stored = { ...plan, id: 'p' } as LotPlan
+  const found = soSanhBoSung({ nk: [row], plans: [{ ...stored, cocau: 'VC+HCVS' }] }, [stored], [own])
+  expect([found.nkTrung.length, found.nkMoi.length, found.loKhac[0]!.thay.map(({ k }) => k)]).toEqual([
+    1,
+    0,
+    ['cocau', 'cocauKH'],
+  ])
+  const gone = { nk: new Set<string>(), kh: new Set(['p']) }
+  expect(soSanhBoSung({ nk: [], plans: [stored] }, [], [], gone)).toMatchObject({ loDaXoa: 1, loMoi: [] })
+})
+
+test('the configuration of a file: decisions made here stay, and so does what the file does not have', () => {
+  const app: YearConfig = {
+    ...emptyConfig(2026),
+    duyet: { VA: { KD: 80 } },
+    donGia: [1, 1, 1, 1],
+    dinhLuong: [{ vc: 'KD', cocau: 'VC', l1: [], l2: [] }],
+    moiThau: { a: 1, ktcb: { x: 'app' } },
+  }
+  const file = { duyet: { VA: { KD: 10 } }, donGia: [], moiThau: { a: 2, ktcb: { x: 'file', y: 'file' } } }
+  expect(giuCfg(app, file)).toMatchObject({
+    duyet: { VA: { KD: 80 } },
+    donGia: [1, 1, 1, 1],
+    dinhLuong: app.dinhLuong,
+    moiThau: { a: 1, ktcb: { x: 'app', y: 'file' } },
+  })
+  expect(giuCfg(app, { donGia: [2, 2, 2, 2], dinhLuong: [] })).toMatchObject({ donGia: [2, 2, 2, 2], dinhLuong: [] })
+})

@@ -1,0 +1,316 @@
+// The workbook in which the technical department follows the programme: its sheets as rows of the programme, and what of
+// them this application does not have yet. `workbook-template` writes the same sheets.
+import type { DiaryRow, DoseRow, GardenClass, HistoryChange, LotPlan, YearConfig } from '#records/fertiliser'
+import type { Lot } from '#records/lots'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { dayOf, instantOf } from '#utils/dates'
+import { type ReadSheet, readTable } from '#utils/excel'
+import { readNumber, round } from '#utils/numbers'
+import { documentId, fold } from '#utils/text'
+import { _arr4, _diff, lanOf } from './calculations'
+import { CLASSES, TEN_NGAN } from './constants'
+
+/** By these a sheet and its columns are found, and the template is written. */
+export const SHEETS = {
+  chung: 'Thông tin chung',
+  plans: 'Kế hoạch lô',
+  diary: 'Nhật ký bón',
+  doses: 'Định lượng',
+  allocation: 'Phân bổ',
+  rounding: 'Làm tròn KH',
+} as const
+
+const kinds = (prefix = '') => TEN_NGAN.map((name) => `${prefix}${name}`)
+export const COLUMNS = {
+  plans: {
+    loCode: ['Mã lô'],
+    tenLo: ['Tên lô'],
+    doi: ['Đội'],
+    vc: ['Vườn cây'],
+    namTrong: ['Năm trồng'],
+    bienThe: ['Biến thể'],
+    cocau: ['Cơ cấu đội chọn'],
+    cocauKH: ['Cơ cấu KH công ty'],
+    pp: ['PP bón'],
+    tkHang: ['Thiết kế hàng'],
+    dt: ['Diện tích (ha)'],
+    dtGiam: ['DT không bón (ha)'],
+    cd1: ['Thêm/bớt lần 1 (bao U/L/K/H)'],
+    cd2: ['Thêm/bớt lần 2 (bao U/L/K/H)'],
+    ghiChu: ['Ghi chú'],
+  },
+  diary: {
+    formAt: ['Thời điểm gửi', 'Dấu thời gian'],
+    nguoi: ['Người gửi'],
+    loCode: ['Mã lô'],
+    ngay: ['Ngày bón'],
+    lan: ['Lần bón'],
+    U: ['U (bao)'],
+    L: ['L (bao)'],
+    K: ['K (bao)'],
+    H: ['H (bao)'],
+    dtBon: ['DT đã bón (ha)'],
+    pp: ['PP bón'],
+    ghiChu: ['Ghi chú'],
+  },
+  doses: {
+    vc: ['Vườn cây'],
+    namTrong: ['Năm trồng'],
+    cocau: ['Cơ cấu'],
+    ...Object.fromEntries([...kinds('L1 '), ...kinds('L2 ')].map((name) => [name, [`${name} (kg/ha)`]])),
+  },
+  allocation: {
+    doi: ['Đội'],
+    cach: ['Cách bón'],
+    ...Object.fromEntries(kinds().map((name) => [name, [`${name} (kg)`]])),
+  },
+  rounding: {
+    doi: ['Đội'],
+    cocau: ['Cơ cấu'],
+    ...Object.fromEntries(kinds().map((name) => [name, [`${name} (kg)`]])),
+    ghiChu: ['Ghi chú'],
+  },
+} as const satisfies Record<string, Record<string, readonly string[]>>
+
+/** Rows of the allocation: by hand, by machine, and what the company buys. */
+export const WAYS = { thucong: 'Thủ công', cogioi: 'Cơ giới', mua: 'Công ty mua' } as const
+
+export interface ParsedWorkbook {
+  nam: number
+  nk: (DiaryRow & { formAt?: string })[]
+  plans: LotPlan[]
+  /** Only what the workbook has. */
+  cfg: Partial<YearConfig>
+  /** Rows that could not be read, in words. */
+  boQua: string[]
+}
+
+const text = (cell: unknown) => String((cell ?? '') as string).trim()
+const number = (cell: unknown) => (text(cell) ? readNumber(cell) : 0)
+/** "1/0/-2/0" */
+const four = (cell: unknown) => _arr4(text(cell).split('/'))
+
+type Lots = ReadonlyMap<string, Lot>
+
+/** `lots`: the catalog by lot keys, which knows team and point. */
+export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWorkbook {
+  const rowsOf = (key: keyof typeof SHEETS) =>
+    sheets.find(({ name }) => fold(name) === fold(SHEETS[key]))?.rows ?? undefined
+  const table = <Key extends string>(
+    key: keyof typeof SHEETS,
+    columns: Record<Key, readonly string[]>,
+    needed: readonly NoInfer<Key>[],
+  ) => {
+    const rows = rowsOf(key)
+    return rows && readTable(rows, columns, needed)?.records
+  }
+  const general = new Map((rowsOf('chung') ?? []).map((row) => [fold(row[0]), row[1]]))
+  const nam = Number(general.get(fold('Năm')))
+  if (!(nam >= 2000 && nam <= 2100))
+    throw new Error(`Không thấy năm ở trang "${SHEETS.chung}" — dùng file mẫu của chương trình bón phân.`)
+  const boQua: string[] = []
+  const place = (loCode: string, typed: unknown = '') => {
+    const loKey = _loKeyOf(loCode)
+    const lot = lots.get(loKey)
+    const doi = text(typed).toUpperCase() || /^[A-Z]+/.exec(loKey)?.[0] || ''
+    return { loCode, loKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
+  }
+
+  const plans = (table('plans', COLUMNS.plans, ['loCode']) ?? []).flatMap((row): LotPlan[] => {
+    const code = text(row.loCode)
+    const [dt, dtGiam] = [number(row.dt), number(row.dtGiam)]
+    const vc = (text(row.vc).toUpperCase() || 'KD') as GardenClass
+    const skip = (why: string) => (boQua.push(`${SHEETS.plans}, dòng ${row.line}: ${why}`), [])
+    if (!code) return skip('thiếu mã lô')
+    if (dt === null || dt < 0 || dtGiam === null || dtGiam < 0) return skip(`diện tích lô ${code} không phải là số`)
+    if (!CLASSES.includes(vc)) return skip(`vườn cây "${text(row.vc)}" của lô ${code}`)
+    const where = place(code, row.doi)
+    return [
+      {
+        id: `${nam}__${documentId(where.loKey, '_')}`,
+        nam,
+        ...where,
+        tenLo: text(row.tenLo),
+        vc,
+        namTrong: text(row.namTrong),
+        bienThe: text(row.bienThe),
+        cocau: text(row.cocau),
+        cocauKH: text(row.cocauKH) || text(row.cocau),
+        pp: text(row.pp),
+        tkHang: text(row.tkHang),
+        dt: round(dt, 4),
+        dtGiam: round(dtGiam, 4),
+        cd1: four(row.cd1),
+        cd2: four(row.cd2),
+        ghiChu: text(row.ghiChu),
+      },
+    ]
+  })
+
+  const planned = new Map(plans.map((plan) => [plan.loKey, plan]))
+  const seen = new Map<string, number>()
+  const nk = (table('diary', COLUMNS.diary, ['loCode', 'ngay']) ?? []).flatMap((row): ParsedWorkbook['nk'] => {
+    const code = text(row.loCode)
+    const ngay = dayOf(row.ngay as string | number)
+    const bao = [row.U, row.L, row.K, row.H].map(number)
+    const area = number(row.dtBon)
+    const skip = (why: string) => (boQua.push(`${SHEETS.diary}, dòng ${row.line}: ${why}`), [])
+    if (!code) return skip('thiếu mã lô')
+    if (!ngay.startsWith(String(nam))) return skip(`ngày bón "${text(row.ngay)}" không thuộc năm ${nam}`)
+    if (bao.some((count) => count === null || count < 0) || area === null || area < 0)
+      return skip(`số bao hoặc diện tích của lô ${code} không phải là số`)
+    const where = place(code, planned.get(_loKeyOf(code))?.doi)
+    const lan = lanOf(row.lan)
+    const formAt = instantOf(row.formAt as string | number)?.toISOString()
+    // The same line is known again when its bags were corrected or the sheet was sorted.
+    const key = [nam, where.loKey, formAt ?? `${ngay}_${lan}`].join('__')
+    const times = (seen.get(key) ?? 0) + 1
+    seen.set(key, times)
+    return [
+      {
+        id: documentId(`form__${key}${times > 1 ? `__${times}` : ''}`, '_'),
+        nam,
+        ...where,
+        ngay,
+        lan,
+        bao: bao as number[],
+        dtBon: round(area, 4),
+        vc: planned.get(where.loKey)?.vc,
+        pp: text(row.pp),
+        ghiChu: [text(row.ghiChu), text(row.nguoi) && `Người gửi: ${text(row.nguoi)}`].filter(Boolean).join(' · '),
+        photos: [],
+        gps: null,
+        gpsKQ: '',
+        gpsCachM: null,
+        source: 'excel-form',
+        ...(formAt && { formAt }),
+      },
+    ]
+  })
+
+  return { nam, nk, plans, cfg: configIn(table, general), boQua }
+}
+
+type Tables = (
+  key: keyof typeof SHEETS,
+  columns: Record<string, readonly string[]>,
+  needed: readonly string[],
+) => Record<string, unknown>[] | undefined
+
+function configIn(table: Tables, general: ReadonlyMap<string, unknown>): Partial<YearConfig> {
+  const amounts = (row: Record<string, unknown>, prefix = '') => kinds(prefix).map((name) => number(row[name]) ?? 0)
+  const cfg: Partial<YearConfig> = {}
+  const doses = table('doses', COLUMNS.doses, ['vc'])
+  if (doses?.length)
+    cfg.dinhLuong = doses.map((row): DoseRow => ({
+      vc: (text(row.vc).toUpperCase() || 'KD') as GardenClass,
+      namTrong: text(row.namTrong),
+      cocau: text(row.cocau),
+      l1: amounts(row, 'L1 '),
+      l2: amounts(row, 'L2 '),
+    }))
+  const allocation = table('allocation', COLUMNS.allocation, ['doi', 'cach'])
+  if (allocation?.length) {
+    const phanBo: YearConfig['phanBo'] = {}
+    const phanBoMua: YearConfig['phanBoMua'] = {}
+    for (const row of allocation) {
+      const doi = text(row.doi).toUpperCase()
+      const way = Object.entries(WAYS).find(([, name]) => fold(name) === fold(row.cach))?.[0]
+      if (!doi || !way) continue
+      if (way === 'mua') phanBoMua[doi] = amounts(row)
+      else phanBo[doi] = { ...phanBo[doi], [way]: amounts(row) }
+    }
+    Object.assign(cfg, { phanBo, phanBoMua })
+  }
+  const rounding = table('rounding', COLUMNS.rounding, ['doi', 'cocau'])
+  if (rounding?.length) {
+    const rows = rounding.map((row) => [`${text(row.doi).toUpperCase()}|${text(row.cocau)}`, row] as const)
+    cfg.tronKH = Object.fromEntries(rows.map(([key, row]) => [key, amounts(row)]))
+    cfg.ghiChuKH = Object.fromEntries(rows.flatMap(([key, row]) => (text(row.ghiChu) ? [[key, text(row.ghiChu)]] : [])))
+  }
+  const prices = TEN_NGAN.map((name) => number(general.get(fold(`Đơn giá ${name} (đ/kg)`))) ?? 0)
+  if (prices.some(Boolean)) cfg.donGia = prices
+  const methods = text(general.get(fold('PP bón')))
+  if (methods)
+    cfg.ppList = methods
+      .split(';')
+      .map((one) => one.trim())
+      .filter(Boolean)
+  return cfg
+}
+
+// ---- against what is here
+
+export interface Deleted {
+  nk: ReadonlySet<string>
+  kh: ReadonlySet<string>
+}
+const NONE: Deleted = { nk: new Set(), kh: new Set() }
+
+export interface Comparison {
+  nkMoi: ParsedWorkbook['nk']
+  nkTrung: { r: DiaryRow; app: DiaryRow }[]
+  nkDaCo: number
+  nkDaXoa: number
+  loMoi: LotPlan[]
+  loKhac: { p: LotPlan; app: LotPlan; thay: HistoryChange[] }[]
+  loDaXoa: number
+}
+
+const KHOA_SO_KH = 'vc namTrong bienThe cocau cocauKH pp tkHang dt dtGiam cd1 cd2'.split(' ')
+const comparable = (plan: LotPlan) => ({
+  ...plan,
+  namTrong: String(plan.namTrong ?? ''),
+  cocauKH: plan.cocauKH || plan.cocau,
+  dt: round(Number(plan.dt) || 0, 4),
+  dtGiam: round(Number(plan.dtGiam) || 0, 4),
+})
+const signature = ({ loKey, ngay, lan, bao }: DiaryRow) => [loKey, ngay, lanOf(lan), _arr4(bao).join('/')].join('|')
+
+export function soSanhBoSung(
+  { nk, plans }: Pick<ParsedWorkbook, 'nk' | 'plans'>,
+  appPlans: readonly LotPlan[],
+  appDiary: readonly DiaryRow[],
+  deleted: Deleted = NONE,
+): Comparison {
+  const ids = new Set(appDiary.map(({ id }) => id))
+  const alike = new Map(appDiary.map((row) => [signature(row), row]))
+  const known = new Map(appPlans.map((plan) => [plan.loKey, plan]))
+  const found: Comparison = { nkMoi: [], nkTrung: [], nkDaCo: 0, nkDaXoa: 0, loMoi: [], loKhac: [], loDaXoa: 0 }
+  for (const r of nk) {
+    const app = alike.get(signature(r))
+    if (ids.has(r.id)) found.nkDaCo++
+    else if (deleted.nk.has(r.id)) found.nkDaXoa++
+    else if (app) found.nkTrung.push({ r, app })
+    else found.nkMoi.push(r)
+  }
+  for (const p of plans) {
+    const app = known.get(p.loKey)
+    if (!app) {
+      if (deleted.kh.has(p.id)) found.loDaXoa++
+      else found.loMoi.push(p)
+      continue
+    }
+    const thay = _diff(KHOA_SO_KH, comparable(app), comparable(p))
+    if (thay.length) found.loKhac.push({ p, app, thay })
+  }
+  return found
+}
+
+const OURS = ['duyet', 'dieuChuyenDT', 'phuongAn', 'qtkt', 'nganSachKD'] as const
+const FILLED = ['donGia', 'duToanHa', 'phanBoMua', 'vanBan', 'tronKH', 'ghiChuKH', 'heSoHanMuc'] as const
+const isEmpty = (value: unknown) => value === undefined || value === null || value === '' || isEmptyObject(value)
+const isEmptyObject = (value: unknown) => typeof value === 'object' && !Object.keys(value!).length
+
+/** The file's configuration with all that only this application keeps. What the file does not have stays as it was. */
+export function giuCfg(app: YearConfig | null | undefined, file: Partial<YearConfig>): YearConfig {
+  const result: Record<string, unknown> = { ...app, ...file }
+  for (const key of OURS) if (app && app[key] !== undefined && app[key] !== null) result[key] = app[key]
+  for (const key of FILLED) if (app && !isEmpty(app[key]) && isEmpty(file[key])) result[key] = app[key]
+  if (app?.moiThau)
+    result.moiThau = {
+      ...app.moiThau,
+      ktcb: { ...(file.moiThau?.ktcb as object | undefined), ...(app.moiThau.ktcb as object | undefined) },
+    }
+  return result as unknown as YearConfig
+}
