@@ -1,11 +1,24 @@
-// What drivers share: tracks are added by whoever drove them, and stay as they are.
+// What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
+import { ROAD_REPORTS } from '#records/road-reports'
 import { SHARED_ROUTES } from '#records/shared-routes'
-import type { Rules } from './index'
-import { isAdmin, mayWrite, staff } from './people'
+import type { Ask, Rules } from './index'
+import { changed, isAdmin, mayWrite, staff } from './people'
+
+const read = (ask: Ask) => !!staff(ask)
+const isFromCaller = (ask: Ask, field: string) => !!ask.caller && ask.next?.[field] === ask.caller.uid
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
-    read: (ask) => !!staff(ask),
-    write: (ask) => mayWrite(ask) && (ask.doc ? isAdmin(ask) && !ask.next : ask.next?.savedBy === ask.caller?.uid),
+    read,
+    write: (ask) => mayWrite(ask) && (ask.doc ? isAdmin(ask) && !ask.next : isFromCaller(ask, 'savedBy')),
+  },
+  [ROAD_REPORTS]: {
+    read,
+    write(ask) {
+      if (!mayWrite(ask)) return false
+      if (!ask.next) return isAdmin(ask)
+      if (!ask.doc) return isFromCaller(ask, 'by')
+      return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))
+    },
   },
 }

@@ -25,3 +25,13 @@ export const REROUTE_COOLDOWN = 15_000
 
 /** A sentence that comes sooner after the last one began is left out, in ms: nobody follows two at once. */
 export const SPEECH_COOLDOWN = 2500
+
+/** Numbers that are free everywhere in the country; and how a position is sent, so that every phone opens it on a map. */
+export const EMERGENCY = {
+  numbers: [
+    ['115', 'Cấp cứu'],
+    ['114', 'Cháy, cứu nạn'],
+    ['113', 'Công an'],
+  ],
+  mapLink: 'https://maps.google.com/?q=',
+} as const

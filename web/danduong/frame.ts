@@ -22,10 +22,11 @@ const panels = [
   'roadside',
   'listening',
   'entrance',
+  'help',
 ]
 
 /** One above the other at the foot of the map. */
-const bars = ['learnedRoads']
+const bars = ['learnedRoads', 'measuring']
 
 const frame = () =>
   html`<header class="k-top">

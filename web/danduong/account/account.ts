@@ -117,6 +117,7 @@ export async function handleLogin() {
   void modules._loadLotCatalog?.()
   void modules.napDiemGiao?.()
   void modules.napTruSo?.()
+  void modules.loadRoadReports?.()
   void loadAlerts().then(() => renderGeoJson(page.farmFilter))
   return true
 }

@@ -7,7 +7,7 @@ import { page } from '#danduong/page'
 import { _navZoom, here, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
-import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { _pathLength, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
@@ -53,6 +53,19 @@ export interface Trip {
   duration: number
 }
 
+/** A trip that has ended, at its destination or before. */
+export interface Driven {
+  lot: Lot
+  arrived: boolean
+  /** Epoch ms. */
+  began: number
+  /** Metres. */
+  distance: number
+}
+/** Add here what runs at the end of each trip. */
+export const tripEnds: ((trip: Driven) => void)[] = []
+let driving: { lot: Lot; began: number } | undefined
+
 /** Guides along a route of any kind to `page.selectedLot`. Says nothing: the caller has its own words. */
 export function enterGuidance({ steps, coordinates, distance, duration }: Trip) {
   trip++
@@ -60,6 +73,7 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   Object.assign(page, { isNavigating: true, autoFollowEnabled: true, isOverviewMode: false })
   const start = here()
   Object.assign(page, { isRecordingRoute: true, recordedRoutePoints: start ? [start] : [] })
+  driving = page.selectedLot && { lot: page.selectedLot, began: Date.now() }
   follow({ steps, coordinates, distance, duration })
   void requestWakeLock()
   updateMarkerStyle()
@@ -105,7 +119,7 @@ function arrive(lot: Lot) {
   modules.saveRecordedRoute?.(lot)
   modules.speakArrival?.(lot.name)
   showArrivalNotification(lot.name)
-  endNavigation()
+  leave(true)
 }
 
 export function checkOffRoute() {
@@ -176,8 +190,10 @@ fixes.push(() => {
 // ---- leaving
 
 /** What arrival and cancelling share. */
-function leave() {
+function leave(arrived = false) {
   trip++
+  const ended = driving && { ...driving, arrived, distance: Math.round(_pathLength(page.recordedRoutePoints)) }
+  driving = undefined
   _lotsNhuongTuyen(false)
   Object.assign(page, { isNavigating: false, isOverviewMode: false, currentRouteSteps: [], currentStepIndex: 0 })
   Object.assign(page, { lastAnnouncedDistance: Infinity, isRecordingRoute: false, recordedRoutePoints: [] })
@@ -192,6 +208,7 @@ function leave() {
   disable3DMode()
   updateMarkerStyle()
   redraw()
+  if (ended) for (const tell of tripEnds) tell(ended)
 }
 
 /** After arrival; the destination stays chosen. */

@@ -92,6 +92,7 @@ export async function _alertsInBackground() {
   void modules._loadLotCatalog?.()
   void modules.napDiemGiao?.()
   void modules.napTruSo?.()
+  void modules.loadRoadReports?.()
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
   }, 3000)

@@ -4,10 +4,11 @@ import { redraw } from '#components/screens'
 import type { Geometry } from 'geojson'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { drawnLots, renderGeoJson } from './lot-layer'
-import { type BaseStyle, mapStyle, OFFLINE_STYLE } from './styles'
+import { type BaseStyle, baseStyles, mapStyle, OFFLINE_STYLE } from './styles'
 
 type Library = typeof import('maplibre-gl')
 let library: Library | undefined
@@ -37,7 +38,7 @@ export async function initMap() {
   library.setWorkerUrl(await workerAddress(new URL(worker.default, location.href).href))
   const map = new library.Map({
     container: 'map',
-    style: mapStyle('street'),
+    style: mapStyle(keptBase()),
     center: settings.centre,
     zoom: 12,
     maxZoom: 19,
@@ -47,6 +48,7 @@ export async function initMap() {
   page.map = map
   watchPictures(map)
   map.on('click', (event) => {
+    if (taps.take) return taps.take(event.lngLat.toArray())
     if (isOverLots(map, event)) return
     const lot = lotAt(map, event)
     if (lot) modules.showLotPopup?.(lot)
@@ -64,6 +66,8 @@ function isOverLots(map: MapView, { point }: MapMouseEvent) {
   const layers = [...OVER_LOTS].filter((id) => map.getLayer(id))
   return layers.length > 0 && map.queryRenderedFeatures(point, { layers }).length > 0
 }
+/** Who measures gets every tap on the map, and nobody else. */
+export const taps: { take?: (at: [lng: number, lat: number]) => void } = {}
 /** Ids of the layers with taps of their own. */
 export const OVER_LOTS = new Set<string>()
 
@@ -80,7 +84,7 @@ function offerPoints(map: MapView) {
   let last = -Infinity
   const offer = (event: MapMouseEvent | MapTouchEvent) => {
     clearTimeout(pressed)
-    if (performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
+    if (taps.take || performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
     last = performance.now()
     modules.showCustomDestinationPopup?.(event.lngLat)
   }
@@ -140,8 +144,14 @@ export function useOfflineStyle(lyDo?: string) {
   showToast(lyDo || '📴 Không có mạng — tắt ảnh nền, vẫn hiện ranh lô và dẫn đường', 5000)
 }
 
-/** For the choice of a map style. */
+const BASE = 'ddKieuBanDo'
+export function keptBase(): BaseStyle {
+  const kept = deviceText(BASE)
+  return kept && Object.hasOwn(baseStyles, kept) ? (kept as BaseStyle) : 'street'
+}
+/** For the choice of a map style; the device keeps it. */
 export function chooseStyle(base: BaseStyle) {
+  keepOnDevice(BASE, base)
   page.usingOfflineStyle = false
   changeStyle(mapStyle(base))
 }

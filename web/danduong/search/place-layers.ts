@@ -4,7 +4,7 @@ import type { ExpressionSpecification } from 'maplibre-gl'
 import { redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import { _mauCuaDoi, DOI_TEN } from '#danduong/map/lots'
-import { feature, OVER_LOTS, setSource, styleChanged } from '#danduong/map/map'
+import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
 import { menuActions, menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
 import type { Lot, LngLat } from '#danduong/routing/route'
@@ -144,6 +144,7 @@ function draw(layer: Layer) {
     listening.add(dots)
     OVER_LOTS.add(dots)
     map.on('click', dots, ({ features, lngLat }) => {
+      if (taps.take) return
       const id = features?.[0]?.properties.id as string | undefined
       const mark = marks().find((one) => one.id === id)
       if (id) open(id, mark ? [mark.lng, mark.lat] : lngLat.toArray())

@@ -1,0 +1,125 @@
+// The menu's "Chia sẻ vị trí" and "SOS Khẩn cấp": both also stand beside the map while somebody is guided.
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { EMERGENCY } from '#danduong/constants'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { showToast } from '#danduong/toast'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules } from '#utils/modules'
+import { coordinates, messageLink, nearLot, whereText } from './where'
+
+const CONTACT = 'ddNguoiThan'
+
+const place = () =>
+  here()
+    ? html`<p class="fs-5 mb-1"><b>${coordinates()}</b></p>
+        <p>${nearLot() || nothing} (sai số ${Math.round(page.currentPosition!.accuracy)} m)</p>`
+    : html`<p class="text-danger">Chưa có vị trí — ra chỗ thoáng và bật định vị.</p>`
+
+async function copy(text: string) {
+  try {
+    await navigator.clipboard.writeText(text)
+    showToast('Đã chép vị trí — dán vào tin nhắn')
+  } catch {
+    showToast('Máy không cho chép — bấm giữ để chép tọa độ', 4000)
+  }
+}
+
+export async function shareLocation() {
+  if (!here()) modules.centerOnMyLocation?.()
+  const text = () => whereText('Vị trí của tôi')
+  openDialog({
+    title: '📤 Chia sẻ vị trí',
+    leaveOutside: true,
+    guard: false,
+    body: () =>
+      html`${place()}
+      ${
+        here()
+          ? html`<div class="d-grid gap-2">
+              ${
+                'share' in navigator
+                  ? html`<button
+                      type="button"
+                      class="btn btn-primary"
+                      @click=${() => navigator.share({ text: text() }).catch(() => {})}
+                    >
+                      📤 Gửi qua ứng dụng…
+                    </button>`
+                  : nothing
+              }
+              <a class="btn btn-outline-secondary" href=${messageLink('', text())}>✉️ Gửi bằng tin nhắn</a>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => copy(text())}>
+                📋 Chép vị trí
+              </button>
+            </div>`
+          : nothing
+      }`,
+  })
+}
+
+export function openSos() {
+  if (!here()) modules.centerOnMyLocation?.()
+  openDialog({
+    id: 'sosDialog',
+    title: '🆘 SOS Khẩn cấp',
+    leaveOutside: true,
+    guard: false,
+    body() {
+      const contact = deviceText(CONTACT) ?? ''
+      return html`<div class="d-grid gap-2 mb-3">
+          ${EMERGENCY.numbers.map(
+            ([number, who]) => html`<a class="btn btn-danger" href="tel:${number}">📞 ${number} · ${who}</a>`,
+          )}
+        </div>
+        <p class="mb-1">Đọc cho người cứu hộ:</p>
+        ${place()}
+        <label class="form-label" for="sosContact">Người báo khi khẩn cấp (đội trưởng, người thân)</label>
+        <input
+          class="form-control mb-2"
+          id="sosContact"
+          type="tel"
+          placeholder="Số điện thoại"
+          .value=${contact}
+          @change=${({ target }: Event) => {
+            keepOnDevice(CONTACT, (target as HTMLInputElement).value.trim() || undefined)
+            redraw()
+          }}
+        />
+        ${
+          contact
+            ? html`<div class="dd-two">
+                <a class="btn btn-outline-danger" href="tel:${contact.replace(/[^\d+]/g, '')}">📞 Gọi</a>
+                <a
+                  class="btn btn-outline-danger"
+                  href=${messageLink(contact, whereText('KHẨN CẤP! Tôi cần giúp đỡ tại'))}
+                >
+                  ✉️ Nhắn vị trí
+                </a>
+              </div>`
+            : nothing
+        }`
+    },
+  })
+}
+
+/** The menu is out of reach while somebody drives. */
+export const helpButtons = () =>
+  page.isNavigating
+    ? html`<div class="dd-help">
+        <button type="button" class="btn dd-round" title="SOS Khẩn cấp" aria-label="SOS Khẩn cấp" @click=${openSos}>
+          🆘
+        </button>
+        <button
+          type="button"
+          class="btn dd-round"
+          title="Chia sẻ vị trí"
+          aria-label="Chia sẻ vị trí"
+          @click=${shareLocation}
+        >
+          📤
+        </button>
+      </div>`
+    : nothing

@@ -1,0 +1,74 @@
+// The menu's "Đo khoảng cách": taps on the map make a line, from three points on with the area that they enclose.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { line, round } from '#danduong/guidance/route-layer'
+import { feature, removeFromMap, setSource, styleChanged, taps } from '#danduong/map/map'
+import { menuStates } from '#danduong/menu/menu'
+import { page } from '#danduong/page'
+import { _pathLength } from '#danduong/routing/geometry'
+import type { LngLat } from '#danduong/routing/route'
+import { formatDistance } from '#danduong/turns/words'
+import { ringArea } from '#utils/geo'
+
+const ID = 'measure'
+const POINTS = 'measure-points'
+let points: LngLat[] | undefined
+
+export function toggleMeasure() {
+  points = points ? undefined : []
+  taps.take = points && ((at) => change([...points!, at]))
+  menuStates.measure = { on: !!points }
+  change(points)
+}
+function change(now: LngLat[] | undefined) {
+  points = now
+  draw()
+  redraw()
+}
+
+function draw() {
+  const { map } = page
+  if (!map) return
+  if (!points) return removeFromMap([ID, POINTS])
+  if (setSource(ID, line(points)))
+    map.addLayer({
+      id: ID,
+      type: 'line',
+      source: ID,
+      layout: round,
+      paint: { 'line-color': '#c2410c', 'line-width': 4 },
+    })
+  const features = points.map((coordinates) => feature({ type: 'Point', coordinates }))
+  if (setSource(POINTS, { type: 'FeatureCollection', features }))
+    map.addLayer({
+      id: POINTS,
+      type: 'circle',
+      source: POINTS,
+      paint: { 'circle-radius': 6, 'circle-color': '#c2410c', 'circle-stroke-color': '#fff', 'circle-stroke-width': 2 },
+    })
+}
+styleChanged.push(() => points && draw())
+
+const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
+export const measureView = () =>
+  points
+    ? html`<div class="k-over" role="status">
+        <div>
+          ${
+            points.length < 2
+              ? 'Chạm các điểm trên bản đồ để đo'
+              : html`<b class="fs-5">${formatDistance(_pathLength(points))}</b>
+                  ${points.length > 2 ? html` · khép kín ${hectares.format(ringArea([...points, points[0]!]) / 10_000)} ha` : nothing}`
+          }
+        </div>
+        <button
+          type="button"
+          class="btn btn-outline-secondary"
+          ?disabled=${!points.length}
+          @click=${() => change(points!.slice(0, -1))}
+        >
+          ↶ Bỏ điểm cuối
+        </button>
+        <button type="button" class="btn btn-outline-secondary" @click=${toggleMeasure}>Đóng</button>
+      </div>`
+    : nothing

@@ -1,0 +1,203 @@
+// The menu's "Báo cáo": obstacles on the way, reported from where one stands and seen by all drivers on their map.
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import { metres } from '#danduong/routing/geometry'
+import { openPopup } from '#danduong/search/popups'
+import { formatTimeAgo } from '#danduong/search/words'
+import { showToast } from '#danduong/toast'
+import { formatDistance } from '#danduong/turns/words'
+import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
+import { userName } from '#utils/current-user'
+import { publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+const DAYS = 30
+const ID = 'road-reports'
+type Report = RoadReport & { id: string }
+let reports: Report[] = []
+const open = () => reports.filter(({ doneAt }) => !doneAt)
+
+/** What is open, for who is signed in; what was there before stays when it cannot be read. */
+export async function loadRoadReports() {
+  if (!page.currentUser) return
+  try {
+    const { answered, collection, db, getDocs, orderBy, query, where } = await import('#danduong/documents')
+    const since = new Date(Date.now() - DAYS * 86_400_000).toISOString()
+    const found = await getDocs(query(collection(db, ROAD_REPORTS), where('at', '>=', since), orderBy('at', 'desc')))
+    reports = answered(found).docs.map((one) => ({ ...(one.data() as RoadReport), id: one.id }))
+  } catch (error) {
+    console.warn('[Báo cáo đường]', error)
+  }
+  draw()
+  redraw()
+}
+
+const about = ({ at, byName, note }: Report) =>
+  `${formatTimeAgo(Date.parse(at))} · ${byName}${note ? ` · ${note}` : ''}`
+const nameOf = (kind: RoadTrouble) => roadTroubles[kind] ?? roadTroubles.khac
+
+let listening = false
+function draw() {
+  const { map } = page
+  if (!map?.getSource('lots')) {
+    if (reports.length) setTimeout(draw, 1000)
+    return
+  }
+  const features = open().map(({ id, kind, lng, lat }) =>
+    feature({ type: 'Point', coordinates: [lng, lat] }, { id, name: nameOf(kind).name }),
+  )
+  if (!setSource(ID, { type: 'FeatureCollection', features })) return
+  map.addLayer({
+    id: ID,
+    type: 'circle',
+    source: ID,
+    paint: {
+      'circle-radius': 9,
+      'circle-color': '#f59e0b',
+      'circle-stroke-color': '#7a4400',
+      'circle-stroke-width': 3,
+    },
+  })
+  map.addLayer({
+    id: `${ID}-names`,
+    type: 'symbol',
+    source: ID,
+    minzoom: 12,
+    layout: {
+      'text-field': ['get', 'name'],
+      'text-size': 14,
+      'text-font': ['Arial'],
+      'text-offset': [0, 1.2],
+      'text-anchor': 'top',
+      'text-allow-overlap': true,
+    },
+    paint: { 'text-color': '#7a4400', 'text-halo-color': '#fff', 'text-halo-width': 2 },
+  })
+  if (listening) return
+  listening = true
+  OVER_LOTS.add(ID)
+  map.on('click', ID, ({ features: hit }) => {
+    const report = reports.find(({ id }) => id === hit?.[0]?.properties.id)
+    if (!report || taps.take) return
+    const { icon, name } = nameOf(report.kind)
+    openPopup(
+      [report.lng, report.lat],
+      html`<div class="dd-lot">
+        <h2 class="h5">${icon} ${name}</h2>
+        <p>${about(report)}</p>
+        <button type="button" class="btn btn-outline-secondary w-100" @click=${() => resolve(report)}>
+          ✓ Đường đã thông
+        </button>
+      </div>`,
+    )
+  })
+}
+styleChanged.push(draw)
+
+async function resolve(report: Report) {
+  page.currentPopup?.remove()
+  const user = page.currentUser
+  if (!user) return
+  const done = { doneAt: new Date().toISOString(), doneBy: user.id, doneByName: userName(user) }
+  try {
+    const { db, doc, updateDoc } = await import('#danduong/documents')
+    await whenSaved(updateDoc(doc(db, ROAD_REPORTS, report.id), done))
+    Object.assign(report, done)
+    showToast('✓ Đã báo: đường thông')
+  } catch (error) {
+    showToast(`Chưa lưu được: ${(error as Error).message}`, 5000)
+  }
+  draw()
+  redraw()
+}
+
+async function send(kind: RoadTrouble) {
+  const [at, user] = [here(), page.currentUser]
+  if (!at || !user) throw new Error('Chưa có vị trí của bạn — bật định vị rồi gửi lại')
+  const { collection, db, doc, setDoc } = await import('#danduong/documents')
+  const place = doc(collection(db, ROAD_REPORTS))
+  const report: RoadReport = {
+    kind,
+    note: typed('roadNote'),
+    lng: at[0],
+    lat: at[1],
+    at: new Date().toISOString(),
+    by: user.id,
+    byName: userName(user),
+  }
+  const sent = await whenSaved(setDoc(place, report))
+  reports = [{ ...report, id: place.id }, ...reports]
+  draw()
+  showToast(sent ? '🚧 Đã báo cho mọi người' : '🚧 Đã lưu trên máy — gửi khi có mạng', 4000)
+}
+
+export function openRoadReports() {
+  if (!page.currentUser) return showToast('Đăng nhập để báo cáo đường cho mọi người', 4000)
+  void loadRoadReports()
+  let kind: RoadTrouble | undefined
+  openDialog({
+    title: '🚧 Báo cáo đường',
+    body() {
+      const at = here()
+      const near = open()
+        .map((report) => ({ report, away: at ? metres(at, [report.lng, report.lat]) : undefined }))
+        .sort((a, b) => (a.away ?? 0) - (b.away ?? 0))
+      return html`<p>Chỗ bạn đang đứng có gì?</p>
+        <div class="dd-entries mt-0">
+          ${(Object.keys(roadTroubles) as RoadTrouble[]).map(
+            (one) =>
+              html`<button
+                type="button"
+                class=${one === kind ? 'dd-entry on' : 'dd-entry'}
+                aria-pressed=${one === kind}
+                @click=${() => {
+                  kind = one
+                  redraw()
+                }}
+              >
+                <span aria-hidden="true">${roadTroubles[one].icon}</span> ${roadTroubles[one].name}
+              </button>`,
+          )}
+        </div>
+        <label class="form-label mt-3" for="roadNote">Ghi thêm</label>
+        <input class="form-control" id="roadNote" maxlength="200" placeholder="VD: xe máy qua được" />
+        ${
+          near.length
+            ? html`<h3 class="h6 mt-3">Đang có ${near.length} chỗ</h3>
+                <ul class="dd-places">
+                  ${near.map(
+                    ({ report, away }) =>
+                      html`<li class="dd-place">
+                        <span class="flex-fill"
+                          ><b>${nameOf(report.kind).icon} ${nameOf(report.kind).name}</b>
+                          ${away === undefined ? nothing : `cách ${formatDistance(away)}`}
+                          <small class="d-block text-secondary">${about(report)}</small></span
+                        >
+                        <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => resolve(report)}>
+                          ✓ Thông
+                        </button>
+                      </li>`,
+                  )}
+                </ul>`
+            : nothing
+        }`
+    },
+    save: {
+      label: 'Gửi báo cáo',
+      busy: 'Đang gửi…',
+      disabled: () => !kind || !here(),
+      run: () => send(kind!),
+    },
+  })
+}
+
+const names = { loadRoadReports }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,93 @@
+// The trips of this device, and the destinations that its driver wants to find again.
+import type { Driven } from '#danduong/guidance/guidance'
+import { getLotId } from '#danduong/map/lots'
+import { page } from '#danduong/page'
+import type { Lot } from '#danduong/routing/route'
+import { addDays, dayOf } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+
+/** A destination without its outline: that is found again on the map. */
+export type Place = Pick<Lot, 'name' | 'farm' | 'center' | 'lotId' | 'kind' | '_navTarget'>
+export interface TripRecord {
+  place: Place
+  /** Epoch ms. */
+  at: number
+  minutes: number
+  metres: number
+  arrived: boolean
+}
+
+const TRIPS = 'ddChuyenDi'
+const FAVOURITES = 'ddYeuThich'
+const MOST = 500
+
+const listOf = <Row>(key: string) => {
+  const kept = deviceValue<Row[]>(key)
+  return Array.isArray(kept) ? kept : []
+}
+export const trips = () => listOf<TripRecord>(TRIPS)
+export const favourites = () => listOf<Place>(FAVOURITES)
+
+export const placeOf = ({ name, farm, center, lotId, kind, _navTarget }: Lot): Place => ({
+  name,
+  farm,
+  center,
+  lotId,
+  kind,
+  _navTarget,
+})
+/** Tapped places share one id: their coordinates tell them apart. */
+export const keyOf = ({ lotId, name }: Place) => (lotId && lotId !== 'custom' ? lotId : name)
+
+/** With its outline, where it is a lot of the map. */
+export const lotOf = (place: Place): Lot => ({
+  ...place,
+  _feature: place.kind ? undefined : page.geoJsonData?.features.find((lot) => getLotId(lot) === place.lotId),
+})
+
+const SHORTEST = 50
+export function noteTrip({ lot, arrived, began, distance }: Driven) {
+  if (!arrived && distance < SHORTEST) return // looked at, not driven
+  const minutes = Math.round((Date.now() - began) / 60_000)
+  keepOnDevice(
+    TRIPS,
+    [{ place: placeOf(lot), at: began, minutes, metres: distance, arrived }, ...trips()].slice(0, MOST),
+  )
+}
+export const forgetTrips = () => keepOnDevice(TRIPS, undefined)
+
+export const isFavourite = (place: Place) => favourites().some((one) => keyOf(one) === keyOf(place))
+export function toggleFavourite(place: Place) {
+  const others = favourites().filter((one) => keyOf(one) !== keyOf(place))
+  keepOnDevice(FAVOURITES, isFavourite(place) ? others : [place, ...others])
+}
+
+/** Each destination once, the latest first. */
+export function latestPlaces(records: TripRecord[]): TripRecord[] {
+  const seen = new Set<string>()
+  return records.filter(({ place }) => !seen.has(keyOf(place)) && seen.add(keyOf(place)))
+}
+
+export interface Sums {
+  count: number
+  metres: number
+  minutes: number
+}
+export const sumsOf = (records: TripRecord[]): Sums =>
+  records.reduce(
+    (sum, { metres, minutes }) => ({
+      count: sum.count + 1,
+      metres: sum.metres + metres,
+      minutes: sum.minutes + minutes,
+    }),
+    { count: 0, metres: 0, minutes: 0 },
+  )
+
+export const DAYS = 7
+/** The last seven days, each with its metres. */
+export function metresByDay(records: TripRecord[], last: string) {
+  return Array.from({ length: DAYS }, (_, i) => {
+    const day = addDays(last, i - DAYS + 1)
+    return { day, metres: sumsOf(records.filter(({ at }) => dayOf(at) === day)).metres }
+  })
+}

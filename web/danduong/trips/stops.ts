@@ -1,0 +1,115 @@
+// A trip over several places: the "+" beside the search field collects them, and guidance goes on from one to the next.
+import { html, nothing } from 'lit-html'
+import { redraw, typed } from '#components/screens'
+import { startNavigation } from '#danduong/guide'
+import type { Driven } from '#danduong/guidance/guidance'
+import { page } from '#danduong/page'
+import { here } from '#danduong/position/marker'
+import type { Lot, LngLat } from '#danduong/routing/route'
+import { putPin } from '#danduong/search/destination'
+import { hideList, write } from '#danduong/search/found'
+import { showToast } from '#danduong/toast'
+import { publish } from '#utils/modules'
+import { keyOf } from './log'
+import { nearestFirst, placeOf } from './stop-order'
+
+const MOST = 8
+const PAUSE = 3000
+let stops: Lot[] = []
+/** The trip over all of them is under way. */
+let onTour = false
+
+export function addStop() {
+  const lot = page.selectedLot
+  if (!lot || !typed('searchInput')) return showToast('Tìm và chọn một nơi trước, rồi bấm + để thêm điểm dừng', 4000)
+  if (stops.some((one) => keyOf(one) === keyOf(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)
+  if (stops.length >= MOST) return showToast(`Một chuyến đi có nhiều nhất ${MOST} điểm dừng`)
+  stops = [...stops, lot]
+  page.navPanelOpen = false
+  write('')
+  hideList()
+  showToast(`Đã thêm điểm dừng ${stops.length}: ${lot.name}. Tìm nơi tiếp theo, hoặc bấm ▶ Đi`, 4000)
+}
+function removeStop(at: number) {
+  stops = stops.filter((_, i) => i !== at)
+  if (!stops.length) onTour = false
+  redraw()
+}
+
+function sortStops() {
+  const start: LngLat | undefined = page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here()
+  if (!start) return showToast('Chưa có vị trí của bạn')
+  stops = nearestFirst(stops, start)
+  redraw()
+}
+
+function goOn() {
+  const [next] = stops
+  if (!next) return
+  onTour = true
+  page.selectedLot = next
+  putPin(placeOf(next))
+  void startNavigation()
+}
+
+/** The next place follows an arrival; who gives up a trip keeps the places that are left. */
+export function tourGoesOn({ lot, arrived }: Driven) {
+  if (!onTour) return
+  if (!arrived || !stops[0] || keyOf(stops[0]) !== keyOf(lot)) {
+    onTour = false
+    return
+  }
+  stops = stops.slice(1)
+  redraw()
+  const [next] = stops
+  if (!next) {
+    onTour = false
+    return
+  }
+  setTimeout(() => {
+    if (!onTour || page.isNavigating) return
+    showToast(`Điểm tiếp theo: ${next.name}`, 4000)
+    goOn()
+  }, PAUSE)
+}
+
+/** Beside the field once there is something to add. */
+export const stopButton = () =>
+  !page.navPanelOpen
+    ? nothing
+    : html`<button
+        type="button"
+        class="btn btn-outline-secondary"
+        title="Thêm điểm dừng"
+        aria-label="Thêm điểm dừng"
+        @click=${addStop}
+      >
+        +
+      </button>`
+
+export const stopChips = () =>
+  stops.length
+    ? html`<div class="k-over dd-stops" aria-label="Điểm dừng">
+        ${stops.map(
+          ({ name }, at) =>
+            html`<button
+              type="button"
+              class="btn btn-sm btn-outline-secondary"
+              aria-label="Bỏ điểm dừng ${name}"
+              @click=${() => removeStop(at)}
+            >
+              ${at + 1}. ${name} ✕
+            </button>`,
+        )}
+        ${
+          stops.length > 2
+            ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${sortStops}>
+                ⇅ Gần trước
+              </button>`
+            : nothing
+        }
+        <button type="button" class="btn btn-sm btn-primary" @click=${goOn}>▶ Đi</button>
+      </div>`
+    : nothing
+
+publish({ addStop })

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { Lot } from '#danduong/routing/route'
+import { latestPlaces, metresByDay, sumsOf, type TripRecord } from './log'
+import { nearestFirst } from './stop-order'
+
+const trip = (name: string, at: string, metres: number, lotId = name): TripRecord => ({
+  place: { name, center: [11, 106], lotId } as TripRecord['place'],
+  at: Date.parse(at),
+  minutes: 5,
+  metres,
+  arrived: true,
+})
+const records = [
+  trip('VA-1', '2026-12-22T17:30:00Z', 900), // the 23rd in Vietnam
+  trip('11.2, 106.7', '2026-12-22T10:00:00Z', 100, 'custom'),
+  trip('11.3, 106.7', '2026-12-22T09:00:00Z', 50, 'custom'),
+  trip('VA-1', '2026-12-01T09:00:00Z', 400),
+]
+
+test('trips add up by the days of Vietnam; each destination is listed once, tapped places by themselves', () => {
+  expect(sumsOf(records)).toEqual({ count: 4, metres: 1450, minutes: 20 })
+  const days = metresByDay(records, '2026-12-23')
+  expect([days[0]!.day, ...days.slice(-2).map(({ metres }) => metres)]).toEqual(['2026-12-17', 150, 900])
+  expect(latestPlaces(records).map(({ place }) => place.name)).toEqual(['VA-1', '11.2, 106.7', '11.3, 106.7'])
+})
+
+test('stops are put in order from one to the nearest next', () => {
+  const stop = (name: string, lat: number) => ({ name, center: [lat, 106] }) as Lot
+  const order = nearestFirst([stop('far', 11.9), stop('near', 11.1), stop('middle', 11.4)], [106, 11])
+  expect(order.map(({ name }) => name)).toEqual(['near', 'middle', 'far'])
+})
