@@ -15,8 +15,11 @@ export default defineConfig({
     hookTimeout: 60_000,
     retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
-    // The SDK listens on when a screen test's window closes, and its request ends with it.
-    onUnhandledError: ({ name, message }) => !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)),
+    // The SDK listens on when a screen test's window closes, and when the back end is emptied for the next test: its
+    // request ends, or its person is gone.
+    onUnhandledError: ({ name, message }) =>
+      !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
+      !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message),
     experimental: { fsModuleCache: true },
     projects: [
       {
