@@ -31,3 +31,13 @@ export interface FaceEnrolment {
 /** Does the company hold face data of this person? */
 export const holdsFace = (face: FaceEnrolment | undefined) =>
   !!face && face.status !== 'deleted' && (Array.isArray(face.faceDescriptor) || !!face.faceImages?.length)
+
+/** What a look at a face gives. */
+export interface FaceMatch {
+  success: boolean
+  employee?: { id: string; name: string; employeeCode?: string; department?: string; assignedLot?: string }
+  /** Percent. */
+  confidence?: number
+  message?: string
+  reason?: 'NO_REGISTERED' | 'NO_MATCH' | 'MODEL_NOT_READY' | 'NO_FACE' | 'LOW_SCORE' | 'FACE_TOO_SMALL' | 'ERROR'
+}

@@ -1,0 +1,208 @@
+// Check-ins that were taken before anybody could be recognised: kept with the moment and the place of the photo, and
+// recorded once when the network is back.
+import { html, nothing } from 'lit-html'
+import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { whenOnline } from '#diemdanh/network'
+import { addCard, createImageFromBlob, here, hideLoading, me, type Place, showLoading, showToast } from '#diemdanh/page'
+import { type Checkin, CHECKINS } from '#records/checkins'
+import { dayOf, showDayTime } from '#utils/dates'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { offlineDB, waiting, whenStored } from './store'
+import { whenAskedToSync } from './status'
+
+interface WaitingCheckin {
+  type: 'checkin'
+  /** A JPEG picture as a data address. */
+  imageData: string
+  location: Place | null
+  /** Of the photo, as ISO text. */
+  timestamp: string
+  userId: string
+  userName: string
+  syncStatus: 'pending'
+}
+
+const queue = waiting<WaitingCheckin>('queue')
+
+const dataAddress = (picture: Blob) =>
+  new Promise<string>((done, fail) => {
+    const reader = new FileReader()
+    reader.onload = () => done(reader.result as string)
+    reader.onerror = () => fail(reader.error!)
+    reader.readAsDataURL(picture)
+  })
+
+/** The picture behind a data address. */
+export function pictureOf(address: string): Blob {
+  const [head = '', body = ''] = address.split(',')
+  const bytes = Uint8Array.from(atob(body), (sign) => sign.charCodeAt(0))
+  return new Blob([bytes], { type: /data:([^;]+)/.exec(head)?.[1] ?? 'image/jpeg' })
+}
+
+// ---- the badge
+
+let count = 0
+export async function updateOfflineBadge() {
+  if (!offlineDB) return
+  try {
+    count = await queue.count()
+    redraw()
+  } catch (error) {
+    console.warn('[queue]', error)
+  }
+}
+addCard('checkin', 1, 'offlineQueuePlace', () =>
+  count
+    ? html`<button
+        type="button"
+        id="offlineQueueBadge"
+        class="btn btn-outline-secondary w-100 mb-2 show"
+        @click=${showOfflineQueueModal}
+      >
+        ⏳ <span id="offlineQueueCount">${count}</span> đang chờ đồng bộ
+      </button>`
+    : nothing,
+)
+whenStored(updateOfflineBadge)
+
+// ---- keeping and sending
+
+export async function saveToOfflineQueue(type: 'checkin', picture: Blob) {
+  const user = me()
+  await queue.add({
+    type,
+    imageData: await dataAddress(picture),
+    location: here.position && { ...here.position },
+    timestamp: new Date().toISOString(),
+    userId: user?.uid ?? '',
+    userName: user?.name ?? '',
+    syncStatus: 'pending',
+  })
+  await updateOfflineBadge()
+}
+
+/** Every item becomes one record under an id that it has from the start, however often it is sent. */
+export async function syncOfflineQueue() {
+  if (!offlineDB || !navigator.onLine || !(await queue.count())) return
+  await modules.faceModelsReady?.() // a photo that nobody looked at is not "unknown"
+  await queue.send(async ({ documentId, imageData, location, timestamp, userId, userName }) => {
+    const picture = pictureOf(imageData)
+    const found = await modules.recognizeFaceFromImage?.(await createImageFromBlob(picture))
+    const taken = { documentId, at: new Date(timestamp), place: location, by: { uid: userId, name: userName } }
+    if (found?.success && found.employee && modules.saveCheckin)
+      return modules.saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
+    const record: Checkin = {
+      checkinDate: dayOf(taken.at),
+      checkinTime: taken.at,
+      checkinMethod: 'OFFLINE_SYNC',
+      location,
+      adminVerifiedStatus: 'PENDING',
+      teamLeaderId: userId,
+      teamLeaderName: userName,
+      createdAt: serverTimestamp() as unknown as Date,
+      offlineSyncNote: 'Không nhận diện được khi offline',
+      evidencePhotoUrl: (await modules.uploadEvidence?.(picture, documentId)) ?? '',
+    }
+    await setDoc(doc(db, CHECKINS, documentId), record)
+  })
+  await updateOfflineBadge()
+}
+
+// ---- the dialog
+
+interface Shown {
+  kind: string
+  timestamp?: string
+  userName?: string
+  employeeName?: string
+}
+let dialog: Dialog | undefined
+
+async function everything(): Promise<Shown[]> {
+  const kinds = { queue: 'Điểm danh', gpsQueue: 'GPS', patrolQueue: 'Tuần tra' }
+  const lists = await Promise.all(
+    Object.entries(kinds).map(async ([store, kind]) => {
+      const items = await waiting<Omit<Shown, 'kind'>>(store)
+        .all()
+        .catch(() => [])
+      return items.map((item) => ({ ...item, kind }))
+    }),
+  )
+  return lists.flat()
+}
+
+export function showOfflineQueueModal() {
+  let content: unknown = 'Đang tải...'
+  dialog = openDialog({
+    id: 'offlineQueueModal',
+    title: '⏳ Hàng đợi đồng bộ',
+    body: () => html`<div id="offlineQueueContent">${content}</div>`,
+    buttons: () =>
+      html`<button type="button" class="btn btn-primary" @click=${forceOfflineSync}>🔄 Đồng bộ ngay</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${clearOfflineQueue}>🗑️ Xóa tất cả</button>`,
+    closed: () => (dialog = undefined),
+  })
+  const show = (next: unknown) => {
+    content = next
+    redraw()
+  }
+  if (!offlineDB) return show(html`<span class="text-warning-emphasis">IndexedDB chưa khởi tạo</span>`)
+  everything().then(
+    (items) =>
+      show(
+        items.length
+          ? html`<h3 class="h6">Tổng cộng: ${items.length} mục</h3>
+              <ul class="list-group">
+                ${items.map(
+                  ({ kind, timestamp, userName, employeeName }) =>
+                    html`<li class="list-group-item">
+                      <span class="k-st info">${kind}</span> ${timestamp ? showDayTime(timestamp) : 'N/A'} ·
+                      ${userName || employeeName || 'Unknown'}
+                    </li>`,
+                )}
+              </ul>`
+          : 'Không có dữ liệu chờ đồng bộ',
+      ),
+    () => show(html`<span class="text-danger">Lỗi tải dữ liệu</span>`),
+  )
+}
+export const closeOfflineQueueModal = () => dialog?.close()
+
+export async function forceOfflineSync() {
+  if (!navigator.onLine) return showToast('Không có kết nối mạng', 'error')
+  showLoading('Đang đồng bộ...')
+  try {
+    await syncOfflineQueue()
+    await modules.syncGpsQueue?.()
+    await modules.syncGpsEventsQueue?.()
+    await modules.syncOfflinePatrols?.()
+    await updateOfflineBadge()
+    showToast('Đồng bộ hoàn tất', 'success')
+    closeOfflineQueueModal()
+  } catch (error) {
+    showToast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
+  } finally {
+    hideLoading()
+  }
+}
+
+export async function clearOfflineQueue() {
+  const text = 'Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!'
+  if (!(await ask({ title: 'Xóa hàng đợi', text, yes: 'Xóa tất cả', danger: true })) || !offlineDB) return
+  try {
+    await queue.clear()
+    for (const store of ['gpsQueue', 'patrolQueue']) await waiting(store).clear().catch(console.warn)
+    await updateOfflineBadge()
+    showToast('Đã xóa hàng đợi', 'success')
+    closeOfflineQueueModal()
+  } catch (error) {
+    showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+  }
+}
+
+whenOnline(10, syncOfflineQueue)
+whenAskedToSync(syncOfflineQueue)
+publish({ updateOfflineBadge, saveToOfflineQueue, syncOfflineQueue, showOfflineQueueModal })
+publish({ forceOfflineSync, clearOfflineQueue, closeOfflineQueueModal })

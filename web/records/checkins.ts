@@ -1,0 +1,54 @@
+// Attendance: `diemdanh_checkins`, one record for each check-in, and the patrols of `diemdanh_patrols`.
+import type { StoredDate } from './values'
+
+export const CHECKINS = 'diemdanh_checkins'
+export const PATROLS = 'diemdanh_patrols'
+export const STRANGER_ALERTS = 'diemdanh_alerts'
+
+export type CheckinMethod =
+  | 'FACE_ID_OFFLINE'
+  | 'PHOTO_RECOGNITION'
+  | 'FACE_ID_LIVE'
+  | 'FACE_ID_MULTIPLE'
+  | 'MANUAL_OVERRIDE'
+  | 'FACE_ID'
+  /** A photo of somebody whom nobody recognised: it names no person. */
+  | 'OFFLINE_SYNC'
+  | 'FACE_ID_ONLINE'
+  | 'MANUAL'
+
+export type CheckinState = 'PENDING' | 'APPROVED' | 'REJECTED'
+/** The reason of a check-in by hand for people who refused the use of their face. */
+export const NO_FACE_REASON = 'khong_dong_y_khuon_mat'
+
+/** Records of older pages lack fields. */
+export interface Checkin {
+  employeeId?: string
+  employeeName?: string
+  employeeCode?: string
+  /** Vietnam's day. */
+  checkinDate?: string
+  checkinTime?: StoredDate
+  /** 0 to 23, by the device's clock. */
+  checkinHour?: number
+  checkinMethod?: CheckinMethod
+  /** Percent. */
+  confidence?: number | null
+  location?: { latitude: number; longitude: number; accuracy: number } | null
+  /** Within 2 km; `distance` in metres. */
+  nearestLot?: { lotName: string; farmName: string; distance: number } | null
+  assignedLot?: string
+  locationStatus?: 'OK'
+  evidencePhotoUrl?: string
+  exceptionReason?: string | null
+  adminVerifiedStatus?: CheckinState
+  noFace?: boolean
+  /** Account of who made it. */
+  teamLeaderId?: string
+  teamLeaderName?: string
+  createdAt?: StoredDate
+  offlineSyncNote?: string
+  verifiedBy?: string
+  verifiedAt?: StoredDate
+  verifyNote?: string
+}

@@ -1,0 +1,4 @@
+import '#diemdanh/offline/queue'
+import { startOfflineWorker } from '#diemdanh/offline/status'
+
+void startOfflineWorker()
