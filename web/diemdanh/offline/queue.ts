@@ -93,6 +93,7 @@ export async function syncOfflineQueue() {
     const taken = { documentId, at: new Date(timestamp), place: location, by: { uid: userId, name: userName } }
     if (found?.success && found.employee && modules.saveCheckin)
       return modules.saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
+    if (!modules.uploadEvidence) throw new Error('Ảnh chưa gửi được') // it is all that a reviewer has
     const record: Checkin = {
       checkinDate: dayOf(taken.at),
       checkinTime: taken.at,
@@ -103,7 +104,7 @@ export async function syncOfflineQueue() {
       teamLeaderName: userName,
       createdAt: serverTimestamp() as unknown as Date,
       offlineSyncNote: 'Không nhận diện được khi offline',
-      evidencePhotoUrl: (await modules.uploadEvidence?.(picture, documentId)) ?? '',
+      evidencePhotoUrl: await modules.uploadEvidence(picture, documentId),
     }
     await setDoc(doc(db, CHECKINS, documentId), record)
   })
