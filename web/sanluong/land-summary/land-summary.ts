@@ -40,6 +40,8 @@ export const state = {
   loading: false,
   /** Visits of the last 30 days; undefined when they could not be read. */
   visits: undefined as Pick<LotVisit, 'ketLuan'>[] | undefined,
+  /** The land titles were read. */
+  titles: false,
 }
 export const visitsSince = () => addDays(today(), -30)
 
@@ -65,7 +67,7 @@ export const SanluongDashDatDai = {
     redraw()
     const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
     await Promise.all([
-      modules.SanluongSoDat?.load(force).catch(failed),
+      modules.SanluongSoDat?.load(force).then(() => (state.titles = true), failed),
       page.loadHienTrang(force).catch(failed),
       visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
     ])

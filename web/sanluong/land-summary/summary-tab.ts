@@ -85,28 +85,22 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
   ]
 }
 
-interface TitleBook {
-  all?: () => readonly { dienTich: number | null; loKeys: string[] }[]
-  /** Those whose term ends within so many days. */
-  expiring?: (days: number) => readonly unknown[]
-}
-
 /** Land titles, where the page has them. */
 function titleTiles(): Tile[] {
-  const book = modules.SanluongSoDat as TitleBook | undefined
-  const titles = book?.all?.()
-  if (!titles) return []
-  const ending = book!.expiring!(90).length
+  const book = modules.SanluongSoDat
+  if (!book) return []
+  const titles = book.all()
+  const ending = book.expiring(90).length
   const covered = new Set(titles.flatMap(({ loKeys }) => loKeys)).size
+  const written = titles.reduce((sum, { dienTich }) => sum + (readNumber(dienTich) ?? 0), 0)
   return [
     tile({
       label: '📕 Giấy tờ đất',
-      value: titles.length,
+      value: state.titles ? titles.length : null,
       decimals: 0,
-      note: `${showNumber(
-        titles.reduce((sum, { dienTich }) => sum + (readNumber(dienTich) ?? 0), 0),
-        2,
-      )} ha · ${covered} lô${ending ? ` · ${ending} sắp hết hạn` : ''}`,
+      note: state.titles
+        ? `${showNumber(written, 2)} ha · ${covered} lô${ending ? ` · ${ending} sắp hết hạn` : ''}`
+        : 'chưa tải được',
       colour: ending ? BAD : LAND,
       onClick: () => void switchTab('sodat'),
     }),
