@@ -58,7 +58,8 @@ export const { _anh, _gps, _boAnh } = proof
 export function chonLoai(kind: WorkKind) {
   if (filter.kind === kind) return
   filter.kind = _loai(kind).k
-  form = { ...form, first: undefined, so: {} }
+  if (form.first) return xoaForm(true) // its photos and remarks belong to the minutes that were open
+  form.so = {}
   redraw()
 }
 

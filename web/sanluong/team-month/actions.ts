@@ -1,5 +1,6 @@
 // What people do with a team's monthly sheet: choose, save, lock, look behind a row, print.
 import { html } from 'lit-html'
+import { showDate } from '#components/date-field'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
@@ -21,7 +22,9 @@ const named = () => `${monthText()} — ${teamName(sheet.team)}`
 export async function doi(month?: string, team?: string) {
   if (isChanged() && !(await showConfirm('Có thay đổi chưa lưu — bỏ để chuyển?'))) {
     // The controls go back to what is shown.
-    Object.assign(document.getElementById('klThang') ?? {}, { value: sheet.month })
+    const field = document.getElementById('klThang') as HTMLInputElement | null
+    if (field) field.value = sheet.month
+    if (field) showDate(field)
     redraw()
     return
   }

@@ -161,7 +161,7 @@ function rows() {
             <th>NỘI DUNG</th>
             <th>ĐVT</th>
             <th class="k-num" style="min-width:9rem">Khối lượng</th>
-            <th style="min-width:14rem">Ghi chú</th>
+            <th style="min-width:26rem">Ghi chú</th>
           </tr>
         </thead>
         <tbody>
