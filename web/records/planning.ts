@@ -1,7 +1,19 @@
 // Land-use planning: which part of which lot goes to which project. Both collections are filled from the roadmap
 // workbook: `sanluong_quyhoach` holds the projects, `sanluong_quyhoach_lo` a link for each lot and project.
 
+export const PLANNING_PROJECTS = 'sanluong_quyhoach'
 export const PLANNING_LINKS = 'sanluong_quyhoach_lo'
+
+export interface PlanningProject {
+  ten: string
+  /** Purpose of use. */
+  nhom: string
+  namBanGiao: number | null
+  /** Import that wrote it. */
+  nguon?: string
+  updatedAt?: string
+  updatedBy?: string
+}
 
 export interface PlanningLink {
   /** As the workbook writes it; the planting year may be missing. */

@@ -27,7 +27,6 @@ function once(name: string, module: unknown, setUp: () => unknown) {
 
 const soon = (work: Promise<unknown> | undefined, then: () => unknown) => void work?.then(then).catch(() => {})
 const plotsThen = (then: () => unknown) => soon(modules.EudrPlots?.ensureLoaded(), then)
-const onlyFor = (id: string, may: boolean) => document.getElementById(id)?.toggleAttribute('hidden', !may)
 
 /** Short name of a team by its prefix, in tables of planning and forecast. */
 export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
@@ -57,12 +56,7 @@ export function initTheoDoi() {
   const { SanluongTheoDoi } = modules
   if (!SanluongTheoDoi) return
   once('theodoi', SanluongTheoDoi, () => SanluongTheoDoi.init(trackingContext()))
-  const years = document.getElementById('tdNam') as HTMLSelectElement | null
-  if (years && !years.options.length)
-    for (const one of [1, 0, -1, -2].map((step) => year() + step))
-      years.add(new Option(String(one), String(one), one === year(), one === year()))
-  onlyFor('tdImpBtn', _isSlAdmin())
-  if (!PCS.length) soon(loadPc(), SanluongTheoDoi.render)
+  if (!PCS.length) soon(loadPc(), () => SanluongTheoDoi.render())
   return SanluongTheoDoi.open()
 }
 
@@ -74,7 +68,6 @@ export function setUpPlanning() {
 
 export function initQuyHoach() {
   if (!setUpPlanning()) return
-  onlyFor('qhImpBtn', _isSlAdmin())
   return modules.SanluongQuyHoach!.open()
 }
 
@@ -83,10 +76,11 @@ export async function initDuBao() {
   if (!SanluongDuBao) return
   await initQuyHoach()
   once('dubao', SanluongDuBao, () => SanluongDuBao.init({ ...context('loKey getPcs'), doiTenTat }))
-  if (!PCS.length) soon(loadPc(), SanluongDuBao.render)
+  if (!PCS.length) soon(loadPc(), () => SanluongDuBao.render())
   if (SanluongTheoDoi) {
     SanluongTheoDoi.init(trackingContext())
-    soon(Promise.all([SanluongTheoDoi.taiThuc(year()), SanluongTheoDoi.load(year())]), SanluongDuBao.render)
+    const known = [SanluongTheoDoi.taiThuc(year()), SanluongTheoDoi.taiKH(year()), SanluongTheoDoi.load(year())]
+    soon(Promise.all(known), () => SanluongDuBao.render())
   }
   return SanluongDuBao.open()
 }

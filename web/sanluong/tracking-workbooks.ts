@@ -3,7 +3,8 @@ import { ask, reasonOf, showAlert } from '#components/dialog'
 import { _isSlAdmin, guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import type { PlanningWorkbook, TrackingWorkbook } from '#utils/neighbours'
+import type { ParsedPlanning } from './planning/core/planning-sheet'
+import type { ParsedTracking } from './tracking/core/tracking-sheet'
 import { showNumber } from '#utils/numbers'
 import { context } from './garden-context'
 
@@ -44,14 +45,14 @@ const one = (value: number) => showNumber(value, Number.isInteger(value) ? 0 : 1
 const two = (value: number) => showNumber(Math.round(value * 100) / 100)
 const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
-export const trackingSummary = ({ nam, ngayCuoi, stat, curve, mua, lechMa, boQua }: TrackingWorkbook, file: string) =>
+export const trackingSummary = ({ nam, ngayCuoi, stat, curve, mua, lechMa, boQua }: ParsedTracking, file: string) =>
   lines(
     `📈 THEO DÕI SẢN LƯỢNG — ${file}`,
     '',
     `• Năm ${nam} · số liệu tới ngày ${showDay(ngayCuoi)}`,
     `• ${one(stat.soNgay)} ngày · ${one(stat.soLo)} lô (khớp danh mục ${one(stat.khopLo)}/${one(stat.soLo)})`,
     `• Kế hoạch cả năm ${one(stat.khCty / 1000)} tấn · đã thực hiện ${one(stat.thCty / 1000)} tấn`,
-    `• Đường cong năng suất thực: ${Object.keys(curve).length} bậc tuổi cạo`,
+    `• Đường cong năng suất thực: ${curve.length} bậc tuổi cạo`,
     `• Phân bổ mùa vụ: ${Object.keys(mua).join(', ')}`,
     !!lechMa.length && `⚠ ${lechMa.length} mã lô không khớp danh mục: ${lechMa.slice(0, 5).join(', ')}`,
     !!boQua && `⚠ Bỏ qua ${boQua} dòng không phải lô (khối phụ trong bảng).`,
@@ -63,18 +64,14 @@ export function onTdImportFile(input: HTMLInputElement) {
   const { SanluongTdImport: importer } = modules
   return importFile(input, 'Chỉ admin nhập file theo dõi sản lượng.', importer, trackingSummary, async () => {
     const { nam, soNgay, soLo } = await importer!.commit()
-    const years = document.getElementById('tdNam') as HTMLSelectElement | null
-    if (years && ![...years.options].some(({ value }) => value === String(nam))) years.add(new Option(String(nam)))
-    if (years) years.value = String(nam)
-    await modules.SanluongTheoDoi?.load(nam, true)
-    await modules.SanluongTheoDoi?.open(true)
+    await modules.SanluongTheoDoi?.show(nam, true)
     return lines('✅ Xong.', `• Năm ${nam}`, `• ${soNgay} ngày`, `• ${soLo} lô`)
   })
 }
 
 type Years = { nam?: number | string; soLo: number; dt: number; soDA: number }[]
 
-export function planningSummary({ stat, issues }: PlanningWorkbook, years: Years, file: string) {
+export function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>, years: Years, file: string) {
   const { soDuAn, soLink, soLo, soLoKhop, dtTong, dtConLai } = stat
   const { khongCoLo: missing, gop: cut } = issues
   return lines(
@@ -96,7 +93,8 @@ export function planningSummary({ stat, issues }: PlanningWorkbook, years: Years
 
 export function onQhImportFile(input: HTMLInputElement) {
   const { SanluongQhImport: importer } = modules
-  const summary = (parsed: PlanningWorkbook, file: string) => planningSummary(parsed, importer!.theoNam(), file)
+  const summary = (parsed: Pick<ParsedPlanning, 'stat' | 'issues'>, file: string) =>
+    planningSummary(parsed, importer!.theoNam(), file)
   return importFile(input, 'Chỉ admin nhập lộ trình quy hoạch.', importer, summary, async () => {
     const { duAn, links, xoa } = await importer!.commit()
     await modules.SanluongQuyHoach?.load(true)

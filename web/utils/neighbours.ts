@@ -1,7 +1,6 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
 import type { Checkin, CheckinMethod } from '#records/checkins'
 import type { FaceMatch } from '#records/faces'
-import type { PlanningLink } from '#records/planning'
 import type {} from './modules'
 
 declare module './modules' {
@@ -35,56 +34,10 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    SanluongQuyHoach: {
-      init: (context: object) => unknown
-      open: () => unknown
-      render: () => unknown
-      load: (force?: boolean) => Promise<unknown>
-      /** False after a failed load. */
-      isLoaded: () => boolean
-      getLinks: () => PlanningLink[]
-    }
-    SanluongDuBao: { init: (context: object) => unknown; render: () => unknown; open: () => unknown }
-    SanluongTheoDoi: {
-      init: (context: object) => unknown
-      open: (force?: boolean) => unknown
-      render: () => unknown
-      load: (year: number, force?: boolean) => Promise<unknown>
-      taiThuc: (year: number) => Promise<unknown>
-    }
-    SanluongTdImport: {
-      init: (context: object) => unknown
-      parse: (file: File) => Promise<TrackingWorkbook>
-      commit: () => Promise<{ nam: number; soNgay: number; soLo: number }>
-    }
-    SanluongQhImport: {
-      init: (context: object) => unknown
-      parse: (file: File) => Promise<PlanningWorkbook>
-      theoNam: () => { nam?: number | string; soLo: number; dt: number; soDA: number }[]
-      commit: (
-        progress?: (done: number, total: number) => void,
-      ) => Promise<{ duAn: number; links: number; xoa: number }>
-    }
-
     /** Who may see which personnel files. */
     loadHrAccess: () => Promise<unknown>
     /** The workforce's tree of units, and its selects, after a change of units or reception points. */
     buildWkTree: () => unknown
     fillWkDropdowns: () => unknown
   }
-}
-
-export interface TrackingWorkbook {
-  nam: number
-  /** Last day with figures. */
-  ngayCuoi: string
-  stat: { soNgay: number; soLo: number; khopLo: number; khCty: number; thCty: number }
-  curve: unknown[] | Record<string, unknown>
-  mua: Record<string, unknown>
-  lechMa: string[]
-  boQua: number
-}
-export interface PlanningWorkbook {
-  stat: { soDuAn: number; soLink: number; soLo: number; soLoKhop: number; dtTong: number; dtConLai: number }
-  issues: { khongCoLo: string[]; gop: unknown[] }
 }

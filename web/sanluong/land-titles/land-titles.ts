@@ -1,10 +1,11 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
 import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile } from '#records/land-titles'
 import { pathPart, removeFile, uploadFile } from '#utils/attachments'
-import { collection, db, doc, getDocsFromServer, runTransaction, setDoc } from '#utils/db'
+import { collection, db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { Row } from '#sanluong/page'
@@ -33,8 +34,8 @@ let reading = 0
 
 async function read() {
   const mine = ++reading
-  const { docs } = await getDocsFromServer(collection(db, LAND_TITLES))
-  const found = docs.map((one) => ({ ...(one.data() as LandTitle), id: one.id })).sort(byText((one) => one.soHieu))
+  const stored = await readMany<LandTitle>(collection(db, LAND_TITLES))
+  const found = stored.map(({ id, data }) => ({ ...data, id })).sort(byText((one) => one.soHieu))
   if (mine !== reading) return found // a title was changed meanwhile, or a later reading began
   byLot = new Map()
   for (const title of found) for (const key of new Set(title.loKeys)) byLot.set(key, [...(byLot.get(key) ?? []), title])
@@ -106,18 +107,25 @@ export const SanluongSoDat = {
     const { at, by, byName } = stamps()
     const update = { updatedAt: at, updatedBy: by, updatedByName: byName, source: 'app-sanluong' as const }
     const place = input.id ? doc(db, LAND_TITLES, input.id) : doc(collection(db, LAND_TITLES))
-    if (input.id)
-      await runTransaction(db, async (transaction) => {
-        const stored = (await transaction.get(place)).data() as LandTitle | undefined
-        if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
-        const merged = shown
-          ? mergedTitle(fieldsOf(shown, page.loKey), fields, fieldsOf(stored, page.loKey), page.loKey)
-          : fields
-        const clash = faultOf(merged)
-        if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)
-        transaction.update(place, { ...merged, ...update })
-      })
-    else await setDoc(place, { ...fields, ...update, createdAt: at, createdBy: by, createdByName: byName })
+    // Without a network it fails, and the form stays open: a write that waits on the device would say nothing.
+    await runTransaction(db, async (transaction) => {
+      if (!input.id)
+        return void transaction.set(place, {
+          ...fields,
+          ...update,
+          createdAt: at,
+          createdBy: by,
+          createdByName: byName,
+        })
+      const stored = (await transaction.get(place)).data() as LandTitle | undefined
+      if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
+      const merged = shown
+        ? mergedTitle(fieldsOf(shown, page.loKey), fields, fieldsOf(stored, page.loKey), page.loKey)
+        : fields
+      const clash = faultOf(merged)
+      if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)
+      transaction.update(place, { ...merged, ...update })
+    })
     drop()
     return place.id
   },

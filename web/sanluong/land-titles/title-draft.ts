@@ -116,8 +116,9 @@ export const scansOf = ({ record, uploaded }: TitleDraft) => [...(record?.files 
 
 /** Sends the next chosen file. It then belongs to the form, also when what follows fails. */
 export async function uploadNext(form: TitleDraft) {
-  const scan = await SanluongSoDat.uploadFile(form.record?.id, form.pending[0]!)
-  form.pending.shift()
+  const file = form.pending[0]!
+  const scan = await SanluongSoDat.uploadFile(form.record?.id, file)
+  form.pending = form.pending.filter((one) => one !== file)
   form.uploaded.push(scan)
   return scan
 }

@@ -47,6 +47,8 @@ export function openTitleForm(record: StoredTitle | undefined, lot: string | und
       get busy() {
         return form.busy || 'Đang lưu…'
       },
+      // A scan that is being read is on its way to the title.
+      disabled: () => !!form.busy,
       run: () => save(form, saved),
     },
   })
@@ -341,6 +343,7 @@ const scans = (form: TitleDraft) =>
         id: 'sd_aiBtn',
         look: 'btn btn-outline-secondary',
         busy: form.busy || 'Đang đọc…',
+        disabled: form.dialog?.saving,
       })}
       <span id="sd_files" class="d-flex flex-wrap gap-2">
         ${scansOf(form).map(

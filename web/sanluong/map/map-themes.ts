@@ -41,7 +41,8 @@ const inFront: Offer[] = [
   { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây', by: 'SanluongVeTinh' },
 ]
 let offered: Offer[] = []
-const present = () => offered.filter(({ by }) => !by || modules[by])
+const mayShow = (theme: string) => !isPlanning(theme) || modules.CAN_QUYHOACH !== false
+const present = () => offered.filter(({ by, value }) => (!by || modules[by]) && mayShow(value))
 
 /** The fields of the lots join the choice when their schema is there: its module comes behind the page. */
 export function fillThemeSelect() {

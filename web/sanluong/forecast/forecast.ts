@@ -1,0 +1,70 @@
+// `SanluongDuBao`: what the coming years yield, and what the handovers of planning take away. Reckoned from what planning
+// and yield tracking have read; nothing is stored.
+import { redraw } from '#components/screens'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { thisYear } from '#sanluong/tracking/tracking'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { readNumber } from '#utils/numbers'
+import { anchorOf, forecastOf, lossesOf, yieldTable } from './core/forecast'
+
+export const page: Pick<GardenContext, 'loKey' | 'getPcs'> & { doiTenTat: (prefix: string) => string } = {
+  loKey: _loKeyOf,
+  getPcs: () => [],
+  doiTenTat: (prefix) => prefix,
+}
+
+export type ForecastView = 'dubao' | 'tacdong'
+export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
+
+export const links = () => modules.SanluongQuyHoach?.getLinks() ?? []
+/** The present year decides the level, whatever year the tracking tab shows. */
+const table = () => yieldTable(modules.SanluongTheoDoi?.curve(thisYear()) ?? [])
+
+function anchor() {
+  const tracking = modules.SanluongTheoDoi
+  const year = thisYear()
+  return anchorOf({
+    actuals: tracking?.thuc(year),
+    estimate: tracking?.uocNam('Cty', year),
+    plan: tracking?.khApp('Cty', year),
+    shares: tracking?.muaChuan(year),
+  })
+}
+
+export const SanluongDuBao = {
+  init(context: Partial<typeof page>) {
+    Object.assign(page, context)
+    return SanluongDuBao
+  },
+  async open() {
+    redraw()
+    const planning = modules.SanluongQuyHoach
+    if (planning && !planning.isLoaded()) await planning.load()
+    redraw()
+  },
+  render: redraw,
+  duBao: () => forecastOf(links(), table(), anchor(), shown.heSo),
+  tacDong: () => lossesOf(links(), page.getPcs(), page.loKey, table(), SanluongDuBao.duBao().hs),
+  /** True while the real yield of the technical department shapes the forecast. */
+  coDuongThuc: () => table().real,
+  setHeSo(typed: unknown) {
+    const factor = readNumber(typed)
+    if (factor === null || factor < 0.01 || factor > 99) notify('Hệ số hiệu chỉnh phải từ 0,01 đến 99.', 'warning')
+    else shown.heSo = factor
+    redraw()
+  },
+  setView(view: ForecastView) {
+    shown.view = view
+    redraw()
+  },
+  exportXlsx: async () => (await import('./forecast-export')).exportForecast(),
+}
+
+publish({ SanluongDuBao })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongDuBao: typeof SanluongDuBao
+  }
+}

@@ -1,0 +1,124 @@
+// `SanluongQhImport`: the roadmap workbook of the technical department takes the place of the one before.
+import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { inTransactions } from '#utils/batches'
+import { collection, db, doc } from '#utils/db'
+import { readSheets, saveSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import {
+  byYear,
+  CON_LAI,
+  linkId,
+  nhomOf,
+  type ParsedPlanning,
+  readPlanning,
+  SHEET,
+  sheetRows,
+} from './core/planning-sheet'
+
+const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos'> = {
+  db,
+  loKey: _loKeyOf,
+  getCurrentUser: () => modules.currentUser ?? null,
+  getLos: () => [],
+}
+
+/** The tag by which an import finds the records of the one before. */
+export const SOURCE = 'lotrinh-2026'
+
+let parsed: ParsedPlanning | undefined
+
+interface Stamped {
+  nguon?: string
+  updatedAt?: string
+}
+const both = [PLANNING_PROJECTS, PLANNING_LINKS] as const
+const storedOf = (name: string, source: string) =>
+  readMany<Stamped>(collection(page.db, name), [['nguon', '==', source]])
+
+export const SanluongQhImport = {
+  CON_LAI,
+  nhomOf,
+  init(context: Partial<typeof page>) {
+    Object.assign(page, context)
+    return SanluongQhImport
+  },
+  async parse(file: Blob) {
+    parsed = undefined
+    const known = new Set(page.getLos().map(({ idvc_danhmuc_lo, id }) => page.loKey(idvc_danhmuc_lo || id)))
+    return (parsed = readPlanning(await readSheets(file), page.loKey, known))
+  },
+  parsed: () => parsed,
+  theoNam: () => byYear(parsed?.links ?? []),
+
+  /** The new roadmap is written first; what only the old one had goes afterwards. `progress` hears of the lots' parts. */
+  async commit(
+    progress?: (done: number, total: number) => void,
+    { replace = true, nguon = SOURCE }: { replace?: boolean; nguon?: string } = {},
+  ) {
+    if (!parsed) throw new Error('Chưa đọc file.')
+    const { duAn, links } = parsed
+    const stamp = { nguon, updatedAt: new Date().toISOString(), updatedBy: page.getCurrentUser()?.id ?? '' }
+    const before = replace ? await Promise.all(both.map((name) => storedOf(name, nguon))) : []
+    const own = before.map((rows) => new Set(rows.map(({ id }) => id)))
+
+    const entries: { id: string; data: object }[][] = [
+      duAn.map(({ id, ...data }) => ({ id, data: { ...data, ...stamp } })),
+      links.map(({ _coTrongApp, ...data }) => ({ id: linkId(data.maLo, data.duAnId!), data: { ...data, ...stamp } })),
+    ]
+    for (const [at, rows] of entries.entries())
+      for (let from = 0; from < rows.length; from += 300) {
+        const some = rows.slice(from, from + 300)
+        await inTransactions(
+          page.db,
+          some,
+          // A record of this source is replaced whole; into one of another source it is merged.
+          (batch, { id, data }) => batch.set(doc(page.db, both[at]!, id), data, { merge: !own[at]?.has(id) }),
+          300,
+        )
+        if (at) progress?.(from + some.length, rows.length)
+      }
+    if (replace) await clearOlder(stamp.updatedAt, nguon)
+    return { xoa: before.flat().length, duAn: duAn.length, links: links.length, nguon }
+  },
+
+  /** The workbook's form, filled with the roadmap that is stored. */
+  async template() {
+    const stored = modules.SanluongQuyHoach?.getLinks() ?? []
+    const examples = page.getLos().slice(0, 3)
+    const rows = stored.length
+      ? stored
+      : examples.map((lot, at) => ({
+          maLo: lot.idvc_danhmuc_lo,
+          tenLo: lot.ten_lo,
+          doi: lot.idvc_danhmuc_lo.slice(0, 2),
+          duAn: at ? 'KCN mẫu' : CON_LAI,
+          namBanGiaoRaw: at ? '2030-2032' : '',
+          dienTich: Number(lot.dienTich) || 0,
+          namTrong: lot.namTrong ?? '',
+          giong: lot.giong,
+          hangDat: lot.hangDat,
+        }))
+    await saveSheets([{ name: SHEET, rows: sheetRows(rows) }], 'lo-trinh-quy-hoach.xlsx')
+  },
+}
+
+/** Somebody else may import the same roadmap at the same moment: of two, the later one stays. */
+async function clearOlder(mine: string, source: string) {
+  for (const name of both) {
+    const rows = await storedOf(name, source)
+    const newest = rows.reduce((latest, { data }) => (data.updatedAt! > latest ? data.updatedAt! : latest), mine)
+    const old = rows.filter(({ data }) => (data.updatedAt ?? '') < newest)
+    await inTransactions(page.db, old, (batch, { id }) => batch.delete(doc(page.db, name, id)), 400)
+    if (newest !== mine) throw new Error('Người khác vừa nhập lộ trình này sau bạn. Tải lại để xem bản mới nhất.')
+  }
+}
+
+publish({ SanluongQhImport })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongQhImport: typeof SanluongQhImport
+  }
+}

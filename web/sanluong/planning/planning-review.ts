@@ -1,0 +1,194 @@
+// What does not fit in the roadmap, with what it means and what to do about it.
+import { html, nothing } from 'lit-html'
+import { empty } from '#components/screens'
+import type { PlanningLink } from '#records/planning'
+import { nap, register } from '#sanluong/outside/outside-state'
+import { showNumber, sum } from '#utils/numbers'
+import { lotOf, type PlanningReview, reviewOf } from './core/planning-groups'
+import { page, roadmap, SanluongQuyHoach } from './planning'
+import { lotButton } from './planning-tables'
+
+interface Warning {
+  /** How bad: red, orange, blue; grey is no fault, only a thing to know. */
+  muc?: 'do' | 'cam' | 'lam' | 'xam'
+  icon: string
+  tieuDe: string
+  soLieu?: unknown
+  nghia: unknown
+  nenLam: unknown
+  bang?: unknown
+}
+const looks = { do: 'alert-danger', cam: 'alert-warning', lam: 'alert-info', xam: 'alert-secondary' }
+
+export const _hopCanhBao = ({ muc = 'cam', icon, tieuDe, soLieu, nghia, nenLam, bang }: Warning) =>
+  html`<section class="alert mb-0 ${looks[muc]}">
+    <h3 class="h6 d-flex gap-2">
+      <span>${icon} ${tieuDe}</span>${soLieu ? html`<span class="ms-auto">${soLieu}</span>` : nothing}
+    </h3>
+    <p class="mb-1"><b>Nghĩa là gì:</b> ${nghia}</p>
+    <p class="mb-1"><b>Nên làm gì:</b> ${nenLam}</p>
+    ${
+      bang
+        ? html`<details>
+            <summary>Xem danh sách</summary>
+            ${bang}
+          </details>`
+        : nothing
+    }
+  </section>`
+
+const two = (value: number) => showNumber(value, 2)
+const list = (heads: readonly string[], rows: unknown) =>
+  html`<div class="card mt-2">
+    <div class="k-scroll qh-list">
+      <table class="table table-hover k-table mb-0">
+        <thead>
+          <tr>
+            ${heads.map((head) => html`<th class=${head.endsWith('(ha)') ? 'k-num' : ''}>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+
+export const _bangLech = (rows: PlanningReview['apart']) =>
+  list(
+    ['Mã lô', 'Tổng các phần (ha)', 'Sổ kiểm kê (ha)', 'Lệch (ha)'],
+    rows.map(
+      ({ ma, parts, so, lech }) =>
+        html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
+          <td>${lotButton(ma)}</td>
+          <td class="k-num">${two(parts)}</td>
+          <td class="k-num">${two(so)}</td>
+          <td class="k-num text-warning-emphasis"><b>${lech > 0 ? '+' : ''}${two(lech)}</b></td>
+        </tr>`,
+    ),
+  )
+
+const missing = (rows: PlanningReview['missing']) =>
+  list(
+    ['Mã trong lộ trình', 'Diện tích (ha)', 'Có lẽ là lô', 'Diện tích lô (ha)', 'Năm trồng', 'Căn cứ'],
+    rows.map(
+      ({ ma, dt, goiY }) =>
+        html`<tr>
+          <td><b>${ma}</b></td>
+          <td class="k-num">${two(dt)}</td>
+          ${
+            goiY
+              ? html`<td>${lotButton(goiY.ma)}</td>
+                  <td class="k-num">${two(goiY.dt)}</td>
+                  <td>${goiY.datTrong ? 'đất trống' : goiY.namTrong}</td>
+                  <td>${goiY.khopDT ? 'khớp diện tích' : 'lô duy nhất có mã này'}</td>`
+              : html`<td colspan="4" class="text-secondary">không đủ căn cứ để gợi ý</td>`
+          }
+        </tr>`,
+    ),
+  )
+const plain = (rows: readonly { ma: string; dt: number }[]) =>
+  list(
+    ['Mã lô', 'Diện tích (ha)'],
+    rows.map(
+      ({ ma, dt }) =>
+        html`<tr>
+          <td>${lotButton(ma)}</td>
+          <td class="k-num">${two(dt)}</td>
+        </tr>`,
+    ),
+  )
+
+/** Gardens in the hands of outsiders: read once, when the review is first looked at. */
+let asked = false
+function households(rows: readonly PlanningLink[]) {
+  if (!register.gardens && !asked) {
+    asked = true
+    nap().catch((error: unknown) => {
+      console.warn('[QuyHoach] vườn nhận khoán:', error)
+      setTimeout(() => (asked = false), 30_000)
+    })
+  }
+  const lots = new Set(
+    (register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(page.loKey))),
+  )
+  const found = new Map<string, { ma: string; dt: number }>()
+  for (const row of rows) {
+    if (!lots.has(lotOf(row)) || row.laConLai) continue
+    const lot = found.get(lotOf(row)) ?? { ma: row.maLo, dt: 0 }
+    lot.dt += Number(row.dienTich) || 0
+    found.set(lotOf(row), lot)
+  }
+  return [...found.values()]
+}
+
+export function review(rows: readonly PlanningLink[]) {
+  const catalog = new Map(page.getLos().map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot]))
+  if (!catalog.size) return empty('Danh mục lô chưa tải xong, chưa rà soát được.', nothing, '⏳')
+  const found = reviewOf(rows, roadmap.links, catalog)
+  const ha = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`
+  const boxes: Warning[] = []
+  if (found.missing.length) {
+    const suggested = found.missing.filter(({ goiY }) => goiY).length
+    boxes.push({
+      muc: suggested === found.missing.length ? 'cam' : 'do',
+      icon: '❓',
+      tieuDe: 'Mã lô không có trong danh mục',
+      soLieu: `${found.missing.length} lô · ${ha(found.missing)}`,
+      nghia: `Lộ trình ghi những mã mà danh mục lô không có; thường là thiếu năm trồng ở cuối mã. Tìm được lô tương ứng cho ${suggested} mã.`,
+      nenLam: 'Sửa mã trong file lộ trình theo cột gợi ý rồi nhập lại; mã không có gợi ý thì hỏi phòng Kỹ thuật.',
+      bang: missing(found.missing),
+    })
+  }
+  if (found.apart.length)
+    boxes.push({
+      icon: '📏',
+      tieuDe: 'Tổng các phần khác diện tích kiểm kê',
+      soLieu: `${found.apart.length} lô`,
+      nghia: 'Cộng các phần bị thu hồi và phần giữ lại của lô ra một số khác diện tích trong danh mục lô.',
+      nenLam: 'Đối chiếu từ lô lệch nhiều nhất: lộ trình thiếu một phần, hoặc danh mục chưa cập nhật diện tích.',
+      bang: _bangLech(found.apart),
+    })
+  if (found.undated.length)
+    boxes.push({
+      muc: 'lam',
+      icon: '📅',
+      tieuDe: 'Dự án chưa có năm bàn giao',
+      soLieu: `${found.undated.length} dự án · ${ha(found.undated)}`,
+      nghia: 'Phần đất này sẽ thu hồi nhưng chưa biết khi nào, nên không vào biểu đồ của năm nào.',
+      nenLam: 'Bổ sung năm bàn giao trong file lộ trình khi có quyết định.',
+      bang: list(
+        ['Dự án', 'Diện tích (ha)'],
+        found.undated.map(
+          ({ duAn, dt }) =>
+            html`<tr>
+              <td>${duAn}</td>
+              <td class="k-num">${two(dt)}</td>
+            </tr>`,
+        ),
+      ),
+    })
+  if (found.bare.length)
+    boxes.push({
+      muc: 'xam',
+      icon: '🟫',
+      tieuDe: 'Đất trống trong lộ trình',
+      soLieu: `${found.bare.length} lô · ${ha(found.bare)}`,
+      nghia: 'Những lô này chưa trồng cây, nên thu hồi không làm mất sản lượng.',
+      nenLam: 'Không cần làm gì; nhớ trừ ra khi đọc số diện tích cao su bị mất.',
+      bang: plain(found.bare),
+    })
+  const given = households(rows)
+  if (given.length)
+    boxes.push({
+      muc: 'xam',
+      icon: '🏠',
+      tieuDe: 'Lô đang giao hộ nhận khoán',
+      soLieu: `${given.length} lô · ${ha(given)}`,
+      nghia: 'Vườn do người ngoài công ty cạo; khi thu hồi phải thanh lý hợp đồng nhận khoán.',
+      nenLam: 'Báo cho hộ nhận khoán trước năm bàn giao.',
+      bang: plain(given),
+    })
+  if (!boxes.length) return empty('Không thấy điều gì bất thường trong bộ lọc đang chọn.', nothing, '✅')
+  return html`<div class="d-grid gap-2">${boxes.map(_hopCanhBao)}</div>`
+}

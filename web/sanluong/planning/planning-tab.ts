@@ -1,0 +1,153 @@
+// "Quy hoạch SDĐ": filters, five views of the roadmap, and the way in for a new workbook.
+import './planning.css'
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import type { PlanningLink } from '#records/planning'
+import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { onQhImportFile } from '#sanluong/tracking-workbooks'
+import { showNumber, sum } from '#utils/numbers'
+import { compareText } from '#utils/text'
+import { filtered, KEPT_ONLY, lotOf, type PlanningFilter } from './core/planning-groups'
+import { type PlanningView, roadmap, SanluongQuyHoach, shown } from './planning'
+import { teamName } from './planning-charts'
+import { review } from './planning-review'
+import { byLot, byProject, byTeam, byYearTable } from './planning-tables'
+import { SanluongQhImport } from './planning-import'
+
+const VIEWS: readonly (readonly [PlanningView, string, (rows: readonly PlanningLink[]) => unknown])[] = [
+  ['duan', '🏗️ Theo dự án', byProject],
+  ['nam', '📅 Theo năm bàn giao', byYearTable],
+  ['doi', '👥 Theo đội', byTeam],
+  ['lo', '🌳 Theo lô', byLot],
+  ['rasoat', '🔎 Rà soát', review],
+]
+
+const found = (valueOf: (link: PlanningLink) => string | undefined) =>
+  [...new Set(roadmap.links.map(valueOf))].filter((one): one is string => !!one)
+
+function select(id: string, field: keyof PlanningFilter, label: string, options: Parameters<typeof choices>[0]) {
+  return html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => {
+      shown.filter[field] = (target as HTMLSelectElement).value
+      redraw()
+    }}
+  >
+    ${choices(options, shown.filter[field], label)}
+  </select>`
+}
+
+function filters() {
+  const years = found(({ laConLai, namBanGiao }) => (!laConLai && namBanGiao ? String(namBanGiao) : '')).sort()
+  return html`${select('qhNam', 'nam', 'Mọi năm bàn giao', [
+      ...years.map((year) => ({ value: year, label: `Bàn giao ${year}` })),
+      { value: KEPT_ONLY, label: '🌳 Cao su giữ lại' },
+    ])}
+    ${select('qhNhom', 'nhom', 'Mọi nhóm dự án', found(({ nhom }) => nhom).sort(compareText))}
+    ${select(
+      'qhDoi',
+      'doi',
+      'Mọi đội',
+      found(({ doi }) => doi)
+        .sort()
+        .map((code) => ({ value: code, label: teamName(code) })),
+    )}
+    <input
+      class="form-control w-auto"
+      type="search"
+      id="qhTim"
+      placeholder="🔍 Mã lô, dự án…"
+      aria-label="Tìm lô hoặc dự án"
+      @input=${({ target }: Event) => {
+        shown.filter.tim = (target as HTMLInputElement).value
+        redraw()
+      }}
+    />`
+}
+
+const area = (rows: readonly PlanningLink[]) => sum(rows.map(({ dienTich }) => Number(dienTich) || 0))
+
+function count(rows: readonly PlanningLink[]) {
+  const taken = area(rows.filter(({ laConLai }) => !laConLai))
+  const kept = area(rows.filter(({ laConLai }) => laConLai))
+  return html`<b>${showNumber(new Set(rows.map(lotOf)).size, 0)}</b> lô · <b>${showNumber(rows.length, 0)}</b> phần${
+      taken ? html` · <span class="text-danger">thu hồi ${showNumber(taken, 2)} ha</span>` : nothing
+    }${kept ? html` · <span class="text-success">giữ lại ${showNumber(kept, 2)} ha</span>` : nothing}`
+}
+
+const importButtons = () =>
+  html`${busyButton('📄 Tải mẫu Excel', () => SanluongQhImport.template(), {
+      look: 'btn btn-outline-secondary',
+      busy: 'Đang tạo…',
+    })}
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      id="qhImpBtn"
+      @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
+    >
+      📥 Nhập lộ trình từ Excel</button
+    ><input
+      type="file"
+      accept=".xlsx,.xls"
+      hidden
+      aria-label="File lộ trình quy hoạch"
+      @change=${({ target }: Event) => onQhImportFile(target as HTMLInputElement)}
+    />`
+
+function body(rows: readonly PlanningLink[]) {
+  if (!roadmap.loaded)
+    return roadmap.problem
+      ? failure('Không tải được lộ trình quy hoạch.', 'Kiểm tra mạng rồi thử lại.', () => {
+          roadmap.problem = ''
+          SanluongQuyHoach.load().catch(() => {})
+        })
+      : html`<div class="card">${skeleton()}</div>`
+  if (!roadmap.links.length)
+    return empty(
+      'Chưa có dữ liệu quy hoạch.',
+      html`<span>Bấm <b>📥 Nhập lộ trình từ Excel</b> để nạp file lộ trình của phòng Kỹ thuật.</span>`,
+      '📐',
+    )
+  return VIEWS.find(([key]) => key === shown.view)![2](rows)
+}
+
+export function view() {
+  const rows = filtered(roadmap.links, shown.filter)
+  return html`<div class="k-bar mb-2">
+      <div class="btn-group flex-wrap" role="group" aria-label="Cách xem lộ trình">
+        ${VIEWS.map(
+          ([key, title]) =>
+            html`<button
+              type="button"
+              class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+              aria-pressed=${key === shown.view}
+              @click=${() => SanluongQuyHoach.setView(key)}
+            >
+              ${title}
+            </button>`,
+        )}
+      </div>
+      <span class="k-push d-flex flex-wrap gap-2">
+        ${
+          roadmap.links.length
+            ? busyButton('📊 Xuất Excel', () => SanluongQuyHoach.exportXlsx(), { look: 'btn btn-outline-secondary' })
+            : nothing
+        }
+        ${_isSlAdmin() && mayWrite() ? importButtons() : nothing}
+      </span>
+    </div>
+    ${roadmap.links.length ? html`<div class="k-bar align-items-center mb-2">${filters()}<span id="qhCount" role="status">${count(rows)}</span></div>` : nothing}
+    ${
+      roadmap.loaded && roadmap.problem
+        ? html`<p class="alert alert-warning py-2">
+            Không tải lại được lộ trình (${roadmap.problem}). Dưới đây là bản đã tải trước đó.
+          </p>`
+        : nothing
+    }
+    <div id="qhBody">${body(rows)}</div>`
+}

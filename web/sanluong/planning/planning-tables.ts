@@ -1,0 +1,223 @@
+// The roadmap in tables below its charts: by project, handover year, team and lot.
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { PlanningLink } from '#records/planning'
+import { showNumber, sum } from '#utils/numbers'
+import { _byDoi, _byDuAn, _byNam, inOrder } from './core/planning-groups'
+import { SanluongQuyHoach } from './planning'
+import { plantingChart, projectChart, teamChart, teamName, yearCharts, yearColour, yearName } from './planning-charts'
+
+const two = (value: number) => showNumber(value, 2)
+const percent = (part: number, whole: number) => `${showNumber(whole ? (part / whole) * 100 : 0, 1)}%`
+
+type Head = string | readonly [name: string, look: 'k-num']
+const table = (height: number, heads: readonly Head[], rows: unknown) =>
+  html`<div class="card">
+    <div class="k-scroll" style="max-height:${height}vh">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            ${heads.map((head) =>
+              typeof head === 'string' ? html`<th>${head}</th>` : html`<th class=${head[1]}>${head[0]}</th>`,
+            )}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+const charted = (chart: unknown, rest: TemplateResult) =>
+  html`${chart === nothing ? nothing : html`<div class="card p-2 mb-2">${chart}</div>`}${rest}`
+const kept = html`<span class="text-success">🌳 giữ lại</span>`
+
+export const byProject = (rows: readonly PlanningLink[]) =>
+  charted(
+    projectChart(rows),
+    table(
+      52,
+      ['Dự án', 'Nhóm', 'Bàn giao', ['Số lô', 'k-num'], ['Diện tích (ha)', 'k-num'], 'Đội'],
+      _byDuAn(rows).map(
+        (group) =>
+          html`<tr class=${group.kept ? 'table-success' : ''}>
+            <td class="k-wrap"><b>${group.duAn}</b></td>
+            <td>${group.nhom}</td>
+            <td>
+              ${
+                group.kept
+                  ? html`<span class="text-success">giữ lại</span>`
+                  : /\D/.test(group.raw)
+                    ? group.raw
+                    : group.nam || '?'
+              }
+            </td>
+            <td class="k-num">${group.soLo}</td>
+            <td class="k-num">${two(group.dt)}</td>
+            <td>${[...group.doi].sort().join(', ')}</td>
+          </tr>`,
+      ),
+    ),
+  )
+
+const ROWS = 800
+
+export function byLot(rows: readonly PlanningLink[]) {
+  const all = inOrder(rows)
+  const heads: Head[] = [
+    'Mã lô',
+    'Tên lô',
+    'Đội',
+    'Dự án',
+    'Bàn giao',
+    ['DT phần (ha)', 'k-num'],
+    'Năm trồng',
+    'Giống',
+    'Xã',
+  ]
+  const row = (link: PlanningLink) =>
+    html`<tr class=${link.laConLai ? 'table-success qh-go' : 'qh-go'} @click=${() => SanluongQuyHoach.goLo(link.maLo)}>
+      <td>${lotButton(link.maLo)}</td>
+      <td>${link.tenLo}</td>
+      <td>${link.doi}</td>
+      <td class="k-wrap">${link.laConLai ? kept : link.duAn}</td>
+      <td>${link.laConLai ? '—' : link.namBanGiaoRaw || link.namBanGiao || '?'}</td>
+      <td class="k-num">
+        ${
+          (link.soManh ?? 1) > 1
+            ? html`<small
+                class="text-secondary"
+                title="Lô bị cắt thành nhiều mảnh rời cho cùng dự án — diện tích đã cộng dồn"
+                >${link.soManh} mảnh</small
+              > `
+            : nothing
+        }${two(Number(link.dienTich) || 0)}
+      </td>
+      <td>${link.namTrong}</td>
+      <td>${link.giong}</td>
+      <td>${link.xa}</td>
+    </tr>`
+  return charted(
+    plantingChart(rows),
+    html`${table(
+      60,
+      heads,
+      repeat(all.slice(0, ROWS), ({ maLo, duAnId }) => `${maLo}|${duAnId}`, row),
+    )}
+    ${
+      all.length > ROWS
+        ? html`<p class="form-text">Hiển thị ${ROWS}/${all.length} dòng — xuất Excel để xem hết.</p>`
+        : nothing
+    }`,
+  )
+}
+
+/** The row opens the dossier too, for the pointer. */
+export const lotButton = (code: string) =>
+  html`<button
+    type="button"
+    class="btn btn-link p-0"
+    @click=${(event: Event) => {
+      event.stopPropagation()
+      SanluongQuyHoach.goLo(code)
+    }}
+  >
+    <b>${code}</b>
+  </button>`
+
+export function byTeam(rows: readonly PlanningLink[]) {
+  const { groups, years } = _byDoi(rows)
+  const cell = (value: number) =>
+    value
+      ? html`<td class="k-num text-danger">${two(value)}</td>`
+      : html`<td class="k-num text-secondary opacity-50">—</td>`
+  const line = (name: string, lots: unknown, areas: number[], taken: number, left: number) =>
+    html`<td>${name}</td>
+      <td class="k-num">${lots}</td>
+      ${areas.map(cell)}
+      <td class="k-num text-danger">${two(taken)}</td>
+      <td class="k-num text-success">${two(left)}</td>
+      <td class="k-num">${percent(left, left + taken)}</td>`
+  const total = (of: 'taken' | 'kept') => sum(groups.map((group) => group[of]))
+  return charted(
+    teamChart(rows),
+    html`${table(
+        56,
+        [
+          'Đội',
+          ['Số lô', 'k-num'],
+          ...years.map((year) => [yearName(year), 'k-num'] as const),
+          ['Tổng thu hồi', 'k-num'],
+          ['Giữ lại', 'k-num'],
+          ['% giữ lại', 'k-num'],
+        ],
+        html`${groups.map(
+            ({ doi, lots, nam, taken, kept: left }) =>
+              html`<tr>
+                ${line(
+                  teamName(doi),
+                  lots.size,
+                  years.map((year) => nam.get(year) ?? 0),
+                  taken,
+                  left,
+                )}
+              </tr>`,
+          )}
+          <tr class="fw-bold">
+            ${line(
+              'TOÀN CÔNG TY',
+              '',
+              years.map((year) => sum(groups.map(({ nam }) => nam.get(year) ?? 0))),
+              total('taken'),
+              total('kept'),
+            )}
+          </tr>`,
+      )}
+      <p class="form-text">
+        Diện tích là <b>phần bị cắt</b> của từng lô cho từng dự án, không phải cả lô — quy hoạch thường chỉ lấy một
+        phần.
+      </p>`,
+  )
+}
+
+export function byYearTable(rows: readonly PlanningLink[]) {
+  const { total, kept: left, years } = _byNam(rows)
+  if (!years.length) return html`<p class="k-state">Không có dự án nào trong bộ lọc đang chọn.</p>`
+  const charts = yearCharts(rows)
+  return html`<div class="qh-charts mb-2">
+      ${(Array.isArray(charts) ? charts : [charts]).map((one) => html`<div class="card p-2">${one}</div>`)}
+    </div>
+    ${table(
+      56,
+      [
+        'Năm bàn giao',
+        ['Số dự án', 'k-num'],
+        ['Số lô', 'k-num'],
+        ['Diện tích thu hồi (ha)', 'k-num'],
+        ['% tổng', 'k-num'],
+        ['Cao su còn lại sau năm đó (ha)', 'k-num'],
+      ],
+      html`${years.map(
+          ({ nam, soDA, soLo, dt, conLai }) =>
+            html`<tr>
+              <td><span class="k-key" style="background:${yearColour(nam)}"></span><b>${nam || 'chưa rõ'}</b></td>
+              <td class="k-num">${soDA}</td>
+              <td class="k-num">${soLo}</td>
+              <td class="k-num">${two(dt)}</td>
+              <td class="k-num">${percent(dt, total)}</td>
+              <td class="k-num">${two(conLai)}</td>
+            </tr>`,
+        )}
+        <tr class="fw-bold">
+          <td>CỘNG</td>
+          <td></td>
+          <td></td>
+          <td class="k-num">${two(total - left)}</td>
+          <td></td>
+          <td class="k-num">${two(left)}</td>
+        </tr>`,
+    )}
+    <p class="alert alert-success py-2 mt-2">
+      🌳 Bắt đầu <b>${two(total)} ha</b>, sau toàn bộ lộ trình còn <b>${two(left)} ha</b> (${percent(left, total)}).
+    </p>`
+}

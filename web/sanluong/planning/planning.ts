@@ -1,0 +1,98 @@
+// `SanluongQuyHoach`: the roadmap of land-use planning, as the map, the forecast and the dossier ask for it. Its screen is
+// `planning-tab`.
+import { PLANNING_LINKS, type PlanningLink, PLANNING_PROJECTS, type PlanningProject } from '#records/planning'
+import { redraw } from '#components/screens'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { Row } from '#sanluong/page'
+import { CatalogCache } from '#utils/catalog-cache'
+import { collection, db } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import type { PlanningFilter } from './core/planning-groups'
+
+type Context = Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos' | 'getPlots' | 'openLo'> & {
+  /** Short name of a team by its prefix. */
+  doiTenTat: (prefix: string) => string
+}
+export const page: Context = {
+  db,
+  loKey: _loKeyOf,
+  getCurrentUser: () => modules.currentUser ?? null,
+  getLos: () => [],
+  getPlots: () => [],
+  openLo: (code) => modules.openLoDossier?.(code),
+  doiTenTat: (prefix) => prefix,
+}
+
+export type PlanningView = 'duan' | 'nam' | 'doi' | 'lo' | 'rasoat'
+export const shown = { view: 'duan' as PlanningView, filter: { nam: '', nhom: '', doi: '', tim: '' } as PlanningFilter }
+
+export const roadmap = {
+  projects: [] as Row<PlanningProject>[],
+  links: [] as Row<PlanningLink>[],
+  loaded: false,
+  /** Why the last reading failed. */
+  problem: '',
+}
+let coming: Promise<void> | undefined
+let reading = 0
+
+/** What an import has just written may not have reached the device's copy yet. */
+async function rowsOf<Stored>(name: typeof PLANNING_LINKS | typeof PLANNING_PROJECTS, force: boolean) {
+  if (!force) return CatalogCache.list<Stored>(page.db, name)
+  await CatalogCache.forget(name)
+  return (await readMany<Stored>(collection(page.db, name))).map(({ id, data }) => ({ ...data, id }))
+}
+
+async function read(force: boolean) {
+  const mine = ++reading
+  try {
+    const [projects, links] = await Promise.all([
+      rowsOf<PlanningProject>(PLANNING_PROJECTS, force),
+      rowsOf<PlanningLink>(PLANNING_LINKS, force),
+    ])
+    if (mine === reading) Object.assign(roadmap, { projects, links, loaded: true, problem: '' })
+  } catch (error) {
+    console.warn('[QuyHoach] load:', error)
+    if (mine === reading) roadmap.problem = (error as Error).message || 'lỗi mạng'
+    throw error
+  } finally {
+    if (mine === reading) coming = undefined
+    redraw()
+  }
+}
+
+export const SanluongQuyHoach = {
+  /** Members that an earlier call gave stay in force. */
+  init(context: Partial<Context>) {
+    Object.assign(page, context)
+    return SanluongQuyHoach
+  },
+  async open() {
+    redraw()
+    if (!roadmap.loaded) await SanluongQuyHoach.load()
+  },
+  /** Fails where it cannot be read; what was there stays. */
+  async load(force = false) {
+    if (roadmap.loaded && !force) return
+    if (!coming || force) coming = read(force)
+    await coming
+  },
+  render: redraw,
+  isLoaded: () => roadmap.loaded,
+  getLinks: () => roadmap.links,
+  goLo: (code: string) => page.openLo(code),
+  setView(view: PlanningView) {
+    shown.view = view
+    redraw()
+  },
+  exportXlsx: async () => (await import('./planning-export')).exportPlanning(),
+}
+
+publish({ SanluongQuyHoach })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongQuyHoach: typeof SanluongQuyHoach
+  }
+}

@@ -1,0 +1,250 @@
+// The yield-tracking workbook of the technical department, in and out. Its sheets: "Ngày" (kg of each day by team), "KH"
+// (plans, estimates, the months' shares of several years), "SL lô" (months of each lot), "Model" (the season by days).
+import type { AgeYield, DayRow, DayWeight, Kilograms, LotRow, YieldTracking } from '#records/yield-tracking'
+import { dayOf } from '#utils/dates'
+import { readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
+import { readNumber, round, sum } from '#utils/numbers'
+import { fold } from '#utils/text'
+import { monthShares, passed } from './season'
+import { COMPANY, DOI, THANG } from './series'
+
+export interface ParsedTracking extends YieldTracking {
+  stat: { soNgay: number; soLo: number; khopLo: number; khCty: number; thCty: number }
+  /** Lots that the catalog lacks. */
+  lechMa: string[]
+  /** Rows of the lot table that are no lots: totals and blocks of their own. */
+  boQua: number
+}
+
+const COLUMNS = [COMPANY, ...DOI] as const
+
+/** A spreadsheet's serial day, or the day in a text; '' for none. */
+export function _ngay(cell: unknown) {
+  if (typeof cell !== 'number') return /\d{4}-\d\d-\d\d/.exec(String(cell ?? ''))?.[0] ?? dayOf(String(cell ?? ''))
+  if (cell <= 20_000 || cell >= 80_000) return ''
+  return new Date(Date.UTC(1899, 11, 30 + Math.floor(cell))).toISOString().slice(0, 10)
+}
+/** "1 234,5" is 1234.5; null for what is no number. */
+export function _so(cell: unknown) {
+  if (typeof cell === 'number') return Number.isFinite(cell) ? cell : null
+  const text = String(cell ?? '').replace(/\s/g, '')
+  return readNumber(text) ?? readNumber(/^-?\d+(,\d+)?/.exec(text)?.[0])
+}
+const kg = (cell: unknown) => _so(cell) ?? 0
+const textOf = (cell: unknown) => String(cell ?? '').trim()
+
+function sheetOf(sheets: readonly ReadSheet[], name: string) {
+  return sheets.find((sheet) => fold(sheet.name) === fold(name))?.rows
+}
+
+const monthNames = Object.fromEntries(
+  THANG.map((name, at) => [name, [name, `Tháng ${at + 1}`, `Th ${at + 1}`]]),
+) as Record<string, string[]>
+
+/** Rows of one name and its value above or beside a table. */
+function valueOf(rows: readonly unknown[][], label: string) {
+  for (const row of rows) {
+    const at = row.findIndex((cell) => fold(cell) === fold(label))
+    if (at >= 0) return _so(row[at + 1])
+  }
+  return null
+}
+
+function readDays(rows: readonly unknown[][]) {
+  const names = { d: ['Ngày'], ...Object.fromEntries(COLUMNS.map((column) => [column, [column]])) }
+  const columns: Record<string, readonly string[]> = { ...names, [COMPANY]: [COMPANY, 'Toàn công ty', 'Công ty'] }
+  const table = readTable(rows, columns, ['d'])
+  if (!table || !DOI.some((code) => table.columns[code] !== undefined))
+    throw new Error('Sheet "Ngày" cần một hàng tiêu đề có "Ngày" và mã các đội (VA, QB…).')
+  const days = new Map<string, DayRow>()
+  for (const record of table.records) {
+    const d = _ngay(record.d)
+    if (!d) continue
+    if (days.has(d)) throw new Error(`Sheet "Ngày", dòng ${record.line}: ngày ${d} có hai dòng.`)
+    const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, kg(record[code])])) }
+    row[COMPANY] = _so(record[COMPANY]) ?? sum(DOI.map((code) => Number(row[code])))
+    days.set(d, row)
+  }
+  const all = [...days.values()].sort((a, b) => (a.d < b.d ? -1 : 1))
+  const years = new Set(all.map(({ d }) => d.slice(0, 4)))
+  if (years.size > 1) throw new Error(`Sheet "Ngày" có ngày của nhiều năm: ${[...years].join(', ')}.`)
+  return all
+}
+
+function readPlans(rows: readonly unknown[][]) {
+  const [kh, uoc]: [Kilograms, Kilograms] = [{}, {}]
+  const plans = readTable(rows, { donVi: ['Đơn vị'], kh: ['Kế hoạch năm'], uoc: ['Ước cả năm'] }, ['donVi', 'kh'])
+  for (const { donVi, kh: planned, uoc: expected } of plans?.records ?? []) {
+    const column = COLUMNS.find((one) => fold(one) === fold(donVi))
+    if (!column) continue
+    if (kg(planned) > 0) kh[column] = kg(planned)
+    if (kg(expected) > 0) uoc[column] = kg(expected)
+  }
+  const mua: YieldTracking['mua'] = {}
+  const shares = readTable(rows, { nam: ['Năm'], ...monthNames } as Record<string, readonly string[]>, [
+    'nam',
+    'T1',
+    'T12',
+  ])
+  for (const record of shares?.records ?? []) {
+    const year = kg(record.nam)
+    const months = THANG.map((name) => kg(record[name]))
+    if (!(year > 2000 && year < 2100) || !sum(months)) continue
+    const whole = sum(months) < 2 ? 100 : 1 // cells formatted as percentages hold parts of one
+    mua[year] = Object.fromEntries(months.map((share, at) => [at + 1, round(share * whole, 4)]))
+  }
+  return { kh, uoc, mua }
+}
+
+function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) {
+  const table = readTable(
+    rows,
+    {
+      ma: ['Mã lô'],
+      doi: ['Đội'],
+      to: ['Điểm tiếp nhận', 'Tổ'],
+      dienTich: ['Diện tích'],
+      tuoi: ['Tuổi cạo'],
+      ...monthNames,
+    } as Record<string, readonly string[]>,
+    ['ma', 'T1', 'T12'],
+  )
+  if (!table) throw new Error('Sheet "SL lô" cần các cột "Mã lô" và "T1" đến "T12".')
+  const lo: LotRow[] = []
+  let skipped = 0
+  for (const record of table.records) {
+    const ma = textOf(record.ma)
+    const loKey = keyOf(ma)
+    const prefix = DOI.find((code) => loKey.startsWith(code))
+    if (!prefix || !/\d/.test(loKey)) {
+      skipped++
+      continue
+    }
+    const doi = DOI.find((code) => fold(code) === fold(record.doi)) ?? prefix
+    lo.push({
+      loKey,
+      ma,
+      doi,
+      to: textOf(record.to),
+      dienTich: _so(record.dienTich),
+      tuoi: _so(record.tuoi),
+      thang: THANG.map((name) => round(kg(record[name]), 1)),
+    })
+  }
+  return { lo, skipped }
+}
+
+/** Below this part of the season nobody can tell a year from it. */
+const TOO_EARLY = 0.05
+
+/** By tapping age, brought from the part of the season that has passed to a full year. */
+export function curveOf(lots: readonly LotRow[], part: number): AgeYield[] {
+  const ages = new Map<number, { kg: number; ha: number }>()
+  for (const { tuoi, dienTich, thang } of lots) {
+    const age = Math.floor(tuoi ?? 0)
+    if (age < 1 || !dienTich) continue
+    const sums = ages.get(age) ?? { kg: 0, ha: 0 }
+    ages.set(age, sums)
+    sums.kg += sum(thang)
+    sums.ha += dienTich
+  }
+  if (part < TOO_EARLY) return []
+  return [...ages]
+    .sort(([a], [b]) => a - b)
+    .map(([tuoi, { kg: all, ha }]) => ({ tuoi, nsNam: round(all / ha / part, 1) }))
+}
+
+function readModel(rows: readonly unknown[][] | undefined) {
+  const table = rows && readTable(rows, { d: ['Ngày'], v: ['HS_ln'] })
+  if (!table) return { hsLn: null, mhThamSo: {} }
+  const hsLn = table.records.flatMap(({ d, v }): DayWeight[] => {
+    const day = _ngay(d)
+    const weight = _so(v)
+    return day && weight !== null ? [{ d: day, v: weight }] : []
+  })
+  // Above the table stand the parameters, a name and its number in each row.
+  const parameters = rows.slice(0, table.heading).flatMap(([name, value]): [string, number][] => {
+    const number = _so(value)
+    return textOf(name) && number !== null ? [[textOf(name), number]] : []
+  })
+  return { hsLn: hsLn.length ? hsLn : null, mhThamSo: Object.fromEntries(parameters) }
+}
+
+export function readTracking(
+  sheets: readonly ReadSheet[],
+  keyOf: (code: unknown) => string,
+  /** Keys of the lots in the catalog. */
+  known: ReadonlySet<string>,
+): ParsedTracking {
+  const [days, plans, lots] = ['Ngày', 'KH', 'SL lô'].map((name) => {
+    const rows = sheetOf(sheets, name)
+    if (!rows) throw new Error(`Không thấy sheet "${name}".`)
+    return rows
+  }) as [unknown[][], unknown[][], unknown[][]]
+  const ngay = readDays(days)
+  const nam = Number(ngay[0]?.d.slice(0, 4)) || 0
+  const ngayCuoi = ngay.reduce((last, row) => (Number(row[COMPANY]) > 0 ? row.d : last), '')
+  const { kh, uoc, mua } = readPlans(plans)
+  const { lo, skipped } = readLots(lots, keyOf)
+  const hsNam = valueOf(days, 'Hệ số năm')
+  const part = hsNam ?? (ngayCuoi ? passed(monthShares(mua, nam, 'kh'), ngayCuoi) / 100 : 0)
+  return {
+    nam,
+    ngayCuoi,
+    hsNam,
+    kh,
+    mua,
+    uoc,
+    ngay,
+    lo,
+    curve: curveOf(lo, part),
+    ...readModel(sheetOf(sheets, 'Model')),
+    stat: {
+      soNgay: ngay.length,
+      soLo: lo.length,
+      khopLo: lo.filter(({ loKey }) => known.has(loKey)).length,
+      khCty: kh[COMPANY] ?? 0,
+      thCty: sum(ngay.map((row) => Number(row[COMPANY]))),
+    },
+    lechMa: [...new Map(lo.map(({ loKey, ma }) => [loKey, ma]))].flatMap(([key, ma]) => (known.has(key) ? [] : [ma])),
+    boQua: skipped,
+  }
+}
+
+/** The workbook that `readTracking` takes, with these figures. */
+export function trackingSheets(record: YieldTracking): PlainSheet[] {
+  const { nam, hsNam, ngay, kh, uoc, mua, lo, hsLn, mhThamSo } = record
+  return [
+    {
+      name: 'Ngày',
+      rows: [
+        [`THEO DÕI SẢN LƯỢNG NĂM ${nam} (kg quy khô)`],
+        hsNam === null ? [] : ['Hệ số năm', hsNam],
+        ['Ngày', ...COLUMNS],
+        ...ngay.map((row) => [row.d, ...COLUMNS.map((column) => row[column] || null)]),
+      ],
+      widths: [14, ...COLUMNS.map(() => 12)],
+    },
+    {
+      name: 'KH',
+      rows: [
+        ['Đơn vị', 'Kế hoạch năm (kg)', 'Ước cả năm (kg)'],
+        ...COLUMNS.map((column) => [column, kh[column], uoc[column]]),
+        [],
+        ['Năm', ...THANG],
+        ...Object.entries(mua).map(([year, months]) => [Number(year), ...THANG.map((_, at) => months[at + 1])]),
+      ],
+    },
+    {
+      name: 'SL lô',
+      rows: [
+        ['Mã lô', 'Đội', 'Điểm tiếp nhận', 'Diện tích (ha)', 'Tuổi cạo', ...THANG],
+        ...lo.map(({ ma, doi, to, dienTich, tuoi, thang }) => [ma, doi, to, dienTich, tuoi, ...thang]),
+      ],
+    },
+    {
+      name: 'Model',
+      rows: [...Object.entries(mhThamSo), [], ['Ngày', 'HS_ln'], ...(hsLn ?? []).map(({ d, v }) => [d, v])],
+    },
+  ]
+}

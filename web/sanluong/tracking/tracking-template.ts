@@ -1,0 +1,57 @@
+// The tracking workbook of the shown year to fill in: with what was imported before, or else with the accepted harvest,
+// the plan and the lots of the catalog.
+import { LOS } from '#sanluong/page'
+import { receptionPointOf } from '#sanluong/core/names'
+import type { LotRow, YieldTracking } from '#records/yield-tracking'
+import { saveSheets } from '#utils/excel'
+import { readNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { daysOfYear } from './core/season'
+import { COMPANY, DOI, THANG } from './core/series'
+import { trackingSheets } from './core/tracking-sheet'
+import { SEASON } from './constants'
+import { page, shownYear, yearOf } from './tracking'
+
+const pointNumber = (code: string | undefined) => /\d+/.exec(receptionPointOf(code)?.ten_to ?? '')?.[0] ?? ''
+
+function blank(nam: number): YieldTracking {
+  const { actuals, plan = {} } = yearOf(nam)
+  const lo = LOS.flatMap((lot): LotRow[] => {
+    const loKey = page.loKey(lot.idvc_danhmuc_lo)
+    const doi = DOI.find((code) => loKey.startsWith(code))
+    const begun = Number(lot.namCaoThucTe) || 0
+    if (!doi || !begun || begun > nam) return []
+    return [
+      {
+        loKey,
+        ma: lot.idvc_danhmuc_lo,
+        doi,
+        to: pointNumber(lot.idbophan),
+        dienTich: readNumber(lot.dienTich),
+        tuoi: nam - begun + 1,
+        thang: THANG.map(() => 0),
+      },
+    ]
+  }).sort(byText(({ ma }) => ma))
+  return {
+    nam,
+    ngayCuoi: actuals?.ngayCuoi ?? '',
+    hsNam: null,
+    kh: plan,
+    uoc: {},
+    mua: { [nam]: Object.fromEntries(SEASON.map((share, at) => [at + 1, share])) },
+    curve: [],
+    hsLn: null,
+    mhThamSo: {},
+    ngay: daysOfYear(nam).map((d) => ({
+      d,
+      ...Object.fromEntries([COMPANY, ...DOI].map((column) => [column, actuals?.ngay[d]?.[column] ?? 0])),
+    })),
+    lo,
+  }
+}
+
+export function saveTrackingTemplate() {
+  const nam = shownYear()
+  return saveSheets(trackingSheets(yearOf(nam).record ?? blank(nam)), `theo-doi-san-luong-${nam}.xlsx`)
+}

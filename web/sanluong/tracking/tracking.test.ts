@@ -1,0 +1,149 @@
+// A year's yield against its standard, and the workbook that tells lots and season.
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { HARVEST } from '#records/harvest'
+import { PLANS } from '#records/plans'
+import { TRACKING, type YieldTracking } from '#records/yield-tracking'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { db, doc, setDoc } from '#utils/db'
+import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
+import { SEASON } from './constants'
+import { daysOfYear, monthShares, passed, standardPercents } from './core/season'
+import { actualsOf, planOf, seriesOf, type Sources, trackOf } from './core/series'
+import { _ngay, _so, curveOf, readTracking, trackingSheets } from './core/tracking-sheet'
+import { SanluongTheoDoi, shown } from './tracking'
+import { SanluongTdImport } from './tracking-import'
+
+const even = Object.fromEntries(SEASON.map((_, at) => [at + 1, at ? 8 : 12]))
+const lot = (ma: string, first: number, to = '1') => ({
+  loKey: _loKeyOf(ma),
+  ma,
+  doi: ma.slice(0, 2),
+  to,
+  dienTich: 10,
+  tuoi: 5,
+  thang: SEASON.map((_, at) => (at ? 0 : first)),
+})
+const record: YieldTracking = {
+  nam: 2026,
+  ngayCuoi: '2026-01-31',
+  hsNam: null,
+  kh: { Cty: 500_000, VA: 100_000 },
+  mua: { 2025: even },
+  curve: [{ tuoi: 5, nsNam: 1000 }],
+  hsLn: null,
+  mhThamSo: { a: 1.5 },
+  uoc: { Cty: 480_000 },
+  ngay: [{ d: '2026-01-31', Cty: 30, VA: 10, QB: 20, SV: 0, TR: 0, UB: 0, JV: 0 }],
+  lo: [lot('VA-1', 1001), lot('QB2', 800)],
+}
+const sources = (more: Partial<Sources> = {}): Sources => ({ nam: 2026, record, panels: [], keyOf: _loKeyOf, ...more })
+
+test.each([
+  [45292, '2024-01-01'],
+  [45292.7, '2024-01-01'],
+  ['ngày 2024-03-05, thứ ba', '2024-03-05'],
+  [15000, ''],
+  [80000, ''],
+])('the day in %s', (cell, day) => expect(_ngay(cell)).toBe(day))
+
+test('the season: this year, earlier years, the usual one; a model only where it is one of a year', () => {
+  expect(_so('1 234,5')).toBe(1234.5)
+  expect(monthShares({ 2025: even }, 2026, 'kh')[0]).toBe(12)
+  expect(monthShares({ 2024: even, 2025: { 1: 6 } }, 2026, 'bq').slice(0, 2)).toEqual([9, 4])
+  expect(monthShares({}, 2026, 'kh')).toBe(SEASON)
+  expect(passed([6, ...SEASON.slice(1)], '2026-01-10')).toBeCloseTo(1.94, 2)
+  const days = daysOfYear(2028)
+  expect(days).toHaveLength(366)
+  const model = days.map((d, at) => ({ d, v: at < 183 ? 1 : 0 }))
+  expect(standardPercents(days, model, SEASON)[182]).toBe(100)
+  expect(standardPercents(days, model.slice(0, 300), SEASON).at(-1)).toBeCloseTo(100)
+  const none = model.map(({ d }) => ({ d, v: 0 }))
+  expect(standardPercents(days, none, SEASON)[30]).toBeCloseTo(SEASON[0]!)
+})
+
+test('actuals by team, plans in kg and tonnes, and each level of the series', () => {
+  const bucket = (t: number) => ({ mn: 0, qkn: 0, chenF: 0, chenQ: 0, dayF: 0, dayQ: 0, dongF: 0, dongQ: 0, t })
+  const actuals = actualsOf(2026, {
+    '2026-01-02': { 'NT Veloa': bucket(100), 'Đội SX Quenby': bucket(50), 'Kho khác': bucket(7), __tm: bucket(99) },
+    '2026-01-05': { 'NT Veloa': bucket(0) },
+  })
+  expect(actuals).toEqual({ nam: 2026, ngay: { '2026-01-02': { Cty: 157, VA: 100, QB: 50 } }, ngayCuoi: '2026-01-02' })
+  const doi = { v: { khNam: 3_000_000 }, x: { khNam: 1_000_000 } }
+  const prefix = (team: string) => (team === 'v' ? 'VA' : '')
+  expect(planOf({ doi, khTapDoan: 15_000 }, prefix)).toEqual({ VA: 3_000_000, Cty: 15_000_000 })
+  expect(planOf({ doi }, prefix)).toEqual({ VA: 3_000_000, Cty: 4_000_000 })
+
+  expect(seriesOf(sources({ actuals, plan: { VA: 9 } }), 'doi', 'VA')).toMatchObject({
+    tong: 100,
+    kh: 9,
+    ten: 'Đội Veloa',
+  })
+  expect(seriesOf(sources(), 'cty', '')).toMatchObject({ tong: 30, kh: 500_000, donVi: 'ngày' })
+  expect(seriesOf(sources({ actuals, record: undefined }), 'lo', 'VA1')).toMatchObject({ thieuFile: true })
+  expect(seriesOf(sources(), 'to', 'VA|1')).toMatchObject({ tong: 1001, ten: 'Điểm tiếp nhận VA — 1' })
+  expect(seriesOf(sources(), 'lo', 'none')).toBeUndefined()
+  const panels = ['a', 'b'].map((idnhanvien) => ({ idvc_danhmuc_lo: 'VA1', idnhanvien, dien_tich: 2 }))
+  expect(seriesOf(sources({ panels }), 'cn', 'a')).toMatchObject({
+    thuc: [501, ...SEASON.slice(1).map(() => 0)],
+    tong: 501,
+  })
+
+  const track = trackOf(seriesOf(sources(), 'to', 'VA|1')!, [12, 20, 100], monthShares({ 2025: even }, 2026, 'kh'))
+  expect(track.actual.slice(0, 3)).toEqual([1001, null, null]) // ends where the harvest has come to
+  expect(track).toMatchObject({ planned: false, target: (1001 / 12) * 100 })
+})
+
+test('the workbook gives back what it was made of; totals among the lots are told, and real yields by age', () => {
+  const sheets = trackingSheets(record).map(({ name, rows }) => ({
+    name: ` ${name.toUpperCase()}`,
+    rows: [...rows] as unknown[][],
+  }))
+  sheets[2]!.rows.push(['CỘNG VA', '', '', 20, '', 1001], ['SV9', 'SV', '2', 4, 6, 400])
+  const read = readTracking(sheets, _loKeyOf, new Set(['VA1']))
+  expect(read).toMatchObject({ nam: 2026, ngayCuoi: '2026-01-31', kh: record.kh, uoc: record.uoc, mua: record.mua })
+  expect(read).toMatchObject({ ngay: record.ngay, mhThamSo: { a: 1.5 }, hsLn: null, boQua: 1, lechMa: ['QB2', 'SV9'] })
+  expect(read.lo.slice(0, 2)).toEqual(record.lo)
+  expect(read.curve).toEqual([
+    { tuoi: 5, nsNam: 750.4 }, // 1,801 kg from 20 ha in 12 % of the season
+    { tuoi: 6, nsNam: 833.3 },
+  ])
+  expect(curveOf(record.lo, 0.01)).toEqual([])
+  const parts = trackingSheets({
+    ...record,
+    mua: { 2025: Object.fromEntries(SEASON.map((one, at) => [at + 1, one / 100])) },
+  })
+  expect(readTracking(parts as never, _loKeyOf, new Set()).mua[2025]![1]).toBe(SEASON[0])
+  expect(() => readTracking(sheets.slice(1), _loKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
+})
+
+test('imported twice, the year is the same; years are kept apart, and a failed reading is no empty one', async () => {
+  const { documents } = await withBackend({
+    [`${HARVEST}/a`]: { importDate: '2026-02-03', donVi: 'NT Veloa', tongQKho: 40 },
+    [`${PLANS}/2026`]: { year: 2026, khTapDoan: 2 },
+  })
+  await expect(SanluongTdImport.commit()).rejects.toThrow('Chưa đọc file.')
+  const book = await newWorkbook()
+  for (const sheet of trackingSheets(record)) addSheet(book, sheet)
+  await SanluongTdImport.parse(new Blob([await workbookBytes(book)]))
+  await SanluongTdImport.commit()
+  const { updatedAt: _first, ...first } = documents.get(`${TRACKING}/2026`)!
+  documents.commit([{ set: `${TRACKING}/2026`, data: { mua: { 2019: even } }, merge: true }])
+  await SanluongTdImport.commit()
+  const { updatedAt: _second, ...second } = documents.get(`${TRACKING}/2026`)!
+  expect(second).toEqual({ ...first, mua: { 2019: even, 2025: even } })
+
+  await SanluongTheoDoi.show(2026, true)
+  expect(SanluongTheoDoi.chuoi()).toMatchObject({ tong: 40, kh: 2000 })
+  await SanluongTheoDoi.load(2025)
+  expect(shown.nam).toBe(2026)
+  expect(SanluongTheoDoi.uocNam()).toBe(480_000)
+
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await withBackend({}, { as: null })
+  await SanluongTheoDoi.load(2026, true)
+  expect(SanluongTheoDoi.uocNam()).toBe(480_000) // what was there stays
+  await withBackend({}, { as: { uid: 'head', role: 'user' } })
+  const forged = setDoc(doc(db, TRACKING, '2026'), { nam: 2026 })
+  await expect(forged).rejects.toMatchObject({ code: 'permission-denied' })
+})

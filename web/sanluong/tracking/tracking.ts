@@ -1,0 +1,175 @@
+// `SanluongTheoDoi`: a year's accepted harvest, its plan, and what the tracking workbook says of it, each read once. Years
+// are kept apart: the forecast asks for the present one while somebody looks at another.
+import { redraw } from '#components/screens'
+import { PLANS, type YearPlan } from '#records/plans'
+import {
+  type DayRow,
+  type DayWeight,
+  type Kilograms,
+  type LotRow,
+  type StoredTracking,
+  TRACKING,
+  type YieldTracking,
+} from '#records/yield-tracking'
+import type { GardenContext } from '#sanluong/context'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiPrefix } from '#sanluong/core/names'
+import { harvestSummary } from '#sanluong/yield/yield-server'
+import { today } from '#utils/dates'
+import { db, doc, getDocFromServer } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { hasModel, monthShares, type Standard } from './core/season'
+import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
+
+export const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getPcs'> = {
+  db,
+  loKey: _loKeyOf,
+  getCurrentUser: () => modules.currentUser ?? null,
+  getPcs: () => [],
+}
+
+export const thisYear = () => Number(today().slice(0, 4))
+
+export const shown = { nam: 0, level: 'cty' as Level, unit: '', standard: 'kh' as Standard }
+/** The year that the tracking tab shows. */
+export const shownYear = () => shown.nam || thisYear()
+
+// ---- what was read of each year
+
+const warnings = { actuals: '[TheoDoi] nghiệm thu Wex:', plan: '[TheoDoi] kế hoạch:', record: '[TheoDoi] load:' }
+interface Year {
+  actuals?: Actuals
+  plan?: Kilograms
+  record?: YieldTracking
+  /** What could not be read. */
+  failed: Set<keyof typeof warnings>
+}
+const years = new Map<number, Year>()
+export function yearOf(nam: number) {
+  const year = years.get(nam) ?? { failed: new Set() }
+  years.set(nam, year)
+  return year
+}
+
+/** Lists are stored as texts; null for one that cannot be read. */
+function listOf<Item>(text: string | null | undefined): Item[] | null {
+  try {
+    return text ? (JSON.parse(text) as Item[]) : null
+  } catch {
+    return null
+  }
+}
+
+const coming = new Map<string, Promise<unknown>>()
+const read = new Set<string>()
+/** Is something of the year on its way that nobody has seen yet? */
+export const isComing = (nam: number) => [...coming.keys()].some((key) => key.endsWith(` ${nam}`) && !read.has(key))
+
+/** A failure is told on the tab, keeps what was there, and the next call tries again. */
+async function keep<Part extends keyof typeof warnings>(
+  part: Part,
+  nam: number,
+  force: boolean,
+  ask: () => Promise<Year[Part]>,
+): Promise<Year[Part]> {
+  const key = `${part} ${nam}`
+  const year = yearOf(nam)
+  if (read.has(key) && !force) return year[part]
+  let mine = force ? undefined : (coming.get(key) as Promise<Year[Part]> | undefined)
+  if (!mine) {
+    mine = ask()
+    coming.set(key, mine)
+  }
+  try {
+    const answer = await mine
+    if (coming.get(key) === mine) {
+      year[part] = answer
+      year.failed.delete(part)
+      read.add(key)
+    }
+  } catch (error) {
+    console.warn(warnings[part], (error as Error).message)
+    if (coming.get(key) === mine) year.failed.add(part)
+  } finally {
+    if (coming.get(key) === mine) coming.delete(key)
+  }
+  return year[part]
+}
+
+export const SanluongTheoDoi = {
+  init(context: Partial<typeof page>) {
+    Object.assign(page, context)
+    return SanluongTheoDoi
+  },
+  async open(force = false) {
+    shown.nam = shownYear()
+    const { nam } = shown
+    redraw()
+    await Promise.all([
+      SanluongTheoDoi.taiThuc(nam, force),
+      SanluongTheoDoi.taiKH(nam, force),
+      SanluongTheoDoi.load(nam, force),
+    ])
+    redraw()
+  },
+  /** Another year on the tracking tab. */
+  show(nam: number, force = false) {
+    shown.nam = nam
+    return SanluongTheoDoi.open(force)
+  },
+  render: redraw,
+  /** What the workbook of the year says; undefined where there is none. */
+  load: (nam = shownYear(), force = false) =>
+    keep('record', nam, force, async () => {
+      const stored = (await getDocFromServer(doc(page.db, TRACKING, String(nam)))).data() as StoredTracking | undefined
+      return (
+        stored && {
+          ...stored,
+          ngay: listOf<DayRow>(stored.ngay) ?? [],
+          lo: listOf<LotRow>(stored.lo) ?? [],
+          hsLn: listOf<DayWeight>(stored.hsLn),
+        }
+      )
+    }),
+  /** Accepted harvest by day and team. */
+  taiThuc: (nam: number, force = false) =>
+    keep('actuals', nam, force, async () => {
+      const { days } = await harvestSummary(nam, 12, force)
+      if (!days) throw new Error('không có dữ liệu')
+      return actualsOf(nam, days)
+    }),
+  /** The plan of the year in kg by team. */
+  taiKH: (nam: number, force = false) =>
+    keep('plan', nam, force, async () => {
+      const plan = (await getDocFromServer(doc(page.db, PLANS, String(nam)))).data() as YearPlan | undefined
+      return plan && planOf(plan, doiPrefix)
+    }),
+
+  chuoi() {
+    const { actuals, plan, record } = yearOf(shownYear())
+    const panels = page.getPcs()
+    return seriesOf({ nam: shownYear(), actuals, plan, record, panels, keyOf: page.loKey }, shown.level, shown.unit)
+  },
+  /** Where the standard comes from. */
+  nguonChuan(nam = shownYear()) {
+    const { record } = yearOf(nam)
+    if (hasModel(record)) return 'mô hình dự báo của công ty (sheet Model)'
+    if (record?.mua[nam]) return 'phân bổ sản lượng theo tháng trong file'
+    return 'phân bổ mùa vụ bình quân 2023-2025 (mặc định của app)'
+  },
+
+  // What the forecast asks of a year.
+  thuc: (nam = shownYear()) => yearOf(nam).actuals,
+  khApp: (column = COMPANY, nam = shownYear()) => yearOf(nam).plan?.[column] ?? 0,
+  uocNam: (column = COMPANY, nam = shownYear()) => yearOf(nam).record?.uoc[column],
+  /** Percent by month, January first. */
+  muaChuan: (nam = shownYear()) => monthShares(yearOf(nam).record?.mua, nam, shown.standard),
+  curve: (nam = shownYear()) => yearOf(nam).record?.curve ?? [],
+}
+
+publish({ SanluongTheoDoi })
+declare module '#utils/modules' {
+  interface Modules {
+    SanluongTheoDoi: typeof SanluongTheoDoi
+  }
+}
