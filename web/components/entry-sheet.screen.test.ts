@@ -16,6 +16,40 @@ function type(label: string, text: string, leave = true) {
   if (leave) at(label).dispatchEvent(new Event('change', { bubbles: true }))
 }
 
+test('a time that reads otherwise than it was typed is marked until its cell was left twice', () => {
+  document.body.innerHTML = '<div id="sheet"></div>'
+  const sheet = entrySheet()
+  show(
+    'sheet',
+    () =>
+      html`<table>
+        <tr>
+          ${sheet.cell('1', 'time', '', { kind: 'time', label: 'time' })}
+        </tr>
+      </table>`,
+  )
+  const keys = (text: string) => {
+    at('time').value = ''
+    at('time').focus()
+    for (const key of text) type('time', at('time').value + key, false)
+    at('time').dispatchEvent(new Event('change', { bubbles: true }))
+    at('time').blur()
+    drawNow()
+    return [at('time').value, at('time').dataset.slip]
+  }
+  expect(['0730', '7:05', '9'].map(keys)).toEqual([
+    ['07:30', undefined],
+    ['07:05', undefined],
+    ['09:00', undefined],
+  ])
+  expect(keys('1175').slice(1)).toEqual(['shown'])
+  expect(keys('2400')).toEqual(['20:00', 'shown'])
+  at('time').focus()
+  at('time').blur()
+  expect(at('time').dataset.slip).toBeUndefined()
+  forget('sheet')
+})
+
 test('keys move between the cells that can be filled; typed cells stay until they are saved', () => {
   document.body.innerHTML = '<div id="sheet"></div>'
   const rows = [1, 2, 3].map((id) => ({ id: String(id), time: '06:05', drc: 30 as number | null }))

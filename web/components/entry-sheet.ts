@@ -11,6 +11,7 @@ import { completeSeconds, completeTime, isDay, maskSeconds, maskTime, showDay } 
 import { type Data, dataset } from './dataset'
 import { readTyped, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
+import { shapeTime } from './time-cell'
 
 // ---- keys
 
@@ -178,8 +179,7 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       const edit = edits.get(row)?.get(column)
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
-        const atEnd = input.selectionStart === input.value.length
-        if (clock && atEnd) input.value = clock.mask(input.value)
+        if (clock) shapeTime(input, clock.mask)
         keep(row, column, { ...options, text: input.value }, stored)
         input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)

@@ -3,12 +3,44 @@ import { html, nothing } from 'lit-html'
 import { completeTime, maskTime } from '#utils/dates'
 import { unlessTyped } from './unless-typed'
 
+const shapedTexts = new WeakMap<HTMLInputElement, string>()
+const digits = (text: string) => text.replace(/\D/g, '')
+
+/**
+ * The mask makes a time of everything: "2400" becomes 20:00, "1175" 11:07. A field whose digits it dropped or moved is
+ * marked when it is left, until it is left once more.
+ */
+export function noteSlip(input: HTMLInputElement, typed: string, shaped: string) {
+  const before = shapedTexts.get(input)
+  const goesOn = !!before && typed.startsWith(before)
+  shapedTexts.set(input, shaped)
+  const slipped = ![digits(typed), `0${digits(typed)}`].includes(digits(shaped))
+  if (slipped) {
+    input.dataset.slip = 'typed'
+    input.addEventListener('blur', showSlip) // after the field's own handlers, which write the whole time
+  } else if (!goesOn) delete input.dataset.slip
+}
+
+function showSlip({ target }: Event) {
+  const input = target as HTMLInputElement
+  if (!input.dataset.slip) return
+  if (input.dataset.slip === 'typed' && input.value) {
+    input.dataset.slip = 'shown'
+    input.title = `Máy đọc là ${input.value}. Kiểm tra lại.`
+  } else {
+    delete input.dataset.slip
+    input.removeAttribute('title')
+  }
+}
+
 /** While typing. Only at the end of the text: a correction in the middle keeps its place. */
-export function shapeTime(input: HTMLInputElement) {
-  const atEnd = input.selectionStart === null || input.selectionStart === input.value.length
+export function shapeTime(input: HTMLInputElement, mask = maskTime) {
+  const typed = input.value
+  const atEnd = input.selectionStart === null || input.selectionStart === typed.length
   if (!atEnd) return
-  const shaped = maskTime(input.value)
-  if (shaped !== input.value) input.value = shaped
+  const shaped = mask(typed)
+  noteSlip(input, typed, shaped)
+  if (shaped !== typed) input.value = shaped
 }
 
 /** When the field is left: the whole time, or what was typed, marked, when it is none. */

@@ -1,14 +1,8 @@
 // Times in the factory's forms, shaped while they are typed: `HH:MM`, and `HH:MM:SS` for trolleys of the coagulum line.
+import { shapeTime } from '#components/time-cell'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { SanxuatCalculations } from './calculations'
-
-/** Only at the end of the text: a correction in the middle keeps its place. */
-function shape(input: HTMLInputElement, mask: (typed: string) => string) {
-  if (input.selectionStart !== null && input.selectionStart !== input.value.length) return
-  const shaped = mask(input.value)
-  if (shaped !== input.value) input.value = shaped
-}
 
 export const maskMinutes = (typed: string) => SanxuatCalculations.maskTime24(typed).formatted
 
@@ -40,13 +34,13 @@ function fixTime(input: HTMLInputElement) {
 }
 
 const names = {
-  formatTimeInput: (input: HTMLInputElement) => shape(input, maskMinutes),
+  formatTimeInput: (input: HTMLInputElement) => shapeTime(input, maskMinutes),
   maskTime24(input: HTMLInputElement) {
-    shape(input, maskMinutes)
+    shapeTime(input, maskMinutes)
     mark(input, input.value.length === 5 ? SanxuatCalculations.maskTime24(input.value).valid : undefined)
   },
   _cmFixTime: fixTime,
-  _maskHMS: (input: HTMLInputElement) => shape(input, maskSeconds),
+  _maskHMS: (input: HTMLInputElement) => shapeTime(input, maskSeconds),
 }
 publish(names)
 type Names = typeof names

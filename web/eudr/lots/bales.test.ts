@@ -47,6 +47,21 @@ test('packages follow their lot', async () => {
   await EudrBales.generateForLot({ ...lot, totalBales: 144 })
   expect(trolleys()).toEqual([a, b, [36, 6], [36]])
 
+  // Nobody knows the trolleys of the first bales: those of the undone top-up are not theirs.
+  const opening = { ...lot, id: 'opening' }
+  await EudrBales.generateForLot(opening)
+  await EudrBales.generateForLot(
+    { ...opening, totalBales: 144 },
+    {
+      added: [
+        { trolleyNo: 1, C: 6 },
+        { trolleyNo: '2~0213', C: 2, D: 36 },
+      ],
+    },
+  )
+  await EudrBales.generateForLot(opening, { added: [], gone: ['1', '2'] })
+  expect((await EudrBales.getByLot('opening')).flatMap(({ trolleyAllocations = [] }) => trolleyAllocations)).toEqual([])
+
   expect(await EudrBales.setDeletedByLot('lot', true)).toBe(4)
   expect(await EudrBales.getByLot('lot')).toEqual([])
   await EudrBales.setDeletedByLot('lot', false)

@@ -22,6 +22,8 @@ export interface PackageOptions {
   crateAllocations?: readonly object[] | null
   /** Trolleys whose bales came in on top. What is known of the others stays, as far as their bales do. */
   added?: readonly object[]
+  /** Numbers of trolleys whose bales were taken out again. */
+  gone?: readonly string[]
 }
 
 async function write(operations: readonly BatchOperation[]) {
@@ -41,20 +43,28 @@ const trolleysIn = (letter: string, cells: readonly CrateCell[]) =>
     return soBanh > 0 ? [{ trolleyNo, soBanh, muongNos, recordId }] : []
   })
 
+/** "73~0213" is trolley 73 of 13 February. */
+const trolleyOf = ({ trolleyNo }: TrolleyShare) => String(trolleyNo).split('~')[0]!
+
 /** The first bales of a package; none of it when its packages were of another size. */
-function stillIn(live: readonly Package[], split: readonly { letter: string; bales: number }[]) {
+function stillIn(
+  live: readonly Package[],
+  split: readonly { letter: string; bales: number }[],
+  gone: readonly string[] = [],
+) {
   const last = Math.min(live.length, split.length) - 1
   const sizes = new Map(live.map(({ package: letter, bales }) => [letter, bales]))
   const same = split.every(({ letter, bales }, at) => at >= last || sizes.get(letter) === bales)
   return (letter: string, room: number) =>
     (same ? (live.find((one) => one.package === letter)?.trolleyAllocations ?? []) : []).flatMap((share) => {
+      if (gone.includes(trolleyOf(share))) return []
       const soBanh = Math.min(share.soBanh, room)
       room -= soBanh
       return soBanh > 0 ? { ...share, soBanh } : []
     })
 }
 
-async function generateForLot(lot: FinishedLot, { crateAllocations, added }: PackageOptions = {}): Promise<void> {
+async function generateForLot(lot: FinishedLot, { crateAllocations, added, gone }: PackageOptions = {}): Promise<void> {
   const split = lot?.id ? splitLot(lot) : []
   if (!split.length) return
   // A read that failed must not leave old packages beside the new ones.
@@ -64,7 +74,7 @@ async function generateForLot(lot: FinishedLot, { crateAllocations, added }: Pac
     live.length === split.length &&
     split.every(({ letter, bales }) => live.some((one) => one.package === letter && one.bales === bales))
   if (!cells && !added && same) return
-  const before = stillIn(live, split)
+  const before = stillIn(live, split, gone)
   function trolleysOf(letter: string, bales: number) {
     const fresh = trolleysIn(letter, cells ?? (added as CrateCell[] | undefined) ?? [])
     const count = fresh.reduce((sum, { soBanh }) => sum + soBanh, 0)

@@ -100,7 +100,8 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   // Correcting the treatment leaves the batch where it is.
   batches.splice(0, 1, stored())
   await editBatchAtStage(stored().id, 'xulymu')
-  fill({ paramPHTruocPL: '6,8' })
+  fill({ paramPHTruocPL: '6,8', paramDRCTruoc: '31' })
+  expect(number('paramNa2S2O5')).toBe(3.72) // it was reckoned, not weighed
   await saveBatch()
   const { processStage, stageData, techParams } = stored()
   expect([processStage, stageData?.xulymu?.params?.paramPHTruocPL]).toEqual(['taodong', 6.8])

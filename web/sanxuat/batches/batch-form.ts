@@ -45,7 +45,7 @@ import {
   tankList,
   tankWeightIsFixed,
 } from './tank-choice'
-import { materialSource, prefillKLPhaLoang, showXulymuEndTime } from './batch-treatment'
+import { calcDoses, materialSource, prefillKLPhaLoang, recognizeDoses, showXulymuEndTime } from './batch-treatment'
 
 let dialog: Dialog | undefined
 /** Only the parameters of one stage are entered: the head is a line of text. */
@@ -116,6 +116,7 @@ function fillStage() {
   const batch = batchInForm()
   opened = (batch && batchParams(batch, stage())) ?? {}
   populateStageParams(opened, stage())
+  if (stage() === 'xulymu') recognizeDoses()
   fillOtherStageParams(text('batchId'), stage())
   const entry = batch?.stageData?.[stage()]
   if (stage() === 'xulymu' && !entry) put('stageTimeStart', timeNow())
@@ -411,7 +412,13 @@ function body() {
     </div>`
 }
 
-follow({ batchProduct: proposeAnew, batchHoSelect: () => void chooseTank(text('batchHoSelect')) })
+follow({
+  batchProduct() {
+    proposeAnew()
+    if (stage() === 'xulymu') calcDoses()
+  },
+  batchHoSelect: () => void chooseTank(text('batchHoSelect')),
+})
 
 const names = { closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBatch }
 publish(names)

@@ -53,9 +53,7 @@ export function calcDilution(changed: 'truoc' | 'sau' | 'nuoc') {
       ? html`Quy khô hồ dự kiến = ${showNumber(weight)} × ${drc}% =
           <b>${showNumber(round((weight * drc) / 100, 1))} kg</b>`
       : 'KL đo thực tế tại hồ (khác KL xe nạp vào)'
-  calcNa2S2O5()
-  // Only rubber of constant viscosity gets it.
-  if (product().startsWith('SVRCV')) calcHAS()
+  calcDoses()
 }
 
 /** A dose that somebody weighed and typed stays; the hint says what it should be. */
@@ -64,6 +62,25 @@ function putDose(id: string, kg: number) {
   put(id, kg)
   put(`${id}_own`, text(id))
 }
+
+/** They also depend on the grade. */
+export function calcDoses() {
+  calcNa2S2O5()
+  // Only rubber of constant viscosity gets it.
+  if (product().startsWith('SVRCV')) calcHAS()
+}
+
+/** After a stored batch was opened: doses that were reckoned follow again, those that somebody weighed stay. */
+export function recognizeDoses() {
+  const [weight, drc] = dosed()
+  const doses = {
+    paramNa2S2O5: SanxuatCalculations.calcNa2S2O5(weight, drc, product()).value,
+    paramHAS: viscosityDose(weight, drc),
+  }
+  for (const [id, kg] of Object.entries(doses)) if (kg > 0 && number(id) === kg) put(`${id}_own`, text(id))
+}
+
+const viscosityDose = (weight: number, drc: number) => round((((weight * drc) / 100) * 1.5) / 1000, 2)
 
 /** Weight and DRC before dilution, or else after it. */
 function dosed(): [weight: number, drc: number] {
@@ -84,7 +101,7 @@ export function calcHAS() {
     return
   }
   const dry = (weight * drc) / 100
-  const dose = round((dry * 1.5) / 1000, 2)
+  const dose = viscosityDose(weight, drc)
   putDose('paramHAS', dose)
   form.hints.hasHint = `Q.Khô = ${dry.toFixed(1)} kg × 1.5/tấn = ${dose.toFixed(2)} kg`
 }

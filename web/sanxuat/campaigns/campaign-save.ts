@@ -2,6 +2,7 @@
 // trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
 // taken in first and all is reckoned again.
 import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TemperatureRow } from '#records/line-records'
@@ -206,20 +207,25 @@ async function arrived(versions: ReadonlyMap<string, string>) {
   }
 }
 
-/** Trolleys that go, or move, may have been packed on another machine since the lot book was read. */
+/** Trolleys that go, or move, may have been packed on another machine since the lot book was read: those come back. */
 async function packedMeanwhile(): Promise<string> {
-  const leaving = [...draft().leaving.values()]
-  for (const record of new Set(leaving.map((one) => one.record))) {
+  const mine = draft()
+  const leaving = [...mine.leaving]
+  const found: string[] = []
+  for (const record of new Set(leaving.map(([, one]) => one.record))) {
     const { docs } = await getDocsFromServer(
       query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains', record)),
     )
     const lots = docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
-    for (const trolley of leaving) {
+    for (const [place, trolley] of leaving) {
       const lot = lots.find((one) => isPackedIn(one, trolley))
-      if (lot) return `thùng #${trolley.trolleyNo} ngày ${showShortDay(trolley.date)} vừa vào lô ${lotCode(lot)}.`
+      if (!lot) continue
+      found.push(`thùng #${trolley.trolleyNo} ngày ${showShortDay(trolley.date)} vừa vào lô ${lotCode(lot)}`)
+      for (const list of [mine.leaving, mine.removed, mine.owners]) list.delete(place)
     }
   }
-  return ''
+  if (found.length) redraw()
+  return found.join(', ')
 }
 
 // ---- the button
@@ -272,7 +278,8 @@ export async function saveCampaigns(): Promise<void> {
     try {
       if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
       const packed = await packedMeanwhile()
-      if (packed) return notify(`Chưa lưu: ${packed} Gỡ/xoá lô đó trước. ${KEPT}`, 'error')
+      if (packed)
+        return notify(`Chưa lưu: ${packed}, nên đã trở lại bảng. Muốn bỏ thì gỡ/xoá lô đó trước. ${KEPT}`, 'error')
       const moved = await write(jobs, updatedAt)
       await arrived(
         new Map(

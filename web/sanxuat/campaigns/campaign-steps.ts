@@ -66,12 +66,18 @@ export function chooseTarget(line: string, campaign: string) {
   redraw()
 }
 
+const isTypedIn = (place: string) =>
+  ['in', 'out'].some((column) => String(typed().value(place, column, '') ?? '').trim())
+
 /** `begun`: by the keyboard, which goes on to the next row by itself. */
 export function addTrolley(line: string, begun = false) {
   const owner = targetOf(line)
   if (!owner) return notify('Chưa có đợt nào đang mở: bấm "+ Đợt mới" trước.', 'warning')
   const place = newPlace('new')
-  draft().added.push({ place, line, owner: owner.id, begun })
+  const mine = draft()
+  // A row that the keyboard began and nobody typed in gives its number to this one.
+  mine.added = mine.added.filter((one) => one.line !== line || !one.begun || isTypedIn(one.place))
+  mine.added.push({ place, line, owner: owner.id, begun })
   drawNow()
   document.querySelector<HTMLInputElement>(`[data-entry="${place}"]`)?.focus()
 }

@@ -31,6 +31,8 @@ interface Row {
   toBox: string
   muongNo: string
   xhTime: string
+  /** Enter after the last time began it: no trolley until somebody goes on in it. */
+  begun?: boolean
   /** As it was stored: kept to the letter while nothing in it is changed. */
   stored?: FilledTrolley
 }
@@ -87,11 +89,15 @@ export function updateXepHocTime() {
   put('paramTGXepHoc', firstTime(table.rows.map(({ xhTime }) => xhTime)))
 }
 
+const isBegun = ({ begun, fromBox, toBox, muongNo, xhTime }: Row) =>
+  !!begun && ![fromBox, toBox, muongNo, xhTime].some((text) => text.trim())
+
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 export function collectTrolleyData(): FilledTrolley[] | null {
   const bin = ofCompartment() ? _currentTapBin() : null
-  const list = table.rows.flatMap(({ stored, ...row }) => {
+  const entered = table.rows.filter((row) => !isBegun(row))
+  const list = entered.flatMap(({ stored, ...row }) => {
     const [now] = collectTrolleys([{ ...row, ...(bin && { bin: bin.id, binLabel: bin.name, muongNo: '' }) }]) ?? []
     if (!now) return []
     return stored && same(now, collectTrolleys([stored])?.[0]) ? stored : now
@@ -112,7 +118,10 @@ export function loadTrolleyData(stored: unknown) {
 async function twice() {
   if (sheet.batch) return ''
   const known = new Set(filledTrolleys(sheet.record?.stageData?.taohat?.params?.trolleys).map((one) => one.trolleyNo))
-  const added = table.rows.map(({ trolleyNo }) => Number(trolleyNo)).filter((number) => number && !known.has(number))
+  const added = table.rows
+    .filter((row) => !isBegun(row))
+    .map(({ trolleyNo }) => Number(trolleyNo))
+    .filter((number) => number && !known.has(number))
   if (!added.length) return ''
   await readBeside()
   const taken = takenTrolleys(recordsBeside(), numbering())
@@ -145,6 +154,7 @@ function nextOnEnter(event: KeyboardEvent) {
   event.preventDefault()
   ;(event.target as HTMLInputElement).blur()
   addTrolleyRow()
+  table.rows.at(-1)!.begun = true
   focusLast()
 }
 
@@ -157,6 +167,7 @@ function line(row: Row, at: number, taken: ReadonlySet<number>, troughs: readonl
   }))
   const choose = (field: 'trolleyNo' | 'muongNo') => (event: Event) => {
     row[field] = (event.target as HTMLSelectElement).value
+    row.begun = false
     if (field === 'muongNo') updateXepHocTime()
     redraw()
   }

@@ -20,6 +20,8 @@ export interface DryingRow extends SheetRow {
   trolleyNo: number
   timeIn: string
   timeOut: string
+  /** The entry that the interval gave it; one that was typed or stored stays when others are reckoned. */
+  reckonedIn?: string
   shiftIn: TrolleyShift | null
   shiftOut: TrolleyShift | null
   /** The shift is being chosen by hand. */

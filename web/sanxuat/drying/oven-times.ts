@@ -89,12 +89,13 @@ export function heatCell(row: DryingRow) {
 
 // ---- entries and exits
 
-/** The trolleys after this one enter at the interval. */
+/** The trolleys after this one enter at the interval, but for those whose entry somebody knows. */
 export function autoFillEntryTimes(from?: DryingRow) {
   const list = rows()
   for (const [at, time] of entryTimes(list, interval(), from && list.indexOf(from))) {
     const row = list[at]!
-    row.timeIn = time
+    if (row.timeIn.trim() && row.timeIn !== row.reckonedIn) continue
+    row.timeIn = row.reckonedIn = time
     resolveShift(row, 'in', true)
   }
 }

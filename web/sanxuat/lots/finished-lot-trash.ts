@@ -5,7 +5,7 @@ import { readContainers, XuatKho } from '#eudr/containers/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { lotBales, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { sameTopUps, takenBack } from '#sanxuat/lots/core/top-up'
+import { sameTopUps, takenBack, trolleysTakenBack } from '#sanxuat/lots/core/top-up'
 import { loadLots, lots } from './lot-book'
 import { unbinLot } from './lot-restore'
 import { SxPerm } from '#sanxuat/perm'
@@ -129,14 +129,14 @@ Kiện QR tạo lại theo ${before} bành.`
       if (!stored || stored.deletedAt || !sameTopUps(stored.topUps, lot.topUps)) return undefined
       const fields = takenBack(stored)
       transaction.update(place(id), { ...fields, updatedAt: serverTimestamp(), updatedBy: by() })
-      return { ...stored, ...fields, id }
+      return { lot: { ...stored, ...fields, id }, gone: trolleysTakenBack(stored) }
     })
     if (!written) {
       notify(`Lô ${lotCode(lot)} vừa được máy khác thay đổi — chưa hoàn tác. Xem lại lô rồi thử lại.`, 'warning')
       return void loadFinishedLots()
     }
     void _audit('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
-    await modules.EudrBales?.generateForLot(written, { added: [] }).catch((error: unknown) =>
+    await modules.EudrBales?.generateForLot(written.lot, { added: [], gone: written.gone }).catch((error: unknown) =>
       console.error('[packages]', error),
     )
     notify(`Đã hoàn tác lấp — lô ${lotCode(lot)} về ${before} bành; ${removed} bành trả về hồ.`, 'success')

@@ -96,6 +96,17 @@ test('a lot carries the gardens of its tanks; what is added later is added to th
   expect(after[0]!.topUps).toMatchObject([{ addBales: 44, prev: { totalBales: 100 } }])
 })
 
+test('bales packed over New Year begin the new year with number 1', async () => {
+  const old = { ...lot('old', '240', 144, { year: 2025, materialSource: 'cty' }), code: '240K' }
+  await withBackend({ ...tanks, [`${FINISHED_LOTS}/old`]: old })
+  await Promise.all([loadLots(), loadPackaging()])
+  const made = await run(300, {
+    trolleys: [1, 2, 3].map((trolleyNo) => ({ trolleyNo, bales: trolleyNo < 3 ? 144 : 12 })),
+    dayOfTrolley: { 1: '2025-12-31', 2: '2026-01-01', 3: '2026-01-01' },
+  })
+  expect(made.map(({ year, batchNM }) => `${year} ${batchNM}`)).toEqual(['2025 241', '2026 1', '2026 2'])
+})
+
 test('lots made at the same moment share no number and hold no bale too many', async () => {
   const backend = await withBackend(tanks)
   await Promise.all([loadLots(), loadPackaging()])

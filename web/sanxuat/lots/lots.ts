@@ -38,6 +38,7 @@ import {
   type TrolleyBales,
 } from './core/lot-planner'
 import {
+  _reserveLotNumbers,
   _suggestNextNum,
   baleTypeOf,
   bookRead,
@@ -352,6 +353,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     return { ...origin, grade: options.product || ofRun.grade }
   }
 
+  const reserved = new Map<number, number[]>()
   for (let attempt = 0; ; attempt++) {
     const plan = rows ? planOfRows(options, rows) : planAutoLots(options)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
@@ -368,8 +370,20 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     const fresh = await Promise.all(
       plan.newLots.map(({ nm, bales }, at) => slot(slotOfNew(nm), bales, plan.topUps.length + at)),
     )
-    const days = fresh.map(({ day }) => day)
-    const year = Number((days[0] ?? whole).slice(0, 4))
+    // Numbers begin again each year. Those of a second year, over New Year, are held until its lots are written.
+    const yearOf = ({ day }: Pick<Slot, 'day'>) => Number(day.slice(0, 4))
+    const [year = yearOf({ day: whole }), ...laterYears] = together(fresh.map(yearOf))
+    const ofYear = (wanted: number) => fresh.filter((one) => yearOf(one) === wanted)
+    const { product, materialSource } = options
+    for (const later of rows ? [] : laterYears) {
+      const { length } = ofYear(later)
+      if (reserved.get(later)?.length !== length)
+        reserved.set(later, await _reserveLotNumbers(factory, later, length, 0, '', product, materialSource))
+    }
+    const numberOf = (one: Slot, first: number) => {
+      const at = ofYear(yearOf(one)).indexOf(one)
+      return reserved.get(yearOf(one))?.[at] ?? first + at
+    }
 
     const write = async (transaction: Transaction, first: number) => {
       const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
@@ -386,9 +400,9 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
         transaction.update(doc(db, FINISHED_LOTS, id), { ...fields, updatedAt: serverTimestamp() })
         written.push({ lot: { ...current[at]!, ...lot }, parts: one.parts })
       }
-      for (const [at, one] of fresh.entries()) {
+      for (const one of fresh) {
         const place = doc(collection(db, FINISHED_LOTS))
-        const made = newLot(one.row?.nm || first + at, one, plan, options, factory)
+        const made = newLot(one.row?.nm || numberOf(one, first), one, plan, options, factory)
         const lot = store ? { ...made, viTriKho: store.name ?? '' } : made
         const at_ = serverTimestamp()
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
@@ -396,9 +410,13 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       }
       return written
     }
-    const series = { factory, year, product: options.product, materialSource: options.materialSource }
+    const series = { factory, year, product, materialSource }
     try {
-      const written = await takeNumbers(series, { count: fresh.length, start: wholeNumber(options.startNum) }, write)
+      const written = await takeNumbers(
+        series,
+        { count: ofYear(year).length, start: wholeNumber(options.startNum) },
+        write,
+      )
       await refreshPackages(written)
       await loadLots().catch((error: unknown) => console.warn('[lots]', error))
       return written.map(({ lot }) => lot)

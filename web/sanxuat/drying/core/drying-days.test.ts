@@ -126,6 +126,31 @@ test.each<[string, string | null, [string, string][], string[]]>([
   expect(minutes.map(({ entry, exit }) => `${day(entry)} ${day(exit)}`.trim())).toEqual(days)
 })
 
+test('a trolley that is added late entered with the others of its trough, not on the next day', () => {
+  const rows = [
+    ['05:50', 1],
+    ['06:40', 2],
+    ['13:20', 9],
+    ['06:55', 2],
+    ['02:10', 10],
+  ].map(([timeIn, trough]) => ({
+    carried: false,
+    timeIn: timeIn as string,
+    timeOut: '10:55',
+    load: { troughs: [trough as number] },
+  }))
+  const minutes = trolleyMinutes(rows, '2026-03-09', absoluteMinutes('2026-03-09', '05:00'))
+  expect(minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))).toEqual(['09', '09', '09', '09', '10'])
+})
+
+test('a trolley that another oven took over by its number leaves the others of its trough waiting', () => {
+  const trolleys = [3, 3, 4, 4].map((muongNo, at) => ({ trolleyNo: [3, 3, 3, 4][at]!, muongNo }))
+  const from = sheet('a', '2026-03-08', {})
+  from.stageData!.taohat!.params!.trolleys = trolleys // number 3 holds troughs 3 and 4, number 4 the rest
+  const taken = { trolleyNo: 3, muongNos: [3, 4], transferred: true, fromRecordId: 'a' }
+  expect(shown([from, sheet('c', '2026-03-08', {}, [taken], 'MN2')])).toBe('a4')
+})
+
 test('entries follow at the interval from the last one that is known; a full oven lets one out for each that enters', () => {
   const rows = ['', '', '07:00', '', ''].map((timeIn, at) => ({ timeIn, filledAt: at === 4 ? '07:20' : '06:00' }))
   expect([...missingEntries(rows, 4.5, '06:40').values()]).toEqual(['06:40', '06:45', '07:05', '07:20'])

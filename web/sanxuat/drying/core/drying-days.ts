@@ -97,18 +97,34 @@ export function tableTrolleys(
     )
   const own = [...held, ...fresh].filter(({ key }) => !removed?.has(key)).sort((a, b) => a.trolleyNo - b.trolleyNo)
 
-  // What another oven took over waits here no longer: of each trough the last ones.
+  // What another oven took over waits here no longer: the very trolley, where its number came along, else one with the same
+  // load; of each trough the last ones.
   const gone = new Set<TableTrolley>()
-  for (const taken of records.filter((record) => record.productionLine !== line).flatMap(dryingTrolleys)) {
-    if (!taken.transferred) continue
-    const left = own.filter(
+  const elsewhere = records
+    .filter((record) => record.productionLine !== line)
+    .flatMap(dryingTrolleys)
+    .filter(({ transferred }) => transferred)
+  const hasLoadOf = (taken: DryingTrolley) => (one: TableTrolley) =>
+    one.load.troughs.join() === (taken.muongNos ?? []).map(Number).join()
+  const isItself = (taken: DryingTrolley) => (one: TableTrolley) =>
+    one.trolleyNo === Number(taken.trolleyNo) && hasLoadOf(taken)(one)
+  const waiting = ({ fromRecordId, muongNos }: DryingTrolley) =>
+    own.filter(
       (one) =>
-        one.record.id === taken.fromRecordId &&
+        one.record.id === fromRecordId &&
         isWaiting(one) &&
         !gone.has(one) &&
-        taken.muongNos?.some((trough) => one.load.troughs.includes(Number(trough))),
+        muongNos?.some((trough) => one.load.troughs.includes(Number(trough))),
     )
-    if (left.length) gone.add(left.at(-1)!)
+  const others = elsewhere.filter((taken) => {
+    const itself = waiting(taken).find(isItself(taken))
+    if (itself) gone.add(itself)
+    return !itself
+  })
+  for (const taken of others) {
+    const left = waiting(taken)
+    const one = left.filter(hasLoadOf(taken)).at(-1) ?? left.at(-1)
+    if (one) gone.add(one)
   }
 
   const carried = records
@@ -183,6 +199,7 @@ export interface TimedTrolley {
   timeIn: string
   timeOut: string
   stored?: Pick<DryingTrolley, 'timeIn' | 'dateIn' | 'timeOut' | 'dateOut'>
+  load?: Pick<TrolleyLoad, 'troughs'>
 }
 export interface TrolleyMinutes {
   /** Absolute; null for no time. */
@@ -190,14 +207,22 @@ export interface TrolleyMinutes {
   exit: number | null
 }
 
-/** When each trolley entered and left. They enter one after the other, so that the order tells where midnight was. */
+/**
+ * When each trolley entered and left. They enter one after the other, so that the order tells where midnight was; one that
+ * was added late has a high number, but entered with the others of its trough.
+ */
 export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start: number | null): TrolleyMinutes[] {
   let before: number | null = null
-  return rows.map(({ carried, timeIn, timeOut, stored }): TrolleyMinutes => {
+  const ofTrough = new Map<number, number>()
+  return rows.map(({ carried, timeIn, timeOut, stored, load }): TrolleyMinutes => {
     const [into, out] = [minutesOf(timeIn), minutesOf(timeOut)]
     const known = stored?.timeIn === timeIn ? absoluteMinutes(stored.dateIn ?? '', timeIn) : null
-    const entry = into === null ? null : (known ?? (carried ? null : next(into)))
-    if (entry !== null && !carried) before = entry
+    const troughs = load?.troughs ?? []
+    const entry = into === null ? null : (known ?? (carried ? null : besideOthers(next(into), troughs)))
+    if (entry !== null && !carried) {
+      before = Math.max(before ?? entry, entry)
+      for (const trough of troughs) ofTrough.set(trough, entry)
+    }
     if (out === null) return { entry, exit: null }
     const kept =
       stored?.timeOut === timeOut && stored.timeIn === timeIn ? absoluteMinutes(stored.dateOut ?? '', timeOut) : null
@@ -209,6 +234,11 @@ export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start
     return { entry, exit: Math.max(midnight + out - (evening ? DAY_MINUTES : 0), onOrAfter(out, entry ?? 0)) }
   })
 
+  /** Nearly a whole day after another trolley of its trough: it was the same day. */
+  function besideOthers(entry: number, troughs: readonly number[]): number {
+    const other = troughs.map((trough) => ofTrough.get(trough)).find((minute) => minute !== undefined)
+    return other !== undefined && entry - other > DAY_MINUTES - OUT_OF_TURN ? entry - DAY_MINUTES : entry
+  }
   function next(minute: number): number {
     if (before !== null) return onOrAfter(minute, before - OUT_OF_TURN)
     if (start !== null) return onOrAfter(minute, start)

@@ -105,6 +105,15 @@ export function takenBack(lot: FinishedLot) {
   }
 }
 
+/** Numbers of the trolleys that only the last top-up brought. */
+export function trolleysTakenBack({ packedTrolleys = [], topUps }: FinishedLot): string[] {
+  const kept = topUps?.at(-1)?.prev?.packedTrolleys
+  const numbers = new Set(kept?.map(({ trolleyNo }) => String(trolleyNo)))
+  return kept
+    ? together(packedTrolleys.map(({ trolleyNo }) => String(trolleyNo))).filter((one) => !numbers.has(one))
+    : []
+}
+
 /** The bales by tank after the lot's count was corrected: the largest share gives or takes the difference first. */
 export function recounted(hoBanh: Readonly<Record<string, number>>, difference: number): Record<string, number> {
   const next = { ...hoBanh }
