@@ -1,9 +1,11 @@
 // The forms and tables of bale, wrap and pallet types.
-import { type FormField, ModalForm } from '#components/modal-form'
+import { html } from 'lit-html'
+import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { redraw } from '#components/screens'
 import type { BaleType, PackingType } from '#records/packaging'
 import type { LabList } from '#src/chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
-import { modules } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { type CatalogTable, statusText } from './catalog-table'
 
@@ -36,6 +38,16 @@ async function save(list: LabList<any>, typed: Record<string, unknown>, id: stri
 const positive = (value: number) => value > 0 || 'Phải lớn hơn 0'
 const whole = (value: number) => (value > 0 && Number.isInteger(value)) || 'Phải là số nguyên lớn hơn 0'
 
+let typing: Form | undefined
+
+/** Weights of a package and a lot while the form is filled in; '' where a number is missing. */
+function previews() {
+  const { baleWeight = 0, balesPerPackage = 0, packagesPerLot = 0 } = typing?.data() ?? {}
+  const [bale, bales, packages] = [number(baleWeight), Math.trunc(number(balesPerPackage)), number(packagesPerLot)]
+  const lot = lotWeightTon(bale, bales, Math.trunc(packages))
+  return { package: bale * bales ? showNumber(bale * bales, 2) : '', lot: lot ? showNumber(lot, 3) : '' }
+}
+
 const baleForm = ModalForm.create<BaleType>('baleType', {
   titleConfig: { create: 'Thêm Loại Bành', edit: 'Chỉnh Sửa Loại Bành' },
   missing: 'Vui lòng nhập đầy đủ thông tin',
@@ -46,7 +58,25 @@ const baleForm = ModalForm.create<BaleType>('baleType', {
     { key: 'balesPerPackage', label: 'Bành / kiện', type: 'number', required: true, validate: whole },
     { key: 'packagesPerLot', label: 'Kiện / lô', type: 'number', required: true, validate: whole },
     status,
+    {
+      key: 'weights',
+      type: 'custom',
+      get html() {
+        const { package: kg, lot } = previews()
+        return html`<dl class="k-facts" id="baleTypePreview">
+          <dt>KL kiện</dt>
+          <dd><output id="baleTypePackageWeight">${kg}</output>${kg && ' kg'}</dd>
+          <dt>KL lô</dt>
+          <dd><output id="baleTypeLotWeight">${lot}</output>${lot && ' tấn'}</dd>
+        </dl>`
+      },
+    },
   ],
+  onChange: redraw,
+  onOpen(_record, _id, opened) {
+    typing = opened
+    redraw()
+  },
   onSave: (typed, id) => save(baleList, typed, id),
 })
 
@@ -110,3 +140,10 @@ const plainTable = (
 })
 export const wrapTable = plainTable('bọc', wrapList, wrapForm)
 export const palletTable = plainTable('palet', palletList, palletForm)
+
+const names = { calcBaleTypePreview: redraw }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -8,8 +8,10 @@ import { lotResults } from '#src/chatluong/verdicts/core/lot-results'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { lots, samples } from '#src/chatluong/samples/samples'
 import { day, svr, svrSheetState } from '#src/chatluong/sheets/svr'
+import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
 import { _getLotStatus, neededResults } from './verdict'
+import { standardSelect } from './verdict-tables'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -113,7 +115,10 @@ function view() {
       ⚠ Chưa có lô SVR nào có kết quả trong các phiếu đang mở. Chọn ngày khác ở ô ngày phía trên.
     </p>`
   const practised = _summaryLots.filter(({ generated }) => generated).map(({ lot }) => lot)
-  return html`<p><b>${standardLabels[standard]}</b> <span class="text-secondary">${rules[standard]}</span></p>
+  return html`<p id="summaryStandardInfo">
+      <b>${standardLabels[standard]}</b> ${_isAdminUser() ? standardSelect('summaryStandardSelect') : nothing}
+      <span class="text-secondary">${rules[standard]}</span>
+    </p>
     ${
       practised.length
         ? html`<p class="alert alert-warning">

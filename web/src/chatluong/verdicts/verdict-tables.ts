@@ -23,28 +23,29 @@ function mooneyText(spec: GradeSpec) {
   return up === down ? `${target}±${up}` : `${target}+${up}/-${down}`
 }
 
+/** By which standard lots are judged, for everybody: administrators decide it. */
+export const standardSelect = (id: string) =>
+  html`<select
+    class="form-select w-auto d-inline-block ms-2"
+    id=${id}
+    aria-label="Tiêu chuẩn đánh giá"
+    @change=${(event: Event) =>
+      saveActiveStandard((event.target as HTMLSelectElement).value).catch((error: Error) => {
+        showToast(`Chưa lưu được: ${error.message}`, 'error')
+        redraw()
+      })}
+  >
+    ${choices(
+      standards.map((value) => ({ value, label: standardLabels[value] })),
+      activeStandard(),
+    )}
+  </select>`
+
 export function standardInfo() {
   const table = Object.entries(gradeTable())
   return html`<p id="standardInfoHead">
       <b>Đang áp dụng: ${standardLabels[activeStandard()]}</b> (${table.length} hạng)
-      ${
-        _isAdminUser()
-          ? html`<select
-              class="form-select w-auto d-inline-block ms-2"
-              id="activeStandardSelect"
-              aria-label="Tiêu chuẩn đánh giá"
-              @change=${(event: Event) =>
-                saveActiveStandard((event.target as HTMLSelectElement).value).catch((error: Error) =>
-                  showToast(`Chưa lưu được: ${error.message}`, 'error'),
-                )}
-            >
-              ${choices(
-                standards.map((value) => ({ value, label: standardLabels[value] })),
-                activeStandard(),
-              )}
-            </select>`
-          : nothing
-      }
+      ${_isAdminUser() ? standardSelect('activeStandardSelect') : nothing}
     </p>
     <div class="k-scroll">
       <table class="table k-table" id="standardInfo">

@@ -1,8 +1,9 @@
 // Control sheets on paper: the sheet with its readings, and its chart.
 import { html } from 'lit-html'
 import type { ControlSheet } from '#records/laboratory-registers'
-import { judgedControls, showValue } from '#src/chatluong/registers/stability/core/stability-rules'
+import { controlLimits, judgedControls, showValue } from '#src/chatluong/registers/stability/core/stability-rules'
 import { factsTable, printRegister, printTable } from '#src/chatluong/register-frame/register-print'
+import { tenMay } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { controlHead } from './stability-head'
 
@@ -33,14 +34,33 @@ export function printControlSheet(sheet: ControlSheet) {
 }
 
 export function printControlChart(sheet: ControlSheet, [image]: readonly string[]) {
+  const { ts, maPhieu, thietBiId, ngayBatDau, dongDo } = sheet
+  const limits = controlLimits(ts)
+  const span = (from: number, to: number) => `${showValue(from, ts)} – ${showValue(to, ts)}`
+  const period = [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')
   printRegister({
-    title: 'Biểu đồ độ ổn định thiết bị',
-    name: `Biểu đồ ${sheet.maPhieu}`,
-    subtitle: subtitle(sheet),
+    title: 'Biểu đồ kiểm soát hằng ngày',
+    name: `Biểu đồ kiểm soát ${maPhieu}`,
+    subtitle: html`<span style="font-style:normal">Kiểm soát ${period} — số phiếu <b>${maPhieu}</b></span
+      ><br />Kèm theo biên bản soạn mẫu kiểm soát số ${ts.maMau}${ts.hanDung && `, HSD ${showDay(ts.hanDung)}`}`,
     form,
-    wide: true,
-    signs: signs(sheet),
-    body: html`${factsTable(controlHead(sheet))}
-      <img src=${image} alt="Biểu đồ" style="box-sizing:border-box;width:100%;border:1px solid #bbb" />`,
+    signs: ['Người kiểm tra', 'Phụ trách phòng'],
+    body: html`${factsTable([
+        ['Thiết bị', tenMay(thietBiId)],
+        ['Chỉ tiêu', `${ts.chiTieuTen}${ts.donVi ? ` (${ts.donVi})` : ''}`],
+        ['Trung bình', limits ? showValue(limits.mean, ts) : ''],
+        ['± SD', limits ? span(limits.low, limits.high) : ''],
+        ['Max – Min', limits ? span(limits.min, limits.max) : ''],
+        ['Số lần đo', dongDo.length],
+      ])}
+      <img src=${image} alt="Biểu đồ kiểm soát" style="box-sizing:border-box;width:100%;border:1px solid #bbb" />
+      <p>
+        <b>Cách đọc:</b> điểm trong ±SD — tiếp tục sử dụng. Ngoài ±SD nhưng trong Max–Min — tiếp tục sử dụng và báo nhân
+        viên bảo trì. Ngoài Max–Min — ngừng sử dụng và báo nhân viên bảo trì.
+      </p>
+      <p>
+        <b>Quy tắc chuỗi:</b> 5 ngày liên tục lệch cùng một phía ngoài ±SD → báo bảo trì. 4/5 ngày ngoài ±SD (chỉ
+        Mooney, HD-QLCL-14 mục a) → kiểm tra lại mẫu kiểm soát. 5 ngày ngoài ±SD ngẫu nhiên hai phía → vẫn dùng tiếp.
+      </p>`,
   })
 }
