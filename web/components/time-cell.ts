@@ -25,7 +25,7 @@ function showSlip({ target }: Event) {
   const input = target as HTMLInputElement
   if (!input.dataset.slip) return
   if (input.dataset.slip === 'typed' && input.value) {
-    input.dataset.slip = 'shown'
+    input.setAttribute('data-slip', 'shown') // the whole name, by which the build keeps its rule
     input.title = `Máy đọc là ${input.value}. Kiểm tra lại.`
   } else {
     delete input.dataset.slip

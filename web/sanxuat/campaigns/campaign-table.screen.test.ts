@@ -10,6 +10,7 @@ import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { lists, TabMES } from '#sanxuat/processing/processing'
 import { absoluteMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { campaignLines, draft, trolleyRows } from './campaign-block'
 import { saveCampaigns } from './campaign-save'
 import { addTrolley } from './campaign-steps'
 import { open, view } from './campaign-table'
@@ -120,6 +121,24 @@ test('trolleys of all compartments push each other; what another machine enters 
   expect(stored('old')).toEqual(['7 17:00:00 09 18:40:00 10 SX-3'])
   expect(stored('now')).toEqual(['8 17:20:00 09 19:30:15 10 SX-3', '1 18:40:00', '2 19:30:15 09'])
   expect(said.pop()).toContain('thùng bạn thêm nay là #2')
+
+  // The row that Enter had begun gives its number to the next trolley.
+  addTrolley('MT1')
+  expect(draft().added.map(({ begun }) => begun)).toEqual([false])
+
+  // Packed on another machine meanwhile: it stays, with all else that was typed.
+  const packed = {
+    packedTrolleys: [{ recId: 'now', trolleyNo: '2', date: '2026-03-10' }],
+    sourceLineRecordIds: ['now'],
+  }
+  documents.set('eudrFinishedLots/lot', { code: '5', ...packed })
+  const [place] = trolleyRows(campaignLines()[0]!).flatMap((row) => (row.trolleyNo === 2 ? row.place : []))
+  draft().removed.add(place!)
+  draft().leaving.set(place!, { record: 'now', date: '2026-03-10', trolleyNo: 2 })
+  await saveCampaigns()
+  expect(said.pop()).toContain('thùng #2 ngày 10/03 vừa vào lô 5, nên đã trở lại bảng')
+  expect([draft().removed.size, draft().added.length, stored('now').length]).toEqual([0, 1, 3])
+  draft().added.length = 0
 
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {

@@ -116,7 +116,7 @@ function view() {
     </p>`
   const practised = _summaryLots.filter(({ generated }) => generated).map(({ lot }) => lot)
   return html`<p id="summaryStandardInfo">
-      <b>${standardLabels[standard]}</b> ${_isAdminUser() ? standardSelect('summaryStandardSelect') : nothing}
+      ${_isAdminUser() ? standardSelect('summaryStandardSelect') : html`<b>${standardLabels[standard]}</b>`}
       <span class="text-secondary">${rules[standard]}</span>
     </p>
     ${
