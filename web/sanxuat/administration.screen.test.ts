@@ -26,6 +26,7 @@ const company = {
 }
 
 beforeEach(() => {
+  forget('adminSubTab1') // the laboratory's people stand in an element of the same name
   document.body.innerHTML = '<div id="box"></div>'
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', uid: 'tester', role: 'admin' } })
   show('box', view)
