@@ -56,7 +56,7 @@ const frame = () =>
       <div class=${page.navPanelOpen ? 'dd-corner raised' : 'dd-corner'}>${legendView()} ${positionButton()}</div>
       ${panels.map((id) => html`<div id=${id}></div>`)}
       <div class="dd-foot">${bars.map((id) => html`<div id=${id}></div>`)} ${mapUpdateView()}</div>
-      ${menuView()}
+      ${menuView()} ${page.isNavigating ? html`<i hidden aria-busy="true"></i>` : nothing}
       <div class="dd-loading" ?hidden=${!loading} role="status">
         <span class="spinner-border" aria-hidden="true"></span>Đang tải bản đồ...
       </div>

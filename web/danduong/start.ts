@@ -37,6 +37,7 @@ export async function initApp(subjects: Promise<unknown>) {
     startFollowing()
     startGpsTracking()
     modules.setupSearch?.()
+    void import('#components/build-check').then(({ watchBuild }) => watchBuild()) // it leaves guidance alone
   } catch (error) {
     console.error('[Khởi tạo]', error)
     showToast(`Lỗi khởi tạo: ${(error as Error).message}`, 6000)

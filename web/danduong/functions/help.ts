@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { EMERGENCY } from '#danduong/constants'
+import { toggle3D } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
 import { showToast } from '#danduong/toast'
@@ -108,18 +109,27 @@ export function openSos() {
 /** The menu is out of reach while somebody drives. */
 export const helpButtons = () =>
   page.isNavigating
-    ? html`<div class="dd-help">
-        <button type="button" class="btn dd-round" title="SOS Khẩn cấp" aria-label="SOS Khẩn cấp" @click=${openSos}>
-          🆘
-        </button>
-        <button
+    ? html`<button
           type="button"
-          class="btn dd-round"
-          title="Chia sẻ vị trí"
-          aria-label="Chia sẻ vị trí"
-          @click=${shareLocation}
+          class="btn dd-round dd-view"
+          title="Nhìn từ trên xuống hoặc dọc đường"
+          aria-label="Nhìn từ trên xuống hoặc dọc đường"
+          @click=${toggle3D}
         >
-          📤
+          <small>2D/3D</small>
         </button>
-      </div>`
+        <div class="dd-help">
+          <button type="button" class="btn dd-round" title="SOS Khẩn cấp" aria-label="SOS Khẩn cấp" @click=${openSos}>
+            🆘
+          </button>
+          <button
+            type="button"
+            class="btn dd-round"
+            title="Chia sẻ vị trí"
+            aria-label="Chia sẻ vị trí"
+            @click=${shareLocation}
+          >
+            📤
+          </button>
+        </div>`
     : nothing

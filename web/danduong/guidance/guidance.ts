@@ -1,13 +1,13 @@
 // Live guidance: enters it along a route, follows each fix, leads back from a wrong road, and ends at the destination.
 import { html, nothing } from 'lit-html'
-import { redraw, show } from '#components/screens'
+import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
 import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { _navZoom, here, updateMarkerStyle } from '#danduong/position/marker'
+import { _navZoom, belowCard, here, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
-import { _pathLength, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
@@ -33,6 +33,8 @@ import {
 const REROUTE_DELAY = 1000
 const OVERLAY_MS = 8000
 const TRACK_SPACING = 5
+/** Who stands still looks along the road: to its first point so far away. */
+const AHEAD = 30
 const TOO_FAST = 60
 
 export const centreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
@@ -77,7 +79,10 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   follow({ steps, coordinates, distance, duration })
   void requestWakeLock()
   updateMarkerStyle()
-  enable3DMode(start && { center: start, zoom: _navZoom() })
+  drawNow() // the card has its height then
+  const ahead = start && coordinates.find((at) => metres(at, start) > AHEAD)
+  const bearing = ahead && calculateBearing(start[1], start[0], ahead[1], ahead[0])
+  enable3DMode(start && { center: start, zoom: _navZoom(), ...(bearing !== undefined && { bearing }) })
   setTimeout(() => page.isNavigating && startRouteAnimation(), 500)
 }
 
@@ -229,9 +234,15 @@ export function cancelNavigation() {
 // ---- the view of the road
 
 /** `at`: who stands still gets no fix that would bring the map there. */
-export const enable3DMode = (at?: { center: LngLat; zoom: number }) =>
-  page.map?.easeTo({ ...at, pitch: 50, duration: 500 })
+export const enable3DMode = (at?: { center: LngLat; zoom: number; bearing?: number }) =>
+  page.map?.easeTo({ ...at, ...(at && belowCard()), pitch: 50, duration: 500 })
 export const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
+
+/** From above or along the road, as the driver likes it. */
+export function toggle3D() {
+  if (page.map?.getPitch()) page.map.easeTo({ pitch: 0, duration: 500 })
+  else enable3DMode()
+}
 
 export function toggleRouteOverview() {
   const { map, fullRouteCoords: line } = page
@@ -245,7 +256,7 @@ export function toggleRouteOverview() {
     const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
     const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
     map.fitBounds([least(x), least(y), most(x), most(y)], { padding: 60, duration: 500, pitch: 0 })
-  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500 })
+  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...belowCard() })
   redraw()
 }
 

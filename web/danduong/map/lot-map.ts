@@ -143,7 +143,7 @@ function closeBanner() {
 }
 
 export const mapUpdateView = () =>
-  !offered || page.isNavigating
+  !offered || page.isNavigating || page.optionsOpen || page.navPanelOpen
     ? nothing
     : html`<div class="k-over dd-update" id="mapUpdBar" role="status">
         <div>

@@ -52,7 +52,8 @@ export function updateMarkerStyle() {
   if (!element || !page.map) return
   element.classList.add('dd-me')
   element.classList.toggle('dd-arrow', page.isNavigating)
-  const turn = page.isNavigating ? (page.currentPosition?.heading ?? 0) - page.map.getBearing() : 0
+  const heading = page.isNavigating ? page.currentPosition?.heading : undefined
+  const turn = heading == null ? 0 : heading - page.map.getBearing() // who stands looks along the road, as the map does
   ;(element.firstElementChild as HTMLElement).style.transform = `rotate(${turn}deg)`
 }
 
@@ -62,6 +63,12 @@ export function _navZoom(metresToTurn = modules.metresToTurn?.() ?? Infinity, sp
   return metresToTurn < 150 ? Math.max(17, zoom) : zoom
 }
 
+/** While guiding the person stands below the turn card, with the road ahead in sight. */
+export function belowCard(): { offset: [number, number] } {
+  const card = page.isNavigating ? (document.getElementById('turnInstruction')?.offsetHeight ?? 0) : 0
+  return { offset: [0, card / 2] }
+}
+
 function follow() {
   updateMyLocationMarker()
   const { map, currentPosition, isNavigating, autoFollowEnabled } = page
@@ -69,7 +76,7 @@ function follow() {
   if (!map || !center) return
   if (isNavigating && autoFollowEnabled) {
     const bearing = currentPosition?.heading ?? map.getBearing()
-    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part })
+    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part, ...belowCard() })
   } else if (!seen && !touched && !page.selectedLot) {
     const { lng, lat } = settings.centre
     if (metres(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
@@ -87,7 +94,7 @@ export function startFollowing() {
 }
 
 function flyHere() {
-  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16 })
+  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16, ...belowCard() })
 }
 
 export function centerOnMyLocation() {

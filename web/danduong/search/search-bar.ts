@@ -18,6 +18,7 @@ import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words
 
 const MOST = 10
 const NO_POINTS = 'Chưa có danh sách điểm tiếp nhận trong máy — đăng nhập và mở app khi có mạng một lần'
+const NO_SITES = 'Chưa có danh sách trụ sở, nhà máy trong máy — đăng nhập và mở app khi có mạng một lần'
 const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>VA 112</b>`
 
 const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
@@ -30,6 +31,7 @@ function searchNow() {
   if (!query) return hideList()
   if (!places._diemGiao.length && (laCauDiemGiao(query) || (namesPoint(query) && !searchLots(query).length)))
     return list(`${NO_POINTS}.`)
+  if (!places._truSo.length && laCauTruSo(query)) return list(`${NO_SITES}.`)
   const results = timTrongO(query)
   if (results.length)
     return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
@@ -55,6 +57,7 @@ export function searchLot() {
   }
   if (results[0]) return _selectLotMatch(results[0])
   if (laCauDiemGiao(text) && !places._diemGiao.length) return showToast(NO_POINTS, 4500)
+  if (laCauTruSo(text) && !places._truSo.length) return showToast(NO_SITES, 4500)
   showToast(`Không tìm thấy lô hoặc điểm tiếp nhận: ${text}`)
 }
 
