@@ -67,24 +67,30 @@ async function load() {
   return L
 }
 
+/** The closest pictures that there are. */
+const PICTURES_END = 19
+
 export interface MapOptions {
   base?: Base
   centre?: Point
   zoom?: number
   /** Neither zoom buttons nor the line that names the pictures' owners: the page shows them in its own way. */
   bare?: boolean
+  /** Closer than the pictures are: they are enlarged. */
+  maxZoom?: number
 }
 
 /** Opens a map in an element with a height: `<div ${mount((box) => { void openMap(box).then(…) })}></div>`. */
 export async function openMap(box: HTMLElement, options: MapOptions = {}): Promise<MapHolder> {
   const L = await loadMaps()
   const { street, satellite } = settings.mapTiles
+  const { maxZoom = PICTURES_END } = options
   box.classList.add('k-leaflet')
   const map = L.map(box, {
     preferCanvas: true,
     zoomControl: false,
     attributionControl: !options.bare,
-    maxZoom: 19,
+    maxZoom,
     zoomSnap: 0.5, // on a phone whole steps can show the garden at half the size it could have
   })
   if (!options.bare) {
@@ -94,7 +100,7 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   }
   map.setView(options.centre ?? settings.centre, options.zoom ?? 12)
   const layer = (address: string, credit: string, opacity = 1) =>
-    L.tileLayer(address, { maxZoom: 19, attribution: credit, opacity })
+    L.tileLayer(address, { maxZoom, maxNativeZoom: PICTURES_END, attribution: credit, opacity })
   const photos = layer(satellite, '© Esri')
   const bases: Record<Base, Leaflet.Layer[]> = {
     satellite: [photos],

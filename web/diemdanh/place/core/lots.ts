@@ -69,13 +69,22 @@ export function matchNongTruong(farm: string | null | undefined, department: str
   return names.some((name) => unit.includes(name)) || unit.includes(land) || (!!key && land.includes(key))
 }
 
+/** The department's lots; the farms are few, the lots many. */
+function lotsOf(lots: readonly SearchedLot[], department: string) {
+  const own = new Map<string, boolean>()
+  return lots.filter(({ farm }) => {
+    if (!own.has(farm)) own.set(farm, matchNongTruong(farm, department))
+    return own.get(farm)
+  })
+}
+
 export const isPointInPolygon = (lat: number, lng: number, ring: Ring) =>
   ring.length > 2 && contains({ type: 'Polygon', coordinates: [ring] }, { lat, lng })
 
 /** The lot around the position, else the one whose centre is nearest; among those of the department, where it has any. */
 export function nearestLot(lots: readonly SearchedLot[], place: Point, department?: string | null): FoundLot | null {
   if (!place.lat || !place.lng) return null
-  const own = department ? lots.filter(({ farm }) => matchNongTruong(farm, department)) : []
+  const own = department ? lotsOf(lots, department) : []
   let best: { lot: SearchedLot; away: number; isInside: boolean } | undefined
   for (const lot of own.length ? own : lots) {
     const isInside = isPointInPolygon(place.lat, place.lng, lot.ring)
@@ -98,6 +107,6 @@ export function nearestLot(lots: readonly SearchedLot[], place: Point, departmen
 /** Metres to the nearest centre of the department's lots; null where it has none. */
 export function distanceToFarm(lots: readonly SearchedLot[], place: Point, department: string | null | undefined) {
   if (!place.lat || !place.lng || !department) return null
-  const own = lots.filter(({ farm }) => matchNongTruong(farm, department))
+  const own = lotsOf(lots, department)
   return own.length ? Math.round(Math.min(...own.map(({ centre }) => distance(place, centre)))) : null
 }

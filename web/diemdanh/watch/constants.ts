@@ -1,0 +1,27 @@
+// What the company may want to change about watching guards and the people in the field.
+
+/** Lots of the viewer's farm that count as work zones, and metres around their middle. */
+export const MOST_ZONES = 50
+export const ZONE_RADIUS = 200
+
+/** Where the map opens without lots and without an own position. */
+export const FIRST_ZOOM = 13
+/** Lots are named from here on. */
+export const LABEL_ZOOM = 20
+
+/** Guards' signals are judged anew so often, in ms: a silent telephone turns lost by itself. */
+export const REFRESH_MS = 30_000
+
+/** By which the ways of guards are told apart. */
+export const SECURITY_COLORS = [
+  '#2563eb',
+  '#dc2626',
+  '#16a34a',
+  '#d97706',
+  '#9333ea',
+  '#0891b2',
+  '#db2777',
+  '#65a30d',
+  '#ea580c',
+  '#4f46e5',
+]

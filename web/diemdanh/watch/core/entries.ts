@@ -1,0 +1,105 @@
+// The people on the GPS tab: who sees whom, and what the last position, the live record and the lots say about each.
+import type { Place } from '#diemdanh/page'
+import { extractKeyName, type FoundLot, matchNongTruong } from '#diemdanh/place/core/lots'
+import { describeGuardSignal, type GuardSignal } from '#diemdanh/signal/core/signal'
+import type { LiveGuard } from '#records/guards'
+import { instantOf, type StoredDate } from '#utils/dates'
+import type { Viewer, ZoneStatus } from './zones'
+
+export interface Person {
+  /** The account, also the key of the live records. */
+  id: string
+  name: string
+  /** Ids in their catalogs. */
+  department: string
+  position: string
+  departmentName: string
+  positionName: string
+  phone: string
+  isSecurity: boolean
+}
+
+export interface Fix extends Place {
+  timestamp: StoredDate
+}
+
+export interface Tracked extends Person {
+  location: Fix | null
+  isOffline: boolean
+  isGpsDenied: boolean
+  isOffDuty: boolean
+  zoneStatus: ZoneStatus | null
+  nearestLot: FoundLot | null
+  /** Whole metres to the nearest lot's centre; null also for 0. */
+  distance: number | null
+  gpsStatusData: LiveGuard | null
+  appStatus: string
+  isAppInBackground: boolean
+  /** Only of guards whose telephone runs the Android application. */
+  guardSignal: GuardSignal | null
+}
+
+/** People of the viewer's unit, and guards whose position names it. */
+export function isSeenBy({ seesAll, departmentName, department }: Viewer, person: Person) {
+  if (seesAll) return true
+  const own = (departmentName ?? '').toLowerCase()
+  const unit = person.departmentName
+  if (matchNongTruong(unit, departmentName) || (!!department && person.department === department)) return true
+  if (own && unit.toLowerCase() === own) return true
+  if (!person.isSecurity || !person.positionName || !own) return false
+  const position = person.positionName.toLowerCase()
+  const key = extractKeyName(departmentName)
+  return (!!key && position.includes(key)) || position.includes(own) || matchNongTruong(position, departmentName)
+}
+
+/** Milliseconds; 0 for none. */
+export const msOf = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
+
+/** The position that a live record carries. */
+export function fixOf(record: LiveGuard | null | undefined): Fix | null {
+  const { latitude, longitude, accuracy = 0, lastGpsUpdateAt, updatedAt } = record ?? {}
+  return latitude && longitude ? { latitude, longitude, accuracy, timestamp: lastGpsUpdateAt || updatedAt } : null
+}
+
+export interface Known {
+  fix?: Fix | null
+  /** The copy of the live record among the documents. */
+  status?: LiveGuard | null
+  live?: LiveGuard | null
+  isOld: (time: StoredDate, isBackground: boolean) => boolean
+  now?: number
+}
+
+export function trackedOf(person: Person, { fix = null, status = null, live = null, isOld, now }: Known): Tracked {
+  const appStatus = status?.appStatus ?? 'active'
+  const isAppInBackground = !!status?.isAppInBackground || appStatus === 'background'
+  const reported = live ?? status
+  const guardSignal = person.isSecurity ? describeGuardSignal(reported, now) : null
+  const own = person.isSecurity ? (fix ?? fixOf(status)) : fix
+  const location = guardSignal || (person.isSecurity && live) ? (fixOf(reported) ?? own) : own
+  return {
+    ...person,
+    location,
+    isOffline: guardSignal ? guardSignal.offline : !location || isOld(location.timestamp, isAppInBackground),
+    isGpsDenied: guardSignal ? !!guardSignal.denied : reported?.gpsStatus === 'denied',
+    isOffDuty: !!guardSignal?.offDuty,
+    zoneStatus: null,
+    nearestLot: null,
+    distance: null,
+    gpsStatusData: status || live ? { ...status, ...live } : null,
+    appStatus,
+    isAppInBackground,
+    guardSignal,
+  }
+}
+
+/**
+ * What a document adds to the live record: the application's service writes it when it cannot reach the real-time tree,
+ * and the server notes in it why a telephone is lost.
+ */
+export function newsOf(document: LiveGuard, cached: LiveGuard | undefined): LiveGuard | null {
+  const [at, known] = [document.lastHeartbeatAt || 0, cached?.lastHeartbeatAt || 0]
+  if (document.source === 'native' && (!cached || at > known)) return document
+  const { trackingState, lostReason } = document
+  return cached && trackingState === 'lost' && lostReason && at >= known ? { ...cached, lostReason } : null
+}

@@ -1,0 +1,66 @@
+// Work zones: where the people on the GPS tab are expected to be. Each lot of the viewer's farm is one.
+import { matchNongTruong, type SearchedLot } from '#diemdanh/place/core/lots'
+import { distance, type Point } from '#utils/geo'
+import { MOST_ZONES, ZONE_RADIUS } from '#diemdanh/watch/constants'
+
+export interface WorkZone {
+  id: string
+  name: string
+  nongTruong: string
+  latitude: number
+  longitude: number
+  /** Metres. */
+  radius: number
+  /** Hectares; 0 where nobody wrote them. */
+  area: number
+  /** A lot of the map, or a place that somebody added. */
+  type: 'geojson' | 'added'
+  lot?: SearchedLot
+}
+
+export interface ZoneStatus {
+  inZone: boolean
+  zoneName: string
+  /** Metres to the middle of the nearest zone. */
+  distance?: number
+  zone?: WorkZone
+  /** The position lies in a lot itself. */
+  isGeoJsonLot?: boolean
+}
+
+export interface Viewer {
+  departmentName?: string
+  /** Its id. */
+  department?: string
+  /** Sees the lots, or the people, of all farms. */
+  seesAll: boolean
+}
+
+const values = ({ feature }: SearchedLot, ...names: string[]) =>
+  names.map((name) => feature.properties?.[name]).find(Boolean)
+
+export function lotZones(lots: readonly SearchedLot[], { departmentName, seesAll }: Viewer): WorkZone[] {
+  const own = seesAll ? lots : departmentName ? lots.filter(({ farm }) => matchNongTruong(farm, departmentName)) : []
+  return own.slice(0, MOST_ZONES).map((lot, at) => ({
+    id: `geojson_${at}`,
+    name: String(values(lot, 'name', 'malo', 'NAME', 'MALO') ?? `Lô ${at + 1}`),
+    nongTruong: lot.farm,
+    latitude: lot.centre.lat,
+    longitude: lot.centre.lng,
+    radius: ZONE_RADIUS,
+    area: Number(values(lot, 'area', 'dientich', 'AREA', 'DIENTICH')) || 0,
+    type: 'geojson',
+    lot,
+  }))
+}
+
+/** In the nearest zone, or how far from it; the border belongs to it. */
+export function zoneAt(zones: readonly WorkZone[], place: Point): ZoneStatus {
+  if (!place.lat || !place.lng || !zones.length) return { inZone: false, zoneName: 'Không xác định' }
+  let [nearest, away] = [zones[0]!, Infinity]
+  for (const zone of zones) {
+    const metres = distance(place, { lat: zone.latitude, lng: zone.longitude })
+    if (metres < away) [nearest, away] = [zone, metres]
+  }
+  return { inZone: away <= nearest.radius, zoneName: nearest.name, distance: Math.round(away), zone: nearest }
+}

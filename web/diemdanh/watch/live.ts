@@ -1,0 +1,83 @@
+// Keeps the guards on the GPS tab current while somebody watches: the real-time tree first, the documents behind it.
+import { redraw } from '#components/screens'
+import { isManager } from '#diemdanh/page'
+import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
+import { collection, db, onSnapshot, query, where } from '#utils/db'
+import { type DataSnapshot, live, onChildAdded, onChildChanged, ref } from '#utils/live'
+import { publish } from '#utils/modules'
+import { REFRESH_MS } from './constants'
+import { fixOf, msOf, newsOf } from './core/entries'
+import { moveMarker, updateMapMarkers } from './markers'
+import { asLive } from './people'
+import {
+  applyGuardSignal,
+  employeeLocations,
+  judgePlace,
+  judgeSignal,
+  rtdbGuardCache,
+  takeReport,
+  trackedBy,
+} from './state'
+
+let stops: (() => void)[] = []
+
+function reported(snapshot: DataSnapshot) {
+  const record = snapshot.val() as LiveGuard | null
+  if (!record?.isSecurity) return
+  applyGuardSignal(snapshot.key!, record)
+  moveMarker(snapshot.key!)
+  redraw()
+}
+
+/** A document may know more than the tree: a telephone without the tree's connection writes only there. */
+function documentChanged(id: string, document: LiveGuard) {
+  const news = newsOf(document, rtdbGuardCache[id])
+  const entry = trackedBy(id)
+  const fix = fixOf(document)
+  if (news) applyGuardSignal(id, news)
+  else if (!entry) return
+  else if (document.source !== 'native') {
+    if (msOf(document.updatedAt) <= msOf(entry.gpsStatusData?.updatedAt)) return
+    takeReport(entry, document)
+  } else if (fix && msOf(fix.timestamp) > msOf(entry.location?.timestamp)) {
+    judgePlace(Object.assign(entry, { location: fix }))
+  } else return
+  moveMarker(id)
+}
+
+/** Judges every guard anew by the clock. */
+export function refreshGuardSignals() {
+  for (const entry of employeeLocations) judgeSignal(entry)
+  updateMapMarkers()
+  redraw()
+}
+
+/** Only who watches over others gets changes; everybody else sees what the last load gave. */
+export function subscribeRealtimeGps() {
+  unsubscribeRealtimeGps()
+  if (!isManager()) return
+  const guards = ref(live, LIVE_GUARDS)
+  const failed = (error: Error) => console.error('[gps]', error)
+  const timer = setInterval(refreshGuardSignals, REFRESH_MS)
+  stops = [
+    () => clearInterval(timer),
+    onChildChanged(guards, reported, failed),
+    onChildAdded(guards, reported, failed),
+    onSnapshot(
+      query(collection(db, GUARD_STATUS), where('isSecurity', '==', true)),
+      (found) => {
+        for (const { type, doc } of found.docChanges())
+          if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
+        redraw()
+      },
+      failed,
+    ),
+  ]
+}
+
+export function unsubscribeRealtimeGps() {
+  for (const stop of stops) stop()
+  stops = []
+}
+
+publish({ subscribeRealtimeGps, unsubscribeRealtimeGps, refreshGuardSignals })

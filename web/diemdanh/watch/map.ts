@@ -1,0 +1,139 @@
+// The map of the GPS tab: base layers, lots, sites, full screen, and the first view.
+import { html } from 'lit-html'
+import { type Base, openMap } from '#components/map'
+import { drawNow, redraw } from '#components/screens'
+import { TruSo } from '#components/sites'
+import { _laAdminToanCuc, me } from '#diemdanh/page'
+import type { GardenFeature } from '#records/garden-map'
+import { db } from '#utils/db'
+import type { Outline } from '#utils/geo'
+import { readGardenMap } from '#utils/garden-map'
+import { modules, publish } from '#utils/modules'
+import { FIRST_ZOOM, LABEL_ZOOM } from './constants'
+import { searchable } from '#diemdanh/place/core/lots'
+import { gps, type MapFeature } from './map-state'
+import { updateMapMarkers } from './markers'
+import { focus, ownPlace } from './state'
+
+/** The cover goes when the first pictures are there, and without a network after so many ms. */
+const LONGEST_COVER = 2000
+export const cover = { on: true }
+
+/** Streets end one step earlier than the pictures. */
+const deepest = (base: Base) => (base === 'osm' ? 19 : LABEL_ZOOM)
+
+let making: Promise<void> | undefined
+export const initGpsMap = () => {
+  making ??= makeMap().catch((error) => {
+    console.error('[gps]', error)
+    making = undefined
+  })
+  return making
+}
+
+async function makeMap() {
+  const box = document.getElementById('gpsMap')
+  if (!box || gps.map) return
+  const holder = await openMap(box, { bare: true, zoom: FIRST_ZOOM, maxZoom: LABEL_ZOOM })
+  const { map, L } = holder
+  Object.assign(gps, { holder, map, L })
+  map.on('zoomend', () => focus.id || updateMapMarkers())
+  if (!modules.__ddTruSo)
+    publish({
+      __ddTruSo: TruSo.ganLeaflet({
+        db: () => db,
+        getMap: () => gps.map,
+        btnId: 'gpsTruSoBtn',
+        canEdit: _laAdminToanCuc,
+        me: () => me(),
+        key: 'dd',
+        nhanNut: false,
+      }),
+    })
+  setTimeout(uncover, LONGEST_COVER)
+  map.eachLayer((layer) => void layer.once('load', uncover))
+  await loadGpsGeoJsonFromStorage()
+  updateMapMarkers()
+  const own = ownPlace()
+  if (!gps.lots?.fit() && own) map.setView([own.latitude, own.longitude], 15)
+}
+
+function uncover() {
+  cover.on = false
+  redraw()
+}
+
+export function toggleGpsMapLayer(base: Base) {
+  if (!gps.holder || !gps.map) return
+  gps.holder.showBase(base)
+  gps.base = base
+  gps.map.setMaxZoom(deepest(base))
+  gps.lots?.group.bringToFront()
+  redraw()
+}
+
+/** True when there are lots to draw. Without a map of the garden the ground stays plain. */
+export async function loadGpsGeoJsonFromStorage() {
+  try {
+    const { features } = await readGardenMap()
+    if (features.length) displayGpsGeoJson(features)
+    return !!features.length
+  } catch (error) {
+    console.error('[gps]', error)
+    return false
+  }
+}
+
+function displayGpsGeoJson(features: readonly GardenFeature[]) {
+  const lots = searchable(features).map((lot) => ({ ...lot, geometry: lot.feature.geometry as Outline }))
+  const titles = new Map(lots.map((lot) => [lot as MapFeature, lot.name || lot.code]))
+  const details = new Map(lots.map((lot) => [lot as MapFeature, lot]))
+  gps.lots?.remove()
+  gps.lots = gps.holder!.drawLots<MapFeature>(lots, {
+    style: () => ({ color: '#15803d', weight: 1, fillColor: '#22c55e', fillOpacity: 0.12 }),
+    label: (lot) => titles.get(lot),
+    labelFrom: LABEL_ZOOM,
+    popup: (lot) => {
+      const { code, name, farm } = details.get(lot)!
+      return html`<strong>🌿 ${name || code || 'Lô'}</strong>
+        <div>${[code !== name && code, farm].filter(Boolean).join(' · ')}</div>`
+    },
+  })
+}
+
+// ---- full screen
+
+/** The page's own form, for browsers that cannot show one element alone. */
+export const own = { full: false }
+const wrapper = () => document.getElementById('gpsMapWrapper')!
+export const isFull = () => own.full || !!document.fullscreenElement
+
+function sized() {
+  drawNow()
+  gps.holder?.measure()
+}
+function setOwnForm(full: boolean) {
+  own.full = full
+  document.body.style.overflow = full ? 'hidden' : ''
+  sized()
+}
+
+export async function toggleGpsFullscreen() {
+  if (document.fullscreenElement) return document.exitFullscreen()
+  if (own.full) return setOwnForm(false)
+  try {
+    await wrapper().requestFullscreen()
+    sized()
+  } catch (error) {
+    console.warn('[gps]', error)
+    setOwnForm(true)
+  }
+}
+document.addEventListener('fullscreenchange', () => document.fullscreenElement || setOwnForm(false))
+
+publish({ initGpsMap, toggleGpsMapLayer, toggleGpsFullscreen, loadGpsGeoJsonFromStorage })
+declare module '#utils/modules' {
+  interface Modules {
+    __ddTruSo: ReturnType<typeof TruSo.ganLeaflet>
+  }
+}

@@ -1,0 +1,96 @@
+// What the parts of the GPS tab share: the people on it, their last live records, and who is followed.
+import { here, isDiemdanhManager, me } from '#diemdanh/page'
+import { findNearestLot, isLocationOffline } from '#diemdanh/place/lots'
+import { describeGuardSignal } from '#diemdanh/signal/core/signal'
+import type { LiveGuard } from '#records/guards'
+import { publish } from '#utils/modules'
+import { SECURITY_COLORS } from './constants'
+import { fixOf, type Tracked } from './core/entries'
+import { type Viewer, type WorkZone, zoneAt } from './core/zones'
+
+export type { Tracked } from './core/entries'
+
+/** Refilled by every load, and changed entry by entry meanwhile. */
+export const employeeLocations: Tracked[] = []
+export const trackedBy = (id: string) => employeeLocations.find((one) => one.id === id)
+
+/** The last live record of each guard, also of those who are not in the list (yet). */
+export const rtdbGuardCache: Record<string, LiveGuard | undefined> = {}
+
+export const workZones: WorkZone[] = []
+
+/** The guard who is followed on the map, and the day that is looked at; empty for none. */
+export const focus = { id: '', date: '' }
+
+/** Directors and those who keep the attendance see everybody, heads of units their own people. */
+export function viewer(): Viewer {
+  const { departmentName, department, positionName = '' } = me() ?? {}
+  return { departmentName, department, seesAll: isDiemdanhManager() || /giám đốc/i.test(positionName) }
+}
+
+/** Judges zone and lot for the position that the entry has now. */
+export function judgePlace(entry: Tracked) {
+  const { location, departmentName } = entry
+  if (!location) return Object.assign(entry, { zoneStatus: null, nearestLot: null, distance: null })
+  const { latitude, longitude } = location
+  const lot = findNearestLot(latitude, longitude, departmentName)
+  const zone = zoneAt(workZones, { lat: latitude, lng: longitude })
+  const zoneStatus = lot?.isInside
+    ? { ...zone, inZone: true, zoneName: lot.name, distance: lot.distance, isGeoJsonLot: true }
+    : zone
+  return Object.assign(entry, { zoneStatus, nearestLot: lot, distance: lot?.distance || null })
+}
+
+/** Takes the fields and the position of a report that is newer than what the entry has. */
+export function takeReport(entry: Tracked, record: LiveGuard) {
+  const { appStatus = entry.appStatus, isAppInBackground = false } = record
+  entry.gpsStatusData = { ...entry.gpsStatusData, ...record }
+  Object.assign(entry, { appStatus, isAppInBackground: isAppInBackground || appStatus === 'background' })
+  const fix = fixOf(record)
+  if (fix) judgePlace(Object.assign(entry, { location: fix }))
+  judgeSignal(entry)
+}
+
+/** Judges the last report by the clock: a silent telephone turns lost by itself. */
+export function judgeSignal(entry: Tracked) {
+  const { id, isSecurity, location, isAppInBackground, gpsStatusData } = entry
+  const signal = isSecurity ? describeGuardSignal(rtdbGuardCache[id] ?? gpsStatusData) : null
+  // Whoever shares from a browser sends no signs of life: there the age of the position tells.
+  const isOffline = !location || isLocationOffline(location.timestamp, isAppInBackground)
+  Object.assign(entry, {
+    guardSignal: signal,
+    isOffline: signal ? signal.offline : isOffline,
+    isGpsDenied: signal ? !!signal.denied : gpsStatusData?.gpsStatus === 'denied',
+    isOffDuty: !!signal?.offDuty,
+  })
+}
+
+/** The newest live record of a guard, who need not be in the list. */
+export function applyGuardSignal(id: string, record: LiveGuard) {
+  rtdbGuardCache[id] = record
+  const entry = trackedBy(id)
+  if (entry) takeReport(entry, record)
+}
+
+// ---- colours of the ways
+
+const securityColorMap: Record<string, string> = {}
+export const securityNameMap: Record<string, string> = {}
+let colorIndex = 0
+
+/** The same guard keeps his colour until all ways are cleared. */
+export function getSecurityColor(id: string, name?: string) {
+  securityColorMap[id] ??= SECURITY_COLORS[colorIndex++ % SECURITY_COLORS.length]!
+  if (name) securityNameMap[id] ??= name
+  return securityColorMap[id]
+}
+
+export function forgetColours() {
+  for (const map of [securityColorMap, securityNameMap]) for (const id of Object.keys(map)) delete map[id]
+  colorIndex = 0
+}
+
+/** The device's own position, as the check-in keeps it. */
+export const ownPlace = () => here.position
+
+publish({ employeeLocations, rtdbGuardCache, applyGuardSignal, getSecurityColor })

@@ -1,0 +1,28 @@
+// The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
+import { drawNow } from '#components/screens'
+import { addCard } from '#diemdanh/page'
+import { publish } from '#utils/modules'
+import { initGpsMap } from './map'
+import { mapCard } from './map-card'
+import { updateMyLocationMarker } from './locate-me'
+import { updateMapMarkers } from './markers'
+import { loadEmployeeLocations, loadWorkZones } from './people'
+import { peopleCard, statsView } from './people-card'
+import './watch.css'
+
+export { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
+
+addCard('gpsTracking', 10, 'gpsStats', statsView)
+addCard('gpsTracking', 20, 'gpsMapCard', mapCard)
+addCard('gpsTracking', 30, 'gpsPeople', peopleCard)
+
+export async function initGpsTracking() {
+  drawNow() // the map needs its box
+  await initGpsMap()
+  loadWorkZones()
+  await loadEmployeeLocations()
+  updateMapMarkers()
+  updateMyLocationMarker()
+}
+
+publish({ initGpsTracking })

@@ -1,0 +1,61 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
+import { PERSONNEL } from '#records/personnel'
+import { modules, publish } from '#utils/modules'
+import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
+import { loadEmployeeLocations, loading } from './people'
+import { employeeLocations, trackedBy } from './state'
+
+const before = modules.currentUser
+afterEach(() => {
+  unsubscribeRealtimeGps()
+  publish({ currentUser: before })
+})
+
+const main = { isPrimary: true, departmentId: 'va', departmentName: 'Đội sản xuất Veloa', positionId: 'bv' }
+const person = (name: string, positionName: string) => ({
+  name,
+  role: 'user',
+  status: 'active',
+  assignments: [{ ...main, positionName }],
+})
+const report = (more: LiveGuard): LiveGuard => ({
+  isSecurity: true,
+  source: 'native',
+  lastHeartbeatAt: Date.now(),
+  lastGpsUpdateAt: Date.now(),
+  latitude: 11.2,
+  longitude: 106.7,
+  ...more,
+})
+const company = {
+  [`${PERSONNEL}/g1`]: person('Gác', 'Bảo vệ'),
+  [`${PERSONNEL}/g2`]: person('Canh', 'Bảo vệ'),
+  [`${PERSONNEL}/w`]: person('Cạo', 'Công nhân'),
+  [`${GUARD_STATUS}/g1`]: { ...report({ latitude: 11.1 }), lastHeartbeatAt: 1, updatedAt: new Date(1) },
+}
+
+test('a supervisor sees guards report, and one go silent', async () => {
+  const { live } = await withBackend(company)
+  publish({ currentUser: { uid: 'tester', role: 'admin', name: 'T' } })
+  await loadEmployeeLocations()
+  expect(employeeLocations.map(({ id }) => id).sort()).toEqual(['g1', 'g2'])
+  expect(trackedBy('g1')).toMatchObject({ isOffline: true, guardSignal: { state: 'lost' } })
+
+  subscribeRealtimeGps()
+  live.set(`${LIVE_GUARDS}/g1`, report({ moving: true }))
+  await vi.waitFor(() =>
+    expect(trackedBy('g1')).toMatchObject({ guardSignal: { label: 'Đang tuần tra' }, location: { latitude: 11.2 } }),
+  )
+  live.set(`${LIVE_GUARDS}/g1`, report({ lastHeartbeatAt: Date.now() - 400_000, battery: 3 }))
+  await vi.waitFor(() => expect(trackedBy('g1')!.guardSignal!.detail).toBe('Hết pin (lần cuối 3%)'))
+})
+
+test('a guard sees himself alone', async () => {
+  const guard = { uid: 'g1', ...person('Gác', 'Bảo vệ'), role: 'user' as const, status: 'active' as const }
+  await withBackend(company, { as: guard })
+  publish({ currentUser: { ...guard, positionName: 'Bảo vệ', departmentName: main.departmentName } })
+  await loadEmployeeLocations()
+  expect([loading.state, employeeLocations.map(({ id }) => id)]).toEqual(['quiet', ['g1']])
+})
