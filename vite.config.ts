@@ -4,6 +4,7 @@ import { basename, resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
 import { defineConfig } from 'vite'
 import { buildStamp } from './tools/build-stamp.ts'
+import { faceModels } from './tools/face-models.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
 
@@ -105,5 +106,5 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), pageList(), serviceWorkers()],
+  plugins: [buildStamp(), pageList(), faceModels(), serviceWorkers()],
 }))

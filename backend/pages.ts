@@ -77,7 +77,7 @@ export function servePages(folder: string): Service {
       response.setHeader('etag', etag)
       response.setHeader(
         'cache-control',
-        path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+        /^\/(assets|face-models)\//.test(path) ? 'public, max-age=31536000, immutable' : 'no-cache',
       )
       response.setHeader('vary', 'accept-encoding, origin')
       if (found && request.headers['if-none-match'] === etag) {

@@ -35,7 +35,15 @@ export const holdsFace = (face: FaceEnrolment | undefined) =>
 /** What a look at a face gives. */
 export interface FaceMatch {
   success: boolean
-  employee?: { id: string; name: string; employeeCode?: string; department?: string; assignedLot?: string }
+  employee?: {
+    id: string
+    name: string
+    employeeCode?: string
+    /** The same, for a face in the moving picture. */
+    code?: string
+    department?: string
+    assignedLot?: string
+  }
   /** Percent. */
   confidence?: number
   message?: string

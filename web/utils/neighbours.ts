@@ -7,9 +7,6 @@ declare module './modules' {
   interface Modules {
     // ---- the attendance page (`diemdanh/README.md`)
 
-    /** Waits for the face models; false when they cannot be had. */
-    faceModelsReady: () => Promise<boolean>
-    recognizeFaceFromImage: (picture: HTMLImageElement | HTMLCanvasElement) => Promise<FaceMatch>
     /** `taken`: a photo of earlier, with its own time and place, and the id of the record that it becomes. */
     saveCheckin: (
       person: FaceMatch['employee'],
@@ -28,6 +25,8 @@ declare module './modules' {
     syncGpsQueue: () => Promise<unknown>
     syncGpsEventsQueue: () => Promise<unknown>
     syncOfflinePatrols: () => Promise<unknown>
+    /** Draws the reports anew from what is stored. */
+    loadReportData: () => unknown
 
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { badgeLooks } from '#diemdanh/badge'
 import { addToHeader, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 
@@ -22,22 +23,16 @@ const models = () => `${offlineCacheStatus.modelFilesCached ?? 0}/${offlineCache
 
 // ---- the badge
 
-const looks = {
-  none: 'face-id-badge badge text-bg-light',
-  ready: 'face-id-badge face-id-ready badge text-bg-success',
-  loading: 'face-id-badge face-id-loading badge text-bg-warning',
-  error: 'face-id-badge face-id-error badge text-bg-danger',
-}
-let badge = { look: looks.none, icon: '📡', text: 'Online', title: 'Trạng thái Offline' }
+let badge = { look: badgeLooks.none, icon: '📡', text: 'Online', title: 'Trạng thái Offline' }
 
 export function updateOfflineBadgeUI() {
   if (!navigator.onLine)
-    badge = { look: looks.error, icon: '📴', text: 'Offline', title: 'Không có mạng - Sử dụng cache' }
+    badge = { look: badgeLooks.error, icon: '📴', text: 'Offline', title: 'Không có mạng - Sử dụng cache' }
   else if (offlineCacheStatus.offlineReady)
-    badge = { look: looks.ready, icon: '✅', text: 'Sẵn sàng', title: 'Offline Ready - Face models đã cache' }
+    badge = { look: badgeLooks.ready, icon: '✅', text: 'Sẵn sàng', title: 'Offline Ready - Face models đã cache' }
   else if (offlineCacheStatus.modelFilesCached)
-    badge = { look: looks.loading, icon: '⏳', text: models(), title: 'Đang cache models...' }
-  else badge = { look: looks.none, icon: '📡', text: 'Online', title: 'Online - Click để cache offline' }
+    badge = { look: badgeLooks.loading, icon: '⏳', text: models(), title: 'Đang cache models...' }
+  else badge = { look: badgeLooks.none, icon: '📡', text: 'Online', title: 'Online - Click để cache offline' }
   redraw()
 }
 

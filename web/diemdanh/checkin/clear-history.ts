@@ -1,0 +1,64 @@
+// A global administrator empties the whole history of check-ins, after typing a word.
+import { html, nothing } from 'lit-html'
+import { ask, openDialog, reasonOf } from '#components/dialog'
+import { _laAdminToanCuc, addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { CHECKINS } from '#records/checkins'
+import { inBatches } from '#utils/batches'
+import { collection, db, getDocsFromServer } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+
+const WORD = 'HGPTFRGTZEK'
+
+/** What was typed, letter by letter; null when the person leaves. */
+const typedWord = () =>
+  new Promise<string | null>((answer) => {
+    let typed: string | null = null
+    const label = `Nhập "${WORD}" để xác nhận xóa toàn bộ lịch sử điểm danh:`
+    openDialog({
+      title: 'Xác nhận',
+      guard: false,
+      body: ({ element }) =>
+        html`<label class="form-label" for="${element.id}-word">${label}</label>
+          <input class="form-control" id="${element.id}-word" autocomplete="off" autocapitalize="off" />`,
+      save: {
+        label: 'OK',
+        danger: true,
+        run: ({ element }) => void (typed = element.querySelector('input')!.value),
+      },
+      closed: () => answer(typed),
+    })
+  })
+
+export async function clearAllCheckins() {
+  if (!_laAdminToanCuc()) return showToast('⛔ Chỉ Admin mới có quyền xóa dữ liệu!', 'error')
+  const text = 'Thao tác này sẽ xóa tất cả dữ liệu điểm danh của tất cả nhân viên!\n\nBấm OK để tiếp tục...'
+  const title = '⚠️ XÓA TOÀN BỘ LỊCH SỬ ĐIỂM DANH?'
+  if (!(await ask({ title, text, yes: 'OK', no: 'Cancel', danger: true }))) return
+  if ((await typedWord()) !== WORD) return showToast('Đã hủy thao tác', 'info')
+  showLoading('Đang xóa dữ liệu điểm danh...')
+  try {
+    const { docs } = await getDocsFromServer(collection(db, CHECKINS))
+    if (!docs.length) return showToast('Không có dữ liệu để xóa', 'info')
+    const count = await inBatches(db, docs, (batch, { ref }) => batch.delete(ref), 500)
+    showToast(`✅ Đã xóa ${count} bản ghi điểm danh!`, 'success')
+    modules.loadReportData?.()
+  } catch (error) {
+    showToast(`❌ Lỗi: ${reasonOf(error)}`, 'error')
+  } finally {
+    hideLoading()
+  }
+}
+
+addCard('report', 90, 'adminCheckinDeleteSection', () =>
+  _laAdminToanCuc()
+    ? html`<div class="card mb-3">
+        <div class="card-body">
+          <h2 class="h5">⚠️ Quản lý dữ liệu điểm danh</h2>
+          <button type="button" class="btn btn-danger" @click=${clearAllCheckins}>
+            🗑️ Xóa toàn bộ dữ liệu điểm danh
+          </button>
+        </div>
+      </div>`
+    : nothing,
+)
+publish({ clearAllCheckins })

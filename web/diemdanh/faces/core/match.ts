@@ -1,0 +1,70 @@
+// Whose face it is: the nearest one of those that the device knows, when it is near enough.
+import type { FaceMatch } from '#records/faces'
+
+/** A face on the device, by `employeeId`. */
+export interface FaceRecord {
+  /** Account id, or `nv_` and the worker's code. */
+  employeeId: string
+  employeeName: string
+  employeeCode: string
+  /** 128 numbers. */
+  descriptor: number[]
+  /** Of the save on this device, as ISO text. */
+  timestamp: string
+  /** A small JPEG as a data address, for faces that were taken here. */
+  thumbnail?: string
+}
+
+export function compareFaceDescriptors(one: ArrayLike<number>, other: ArrayLike<number>) {
+  let sum = 0
+  for (let at = 0; at < one.length; at++) sum += (one[at]! - (other[at] ?? Infinity)) ** 2
+  return Math.sqrt(sum)
+}
+
+/** Below it two faces are one person. */
+export const STRICT = 0.45
+/** For faces that pass by: several looks follow each other. */
+export const LIVE = 0.6
+
+/** Of equally near faces the first. */
+export function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<number>, limit: number) {
+  let best: { face: FaceRecord; distance: number } | undefined
+  for (const face of faces) {
+    const distance = compareFaceDescriptors(descriptor, face.descriptor)
+    if (distance < (best?.distance ?? limit)) best = { face, distance }
+  }
+  return best
+}
+
+const NOBODY: FaceMatch = {
+  success: false,
+  message: 'Chưa có khuôn mặt nào được đăng ký',
+  reason: 'NO_REGISTERED',
+}
+
+/** For a picture that somebody took. */
+export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLike<number>): FaceMatch {
+  if (!faces.length) return { ...NOBODY }
+  const best = nearest(faces, descriptor, STRICT)
+  if (!best) return { success: false, message: '⚠️ NGƯỜI LẠ - Không có trong hệ thống', reason: 'NO_MATCH' }
+  const { employeeId: id, employeeName: name, employeeCode } = best.face
+  const confidence = Math.round((1 - best.distance) * 1000) / 10
+  const message = `Nhận diện: ${name} (${confidence.toFixed(1)}%)`
+  return { success: true, employee: { id, name, employeeCode: employeeCode || '' }, confidence, message }
+}
+
+/** For a face in the moving picture. */
+export function matchLive(faces: readonly FaceRecord[], descriptor: ArrayLike<number>): FaceMatch {
+  if (!faces.length) return { success: false, message: NOBODY.message }
+  const best = nearest(faces, descriptor, LIVE)
+  if (!best) return { success: false, message: 'Không tìm thấy khuôn mặt khớp' }
+  const { employeeId: id, employeeName: name, employeeCode: code } = best.face
+  return { success: true, employee: { id, name, code, employeeCode: code }, confidence: (1 - best.distance) * 100 }
+}
+
+/** What is wrong with a face in a still picture, of which there is only the one. */
+export function poorFace({ score, box }: { score: number; box: { width: number; height: number } }) {
+  if (score < 0.7) return ['Không rõ khuôn mặt. Vui lòng chụp lại.', 'LOW_SCORE'] as const
+  if (box.width < 60 || box.height < 60) return ['Khuôn mặt quá nhỏ. Đến gần hơn.', 'FACE_TOO_SMALL'] as const
+  return undefined
+}

@@ -1,0 +1,49 @@
+// The card that says who was recognised, and how many were today on this page.
+import { html, nothing } from 'lit-html'
+import { redraw, show } from '#components/screens'
+import type { CheckinMethod } from '#records/checkins'
+import { publish } from '#utils/modules'
+
+export const today = { recognised: 0 }
+export function incrementTodayRecognitionsCount() {
+  today.recognised++
+  redraw()
+}
+
+let card: { name: string; confidence: number; method: CheckinMethod; leaving: boolean } | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+const view = () => {
+  if (!card) return nothing
+  const { name, confidence, method, leaving } = card
+  return html`<div
+    role="status"
+    class=${leaving ? 'card p-4 text-center k-pop k-pop-off' : 'card p-4 text-center k-pop'}
+  >
+    <div class="display-3" aria-hidden="true">✅</div>
+    <b class="h4">${name}</b>
+    <div>Độ chính xác: ${confidence.toFixed(1)}%</div>
+    <div>${method === 'FACE_ID_OFFLINE' ? '🔒 Nhận diện Offline' : '🌐 Nhận diện Online'}</div>
+  </div>`
+}
+
+export function showSuccessAnimation(name: string, confidence: number, method: CheckinMethod) {
+  if (!document.getElementById('recognised')) {
+    document.body.append(Object.assign(document.createElement('div'), { id: 'recognised' }))
+    show('recognised', view)
+  }
+  const now = { name, confidence, method, leaving: false }
+  card = now
+  clearTimeout(timer)
+  timer = setTimeout(() => {
+    now.leaving = true
+    redraw()
+    timer = setTimeout(() => {
+      card = undefined
+      redraw()
+    }, 300)
+  }, 2500)
+  redraw()
+}
+
+publish({ showSuccessAnimation, incrementTodayRecognitionsCount })
