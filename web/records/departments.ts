@@ -6,6 +6,8 @@ export const POSITIONS = 'categoryPositions'
 
 export interface Department {
   name?: string
+  /** The name in older records. */
+  tenPhongBan?: string
   /** Of a production shift: the code of the shift. */
   code?: string
   /** Within a factory: production shift, reception shift, management. */

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { fmEval } from './formula'
+
+const scope = { x: '12', y: 3, trong: '', kq: 'Không đạt', sai: false }
+
+test.each([
+  ['1/0', ''],
+  ['7 % 0', 'NaN'],
+  ['2/3', '0.6667'],
+  ['2 > 1', 'Đạt'],
+  ["'10' < '9'", 'Không đạt'],
+  ["'b' > 'a'", 'Đạt'],
+  ['0.1 + 0.2 == 0.3', 'Không đạt'],
+  ["'5' + 1", '6'],
+  ['trong + 5', '5'],
+  ["'Lô ' + 5", 'Lô 5'],
+  ["IF(x > 10, 'Cao', 'Thấp')", 'Cao'],
+  ["IF(kq, 'a', 'b')", 'a'],
+  ['1 || 0 && 0', '0'],
+  ['0 ? 1 : 0 ? 2 : 3', '3'],
+  ['-y * 2 + !sai', '-5'],
+  ['abs(-3)', '3'],
+  ['FOO(1)', ''],
+  ['toString', ''],
+  ['constructor(1)', ''],
+  ['(1 + 2', ''],
+  ['+3', ''],
+  ['1 2', '1'],
+  ['1 $ 2', ''],
+  ['ROUND(2.5)', '3'],
+  ['ROUND(-2.5)', '-2'],
+  ['ROUND(1234.5678, 2)', '1234.57'],
+  ['ROUND(1234, -2)', '1200'],
+  ['SUM() + AVG()', '0'],
+  ['SUM(x, trong, y)', '15'],
+  ['MIN()', 'Infinity'],
+  ['1000000000 * 1000000000000', '1000000000000000000000'],
+])('%s', (formula, shown) => expect(fmEval(formula, scope)).toBe(shown))
+
+test('a formula that nests without end', () => expect(fmEval('('.repeat(100_000), {})).toBe(''))

@@ -1,0 +1,170 @@
+// Controlled documents of the management system: the documents, their earlier versions, and every step in their history.
+import type { StoredDate } from './values'
+
+/** Documents, and revisions in progress: a revision is a document of its own that names the one it revises. */
+export const ISO_DOCUMENTS = 'isoDocuments'
+/** Copies of files and data at the moment when they were replaced. */
+export const ISO_VERSIONS = 'isoDocumentVersions'
+/** The history, added to and never changed; it stays when its document is deleted. */
+export const ISO_STEPS = 'isoApprovalSteps'
+
+export type DocumentStatus =
+  | 'draft'
+  | 'review'
+  | 'approved'
+  | 'rejected'
+  | 'active'
+  | 'merged'
+  | 'expired'
+  /** Older records; read as `expired`. */
+  | 'obsolete'
+  /** Entered from a spreadsheet, without its files. */
+  | 'pending_upload'
+
+export type CycleKey = 'daily' | 'weekly' | 'monthly' | 'quarterly' | 'biannual' | 'yearly'
+
+/** A field of an online form, or a column of a table in it. */
+export interface FormSchemaField {
+  /** The key of its value: a letter, then letters, digits, underscores. */
+  name: string
+  label?: string
+  type?: 'text' | 'number' | 'date' | 'time' | 'select' | 'textarea' | 'checkbox' | 'signature' | 'table'
+  required?: boolean
+  options?: string[]
+  unit?: string
+  computed?: boolean
+  formula?: string
+  hint?: string
+  columns?: FormSchemaField[]
+}
+
+/** The screen of another application in which the records of an annex are made. */
+export interface ExternalScreen {
+  id: string
+  app: string
+  label: string
+  url: string
+}
+
+/** A form, diagram or checklist issued with a document; records are made from it. */
+export interface Annex {
+  id: string
+  code: string
+  name: string
+  type?: string
+  formSchema?: FormSchemaField[]
+  externalApp?: ExternalScreen
+  recordCycle?: CycleKey
+  /** Days after the end of a period in which its record may still come. */
+  recordGraceDays?: number
+  fileUrl?: string | null
+  filePath?: string
+  fileName?: string
+  fileSize?: number
+  fileType?: string
+  uploadedAt?: string
+  uploadedBy?: string
+}
+
+export interface SignatureRecord {
+  signedBy?: string
+  [detail: string]: unknown
+}
+
+export interface DocumentFiles {
+  pdfUrl?: string | null
+  pdfPath?: string | null
+  pdfFileName?: string | null
+  softUrl?: string | null
+  softPath?: string | null
+  softFileName?: string | null
+  /** `docx` or `xlsx`. */
+  softFileType?: string | null
+}
+
+export interface IsoDocument extends DocumentFiles {
+  id: string
+  docCode?: string
+  title?: string
+  description?: string
+  keywords?: string[]
+  type?: string
+  level?: number
+  standards?: string[]
+  /** Older records have this one alone. */
+  standard?: string
+  isoClauses?: string[]
+  /** Indicators of the laboratory that a test method is for. */
+  labIndicators?: string[]
+  department?: string
+  owner?: string
+  folderId?: string
+  relatedDocs?: string[]
+  distributionMode?: 'none' | 'all' | 'departments'
+  distributionDepts?: string[]
+  attachments?: Annex[]
+  requireSign?: boolean
+  reviewCycleMonths?: number
+  currentVersion?: string
+  effectiveDate?: string
+  changeNote?: string
+  revisionOfDocId?: string
+  mergedInto?: string
+  mergedAt?: StoredDate
+  mergedFromRevision?: string
+  pdfSize?: number
+  status?: DocumentStatus
+  /** Whose turn it is. */
+  pendingFor?: string | null
+  drafterUid?: string
+  reviewerUid?: string
+  approverUid?: string
+  drafterSignedBy?: string
+  drafterSignedAt?: StoredDate
+  digitalSignatureDrafter?: SignatureRecord | null
+  reviewerSignedBy?: string
+  reviewerSignedAt?: StoredDate
+  digitalSignatureReviewer?: SignatureRecord | null
+  approvedBy?: string
+  approvedAt?: StoredDate
+  digitalSignature?: SignatureRecord | null
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+}
+
+export interface IsoVersion extends DocumentFiles {
+  id: string
+  parentDocId: string
+  docCode?: string
+  title?: string
+  standards?: string[]
+  standard?: string
+  version: string
+  attachments?: Annex[]
+  changeNote?: string
+  effectiveFrom?: string | null
+  effectiveTo?: string | null
+  status: 'expired'
+  isSignatureBackup?: boolean
+  signRole?: 'drafter' | 'reviewer' | 'approver' | null
+  createdAt?: StoredDate
+  createdBy?: string
+}
+
+/** An entry of the history; those of signed steps carry only the account. */
+export interface IsoStep {
+  id?: string
+  documentId: string
+  step: string
+  fromUid?: string
+  fromName?: string
+  fromDept?: string
+  fromEmail?: string
+  toUid?: string | null
+  comment?: string
+  timestamp?: StoredDate
+  revisionId?: string
+  digitalSignatureJobId?: string | null
+}

@@ -1,0 +1,48 @@
+// Records made under the annexes of controlled documents: a stored file, or a form filled in online.
+import type { CycleKey, FormSchemaField } from './iso-documents'
+import type { StoredDate } from './values'
+
+export const ISO_RECORDS = 'isoRecords'
+
+export interface IsoRecord {
+  id: string
+  documentId: string
+  standards?: string[]
+  standard?: string
+  recordCode?: string
+  title?: string
+  type?: string
+  mode?: 'upload' | 'online'
+  retentionPeriod?: string
+  expiryDate?: string | null
+  filledBy?: string
+  filledAt?: StoredDate
+  department?: string
+  /** `disposed`: its file is gone, the entry stays. */
+  status?: string
+  remarks?: string
+  /** Only who made or filled it, and the management system's administrators, may read it. */
+  isConfidential?: boolean
+  createdAt?: StoredDate
+  createdBy?: string
+  attachmentId?: string
+  attachmentCode?: string
+  attachmentName?: string
+  /** The cycle of its annex when it was saved; the annex's own is the one that counts. */
+  recordCycle?: CycleKey
+  period?: string
+  /** Some older records carry it. */
+  recordDate?: StoredDate
+  fileUrl?: string | null
+  filePath?: string | null
+  fileName?: string
+  fileType?: string
+  fileSize?: number
+  formTemplateId?: string
+  formTemplateName?: string
+  formData?: Record<string, unknown>
+  formSchema?: FormSchemaField[]
+  dispositionRequestedBy?: string | null
+  dispositionRequestedAt?: StoredDate
+  dispositionReason?: string | null
+}
