@@ -43,6 +43,7 @@ function written(value: Value): string {
 }
 
 const toPlaces = (value: number, scale: number) => {
+  if (scale > 1 && Number.isInteger(value)) return value
   const scaled = value * scale
   return Number.isFinite(scaled) ? Math.round(scaled) / scale : value
 }
