@@ -100,6 +100,14 @@ function namedFields(fields: Fields, root: string): Fields {
 
 const messages = new WeakMap<StoredDocument, { name: string }>()
 
+/** A query may ask for some fields of its results only. */
+function selected({ select }: Query['structuredQuery']) {
+  const { fields } = (select ?? {}) as { fields?: { fieldPath: string }[] }
+  const names = new Set(fields?.map(({ fieldPath }) => fieldPath))
+  const some = (all: Fields) => Object.fromEntries(Object.entries(all).filter(([name]) => names.has(name)))
+  return (document: StoredDocument) => (fields ? { ...document, fields: some(document.fields) } : document)
+}
+
 /** The same object for everybody who is told of this version, so that its text is made once. */
 function toMessage(document: StoredDocument, root: string) {
   const { path, fields, created, updated } = document
@@ -567,7 +575,8 @@ export class Documents {
         const results = store.run(query)
         const readTime = timeText(store.now())
         if (!results.length) return [{ readTime }]
-        return results.map((document) => ({ document: toMessage(document, root), readTime }))
+        const shown = selected(query.structuredQuery)
+        return results.map((document) => ({ document: toMessage(shown(document), root), readTime }))
       }
       case 'runAggregationQuery': {
         const { structuredQuery, aggregations } = body.structuredAggregationQuery as {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Reference } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { collection, db, getDocs } from './db'
-import { readWhole } from './whole-collection'
+import { readNewest, readWhole } from './whole-collection'
 
 test('gives the same as the SDK, and the same refusal', async () => {
   const values = { text: 'Lô 1', whole: 3, part: 2.5, none: null, yes: true, at: new Date(1_700_000_000_123) }
@@ -23,6 +23,7 @@ test('gives the same as the SDK, and the same refusal', async () => {
       ['text', '<=', to],
     ])
   expect([(await between('Lô 2')).map(({ id }) => id), await between('Lô')]).toEqual([['VA1.12020'], []])
+  expect(await readNewest(lots, 'whole', 1, ['text'])).toEqual([{ id: 'VA1.12020', data: { whole: 3, text: 'Lô 1' } }])
   await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
   await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
 })

@@ -66,7 +66,7 @@ const filterOf = (conditions: Where) => ({
   },
 })
 
-async function ask({ id, firestore }: CollectionReference, conditions: Where = []) {
+async function ask({ id, firestore }: CollectionReference, conditions: Where = [], more: object = {}) {
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
@@ -77,7 +77,11 @@ async function ask({ id, firestore }: CollectionReference, conditions: Where = [
       signal: control.signal,
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
       body: JSON.stringify({
-        structuredQuery: { from: [{ collectionId: id }], ...(conditions.length && { where: filterOf(conditions) }) },
+        structuredQuery: {
+          from: [{ collectionId: id }],
+          ...(conditions.length && { where: filterOf(conditions) }),
+          ...more,
+        },
       }),
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
@@ -93,6 +97,14 @@ async function ask({ id, firestore }: CollectionReference, conditions: Where = [
 
 /** Of a top-level collection. Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)
+
+/** The documents with the largest values of a field, and of each only what is asked for: the rest stays at the server. */
+export const readNewest = async <Data>(all: CollectionReference, field: string, most: number, others: string[] = []) =>
+  (await readWhole(all, [], {
+    orderBy: [{ field: { fieldPath: field }, direction: 'DESCENDING' }],
+    limit: most,
+    select: { fields: [field, ...others].map((fieldPath) => ({ fieldPath })) },
+  })) as { id: string; data: Data }[]
 
 /** Many documents quickly; where that fails, as the SDK reads them from the server, with its reasons for a refusal. */
 export async function readMany<Data>(all: CollectionReference, conditions: Where = []) {

@@ -5,13 +5,13 @@ import { choices } from '#components/choices'
 import { dateField, showDate } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
-import { _dtn, dates, doiName, teamsByName, toNameHT, TOS } from '#giamsatmu/page'
+import { dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
-import { byText } from '#utils/text'
-import { BB_KHOI, BB_TO_GS, HEAD } from './core/blocks'
+import { BB_KHOI, BB_TO_GS, HEAD, PRODUCTION } from './core/blocks'
 import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'
 import { showStamp } from './core/values'
 import { fields } from './fields'
+import { productionTables } from './production-table'
 import {
   _uid,
   bbLoad,
@@ -23,6 +23,7 @@ import {
   mayEdit,
   mayEditField,
   placeChosen,
+  pointChoices,
   readOnly,
   storedBlock,
 } from './minutes'
@@ -32,15 +33,9 @@ import { bbThanhTrangThai } from './states'
 
 // ---- day, group, team, point
 
-/** Reception points of the chosen team, or all. */
-const points = () =>
-  TOS.filter(({ idphongban }) => !form.team || idphongban === form.team)
-    .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
-    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
-
 /** The choice of points follows the team by itself. */
 export function bbFillTo() {
-  if (!points().some(({ value }) => value === form.point)) form.point = ''
+  if (!pointChoices(form.team).some(({ value }) => value === form.point)) form.point = ''
   redraw()
 }
 
@@ -53,13 +48,13 @@ const select = (id: string, label: string, options: unknown, choose: (value: str
   </div>`
 
 function placeBar() {
-  const offered = points()
+  const offered = pointChoices(form.team)
   const first = !form.team
     ? '— Chọn đội trước —'
     : offered.length
       ? '— Chọn điểm tiếp nhận —'
       : '(đội này chưa có điểm tiếp nhận)'
-  return html`<div class="k-bar align-items-end mb-3 no-print">
+  return html`<div class="k-bar align-items-end no-print">
     <div>
       <label class="form-label" for="bbNgay">Ngày giám sát</label>
       ${dateField({
@@ -169,7 +164,10 @@ const sheet = () =>
   html`<article class="card" id="bbSheet">
     ${head()}
     ${Object.keys(BB_KHOI).map(
-      (block) => html`<section class="bb-block" id="bbKhoi_${block}">${_bbHead(block)} ${fields(block)}</section>`,
+      (block) =>
+        html`<section class="bb-block" id="bbKhoi_${block}">
+          ${_bbHead(block)} ${block === PRODUCTION ? productionTables() : nothing} ${fields(block)}
+        </section>`,
     )}
   </article>`
 

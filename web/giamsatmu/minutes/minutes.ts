@@ -2,11 +2,12 @@
 // What somebody types lies over the stored record until its block is saved.
 import { askToDrop, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { dates, toast } from '#giamsatmu/page'
+import { _dtn, dates, toast, TOS } from '#giamsatmu/page'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
 import { BLOCK_FIELDS } from './core/blocks'
 import { bbCoQuyen, bbCoQuyenO, blockOf } from './core/rights'
 import { bbGio } from './core/values'
@@ -56,6 +57,12 @@ export const readOnly = () => !!modules.__RO_ACTIVE__
 
 export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
 export const placeChosen = () => !!(form.group && form.team && form.point)
+
+/** Reception points of a team, or all, in the order of their names. */
+export const pointChoices = (team: string) =>
+  TOS.filter(({ idphongban }) => !team || idphongban === team)
+    .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
 /** Fields can be filled in once it is known whether there are minutes already. */
 const isOpen = () => !readOnly() && placeChosen() && !form.loading && !form.error

@@ -23,6 +23,7 @@ import { BB_KHOI, BB_TO_GS, BLOCK_FIELDS, COMMENT } from './core/blocks'
 import { _bbMaDiem, _bbMaDoi, codeStart, lastNumber, withNumber } from './core/code'
 import { bbCoQuyen, blockOf, membership, whyNot } from './core/rights'
 import { stamp } from './core/values'
+import { bbList } from './list'
 import { _uid, bbLoad, bbThuDOM, form, mayEdit, place, placeChosen, storedBlock } from './minutes'
 
 // ---- the code
@@ -161,6 +162,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
   if (quiet) return
   toast(`Đã lưu ${BB_KHOI[block]?.[0] ?? block}`, 'ok')
   redraw()
+  await bbList()
 }
 
 /** Every block that the person may edit, one after the other: only the first can make the minutes. */
@@ -191,4 +193,5 @@ export async function bbSave() {
     toast(`Lỗi: ${reasonOf(failed[0])}`, 'err')
   } else toast(`Đã lưu ${saved} mục`, 'ok')
   redraw()
+  await bbList()
 }

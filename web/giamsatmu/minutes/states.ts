@@ -57,7 +57,7 @@ function about() {
 export function bbThanhTrangThai() {
   const state = bbTrangThai(form.data)
   const leader = bbLaToTruong(form.data, _uid())
-  return html`<div class="alert alert-light border no-print" id="bbInfo">
+  return html`<div class="alert alert-light border m-0 no-print" id="bbInfo">
     ${stateTag(state)} ${about()}
     ${
       readOnly()

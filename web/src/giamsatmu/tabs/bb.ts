@@ -1,6 +1,10 @@
 import { minutesForm } from '#giamsatmu/minutes/form'
-import { bbLoad, bbMo } from '#giamsatmu/minutes/minutes'
+import { bbList, minutesList, subBar } from '#giamsatmu/minutes/list'
+import { bbLoad, bbMo, panes } from '#giamsatmu/minutes/minutes'
 
-export const view = minutesForm
+export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minutesForm()]
 /** With the id of minutes it opens them. */
-export const open = (id?: string) => (id ? bbMo(id) : bbLoad())
+export async function open(id?: string) {
+  await (id ? bbMo(id) : bbLoad())
+  await bbList()
+}

@@ -1,0 +1,251 @@
+// The tab "ls": the supervision of a month, its log as a workbook, and the reception points that nobody has visited for longest.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { redraw, skeleton } from '#components/screens'
+import { _dtn, doiName, fmt, kpi, kpis, toNameHT, TOS } from '#giamsatmu/page'
+import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { readMany, readNewest } from '#utils/whole-collection'
+import { BB_KHOI } from './core/blocks'
+import { bbTrangThai, blockOf } from './core/rights'
+import type { Listed } from './list'
+import { stateTag } from './states'
+
+const state = {
+  month: '',
+  shownMonth: '',
+  loading: false,
+  error: '',
+  rows: undefined as Listed[] | undefined,
+  visits: undefined as Visit[] | undefined,
+  visitsError: '',
+}
+export const lsThangMacDinh = () => thisMonth()
+
+let asked = 0
+export async function lsLoad() {
+  const mine = ++asked
+  const month = (state.month ||= lsThangMacDinh())
+  Object.assign(state, { loading: true, error: '' })
+  redraw()
+  try {
+    const found = await readMany<SupervisionMinutes>(collection(db, SUPERVISION_MINUTES), [
+      ['ngay', '>=', `${month}-01`],
+      ['ngay', '<=', `${month}-31`],
+    ])
+    if (mine !== asked) return
+    const rows = found.map(({ id, data }) => ({ ...data, id })).sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
+    Object.assign(state, { rows, shownMonth: month })
+  } catch (error) {
+    if (mine === asked) Object.assign(state, { rows: undefined, error: reasonOf(error) })
+  }
+  if (mine !== asked) return
+  state.loading = false
+  redraw()
+  await readVisits()
+}
+
+const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? _dtn(toTen) : toNameHT(diemGiao))
+const entered = (one: Listed) => Object.keys(BB_KHOI).filter((block) => blockOf(one, block)._luc).length
+const signed = ({ chuKy }: Listed) => Object.keys(chuKy ?? {}).length
+const members = ({ thanhVien }: Listed) => thanhVien ?? []
+
+// ---- points that were left out for longest
+
+interface Visit {
+  point: string
+  team: string
+  last: string
+  days: number
+}
+const NEVER = 9999
+const NEWEST = 1000
+const SHOWN = 20
+
+async function readVisits() {
+  state.visitsError = ''
+  try {
+    const newest = await readNewest<Pick<SupervisionMinutes, 'diemGiao' | 'ngay'>>(
+      collection(db, SUPERVISION_MINUTES),
+      'ngay',
+      NEWEST,
+      ['diemGiao'],
+    )
+    const last = new Map<string, string>()
+    for (const { data } of newest) if (!last.has(data.diemGiao)) last.set(data.diemGiao, data.ngay)
+    state.visits = TOS.map(({ idbophan, idphongban }) => {
+      const day = last.get(idbophan) ?? ''
+      const team = doiName[idphongban] || idphongban
+      return { point: toNameHT(idbophan), team, last: day, days: day ? daysBetween(day, today()) : NEVER }
+    }).sort((a, b) => b.days - a.days)
+  } catch (error) {
+    state.visitsError = reasonOf(error)
+  }
+  redraw()
+}
+
+const colour = (days: number) => (days > 30 ? '#dc2626' : days > 14 ? '#b45309' : '#16a34a')
+
+export function lsBoQuen() {
+  const { visits, visitsError } = state
+  if (visitsError) return html`<p class="card-body m-0">Không tính được: ${visitsError}</p>`
+  if (!visits) return state.loading ? nothing : skeleton()
+  return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Điểm tiếp nhận</th>
+            <th>Đội</th>
+            <th>Lần giám sát gần nhất</th>
+            <th class="k-num">Đã bao nhiêu ngày</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${visits.slice(0, SHOWN).map(
+            ({ point, team, last, days }) =>
+              html`<tr>
+                <td>${point}</td>
+                <td>${team}</td>
+                <td>${last ? showDay(last) : html`<strong class="text-danger">chưa lần nào</strong>`}</td>
+                <td class="k-num">${last ? html`<strong style="color:${colour(days)}">${days}</strong>` : '—'}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    <p class="card-body m-0">
+      Xếp lâu nhất lên đầu · ${visits.filter(({ last }) => !last).length} điểm chưa được giám sát lần nào · chỉ hiện 20
+      điểm đầu.
+    </p>`
+}
+
+// ---- the month
+
+const line = (one: Listed) =>
+  html`<tr>
+    <td>
+      <button type="button" class="btn btn-link p-0" title="Mở biên bản" @click=${() => goTo('bb', one.id)}>
+        ${showDay(one.ngay)}
+      </button>
+    </td>
+    <td>${one.toGiamSatTen}</td>
+    <td>${one.toTruongTen}</td>
+    <td>${one.doiTen}</td>
+    <td class="k-wrap">${pointOf(one)}</td>
+    <td>${stateTag(bbTrangThai(one))}</td>
+    <td class="k-num">${members(one).length}</td>
+    <td class="k-num">${signed(one)}</td>
+    <td class="k-num">${entered(one)}/${Object.keys(BB_KHOI).length}</td>
+  </tr>`
+
+const heads = 'Ngày|Tổ giám sát|Tổ trưởng|Đội SX|Điểm tiếp nhận|Trạng thái|Thành viên|Đã ký|Mục đã nhập'.split('|')
+
+export function lsRender() {
+  const { rows = [] } = state
+  const count = (wanted: string) => fmt(rows.filter((one) => bbTrangThai(one) === wanted).length)
+  return html`${kpis([
+      kpi(fmt(rows.length), 'Biên bản trong tháng'),
+      kpi(count('hoanThanh'), 'Hoàn thành'),
+      kpi(count('choKy'), 'Chờ ký'),
+      kpi(fmt(new Set(rows.map(({ diemGiao }) => diemGiao)).size), 'Điểm đã giám sát', '', `trên ${TOS.length} điểm`),
+    ])}
+    <section class="card mt-3">
+      <div class="k-scroll">
+        <table class="table table-hover k-table m-0">
+          <thead>
+            <tr>
+              ${heads.map((head, at) => html`<th class=${at > 5 ? 'k-num' : ''}>${head}</th>`)}
+            </tr>
+          </thead>
+          <tbody>
+            ${
+              rows.length
+                ? rows.map(line)
+                : html`<tr>
+                    <td colspan=${heads.length}>Tháng này chưa có biên bản giám sát.</td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+    </section>`
+}
+
+const stateWords: Record<string, string> = { nhap: 'Bản nháp', choKy: 'Chờ ký', hoanThanh: 'Hoàn thành' }
+const showMonth = (month: string) => month.replace(/^(\d{4})-(\d\d)$/, '$2/$1')
+
+export async function lsExport() {
+  const rows = [...(state.rows ?? [])].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
+  if (!rows.length) return showAlert('Chưa có dữ liệu tháng này.')
+  await BaoCaoExcel.xuat({
+    tenTep: `Cong_tac_giam_sat_${state.shownMonth}.xlsx`,
+    sheet: 'Cong tac giam sat',
+    huong: 'ngang',
+    tieuDe: 'SỔ THEO DÕI CÔNG TÁC GIÁM SÁT KHAI THÁC MỦ',
+    phuDe: `Tháng ${showMonth(state.shownMonth)} · ${rows.length} biên bản`,
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Ngày', rong: 10, kieu: 'ma' },
+      { ten: 'Tổ giám sát', rong: 14, kieu: 'chu' },
+      { ten: 'Tổ trưởng', rong: 16, kieu: 'chu' },
+      { ten: 'Đội SX', rong: 12, kieu: 'chu' },
+      { ten: 'Điểm tiếp nhận', rong: 20, kieu: 'chu' },
+      { ten: 'Trạng thái', rong: 11, kieu: 'ma' },
+      { ten: 'Thành viên', rong: 8, kieu: 'so', nhom: 'SỐ LƯỢNG' },
+      { ten: 'Đã ký', rong: 7, kieu: 'so', nhom: 'SỐ LƯỢNG' },
+      { ten: 'Mục đã nhập', rong: 8, kieu: 'so', nhom: 'SỐ LƯỢNG' },
+      { ten: 'Danh sách thành viên', rong: 30, kieu: 'chu' },
+    ],
+    dong: rows.map((one, at) => [
+      at + 1,
+      showDay(one.ngay),
+      one.toGiamSatTen,
+      one.toTruongTen,
+      one.doiTen,
+      pointOf(one),
+      stateWords[one.trangThai ?? 'nhap'] ?? '',
+      members(one).length,
+      signed(one),
+      entered(one),
+      members(one)
+        .map(({ ten }) => ten)
+        .join(', '),
+    ]),
+  })
+}
+
+export const history = () =>
+  html`<div class="k-bar align-items-end">
+      <div>
+        <label class="form-label" for="lsThang">Tháng</label>
+        ${dateField({
+          id: 'lsThang',
+          month: true,
+          value: state.month,
+          change(month) {
+            state.month = month || lsThangMacDinh()
+            void lsLoad()
+          },
+        })}
+      </div>
+      <span class="k-push"
+        >${busyButton('📥 Xuất Excel', lsExport, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
+      >
+    </div>
+    <div id="lsBody">
+      ${
+        state.error
+          ? html`<p class="text-danger">Lỗi tải: ${state.error}</p>`
+          : state.rows
+            ? lsRender()
+            : html`<p>Đang tải…</p>`
+      }
+    </div>
+    <section class="card">
+      <h2 class="card-header h5 m-0">Điểm tiếp nhận lâu chưa được giám sát</h2>
+      <div id="lsBoQuen">${lsBoQuen()}</div>
+    </section>`

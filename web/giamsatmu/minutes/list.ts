@@ -1,0 +1,255 @@
+// The list of minutes, the newest first, read a page at a time.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { reasonOf } from '#components/dialog'
+import { narrow } from '#components/narrow'
+import { empty, redraw, skeleton } from '#components/screens'
+import { _dtn, teamsByName, toNameHT } from '#giamsatmu/page'
+import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import {
+  collection,
+  db,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  type QueryConstraint,
+  type QueryDocumentSnapshot,
+  startAfter,
+  where,
+} from '#utils/db'
+import { showDay } from '#utils/dates'
+import { bbDanhSachKy, bbTrangThai, signatureOf } from './core/rights'
+import { _uid, bbMo, panes, pointChoices } from './minutes'
+import { stateTag } from './states'
+
+export interface Listed extends SupervisionMinutes {
+  id: string
+}
+
+const PAGE = 30
+const filter = { team: '', point: '', from: '', to: '', mine: false }
+const list = {
+  rows: undefined as Listed[] | undefined,
+  stale: true,
+  loading: false,
+  error: '',
+  page: 0,
+  isLast: true,
+  /** The last one of each page that has been read. */
+  ends: [] as QueryDocumentSnapshot[],
+}
+
+function conditions(): QueryConstraint[] {
+  const { team, point, from, to, mine } = filter
+  return [
+    ...(mine ? [where('thanhVienUids', 'array-contains', _uid())] : []),
+    ...(team ? [where('doiId', '==', team)] : []),
+    ...(point ? [where('diemGiao', '==', point)] : []),
+    ...(from ? [where('ngay', '>=', from)] : []),
+    ...(to ? [where('ngay', '<=', to)] : []),
+    orderBy(from || to ? 'ngay' : 'createdAtMs', 'desc'),
+  ]
+}
+
+let asked = 0
+async function read(page: number) {
+  const mine = ++asked
+  Object.assign(list, { loading: true, error: '', stale: false })
+  redraw()
+  try {
+    const after = page ? [startAfter(list.ends[page - 1])] : []
+    const all = collection(db, SUPERVISION_MINUTES)
+    const { docs } = await getDocsFromServer(query(all, ...conditions(), ...after, limit(PAGE + 1)))
+    if (mine !== asked) return
+    const shown = docs.slice(0, PAGE)
+    const rows = shown.map((one) => ({ ...(one.data() as SupervisionMinutes), id: one.id }))
+    Object.assign(list, { rows, page, isLast: docs.length <= PAGE })
+    if (shown.length) list.ends[page] = shown.at(-1)!
+  } catch (error) {
+    if (mine === asked) Object.assign(list, { error: reasonOf(error), stale: true })
+  }
+  if (mine === asked) list.loading = false
+  redraw()
+}
+
+/** Reads the list anew; while the form is in front, it only notes that the list is old. */
+export async function bbList() {
+  if (panes.shown === 'lap') list.stale = true
+  else await read(0)
+}
+
+export async function bbSub(pane: string) {
+  panes.shown = pane === 'ds' ? 'ds' : 'lap'
+  redraw()
+  if (panes.shown === 'ds' && (list.stale || !list.rows)) await bbList()
+}
+
+// ---- filters
+
+const changeFilter = (change: Partial<typeof filter>) => {
+  Object.assign(filter, change)
+  return read(0)
+}
+export const bbLocDoiDoi = (team: string) => changeFilter({ team, point: '' })
+export const bbLocDoi2 = (change: Partial<typeof filter> = {}) => changeFilter(change)
+/** Minutes of groups to which the person belongs. */
+export const bbLocCuaToi = (mine = !filter.mine) => changeFilter({ mine })
+export const bbLocXoa = () => changeFilter({ team: '', point: '', from: '', to: '' })
+export const bbTrang = (page: number) => read(Math.max(0, page))
+
+const day = (id: string, label: string, key: 'from' | 'to') =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    ${dateField({ id, value: filter[key], change: (value) => void bbLocDoi2({ [key]: value }) })}
+  </div>`
+
+const filters = () =>
+  html`<div class="k-bar align-items-end">
+    <div>
+      <label class="form-label" for="bbLocDoi">Đội</label>
+      <select
+        class="form-select"
+        id="bbLocDoi"
+        @change=${({ target }: Event) => bbLocDoiDoi((target as HTMLSelectElement).value)}
+      >
+        ${choices(
+          teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+          filter.team,
+          'Tất cả đội',
+        )}
+      </select>
+    </div>
+    <div>
+      <label class="form-label" for="bbLocTo">Điểm tiếp nhận</label>
+      <select
+        class="form-select"
+        id="bbLocTo"
+        @change=${({ target }: Event) => bbLocDoi2({ point: (target as HTMLSelectElement).value })}
+      >
+        ${choices(pointChoices(filter.team), filter.point, `Tất cả điểm tiếp nhận${filter.team ? ' của đội' : ''}`)}
+      </select>
+    </div>
+    ${day('bbLocTu', 'Từ ngày', 'from')} ${day('bbLocDen', 'Đến ngày', 'to')}
+    <label class="chk m-0">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        id="bbLocToi"
+        .checked=${filter.mine}
+        @change=${({ target }: Event) => bbLocCuaToi((target as HTMLInputElement).checked)}
+      />Biên bản của tôi
+    </label>
+    <button type="button" class="btn btn-outline-secondary" @click=${bbLocXoa}>Xóa lọc</button>
+  </div>`
+
+// ---- the list
+
+const placeOf = ({ doiTen, toTen, diemGiao }: Listed) => `${doiTen} – ${toTen ? _dtn(toTen) : toNameHT(diemGiao)}`
+const signedOf = (one: Listed) => {
+  const rows = bbDanhSachKy(one)
+  return `${rows.filter((row) => signatureOf(one, row)).length}/${rows.length}`
+}
+
+/** On a phone each of them is one button. */
+const card = (one: Listed) =>
+  html`<button type="button" class="list-group-item list-group-item-action" @click=${() => bbMo(one.id)}>
+    <span class="d-flex flex-wrap align-items-center gap-2">
+      <strong>${showDay(one.ngay)}</strong> ${stateTag(bbTrangThai(one))} <span>ký ${signedOf(one)}</span>
+    </span>
+    ${placeOf(one)}<br /><small class="text-secondary">${one.maBienBan || one.id} · ${one.toTruongTen}</small>
+  </button>`
+
+const line = (one: Listed) =>
+  html`<tr>
+    <td>${showDay(one.ngay)}</td>
+    <td>
+      <button type="button" class="btn btn-link p-0 text-start" @click=${() => bbMo(one.id)}>
+        ${one.maBienBan || one.id}
+      </button>
+    </td>
+    <td class="k-wrap">${placeOf(one)}</td>
+    <td>${stateTag(bbTrangThai(one))}</td>
+    <td class="text-center">${signedOf(one)}</td>
+    <td>${one.toGiamSatTen}</td>
+    <td>${one.toTruongTen}</td>
+  </tr>`
+
+/** The rows under the filters of the moment. */
+export function bbVeList() {
+  const { rows, error, loading, page, isLast } = list
+  if (!rows)
+    return html`<div class="card-body">
+      ${error ? html`<span class="text-danger">Lỗi tải: ${error}</span>` : loading ? skeleton('⏳ Đang tải danh sách biên bản…') : nothing}
+    </div>`
+  const step = (label: string, to: number, off: boolean) =>
+    html`<button
+      type="button"
+      class="btn btn-sm btn-outline-secondary"
+      ?disabled=${off || loading}
+      @click=${() => bbTrang(to)}
+    >
+      ${label}
+    </button>`
+  return html`${error ? html`<p class="card-body text-danger m-0">Lỗi tải: ${error}</p>` : nothing}
+  ${
+    rows.length && narrow.matches
+      ? html`<div class="list-group list-group-flush">${rows.map(card)}</div>`
+      : rows.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table m-0">
+              <thead>
+                <tr>
+                  <th>Ngày</th>
+                  <th>Mã biên bản</th>
+                  <th>Đội – điểm tiếp nhận</th>
+                  <th>Trạng thái</th>
+                  <th class="text-center">Đã ký</th>
+                  <th>Tổ giám sát</th>
+                  <th>Tổ trưởng</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${rows.map(line)}
+              </tbody>
+            </table>
+          </div>`
+        : empty('Không có biên bản nào', html`<span>Đổi bộ lọc, hoặc lập biên bản mới.</span>`)
+  }
+  ${
+    page || !isLast
+      ? html`<div class="card-footer k-bar align-items-center">
+          ${step('← Mới hơn', page - 1, !page)} <span>Trang ${page + 1}</span>
+          ${step('Cũ hơn →', page + 1, isLast)}
+        </div>`
+      : nothing
+  }`
+}
+
+export const minutesList = () =>
+  html`${filters()}
+    <section class="card">
+      <h2 class="card-header h5 m-0">
+        Danh sách biên bản
+        ${list.loading && list.rows ? html`<small class="text-secondary">Đang cập nhật…</small>` : nothing}
+      </h2>
+      ${bbVeList()}
+    </section>`
+
+/** The two parts of the tab. */
+export const subBar = () => {
+  const one = (id: string, pane: typeof panes.shown, label: string) =>
+    html`<button
+      type="button"
+      class=${panes.shown === pane ? 'btn btn-primary active' : 'btn btn-outline-secondary'}
+      id=${id}
+      aria-pressed=${panes.shown === pane}
+      @click=${() => bbSub(pane)}
+    >
+      ${label}
+    </button>`
+  return html`<div class="no-print">
+    <div class="btn-group">${one('bbSubLap', 'lap', '📝 Lập biên bản')} ${one('bbSubDs', 'ds', '📋 Danh sách')}</div>
+  </div>`
+}

@@ -1,0 +1,185 @@
+// The production tables of the minutes, filled from the station's weighings, and the choice of the lots that count in them.
+import { redraw } from '#components/screens'
+import { cnName, dates, toast } from '#giamsatmu/page'
+import { COL } from '#records/garden'
+import type { Lot } from '#records/lots'
+import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { lotOf, lotOfPanel } from '#sanluong/panels/core/panel-lot'
+import { CatalogCache } from '#utils/catalog-cache'
+import { addDays, instantOf, showDay, today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { byText } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
+import { PRODUCTION } from './core/blocks'
+import { amount, chosenLots, DAYS_BACK, kinds, production } from './core/production'
+import { type DayLot, form, storedBlock, type } from './minutes'
+import { bbBanBuoc, bbBanDong, bbBanMo, bbBanThoi, bbDangBan, isCancelled, type OverlayTask } from './overlay'
+
+/** The block with what has been computed and chosen since it was saved. */
+export const productionBlock = (): ProductionBlock => ({ ...storedBlock(PRODUCTION), ...form.typed[PRODUCTION] })
+const keep = (fields: ProductionBlock) => {
+  for (const [field, value] of Object.entries(fields)) type(PRODUCTION, field, value)
+}
+
+export const _bbNgayTo = () => ({ ngay: dates.bbNgay || today(), toId: form.point })
+
+// ---- lots
+
+let lots = new Map<string, string>()
+
+/** The names of lots; without them their codes are shown. */
+async function readLots() {
+  if (lots.size) return
+  const found = await CatalogCache.list<Lot & { id: string }>(db, COL.lo).catch(() => [])
+  lots = new Map(found.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot.ten_lo || '']))
+}
+export const _bbLoTenMa = (code: string) => lots.get(code) || code
+export const _bbLoTuPc = lotOfPanel
+export const _bbLoCua = (slip: Weighing, kind: ProductionKind) =>
+  lotOf(slip, kind === 'tap' ? 'chen' : 'nuoc', (code) => lots.has(code))
+
+/** Null: all lots. */
+export function _bbLoChon(kind: ProductionKind) {
+  const { ngay, toId } = _bbNgayTo()
+  return chosenLots(productionBlock(), kind, ngay, toId)
+}
+export const _bbLoOK = (code: string, kind: ProductionKind) => _bbLoChon(kind)?.includes(code) ?? true
+
+// ---- the tables
+
+/** What the last computation read, of `read.place`. */
+export const read = { slips: [] as Weighing[], place: '' }
+
+/** Reads the slips of ten days. */
+export async function readSlips(day: string, point: string) {
+  const conditions = [
+    ['idbophan', '==', point],
+    ['ngay', '>=', addDays(day, -DAYS_BACK)],
+    ['ngay', '<=', day],
+  ] as const
+  const [found] = await Promise.all([readMany<Weighing>(collection(db, WEIGHINGS), conditions), readLots()])
+  const at = ({ createdAt }: Weighing) => instantOf(createdAt)?.getTime() ?? 0
+  const slips = found
+    .map(({ data }) => data)
+    .filter(({ deleted }) => !deleted)
+    .sort((a, b) => at(a) - at(b))
+  Object.assign(read, { slips, place: `${day} ${point}` })
+  return slips
+}
+
+export async function _bbSanLuong(task: OverlayTask, day: string, _team: string, point: string) {
+  const slips = await readSlips(day, point)
+  bbBanThoi(task)
+  keep(production(slips, { day, counts: _bbLoOK, lotOf: _bbLoCua, nameOf: cnName }))
+  redraw()
+}
+
+/** Fills the tables; within a longer step it takes that one's overlay. */
+export async function bbSanLuong(outer?: OverlayTask) {
+  const { ngay, toId } = _bbNgayTo()
+  if (!form.team || !toId) return toast('Chọn đội và điểm tiếp nhận trước', 'err')
+  const inner = !outer?.batDau
+  if (inner && bbDangBan()) return
+  const step = `Đang đọc phiếu cân ngày ${showDay(ngay)}…`
+  const task = inner ? bbBanMo('Đang tải sản lượng', step) : outer
+  if (!inner) bbBanBuoc(task, step)
+  try {
+    await _bbSanLuong(task, ngay, form.team, toId)
+  } catch (error) {
+    if (!inner || !isCancelled(error)) throw error
+  } finally {
+    if (inner) bbBanDong(task)
+  }
+}
+export const bbAutoFill = () => bbSanLuong()
+
+// ---- the choice of lots
+
+/** Ticked lots of the open panel. */
+export const ticks: Record<ProductionKind, Set<string>> = { nuoc: new Set(), tap: new Set() }
+
+/** Lots of the day from which latex of the kind came: only these can be ticked. */
+export const offered = (kind: ProductionKind) => form.dayLots.filter((lot) => lot[kind])
+
+function dayLots(slips: readonly Weighing[], day: string): DayLot[] {
+  const found = new Map<string, DayLot>()
+  for (const slip of slips.filter(({ ngay }) => ngay === day))
+    for (const kind of kinds) {
+      const code = _bbLoCua(slip, kind)
+      if (!code || amount(slip, kind) <= 0) continue
+      const lot = found.get(code) ?? { code, label: _bbLoTenMa(code), nuoc: false, tap: false }
+      found.set(code, { ...lot, [kind]: true })
+    }
+  return [...found.values()].sort(byText(({ label }) => label))
+}
+
+/** The slips of the chosen day and point, read once. */
+export const slipsHere = ({ ngay, toId } = _bbNgayTo()) =>
+  read.place === `${ngay} ${toId}` ? read.slips : readSlips(ngay, toId)
+
+export async function bbMoChonLo() {
+  if (form.lotPanel) return bbDongPanelLo()
+  const { ngay, toId } = _bbNgayTo()
+  if (!form.team || !toId) return toast('Chọn đội và điểm tiếp nhận trước', 'err')
+  form.dayLots = dayLots(await slipsHere(), ngay)
+  if (!form.dayLots.length) return toast('Ngày này điểm tiếp nhận chưa có phiếu cân nào ghi lô', 'info')
+  for (const kind of kinds) {
+    const codes = offered(kind).map(({ code }) => code)
+    const chosen = _bbLoChon(kind)
+    ticks[kind] = new Set(codes.filter((code) => chosen?.includes(code) ?? true))
+  }
+  form.lotPanel = true
+  redraw()
+}
+export function bbDongPanelLo() {
+  form.lotPanel = false
+  redraw()
+}
+
+/** One lot, or without a code all of the kind. */
+export function bbTickLo(kind: ProductionKind, code: string | undefined, on: boolean) {
+  for (const one of code ? [code] : offered(kind).map((lot) => lot.code))
+    if (on) ticks[kind].add(one)
+    else ticks[kind].delete(one)
+  redraw()
+}
+
+export async function bbApDungLo() {
+  if (!kinds.some((kind) => ticks[kind].size)) return toast('Phải tick ít nhất một lô', 'err')
+  const { ngay, toId } = _bbNgayTo()
+  const [nuoc, tap] = kinds.map((kind) => {
+    const all = offered(kind)
+    const some = all.filter(({ code }) => ticks[kind].has(code))
+    const part = some.length < all.length ? some : []
+    return {
+      total: all.length,
+      codes: part.map(({ code }) => code),
+      labels: part.map(({ label }) => label).join(', '),
+      none: all.length > 0 && !some.length,
+    }
+  }) as [Chosen, Chosen]
+  keep({
+    _loNgay: ngay,
+    _loTo: toId,
+    _loTong: form.dayLots.length,
+    _loTongNuoc: nuoc.total,
+    _loTongTap: tap.total,
+    _loChonNuoc: nuoc.codes,
+    _loChonTap: tap.codes,
+    _loKhongNuoc: nuoc.none,
+    _loKhongTap: tap.none,
+    _loTenNuoc: nuoc.labels,
+    _loTenTap: tap.labels,
+    _loChon: undefined,
+    _loTen: '',
+  })
+  bbDongPanelLo()
+  await bbSanLuong()
+}
+interface Chosen {
+  total: number
+  codes: string[]
+  labels: string
+  none: boolean
+}

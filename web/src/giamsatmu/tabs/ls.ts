@@ -1,0 +1,4 @@
+import { history, lsLoad } from '#giamsatmu/minutes/history'
+
+export const view = history
+export const open = lsLoad
