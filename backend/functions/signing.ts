@@ -1,9 +1,18 @@
 // The signing relay: pages reach the signing service only through here, where its credentials are added.
+import { createHash } from 'node:crypto'
 import { sendJson } from '#backend/http'
 import { type SigningOperation, signingOperations, signingService } from '#backend/outside/signing'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
 import { FunctionError, type OpenCall, plain, staffOnly } from './registry'
+
+/** Who had which file signed: a signed copy is taken only in its place. */
+export interface SentToSign {
+  uid: string
+  sha256: string
+  at: Date
+}
+export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
 
 for (const [name, method] of Object.entries(signingOperations)) {
   plain(name, async (call) => {
@@ -11,6 +20,13 @@ for (const [name, method] of Object.entries(signingOperations)) {
     const { data, url, backend, base, response } = call
     const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
     const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
+    const { pdfBase64 } = data
+    if (typeof answer.jobId === 'string' && /^\w+$/.test(answer.jobId) && typeof pdfBase64 === 'string')
+      backend.documents.set(sentToSign(answer.jobId), {
+        uid: call.caller.uid,
+        sha256: createHash('sha256').update(Buffer.from(pdfBase64, 'base64')).digest('hex'),
+        at: new Date(),
+      } satisfies SentToSign)
     sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it
   })
 }

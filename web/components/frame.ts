@@ -7,7 +7,7 @@ import { drawNow, openTab, show, type TabFiles, type View } from './screens'
 export interface Tab {
   /** Also the name of its file: `tabs/KEY.ts`. */
   key: string
-  label: string
+  label: unknown
   /** Element id of its section; else `tab-KEY`. */
   box?: string
   /** A map or a sheet, which takes the height that is left and scrolls by itself. */

@@ -39,6 +39,9 @@ export type CongNhan = Required<
 /** By the person's role, in whatever letters; asked again by the access rules. */
 export const isAdmin = () => /^(super)?admin$/i.test(modules.currentUser?.role ?? '')
 
+/** Minutes that wait for this person's signature: the count on their tab. */
+export const waiting = { toSign: 0 }
+
 // ---- catalogs, read once
 
 export const DOIS: Doi[] = []

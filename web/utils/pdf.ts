@@ -139,6 +139,8 @@ export interface SheetOptions {
   className?: string
   /** Elements with this attribute are found again on the pages, by its value. */
   boxes?: string
+  /** Refuses a longer sheet before it is drawn. */
+  mostPages?: number
   /** Called between the steps; may throw to stop. */
   step?: () => void
 }
@@ -148,7 +150,10 @@ const WIDTH = 210 - 2 * MARGIN
 const HEIGHT = 297 - 2 * MARGIN
 
 /** An element of the page as a PDF on standing A4, cut between its rows and paragraphs. */
-export async function sheetPdf(sheet: HTMLElement, { className = '', boxes: name, step }: SheetOptions = {}) {
+export async function sheetPdf(
+  sheet: HTMLElement,
+  { className = '', boxes: name, mostPages = Infinity, step }: SheetOptions = {},
+) {
   const { jsPDF } = await import('jspdf')
   const names = className.split(' ').filter(Boolean)
   const pdf = new jsPDF({ unit: 'mm', format: 'a4', compress: true })
@@ -162,6 +167,8 @@ export async function sheetPdf(sheet: HTMLElement, { className = '', boxes: name
       .filter(({ height }) => height > 0.5)
       .map(({ bottom }) => Math.round(bottom - outer.top))
     const slices = cutPages(outer.height, HEIGHT / mm, ends)
+    if (slices.length > mostPages)
+      throw new Error(`Nội dung dài ${slices.length} trang, nhiều nhất là ${mostPages} trang. Hãy rút gọn rồi làm lại.`)
     for (const element of name ? sheet.querySelectorAll(`[${name}]`) : []) {
       const box = element.getBoundingClientRect()
       const [top, bottom] = [box.top - outer.top, box.bottom - outer.top]

@@ -90,18 +90,19 @@ export function bbTick(box: HTMLInputElement) {
 
 export function _bck(block: string, field: string, value: string, label: string, single = true) {
   const now = valueOf(block, field)
-  return html`<label class="d-inline-flex align-items-center gap-2 me-3">
+  const on = single ? now === value : now.split('|').includes(value)
+  return html`<label class="d-inline-flex align-items-center align-middle gap-2 me-3">
     <input
-      class="form-check-input m-0 flex-shrink-0"
+      class="form-check-input m-0 flex-shrink-0 no-print"
       type="checkbox"
       data-khoi=${block}
       data-truong=${field}
       data-giatri=${value}
       data-mot=${single ? '1' : nothing}
-      .checked=${live(single ? now === value : now.split('|').includes(value))}
+      .checked=${live(on)}
       ?disabled=${!mayEdit(block)}
       @change=${({ target }: Event) => bbTick(target as HTMLInputElement)}
-    />${label}
+    /><span class="bb-printed bb-box">${on ? '✓' : ' '}</span>${label}
   </label>`
 }
 
@@ -111,7 +112,7 @@ function field(block: string, one: Field) {
   const { name, label } = one
   if (one.kind === 'tick')
     return html`<div role="group" aria-label=${label} class="w-100">
-      <span class="me-2">${label}:</span>
+      <span class="me-2 align-middle">${label}:</span>
       ${one.values.map(([value, text]) => _bck(block, name, value, text, !one.several))}
     </div>`
   const input = { time: _bgio, text: _bi, number: (b: string, f: string) => _bi(b, f, true), area: _bta }[one.kind]

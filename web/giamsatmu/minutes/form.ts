@@ -29,6 +29,7 @@ import {
 } from './minutes'
 import { bbGiao } from './people'
 import { bbSave, bbSaveBlock } from './saving'
+import { bbKhoiKy } from './signing-table'
 import { bbThanhTrangThai } from './states'
 
 // ---- day, group, team, point
@@ -114,10 +115,10 @@ export function _bbHead(block: string) {
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
     <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
     <span class="no-print d-flex flex-wrap align-items-center gap-2 ms-auto">
-      ${given ? html`<span class="k-st info">Giao: ${nameOf(given)}</span>` : nothing}
+      ${given ? html`<span class="k-st info text-wrap">Giao: ${nameOf(given)}</span>` : nothing}
       ${
         _luc
-          ? html`<span class="k-st ok">Đã nhập · ${_ten || _boi} · ${showStamp(_luc)}</span>`
+          ? html`<span class="k-st ok text-wrap">Đã nhập · ${_ten || _boi} · ${showStamp(_luc)}</span>`
           : html`<span class="k-st">Chưa nhập</span>`
       }
       ${
@@ -143,7 +144,7 @@ function head() {
   return html`<div class="text-center mb-3">
       <div class="fw-bold">${HEAD.company}</div>
       <h2 class="h4 fw-bold mt-3 mb-1">${HEAD.title}</h2>
-      ${maBienBan ? html`<div id="bbMa">Số: ${soBienBan || maBienBan}</div>` : nothing}
+      ${maBienBan ? html`<div id="bbMa">Số: ${form.number || soBienBan || maBienBan}</div>` : nothing}
     </div>
     <p class="mb-1">
       Ngày ${showDay(dates.bbNgay)}, <strong>${group || '(chưa chọn tổ giám sát)'}</strong> giám sát việc khai thác và
@@ -169,6 +170,7 @@ const sheet = () =>
           ${_bbHead(block)} ${block === PRODUCTION ? productionTables() : nothing} ${fields(block)}
         </section>`,
     )}
+    ${bbKhoiKy()}
   </article>`
 
 export const bbRender = redraw
@@ -181,7 +183,7 @@ export const minutesForm = () =>
     !readOnly() && (!form.id || Object.keys(BB_KHOI).some(mayEdit))
       ? html`<div class="k-save no-print">
           <span
-            >${isTyped() ? 'Có nội dung chưa lưu.' : placeChosen() ? '' : 'Chọn tổ, đội và điểm tiếp nhận để nhập.'}</span
+            >${isTyped() ? 'Có nội dung chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span
           >
           ${busyButton('💾 Lưu tất cả', bbSave, { id: 'bbLuu' })}
         </div>`

@@ -13,7 +13,7 @@ import { readMany, readNewest } from '#utils/whole-collection'
 import { BB_KHOI } from './core/blocks'
 import { bbTrangThai, blockOf } from './core/rights'
 import type { Listed } from './list'
-import { stateTag } from './states'
+import { stateTag } from './state-tag'
 
 const state = {
   month: '',

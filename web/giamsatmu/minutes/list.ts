@@ -22,7 +22,7 @@ import {
 import { showDay } from '#utils/dates'
 import { bbDanhSachKy, bbTrangThai, signatureOf } from './core/rights'
 import { _uid, bbMo, panes, pointChoices } from './minutes'
-import { stateTag } from './states'
+import { stateTag } from './state-tag'
 
 export interface Listed extends SupervisionMinutes {
   id: string

@@ -45,6 +45,8 @@ export const form = {
   /** The lots of the day, for the choice of those that count, and whether it is open. */
   dayLots: [] as DayLot[],
   lotPanel: false,
+  /** While the minutes are confirmed: the number that they get. */
+  number: '',
   /** By block and field. */
   typed: {} as Record<string, Record<string, unknown>>,
   arranged: { phanCong: {} } as Arranged,
@@ -65,7 +67,7 @@ export const pointChoices = (team: string) =>
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
 /** Fields can be filled in once it is known whether there are minutes already. */
-const isOpen = () => !readOnly() && placeChosen() && !form.loading && !form.error
+const isOpen = () => !readOnly() && !form.loading && !form.error
 export const mayEdit = (block: string) => isOpen() && bbCoQuyen(form.data, _uid(), block)
 export const mayEditField = (block: string, field: string) => isOpen() && bbCoQuyenO(form.data, _uid(), block, field)
 
@@ -97,10 +99,16 @@ export const mayLeave = async () => !isTyped() || (await askToDrop())
 export function empty() {
   Object.assign(form, { id: '', data: null, typed: {}, arranged: { phanCong: {} }, error: '', dayLots: [] })
 }
+/** What was typed before the place was known belongs to whatever is found there. */
+const keepTyped = ({ typed, arranged }: typeof form) => {
+  empty()
+  Object.assign(form, { typed, arranged })
+}
 
 let asked = 0
 let shownPlace = ''
 const placeKey = () => Object.values(place()).join('|')
+const isComplete = (key: string) => key.split('|').every(Boolean)
 
 /**
  * Looks up the minutes of the chosen day, group, team and reception point. Read again for the same place, what was typed
@@ -110,9 +118,12 @@ export async function bbLoad() {
   if (bbDangBan()) return
   const mine = ++asked
   const { day, group, team, point } = place()
-  if (placeKey() !== shownPlace) empty()
+  const isOther = placeKey() !== shownPlace
+  if (isOther && isComplete(shownPlace)) empty()
+  else if (isOther) keepTyped(form)
   shownPlace = placeKey()
-  Object.assign(form, { error: '', loading: placeChosen(), lotPanel: false })
+  // Read again, the form stays open under the hands of who works in it.
+  Object.assign(form, { error: '', loading: isOther && placeChosen(), lotPanel: false })
   redraw()
   if (!placeChosen()) return
   try {
@@ -123,10 +134,11 @@ export async function bbLoad() {
     const all = found.docs.map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
     const one = all.find(({ data }) => data.doiId === team && data.diemGiao === point)
     if (!one && found.metadata.fromCache) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
+    if (isOther && one && isTyped()) toast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
     Object.assign(form, { id: one?.id ?? '', data: one?.data ?? null })
   } catch (error) {
     console.warn('biên bản:', error)
-    if (mine === asked) form.error = reasonOf(error)
+    if (mine === asked && !form.data) form.error = reasonOf(error) // else the form goes on with what it has
   }
   if (mine === asked) form.loading = false
   redraw()
@@ -162,14 +174,14 @@ export async function bbMoi() {
 
 /** Another day, group, team or point; what was typed is asked for first. False: everything stays as it was. */
 export async function choosePlace(choice: Partial<Record<'day' | 'group' | 'team' | 'point', string>>) {
-  if (bbDangBan() || !(await mayLeave())) {
+  if (bbDangBan() || (placeChosen() && !(await mayLeave()))) {
     redraw()
     return false
   }
   const { day, ...rest } = choice
   if (day) dates.bbNgay = day
+  if (placeChosen()) form.typed = {}
   Object.assign(form, rest)
-  form.typed = {}
   await bbLoad()
   return true
 }

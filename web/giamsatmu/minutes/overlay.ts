@@ -18,7 +18,9 @@ export class BbDaHuy extends Error {
 }
 export const isCancelled = (error: unknown) => !!(error as Partial<BbDaHuy> | null)?.daHuy
 
-let open: { task: OverlayTask; title: string; step: string; locked: boolean; holder: HTMLElement } | undefined
+let open:
+  | { task: OverlayTask; title: string; step: string; locked: boolean; holder: HTMLElement; below?: HTMLElement }
+  | undefined
 
 export const bbDangBan = () => !!open
 
@@ -27,16 +29,20 @@ export function bbBanMo(title: string, step: string): OverlayTask {
   const task: OverlayTask = { huy: false, batDau: Date.now() }
   const holder = document.createElement('div')
   holder.className = 'no-print'
-  open = { task, title, step, locked: false, holder }
+  // What lies below cannot be typed in meanwhile, unless a dialog has it.
+  const page = document.getElementById('page')
+  const below = page && !page.inert ? page : undefined
+  if (below) below.inert = true
+  open = { task, title, step, locked: false, holder, below }
   placeBeside('dialogs').append(holder)
   draw()
   task.hen = setInterval(draw, 1000)
   return task
 }
 
-export function bbBanBuoc(task: OverlayTask, step: string) {
+export function bbBanBuoc(task: OverlayTask, step: string, locked = false) {
   if (open?.task !== task) return
-  open.step = step
+  Object.assign(open, { step, locked })
   draw()
 }
 
@@ -47,14 +53,14 @@ export function bbBanThoi(task: OverlayTask | undefined) {
 
 /** From here on nothing can be taken back. */
 export function bbBanKhoaHuy(task: OverlayTask, step: string) {
-  if (open?.task === task) open.locked = true
-  bbBanBuoc(task, step)
+  bbBanBuoc(task, step, true)
 }
 
 export function bbBanDong(task: OverlayTask) {
   clearInterval(task.hen)
   if (open?.task !== task) return
   open.holder.remove()
+  if (open.below) open.below.inert = false
   open = undefined
 }
 

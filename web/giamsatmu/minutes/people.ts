@@ -14,7 +14,7 @@ import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { byText, fold, matches } from '#utils/text'
 import { BB_KHOI } from './core/blocks'
-import { bbVaiMa, FROZEN, mayArrange, membership, type Minutes } from './core/rights'
+import { bbTenVai, bbVaiMa, FROZEN, mayArrange, membership, type Minutes } from './core/rights'
 import { _uid, current, form } from './minutes'
 import { _bbModal } from './modal'
 
@@ -78,11 +78,14 @@ export function bbChonNguoi(id: string, uid: string) {
 
 const LEADER = 'bbTT'
 const offered: readonly MinutesRole[] = ['tv', 'doi', 'nvdsx']
-const shortRole: Partial<Record<MinutesRole, string>> = { tv: 'Giám sát', doi: 'Đội trưởng', nvdsx: 'NV đội SX' }
 const MOST = 200
 
 /** By account id, in the order in which they were ticked. */
-type Group = Map<string, { ten: string; roles: Set<MinutesRole> }>
+type Group = Map<string, { ten: string; vai: MinutesRole }>
+
+/** People of a production team sign on its side. */
+const usualRole = ({ phong = '', chucVu = '' }: Person): MinutesRole =>
+  !/^doi\b/.test(fold(phong)) ? 'tv' : fold(chucVu) === 'doi truong' ? 'doi' : 'nvdsx'
 
 const isFound = (person: Person) => {
   const department = typed('bbLocPB')
@@ -94,23 +97,22 @@ export const bbLocTV = redraw
 function memberList(group: Group) {
   const found = people.filter(isFound)
   const listed = found.slice(0, MOST)
-  const role = (uid: string, one: MinutesRole) => {
-    const roles = group.get(uid)!.roles
-    return html`<label class="d-inline-flex align-items-center gap-2 me-3">
-      <input
-        class="form-check-input m-0"
-        type="checkbox"
-        .checked=${live(roles.has(one))}
-        @change=${({ target }: Event) => {
-          if ((target as HTMLInputElement).checked) roles.add(one)
-          else roles.delete(one)
-          if (!roles.size) group.delete(uid)
-          redraw()
-        }}
-      />${shortRole[one]}
-    </label>`
-  }
-  const row = ({ uid, ten, chucVu, phong }: Person) => {
+  const role = (uid: string, ten: string) =>
+    html`<select
+      class="form-select form-select-sm w-auto mt-1 ms-4"
+      aria-label="Vai trò của ${ten}"
+      @change=${({ target }: Event) => {
+        group.get(uid)!.vai = (target as HTMLSelectElement).value as MinutesRole
+        redraw()
+      }}
+    >
+      ${choices(
+        offered.map((vai) => ({ value: vai, label: bbTenVai(vai) })),
+        group.get(uid)!.vai,
+      )}
+    </select>`
+  const row = (person: Person) => {
+    const { uid, ten, chucVu, phong } = person
     const about = [chucVu, phong].filter(Boolean).join(' · ')
     return html`<div class="list-group-item py-1" data-ten=${fold(ten)} data-phong=${phong ?? ''} data-uid=${uid}>
       <label class="d-flex gap-2">
@@ -120,14 +122,14 @@ function memberList(group: Group) {
           value=${uid}
           .checked=${live(group.has(uid))}
           @change=${({ target }: Event) => {
-            if ((target as HTMLInputElement).checked) group.set(uid, { ten, roles: new Set(['tv']) })
+            if ((target as HTMLInputElement).checked) group.set(uid, { ten, vai: usualRole(person) })
             else group.delete(uid)
             redraw()
           }}
         />
         <span>${ten}${about ? html`<span class="text-secondary"> — ${about}</span>` : nothing}</span>
       </label>
-      ${group.has(uid) ? html`<div class="ps-4">${offered.map((one) => role(uid, one))}</div>` : nothing}
+      ${group.has(uid) ? role(uid, ten) : nothing}
     </div>`
   }
   return html`<fieldset class="mt-3">
@@ -172,12 +174,10 @@ function memberList(group: Group) {
 }
 const departments = () => [...new Set(people.map(({ phong }) => phong ?? ''))].filter(Boolean).sort(byText(String))
 
-/** The leader stands first and signs as such; whoever has two roles signs twice. */
+/** The leader stands first and signs as such; on the production side he signs a second time. */
 function membersOf(leader: MinutesMember, group: Group): MinutesMember[] {
-  const others = [...group].flatMap(([uid, { ten, roles }]) =>
-    offered.filter((vai) => roles.has(vai) && !(uid === leader.uid && vai === 'tv')).map((vai) => ({ uid, ten, vai })),
-  )
-  return [{ ...leader, vai: 'tt' }, ...others]
+  const others = [...group].map(([uid, { ten, vai }]) => ({ uid, ten, vai }))
+  return [{ ...leader, vai: 'tt' }, ...others.filter(({ uid, vai }) => uid !== leader.uid || vai !== 'tv')]
 }
 
 const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại bản PDF” để có đủ ô ký.'
@@ -189,11 +189,8 @@ export async function bbMoLapTo() {
   const minutes = current()
   const group: Group = new Map()
   for (const member of minutes.thanhVien ?? []) {
-    const role = bbVaiMa(member, minutes as Minutes)
-    if (role === 'tt') continue
-    const one = group.get(member.uid) ?? { ten: member.ten, roles: new Set() }
-    group.set(member.uid, one)
-    one.roles.add(role)
+    const vai = bbVaiMa(member, minutes as Minutes)
+    if (vai !== 'tt') group.set(member.uid, { ten: member.ten, vai })
   }
   bbChonNguoi(LEADER, minutes.toTruongUid || _uid())
   _bbModal(

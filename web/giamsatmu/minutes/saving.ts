@@ -24,7 +24,7 @@ import { _bbMaDiem, _bbMaDoi, codeStart, lastNumber, withNumber } from './core/c
 import { bbCoQuyen, blockOf, membership, whyNot } from './core/rights'
 import { stamp } from './core/values'
 import { bbList } from './list'
-import { _uid, bbLoad, bbThuDOM, form, mayEdit, place, placeChosen, storedBlock } from './minutes'
+import { _uid, bbLoad, bbThuDOM, form, isTyped, mayEdit, place, placeChosen, storedBlock } from './minutes'
 
 // ---- the code
 
@@ -165,11 +165,17 @@ export async function bbSaveBlock(block: string, quiet = false) {
   await bbList()
 }
 
+/** Saves what still stands in the form; false when something stays there. */
+export async function saveTyped() {
+  for (const block of Object.keys(form.typed).filter((one) => Object.keys(form.typed[one]!).length))
+    await bbSaveBlock(block)
+  return !isTyped()
+}
+
 /** Every block that the person may edit, one after the other: only the first can make the minutes. */
 export async function bbSave() {
   const blocks = Object.keys(BB_KHOI).filter(mayEdit)
-  const missing = !placeChosen() || form.loading || form.error
-  if (missing) return bbSaveBlock('m1') // which says what is missing
+  if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
   if (!blocks.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
   let saved = 0
   const failed: unknown[] = []

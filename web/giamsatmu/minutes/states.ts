@@ -1,21 +1,44 @@
 // How the minutes stand, and what can be done with them next.
 import { html, nothing } from 'lit-html'
-import { bbDanhSachKy, bbDaCoChuKy, bbLaThanhVien, bbLaToTruong, bbTrangThai, signatureOf } from './core/rights'
+import { busyButton } from '#components/dialog'
+import { isAdmin } from '#giamsatmu/page'
+import {
+  bbDanhSachKy,
+  bbDaCoChuKy,
+  bbLaThanhVien,
+  bbLaToTruong,
+  bbTrangThai,
+  bbXoaDuoc,
+  signatureOf,
+} from './core/rights'
+import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
 import { _uid, form, readOnly } from './minutes'
 import { bbMoLapTo } from './people'
-
-export const stateNames: Record<string, [label: string, look: string]> = {
-  nhap: ['📝 Bản nháp', 'k-st'],
-  choKy: ['✍ Chờ ký', 'k-st warn'],
-  hoanThanh: ['🔒 Hoàn thành', 'k-st ok'],
-}
-export const stateTag = (state: string) => {
-  const [label, look] = stateNames[state] ?? [state, 'k-st']
-  return html`<span class=${look}>${label}</span>`
-}
+import { stateTag } from './state-tag'
 
 const button = (label: string, run: () => unknown, look = 'btn btn-sm btn-outline-secondary') =>
-  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+  busyButton(label, run, { look, busy: 'Đang xử lý…' })
+
+/** What the person may do next, in this order. */
+function actions() {
+  const { data } = form
+  const state = bbTrangThai(data)
+  const leader = bbLaToTruong(data, _uid())
+  const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
+    [leader && state !== 'hoanThanh', '👥 Lập tổ giám sát', bbMoLapTo],
+    [
+      leader && state === 'nhap' && !!data,
+      '✅ Xác nhận biên bản (chuyển sang ký)',
+      bbXacNhan,
+      'btn btn-sm btn-primary',
+    ],
+    [leader && state === 'choKy', '↩ Mở lại để sửa (huỷ hết chữ ký)', bbMoLaiNhap],
+    [isAdmin() && state === 'hoanThanh' && !!data, '↩ Admin: mở khoá để sửa', bbMoLaiNhap],
+    [bbXoaDuoc(data, _uid(), isAdmin()), '🗑 Xoá biên bản', bbXoaBB, 'btn btn-sm btn-outline-danger'],
+    [leader && state === 'choKy' && !bbDaCoChuKy(data), '🔄 Dựng lại bản PDF', bbDungLaiPDF],
+  ]
+  return offered.filter(([when]) => when).map(([, label, run, look]) => button(label, run, look))
+}
 
 function about() {
   const { data } = form
@@ -56,15 +79,7 @@ function about() {
 /** The status bar above the sheet. */
 export function bbThanhTrangThai() {
   const state = bbTrangThai(form.data)
-  const leader = bbLaToTruong(form.data, _uid())
   return html`<div class="alert alert-light border m-0 no-print" id="bbInfo">
-    ${stateTag(state)} ${about()}
-    ${
-      readOnly()
-        ? nothing
-        : html`<div class="k-bar mt-2">
-            ${leader && state !== 'hoanThanh' ? button('👥 Lập tổ giám sát', bbMoLapTo) : nothing}
-          </div>`
-    }
+    ${stateTag(state)} ${about()} ${readOnly() ? nothing : html`<div class="k-bar mt-2">${actions()}</div>`}
   </div>`
 }

@@ -23,9 +23,17 @@ import.meta.glob(['./names/*.ts', '!**/*.test.ts'], { eager: true })
 /** What runs from the sign-in on, whichever tab is open. */
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
+const withCount = (label: unknown) =>
+  html`${label}
+    <span class="badge rounded-pill text-bg-danger" title="Biên bản chờ bạn ký">${page.waiting.toSign}</span>`
 const offered = () =>
   groups
-    .map(({ label, tabs }) => ({ label, tabs: tabs.filter(({ key }) => files[`./tabs/${key}.ts`]) }))
+    .map(({ label, tabs }) => ({
+      label,
+      tabs: tabs
+        .filter(({ key }) => files[`./tabs/${key}.ts`])
+        .map((tab) => (tab.key === 'bb' && page.waiting.toSign ? { ...tab, label: withCount(tab.label) } : tab)),
+    }))
     .filter(({ tabs }) => tabs.length)
 
 /** `args` go to the tab's `open`. A tab that is not there changes nothing. */
@@ -50,6 +58,15 @@ async function loadCatalogs() {
 }
 
 let ready = false
+const catalogs = () =>
+  page.master.failed
+    ? html`<div class="px-3 pt-2">
+        ${failure('Không tải được danh mục đội và điểm tiếp nhận.', 'Kiểm tra mạng rồi thử lại.', () => void loadCatalogs())}
+      </div>`
+    : ready
+      ? nothing
+      : skeleton()
+
 startFrame({
   title: '📝 Giám sát thu hoạch mủ',
   groups: offered,
@@ -58,13 +75,8 @@ startFrame({
   paneClass: 'tab-pane',
   user: () => html`${reloadButton()} ${accountChip()}`,
   under: () =>
-    page.master.failed
-      ? html`<div class="px-3 pt-2">
-          ${failure('Không tải được danh mục đội và điểm tiếp nhận.', 'Kiểm tra mạng rồi thử lại.', () => void loadCatalogs())}
-        </div>`
-      : ready
-        ? nothing
-        : skeleton(),
+    html`<div id="bbNhacKy" hidden></div>
+      ${catalogs()}`,
 })
 
 async function signedIn({ uid, email }: User) {

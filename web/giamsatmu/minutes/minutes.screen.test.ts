@@ -1,6 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { dates } from '#giamsatmu/page'
+import { dates, initDates } from '#giamsatmu/page'
 import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -22,6 +22,12 @@ const open = async () => {
   return { backend, stored }
 }
 beforeEach(empty)
+afterAll(() => {
+  modules.currentUser = null
+  Object.assign(form, { group: '', team: '', point: '' })
+  empty()
+  initDates()
+})
 
 test('the first block makes the minutes once, and two people keep what each of them wrote', async () => {
   const { backend, stored } = await open()

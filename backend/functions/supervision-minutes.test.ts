@@ -1,0 +1,57 @@
+import { PDFDocument } from 'pdf-lib'
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { membership } from '#giamsatmu/minutes/core/rights'
+import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { callFunction } from '#utils/functions'
+import { KySo } from '#utils/signing'
+
+test('a signed file becomes the next version, unless somebody else has signed meanwhile', async () => {
+  const path = `${SUPERVISION_MINUTES}/m`
+  const pdfPath = `${path}/bienban_v1_1.pdf`
+  const members = [
+    { uid: 'u', ten: 'Bình', vai: 'tt' },
+    { uid: 'u', ten: 'Bình', vai: 'doi' },
+    { uid: 'other', ten: 'An', vai: 'tv' },
+  ] as const
+  const backend = await withBackend(
+    {
+      [path]: { trangThai: 'choKy', toTruongUid: 'u', ...membership([...members]), chuKy: {}, pdfPath, pdfVersion: 1 },
+      'appConfig/kySoThu': { seconds: 0 },
+    },
+    { as: { uid: 'u', role: 'user', status: 'active' } },
+  )
+  const document = await PDFDocument.create()
+  document.addPage()
+  const file = Buffer.from(await document.save())
+  await backend.files.put(pdfPath, file, 'application/pdf')
+  const submit = async (pdf: Buffer) => {
+    const signer = { phone: '0912345678', email: 'u@x.vn', fileName: 'x.pdf', signatureImages: [] }
+    return (await KySo.guiKy(null, { vaiTro: 'tao', ...signer, pdfBase64: pdf.toString('base64') })).jobId
+  }
+  const store = (jobId: string | undefined, kyKey: string, basePdfVersion = 1) =>
+    callFunction<{ pdfVersion: number }>('bbFetchSignedPdf', { bbId: 'm', jobId, kyKey, basePdfVersion, ten: 'x' })
+  const minutes = () => backend.documents.get<SupervisionMinutes>(path)!
+
+  const [first, second] = [await submit(file), await submit(file)]
+  document.addPage()
+  const foreign = await submit(Buffer.from(await document.save()))
+  await expect(store(first, 'other#tv')).rejects.toThrow('không phải của bạn')
+  await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
+  expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
+  await expect(store(second, 'u#doi')).rejects.toThrow('đã có bản PDF mới hơn')
+  expect(minutes()).toMatchObject({ pdfVersion: 2, chuKy: { 'u#tt': { cach: 'pki', vai: 'tt', ten: 'Bình' } } })
+  expect(Object.keys(minutes().chuKy)).toEqual(['u#tt'])
+
+  const newest = await backend.files.get(minutes().pdfPath!)
+  expect(newest!.bytes.equals(file)).toBe(false)
+  await store(await submit(newest!.bytes), 'u#doi', 2)
+  expect(minutes().trangThai).toBe('choKy')
+  // The last signature completes the minutes, here one without a digital signature.
+  backend.documents.set(
+    path,
+    { chuKy: { 'other#tv': { ten: 'An', vai: 'tv', luc: '', cach: 'dientu' } } },
+    { merge: true },
+  )
+  expect(minutes()).toMatchObject({ trangThai: 'hoanThanh', pdfVersion: 3 })
+})

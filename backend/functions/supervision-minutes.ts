@@ -1,0 +1,72 @@
+// Digital signatures of supervision minutes: the signed file becomes their next version, and the row counts as signed.
+import { createHash } from 'node:crypto'
+import { signingService } from '#backend/outside/signing'
+import { bbDanhSachKy, bbTrangThai, signatureOf } from '#giamsatmu/minutes/core/rights'
+import { stamp } from '#giamsatmu/minutes/core/values'
+import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { callable, type Call, FunctionError, text, writersOnly } from './registry'
+import { type SentToSign, sentToSign } from './signing'
+
+const LARGEST = 50 << 20
+
+/** The service is asked for the file itself: an address from the page could lead anywhere. */
+async function signedFile({ backend, base }: Call, jobId: string) {
+  const reachable = backend.url + new URL(base).pathname // the server may not know the name by which people reach it
+  const { answer } = await signingService(backend, reachable).ask('openApiSignedFile', { jobId })
+  const { signedPdfUrl, error } = answer
+  if (typeof signedPdfUrl !== 'string')
+    throw new FunctionError('UNAVAILABLE', text(error) || 'Dịch vụ ký số chưa đưa ra tệp đã ký.')
+  const response = await fetch(signedPdfUrl)
+  const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : undefined
+  if (!bytes) throw new FunctionError('UNAVAILABLE', `Không tải được tệp đã ký (HTTP ${response.status}).`)
+  if (bytes.length > LARGEST || bytes.subarray(0, 5).toString() !== '%PDF-')
+    throw new FunctionError('UNAVAILABLE', 'Tệp đã ký không phải là PDF.')
+  return bytes
+}
+
+callable('bbFetchSignedPdf', async (call) => {
+  writersOnly(call)
+  const { data, caller, backend } = call
+  const { documents, files } = backend
+  const [id, jobId, kyKey] = [data.bbId, data.jobId, data.kyKey].map((value) => text(value, 400))
+  if (!id || !jobId || !kyKey || /\//.test(id + jobId))
+    throw new FunctionError('INVALID_ARGUMENT', 'Thiếu thông tin ký.')
+  const path = `${SUPERVISION_MINUTES}/${id}`
+
+  /** Asked before the file is fetched, and again when it is here. */
+  function check() {
+    const minutes = documents.get<SupervisionMinutes>(path)
+    if (!minutes) throw new FunctionError('NOT_FOUND', 'Biên bản không còn.')
+    const row = bbDanhSachKy(minutes).find((one) => one.kyKey === kyKey && one.uid === caller.uid)
+    if (!row) throw new FunctionError('PERMISSION_DENIED', 'Dòng ký này không phải của bạn.')
+    if (bbTrangThai(minutes) !== 'choKy') throw new FunctionError('FAILED_PRECONDITION', 'Biên bản không còn chờ ký.')
+    if (signatureOf(minutes, row)) throw new FunctionError('FAILED_PRECONDITION', 'Vai này bạn đã ký rồi.')
+    // Stored over it, this file would lose the signatures of the others.
+    if (minutes.pdfVersion !== data.basePdfVersion)
+      throw new FunctionError(
+        'FAILED_PRECONDITION',
+        'Trong lúc bạn ký, biên bản đã có bản PDF mới hơn. Bấm ký lại để ký trên bản mới.',
+      )
+    return { minutes, row }
+  }
+
+  const { minutes } = check()
+  const sent = documents.get<SentToSign>(sentToSign(jobId))
+  const base = await files.get(minutes.pdfPath ?? '')
+  if (sent?.uid !== caller.uid || !base || sent.sha256 !== createHash('sha256').update(base.bytes).digest('hex'))
+    throw new FunctionError('FAILED_PRECONDITION', 'Hồ sơ ký này không phải của bản PDF hiện tại. Bấm ký lại.')
+
+  const started = Date.now()
+  const bytes = await signedFile(call, jobId)
+  const fetched = Date.now()
+  const pdfVersion = (minutes.pdfVersion ?? 0) + 1
+  const name = `${path}/bienban_v${pdfVersion}_${fetched}.pdf`
+  await files.put(name, bytes, 'application/pdf')
+
+  const { row } = check()
+  const signature: MinutesSignature = { ten: row.ten, vai: row.vai, luc: stamp(), cach: 'pki' }
+  const version = { pdfVersion, pdfPath: name, pdfUrl: files.url(name) }
+  const changes = { ...version, chuKy: { [kyKey]: signature }, updatedAt: new Date(), updatedBy: caller.uid }
+  documents.set(path, changes, { merge: true })
+  return { pdfVersion, doThoiGian: { tai: fetched - started, luu: Date.now() - fetched } }
+})

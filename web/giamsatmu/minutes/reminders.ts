@@ -1,0 +1,131 @@
+// Which minutes wait for this person's signature: a box above all tabs, a count on the tab, and messages to this device.
+import { html, nothing } from 'lit-html'
+import { goTo } from '#components/frame'
+import { narrow } from '#components/narrow'
+import { redraw, show } from '#components/screens'
+import { toast, toNameHT, waiting } from '#giamsatmu/page'
+import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { userName } from '#utils/current-user'
+import { showDay } from '#utils/dates'
+import { collection, db, onSnapshot, query, where } from '#utils/db'
+import { openPush, type PushClient, saveLastToken, takePushToken } from '#utils/push'
+import { unsignedRows } from './core/rights'
+import { _uid } from './minutes'
+
+let list: { id: string; data: SupervisionMinutes }[] = []
+let stop: (() => void) | undefined
+
+/** Do rows of this person still wait for a signature? */
+export const bbNhacKyConThieu = (minutes: SupervisionMinutes, uid = _uid()) => unsignedRows(minutes, uid).length > 0
+
+/** Follows the minutes that wait for signatures, until the page closes. */
+export function bbNhacKyTheoDoi() {
+  if (stop || !_uid()) return
+  stop = onSnapshot(
+    query(collection(db, SUPERVISION_MINUTES), where('trangThai', '==', 'choKy')),
+    ({ docs }) => {
+      list = docs
+        .map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
+        .filter(({ data }) => bbNhacKyConThieu(data))
+        .sort((a, b) => (a.data.ngay < b.data.ngay ? 1 : a.data.ngay > b.data.ngay ? -1 : 0))
+      bbNhacKyVe()
+    },
+    (error) => console.warn('[nhắc ký]', error),
+  )
+}
+
+export const bbNhacKyMo = (id: string) => goTo('bb', id)
+
+export function bbNhacKyVe() {
+  waiting.toSign = list.length
+  const box = document.getElementById('bbNhacKy')
+  if (box) box.hidden = !list.length
+  show('bbNhacKy', reminders)
+  redraw()
+}
+
+function line({ id, data }: (typeof list)[number]) {
+  const { maBienBan, ngay, toGiamSatTen, doiTen, diemGiao, toTruongTen } = data
+  const place = [doiTen, diemGiao && toNameHT(diemGiao)].filter(Boolean).join(' – ')
+  const about = [showDay(ngay), toGiamSatTen, place].filter(Boolean).join(' · ')
+  return html`<div class="d-flex align-items-center gap-2 mt-2">
+    <span class="flex-fill"><strong>${maBienBan || id}</strong><br />${about} · tổ trưởng ${toTruongTen}</span>
+    <button type="button" class="btn btn-sm btn-primary" @click=${() => bbNhacKyMo(id)}>✍ Mở để ký</button>
+  </div>`
+}
+
+/** The others can be unfolded: the tabs below stay in sight. */
+const most = () => (narrow.matches ? 1 : 3)
+const reminders = () =>
+  html`<div class="alert alert-warning m-3 mb-2 py-2">
+    <strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>
+    ${list.slice(0, most()).map(line)}
+    ${
+      list.length > most()
+        ? html`<details>
+            <summary class="mt-2">… và ${list.length - most()} biên bản nữa</summary>
+            ${list.slice(most()).map(line)}
+          </details>`
+        : nothing
+    }
+    ${
+      canOffer
+        ? html`<p class="mt-2 mb-0">
+            <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => bbBatThongBao()}>
+              🔔 Bật thông báo trên máy này
+            </button>
+            để được nhắc ngay cả khi không mở app.
+          </p>`
+        : nothing
+    }
+  </div>`
+
+// ---- push messages
+
+let canOffer = false
+let following: PushClient | undefined
+
+/** The page's messaging client; nothing where push cannot work. */
+export const _bbFcmMsg = () =>
+  openPush().catch((error: unknown) => {
+    console.warn('[FCM] init:', error)
+    return null
+  })
+
+/** Push can be offered while the browser has not been asked. */
+export async function offerPush() {
+  const isOpen = () => 'Notification' in globalThis && Notification.permission === 'default'
+  canOffer = isOpen() && !!(await _bbFcmMsg())
+  redraw()
+}
+
+/** Registers this device; with `ask` it asks the browser first and reports how it went. */
+export async function bbBatThongBao(ask = true) {
+  const client = await _bbFcmMsg()
+  if (!client || !_uid() || !('Notification' in globalThis)) return
+  try {
+    let { permission } = Notification
+    if (permission === 'default' && ask) permission = await Notification.requestPermission()
+    if (permission !== 'granted') {
+      if (ask && permission === 'denied') toast('Trình duyệt đang chặn thông báo — bật lại trong cài đặt trang', 'err')
+      return
+    }
+    const token = await takePushToken(client)
+    if (token) {
+      await saveLastToken(_uid(), { token, userName: userName(), app: 'giamsatmu', platform: 'web' })
+      if (ask) toast('Đã bật thông báo nhắc ký trên máy này', 'ok')
+    }
+    if (following !== client)
+      client.onMessage(({ data, notification }) => {
+        const title = data?.title || notification?.title || 'Thông báo'
+        const body = data?.body || notification?.body
+        toast(body ? `${title}: ${body}` : title, 'ok')
+      })
+    following = client
+  } catch (error) {
+    console.warn('[FCM] bật thông báo:', (error as { code?: string }).code, error)
+    if (ask) toast('Chưa bật được thông báo trên máy này', 'err')
+  } finally {
+    await offerPush()
+  }
+}

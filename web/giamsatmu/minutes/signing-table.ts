@@ -1,0 +1,120 @@
+// The signing table at the foot of the sheet.
+import { html, nothing } from 'lit-html'
+import { narrow } from '#components/narrow'
+import { BB_KHOI } from './core/blocks'
+import {
+  bbDanhSachKy,
+  bbLaToTruong,
+  bbTenVai,
+  bbTrangThai,
+  blockOf,
+  type Minutes,
+  signatureOf,
+  type SigningRow,
+} from './core/rights'
+import { showStamp, stampMs } from './core/values'
+import { _uid, current, form, readOnly } from './minutes'
+import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
+
+const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ ai xác nhận lúc nào, nhưng không có giá trị chữ ký số'
+
+function actions(row: SigningRow) {
+  const signature = signatureOf(form.data, row)
+  if (signature) return signature.cach === 'pki' ? 'ký số' : 'điện tử'
+  if (readOnly() || row.uid !== _uid() || bbTrangThai(form.data) !== 'choKy') return nothing
+  const mine = signing.id === form.id && signing.oKey === row.oKey
+  const busy = mine && signing.busy
+  const label = (mine && signing.label) || '✍ Ký số DORVAN'
+  return html`<div class="d-grid gap-1">
+    <button
+      type="button"
+      class="btn btn-sm btn-primary"
+      id="bbNutKySo_${row.oKey}"
+      ?disabled=${busy}
+      @click=${() => (label === KEEP ? bbLuuLaiBanKy() : bbKySo(row.kyKey))}
+    >
+      ${label}
+    </button>
+    <button
+      type="button"
+      class="btn btn-sm btn-outline-secondary"
+      title=${HINT}
+      ?disabled=${busy}
+      @click=${() => bbKy(row.kyKey)}
+    >
+      xác nhận điện tử
+    </button>
+  </div>`
+}
+
+/** The PDF was built before the last change of a block, or before somebody joined the group. */
+function isStale(minutes: Minutes) {
+  if (!minutes?.pdfLuc) return false
+  const last = Math.max(0, ...Object.keys(BB_KHOI).map((block) => stampMs(blockOf(minutes, block)._luc) || 0))
+  return last > minutes.pdfLuc || bbDanhSachKy(minutes).some(({ oKey }) => !minutes.oKy?.[oKey])
+}
+
+export function bbKhoiKy() {
+  const minutes = current() as Minutes
+  const rows = bbDanhSachKy(minutes)
+  if (!rows.length) return html`<p class="bb-block">Chưa lập tổ giám sát — chưa có ai ký biên bản này.</p>`
+  const { pdfUrl, pdfVersion } = form.data ?? {}
+  return html`<section class="bb-block" id="bbKhoiKy">
+    <h3 class="h6">Xác nhận bằng chữ ký số</h3>
+    <div class="k-scroll">
+      <table class="table table-bordered k-table m-0">
+        <thead>
+          <tr>
+            <th>TT</th>
+            <th>Thành viên</th>
+            <th>Vai trò</th>
+            <th class="no-print">Đã ký lúc</th>
+            <th>Chữ ký</th>
+            ${narrow.matches ? nothing : html`<th class="no-print"></th>`}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map((row) => {
+            const signature = signatureOf(minutes, row)
+            return html`<tr>
+              <td class="text-center">${row.stt}</td>
+              <td>${row.ten} ${narrow.matches ? html`<div class="no-print mt-1">${actions(row)}</div>` : nothing}</td>
+              <td class="k-wrap">${bbTenVai(row.vai)}</td>
+              <td class="no-print">${signature ? `✓ ${showStamp(signature.luc)}` : 'chưa ký'}</td>
+              <td class="bb-sign" data-oky=${row.oKey}></td>
+              ${narrow.matches ? nothing : html`<td class="no-print">${actions(row)}</td>`}
+            </tr>`
+          })}
+        </tbody>
+      </table>
+    </div>
+    <p class="small mt-1 mb-0">
+      <em
+        >Thời điểm ký của từng người nằm trong chữ ký số — mở tệp PDF bằng Adobe Reader để xem và kiểm tra tính toàn
+        vẹn.</em
+      >
+    </p>
+    ${
+      isStale(form.data)
+        ? html`<p class="alert alert-warning mt-2 mb-0 no-print">
+            ⚠ Nội dung biên bản đã thay đổi sau khi dựng bản PDF này.
+            ${
+              bbLaToTruong(form.data, _uid())
+                ? html`Bấm <strong>🔄 Dựng lại bản PDF</strong> trước khi mọi người ký.`
+                : 'Nhờ tổ trưởng dựng lại bản PDF trước khi ký.'
+            }
+          </p>`
+        : nothing
+    }
+    <p class="mt-2 mb-0 no-print" id="bbKyTT" role="status">${signing.id === form.id ? signing.status : ''}</p>
+    ${
+      pdfUrl
+        ? html`<p class="mt-2 mb-0 no-print">
+            <a href=${pdfUrl} target="_blank" rel="noopener"
+              >📄 Mở bản PDF${pdfVersion ? ` (bản ${pdfVersion})` : ''}</a
+            >
+          </p>`
+        : nothing
+    }
+  </section>`
+}

@@ -1,0 +1,333 @@
+// Signing the minutes: through the group's signing service, or by a confirmation without a digital signature.
+import { html } from 'lit-html'
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { signatureImage } from '#eudr/sign'
+import { toast } from '#giamsatmu/page'
+import { type Personnel, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
+import { SIGNER_IDENTITY, type SigningSettings, USER_SIGNATURES, type UserSignature } from '#records/signing'
+import { type MinutesSignature, SUPERVISION_MINUTES } from '#records/supervision-minutes'
+import { userName } from '#utils/current-user'
+import { db, doc, FieldPath, getDoc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { fileAt, getBlob, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { callFunction } from '#utils/functions'
+import { KySo, waitForSigning } from '#utils/signing'
+import { bbDanhSachKy, bbTenVai, bbTrangThai, signatureOf, type SigningRow } from './core/rights'
+import { stamp } from './core/values'
+import { _uid, bbLoad, form } from './minutes'
+import { readAgain } from './pdf'
+
+export interface Identity {
+  phoneNumber?: string
+  email?: string
+  position?: string
+  soCccd?: string
+}
+
+/** The row that is being signed, as its button and the status line show it. */
+export const signing = { id: '', oKey: '', status: '', label: '', busy: false }
+const tell = (change: Partial<typeof signing>) => {
+  Object.assign(signing, change)
+  redraw()
+}
+
+interface Job {
+  bbId: string
+  jobId: string
+  cfg: SigningSettings
+  basePdfVersion: number
+  ten: string
+  kyKey: string
+  signedPdfUrl: string
+  identity: Identity
+}
+let job: Job | undefined
+/** Signed at the service, but not yet stored here. */
+let kept: Job | undefined
+let waiting: AbortController | undefined
+let storing = false
+
+// ---- who signs
+
+/** The settings, read once; null when there are none. */
+export const bbApiCfg = () => KySo.napCauHinh().catch(() => null)
+
+const read = async <Found>(...path: [string, ...string[]]): Promise<Partial<Found>> =>
+  getDoc(doc(db, ...path)).then(
+    (found) => (found.data() ?? {}) as Partial<Found>,
+    () => ({}),
+  )
+
+/** How the signing service knows the person: as registered there, else as personnel has it. */
+export async function bbDanhTinh(): Promise<Identity> {
+  const uid = _uid()
+  const [known, card] = await Promise.all([
+    read<Identity>(SIGNER_IDENTITY, uid),
+    read<PersonnelPrivate>(PERSONNEL, uid, 'private', 'info'),
+  ])
+  let { phoneNumber, email, position } = known
+  if (!phoneNumber || !email) {
+    const own = await read<Personnel & { positionName?: string }>(PERSONNEL, uid)
+    phoneNumber ||= own.phone?.replace(/[^\d+]/g, '')
+    email ||= (own.personalEmail || own.email)?.trim()
+    position ||= own.positionName || own.assignments?.find(({ isPrimary }) => isPrimary)?.positionName
+  }
+  const soCccd = card.cccd?.replace(/\D/g, '')
+  return {
+    ...(phoneNumber && { phoneNumber }),
+    ...(email && { email }),
+    ...(position && { position }),
+    ...(soCccd?.length === 12 && { soCccd }),
+  }
+}
+
+/** What worked stands ready for the next signature. */
+export async function bbNhoDanhTinh({ phoneNumber, email, position }: Identity) {
+  const identity = Object.fromEntries(Object.entries({ phoneNumber, email, position }).filter(([, value]) => value))
+  await setDoc(doc(db, SIGNER_IDENTITY, _uid()), { ...identity, updatedAt: serverTimestamp() }, { merge: true }).catch(
+    (error: unknown) => console.warn('[ký số] nhớ danh tính:', error),
+  )
+}
+
+const base64 = async (file: Blob) => {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  let text = ''
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
+  return btoa(text)
+}
+
+/** The person's signature without the prefix of a data address; '' for none. */
+export async function bbAnhChuKy() {
+  const stored = await read<UserSignature>(USER_SIGNATURES, _uid())
+  return signatureImage(stored).replace(/^data:[^,]*,/, '')
+}
+
+const LARGEST = 1_048_576
+const endings: Record<string, string> = { 'image/png': 'png', 'image/jpeg': 'jpg' }
+
+export function bbMoLuuChuKy() {
+  const field = document.createElement('input')
+  field.type = 'file'
+  field.accept = 'image/png,image/jpeg'
+  field.onchange = () => field.files?.[0] && void storeSignature(field.files[0])
+  field.click()
+}
+
+export async function storeSignature(file: File) {
+  const ending = endings[file.type]
+  if (!ending) return toast('Chỉ nhận PNG hoặc JPG', 'err')
+  if (file.size > LARGEST) return toast('Ảnh chữ ký không quá 1MB', 'err')
+  toast('Đang lưu ảnh chữ ký…', 'info')
+  const uid = _uid()
+  try {
+    const signatureImageBase64 = await base64(file)
+    const place = ref(storage, `${USER_SIGNATURES}/${uid}/signature.${ending}`)
+    const signatureImageUrl = await uploadBytes(place, file, { contentType: file.type })
+      .then(() => getDownloadURL(place))
+      .catch((error: unknown) => {
+        console.warn('[chữ ký]', error)
+        return ''
+      })
+    const record = { signatureImageBase64, signatureImageUrl, mimeType: file.type, uid, userName: userName() }
+    await setDoc(doc(db, USER_SIGNATURES, uid), { ...record, updatedAt: serverTimestamp() }, { merge: true })
+    toast('Đã lưu ảnh chữ ký — bấm Ký số DORVAN lại', 'ok')
+  } catch (error) {
+    toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
+  }
+}
+
+// ---- the digital signature
+
+const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKey === kyKey && row.uid === _uid())
+
+export async function bbKySo(kyKey: string) {
+  const row = ownRow(kyKey)
+  if (!row) return
+  if (storing) return toast('Đang lưu một bản đã ký — chờ xong rồi ký tiếp', 'info')
+  waiting?.abort() // one at a time
+  tell({ id: form.id, oKey: row.oKey, status: 'Đang gửi biên bản đi ký…', label: '⏳ Đang gửi…', busy: true })
+  const stop = (status: string) => tell({ status, label: '', busy: false })
+  try {
+    const refusal = await submit(row)
+    if (refusal) stop(refusal)
+  } catch (error) {
+    console.error('[ký số]', error)
+    stop(`❌ ${reasonOf(error)}`)
+  }
+}
+
+/** Answers why it was not sent. */
+async function submit(row: SigningRow) {
+  const bbId = form.id
+  const data = await readAgain(bbId) // somebody may have signed a newer version
+  if (bbTrangThai(data) !== 'choKy') return '❌ Biên bản chưa ở bước ký'
+  const { pdfPath, pdfVersion, oKy, maBienBan, soBienBan } = data
+  if (!pdfPath || !pdfVersion) return '❌ Biên bản chưa có bản PDF để ký — nhờ tổ trưởng bấm “🔄 Dựng lại bản PDF”.'
+  const box = oKy?.[row.oKey]
+  if (!box) return '❌ Bản PDF chưa có ô ký của bạn — nhờ tổ trưởng bấm “🔄 Dựng lại bản PDF”.'
+  const cfg = await bbApiCfg()
+  if (!cfg) return '❌ Chưa có cấu hình ký số — báo quản trị viên, hoặc dùng “xác nhận điện tử”.'
+  const [identity, imageBase64] = await Promise.all([bbDanhTinh(), bbAnhChuKy()])
+  if (!imageBase64) {
+    bbMoLuuChuKy()
+    return 'Bạn chưa có ảnh chữ ký — chọn ảnh PNG hoặc JPG, rồi bấm Ký số DORVAN lại.'
+  }
+  const number = soBienBan || maBienBan
+  const answer = await KySo.guiKy(cfg, {
+    // The production side approves what the group has drawn up.
+    vaiTro: row.vai === 'doi' ? 'duyet' : 'tao',
+    phone: identity.phoneNumber,
+    email: identity.email,
+    soCccd: identity.soCccd,
+    fileName: `${number.replace(/[^\w.-]+/g, '-')}.pdf`,
+    title: `Biên bản giám sát ${number}`,
+    signerInfo: { name: row.ten, position: identity.position ?? bbTenVai(row.vai) },
+    signatureImages: [{ type: 'signature', ...box, imageBase64 }],
+    pdfBase64: await base64(await getBlob(fileAt(pdfPath))),
+  })
+  if (!answer.success) return `❌ ${answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.'}`
+  const { jobId = '', cach } = answer
+  job = { bbId, jobId, cfg, basePdfVersion: pdfVersion, ten: row.ten, kyKey: row.kyKey, signedPdfUrl: '', identity }
+  tell({ status: 'Đã gửi — mở app Pellam trên điện thoại để duyệt.', label: '⏳ Chờ duyệt…' })
+  void bbChoKy(jobId, cfg, pdfVersion, row.ten, cach)
+}
+
+const AGAIN = '✍ Ký lại'
+
+/** Waits for the signer's approval, at most five minutes; only one job at a time. */
+export async function bbChoKy(jobId: string, cfg: SigningSettings, version: number, ten: string, cach: 1 | 2) {
+  waiting?.abort()
+  const mine = (waiting = new AbortController())
+  if (!job) return
+  const current = { ...job, jobId, cfg, basePdfVersion: version, ten }
+  const { status, signedPdfUrl, message } = await waitForSigning(
+    cfg,
+    { jobId, cach },
+    {
+      every: 3000,
+      signal: mine.signal,
+      onState(state) {
+        if (state.status === 'approved') tell({ status: 'Bạn đã duyệt — hệ thống đang ký file…' })
+        else if (state.status === 'pending' && state.message) tell({ status: state.message })
+      },
+    },
+  )
+  if (status === 'stopped') return
+  if (status === 'late') return tell({ status: '⌛ Hết 5 phút chờ duyệt. Bấm ký lại.', label: AGAIN, busy: false })
+  if (status !== 'signed') return tell({ status: `❌ ${message || status}`, label: AGAIN, busy: false })
+  await storeSigned({ ...current, signedPdfUrl }, '✅ Đã ký — đang lưu file về hệ thống…')
+}
+
+/** A line that counts the seconds until it is stopped. */
+function counting(line: (seconds: number) => string) {
+  const start = Date.now()
+  const say = () => tell({ status: line(Math.round((Date.now() - start) / 1000)) })
+  const timer = setInterval(say, 1000)
+  return () => clearInterval(timer)
+}
+
+const fetchSigned = ({ bbId, jobId, signedPdfUrl, basePdfVersion, ten, kyKey }: Job) =>
+  callFunction<{ pdfVersion?: number; doThoiGian?: object }>('bbFetchSignedPdf', {
+    bbId,
+    jobId,
+    signedPdfUrl,
+    basePdfVersion,
+    ten,
+    kyKey,
+  })
+
+/** The minutes have gone on meanwhile: this file can never be stored. */
+const isOutdated = (error: unknown) => /failed-precondition/.test((error as { code?: string }).code ?? '')
+
+async function storeSigned(signed: Job, line: string) {
+  tell({ status: line, label: '⏳ Đang lưu…', busy: true })
+  storing = true
+  const stop = counting((seconds) => `${line} (${seconds}s)`)
+  try {
+    const { pdfVersion = '', doThoiGian } = await fetchSigned(signed)
+    stop()
+    if (doThoiGian) console.info('[ký số] chặng lưu file:', doThoiGian)
+    kept = undefined
+    void bbNhoDanhTinh(signed.identity)
+    tell({ status: `✅ Xong — đã ghi chữ ký của bạn (bản ${pdfVersion}).`, label: '', busy: false })
+    toast('Ký số thành công', 'ok')
+    await bbLoad()
+    setTimeout(() => void bbLoad(), 6000)
+  } catch (error) {
+    stop()
+    const message = reasonOf(error) || 'không rõ nguyên nhân'
+    console.error('[ký số] lưu file thất bại:', error)
+    toast(`Chưa lưu được file đã ký: ${message}`, 'err')
+    if (isOutdated(error)) {
+      tell({ status: `❌ ${message}`, label: AGAIN, busy: false })
+      return bbLoad()
+    }
+    kept = signed
+    tell({
+      status: `❌ Đã ký trên hệ thống DORVAN nhưng chưa lưu được về đây: ${message} — bấm "Lưu lại bản đã ký".`,
+      label: KEEP,
+      busy: false,
+    })
+  } finally {
+    storing = false
+  }
+}
+export const KEEP = '💾 Lưu lại bản đã ký'
+
+/** Stores the signed file again; its address may have run out since. */
+export async function bbLuuLaiBanKy() {
+  if (!kept) return toast('Không còn bản đã ký để lưu — bấm ký lại', 'err')
+  const signed = kept
+  storing = true
+  tell({ label: '⏳ Đang lưu…', busy: true })
+  const stop = counting((seconds) => `Đang lưu bản đã ký… (${seconds}s)`)
+  try {
+    const fresh = await KySo.layTep(signed.cfg, signed.jobId).catch((error: unknown) => {
+      console.warn('[ký số] xin lại link tệp đã ký:', reasonOf(error))
+      return signed.signedPdfUrl
+    })
+    const { pdfVersion = '', doThoiGian } = await fetchSigned({ ...signed, signedPdfUrl: fresh })
+    if (doThoiGian) console.info('[ký số] chặng lưu file:', doThoiGian)
+    kept = undefined
+    tell({ status: `✅ Xong — đã ghi chữ ký của bạn (bản ${pdfVersion}).`, label: '', busy: false })
+    toast('Đã lưu bản đã ký', 'ok')
+    await bbLoad()
+  } catch (error) {
+    console.error('[ký số] lưu lại thất bại:', error)
+    const message = reasonOf(error) || 'Lưu lại thất bại'
+    if (isOutdated(error)) kept = undefined
+    tell({ status: `❌ ${message}`, label: kept ? KEEP : AGAIN, busy: false })
+    toast(`Lưu lại thất bại: ${message}`, 'err')
+  } finally {
+    stop()
+    storing = false
+  }
+}
+
+// ---- without a digital signature
+
+export async function bbKy(kyKey: string) {
+  if (bbTrangThai(form.data) !== 'choKy') return toast('Biên bản chưa ở bước ký', 'err')
+  const row = ownRow(kyKey)
+  if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
+  if (signatureOf(form.data, row)) return toast('Vai này bạn đã ký rồi', 'ok')
+  const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
+  if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
+    return
+  const signature: MinutesSignature = { ten: userName(), vai: row.vai, luc: stamp(), cach: 'dientu' }
+  try {
+    await updateDoc(
+      doc(db, SUPERVISION_MINUTES, form.id),
+      new FieldPath('chuKy', row.kyKey),
+      signature,
+      'updatedAt',
+      serverTimestamp(),
+      'updatedBy',
+      _uid(),
+    )
+  } catch (error) {
+    return toast(`Lỗi ký: ${reasonOf(error)}`, 'err')
+  }
+  toast('Đã ký. Biên bản khoá khi tất cả thành viên ký xong.', 'ok')
+  await bbLoad()
+}
