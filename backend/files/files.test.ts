@@ -1,6 +1,6 @@
 // The unchanged SDK against the file store.
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { createServer, request as httpRequest } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -20,7 +20,7 @@ import {
   uploadBytes,
   uploadBytesResumable,
 } from 'firebase/storage'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openFiles } from '#backend/files/index'
 import { fileRules } from '#backend/rules/files'
 import type { Data } from '#backend/services'
@@ -131,7 +131,10 @@ test('takes a large file in pieces, tells its progress, and goes on after a brok
       headers: { authorization, 'x-goog-upload-command': 'upload', 'content-length': bytes.length },
     })
     cut.on('error', done)
-    cut.write(bytes.subarray(0, 1_000_000), () => setTimeout(() => cut.destroy(), 50))
+    cut.write(bytes.subarray(0, 1_000_000))
+    const parts = join(folder, 'parts')
+    const arriving = () => expect(readdirSync(parts).some((name) => statSync(join(parts, name)).size)).toBe(true)
+    void vi.waitFor(arriving, { timeout: 20_000 }).finally(() => cut.destroy())
   })
   const arrived = Number((await ask(upload, 'query')).headers.get('x-goog-upload-size-received'))
   expect(arrived).toBeGreaterThan(0)
