@@ -5,6 +5,7 @@ import { mayEditCatalogs } from '#sanluong/core/rights'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
+import { workerPhotos } from './workforce'
 
 const MB = 1024 ** 2
 
@@ -18,7 +19,6 @@ const ofApplication: Record<string, string> = {
   face_enrollments: 'diemdanh',
   patrol_evidence: 'diemdanh',
   sanluong: 'sanluong giamsatmu',
-  nhansu_photos: 'sanluong nhansu',
   iso: 'iso-hoso',
   kiemsoatvanban: 'kiemsoatvanban',
   vpp_products: 'vpp',
@@ -48,6 +48,7 @@ export const fileRules: FileRules = {
     write: (ask) => writes(ask, 'eudr'),
   },
   giamsatBienBan: { read, write: mayStorePdf },
+  nhansu_photos: workerPhotos,
   qualityReports: reportFiles,
   [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
   // Reports and minutes carry the signatures of others, but only their owner puts one there.

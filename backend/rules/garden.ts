@@ -2,9 +2,11 @@
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
 import type { Personnel } from '#records/personnel'
-import { isGardenAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
+import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
+import { isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, staff } from './people'
+import { changed, isAdmin, mayWrite, staff } from './people'
+import { hrGrant, keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
@@ -27,12 +29,54 @@ const scoped = {
   },
 }
 
+/** A team leader moves workers between the team's reception points, and changes nothing else about them. */
+const ofTransfer = new Set(['idbophan', 'updatedAt', 'updatedBy'])
+const ofTrash = new Set('la_archived archivedAt archivedBy archiveReason restoredAt restoredBy'.split(' '))
+
+function mayWriteWorker(ask: Ask) {
+  const { doc, next, find } = ask
+  const person = staff(ask)
+  const isEditor = mayEditCatalogs(person)
+  if (!next) {
+    // Weighings would lose their worker.
+    const isNamed = () =>
+      [COL.weighings, COL.phancao].some((name) => find(name, 'idnhanvien', '==', codeOf(ask)).length)
+    return isMasterAdmin(person) || (isEditor && !isNamed())
+  }
+  // The server's functions alone change a code: weighings, panels and files follow it.
+  if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
+  if (isEditor) return true
+  if (!person) return false
+  const names = changed(ask)
+  if (!doc)
+    return (
+      keepsWorkersOf(ask, next.idphongban) || (!next.idphongban && !!next.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
+    )
+  if (
+    keepsWorkersOf(ask, doc.idphongban) &&
+    keepsWorkersOf(ask, next.idphongban) &&
+    !names.some((name) => ofTrash.has(name))
+  )
+    return true
+  return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name))
+}
+const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
+
+/** Whoever keeps the workers of a team takes the panels of those who leave it, and gives them to nobody. */
+const ofFreeing = new Set('idnhanvien ten_congnhan trongChoPhan freedAt freedReason updatedAt'.split(' '))
+const frees = (ask: Ask) =>
+  !!ask.doc &&
+  !!ask.next &&
+  !ask.next.idnhanvien &&
+  keepsWorkersOf(ask, ask.doc.idphongban) &&
+  changed(ask).every((name) => ofFreeing.has(name))
+
 export const rules: Rules = {
   [COL.doi]: by(mayEditCatalogs),
   [COL.to]: by(mayEditCatalogs),
   [COL.lo]: by(mayEditCatalogs),
-  [COL.workers]: scoped,
-  [COL.phancao]: scoped,
+  [COL.workers]: { read, write: mayWriteWorker },
+  [COL.phancao]: { read, write: (ask) => scoped.write(ask) || frees(ask) },
   [COL.phiencao]: by(isGardenAdmin),
   [COL.heso]: by(isGardenAdmin),
   [COL.config]: {
@@ -42,7 +86,11 @@ export const rules: Rules = {
         ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
         : isGardenAdmin(staff(ask)),
   },
-  [COL.rights]: { read, write: isAdmin },
+  // Rights to personal data are given by administrators alone.
+  [COL.rights]: {
+    read,
+    write: (ask) => (ask.id === 'hr_access' ? isHrMaster(staff(ask)) : isAdmin(ask)),
+  },
   // Entries are added in one's own name and never change.
   [AUDIT_LOG]: {
     read: (ask) => isGardenAdmin(staff(ask)),

@@ -12,6 +12,7 @@ import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { isAdmin, mayWrite, staff } from './people'
+import { keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
 /** Written by applications outside the suite, or by the server: past these rules. */
@@ -25,7 +26,9 @@ const ledger = (places: (record: Record<string, unknown>) => [team: unknown, poi
     mayEditCatalogs(staff(ask)) ||
     (!!staff(ask) &&
       [ask.doc, ask.next].some((record) =>
-        places(record ?? {}).some(([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan })),
+        places(record ?? {}).some(
+          ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
+        ),
       )),
 })
 

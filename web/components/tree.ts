@@ -64,7 +64,9 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây' }: Tree) {
                 data-branch=${parent ? '1' : nothing}
                 aria-expanded=${parent ? opened : nothing}
                 aria-selected=${id === chosen}
-                @click=${() => {
+                @click=${({ target }: Event) => {
+                  // The twig only opens and folds.
+                  if (parent && (target as Element).closest('.k-twig')) return turn(id)
                   if (parent && (!pick || id === chosen || !opened)) turn(id)
                   pick?.(id)
                 }}

@@ -32,8 +32,19 @@ export interface ViewGrant {
 
 /** `hr_access`: who may see which personnel files; `uids` is the older form, each with everything. */
 export interface HrAccess {
-  grants?: Record<string, { scope?: '*' | string[]; pii?: boolean }>
+  grants?: Record<string, Partial<HrGrant>>
   uids?: string[]
+  updatedAt?: string
+}
+
+export interface HrGrant {
+  /** Every unit, or the codes of production teams. */
+  scope: '*' | string[]
+  /** Personal data too: identity card, bank account, insurance. */
+  pii: boolean
+  /** Who granted it, and when. */
+  by?: string
+  at?: string
 }
 
 /** `alert_routing`: alert kind → who gets new alerts of that kind. Replaced as a whole. */

@@ -32,11 +32,5 @@ declare module './modules' {
 
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
-
-    /** Who may see which personnel files. */
-    loadHrAccess: () => Promise<unknown>
-    /** The workforce's tree of units, and its selects, after a change of units or reception points. */
-    buildWkTree: () => unknown
-    fillWkDropdowns: () => unknown
   }
 }

@@ -1,0 +1,166 @@
+// A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
+import type { Operation } from '#backend/documents/admin'
+import { keepsWorkersOf } from '#backend/rules/workforce'
+import { mayWrite, staff } from '#backend/rules/people'
+import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
+import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
+import { AUDIT_LOG } from '#records/audit-log'
+import { FACES } from '#records/faces'
+import { COL } from '#records/garden'
+import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
+import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import { TAPPING_PLANS } from '#records/tapping-plans'
+import type { Worker } from '#records/workers'
+import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
+import { mayEditCatalogs } from '#sanluong/core/rights'
+import { _CN_DAIDIEN, fileId, isKind } from '#sanluong/workforce/core/worker-codes'
+import type { Named } from '#sanluong/workforce/worker-history'
+import { documentId, isDocumentId } from '#utils/text'
+import { newId } from '#backend/documents/admin'
+import { asker, type Call, callable, FunctionError, text } from './registry'
+
+/** Fields that hold a worker's code. */
+const places: [kind: keyof Named, collection: string, field: string][] = [
+  ['weighings', COL.weighings, 'idnhanvien'],
+  ['weighings', COL.weighings, 'idnhanvien_caochoang'],
+  ['plans', TAPPING_PLANS, 'idnhanvien'],
+  ['plans', TAPPING_PLANS, 'idnhanvien_caochoang'],
+  ['panels', COL.phancao, 'idnhanvien'],
+  ['assignments', ASSIGNMENTS, 'idnhanvien'],
+  ['assignments', TRANSFERS, 'idnhanvien'],
+  ['others', WORKER_DAYS, 'idnhanvien'],
+  ['others', WORKER_YIELD, 'idnhanvien'],
+  ['others', SUPERVISION_ENTRIES, 'congNhanId'],
+  ['others', FACES, 'maNV'],
+]
+
+/** What names this code, as the changes that let it name another one. */
+function following({ backend: { documents } }: Call, from: string, to: string, name?: string) {
+  const counts: Named = { weighings: 0, plans: 0, panels: 0, assignments: 0, others: 0 }
+  const changes = new Map<string, Record<string, unknown>>()
+  const change = (kind: keyof Named, path: string, fields: object) => {
+    if (!changes.has(path)) counts[kind]++
+    changes.set(path, { ...changes.get(path), ...fields })
+  }
+  for (const [kind, collection, field] of places)
+    for (const { path, data } of documents.list(collection, { where: [[field, '==', from]] })) {
+      change(kind, path, { [field]: to })
+      if (name !== undefined && field === 'idnhanvien' && 'ten_congnhan' in data)
+        change(kind, path, { ten_congnhan: name })
+    }
+  // Several people in the worker's place stand as JSON: `[{"id":"CN00001","name":"…"}]`.
+  const lists = documents.list<{ idnhanvien_caochoang: string }>(TAPPING_PLANS, {
+    where: [
+      ['idnhanvien_caochoang', '>=', '['],
+      ['idnhanvien_caochoang', '<', '\\'],
+    ],
+  })
+  const [old, next] = [from, to].map((code) => `"id":${JSON.stringify(code)}`) as [string, string]
+  for (const { path, data } of lists) {
+    const compact = data.idnhanvien_caochoang.replace(/"id"\s*:\s*/g, '"id":')
+    if (compact.includes(old)) change('plans', path, { idnhanvien_caochoang: compact.split(old).join(next) })
+  }
+  const operations = [...changes].map(([path, data]): Operation => ({ update: path, data }))
+
+  for (const { path, data } of documents.list<AttendanceMonth>(ATTENDANCE_MONTHS, {
+    where: [['idnhanvien', '==', from]],
+  })) {
+    const target = `${ATTENDANCE_MONTHS}/${documentId(`${data.thang}_${to}`, '_')}`
+    const known = documents.get<AttendanceMonth>(target)
+    const cells = { ...data.cells }
+    for (const [day, mark] of Object.entries(known?.cells ?? {})) if (cells[day] !== 'X') cells[day] = mark
+    const marked = (wanted: string) => Object.values(cells).filter((mark) => mark === wanted).length
+    const month = { ...data, ...known, idnhanvien: to, cells, cong: marked('X'), nghi: marked('N') }
+    operations.push({ set: target, data: month }, { delete: path })
+    counts.others++
+  }
+  const [file, newFile] = [from, to].map((code) => `${COL_HR.nhansu}/${fileId(code)}`) as [string, string]
+  const personnel = documents.get(file)
+  if (personnel && !documents.get(newFile)) {
+    const [part, newPart] = [file, newFile].map((path) => `${path}/${PII_SUB}/${PII_DOC}`) as [string, string]
+    const personal = documents.get(part)
+    operations.push({ set: newFile, data: { ...personnel, maNV: to } }, { delete: file })
+    if (personal) operations.push({ set: newPart, data: { ...personal, maNV: to } }, { delete: part })
+    counts.others++
+  }
+  return { counts, operations }
+}
+
+function workerAt({ backend: { documents } }: Call, value: unknown) {
+  const id = text(value, 200)
+  const worker = isDocumentId(id) ? documents.get<Worker>(`${COL.workers}/${id}`) : null
+  if (!worker) throw new FunctionError('NOT_FOUND', 'Không tìm thấy công nhân.')
+  return { path: `${COL.workers}/${id}`, worker: { ...worker, idnhanvien: worker.idnhanvien || id } }
+}
+
+const mayKeep = (call: Call, unit: string | undefined) => {
+  const ask = asker(call)
+  return mayWrite(ask) && (mayEditCatalogs(staff(ask)) || keepsWorkersOf(ask, unit))
+}
+const refuse = () => {
+  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền làm việc này.')
+}
+
+const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
+  const { name, username, email } = backend.documents.get(`categoryPersonnel/${caller.uid}`) ?? {}
+  const entry = { action, detail, by: caller.uid, byName: name || username || email || '', at: new Date() }
+  return { set: `${AUDIT_LOG}/${newId()}`, data: entry }
+}
+
+callable('workerRecords', (call) => {
+  const code = text(call.data.code, 200)
+  const [worker] = call.backend.documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', code]] })
+  if (!worker || !mayKeep(call, worker.data.idphongban)) refuse()
+  return following(call, code, code).counts
+})
+
+callable('recodeWorker', (call) => {
+  const { documents } = call.backend
+  const { path, worker } = workerAt(call, call.data.id)
+  if (!mayKeep(call, worker.idphongban)) refuse()
+  if (worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', 'Công nhân đã lưu trữ — không đổi mã.')
+  const kind = text(call.data.kind, 20)
+  const code = text(call.data.code, 200).toUpperCase()
+  if (!isKind(kind) || !isDocumentId(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
+  const isUsed =
+    documents.get(`${COL.workers}/${code}`) ||
+    [COL.workers, COL.weighings, COL.phancao].some((name) =>
+      documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
+    )
+  if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
+  const from = worker.idnhanvien
+  const { counts, operations } = following(call, from, code)
+  const renamed: Worker = {
+    ...worker,
+    idnhanvien: code,
+    loai_cn: kind,
+    la_daidien: _CN_DAIDIEN.has(kind),
+    updatedAt: new Date().toISOString(),
+    updatedBy: call.caller.uid,
+  }
+  documents.commit([
+    { set: `${COL.workers}/${code}`, data: renamed },
+    { delete: path },
+    ...operations,
+    logged(call, 'worker_recode', { maNV: code, from, ...counts }),
+  ])
+  return counts
+})
+
+callable('mergeWorkers', (call) => {
+  const [keep, drop] = [workerAt(call, call.data.keep), workerAt(call, call.data.drop)]
+  const ask = asker(call)
+  if (!mayWrite(ask) || !mayEditCatalogs(staff(ask))) refuse()
+  const [to, from] = [keep.worker.idnhanvien, drop.worker.idnhanvien]
+  if (to === from) throw new FunctionError('INVALID_ARGUMENT', 'Không thể gộp vào chính nó.')
+  if (keep.worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', `Công nhân ${to} đã lưu trữ.`)
+  const { counts, operations } = following(call, from, to, keep.worker.ten_nhanvien)
+  const at = new Date().toISOString()
+  const archived = { la_archived: true, archivedAt: at, archivedBy: call.caller.uid, archiveReason: `Gộp vào ${to}` }
+  call.backend.documents.commit([
+    ...operations,
+    { update: drop.path, data: archived },
+    logged(call, 'worker_merge', { maNV: to, from, ...counts }),
+  ])
+  return counts
+})

@@ -1,0 +1,74 @@
+// Personnel files of workers, with their private part and photos: for administrators and those whom a grant names.
+import type { FileRule } from '#backend/files/contract'
+import { COL, type HrAccess } from '#records/garden'
+import { COL_HR, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
+import type { Worker } from '#records/workers'
+import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
+import { covers, grantOf, grantsOf } from '#sanluong/workforce/core/hr-grants'
+import type { Ask, Rules } from './index'
+import { type Asker, mayWrite, staff } from './people'
+
+/** The caller's grant; auditors see the files, but no personal data without one. */
+export function hrGrant(ask: Asker) {
+  const person = staff(ask)
+  return person
+    ? grantOf(person, ask.caller!.uid, grantsOf(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
+    : undefined
+}
+
+/** Does the caller keep the workers of this unit? */
+export const keepsWorkersOf = (ask: Asker, unit: unknown) =>
+  mayWrite(ask) && covers(hrGrant(ask), unit as string | undefined)
+
+/** The unit of a file; before there is one, that of the worker. */
+function unitOf({ get }: Asker, file: string) {
+  const known = get(`${COL_HR.nhansu}/${file}`) ?? (get(`${COL.workers}/${file}`) as Worker | null)
+  return known?.idphongban as string | undefined
+}
+
+const sees = (ask: Asker, unit: () => unknown, personal = false) => {
+  const grant = hrGrant(ask)
+  return !!grant && (!personal || grant.pii) && (grant.scope === '*' || covers(grant, unit() as string | undefined))
+}
+
+const catalog = {
+  read: (ask: Ask) => !!hrGrant(ask),
+  write: (ask: Ask) => mayWrite(ask) && hrGrant(ask)?.scope === '*',
+}
+
+const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
+
+export const rules: Rules = {
+  [COL_HR.nhansu]: {
+    read: (ask) => sees(ask, () => (ask.doc ? ask.doc.idphongban : unitOf(ask, ask.id))),
+    // Nothing deletes a file, and none holds what belongs into its private part.
+    write: (ask) =>
+      mayWrite(ask) &&
+      !!ask.next &&
+      !NEVER_IN_FILE.some((key) => key in ask.next!) &&
+      sees(ask, () => unitOf(ask, ask.id)) &&
+      sees(ask, () => ask.next!.idphongban),
+  },
+  [`${COL_HR.nhansu}/{file}/${PII_SUB}`]: {
+    read: (ask) => sees(ask, () => unitOf(ask, ask.above.file!), true),
+    // An import by somebody who keeps all units brings personal data that he may not read afterwards.
+    write: (ask) =>
+      mayWrite(ask) &&
+      !!ask.next &&
+      ask.id === PII_DOC &&
+      Object.keys(ask.next).every((key) => ofPrivatePart.has(key)) &&
+      (hrGrant(ask)?.scope === '*' || sees(ask, () => unitOf(ask, ask.above.file!), true)),
+  },
+  [COL_HR.phongban]: catalog,
+  [COL_HR.bophan]: catalog,
+}
+
+/** `nhansu_photos/FILE/photo.jpg` */
+export const workerPhotos: FileRule = {
+  read: (ask) => sees(ask, () => unitOf(ask, ask.rest[0] ?? '')),
+  write: (ask) =>
+    mayWrite(ask) &&
+    ask.rest.length === 2 &&
+    (!ask.next || /^image\/(?!svg)/.test(ask.next.type)) &&
+    sees(ask, () => unitOf(ask, ask.rest[0]!)),
+}

@@ -1,0 +1,236 @@
+// Adds a worker by hand, under a code that nobody has.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import type { Worker } from '#records/workers'
+import { refill, type Row, WORKERS } from '#sanluong/page'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { tenDiemTN } from '#utils/reception-points'
+import { isDocumentId } from '#utils/text'
+import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
+import { _canManageWorkerDoi, _canManageWorkers, _hrInScope, _isHrAdmin } from './hr-access'
+import { _genMaCN, _genMaCNUnique, _maCNTakenLive, createWorkers } from './new-codes'
+import { _doiOptGroups, _hosoBoPhan, OF_FILE, pointChoices } from './register'
+
+interface Form {
+  kind: string
+  code: string
+  name: string
+  unit: string
+  point: string
+  from: string
+  until: string
+  busy: string
+}
+
+/** The kind whose first day is one from which it holds, and which leaves on a day that is known. */
+const isForATime = ({ kind }: Form) => kind === 'tm'
+
+export const kindChoices = () =>
+  Object.entries(KINDS).map(([value, { name, prefix }]) => ({ value, label: `${name} (${prefix})` }))
+
+/** Units within the person's scope, with the departments of the files. */
+const units = () =>
+  _doiOptGroups(
+    modules.CAN_EDIT ? undefined : ({ idphongban }) => _hrInScope(idphongban),
+    !!modules.CAN_EDIT || _isHrAdmin(),
+  )
+
+export const unitOptions = (groups: ReturnType<typeof units>, chosen: string, first: string) =>
+  html`<option value="" .selected=${live(!chosen)}>${first}</option>
+    ${groups.map(({ group, items }) => html`<optgroup label=${group}>${choices(items, chosen)}</optgroup>`)}`
+
+function pointsOf({ unit, point }: Form) {
+  if (!unit.startsWith(OF_FILE)) return choices(unit ? pointChoices(unit) : [], point, '— Chọn điểm tiếp nhận —')
+  const sections = _hosoBoPhan(unit.slice(OF_FILE.length))
+  const options = sections.map((name) => ({ value: OF_FILE + name, label: tenDiemTN(name) }))
+  return choices(options, point, '— Chọn phòng / bộ phận —')
+}
+
+/** At a unit, and a reception point of it; at a department of the files by the value of its option. */
+export function openAddWorker(preset?: string, unit = '', point = '') {
+  if (!_canManageWorkers()) return void showAlert('Bạn không có quyền thêm công nhân.')
+  const kind = isKind(preset) ? preset : 'ns'
+  const isOffered = units().some(({ items }) => items.some(({ value }) => value === unit))
+  const form: Form = {
+    kind,
+    code: _genMaCN(kind),
+    name: '',
+    unit: isOffered ? unit : '',
+    point: isOffered ? point : '',
+    from: today(),
+    until: '',
+    busy: '',
+  }
+  const take =
+    (key: keyof Form) =>
+    ({ target }: Event) => {
+      form[key] = (target as HTMLInputElement).value
+      if (key === 'kind') form.code = _genMaCN(form.kind)
+      if (key === 'unit') form.point = ''
+      redraw()
+    }
+  const field = (id: string, label: string, needed: boolean, input: unknown) =>
+    html`<div class="col-12 col-md-6">
+      <label class=${needed ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>${input}
+    </div>`
+  openDialog({
+    id: 'addWkOv',
+    title: '➕ Thêm công nhân',
+    size: 'lg',
+    body: () =>
+      html`<div class="row g-3">
+        ${field(
+          'aw_loai',
+          'Loại',
+          true,
+          html`<select class="form-select" id="aw_loai" @change=${take('kind')}>
+              ${choices(kindChoices(), form.kind)}
+            </select>
+            ${
+              _CN_DAIDIEN.has(form.kind)
+                ? html`<div class="form-text">Tài khoản đại diện cho cả nhóm, không tính lương cho một người.</div>`
+                : nothing
+            }`,
+        )}
+        ${field(
+          'aw_ma',
+          'Mã NV',
+          false,
+          html`<input
+              class="form-control"
+              id="aw_ma"
+              autocomplete="off"
+              .value=${live(form.code)}
+              @input=${take('code')}
+            />
+            <div class="form-text">Mã đã có người dùng được thay bằng mã trống tiếp theo.</div>`,
+        )}
+        ${field(
+          'aw_ten',
+          'Họ tên',
+          true,
+          html`<input
+            class="form-control"
+            id="aw_ten"
+            autocomplete="off"
+            autofocus
+            .value=${live(form.name)}
+            @input=${take('name')}
+          />`,
+        )}
+        ${field(
+          'aw_doi',
+          'Đơn vị',
+          true,
+          html`<select class="form-select" id="aw_doi" @change=${take('unit')}>
+            ${unitOptions(units(), form.unit, '— Chọn đơn vị —')}
+          </select>`,
+        )}
+        ${field(
+          'aw_to',
+          form.unit.startsWith(OF_FILE) ? 'Phòng / bộ phận' : 'Điểm tiếp nhận',
+          false,
+          html`<select class="form-select" id="aw_to" @change=${take('point')}>
+            ${pointsOf(form)}
+          </select>`,
+        )}
+        ${field(
+          'aw_vao',
+          isForATime(form) ? 'Ngày hiệu lực' : 'Ngày vào làm',
+          false,
+          dateField({ id: 'aw_vao', value: form.from, change: (day) => (form.from = day) }),
+        )}
+        ${
+          isForATime(form)
+            ? field(
+                'aw_nghi',
+                'Ngày nghỉ việc',
+                false,
+                dateField({ id: 'aw_nghi', value: form.until, change: (day) => (form.until = day) }),
+              )
+            : nothing
+        }
+      </div>`,
+    save: {
+      label: '💾 Lưu công nhân',
+      get busy() {
+        return form.busy
+      },
+      run: (dialog) => saveNewWorker(dialog, form),
+    },
+  })
+}
+
+async function saveNewWorker(dialog: Dialog, form: Form) {
+  const refuse = (problem: string) => {
+    dialog.problem = `✕ ${problem}`
+    return false
+  }
+  if (!_canManageWorkers()) return refuse('Bạn không có quyền thêm công nhân.')
+  const name = form.name.trim()
+  if (!name) return refuse('Nhập họ tên')
+  if (!form.unit) return refuse('Chọn đơn vị')
+  const ofFile = form.unit.startsWith(OF_FILE)
+  if (ofFile && !modules.CAN_EDIT && !_isHrAdmin()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
+  if (!ofFile && !_canManageWorkerDoi(form.unit))
+    return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
+  const busy = (text: string) => {
+    form.busy = text
+    redraw()
+  }
+  busy('Đang kiểm tra mã…')
+  let code = form.code.trim().toUpperCase()
+  if (code && !isDocumentId(code)) return refuse(`Mã ${code} có ký tự không dùng được (ví dụ dấu “/”).`)
+  const isKnown = WORKERS.some(({ idnhanvien }) => idnhanvien.toUpperCase() === code)
+  if (isKnown || (await _maCNTakenLive(code))) {
+    const free = await _genMaCNUnique(form.kind)
+    if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
+    form.code = code = free
+  }
+  busy('Đang lưu…')
+  const at = new Date().toISOString()
+  const section = form.point.startsWith(OF_FILE) ? form.point.slice(OF_FILE.length) : ''
+  const worker: Worker = {
+    idnhanvien: code,
+    ten_nhanvien: name,
+    idphongban: ofFile ? '' : form.unit,
+    idbophan: ofFile ? '' : form.point,
+    loai_cn: form.kind,
+    la_daidien: _CN_DAIDIEN.has(form.kind),
+    ngay_vao_lam: form.from,
+    ngay_nghi_viec: isForATime(form) ? form.until : '',
+    createdAt: at,
+    createdBy: modules.currentUser?.id ?? '',
+    updatedAt: at,
+    source: 'them-tay',
+    ...(ofFile && { phongBanHS: form.unit.slice(OF_FILE.length) }),
+    ...(section && { boPhanHS: section }),
+  }
+  try {
+    await createWorkers([worker])
+  } catch (error) {
+    return refuse(`Lỗi lưu công nhân: ${reasonOf(error)}`)
+  }
+  addToRegister([worker])
+  const what = worker.la_daidien ? 'tài khoản đại diện' : 'công nhân'
+  void showAlert(`✅ Đã thêm ${what} ${code} — ${name}.\nĐồng bộ cân app tự kéo về.`)
+  return true
+}
+
+/** New workers appear wherever the page lists them. */
+export function addToRegister(workers: readonly Worker[]) {
+  const fresh = workers.map((worker): Row<Worker> => ({ ...worker, id: worker.idnhanvien }))
+  refill(WORKERS, [...WORKERS, ...fresh])
+  redraw()
+}
+
+export const _wkAddWorkerAt = (unit: string, point = '') => openAddWorker(undefined, unit, point)
+export const _wkAddWorkerAtHosoTo = (department: string, section = '') =>
+  openAddWorker(undefined, OF_FILE + department, section && OF_FILE + section)
+
+publish({ openAddWorker })

@@ -1,0 +1,39 @@
+// Who may see and keep personnel files, from the stored grants and the person's record: pages and access rules ask the same.
+import type { HrAccess, HrGrant } from '#records/garden'
+
+export type Grants = Record<string, HrGrant>
+
+/** The grants by account; an entry goes before the older list, whose people have everything. */
+export function grantsOf(access: HrAccess | null | undefined): Grants {
+  const { grants, uids } = access ?? {}
+  const all: Grants = {}
+  for (const uid of Array.isArray(uids) ? uids : []) all[uid] = { scope: '*', pii: true }
+  const isMap = !!grants && typeof grants === 'object' && !Array.isArray(grants)
+  for (const [uid, grant] of Object.entries(isMap ? grants : {}))
+    if (grant && typeof grant === 'object')
+      all[uid] = {
+        ...grant,
+        scope: grant.scope === '*' ? '*' : Array.isArray(grant.scope) ? grant.scope : [],
+        pii: grant.pii === true,
+      }
+  return all
+}
+
+/** A page shows an auditor as an administrator; `_realRole` is what he is. */
+type Person = { role?: string; _realRole?: string } | null | undefined
+
+const roleOf = (person: Person) => (person?._realRole ?? person?.role ?? '').toLowerCase()
+
+/** Administrators alone grant, and need no grant themselves. */
+export const isHrMaster = (person: Person) => roleOf(person) === 'admin'
+
+/** An auditor sees the files, but nobody's personal data without a grant. */
+export function grantOf(person: Person, uid: string, grants: Grants): HrGrant | undefined {
+  if (isHrMaster(person)) return { scope: '*', pii: true }
+  const own = Object.hasOwn(grants, uid) ? grants[uid] : undefined
+  return own ?? (roleOf(person) === 'auditor' ? { scope: '*', pii: false } : undefined)
+}
+
+/** Whoever belongs to no unit is outside every list. */
+export const covers = (grant: HrGrant | undefined, unit: string | null | undefined) =>
+  !!grant && (grant.scope === '*' || (!!unit && grant.scope.includes(unit)))

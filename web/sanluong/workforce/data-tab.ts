@@ -1,0 +1,75 @@
+// "Dữ liệu nhân sự" of the workforce mode: what there is of personnel data, and who may see it.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { type Tile, tiles } from '#components/tiles'
+import { COL_HR } from '#records/personnel-files'
+import { doiName } from '#sanluong/core/names'
+import { WORKERS } from '#sanluong/page'
+import { collection, db, getCountFromServer } from '#utils/db'
+import { publish } from '#utils/modules'
+import { _canGrantHr, _hrCanPii, _hrInScope, _isHrAdmin, _myGrant } from './hr-access'
+import { openHrAudit } from './hr-audit'
+import { openHrPerm } from './hr-permissions'
+
+const CLOSED =
+  'Hồ sơ nhân sự chứa dữ liệu cá nhân (CCCD, ngân hàng) nên chỉ admin/HR được xem. Liên hệ admin để được cấp quyền.'
+
+let counts: Tile[] | undefined
+let problem = ''
+
+const count = async (name: keyof typeof COL_HR) => (await getCountFromServer(collection(db, COL_HR[name]))).data().count
+
+export async function loadHrDataCounts() {
+  const grant = _myGrant()
+  if (!grant) return
+  problem = ''
+  redraw()
+  const { scope } = grant
+  try {
+    const [departments, sections, files] = await Promise.all([
+      count('phongban'),
+      count('bophan'),
+      scope === '*' ? count('nhansu') : 0,
+    ])
+    counts = [
+      { label: 'Phòng ban', value: departments },
+      { label: 'Bộ phận', value: sections },
+      ...(scope === '*'
+        ? [{ label: 'Hồ sơ nhân sự', value: files }]
+        : [
+            { label: 'CN trong phạm vi', value: WORKERS.filter(({ idphongban }) => _hrInScope(idphongban)).length },
+            { label: 'Đơn vị được cấp', value: scope.map(doiName).filter(Boolean).join(', ') || '—' },
+          ]),
+      ...(_hrCanPii() ? [{ label: 'Có quyền xem PII', value: '🔒' }] : []),
+    ]
+  } catch (error) {
+    problem = `Lỗi đếm: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+function counters() {
+  if (!_isHrAdmin()) return html`<section class="card">${empty(CLOSED, nothing, '🔒')}</section>`
+  if (problem) return failure(problem, '', () => void loadHrDataCounts())
+  return counts ? tiles(counts, 'Dữ liệu nhân sự') : skeleton('Đang đếm…')
+}
+
+export const view = () =>
+  html`${
+    _canGrantHr()
+      ? html`<div class="k-bar">
+          <button type="button" class="btn btn-outline-secondary" id="hrPermBtn" @click=${openHrPerm}>
+            🔐 Phân quyền HR
+          </button>
+          <button type="button" class="btn btn-outline-secondary" id="hrAuditBtn" @click=${openHrAudit}>
+            📜 Nhật ký
+          </button>
+        </div>`
+      : nothing
+  }
+  ${counters()}`
+
+export const open = loadHrDataCounts
+
+publish({ loadHrDataCounts })

@@ -1,0 +1,184 @@
+// Who may see and keep which personnel files: administrators tick it here, one person at a time.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { AUDIT_LOG } from '#records/audit-log'
+import type { HrAccess, HrGrant } from '#records/garden'
+import { auditEntry } from '#sanluong/audit'
+import { DOIS } from '#sanluong/page'
+import {
+  _permDept,
+  _permName,
+  _permPos,
+  _permUsers,
+  loadPermMeta,
+  loadPermUsers,
+  type PermUser,
+} from '#sanluong/people'
+import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { byText, matches } from '#utils/text'
+import { grantsOf } from './core/hr-grants'
+import { _canGrantHr, _hrGrants, accessRef, rereadHrAccess } from './hr-access'
+
+const MOST = 50
+
+type Change = (grant: HrGrant | undefined) => HrGrant | undefined
+
+/** Changes the grant as it is stored by now, with its entry in the log. */
+export async function _persistHrGrant(uid: string, action: string, change: Change) {
+  const put = (grant: HrGrant | undefined) => {
+    if (grant) _hrGrants[uid] = grant
+    else delete _hrGrants[uid]
+    redraw()
+  }
+  if (!_canGrantHr()) {
+    redraw()
+    return showAlert('Chỉ admin cấp được quyền HR.')
+  }
+  put(change(_hrGrants[uid]))
+  try {
+    const stored = await runTransaction(db, async (transaction) => {
+      const access = (await transaction.get(accessRef())).data() as HrAccess | undefined
+      const next = change(grantsOf(access)[uid])
+      // The older list grants everything: whoever is taken out must not stay in it.
+      const older = access?.uids?.includes(uid) && { uids: arrayRemove(uid) }
+      const entry = { grants: { [uid]: next ?? deleteField() }, updatedAt: new Date().toISOString(), ...older }
+      transaction.set(accessRef(), entry, { merge: true })
+      transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry(action, { target: uid, grant: next ?? null }))
+      return next
+    })
+    put(stored)
+  } catch (error) {
+    await rereadHrAccess().catch((reason: unknown) => console.warn('[hr_access]', reason))
+    redraw()
+    await showAlert(`Lỗi lưu phân quyền HR: ${reasonOf(error)}`)
+  }
+}
+
+export const toggleHrGrant = (uid: string, on: boolean) =>
+  _persistHrGrant(uid, on ? 'hr_grant' : 'hr_revoke', () =>
+    on ? { scope: '*', pii: false, by: modules.currentUser?.id ?? '', at: new Date().toISOString() } : undefined,
+  )
+
+const granted =
+  (change: (grant: HrGrant) => HrGrant): Change =>
+  (grant) =>
+    grant && change(grant)
+const teamsOf = ({ scope }: HrGrant) => (scope === '*' ? [] : scope)
+
+export const setHrScope = (uid: string, mode: 'all' | 'list') =>
+  _persistHrGrant(
+    uid,
+    'hr_scope',
+    granted((grant) => ({ ...grant, scope: mode === 'all' ? '*' : teamsOf(grant) })),
+  )
+export const toggleHrDoi = (uid: string, team: string, on: boolean) =>
+  _persistHrGrant(
+    uid,
+    'hr_scope',
+    granted((grant) => {
+      const others = teamsOf(grant).filter((one) => one !== team)
+      return { ...grant, scope: on ? [...others, team] : others }
+    }),
+  )
+export const toggleHrPii = (uid: string, on: boolean) =>
+  _persistHrGrant(
+    uid,
+    on ? 'hr_pii_grant' : 'hr_pii_revoke',
+    granted((grant) => ({ ...grant, pii: on })),
+  )
+
+// ---- the dialog
+
+const about = (user: PermUser) => [_permPos(user), _permDept(user)].filter(Boolean).join(' · ')
+
+const box = (label: unknown, checked: boolean, change: (on: boolean) => unknown, radio = '') =>
+  html`<label class="form-check m-0">
+    <input
+      class="form-check-input"
+      type=${radio ? 'radio' : 'checkbox'}
+      name=${radio || nothing}
+      .checked=${live(checked)}
+      @change=${({ target }: Event) => change((target as HTMLInputElement).checked)}
+    />
+    <span class="form-check-label">${label}</span>
+  </label>`
+
+function controls(uid: string, grant: HrGrant) {
+  const all = grant.scope === '*'
+  const name = `hrScope-${uid}`
+  return html`<div class="ps-4 pt-1 d-grid gap-1">
+    <div class="d-flex flex-wrap column-gap-3">
+      ${box('Toàn bộ đơn vị', all, () => setHrScope(uid, 'all'), name)}
+      ${box('Chọn đội', !all, () => setHrScope(uid, 'list'), name)}
+      ${all ? html`<span class="text-secondary">— áp dụng mọi đội —</span>` : nothing}
+    </div>
+    ${
+      all
+        ? nothing
+        : html`<div class="d-flex flex-wrap column-gap-3">
+            ${[...DOIS]
+              .sort(byText(({ ten_doi }) => ten_doi))
+              .map(({ idphongban, ten_doi }) =>
+                box(ten_doi || idphongban, teamsOf(grant).includes(idphongban), (on) =>
+                  toggleHrDoi(uid, idphongban, on),
+                ),
+              )}
+          </div>`
+    }
+    ${box('🔒 Được xem dữ liệu PII (CCCD, ngân hàng, bảo hiểm)', grant.pii, (on) => toggleHrPii(uid, on))}
+  </div>`
+}
+
+function person(user: PermUser) {
+  const name = html`<b>${_permName(user)}</b> <span class="text-secondary">${about(user)}</span>`
+  if (user.role?.toLowerCase() === 'admin')
+    return html`<div class="border-top py-2">${name} <span class="k-st ok">· luôn full quyền (admin)</span></div>`
+  const grant = _hrGrants[user.id]
+  return html`<div class="border-top py-2">
+    ${box(name, !!grant, (on) => toggleHrGrant(user.id, on))} ${grant ? controls(user.id, grant) : nothing}
+  </div>`
+}
+
+export function _renderHrPerm() {
+  const search = typed('hrPermSearch')
+  const users = search
+    ? _permUsers.filter((user) => matches(search, _permName(user), user.id, _permPos(user))).slice(0, MOST)
+    : _permUsers.filter(({ id }) => _hrGrants[id])
+  if (!users.length)
+    return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'
+  return repeat(users.sort(byText(_permName)), ({ id }) => id, person)
+}
+
+export async function openHrPerm() {
+  if (!_canGrantHr()) return showAlert('Chỉ admin cấp được quyền HR.')
+  let state = 'Đang tải người dùng…'
+  openDialog({
+    id: 'hrPermOv',
+    title: '🔐 Phân quyền nhân sự (HR)',
+    size: 'lg',
+    guard: false,
+    body: () =>
+      html`<input
+          class="form-control mb-3"
+          type="search"
+          id="hrPermSearch"
+          placeholder="🔍 Tên, mã hoặc chức vụ"
+          aria-label="Tìm người dùng"
+          @input=${redraw}
+        />
+        <div id="hrPermBody" style="min-height:50vh">${state || _renderHrPerm()}</div>`,
+  })
+  try {
+    await Promise.all([rereadHrAccess(), loadPermMeta(), loadPermUsers({ again: false })])
+    state = ''
+  } catch (error) {
+    state = `Lỗi tải người dùng: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+publish({ openHrPerm })

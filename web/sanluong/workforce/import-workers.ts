@@ -1,0 +1,280 @@
+// A group of new workers from a workbook, all into one unit and reception point; the last import can be taken back.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { uploadZone } from '#components/upload-zone'
+import { COL } from '#records/garden'
+import type { Worker } from '#records/workers'
+import { doiName, toName } from '#sanluong/core/names'
+import { ALLDOIS, TOS } from '#sanluong/page'
+import { guardEdit } from '#sanluong/rights'
+import { showDay } from '#utils/dates'
+import { db, deleteDoc, doc } from '#utils/db'
+import { readSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { fold } from '#utils/text'
+import { addToRegister, kindChoices, unitOptions } from './add-worker'
+import { dropFromRegister } from './archive-worker'
+import { type ImportRow, readWorkers } from './core/worker-sheet'
+import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
+import { _doiOptGroups, pointChoices } from './register'
+
+const TOGETHER = 400
+const MOST = 200
+
+/** Codes of the last import of this page's life, in the order of its rows. */
+let _lastImportIds: string[] = []
+export const canUndoImport = () => _lastImportIds.length > 0
+
+interface Import {
+  rows: ImportRow[]
+  kind: string
+  unit: string
+  point: string
+  hint: unknown
+  /** Highest codes that are in use somewhere, though nobody in the register has them. */
+  used: string[]
+  read: boolean
+  /** What this dialog has written, also before a failure. */
+  codes: string[]
+}
+
+export function openImportWorkers() {
+  if (!guardEdit()) return
+  const state: Import = {
+    rows: [],
+    kind: 'dongbao',
+    unit: '',
+    point: '',
+    hint: nothing,
+    used: [],
+    read: false,
+    codes: [],
+  }
+  const change = (key: 'kind' | 'unit' | 'point') => (event: Event) => {
+    state[key] = (event.target as HTMLSelectElement).value
+    if (key === 'unit') state.point = ''
+    if (key === 'kind') void askUsed(state)
+    redraw()
+  }
+  const select = (id: string, label: string, options: unknown, key: 'kind' | 'unit' | 'point') =>
+    html`<div class="col-12 col-md-4">
+      <label class="form-label k-req" for=${id}>${label}</label>
+      <select class="form-select" id=${id} @change=${change(key)}>
+        ${options}
+      </select>
+    </div>`
+  void askUsed(state)
+  openDialog({
+    id: 'impWkOv',
+    title: '📥 Nhập công nhân từ Excel',
+    size: 'xl',
+    body: (dialog) =>
+      html`${uploadZone({
+          id: 'impWkFile',
+          text: '📎 Chọn file Excel danh sách công nhân',
+          note: 'Cần cột Họ và tên; nhận cả Giới tính, Ngày sinh, Ngày vào làm, Quê quán, Phòng ban, Bộ phận',
+          accept: '.xlsx,.xls,.csv',
+          pick: ([file]) => onImpFile(dialog, state, file!),
+        })}
+        ${state.hint === nothing ? nothing : html`<p class="alert alert-info my-3">${state.hint}</p>`}
+        <div class="row g-3 my-1">
+          ${select('imp_loai', 'Loại', choices(kindChoices(), state.kind), 'kind')}
+          ${select('imp_doi', 'Đơn vị', unitOptions(_doiOptGroups(), state.unit, '— Chọn đơn vị —'), 'unit')}
+          ${select(
+            'imp_to',
+            'Điểm tiếp nhận',
+            choices(state.unit ? pointChoices(state.unit) : [], state.point, '— Chọn điểm tiếp nhận —'),
+            'point',
+          )}
+        </div>
+        ${renderImpPreview(state)}`,
+    save: {
+      label: '💾 Nhập công nhân',
+      busy: 'Đang nhập…',
+      disabled: () => !state.rows.length,
+      run: (dialog) => saveImportWorkers(dialog, state),
+    },
+  })
+}
+
+async function askUsed(state: Import) {
+  const { kind } = state
+  const used = await highestUsed(kind).catch(() => [])
+  if (kind === state.kind) state.used = used
+  redraw()
+}
+
+async function onImpFile(dialog: Dialog, state: Import, file: File) {
+  try {
+    const [sheet] = await readSheets(file)
+    const { workers, department, section } = readWorkers(sheet?.rows ?? [])
+    Object.assign(state, { rows: workers, read: true, hint: nothing })
+    dialog.changed = true
+    dialog.problem = ''
+    if (department || section) suggest(state, department, section)
+  } catch (error) {
+    dialog.problem = `✕ Lỗi đọc Excel: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+/** The unit and the reception point that bear the names in the workbook. */
+function suggest(state: Import, department: string, section: string) {
+  const unit = department && ALLDOIS.find(({ ten_doi }) => fold(ten_doi) === fold(department))
+  let outcome =
+    '⚠ Không khớp đội — hãy chọn đội/điểm tiếp nhận thủ công, hoặc tạo đội/điểm tiếp nhận ở tab Đội & Điểm tiếp nhận'
+  if (unit) {
+    const point = TOS.find(
+      ({ idphongban, ten_to }) => idphongban === unit.idphongban && section && fold(ten_to) === fold(section),
+    )
+    Object.assign(state, { unit: unit.idphongban, point: point?.idbophan ?? '' })
+    outcome = `Đã tự chọn đội${point ? ' + điểm tiếp nhận' : ' (chọn điểm tiếp nhận thủ công)'}`
+  }
+  state.hint = html`📄 File: <b>${department || '?'}</b> · <b>${tenDiemTN(section) || '?'}</b>. ${outcome}.`
+}
+
+const codesOf = ({ rows, kind, used }: Import) => _genMaBatch(kind, rows.length, used)
+
+function renderImpPreview(state: Import) {
+  const { rows, read } = state
+  if (!rows.length)
+    return html`<p class="text-secondary mt-3 mb-0">
+      ${read ? 'Chưa có dòng hợp lệ (cần cột Họ và tên).' : 'Chọn file để xem trước.'}
+    </p>`
+  const codes = codesOf(state)
+  const lines = rows.map((row, at) => ({ ...row, at, code: codes[at]! }))
+  return html`<p class="mt-3 mb-2" role="status">
+      ${showNumber(rows.length)} công nhân · mã ${codes[0]} → ${codes.at(-1)}
+    </p>
+    <div class="k-scroll" style="max-height:40vh">
+      <table class="table k-table m-0">
+        <thead>
+          <tr>
+            <th>STT</th>
+            <th>Mã NV</th>
+            <th>Họ tên</th>
+            <th>Giới tính</th>
+            <th>Ngày sinh</th>
+            <th>Vào làm</th>
+            <th>Quê quán</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${capped(
+            lines,
+            MOST,
+            7,
+            ({ at, code, ten, gt, ngaySinh, ngayVao, que }) =>
+              html`<tr>
+                <td>${at + 1}</td>
+                <td><b>${code}</b></td>
+                <td>${ten}</td>
+                <td>${gt}</td>
+                <td>${showDay(ngaySinh)}</td>
+                <td>${showDay(ngayVao)}</td>
+                <td class="k-wrap">${que}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+}
+
+async function saveImportWorkers(dialog: Dialog, state: Import) {
+  const refuse = (problem: string) => {
+    dialog.problem = `✕ ${problem}`
+    return false
+  }
+  if (!guardEdit()) return false
+  if (!state.rows.length) return refuse('Chưa có dữ liệu.')
+  if (!state.unit) return refuse('Chọn đội.')
+  if (!state.point) return refuse('Chọn điểm tiếp nhận.')
+  let written: Worker[] = []
+  try {
+    state.used = await highestUsed(state.kind)
+    const codes = codesOf(state)
+    const at = new Date().toISOString()
+    const workers = state.rows.map(({ ten, gt, ngaySinh, ngayVao, que }, row): Worker => ({
+      idnhanvien: codes[row]!,
+      ten_nhanvien: ten,
+      idphongban: state.unit,
+      idbophan: state.point,
+      loai_cn: state.kind,
+      la_daidien: false,
+      gioi_tinh: gt,
+      ngay_sinh: ngaySinh,
+      que_quan: que,
+      ngay_vao_lam: ngayVao,
+      ngay_nghi_viec: '',
+      createdAt: at,
+      createdBy: modules.currentUser?.id ?? '',
+      updatedAt: at,
+      source: 'import-excel',
+    }))
+    for (let first = 0; first < workers.length; first += TOGETHER) {
+      const part = workers.slice(first, first + TOGETHER)
+      await createWorkers(part)
+      written = [...written, ...part]
+    }
+  } catch (error) {
+    const reason =
+      error instanceof CodeTaken
+        ? 'Trùng mã sinh ra — thử lại (có thể vừa có người thêm).'
+        : `Lỗi nhập: ${reasonOf(error)}`
+    // What is there already does not come a second time, and can be taken back.
+    state.rows = state.rows.slice(written.length)
+    return refuse(
+      written.length ? `${reason} Đã nhập ${written.length} người đầu, còn ${state.rows.length} người.` : reason,
+    )
+  } finally {
+    if (written.length) {
+      addToRegister(written)
+      state.codes.push(...written.map(({ idnhanvien }) => idnhanvien))
+      _lastImportIds = [...state.codes]
+    }
+  }
+  const { codes } = state
+  void showAlert(`✅ Đã nhập ${codes.length} công nhân vào ${doiName(state.unit)} / ${toName(state.point)}.
+Mã ${codes[0]} → ${codes.at(-1)}.
+Đồng bộ cân app tự kéo về.
+
+(Nhập nhầm? Bấm "↩ Hoàn tác nhập" để xóa cả đợt.)`)
+  return true
+}
+
+/** Workers who have been weighed stay; so do those of whom nobody can tell. */
+export async function undoLastImport() {
+  if (!guardEdit()) return
+  const codes = _lastImportIds
+  if (!codes.length) return showAlert('Không có đợt nhập nào trong phiên này.')
+  const title = `Hoàn tác đợt nhập vừa rồi: xóa ${codes.length} công nhân (chỉ những người CHƯA có sản lượng)?`
+  if (!(await ask({ title, yes: 'Xóa đợt nhập', no: 'Giữ lại', danger: true }))) return
+  const deleted: string[] = []
+  const failed: string[] = []
+  let weighed = 0
+  for (const code of codes)
+    try {
+      if (await hasWeighings(code)) weighed++
+      else {
+        await deleteDoc(doc(db, COL.workers, code))
+        deleted.push(code)
+      }
+    } catch (error) {
+      console.warn(`[${code}]`, error)
+      failed.push(code)
+    }
+  _lastImportIds = failed
+  dropFromRegister(deleted)
+  const skipped = weighed ? ` · bỏ qua ${weighed} CN đã có sản lượng` : ''
+  const left = failed.length
+    ? `\n⚠ Chưa xóa được ${failed.length} CN (lỗi mạng, hoặc đã được giao phần cạo) — bấm "↩ Hoàn tác nhập" để thử lại.`
+    : ''
+  await showAlert(`Đã xóa ${deleted.length} CN${skipped}.${left}`)
+}
+
+publish({ openImportWorkers, undoLastImport })

@@ -1,0 +1,125 @@
+// Moves a worker to another unit or reception point from a day on; the ledger of panels keeps what was before.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { COL } from '#records/garden'
+import type { Worker } from '#records/workers'
+import { loadPc } from '#sanluong/catalogs'
+import { refill, type Row, WORKERS } from '#sanluong/page'
+import { SanluongAssign } from '#sanluong/panels/assign'
+import { dayOf, showDay, today } from '#utils/dates'
+import { db, doc, updateDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { unitOptions } from './add-worker'
+import { _canManageWorkerDoi } from './hr-access'
+import { _doiOptGroups, pointChoices } from './register'
+
+export const workerById = (id: string) => WORKERS.find((worker) => worker.id === id)
+
+/** What was stored, in the page's register: readers of the list see it at once. */
+export function changeInRegister(worker: Row<Worker>, change: Partial<Worker>) {
+  const now = workerById(worker.id)
+  if (now) Object.assign(now, change)
+  refill(WORKERS, WORKERS) // names and places are kept by the list's generation
+  redraw()
+}
+
+export function openWorkerForm(id: string) {
+  const worker = workerById(id)
+  if (!worker) return
+  if (!_canManageWorkerDoi(worker.idphongban))
+    return void showAlert('Bạn không có quyền sửa công nhân của đội này (ngoài phạm vi được cấp).')
+  const form = { unit: worker.idphongban ?? '', point: worker.idbophan ?? '', day: today() }
+  const units = _doiOptGroups(({ idphongban }) => _canManageWorkerDoi(idphongban))
+  const left = dayOf(worker.ngay_nghi_viec)
+  openDialog({
+    id: 'wkOv',
+    title: `✎ ${worker.ten_nhanvien || ''} (${worker.idnhanvien})`,
+    body: () =>
+      html`<div class="d-grid gap-3">
+        <div>
+          <label class="form-label k-req" for="wk_doi">Đơn vị</label>
+          <select
+            class="form-select"
+            id="wk_doi"
+            @change=${({ target }: Event) => {
+              Object.assign(form, { unit: (target as HTMLSelectElement).value, point: '' })
+              redraw()
+            }}
+          >
+            ${unitOptions(units, form.unit, '— Chọn đơn vị —')}
+          </select>
+        </div>
+        <div>
+          <label class="form-label" for="wk_to">Điểm tiếp nhận</label>
+          <select
+            class="form-select"
+            id="wk_to"
+            @change=${({ target }: Event) => (form.point = (target as HTMLSelectElement).value)}
+          >
+            ${choices(form.unit ? pointChoices(form.unit) : [], form.point, '— Chọn điểm tiếp nhận —')}
+          </select>
+        </div>
+        <div>
+          <label class="form-label" for="wk_ngay">Chuyển từ ngày</label>
+          ${dateField({ id: 'wk_ngay', value: form.day, change: (day) => (form.day = day) })}
+          <div class="form-text">Phần cạo của người này được giải phóng từ ngày đó; đội cần phân người mới.</div>
+        </div>
+        <div>
+          <span class="form-label">Ngày nghỉ việc</span>
+          <div>${left ? showDay(left) : html`<span class="text-secondary">Đang làm việc</span>`}</div>
+          <div class="form-text">Sửa trong hồ sơ nhân sự.</div>
+        </div>
+      </div>`,
+    save: { label: '💾 Lưu', busy: 'Đang lưu…', run: (dialog) => saveWorker(dialog, worker, form) },
+  })
+}
+
+async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: { unit: string; point: string; day: string }) {
+  const refuse = (problem: string) => {
+    dialog.problem = `✕ ${problem}`
+    return false
+  }
+  if (!form.unit) return refuse('Chọn đội')
+  const worker = workerById(opened.id) ?? opened
+  const { idphongban: oldUnit = '', idbophan: oldPoint = '', idnhanvien, ten_nhanvien } = worker
+  if (!_canManageWorkerDoi(oldUnit) || !_canManageWorkerDoi(form.unit))
+    return refuse('Bạn không có quyền sửa/chuyển đội công nhân này (ngoài phạm vi được cấp).')
+  const isToOtherUnit = form.unit !== oldUnit
+  const by = modules.currentUser?.id ?? ''
+  const place = { idphongban: form.unit, idbophan: form.point }
+  try {
+    if (!isToOtherUnit && form.point === oldPoint) {
+      const change = { ...place, updatedAt: new Date().toISOString(), updatedBy: by }
+      await updateDoc(doc(db, COL.workers, worker.id), change)
+      changeInRegister(worker, change)
+      return true
+    }
+    const { closedCount, freedPhanCao } = await SanluongAssign.transferWorker({
+      idnhanvien,
+      tenNhanVien: ten_nhanvien,
+      workerDocId: worker.id,
+      loai: isToOtherUnit ? 'doi' : 'to',
+      tuDoi: oldUnit,
+      tuTo: oldPoint,
+      denDoi: form.unit,
+      denTo: form.point,
+      ngayHieuLuc: form.day || today(),
+      capThucHien: isToOtherUnit ? 'tochuc' : 'doi',
+      by,
+      freePhanCao: true,
+    })
+    changeInRegister(worker, place)
+    void loadPc()
+    void showAlert(
+      `✅ Đã luân chuyển ${isToOtherUnit ? 'ĐỘI' : 'ĐIỂM TIẾP NHẬN'}.\nĐóng ${closedCount} phân công cũ, giải phóng ${freedPhanCao} phần cạo (đội cần phân người mới).`,
+    )
+    return true
+  } catch (error) {
+    return refuse(`Lỗi lưu: ${reasonOf(error)}`)
+  }
+}
+
+publish({ openWorkerForm })

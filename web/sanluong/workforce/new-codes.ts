@@ -1,0 +1,93 @@
+// Codes for new workers, and whether a code is in use: by the register, by a tapping panel, by a weighing.
+import { COL } from '#records/garden'
+import type { Worker } from '#records/workers'
+import { WORKERS } from '#sanluong/page'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  runTransaction,
+  where,
+} from '#utils/db'
+import { codeOf, codesAfter, highestNumber, prefixOf } from './core/worker-codes'
+
+/** Codes that are tried one after the other before somebody has to say that none is free. */
+const TRIES = 200
+
+const codes = () => WORKERS.map(({ idnhanvien }) => idnhanvien)
+
+export const _genMaCN = (kind: string) => _genMaBatch(kind, 1)[0]!
+/** `used`: codes that only the server knows. */
+export const _genMaBatch = (kind: string, count: number, used: readonly string[] = []) =>
+  codesAfter([...codes(), ...used], kind, count)
+
+const holds = async (name: string, code: string) =>
+  !(await getDocsFromServer(query(collection(db, name), where('idnhanvien', '==', code), limit(1)))).empty
+
+/** Has the worker any weighing? Rejects when nobody can tell: "none" would let a record be deleted. */
+export const hasWeighings = (code: string) => holds(COL.weighings, code)
+
+/** An unanswered question counts as "free": `createWorkers` never writes over somebody. */
+export async function _maCNTakenLive(typed: string) {
+  const code = typed.trim()
+  if (!code) return true
+  try {
+    const found = await Promise.all([
+      getDocFromServer(doc(db, COL.workers, code)).then((worker) => worker.exists()),
+      holds(COL.workers, code),
+      holds(COL.phancao, code),
+      holds(COL.weighings, code),
+    ])
+    return found.includes(true)
+  } catch (error) {
+    console.warn('[maCN live check]', error)
+    return false
+  }
+}
+
+/** The first free code of the kind; nothing when there is none among the next ones. */
+export async function _genMaCNUnique(kind: string) {
+  const highest = highestNumber(codes(), kind)
+  const known = new Set(codes().map((code) => code.toUpperCase()))
+  for (let number = highest + 1; number <= highest + TRIES; number++) {
+    const code = codeOf(kind, number)
+    if (!known.has(code) && !(await _maCNTakenLive(code))) return code
+  }
+  return undefined
+}
+
+/** The highest codes of the kind that panels and weighings still name, also of workers who are gone. */
+export async function highestUsed(kind: string) {
+  const prefix = prefixOf(kind)
+  const last = async (name: string) => {
+    const after = where('idnhanvien', '<', `${prefix}:`) // the sign after 9
+    const ask = query(
+      collection(db, name),
+      where('idnhanvien', '>=', prefix),
+      after,
+      orderBy('idnhanvien', 'desc'),
+      limit(1),
+    )
+    return (await getDocsFromServer(ask)).docs.map((found) => String(found.get('idnhanvien')))
+  }
+  return (await Promise.all([COL.workers, COL.phancao, COL.weighings].map(last))).flat()
+}
+
+/** Somebody else got one of the codes meanwhile. */
+export class CodeTaken extends Error {}
+
+/** Writes new workers under their codes: all of them, or none when a code has been taken. */
+export function createWorkers(workers: readonly Worker[]) {
+  return runTransaction(db, async (transaction) => {
+    const refs = workers.map(({ idnhanvien }) => doc(db, COL.workers, idnhanvien))
+    const stored = await Promise.all(refs.map((ref) => transaction.get(ref)))
+    const taken = stored.filter((one) => one.exists()).map(({ id }) => id)
+    if (taken.length) throw new CodeTaken(`Mã ${taken[0]} vừa được dùng cho người khác — thử lại.`)
+    refs.forEach((ref, row) => transaction.set(ref, workers[row]!))
+  })
+}

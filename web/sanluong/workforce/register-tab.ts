@@ -1,0 +1,267 @@
+// "Danh sách công nhân" of the workforce mode: the tree of units, and the workers of the chosen one.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { openMenu } from '#components/menu'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tree, type TreeNode } from '#components/tree'
+import type { Worker } from '#records/workers'
+import { doiName, toName } from '#sanluong/core/names'
+import { type Row, unread } from '#sanluong/page'
+import { _isMasterAdmin, mayWrite } from '#sanluong/rights'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { _wkAddWorkerAt, _wkAddWorkerAtHosoTo, openAddWorker } from './add-worker'
+import { deleteWorker, purgeWorker, restoreWorker } from './archive-worker'
+import { kindName } from './core/worker-codes'
+import { NO_POINT, NO_UNIT, NONE, type UnitNode } from './core/unit-tree'
+import { _canManageWorkerDoi, _canManageWorkers } from './hr-access'
+import { canUndoImport, openImportWorkers, undoLastImport } from './import-workers'
+import { openWorkerForm } from './move-worker'
+import {
+  _doiOptGroups,
+  _ensureWkRoster,
+  _filteredWorkers,
+  _wkBoPhan,
+  _wkPhongBan,
+  filterPlace,
+  headChoices,
+  openRegister,
+  pointChoices,
+  register,
+  rosterMissing,
+  wkNodes,
+  wkTreeClick,
+} from './register'
+import { mergeWorkerStart, openRecodeWorker } from './worker-history'
+
+const MOST = 300
+const COLUMNS = 9 // with the reason, in the trash
+
+// ---- the tree
+
+/** Adds a worker at the chosen node, where there can be one. */
+function addHere({ doi, to, department, section, label }: UnitNode) {
+  if (doi ? !_canManageWorkerDoi(doi) : !department || !_canManageWorkers()) return nothing
+  const add = () => (doi ? _wkAddWorkerAt(doi, to) : _wkAddWorkerAtHosoTo(department!, section))
+  return html`<button
+    type="button"
+    class="btn btn-link btn-sm"
+    title="Thêm công nhân vào đây"
+    aria-label="Thêm công nhân vào ${label}"
+    @click=${add}
+  >
+    ➕
+  </button>`
+}
+
+function treePane() {
+  const nodes = wkNodes()
+  const byId = new Map(nodes.flatMap((node) => [node, ...(node.children ?? [])]).map((node) => [node.id, node]))
+  const drawn = (node: UnitNode): TreeNode => ({
+    id: node.id,
+    label: html`<span title="${node.label} (${node.count})"
+      ><span aria-hidden="true">${node.icon}</span> ${node.label}
+      <span class="text-secondary">${showNumber(node.count)}</span></span
+    >`,
+    extra: node.id === register.chosen ? addHere(node) : nothing,
+    children: node.children?.map(drawn),
+  })
+  return html`<div class="card p-2" id="wkTree">
+    ${tree({
+      nodes: nodes.map(drawn),
+      open: register.open,
+      chosen: register.chosen,
+      pick: (id) => wkTreeClick(byId.get(id)!),
+      label: 'Đơn vị',
+    })}
+    ${
+      rosterMissing
+        ? failure('Chưa đọc được hồ sơ nhân sự.', 'Phòng ban theo hồ sơ chưa hiện.', () => void _ensureWkRoster())
+        : nothing
+    }
+  </div>`
+}
+
+// ---- the filters
+
+const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}>
+      ${options}
+    </select>
+  </div>`
+
+const option = (label: string, key: 'hideNghi' | 'trash', id: string) =>
+  html`<label class="form-check pb-2">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      id=${id}
+      .checked=${live(register.filter[key])}
+      @change=${({ target }: Event) => {
+        register.filter[key] = (target as HTMLInputElement).checked
+        redraw()
+      }}
+    />
+    <span class="form-check-label">${label}</span>
+  </label>`
+
+function filters() {
+  const { filter } = register
+  const units = _doiOptGroups()
+  const heads = headChoices()
+  const points = [...pointChoices(filter.doi === NONE ? '' : filter.doi), { value: NONE, label: NO_POINT }]
+  return html`<div class="k-bar">
+    <div>
+      <label class="form-label" for="wkSearch">Tìm</label>
+      <input
+        class="form-control"
+        type="search"
+        id="wkSearch"
+        placeholder="🔍 Tên hoặc mã công nhân"
+        .value=${live(filter.search)}
+        @input=${({ target }: Event) => {
+          filter.search = (target as HTMLInputElement).value
+          redraw()
+        }}
+      />
+    </div>
+    ${select(
+      'wkFilterDoi',
+      'Đơn vị',
+      html`<option value="" .selected=${live(!filter.doi)}>Mọi đơn vị</option>
+        ${units.map(({ group, items }) => html`<optgroup label=${group}>${choices(items, filter.doi)}</optgroup>`)}
+        <option value=${NONE} .selected=${live(filter.doi === NONE)}>${NO_UNIT}</option>`,
+      (doi) => filterPlace(doi, ''),
+    )}
+    ${select('wkFilterTo', 'Điểm tiếp nhận', choices(points, filter.to, 'Mọi điểm tiếp nhận'), (to) =>
+      filterPlace(filter.doi, to),
+    )}
+    ${select('wkFilterPrefix', 'Đầu mã', choices(heads.choices, filter.head, `Mọi đầu mã (${heads.all})`), (head) => {
+      filter.head = head
+      redraw()
+    })}
+    ${option('Ẩn người đã nghỉ việc', 'hideNghi', 'wkHideNghi')} ${option('🗄 Thùng rác', 'trash', 'wkTrash')}
+    ${buttons()}
+  </div>`
+}
+
+// ---- the list
+
+const action = (label: unknown, title: string, worker: Worker, run: (event: Event) => unknown) =>
+  html`<button
+    type="button"
+    class="btn btn-link"
+    title=${title}
+    aria-label="${title}: ${worker.ten_nhanvien}"
+    @click=${run}
+  >
+    ${label}
+  </button>`
+
+function actions(worker: Row<Worker>) {
+  const { id } = worker
+  const mayEdit = !!modules.CAN_EDIT && mayWrite()
+  if (worker.la_archived)
+    return html`${mayEdit ? action('↩', 'Khôi phục', worker, () => restoreWorker(id)) : nothing}${
+      _isMasterAdmin() && mayWrite() ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
+    }`
+  if (!_canManageWorkerDoi(worker.idphongban)) return nothing
+  const more = (event: Event) =>
+    openMenu(event, [
+      { label: '🔄 Đổi mã', run: () => openRecodeWorker(id) },
+      mayEdit && { label: '🔗 Gộp với người trùng tên', run: () => mergeWorkerStart(id) },
+      mayEdit && { label: '🗄 Lưu trữ', run: () => deleteWorker(id), danger: true, apart: true },
+    ])
+  return html`${action('✎', 'Chuyển đơn vị, điểm tiếp nhận', worker, () => openWorkerForm(id))}${action('⋯', 'Việc khác', worker, more)}`
+}
+
+const buttons = () =>
+  html`<span class="k-push d-flex flex-wrap gap-2">
+    ${
+      _canManageWorkers()
+        ? html`<button type="button" class="btn btn-primary" id="wkAddBtn" @click=${() => openAddWorker()}>
+            ➕ Thêm công nhân
+          </button>`
+        : nothing
+    }
+    ${
+      modules.CAN_EDIT && mayWrite()
+        ? html`<button type="button" class="btn btn-outline-secondary" id="wkImportBtn" @click=${openImportWorkers}>
+              📥 Nhập Excel
+            </button>
+            <button
+              type="button"
+              class="btn btn-outline-secondary"
+              id="wkUndoBtn"
+              ?hidden=${!canUndoImport()}
+              @click=${undoLastImport}
+            >
+              ↩ Hoàn tác nhập
+            </button>`
+        : nothing
+    }
+  </span>`
+
+function row(worker: Row<Worker>) {
+  const { idnhanvien, ten_nhanvien, idphongban, idbophan, ngay_vao_lam, ngay_nghi_viec } = worker
+  return html`<tr>
+    <td>${actions(worker)}</td>
+    <td><b>${idnhanvien}</b></td>
+    <td>${ten_nhanvien}${worker.la_daidien ? html` <span class="k-st info">Đại diện</span>` : nothing}</td>
+    <td>${idphongban ? doiName(idphongban) || idphongban : _wkPhongBan(worker)}</td>
+    <td>${idbophan ? toName(idbophan) || idbophan : tenDiemTN(_wkBoPhan(worker))}</td>
+    <td>${kindName(worker)}</td>
+    <td>${showDay(ngay_vao_lam)}</td>
+    <td class="text-danger">${showDay(ngay_nghi_viec)}</td>
+    ${worker.la_archived ? html`<td class="k-wrap">${worker.archiveReason}</td>` : nothing}
+  </tr>`
+}
+
+function list() {
+  const workers = _filteredWorkers()
+  if (!workers.length)
+    return unread.has('workers')
+      ? skeleton('Đang tải danh sách công nhân…')
+      : empty(register.filter.trash ? 'Thùng rác trống.' : 'Không có công nhân khớp lọc.')
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table m-0">
+      <thead>
+        <tr>
+          <th></th>
+          <th>Mã NV</th>
+          <th>Họ tên</th>
+          <th>Đơn vị</th>
+          <th>Điểm tiếp nhận</th>
+          <th>Loại</th>
+          <th>Vào làm</th>
+          <th>Nghỉ việc</th>
+          ${register.filter.trash ? html`<th>Lý do lưu trữ</th>` : nothing}
+        </tr>
+      </thead>
+      <tbody id="wkRows">
+        ${capped(workers, MOST, COLUMNS, row, (rest) => `… và ${rest} nữa — chọn đơn vị hoặc lọc để xem hết.`)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export const view = () =>
+  html`${filters()}
+    <div class="k-split">
+      ${treePane()}
+      <section class="card" aria-label="Công nhân">
+        <div class="card-header d-flex justify-content-between gap-2">
+          <span id="wkCrumb">${register.crumb}</span>
+          <span id="wkCount" role="status">${showNumber(_filteredWorkers().length)} công nhân</span>
+        </div>
+        ${list()}
+      </section>
+    </div>`
+
+export const open = openRegister

@@ -1,0 +1,160 @@
+// A worker gets another code, or turns out to be there twice: the server moves everything that names the old code.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { ask, askReason, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { COL } from '#records/garden'
+import type { Worker } from '#records/workers'
+import { loadMaster, loadPc } from '#sanluong/catalogs'
+import { doiName, toName } from '#sanluong/core/names'
+import { type Row, WORKERS } from '#sanluong/page'
+import { guardEdit } from '#sanluong/rights'
+import { CatalogCache } from '#utils/catalog-cache'
+import { showDay } from '#utils/dates'
+import { callFunction } from '#utils/functions'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
+import { kindChoices } from './add-worker'
+import { _guessLoaiFromMa, isKind } from './core/worker-codes'
+import { _canManageWorkerDoi } from './hr-access'
+import { workerById } from './move-worker'
+import { _genMaCNUnique } from './new-codes'
+
+/** Records that name a worker's code, by what they are. */
+export type Named = Record<'weighings' | 'plans' | 'panels' | 'assignments' | 'others', number>
+
+const told = ({ weighings, plans, panels, assignments, others }: Named) =>
+  `${showNumber(weighings)} phiếu cân, ${showNumber(plans)} dòng kế hoạch cạo, ${showNumber(panels)} phần cạo, ${showNumber(assignments)} dòng phân công, ${showNumber(others)} bản ghi khác`
+
+const recordsOf = (code: string) => callFunction<Named>('workerRecords', { code })
+
+/** The server changed records past this page. */
+async function reload() {
+  await Promise.all([COL.workers, COL.phancao].map((name) => CatalogCache.forget(name)))
+  await Promise.all([loadMaster(), loadPc()])
+}
+
+// ---- another code
+
+export function openRecodeWorker(id: string) {
+  const worker = workerById(id)
+  if (!worker) return
+  if (!_canManageWorkerDoi(worker.idphongban))
+    return void showAlert('Bạn không có quyền đổi mã công nhân của đội này (ngoài phạm vi được cấp).')
+  if (worker.la_archived) return void showAlert('Công nhân đã lưu trữ — không đổi mã.')
+  const stored = worker.loai_cn?.toLowerCase()
+  const old = worker.idnhanvien
+  const state = { kind: isKind(stored) ? stored : (_guessLoaiFromMa(old) ?? 'ns'), code: '', counts: '' }
+  let asked = 0
+
+  async function onRecodePreview() {
+    const mine = ++asked
+    Object.assign(state, { code: '', counts: 'Đang đếm…' })
+    redraw()
+    let next = { code: '', counts: '' }
+    try {
+      const [code, counts] = await Promise.all([_genMaCNUnique(state.kind), recordsOf(old)])
+      next = code
+        ? { code, counts: `Sẽ chuyển sang mã mới: ${told(counts)}.` }
+        : { code: '', counts: 'Không sinh được mã mới.' }
+    } catch (error) {
+      next.counts = `Chưa đếm được: ${reasonOf(error)}`
+    }
+    if (mine !== asked) return
+    Object.assign(state, next)
+    redraw()
+  }
+
+  openDialog({
+    id: 'recodeOv',
+    title: '🔄 Đổi mã công nhân',
+    guard: false,
+    body: () =>
+      html`<p>
+          <b>${worker.ten_nhanvien}</b> · ${doiName(worker.idphongban) || '—'} / ${toName(worker.idbophan) || '—'}
+        </p>
+        <label class="form-label" for="rc_loai">Loại mới</label>
+        <select
+          class="form-select mb-3"
+          id="rc_loai"
+          @change=${({ target }: Event) => {
+            state.kind = (target as HTMLSelectElement).value
+            void onRecodePreview()
+          }}
+        >
+          ${choices(kindChoices(), state.kind)}
+        </select>
+        <dl class="k-facts">
+          <dt>Mã cũ</dt>
+          <dd>${old}</dd>
+          <dt>Mã mới</dt>
+          <dd><b id="rc_moi">${state.code || '…'}</b></dd>
+        </dl>
+        <p class="mb-0" id="rc_counts" role="status">${state.counts}</p>`,
+    save: {
+      label: '🔄 Đổi mã & chuyển lịch sử',
+      busy: 'Đang chuyển…',
+      disabled: () => !state.code,
+      async run() {
+        const { code } = state
+        const moved = await callFunction<Named>('recodeWorker', { id: worker.id, code, kind: state.kind })
+        await reload()
+        void showAlert(`✅ Đã đổi mã ${old} → ${code}.\nĐã chuyển ${told(moved)}.`)
+      },
+    },
+  })
+  void onRecodePreview()
+}
+
+// ---- twice in the register
+
+export async function mergeWorkerStart(id: string) {
+  const drop = workerById(id)
+  if (!drop || !guardEdit()) return
+  const name = fold(drop.ten_nhanvien)
+  const found = WORKERS.filter((one) => one.id !== id && !one.la_archived && name && fold(one.ten_nhanvien) === name)
+  if (!found.length) return showAlert(`Không tìm thấy công nhân khác trùng tên "${drop.ten_nhanvien ?? ''}" để gộp.`)
+  const isNear = ({ idbophan }: Worker) => Number(!!idbophan && idbophan === drop.idbophan)
+  found.sort((one, other) => isNear(other) - isNear(one))
+  let keep = found[0]!
+  if (found.length > 1) {
+    const line = (one: Worker) =>
+      `• ${one.idnhanvien} — ${toName(one.idbophan)} / ${doiName(one.idphongban)} (vào ${showDay(one.ngay_vao_lam) || '?'})`
+    const typed = await askReason('Gộp công nhân trùng', {
+      text: `Có ${found.length} công nhân trùng tên. Nhập MÃ NV của bản GIỮ LẠI:\n${found.map(line).join('\n')}`,
+      label: 'Mã NV giữ lại',
+      value: keep.idnhanvien,
+      yes: 'Tiếp tục',
+      optional: true,
+    })
+    if (!typed) return
+    const chosen = found.find(({ idnhanvien }) => idnhanvien === typed)
+    if (!chosen) return showAlert(`Mã "${typed}" không nằm trong danh sách trùng tên.`)
+    keep = chosen
+  }
+  if (keep.idnhanvien === drop.idnhanvien) return showAlert('Không thể gộp vào chính nó.')
+  await mergeWorkersExec(keep, drop)
+}
+
+async function mergeWorkersExec(keep: Row<Worker>, drop: Row<Worker>) {
+  try {
+    const counts = await recordsOf(drop.idnhanvien)
+    const yes = await ask({
+      title: `Gộp ${drop.idnhanvien} vào ${keep.idnhanvien}?`,
+      text: `Giữ lại: ${keep.idnhanvien} — ${keep.ten_nhanvien} (${toName(keep.idbophan) || '—'} / ${doiName(keep.idphongban) || '—'}).
+Chuyển từ ${drop.idnhanvien}: ${told(counts)}.
+Mã ${drop.idnhanvien} được đưa vào Thùng rác. Lịch sử đã gộp không tách lại được.`,
+      yes: 'Gộp công nhân',
+      danger: true,
+    })
+    if (!yes) return
+    const moved = await callFunction<Named>('mergeWorkers', { keep: keep.id, drop: drop.id })
+    await reload()
+    await showAlert(`✅ Đã gộp ${drop.idnhanvien} vào ${keep.idnhanvien}.\nĐã chuyển ${told(moved)}.`)
+  } catch (error) {
+    await showAlert(`Lỗi gộp công nhân: ${reasonOf(error)}`)
+  }
+}
+
+publish({ openRecodeWorker, mergeWorkerStart })

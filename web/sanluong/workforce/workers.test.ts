@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { loadMaster } from '#sanluong/catalogs'
+import { refill, WORKERS } from '#sanluong/page'
+import { SanluongAssign } from '#sanluong/panels/assign'
+import { setCurrentUser } from '#utils/current-user'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { callFunction } from '#utils/functions'
+import { codesAfter } from './core/worker-codes'
+import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
+import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed } from './new-codes'
+
+const company = {
+  'cansanluong_doi/V': { ten_doi: 'Đội Veloa' },
+  'cansanluong_doi/S': { ten_doi: 'Đội Sarvel' },
+  'cansanluong_workers/CN00001': { idnhanvien: 'CN00001', ten_nhanvien: 'An', idphongban: 'V', idbophan: 'V1' },
+  'cansanluong_workers/CN00002': { idnhanvien: 'CN00002', ten_nhanvien: 'An', idphongban: 'S', idbophan: 'S1' },
+  'cansanluong_phancao/p1': {
+    idvc_phancao: 'P1',
+    idnhanvien: 'CN00001',
+    idphongban: 'V',
+    idbophan: 'V1',
+    ngay_hieuluc: '2026-01-01',
+  },
+  'cansanluong_weighings/w1': { ngay: '2026-11-02', idnhanvien: 'CN00001', nuoc: 10 },
+  'cansanluong_weighings/w2': { ngay: '2026-11-02', idnhanvien: 'CN00002', idnhanvien_caochoang: 'CN00001' },
+  'cansanluong_weighings/w3': { ngay: '2026-11-02', idnhanvien: 'CN00009' },
+  'cansanluong_kehoach/k1': {
+    ngay: '2026-11-02',
+    idnhanvien: 'CN00002',
+    idnhanvien_caochoang: '[{"id": "CN00001","name":"An"}]',
+  },
+  'sanluong_nhansu/CN00001': { maNV: 'CN00001', idphongban: 'V' },
+  'sanluong_nhansu/CN00001/private/info': { maNV: 'CN00001', cccd: '001' },
+  'sanluong_chamcong_thang/2026-11_CN00001': {
+    thang: '2026-11',
+    nam: 2026,
+    idnhanvien: 'CN00001',
+    cells: { 2: 'X', 3: 'N' },
+  },
+  'sanluong_chamcong_thang/2026-11_CN00002': {
+    thang: '2026-11',
+    nam: 2026,
+    idnhanvien: 'CN00002',
+    cells: { 2: 'N', 3: 'X' },
+  },
+}
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'ok',
+    ({ code }: { code: string }) => code,
+  )
+const no = 'permission-denied'
+
+test('codes go on behind the highest of their kind, and workbooks are read as people write them', () => {
+  expect(codesAfter(['NS00007', ' ns00012', 'NS3', 'CN00099', 'NS1X'], 'ns', 2)).toEqual(['NS00013', 'NS00014'])
+  expect(codesAfter(['NS99999'], 'unknown', 1)).toEqual(['NS100000'])
+  const days = [45_000, '7/3/2021', '07-3/2021', '2021-03-07 08:00', 12, 'chưa rõ', ''].map(_xlSerialToDate)
+  expect(days).toEqual(['2023-03-15', '2021-03-07', '2021-03-07', '2021-03-07', '', '', ''])
+  const table = readWorkers([
+    ['DANH SÁCH CÔNG NHÂN MỚI'],
+    ['', 'Họ và tên', 'Ngày sinh', 'Ngày vào làm', 'Thử việc từ', 'Phòng ban'],
+    [1, ' Lê An ', '5/1/1990', '', 45_000, ''],
+    [2, '', '', '', '', 'Đội ma'],
+    [3, 'Võ Bình', '', '1/2/2026', 45_000, 'Đội Veloa'],
+  ])
+  expect(table).toMatchObject({
+    workers: [
+      { ten: 'Lê An', ngaySinh: '1990-01-05', ngayVao: '2023-03-15' },
+      { ten: 'Võ Bình', ngayVao: '2026-02-01' },
+    ],
+    department: 'Đội Veloa',
+    section: '',
+  })
+})
+
+test('a new worker never lands on somebody, nor on the weighings of somebody who is gone', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await withBackend(company)
+  await loadMaster()
+  expect([_genMaCN('cn'), await _genMaCNUnique('cn'), await highestUsed('cn')]).toEqual([
+    'CN00003',
+    'CN00003',
+    ['CN00002', 'CN00001', 'CN00009'],
+  ])
+  refill(WORKERS, []) // a page that does not know of others
+  const mine = { idnhanvien: 'CN00002', ten_nhanvien: 'Somebody else' }
+  await expect(createWorkers([{ idnhanvien: 'CN00003' }, mine])).rejects.toThrow('CN00002')
+  expect(await _genMaCNUnique('cn')).toBe('CN00003')
+})
+
+test('whoever keeps the workers of a team adds and moves them there, and nowhere else', async () => {
+  const grants = { hr: { scope: ['V'], pii: false } }
+  const backend = await withBackend(
+    { ...company, 'sanluong_config/hr_access': { grants } },
+    { as: { uid: 'hr', role: 'user' } },
+  )
+  const worker = (id: string) => doc(db, 'cansanluong_workers', id)
+  const person = (idphongban: string, more = {}) => ({
+    idnhanvien: 'CN00005',
+    ten_nhanvien: 'Mới',
+    idphongban,
+    ...more,
+  })
+  expect(
+    [
+      await outcome(setDoc(worker('CN00005'), person('S'))),
+      await outcome(setDoc(worker('CN00005'), person(''))),
+      await outcome(setDoc(worker('CN00005'), person('', { phongBanHS: 'Phòng Kỹ thuật' }))),
+      await outcome(createWorkers([{ ...person('V'), idnhanvien: 'CN00006' }])),
+      await outcome(updateDoc(worker('CN00001'), { idphongban: 'S' })),
+      await outcome(updateDoc(worker('CN00001'), { la_archived: true })),
+      await outcome(updateDoc(worker('CN00001'), { idnhanvien: 'CN00007' })),
+      await outcome(updateDoc(doc(db, 'cansanluong_phancao/p1'), { idnhanvien: 'CN00006' })),
+      await outcome(deleteDoc(worker('CN00006'))),
+      await outcome(callFunction('recodeWorker', { id: 'CN00002', code: 'NS00001', kind: 'ns' })),
+      await outcome(callFunction('mergeWorkers', { keep: 'CN00001', drop: 'CN00002' })),
+    ].map((one) => one.replace('functions/', '')),
+  ).toEqual([no, no, 'ok', 'ok', no, no, no, no, no, no, no])
+  const move = {
+    idnhanvien: 'CN00001',
+    loai: 'to',
+    tuDoi: 'V',
+    tuTo: 'V1',
+    denDoi: 'V',
+    denTo: 'V2',
+    ngayHieuLuc: '2026-11-10',
+  }
+  expect(await SanluongAssign.transferWorker(move as never)).toEqual({ closedCount: 0, freedPhanCao: 1 })
+  expect(backend.documents.get('cansanluong_workers/CN00001')).toMatchObject({ idbophan: 'V2' })
+  // The file follows its worker, so that it stays in the right hands.
+  expect(backend.documents.get('sanluong_nhansu/CN00001')).toMatchObject({ idphongban: 'V', idbophan: 'V2' })
+})
+
+test('everything that names a code follows it to the new one, and two codes of one person become one', async () => {
+  const backend = await withBackend(company)
+  setCurrentUser('tester', { role: 'admin' })
+  const get = (path: string) => backend.documents.get(path)
+  const counts = await callFunction('recodeWorker', { id: 'CN00001', code: 'ns00001', kind: 'ns' })
+  expect(counts).toEqual({ weighings: 2, plans: 1, panels: 1, assignments: 0, others: 2 })
+  expect(get('cansanluong_workers/CN00001')).toBeNull()
+  expect(get('cansanluong_workers/NS00001')).toMatchObject({ idnhanvien: 'NS00001', loai_cn: 'ns', ten_nhanvien: 'An' })
+  expect(get('cansanluong_kehoach/k1')?.idnhanvien_caochoang).toBe('[{"id":"NS00001","name":"An"}]')
+  expect(get('sanluong_nhansu/NS00001/private/info')).toEqual({ maNV: 'NS00001', cccd: '001' })
+  expect(get('sanluong_nhansu/CN00001/private/info')).toBeNull()
+  await expect(callFunction('recodeWorker', { id: 'CN00002', code: 'CN00009', kind: 'cn' })).rejects.toThrow(
+    'vừa được dùng',
+  )
+
+  await callFunction('mergeWorkers', { keep: 'CN00002', drop: 'NS00001' })
+  expect(get('cansanluong_workers/NS00001')).toMatchObject({ la_archived: true, archiveReason: 'Gộp vào CN00002' })
+  expect([get('cansanluong_weighings/w1')?.idnhanvien, get('cansanluong_phancao/p1')?.idnhanvien]).toEqual([
+    'CN00002',
+    'CN00002',
+  ])
+  expect(get('sanluong_chamcong_thang/2026-11_CN00002')).toMatchObject({ cells: { 2: 'X', 3: 'X' }, cong: 2, nghi: 0 })
+  expect(backend.documents.list('sanluong_chamcong_thang')).toHaveLength(1)
+})

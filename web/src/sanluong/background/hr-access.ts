@@ -1,0 +1,1 @@
+import '#sanluong/workforce/hr-access'
