@@ -119,4 +119,4 @@ test('every collection has an owner, and everybody may do what the table says', 
     lines.push(`| ${branch} | ${rights.join(' | ')} |`)
   }
   await expect(`${lines.join('\n')}\n`).toMatchFileSnapshot('./RIGHTS.md')
-})
+}, 240_000) // a quarter of a minute alone, minutes beside many colleagues
