@@ -2,7 +2,15 @@
 import { guards, leads } from '#diemdanh/core/roles'
 import { POSITIONS } from '#records/departments'
 import { CHECKINS } from '#records/checkins'
-import { DELETION_LOG, GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, OWN_POINTS, WORK_ZONES } from '#records/guards'
+import {
+  DELETION_LOG,
+  GUARD_EVENTS,
+  GUARD_POINTS,
+  GUARD_STATUS,
+  GUARD_TRACKS,
+  OWN_POINTS,
+  WORK_ZONES,
+} from '#records/guards'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, isOwn, mayWrite, staff } from './people'
 
@@ -46,12 +54,13 @@ export const rules: Rules = {
   diemdanh_employees: { read: (ask) => !!staff(ask), write: mayWrite },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
-    write: (ask) => mayWrite(ask) && isOwn(ask) && !!ask.next && isGuard(ask),
+    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && isGuard(ask) : isAdmin(ask)),
   },
+  [GUARD_TRACKS]: own('employeeId', isGuard),
   [GUARD_POINTS]: own('employeeId', () => true),
   [GUARD_EVENTS]: own('odoo_id', isGuard),
   [OWN_POINTS]: own('employeeId', () => true),
   [WORK_ZONES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && watches(ask) },
   /** Who deleted positions says so, in his own name. */
-  [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && !!ask.next },
+  [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },
 }

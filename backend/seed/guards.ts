@@ -72,7 +72,9 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
       const start = shiftAt(way, time)
       if (start === null) continue
       const place = placeAt(way, time - start)
-      if (!place.moving && placeAt(way, time - start - 2 * MINUTE).moving === false) continue // stands still
+      // Who stands still reports nothing between his arrival and his leaving.
+      const isMoving = (after: number) => placeAt(way, Math.max(0, time - start + after * MINUTE)).moving
+      if (!place.moving && !isMoving(-2) && !isMoving(2)) continue
       records[`${GUARD_POINTS}/${uid}-${Math.round(time / MINUTE)}`] = {
         employeeId: uid,
         employeeName: name,

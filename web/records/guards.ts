@@ -4,6 +4,8 @@ import type { StoredDate } from './values'
 
 export const LIVE_GUARDS = 'security_gps'
 export const GUARD_STATUS = 'diemdanh_gps'
+/** Packages of the dense way, which only the Android application writes: `date`, `employeeId` and up to 150 points. */
+export const GUARD_TRACKS = 'gps_tracks'
 export const GUARD_POINTS = 'gps_locations'
 export const GUARD_EVENTS = 'gps_events'
 /** Positions of people who watch, as far as they agreed. */

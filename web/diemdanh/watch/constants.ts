@@ -25,3 +25,15 @@ export const SECURITY_COLORS = [
   '#ea580c',
   '#4f46e5',
 ]
+
+/** A silence is a lost signal when the person is so far away afterwards. */
+export const LOSS = { ms: 300_000, metres: 250 }
+/** Who stays so near for so long has stopped. */
+export const STOP = { ms: 300_000, metres: 35 }
+/** A live point farther than this from the one before begins no line: the way is read anew. */
+export const JUMP = { ms: 60_000, metres: 1000 }
+/** The way is read anew so long after a jump or an upload, in ms: more may follow. */
+export const RELOAD_MS = 2000
+
+/** Positions are deleted for so many days at once. */
+export const MOST_DAYS = 92

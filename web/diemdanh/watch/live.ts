@@ -9,6 +9,7 @@ import { REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
 import { asLive } from './people'
+import { scheduleHistoryReload, updateSecurityPolyline } from './routes'
 import {
   applyGuardSignal,
   employeeLocations,
@@ -21,11 +22,20 @@ import {
 
 let stops: (() => void)[] = []
 
-function reported(snapshot: DataSnapshot) {
+/** When each guard's telephone last sent points that it had kept without a network. */
+const lastOfflineSyncAt: Record<string, number | undefined> = {}
+
+function reported(snapshot: DataSnapshot, changed: boolean) {
+  const id = snapshot.key!
   const record = snapshot.val() as LiveGuard | null
   if (!record?.isSecurity) return
-  applyGuardSignal(snapshot.key!, record)
-  moveMarker(snapshot.key!)
+  applyGuardSignal(id, record)
+  moveMarker(id)
+  const { offlineSyncAt } = record
+  if (changed && offlineSyncAt && offlineSyncAt !== lastOfflineSyncAt[id]) {
+    lastOfflineSyncAt[id] = offlineSyncAt
+    scheduleHistoryReload(id) // the way has new points in its middle
+  } else updateSecurityPolyline(id, record)
   redraw()
 }
 
@@ -43,6 +53,7 @@ function documentChanged(id: string, document: LiveGuard) {
     judgePlace(Object.assign(entry, { location: fix }))
   } else return
   moveMarker(id)
+  updateSecurityPolyline(id, document)
 }
 
 /** Judges every guard anew by the clock. */
@@ -61,8 +72,8 @@ export function subscribeRealtimeGps() {
   const timer = setInterval(refreshGuardSignals, REFRESH_MS)
   stops = [
     () => clearInterval(timer),
-    onChildChanged(guards, reported, failed),
-    onChildAdded(guards, reported, failed),
+    onChildChanged(guards, (child) => reported(child, true), failed),
+    onChildAdded(guards, (child) => reported(child, false), failed),
     onSnapshot(
       query(collection(db, GUARD_STATUS), where('isSecurity', '==', true)),
       (found) => {

@@ -1,13 +1,15 @@
 // The card with the map: what can be switched on it, and what its signs mean.
 import { html } from 'lit-html'
 import type { Base } from '#components/map'
-import { isSecurityGuard } from '#diemdanh/page'
-import { publish } from '#utils/modules'
+import { _laAdminToanCuc, isSecurityGuard } from '#diemdanh/page'
+import { later, publish } from '#utils/modules'
+import { focusCard } from './focus'
 import { isLocating, toggleUserLocationTracking } from './locate-me'
 import { cover, isFull, own, toggleGpsFullscreen, toggleGpsMapLayer } from './map'
 import { gps } from './map-state'
 import { shown, toggleGpsShowOff, updateMapMarkers } from './markers'
 import { loadEmployeeLocations, loading } from './people'
+import { clearSecurityPolylines, hasRoutes, legend } from './routes'
 
 const bases: readonly [key: Base, id: string, text: string][] = [
   ['satellite', 'btnGpsSatellite', '🛰️ Vệ tinh'],
@@ -22,6 +24,8 @@ const signs: readonly [text: string, colour: string, round: boolean][] = [
   ['Cảnh báo', '#dc2626', true],
   ['Lô cao su', 'rgba(34,197,94,.35)', false],
 ]
+
+const deletion = later(() => import('./deletion'), 'deleteGpsHistoryToday')
 
 /** Loads the people again. */
 export async function refreshGpsLocations() {
@@ -103,6 +107,20 @@ export const mapCard = () =>
               press: toggleGpsShowOff,
               active: shown.off,
             },
+            {
+              id: 'gpsClearPolylinesBtn',
+              icon: '🧹',
+              title: 'Xóa đường di chuyển',
+              press: clearSecurityPolylines,
+              hidden: !hasRoutes(),
+            },
+            {
+              id: 'gpsXoaLichSuBtn',
+              icon: '🗑️',
+              title: 'Xoá lịch sử di chuyển GPS (chỉ admin)',
+              press: deletion.deleteGpsHistoryToday!,
+              hidden: !_laAdminToanCuc(),
+            },
           ].map(button)}
           <button
             type="button"
@@ -114,6 +132,7 @@ export const mapCard = () =>
             🏢
           </button>
         </div>
+        ${legend()} ${focusCard()}
       </div>
     </div>
     <div class="card-footer d-flex flex-wrap gap-3">
@@ -127,4 +146,4 @@ export const mapCard = () =>
     </div>
   </div>`
 
-publish({ refreshGpsLocations })
+publish({ refreshGpsLocations, ...deletion })

@@ -7,6 +7,7 @@ import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'
 import { compareText, matches } from '#utils/text'
+import { focusGuard } from './focus'
 import { colourOf, gpsMarkers } from './markers'
 import { refreshGpsLocations } from './map-card'
 import { gps } from './map-state'
@@ -44,13 +45,12 @@ export const statsView = () =>
     'Vị trí nhân viên',
   )
 
-/** What a press on a person does. */
-export const opening = {
-  person({ id, location }: Tracked) {
-    if (!location || !gps.map) return
-    gps.map.setView([location.latitude, location.longitude], Math.max(gps.map.getZoom(), 16), { animate: false })
-    gpsMarkers[id]?.openPopup()
-  },
+/** Guards are followed on the map, everybody else is shown there. */
+function openPerson({ id, location, isSecurity }: Tracked) {
+  if (isSecurity) return focusGuard(id)
+  if (!location || !gps.map) return undefined
+  gps.map.setView([location.latitude, location.longitude], Math.max(gps.map.getZoom(), 16), { animate: false })
+  return gpsMarkers[id]?.openPopup()
 }
 
 const stateOf = ({ guardSignal, isOffline, isGpsDenied, zoneStatus }: Tracked) => {
@@ -66,7 +66,7 @@ const row = (entry: Tracked) => {
   return html`<button
     type="button"
     class="list-group-item list-group-item-action d-flex gap-2 text-start text-body"
-    @click=${() => opening.person(entry)}
+    @click=${() => openPerson(entry)}
   >
     <span class="dd-key round mt-1 flex-shrink-0" style="background:${colourOf(entry)}" aria-hidden="true"></span>
     <span class="flex-fill">

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
+import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
+import { _gomGpsCanXoa, _xoaRefs } from './deletion'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 import { loadEmployeeLocations, loading } from './people'
 import { employeeLocations, trackedBy } from './state'
@@ -58,4 +59,29 @@ test('a guard sees himself alone', async () => {
   publish({ currentUser: { ...guard, positionName: 'Bảo vệ', departmentName: main.departmentName } })
   await loadEmployeeLocations()
   expect([loading.state, employeeLocations.map(({ id }) => id)]).toEqual(['quiet', ['g1']])
+})
+
+test('an administrator deletes what was counted, and the log says so; a guard deletes nothing', async () => {
+  const day = (date: string) => new Date(`${date}T23:30:00+07:00`)
+  const point = (employeeId: string, date: string) => ({
+    employeeId,
+    timestamp: day(date),
+    latitude: 11,
+    longitude: 106,
+  })
+  const points = {
+    ...company,
+    [`${GUARD_POINTS}/a`]: point('g1', '2026-12-01'),
+    [`${GUARD_POINTS}/b`]: point('g1', '2026-12-02'),
+    [`${GUARD_POINTS}/c`]: point('g2', '2026-12-01'),
+    [`${OWN_POINTS}/d`]: { ...point('g1', '2026-12-01'), date: '2026-12-01' },
+  }
+  const { documents } = await withBackend(points)
+  const found = await _gomGpsCanXoa('g1', '2026-12-01', '2026-12-01')
+  expect(Object.values(found).map((refs) => refs.map(({ id }) => id))).toEqual([[], ['a'], ['d'], []])
+  await _xoaRefs(found[GUARD_POINTS], () => {})
+  expect(documents.list(GUARD_POINTS)).toHaveLength(2)
+
+  await withBackend(points, { as: { uid: 'g1', ...person('Gác', 'Bảo vệ'), role: 'user', status: 'active' } })
+  await expect(_xoaRefs(found[GUARD_POINTS], () => {})).rejects.toMatchObject({ code: 'permission-denied' })
 })
