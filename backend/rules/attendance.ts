@@ -15,7 +15,7 @@ import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, isOwn, mayWrite, staff } from './people'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
-function kinds(ask: Asker) {
+export function kinds(ask: Asker) {
   const person = staff(ask)
   if (!person) return []
   const position = person.position && ask.get(`${POSITIONS}/${person.position}`)?.name

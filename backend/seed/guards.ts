@@ -3,7 +3,7 @@ import { placeAt, reportOf, roundOf, shiftAt } from '#backend/outside/guards'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, type GuardEvent, type GuardPoint } from '#records/guards'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
-import { today } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import type { SampleRecords } from './index'
@@ -14,6 +14,13 @@ const names =
 Ngô Tấn Phòng|Đặng Văn Cảnh|Hồ Sĩ Vệ|Lý Văn Rẫy`.split('|')
 const POSITION = 'bao-ve'
 const MINUTE = 60_000
+
+/** What happens to some telephones in every shift. */
+const troubles: Record<number, readonly [eventType: string, description: string]> = {
+  3: ['signal_lost', ''],
+  4: ['denied', 'Bảo vệ từ chối quyền GPS'],
+  5: ['mock_location', ''],
+}
 
 export interface SampleGuard {
   uid: string
@@ -90,17 +97,21 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
         device: 'native-service',
       } satisfies GuardPoint
     }
-    const trouble = { 3: 'signal_lost', 4: 'denied', 5: 'mock_location' }[number % 7]
-    if (trouble)
-      records[`${GUARD_EVENTS}/${uid}-1`] = {
+    const trouble = troubles[number % 7]
+    for (const day of trouble ? [today(), addDays(today(), -1)] : []) {
+      const time = Date.parse(`${day}T00:00:00+07:00`) + (way.begins + 3) * 60 * MINUTE
+      if (time > now) continue
+      const [eventType, description] = trouble!
+      records[`${GUARD_EVENTS}/${uid}-${day}`] = {
         ...namesOf(guard),
-        eventType: trouble,
-        description: '',
-        date: today(),
-        localTimestamp: new Date(now - 40 * MINUTE).toISOString(),
+        eventType,
+        description,
+        date: today(new Date(time)),
+        localTimestamp: new Date(time).toISOString(),
         device: 'native-service',
-        timestamp: new Date(now - 40 * MINUTE),
+        timestamp: new Date(time),
       } satisfies GuardEvent
+    }
   }
   return records
 }

@@ -8,7 +8,15 @@ import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
 import { GPS_SETTINGS } from './constants'
-import { administersAttendance, guards, type Known, leads, managesAttendance, reviews } from './core/roles'
+import {
+  administersAttendance,
+  guards,
+  type Known,
+  leads,
+  managesAttendance,
+  reviews,
+  seesEverybody,
+} from './core/roles'
 import type {} from './native'
 
 export const APP = 'diemdanh'
@@ -38,6 +46,8 @@ export const isSecurityGuard = asks(guards)
 export const isManager = asks(leads)
 /** Sees the tabs for review and reports. */
 export const seesReviews = asks(reviews)
+/** The people of all units. */
+export const seesAllUnits = asks(seesEverybody)
 export const _laAdminToanCuc = asks((who) => !!who.admin)
 /** Sees everything of the company; others see what is their own. */
 export const xemTatCaDD = isManager

@@ -93,3 +93,27 @@ export interface GuardEvent extends Named {
   timestamp: StoredDate
   syncedFromOffline?: boolean
 }
+
+/** One guard's shift of a day, as the report has it. Times in ms, 0 for none. */
+export interface ShiftRow {
+  /** The account. */
+  id: string
+  name: string
+  dept: string
+  first: number
+  last: number
+  /** Metres. */
+  m: number
+  gpsOff: number
+  /** The reasons for switching location off; they may repeat. */
+  lyDo: string[]
+  lost: number
+  restart: number
+  batt: number
+}
+export interface ShiftReport {
+  date: string
+  /** Guards whose telephone does not run the shift application. */
+  chuaApp: number
+  rows: ShiftRow[]
+}

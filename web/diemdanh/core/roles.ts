@@ -30,3 +30,5 @@ export const leads = (who: Known) => managesAttendance(who) || holds(who.positio
 /** Sees review and reports. */
 export const reviews = (who: Known) => managesAttendance(who) || holds(who.positionName || who.position, seeing)
 export const guards = (who: Known) => holds(who.positionName, guarding)
+/** Directors and those who keep the attendance; heads of units see their own people. */
+export const seesEverybody = (who: Known) => managesAttendance(who) || holds(who.positionName, ['giám đốc', 'giam doc'])

@@ -4,7 +4,7 @@ import { isManager } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { type DataSnapshot, live, onChildAdded, onChildChanged, ref } from '#utils/live'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
@@ -60,6 +60,7 @@ function documentChanged(id: string, document: LiveGuard) {
 export function refreshGuardSignals() {
   for (const entry of employeeLocations) judgeSignal(entry)
   updateMapMarkers()
+  modules.renderGuardControl?.()
   redraw()
 }
 

@@ -9,7 +9,7 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { groupsOf, heatOf, hottest } from './core/groups'
 import { gps } from './map-state'
-import { employeeLocations, focus, type Tracked, trackedBy } from './state'
+import { _khopDoi, employeeLocations, focus, type Tracked, trackedBy } from './state'
 
 export const gpsMarkers: Record<string, Leaflet.Marker> = {}
 const looks: Record<string, string> = {}
@@ -88,7 +88,8 @@ export function updateMapMarkers() {
   const items: Item[] = []
   for (const entry of employeeLocations) {
     const { id, location } = entry
-    if (!location || (isResting(entry) && !shown.off && id !== focus.id)) continue
+    const hidden = (isResting(entry) && !shown.off) || (entry.isSecurity && !_khopDoi(entry))
+    if (!location || (hidden && id !== focus.id)) continue
     kept.add(id)
     const color = colourOf(entry)
     const look = lookOf(entry, color)
@@ -150,7 +151,7 @@ export function moveMarker(id: string) {
   const marker = gpsMarkers[id]
   if (!entry?.location || !gps.L) return
   if (!marker) {
-    if (!isResting(entry) || shown.off) updateMapMarkers()
+    if ((!isResting(entry) || shown.off) && _khopDoi(entry)) updateMapMarkers()
     return
   }
   marker.setLatLng([entry.location.latitude, entry.location.longitude])

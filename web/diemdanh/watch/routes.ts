@@ -252,7 +252,7 @@ export function focusSecurityPath(id: string) {
   showToast(`📍 Đường đi của ${nameOf(id)}`, 'info')
 }
 
-/** Whose ways are drawn, in their colours. */
+/** Whose ways are drawn, in their colours; the viewer card alone tells of the guard who is followed. */
 export const legend = () =>
   html`<div
     id="polyline-legend"

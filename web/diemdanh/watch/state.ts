@@ -1,9 +1,11 @@
 // What the parts of the GPS tab share: the people on it, their last live records, and who is followed.
-import { here, isDiemdanhManager, me } from '#diemdanh/page'
+import { here, me, seesAllUnits } from '#diemdanh/page'
 import { findNearestLot, isLocationOffline } from '#diemdanh/place/lots'
 import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
 import { SECURITY_COLORS } from './constants'
 import { fixOf, type Tracked } from './core/entries'
 import { type Viewer, type WorkZone, zoneAt } from './core/zones'
@@ -22,10 +24,29 @@ export const workZones: WorkZone[] = []
 /** The guard who is followed on the map, and the day that is looked at; empty for none. */
 export const focus = { id: '', date: '' }
 
-/** Directors and those who keep the attendance see everybody, heads of units their own people. */
+const TEAM = 'dd_doi_loc'
+/** The unit whose guards board and map show; '' for all. */
+export const team = { name: deviceText(TEAM) ?? '' }
+export function keepTeam(name: string) {
+  team.name = name
+  keepOnDevice(TEAM, name || undefined)
+}
+
+/** Units that have guards. */
+export function _dsDoi() {
+  const counts = new Map<string, number>()
+  for (const { isSecurity, departmentName } of employeeLocations)
+    if (isSecurity && departmentName) counts.set(departmentName, (counts.get(departmentName) ?? 0) + 1)
+  return [...counts].map(([name, n]) => ({ name, n })).sort(byText(({ name }) => name))
+}
+/** A unit that has lost its guards since it was chosen hides nobody. */
+export const _khopDoi = ({ departmentName }: Tracked) =>
+  !team.name || departmentName === team.name || !employeeLocations.some((one) => one.departmentName === team.name)
+
+/** As whom the person looks at the others. */
 export function viewer(): Viewer {
-  const { departmentName, department, positionName = '' } = me() ?? {}
-  return { departmentName, department, seesAll: isDiemdanhManager() || /giám đốc/i.test(positionName) }
+  const { departmentName, department } = me() ?? {}
+  return { departmentName, department, seesAll: seesAllUnits() }
 }
 
 /** Judges zone and lot for the position that the entry has now. */

@@ -1,6 +1,9 @@
 // The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
 import { drawNow } from '#components/screens'
+import { boardView, renderGuardControl } from '#diemdanh/board/board'
 import { addCard } from '#diemdanh/page'
+import { eventsCard } from '#diemdanh/shifts/events-card'
+import { _moBaoCaoTuLink, reportCard } from '#diemdanh/shifts/report-card'
 import { publish } from '#utils/modules'
 import { initGpsMap } from './map'
 import { mapCard } from './map-card'
@@ -12,17 +15,22 @@ import './watch.css'
 
 export { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 
+addCard('gpsTracking', 1, 'guardControl', boardView)
 addCard('gpsTracking', 10, 'gpsStats', statsView)
 addCard('gpsTracking', 20, 'gpsMapCard', mapCard)
 addCard('gpsTracking', 30, 'gpsPeople', peopleCard)
+addCard('gpsTracking', 60, 'baoCaoCaCard', reportCard)
+addCard('gpsTracking', 70, 'gpsEventsCard', eventsCard)
 
 export async function initGpsTracking() {
   drawNow() // the map needs its box
+  void _moBaoCaoTuLink()
   await initGpsMap()
   loadWorkZones()
   await loadEmployeeLocations()
   updateMapMarkers()
   updateMyLocationMarker()
+  renderGuardControl()
 }
 
 publish({ initGpsTracking })

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
+import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { _gomGpsCanXoa, _xoaRefs } from './deletion'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
@@ -59,6 +60,7 @@ test('a guard sees himself alone', async () => {
   publish({ currentUser: { ...guard, positionName: 'Bảo vệ', departmentName: main.departmentName } })
   await loadEmployeeLocations()
   expect([loading.state, employeeLocations.map(({ id }) => id)]).toEqual(['quiet', ['g1']])
+  await expect(callFunction('guardShifts', { date: '2026-12-22' })).rejects.toThrow('Chỉ quản lý')
 })
 
 test('an administrator deletes what was counted, and the log says so; a guard deletes nothing', async () => {

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import type { ShiftReport } from '#records/guards'
+import { shiftSheet } from '#diemdanh/shifts/report-sheet'
+import { styledBook } from '#diemdanh/watch/styled-sheet'
+import { type LoadedEvent, offenders, processGpsEventsStats } from './event-stats'
+import { inShort, shiftOf, type Sign } from './shifts'
+
+const at = (text: string, more: Partial<Sign> = {}): Sign => ({ time: Date.parse(`2026-12-${text}:00+07:00`), ...more })
+const place = (metres: number) => ({ place: { lat: 11 + metres / 111_195.08, lng: 106 } })
+
+test('the night shift belongs to the evening on which it began', () => {
+  const night = [
+    at('22T22:01', place(0)),
+    at('22T23:59', place(1000)),
+    at('23T02:00', { event: 'denied', why: 'Tắt vị trí' }),
+    at('23T05:58', place(0)),
+    at('23T22:02', place(0)),
+    at('24T01:00', place(500)),
+  ]
+  expect(shiftOf('2026-12-22', night)).toMatchObject({
+    first: night[0]!.time,
+    last: night[3]!.time,
+    m: 2000,
+    gpsOff: 1,
+    lyDo: ['Tắt vị trí'],
+  })
+  expect(shiftOf('2026-12-23', night)).toMatchObject({ first: night[4]!.time, m: 500, gpsOff: 0 })
+  expect(shiftOf('2026-12-24', night)).toBeNull()
+})
+
+test('a shift that was ended is not gone on with', () => {
+  const signs = [at('22T23:50', place(0)), at('23T00:10', { event: 'tracking_stopped' }), at('23T02:00', place(0))]
+  expect(shiftOf('2026-12-22', signs)!.last).toBe(signs[1]!.time)
+  expect(shiftOf('2026-12-23', signs)!.first).toBe(signs[2]!.time)
+})
+
+const report: ShiftReport = {
+  date: '2026-12-22',
+  chuaApp: 2,
+  rows: [
+    {
+      id: 'g',
+      name: 'Gác',
+      dept: 'Đội Veloa',
+      first: at('22T06:05').time,
+      last: 0,
+      m: 12_345,
+      gpsOff: 3,
+      lyDo: ['a', 'b', 'a'],
+      lost: 0,
+      restart: 1,
+      batt: 0,
+    },
+  ],
+}
+
+test('the sheet of a day', async () => {
+  const sheet = (await styledBook(...shiftSheet(report, new Date(at('23T06:00').time)))).worksheets[0]!
+  const values = (line: number) => (sheet.getRow(line).values as unknown[]).slice(1)
+  expect(sheet.getCell('A1').value).toBe('BÁO CÁO CA TRỰC BẢO VỆ NGÀY 22/12/2026')
+  expect(sheet.getCell('A2').value).toBe('Xuất lúc 23/12/2026 06:00 · 2 bảo vệ chưa dùng app ca trực')
+  expect(values(5)).toEqual([1, 'Gác', 'Đội Veloa', '06:05', undefined, 12.3, 3, 'a; b', 0, 1, 0])
+  const fills = ['G5', 'I5', 'J5'].map((cell) => sheet.getCell(cell).fill?.type)
+  expect(fills).toEqual(['pattern', undefined, undefined])
+  expect(inShort(report)).toBe('1 bảo vệ có ca, 3 lần tắt GPS, 1 lần app bị đóng, 2 bảo vệ chưa dùng app ca trực')
+})
+
+test('who switched location off, on which days', () => {
+  const event = (odoo_id: string, eventType: string, date: string) => ({ odoo_id, eventType, date }) as LoadedEvent
+  const stats = processGpsEventsStats([
+    event('a', 'denied', '2026-12-03'),
+    event('b', 'signal_lost', '2026-12-03'),
+    event('c', 'denied', '2026-12-02'),
+    event('c', 'enabled', '2026-12-02'),
+    event('c', 'denied', '2026-12-02'),
+    event('c', 'denied', '2026-12-01'),
+  ])
+  expect(stats).toMatchObject({ totalDenied: 4, totalEnabled: 1 })
+  expect(stats.byEmployee.size).toBe(3)
+  expect(offenders(stats).map((one) => [one.denied, one.deniedDates.length])).toEqual([
+    [3, 2],
+    [1, 1],
+  ])
+})
