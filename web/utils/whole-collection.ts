@@ -7,6 +7,7 @@ import {
   Bytes,
   type CollectionReference,
   doc,
+  type DocumentReference,
   type Firestore,
   GeoPoint,
   getDocs,
@@ -66,33 +67,49 @@ const filterOf = (conditions: Where) => ({
   },
 })
 
-async function ask({ id, firestore }: CollectionReference, conditions: Where = [], more: object = {}) {
+/** One call of the documents' plain interface. */
+async function call<Answer>(method: string, body: object): Promise<Answer[]> {
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
   try {
-    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents:runQuery`
+    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents:${method}`
     const response = await fetch(address, {
       method: 'POST',
       signal: control.signal,
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
-      body: JSON.stringify({
-        structuredQuery: {
-          from: [{ collectionId: id }],
-          ...(conditions.length && { where: filterOf(conditions) }),
-          ...more,
-        },
-      }),
+      body: JSON.stringify(body),
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
-    return ((await response.json()) as Sent[]).flatMap(({ document }) =>
-      document
-        ? { id: document.name.slice(document.name.lastIndexOf('/') + 1), data: fieldsOf(firestore, document.fields) }
-        : [],
-    )
+    return (await response.json()) as Answer[]
   } finally {
     clearTimeout(late)
   }
+}
+
+async function ask({ id, firestore }: CollectionReference, conditions: Where = [], more: object = {}) {
+  const structuredQuery = {
+    from: [{ collectionId: id }],
+    ...(conditions.length && { where: filterOf(conditions) }),
+    ...more,
+  }
+  return (await call<Sent>('runQuery', { structuredQuery })).flatMap(({ document }) =>
+    document
+      ? { id: document.name.slice(document.name.lastIndexOf('/') + 1), data: fieldsOf(firestore, document.fields) }
+      : [],
+  )
+}
+
+/** Single documents, wherever they lie, in one call; those that are not there are undefined. */
+export async function readDocuments<Data>(refs: readonly DocumentReference[]) {
+  const nameOf = ({ path }: DocumentReference) =>
+    `projects/${app.options.projectId}/databases/(default)/documents/${path}`
+  const sent = await call<{ found?: Sent['document'] }>('batchGet', { documents: refs.map(nameOf) })
+  const found = new Map(sent.flatMap(({ found: one }) => (one ? [[one.name, one.fields] as const] : [])))
+  return refs.map((ref) => {
+    const name = nameOf(ref)
+    return found.has(name) ? (fieldsOf(ref.firestore, found.get(name)) as Data) : undefined
+  })
 }
 
 /** Of a top-level collection. Fails without a network, and knows nothing of writes that wait on the device. */

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
+import { uploadZone } from '#components/upload-zone'
 import { COL_HR } from '#records/personnel-files'
 import { doiName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'
@@ -10,6 +11,7 @@ import { collection, db, getCountFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { _canGrantHr, _hrCanPii, _hrInScope, _isHrAdmin, _myGrant } from './hr-access'
 import { openHrAudit } from './hr-audit'
+import { _hrCanImport, importHoso, importOrg, importState } from './hr-import'
 import { openHrPerm } from './hr-permissions'
 
 const CLOSED =
@@ -68,8 +70,31 @@ export const view = () =>
         </div>`
       : nothing
   }
-  ${counters()}`
+  ${counters()} ${_hrCanImport() ? tools() : nothing}`
+
+const zone = (id: string, text: string, note: string, pick: (file: File) => unknown) =>
+  html`<div class="col-12 col-lg-4">
+    ${uploadZone({ id, text, note, accept: '.xlsx,.xls,.csv', disabled: !!importState, pick: ([file]) => pick(file!) })}
+  </div>`
+
+const tools = () =>
+  html`<section class="card" id="hrImport">
+    <div class="card-header">📥 Import từ Excel của phòng nhân sự</div>
+    <div class="card-body">
+      <div class="row g-3">
+        ${zone('hrImpPb', '🏬 Phòng ban', 'Cột Mã, Tên, STT, Đơn vị trực thuộc', (file) => importOrg('phongban', file))}
+        ${zone('hrImpBp', '🛡️ Bộ phận', 'Cột Mã, Tên, STT, Phòng ban', (file) => importOrg('bophan', file))}
+        ${zone('hrImpHs', '👤 Hồ sơ nhân sự', 'Cần cột Mã NV; chỉ cập nhật những cột có trong file', importHoso)}
+      </div>
+      <p class="mb-0 mt-2 text-secondary" id="hrLog" role="status">${importState}</p>
+    </div>
+  </section>`
 
 export const open = loadHrDataCounts
 
 publish({ loadHrDataCounts })
+declare module '#utils/modules' {
+  interface Modules {
+    loadHrDataCounts: typeof loadHrDataCounts
+  }
+}

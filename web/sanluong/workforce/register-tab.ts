@@ -18,9 +18,11 @@ import { _wkAddWorkerAt, _wkAddWorkerAtHosoTo, openAddWorker } from './add-worke
 import { deleteWorker, purgeWorker, restoreWorker } from './archive-worker'
 import { kindName } from './core/worker-codes'
 import { NO_POINT, NO_UNIT, NONE, type UnitNode } from './core/unit-tree'
-import { _canManageWorkerDoi, _canManageWorkers } from './hr-access'
+import { _canManageWorkerDoi, _canManageWorkers, _hrCanPii, _isHrAdmin } from './hr-access'
 import { canUndoImport, openImportWorkers, undoLastImport } from './import-workers'
 import { openWorkerForm } from './move-worker'
+import { maySeeFile } from './personnel-file'
+import { openHoso } from './personnel-file-dialog'
 import {
   _doiOptGroups,
   _ensureWkRoster,
@@ -36,6 +38,7 @@ import {
   wkNodes,
   wkTreeClick,
 } from './register'
+import { exporting, exportWorkersHR, exportWorkersPII } from './worker-exports'
 import { mergeWorkerStart, openRecodeWorker } from './worker-history'
 
 const MOST = 300
@@ -171,15 +174,28 @@ function actions(worker: Row<Worker>) {
     return html`${mayEdit ? action('↩', 'Khôi phục', worker, () => restoreWorker(id)) : nothing}${
       _isMasterAdmin() && mayWrite() ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
     }`
-  if (!_canManageWorkerDoi(worker.idphongban)) return nothing
+  const file = maySeeFile(worker) ? action('📁', 'Hồ sơ nhân sự', worker, () => openHoso(id)) : nothing
+  if (!_canManageWorkerDoi(worker.idphongban)) return file
   const more = (event: Event) =>
     openMenu(event, [
+      file !== nothing && { label: '✎ Chuyển đơn vị, điểm tiếp nhận', run: () => openWorkerForm(id) },
       { label: '🔄 Đổi mã', run: () => openRecodeWorker(id) },
       mayEdit && { label: '🔗 Gộp với người trùng tên', run: () => mergeWorkerStart(id) },
       mayEdit && { label: '🗄 Lưu trữ', run: () => deleteWorker(id), danger: true, apart: true },
     ])
-  return html`${action('✎', 'Chuyển đơn vị, điểm tiếp nhận', worker, () => openWorkerForm(id))}${action('⋯', 'Việc khác', worker, more)}`
+  return html`${file === nothing ? action('✎', 'Chuyển đơn vị, điểm tiếp nhận', worker, () => openWorkerForm(id)) : file}${action('⋯', 'Việc khác', worker, more)}`
 }
+
+const exportButton = (id: string, label: string, run: () => unknown) =>
+  html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    id=${id}
+    ?disabled=${label.startsWith('⏳')}
+    @click=${run}
+  >
+    ${label}
+  </button>`
 
 const buttons = () =>
   html`<span class="k-push d-flex flex-wrap gap-2">
@@ -206,6 +222,8 @@ const buttons = () =>
             </button>`
         : nothing
     }
+    ${_isHrAdmin() ? exportButton('wkExportBtn', exporting.files || '📤 Xuất nhân sự', exportWorkersHR) : nothing}
+    ${_hrCanPii() ? exportButton('wkExportPiiBtn', exporting.personal || '🔒 Xuất PII', exportWorkersPII) : nothing}
   </span>`
 
 function row(worker: Row<Worker>) {

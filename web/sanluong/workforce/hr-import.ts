@@ -1,0 +1,146 @@
+// Imports of the personnel office's workbooks: its two catalogs, and people, who go into the register of workers too.
+import { ask, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { COL } from '#records/garden'
+import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
+import type { Worker } from '#records/workers'
+import { slAudit } from '#sanluong/audit'
+import { loadMaster } from '#sanluong/catalogs'
+import { _findDoiId, _findToId } from '#sanluong/core/names'
+import { unread, WORKERS } from '#sanluong/page'
+import { mayWrite } from '#sanluong/rights'
+import { inTransactions } from '#utils/batches'
+import { db, deleteField, doc, type WriteBatch } from '#utils/db'
+import { readSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
+import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
+import { fileId } from './core/worker-codes'
+import { _hrFullScope } from './hr-access'
+import { _ensureWkRoster, forgetRoster } from './register'
+
+const TOGETHER = 400
+
+/** How far an import is. */
+export let importState = ''
+const say = (text: string) => {
+  importState = text
+  redraw()
+}
+
+export const _hrCanImport = () => _hrFullScope() && mayWrite()
+
+const rowsOf = async (file: File) => (await readSheets(file))[0]?.rows ?? []
+export const noPrivateFields = () => Object.fromEntries(NEVER_IN_FILE.map((key) => [key, deleteField()]))
+
+async function writeAll<Row>(rows: readonly Row[], what: string, write: (batch: WriteBatch, row: Row) => void) {
+  for (let at = 0; at < rows.length; at += TOGETHER) {
+    await inTransactions(db, rows.slice(at, at + TOGETHER), write)
+    say(`${what} ${Math.min(at + TOGETHER, rows.length)}/${rows.length}…`)
+  }
+}
+
+const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], codeOf: (row: Row) => string) =>
+  writeAll(
+    rows.filter((row) => fileId(codeOf(row))),
+    'Đã ghi',
+    (batch, row) => void batch.set(doc(db, name, fileId(codeOf(row))), row, { merge: true }),
+  )
+const _batchWritePii = <Row extends object>(rows: readonly Row[], codeOf: (row: Row) => string) =>
+  writeAll(rows, 'Đang ghi PII', (batch, row) => {
+    const part = doc(db, COL_HR.nhansu, fileId(codeOf(row)), PII_SUB, PII_DOC)
+    batch.set(part, row, { merge: true })
+  })
+
+export async function importOrg(catalog: Catalog, file: File) {
+  if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
+  try {
+    const units = readUnits(await rowsOf(file), catalog, new Date().toISOString())
+    if (!units) return await showAlert('Không thấy cột Mã/Tên')
+    await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
+    say('')
+    void modules.loadHrDataCounts?.()
+    await showAlert(`✅ Import ${units.length} ${catalog === 'phongban' ? 'phòng ban' : 'bộ phận'}`)
+  } catch (error) {
+    say('')
+    await showAlert(`Lỗi import: ${reasonOf(error)}`)
+  }
+}
+
+const finder = { unit: _findDoiId, point: _findToId }
+
+/** People by their code in any case, as the register has them. */
+function known() {
+  const workers = new Map(WORKERS.map((worker) => [worker.idnhanvien.toUpperCase(), worker]))
+  return (code: string) => workers.get(code.toUpperCase())
+}
+
+export async function importHoso(file: File) {
+  if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
+  // By an empty register everybody would be new.
+  if (unread.has('workers') || unread.has('doi') || unread.has('to'))
+    return showAlert('Chưa tải được danh mục công nhân và đơn vị. Kiểm tra mạng rồi thử lại.')
+  try {
+    const read = readFiles(await rowsOf(file))
+    if (!read) return await showAlert('Không thấy cột "Mã NV"')
+    const text = `• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
+• Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`
+    if (!(await ask({ title: `Import ${read.length} nhân sự?`, text, yes: '📥 Import hồ sơ' }))) return
+    await storeFiles(read)
+  } catch (error) {
+    say('')
+    await showAlert(`Lỗi import hồ sơ: ${reasonOf(error)}`)
+  }
+}
+
+export async function storeFiles(read: readonly FileRecord[]) {
+  const updatedAt = new Date().toISOString()
+  const workerOf = known()
+  const people = read.map((record) => {
+    const worker = workerOf(record.maNV)
+    return {
+      record: { ...record, maNV: worker?.idnhanvien ?? record.maNV },
+      worker,
+      place: placeIn(record, finder, worker),
+    }
+  })
+  const files = people.map(({ record, place }) => {
+    const { base, pii } = _splitPii<string>(record)
+    return { maNV: record.maNV, base: { ...base, ...place, source: 'import', updatedAt }, pii }
+  })
+  const personal = files
+    .filter(({ pii }) => Object.values(pii).some((value) => value.trim()))
+    .map(({ maNV, pii }) => ({ ...pii, maNV }))
+
+  say(`Đang ghi ${files.length} hồ sơ…`)
+  await _batchWrite(
+    COL_HR.nhansu,
+    files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
+    ({ maNV = '' }) => maNV,
+  )
+  await _batchWritePii(personal, ({ maNV }) => maNV)
+
+  say(`Đang đồng bộ ${people.length} công nhân…`)
+  await writeAll(people, 'Đã ghi', (batch, { record, worker, place }) => {
+    const change: Partial<Worker> = {
+      ...(!worker && { ten_nhanvien: '', idphongban: '', idbophan: '', ngay_vao_lam: '', ngay_nghi_viec: '' }),
+      ...inRegister(record),
+      ...place,
+      idnhanvien: record.maNV,
+      updatedAt,
+      source: 'import-nhansu',
+    }
+    batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
+  })
+  const placed = people.filter(({ place }) => place.idphongban).length
+  await loadMaster()
+  forgetRoster()
+  void _ensureWkRoster()
+  void slAudit('hoso_import', { count: people.length, pii: personal.length })
+  say('')
+  void modules.loadHrDataCounts?.()
+  void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length} hồ sơ PII (tách riêng) + danh sách công nhân.
+Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).`)
+}
+
+publish({ importOrg, importHoso })

@@ -1,0 +1,285 @@
+// The dialog of a personnel file: photo, fields, work history, and the file on paper.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices, suggestions } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { ask, busyButton, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { openPrintSheet, paper, paperHead, signs } from '#components/print-sheet'
+import { redraw, skeleton } from '#components/screens'
+import type { WorkPeriod } from '#records/personnel-files'
+import { mayWrite } from '#sanluong/rights'
+import { chooseFiles } from '#utils/attachments'
+import { isDay, showDay } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { settings } from '#utils/settings'
+import { HOSO_DLIST, HOSO_OPT } from './constants'
+import { _HOSO_LABEL, type FileField } from './core/file-fields'
+import { workerById } from './move-worker'
+import {
+  _collectHoso,
+  fieldsOf,
+  followFile,
+  maySeeFile,
+  type OpenFile,
+  readFile,
+  removeHosoPhoto,
+  saveFile,
+  uploadHosoPhoto,
+} from './personnel-file'
+
+const idOf = (key: string) => `hs_${key}`
+
+/** The input of one field: a list, a text with suggestions, a day, or a text. */
+export function _hsInput(key: string, type: 'date' | 'text', value: string, take: (value: string) => void) {
+  const options = HOSO_OPT[key]
+  const listen = ({ target }: Event) => take((target as HTMLInputElement).value)
+  if (options) {
+    const all = value && !options.includes(value) ? [value, ...options] : options
+    return html`<select class="form-select" id=${idOf(key)} ?disabled=${!mayWrite()} @change=${listen}>
+      ${choices(all, value, '— chọn —')}
+    </select>`
+  }
+  if (type === 'date') return dateField({ id: idOf(key), value, change: take, disabled: !mayWrite() })
+  const list = HOSO_DLIST[key]
+  return html`<input
+      class="form-control"
+      id=${idOf(key)}
+      autocomplete="off"
+      list=${list ? `dl_${key}` : nothing}
+      ?readonly=${key === 'maNV' || !mayWrite()}
+      .value=${live(value)}
+      @input=${listen}
+    />${list ? html`<datalist id="dl_${key}">${suggestions(list)}</datalist>` : nothing}`
+}
+
+const fields = (file: OpenFile, list: readonly FileField[]) =>
+  html`<div class="row g-2">
+    ${list.map(
+      ([, key, isDate]) =>
+        html`<div class="col-12 col-sm-6 col-lg-4">
+          <label class="form-label" for=${idOf(key)}>${_HOSO_LABEL[key] ?? key}</label>
+          ${_hsInput(key, isDate ? 'date' : 'text', file.values[key] ?? '', (value) => (file.values[key] = value))}
+        </div>`,
+    )}
+  </div>`
+
+// ---- work history
+
+function historyTable(dialog: Dialog, file: OpenFile) {
+  const { history } = file
+  const cell = (row: WorkPeriod, key: keyof WorkPeriod, label: string, hint = '') =>
+    html`<td>
+      <input
+        class="form-control form-control-sm"
+        aria-label=${label}
+        placeholder=${hint}
+        ?readonly=${!mayWrite()}
+        .value=${live(row[key])}
+        @input=${({ target }: Event) => (row[key] = (target as HTMLInputElement).value)}
+      />
+    </td>`
+  const change = (work: () => void) => () => {
+    work()
+    dialog.changed = true
+    redraw()
+  }
+  return html`<h3 class="h6 mt-4">Quá trình công tác</h3>
+    ${
+      history.length
+        ? html`<div class="k-scroll">
+            <table class="table k-table k-edit" id="hsHistory">
+              <thead>
+                <tr>
+                  <th style="width:9rem">Từ</th>
+                  <th style="width:11rem">Đến</th>
+                  <th>Nội dung</th>
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${history.map(
+                  (row, at) =>
+                    html`<tr>
+                      ${cell(row, 'tu', 'Từ', 'MM/YYYY')} ${cell(row, 'den', 'Đến', 'MM/YYYY hoặc nay')}
+                      ${cell(row, 'nd', 'Nội dung')}
+                      <td>
+                        ${
+                          mayWrite()
+                            ? html`<button
+                                type="button"
+                                class="btn btn-link"
+                                title="Xóa dòng"
+                                aria-label="Xóa dòng ${at + 1}"
+                                @click=${change(() => history.splice(at, 1))}
+                              >
+                                ✕
+                              </button>`
+                            : nothing
+                        }
+                      </td>
+                    </tr>`,
+                )}
+              </tbody>
+            </table>
+          </div>`
+        : html`<p class="text-secondary">Chưa có dòng — bấm “+ Thêm dòng”.</p>`
+    }
+    ${
+      mayWrite()
+        ? html`<button
+            type="button"
+            class="btn btn-outline-secondary btn-sm"
+            @click=${change(() => history.push({ tu: '', den: '', nd: '' }))}
+          >
+            + Thêm dòng
+          </button>`
+        : nothing
+    }`
+}
+
+// ---- the photo
+
+const picture = ({ photoUrl, values }: OpenFile, height: string) =>
+  photoUrl
+    ? html`<img src=${photoUrl} alt="Ảnh ${values.hoTen}" style="height:${height};max-width:100%;object-fit:cover" />`
+    : html`<span class="text-center border rounded" style="width:6rem;font-size:3.5rem" aria-hidden="true">👤</span>`
+
+function photoBox(file: OpenFile, said: { photo: string }) {
+  const say = (text: string) => {
+    said.photo = text
+    redraw()
+  }
+  const upload = async () => {
+    const [photo] = await chooseFiles('image/*')
+    if (!photo) return
+    say('Đang tải…')
+    await uploadHosoPhoto(file, photo).then(
+      () => say('✅ Đã cập nhật ảnh'),
+      (error: unknown) => say(`Lỗi: ${reasonOf(error)}`),
+    )
+  }
+  const remove = async () => {
+    if (!(await ask({ title: 'Xóa ảnh công nhân này?', yes: 'Xóa ảnh', no: 'Giữ lại', danger: true }))) return
+    await removeHosoPhoto(file).then(
+      () => say('Đã xóa ảnh'),
+      (error: unknown) => say(`Lỗi xóa ảnh: ${reasonOf(error)}`),
+    )
+  }
+  return html`<div class="d-flex flex-wrap align-items-end gap-3 mb-3">
+    <span id="hsPhoto">${picture(file, '7rem')}</span>
+    ${
+      mayWrite()
+        ? html`${busyButton('📷 Đổi ảnh', upload, { look: 'btn btn-outline-secondary btn-sm', busy: 'Đang tải…' })}
+          ${
+            file.photoUrl
+              ? html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${remove}>🗑 Xóa ảnh</button>`
+              : nothing
+          }`
+        : nothing
+    }
+    <span class="text-secondary" role="status">${said.photo}</span>
+  </div>`
+}
+
+// ---- on paper
+
+function printFile(file: OpenFile) {
+  const all = _collectHoso(file) as Record<string, unknown> & { workHistory: WorkPeriod[] }
+  const shown = [...fieldsOf(false), ...(file.canPii ? fieldsOf(true) : [])]
+  const textOf = (value: unknown) => (isDay(value) ? showDay(value) : String(value ?? ''))
+  const lines = shown.map(
+    ([, key]) =>
+      html`<tr>
+        <th style="width:38%;text-align:left">${_HOSO_LABEL[key] ?? key}</th>
+        <td>${textOf(all[key])}</td>
+      </tr>`,
+  )
+  const history = html`<p class="mt-3 mb-1"><b>Quá trình công tác</b></p>
+    <table class="k-grid">
+      <tr>
+        <th>Từ</th>
+        <th>Đến</th>
+        <th>Nội dung</th>
+      </tr>
+      ${all.workHistory.map(
+        ({ tu, den, nd }) =>
+          html`<tr>
+            <td>${tu}</td>
+            <td>${den}</td>
+            <td>${nd}</td>
+          </tr>`,
+      )}
+    </table>`
+  openPrintSheet({
+    label: 'In hồ sơ',
+    sheets: paper(
+      html`${paperHead([settings.companyName])}
+        <h1>HỒ SƠ NHÂN SỰ</h1>
+        <div class="d-flex justify-content-between align-items-end mb-2">
+          <b>${all.hoTen as string} (${file.worker.idnhanvien})</b>${file.photoUrl ? picture(file, '40mm') : nothing}
+        </div>
+        <table class="k-grid">
+          ${lines}
+        </table>
+        ${all.workHistory.length ? history : nothing} ${signs([['NGƯỜI LẬP'], ['NGƯỜI LAO ĐỘNG']])}`,
+    ),
+  })
+}
+
+// ---- the dialog
+
+export async function openHoso(id: string) {
+  const worker = workerById(id)
+  if (!worker) return
+  if (!maySeeFile(worker)) return showAlert('Bạn không có quyền xem hồ sơ của công nhân này (ngoài phạm vi được cấp).')
+  let file: OpenFile | undefined
+  const said = { photo: '' }
+  const dialog = openDialog({
+    id: 'hosoOv',
+    title: `📁 Hồ sơ nhân sự: ${worker.ten_nhanvien || ''} (${worker.idnhanvien})`,
+    size: 'xl',
+    body: (opened) =>
+      file
+        ? html`${photoBox(file, said)} ${fields(file, fieldsOf(false))}
+          ${
+            file.canPii
+              ? html`<h3 class="h6 mt-4">🔒 Dữ liệu cá nhân (CCCD, ngân hàng, bảo hiểm)</h3>
+                  ${fields(file, fieldsOf(true))}`
+              : nothing
+          }
+          ${historyTable(opened, file)}`
+        : opened.problem
+          ? nothing
+          : skeleton('Đang đọc hồ sơ…'),
+    buttons: () =>
+      file
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => printFile(file!)}>
+            🖨️ In hồ sơ
+          </button>`
+        : nothing,
+    save: mayWrite()
+      ? {
+          label: '💾 Lưu',
+          busy: 'Đang lưu…',
+          disabled: () => !file,
+          async run(opened) {
+            try {
+              await saveFile(file!)
+            } catch (error) {
+              opened.problem = `✕ Lỗi lưu hồ sơ: ${reasonOf(error)}`
+              return false
+            }
+            void followFile(file!)
+          },
+        }
+      : undefined,
+  })
+  try {
+    file = await readFile(worker)
+  } catch (error) {
+    dialog.problem = `✕ Không đọc được hồ sơ: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+publish({ openHoso })

@@ -1,0 +1,213 @@
+// One personnel file: read, saved together with its private part, and what the register of workers takes over from it.
+import { ask, reasonOf, showAlert } from '#components/dialog'
+import { AUDIT_LOG } from '#records/audit-log'
+import { COL } from '#records/garden'
+import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile, type WorkPeriod } from '#records/personnel-files'
+import type { Worker } from '#records/workers'
+import { auditEntry, slAudit } from '#sanluong/audit'
+import { loadPc } from '#sanluong/catalogs'
+import { doiName, toNameGoc } from '#sanluong/core/names'
+import { PCS, type Row } from '#sanluong/page'
+import { SanluongAssign } from '#sanluong/panels/assign'
+import { mayWrite } from '#sanluong/rights'
+import { uploadFile } from '#utils/attachments'
+import { dayOf, isDay } from '#utils/dates'
+import { collection, db, deleteField, doc, getDocFromServer, runTransaction, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
+import { fileId } from './core/worker-codes'
+import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
+import { noPrivateFields } from './hr-import'
+import { changeInRegister, workerById } from './move-worker'
+
+export interface OpenFile {
+  worker: Row<Worker>
+  /** What was stored when it was opened, with the personal data where they may be seen. */
+  stored: Record<string, unknown>
+  /** The leaving day that the form first showed. */
+  leftBefore: string
+  /** Every field as it stands in the form. */
+  values: Record<string, string>
+  history: WorkPeriod[]
+  photoUrl: string
+  canPii: boolean
+}
+
+const refOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien))
+const partOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien), PII_SUB, PII_DOC)
+const me = () => modules.currentUser?.id ?? ''
+const textOf = (value: unknown) => (typeof value === 'string' ? value : String(value ?? ''))
+
+/** What the register knows goes into a file that does not have it yet. */
+const fromRegister = (worker: Worker): Record<string, string | undefined> => ({
+  maNV: worker.idnhanvien,
+  hoTen: worker.ten_nhanvien,
+  gioiTinh: worker.gioi_tinh,
+  ngaySinh: worker.ngay_sinh,
+  queQuan: worker.que_quan,
+  phongBan: doiName(worker.idphongban) || worker.phongBanHS,
+  boPhan: toNameGoc(worker.idbophan) || worker.boPhanHS,
+  chucVu: worker.chuc_vu,
+  ngayChinhThuc: dayOf(worker.ngay_vao_lam),
+  ngayNghi: dayOf(worker.ngay_nghi_viec),
+})
+
+export const maySeeFile = ({ idphongban }: Worker) => _isHrAdmin() && _hrInScope(idphongban)
+
+export async function readFile(worker: Row<Worker>): Promise<OpenFile> {
+  const canPii = _hrCanPii()
+  const [file, part] = await Promise.all([
+    getDocFromServer(refOf(worker)),
+    canPii ? getDocFromServer(partOf(worker)) : undefined,
+  ])
+  if (part?.exists()) void slAudit('pii_view', { maNV: worker.idnhanvien })
+  const stored: Record<string, unknown> = { ...part?.data(), ...file.data() }
+  const known = fromRegister(worker)
+  const values = Object.fromEntries(HOSO_FIELDS.map(([, key]) => [key, textOf(stored[key] || known[key])]))
+  const { workHistory = [], photoUrl = '' } = stored as Partial<PersonnelFile>
+  return {
+    worker,
+    stored,
+    leftBefore: values.ngayNghi!,
+    values,
+    history: workHistory.map((row) => ({ ...row })),
+    photoUrl,
+    canPii,
+  }
+}
+
+const filled = (rows: readonly WorkPeriod[]) =>
+  rows
+    .map(({ tu, den, nd }) => ({ tu: tu.trim(), den: den.trim(), nd: nd.trim() }))
+    .filter(({ tu, den, nd }) => tu || den || nd)
+
+/** The file as it stands on the screen. */
+export const _collectHoso = ({ stored, values, history, photoUrl }: OpenFile) => ({
+  ...stored,
+  ...values,
+  photoUrl,
+  workHistory: filled(history),
+})
+
+/** Rows that somebody else added or took out meanwhile stay so. */
+export function mergedHistory(before: readonly WorkPeriod[], mine: readonly WorkPeriod[], now: readonly WorkPeriod[]) {
+  const key = ({ tu, den, nd }: WorkPeriod) => JSON.stringify([tu, den, nd])
+  const [known, kept, there] = [before, mine, now].map((rows) => new Set(rows.map(key))) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ]
+  if (before.length === now.length && now.every((row) => known.has(key(row)))) return [...mine] // in my order
+  return [
+    ...now.filter((row) => !known.has(key(row)) || kept.has(key(row))),
+    ...mine.filter((row) => !known.has(key(row)) && !there.has(key(row))),
+  ]
+}
+
+/** Writes what was changed, the personal data into their own part, with an entry in the log. */
+export async function saveFile(file: OpenFile) {
+  const { worker, stored, values, canPii } = file
+  if (!maySeeFile(worker) || !mayWrite()) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
+  const trimmed = Object.entries(values).map(([key, value]) => [key, value.trim()] as const)
+  const { base, pii } = _splitPii(
+    Object.fromEntries(trimmed.filter(([key, value]) => key !== 'maNV' && value !== textOf(stored[key]))),
+  )
+  const before = (stored.workHistory ?? []) as WorkPeriod[]
+  const mine = filled(file.history)
+  const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
+  await runTransaction(db, async (transaction) => {
+    const now = (await transaction.get(refOf(worker))).data() as PersonnelFile | undefined
+    const change = {
+      ...base,
+      ...(JSON.stringify(before) !== JSON.stringify(mine) && {
+        workHistory: mergedHistory(before, mine, now?.workHistory ?? []),
+      }),
+      ...noPrivateFields(),
+      ...(!now?.maNV && { maNV, idphongban, idbophan }),
+      updatedAt: new Date().toISOString(),
+      updatedBy: me(),
+    }
+    transaction.set(refOf(worker), change, { merge: true })
+    if (!canPii || !Object.keys(pii).length) return
+    transaction.set(partOf(worker), { ...pii, maNV }, { merge: true })
+    transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('pii_edit', { maNV }))
+  })
+}
+
+/** Leaving day and name go on into the register; who leaves may leave panels behind. */
+export async function followFile({ worker: opened, values, leftBefore }: OpenFile) {
+  const worker = workerById(opened.id) ?? opened
+  const code = worker.idnhanvien
+  const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: me() })
+  const ref = doc(db, COL.workers, worker.id)
+  const left = isDay(values.ngayNghi) ? values.ngayNghi : ''
+  if ((worker.ngay_nghi_viec ?? '').trim() !== left)
+    try {
+      await updateDoc(ref, { ngay_nghi_viec: left || deleteField(), ...stamps() })
+      changeInRegister(worker, { ngay_nghi_viec: left || undefined })
+    } catch (error) {
+      await showAlert(`Lưu hồ sơ OK nhưng đồng bộ ngày nghỉ việc xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
+    }
+  const name = values.hoTen?.trim()
+  if (name && name !== worker.ten_nhanvien)
+    try {
+      await updateDoc(ref, { ten_nhanvien: name, ...stamps() })
+      changeInRegister(worker, { ten_nhanvien: name })
+    } catch (error) {
+      await showAlert(`Lưu hồ sơ OK nhưng đồng bộ HỌ TÊN xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
+    }
+  if (!left || left === leftBefore) return
+  try {
+    await loadPc()
+    const panels = PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan).length
+    if (!panels) return
+    const yes = await ask({
+      title: `Công nhân ${code} nghỉ việc ngày ${left}.`,
+      text: `Giải phóng ${panels} phần cạo của họ về "chưa phân công"?
+(Phần cạo vẫn còn, chỉ bỏ người cạo — cần phân người mới.)`,
+      yes: 'Giải phóng phần cạo',
+      no: 'Để sau',
+    })
+    if (!yes) return
+    const { freedPhanCao, closedCount } = await SanluongAssign.retireWorker(code, left, me())
+    changeInRegister(worker, { ngay_nghi_viec: left })
+    await loadPc()
+    modules.renderMapKpis?.()
+    await showAlert(`✅ Đã ghi nghỉ việc. Giải phóng ${freedPhanCao} phần cạo, đóng ${closedCount} phân công.`)
+  } catch (error) {
+    await showAlert(`Lưu hồ sơ OK nhưng giải phóng phần cạo lỗi: ${reasonOf(error)}`)
+  }
+}
+
+// ---- the photo
+
+/** "Ảnh thẻ.JPG" → "jpg" */
+export const extensionOf = (name: string) =>
+  name.includes('.')
+    ? name
+        .slice(name.lastIndexOf('.') + 1)
+        .toLowerCase()
+        .replace(/[^a-z0-9]/g, '') || 'jpg'
+    : 'jpg'
+
+async function storePhoto({ worker, stored }: OpenFile, photoUrl: unknown) {
+  const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
+  const place = stored.maNV ? {} : { maNV, idphongban, idbophan }
+  await setDoc(refOf(worker), { photoUrl, ...place, updatedAt: new Date().toISOString() }, { merge: true })
+}
+
+export async function uploadHosoPhoto(file: OpenFile, photo: File) {
+  if (!maySeeFile(file.worker)) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
+  const picture = photo.type ? photo : new Blob([photo], { type: 'image/jpeg' })
+  const path = `nhansu_photos/${fileId(file.worker.idnhanvien)}/photo.${extensionOf(photo.name)}`
+  const url = await uploadFile(path, picture)
+  await storePhoto(file, url)
+  file.photoUrl = url
+}
+
+export async function removeHosoPhoto(file: OpenFile) {
+  await storePhoto(file, deleteField())
+  file.photoUrl = ''
+}
+
+export const fieldsOf = (personal: boolean) => HOSO_FIELDS.filter(([, key]) => isPersonal(key) === personal)

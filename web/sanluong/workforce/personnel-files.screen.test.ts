@@ -1,0 +1,137 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { loadMaster } from '#sanluong/catalogs'
+import { uploadFile } from '#utils/attachments'
+import { setCurrentUser } from '#utils/current-user'
+import * as excel from '#utils/excel'
+import { readFiles, readUnits } from './core/file-sheet'
+import { rereadHrAccess } from './hr-access'
+import { storeFiles } from './hr-import'
+import { workerById } from './move-worker'
+import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
+import { exportWorkersPII } from './worker-exports'
+
+const company = {
+  'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
+  'cansanluong_to/V1': { idbophan: 'V1', idphongban: 'V', ten_to: 'Tổ SX 1_Veloa' },
+  'cansanluong_workers/CN1': {
+    idnhanvien: 'CN1',
+    ten_nhanvien: 'An',
+    idphongban: 'V',
+    idbophan: 'V1',
+    ngay_nghi_viec: '2026-03-01',
+    chuc_vu: 'Tổ trưởng',
+  },
+  'cansanluong_workers/CN2': { idnhanvien: 'CN2', ten_nhanvien: 'Bình', idphongban: 'S' },
+  'sanluong_nhansu/CN2': { maNV: 'CN2', idphongban: 'S' },
+  'sanluong_nhansu/CN2/private/info': { cccd: '002' },
+}
+async function start(as?: object, grants = {}) {
+  document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div>'
+  const backend = await withBackend({ ...company, 'sanluong_config/hr_access': { grants } }, as && { as })
+  setCurrentUser((as as { uid?: string })?.uid ?? 'tester', { role: 'admin', ...as })
+  await Promise.all([loadMaster(), rereadHrAccess()])
+  return { backend, get: (path: string) => backend.documents.get(path) }
+}
+const press = (label: string) =>
+  [...document.querySelectorAll<HTMLElement>('#dialogs button')]
+    .find((one) => one.textContent?.trim() === label)
+    ?.click()
+afterEach(() => void (document.body.innerHTML = ''))
+
+test('a workbook changes only what it has a column for, and keeps personal data apart', async () => {
+  const { get, backend } = await start()
+  const read = readFiles([
+    ['STT', 'Mã NV', 'Họ và tên nhân viên', 'Số CCCD'],
+    [1, 'cn1', 'Trần An', '001'],
+    [2, 'NS/9', 'Võ Chi', ''],
+    [3, ' ', 'Không mã', '003'],
+  ])!
+  await storeFiles(read)
+  expect(get('cansanluong_workers/CN1')).toMatchObject({
+    ten_nhanvien: 'Trần An',
+    idphongban: 'V',
+    idbophan: 'V1',
+    ngay_nghi_viec: '2026-03-01',
+    chuc_vu: 'Tổ trưởng',
+    source: 'import-nhansu',
+  })
+  expect(get('cansanluong_workers/NS_9')).toMatchObject({ idnhanvien: 'NS/9', ten_nhanvien: 'Võ Chi', idphongban: '' })
+  expect([get('sanluong_nhansu/CN1')?.cccd, get('sanluong_nhansu/CN1/private/info')]).toEqual([
+    undefined,
+    { maNV: 'CN1', cccd: '001' },
+  ])
+  expect(get('sanluong_nhansu/NS_9/private/info')).toBeNull()
+  await storeFiles(
+    readFiles([
+      ['Mã NV', 'Phòng ban', 'Bộ phận'],
+      ['CN2', 'Đội Veloa', 'Điểm tiếp nhận 1_Veloa'],
+      ['CN1', 'Phòng ma', ''],
+    ])!,
+  )
+  expect(get('cansanluong_workers/CN2')).toMatchObject({ ten_nhanvien: 'Bình', idphongban: 'V', idbophan: 'V1' })
+  expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Trần An', idphongban: '', idbophan: '' })
+  expect(readFiles([['Tên']])).toBeUndefined()
+  expect(
+    readUnits(
+      [
+        ['Mã', 'Tên', 'Đơn vị trực thuộc'],
+        ['A', 'B', 'C'],
+        ['', 'x', ''],
+      ],
+      'phongban',
+      'now',
+    ),
+  ).toEqual([{ ma: 'A', ten: 'B', stt: '', updatedAt: 'now', donViTrucThuoc: 'C' }])
+  await vi.waitFor(() => expect(backend.documents.list('sanluong_audit_log')).toHaveLength(2))
+})
+
+test('a file keeps what others changed meanwhile, and the register follows name and leaving day', async () => {
+  const { backend, get } = await start()
+  const file = await readFile(workerById('CN1')!)
+  expect(file.values).toMatchObject({ hoTen: 'An', ngayNghi: '2026-03-01', phongBan: 'Đội Veloa' })
+  backend.documents.set('sanluong_nhansu/CN1', { maNV: 'CN1', idphongban: 'V', dienThoai: '0900' })
+  Object.assign(file.values, { hoTen: 'Lê An', diaChi: 'Thôn 1 ', cccd: '009' })
+  file.history.push({ tu: '01/2020', den: 'nay', nd: 'Cạo mủ' }, { tu: ' ', den: '', nd: '' })
+  await saveFile(file)
+  await followFile(file)
+  expect(get('sanluong_nhansu/CN1')).toMatchObject({
+    dienThoai: '0900',
+    hoTen: 'Lê An',
+    diaChi: 'Thôn 1',
+    ngayNghi: '2026-03-01',
+    workHistory: [{ tu: '01/2020', den: 'nay', nd: 'Cạo mủ' }],
+  })
+  expect(get('sanluong_nhansu/CN1')).not.toHaveProperty('cccd')
+  expect(get('sanluong_nhansu/CN1/private/info')).toMatchObject({ cccd: '009' })
+  expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Lê An', ngay_nghi_viec: '2026-03-01' })
+  file.values.ngayNghi = ''
+  await followFile(file)
+  expect(get('cansanluong_workers/CN1')).not.toHaveProperty('ngay_nghi_viec')
+
+  const row = (nd: string) => ({ tu: '', den: '', nd })
+  expect(mergedHistory([row('a'), row('b')], [row('b'), row('mine')], [row('a'), row('b'), row('theirs')])).toEqual(
+    ['b', 'theirs', 'mine'].map(row),
+  )
+  expect(['Ảnh thẻ.JPG', 'photo', 'a.', 'x.pn g'].map(extensionOf)).toEqual(['jpg', 'jpg', 'jpg', 'png'])
+})
+
+test('a photo and an export stay within the grant; no export without its entry in the log', async () => {
+  const saved = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
+  const hr = { uid: 'hr', role: 'user' }
+  const { backend } = await start(hr, { hr: { scope: ['V'], pii: true } })
+  const photo = new File(['x'], 'a.png', { type: 'image/png' })
+  const file = await readFile(workerById('CN1')!)
+  await uploadHosoPhoto(file, photo)
+  expect(backend.documents.get('sanluong_nhansu/CN1')).toMatchObject({ photoUrl: file.photoUrl, idphongban: 'V' })
+  for (const path of ['nhansu_photos/CN2/photo.png', 'nhansu_photos/CN9/photo.png'])
+    await expect(uploadFile(path, photo)).rejects.toThrow('storage/unauthorized')
+  await expect(uploadFile('nhansu_photos/CN1/x.html', new Blob(['x'], { type: 'text/html' }))).rejects.toThrow()
+
+  const work = exportWorkersPII()
+  press('🔒 Xuất PII')
+  await work
+  expect(saved.mock.calls[0]![0]).toHaveLength(2) // the heading, and the worker of the own team
+  const entries = () => backend.documents.list<{ detail: object }>('sanluong_audit_log').map(({ data }) => data.detail)
+  expect(entries()).toEqual([{ export: true, count: 1, withPii: 1 }])
+})
