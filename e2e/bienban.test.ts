@@ -34,8 +34,9 @@ test('several people write the minutes at once, and sign a PDF that holds what e
   await team.fill('#bb_m1_yKienDSX', 'Đội thống nhất')
   await member.locator('#bbKhoi_m4').getByText('💾 Lưu mục').click()
   await team.locator('#bbKhoi_m1').getByText('💾 Lưu mục').click()
-  await member.getByText('Đã lưu 4. Kỹ thuật').waitFor()
-  await team.getByText('Đã lưu 1. Giờ giấc').waitFor()
+  await expect
+    .poll(stored)
+    .toMatchObject({ m1: { gioCao: '02:30', yKienDSX: 'Đội thống nhất' }, m4: { nhanXet: 'Cạo đúng kỹ thuật' } })
 
   // The leader's page is older than that, and has something that is not saved yet.
   await leader.fill('#bb_m12_ketLuan', 'Điểm tiếp nhận làm tốt')
@@ -55,10 +56,10 @@ test('several people write the minutes at once, and sign a PDF that holds what e
   await expect.poll(async () => (await pictures()).length).toBe(1)
   await member.fill('#bb_m4_soCay', '120')
   await member.locator('#bbKhoi_m4').getByText('💾 Lưu mục').click()
-  await leader.getByText('Đã xác nhận — mời các thành viên ký').waitFor({ timeout: 60_000 })
+  await expect.poll(() => stored().trangThai, { timeout: 60_000 }).toBe('choKy')
   const sheet = (await pictures()).at(-1)!
-  const { m4, pdfVersion, trangThai } = stored()
-  expect([pdfVersion, trangThai]).toEqual([1, 'choKy'])
+  const { m4, pdfVersion } = stored()
+  expect(pdfVersion).toBe(1)
   for (const text of ['02:30', 'Đội thống nhất', 'Cạo đúng kỹ thuật', 'Điểm tiếp nhận làm tốt'])
     expect(sheet).toContain(text)
   expect(sheet.includes('120')).toBe((m4 as { soCay?: string }).soCay === '120') // saved in time, or refused

@@ -148,13 +148,22 @@ export async function bbLoad() {
 export async function bbMo(id: string) {
   if (bbDangBan() || !(await mayLeave())) return
   const mine = ++asked
-  const found = await getDoc(doc(db, SUPERVISION_MINUTES, id))
+  form.loading = true // until then the form is that of other minutes
+  redraw()
+  let data: SupervisionMinutes | undefined
+  try {
+    data = (await getDoc(doc(db, SUPERVISION_MINUTES, id))).data() as typeof data
+  } catch (error) {
+    return toast(`Lỗi tải: ${reasonOf(error)}`, 'err')
+  } finally {
+    if (mine === asked) form.loading = false
+    redraw()
+  }
   if (bbDangBan() || mine !== asked) return
-  const data = found.data() as SupervisionMinutes | undefined
   if (!data) return toast('Biên bản không còn', 'err')
   empty()
   dates.bbNgay = data.ngay
-  Object.assign(form, { id, data, loading: false, lotPanel: false })
+  Object.assign(form, { id, data, lotPanel: false })
   Object.assign(form, { group: data.toGiamSatId, team: data.doiId, point: data.diemGiao || data.toId })
   shownPlace = placeKey()
   panes.shown = 'lap'

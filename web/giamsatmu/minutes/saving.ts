@@ -124,6 +124,7 @@ async function write(block: string) {
     // Others may have saved the same block since it was shown: only what was typed here goes on top.
     const before = blockOf(stored, block)
     const whole = bbCoQuyen(stored, uid, block)
+    if (!whole && !(COMMENT in typed)) return stored // nothing of his own to add
     const next = whole ? { ...blank(block), ...before, ...typed, ...stamps } : { ...before, ...comment }
     const path = whole ? new FieldPath(block) : new FieldPath(block, COMMENT)
     const value = whole ? next : comment[COMMENT]
