@@ -2,6 +2,7 @@
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { TITLE_SCANS } from '#records/land-titles'
 import { mayEditCatalogs } from '#sanluong/core/rights'
+import { isoFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
@@ -19,7 +20,6 @@ const ofApplication: Record<string, string> = {
   face_enrollments: 'diemdanh',
   patrol_evidence: 'diemdanh',
   sanluong: 'sanluong giamsatmu',
-  iso: 'iso-hoso',
   kiemsoatvanban: 'kiemsoatvanban',
   vpp_products: 'vpp',
   auditRecords: 'chatluong',
@@ -47,6 +47,7 @@ export const fileRules: FileRules = {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
     write: (ask) => writes(ask, 'eudr'),
   },
+  iso: isoFiles,
   giamsatBienBan: { read, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,

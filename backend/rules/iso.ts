@@ -1,7 +1,263 @@
-// Documents of the management system: everybody who works here reads those in force.
-import type { Rules } from './index'
-import { isAdmin, staff } from './people'
+// The management system: everybody who works here reads its documents; each step with them is taken by the person whose
+// turn it is. A confidential record reaches only who made or filled it, and the administrators.
+import type { FileAsk, FileRule } from '#backend/files/contract'
+import { holdsIsoRole } from '#iso/core/roles'
+import {
+  drafterOf,
+  mayAddHistory,
+  mayApproveFor,
+  mayDelete,
+  mayRevise,
+  mayTake,
+  REVISION_MERGE_FIELDS,
+} from '#iso/documents/core/workflow'
+import {
+  ISO_DOCUMENTS,
+  ISO_READ_ACKS,
+  ISO_STEPS,
+  ISO_VERSIONS,
+  type IsoDocument,
+  type IsoStep,
+  type IsoVersion,
+  NOTIFICATIONS,
+  type Notice,
+  type ReadAck,
+} from '#records/iso-documents'
+import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
+import type { Ask, Rules } from './index'
+import { type Asker, changed, isAdmin, mayWrite, opens, staff } from './people'
+
+export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
+export const isIsoOwner = (ask: Asker) => mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_owner')
+const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
+
+/** A query tells little of its results: what it leaves open does not hold. */
+const proven = (...tests: (() => boolean)[]) =>
+  tests.some((test) => {
+    try {
+      return test()
+    } catch {
+      return false
+    }
+  })
+
+// ---- documents
+
+const TRACES = ['updatedAt', 'updatedBy']
+const PDF = ['pdfUrl', 'pdfPath', 'pdfFileName', 'pdfSize']
+const SENT = ['status', 'pendingFor', ...TRACES]
+const REVIEWED = ['reviewerSignedBy', 'reviewerSignedAt', 'digitalSignatureReviewer']
+const APPROVED = ['approvedBy', 'approvedAt', 'digitalSignature']
+/** Never the drafter's to write, but to take away. */
+const OTHERS = ['approverUid', ...REVIEWED, ...APPROVED]
+const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'mergedInto', 'mergedFromRevision']
+
+const docAt = (ask: Asker, id: unknown) =>
+  id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
+
+/** Sent: with its official file, to a reviewer who is named. */
+const isSent = (doc: IsoDocument) => !!doc.reviewerUid && doc.pendingFor === doc.reviewerUid && !!doc.pdfUrl
+
+function begins(ask: Ask, next: IsoDocument) {
+  const uid = uidOf(ask)
+  if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid) return false
+  if ([...OTHERS, 'mergedInto', 'mergedFromRevision'].some((name) => ask.next![name] != null)) return false
+  if (next.status !== 'draft' && !(next.status === 'review' && isSent(next))) return false
+  if (next.revisionOfDocId) {
+    const parent = docAt(ask, next.revisionOfDocId)
+    return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
+  }
+  const own = !next.department || next.department === staff(ask)?.department || isIsoOwner(ask)
+  return own && !!next.docCode && !ask.find(ISO_DOCUMENTS, 'docCode', '==', next.docCode).length
+}
+
+/** The approved revision that this approver is bringing into its document. */
+function isMerged(ask: Ask, doc: IsoDocument, next: IsoDocument) {
+  const revision = docAt(ask, next.mergedFromRevision)
+  const fields: string[] = [...REVISION_MERGE_FIELDS, ...SENT, 'mergedFromRevision']
+  return (
+    doc.status === 'active' &&
+    next.status === 'active' &&
+    next.mergedFromRevision !== doc.mergedFromRevision &&
+    revision?.revisionOfDocId === ask.id &&
+    mayTake('approve', revision, { uid: uidOf(ask) }) &&
+    changed(ask).every((name) => fields.includes(name))
+  )
+}
+
+/** A signature is withdrawn by its owner until the next step has been taken. */
+function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
+  if (doc.status === 'review') return doc.drafterSignedBy === uid && next.status === 'draft' && !next.drafterSignedBy
+  if (doc.status === 'approved')
+    return doc.reviewerSignedBy === uid && next.status === 'review' && next.pendingFor === uid && !next.reviewerSignedBy
+  return (
+    doc.status === 'active' &&
+    !!doc.digitalSignature &&
+    doc.approvedBy === uid &&
+    next.status === 'approved' &&
+    next.pendingFor === uid &&
+    !next.approvedBy
+  )
+}
+
+function writesDocument(ask: Ask) {
+  if (!mayWrite(ask)) return false
+  if (isIsoAdmin(ask)) return true
+  const doc = ask.doc as IsoDocument | null
+  const next = ask.next as IsoDocument | null
+  const actor = { uid: uidOf(ask) }
+  if (!next) return !!doc && mayDelete(doc, actor)
+  if (!doc) return begins(ask, next)
+  if (isMerged(ask, doc, next)) return true
+  const names = changed(ask)
+  const only = (...fields: string[][]) => names.every((name) => fields.some((list) => list.includes(name)))
+  if (names.some((name) => FIXED.includes(name) && name !== 'mergedInto')) return false
+  if (withdraws(actor.uid, doc, next))
+    return only(SENT, PDF, REVIEWED, APPROVED, [
+      'approverUid',
+      'drafterSignedBy',
+      'drafterSignedAt',
+      'digitalSignatureDrafter',
+    ])
+  if (mayTake('submit', doc, actor)) {
+    if (names.includes('docCode') && doc.revisionOfDocId) return false
+    if (names.some((name) => OTHERS.includes(name) && ask.next![name] != null) || names.includes('mergedInto'))
+      return false
+    return next.status === doc.status || next.status === 'draft' || (next.status === 'review' && isSent(next))
+  }
+  if (mayTake('review_pass', doc, actor)) {
+    if (next.status === 'rejected') return only(SENT)
+    const passed = next.status === 'approved' && next.pendingFor === next.approverUid
+    return passed && mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
+  }
+  if (mayTake('approve', doc, actor)) {
+    if (next.status === 'rejected') return only(SENT)
+    if (next.approvedBy !== actor.uid || next.pendingFor) return false
+    if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
+    const merged = next.status === 'merged' && next.mergedInto === doc.revisionOfDocId
+    return merged && only(SENT, PDF, APPROVED, ['mergedInto', 'mergedAt'])
+  }
+  return false
+}
+
+/** Who has, or had, a part in this document. */
+function takesPart(ask: Ask, doc: IsoDocument | null) {
+  const uid = uidOf(ask)
+  if (!doc) return false
+  const people = [drafterOf(doc), doc.owner, doc.reviewerUid, doc.approverUid, doc.pendingFor]
+  return people.includes(uid) || mayAddHistory(doc, { uid }, isIsoOwner(ask), staff(ask)?.department)
+}
+
+function writesVersion(ask: Ask) {
+  if (!mayWrite(ask)) return false
+  if (isIsoAdmin(ask)) return true
+  const version = (ask.doc ?? ask.next) as IsoVersion | null
+  const parent = docAt(ask, version?.parentDocId)
+  if (!ask.next) return !!parent && mayDelete(parent, { uid: uidOf(ask) })
+  if (ask.doc || !parent || version!.createdBy !== uidOf(ask)) return false
+  const merging = () =>
+    ask
+      .find(ISO_DOCUMENTS, 'revisionOfDocId', '==', version!.parentDocId)
+      .some((revision) => mayTake('approve', revision, { uid: uidOf(ask) }))
+  return takesPart(ask, parent) || merging()
+}
+
+/** The history is added to by who takes part; a backup that is played back changes nothing of it. */
+function writesStep(ask: Ask) {
+  const step = ask.next as IsoStep | null
+  if (!mayWrite(ask) || !step) return false
+  if (ask.doc) return !changed(ask).length
+  if (isIsoAdmin(ask)) return true
+  const path = `${ISO_DOCUMENTS}/${step.documentId}`
+  const parts = [ask.get(path), ask.after(path)]
+  return step.fromUid === uidOf(ask) && parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
+}
+
+/** In the reader's own name, of the revision that is in force. */
+function acknowledges(ask: Ask) {
+  const ack = ask.next as ReadAck | null
+  if (!mayWrite(ask) || !ack) return false
+  if (isIsoAdmin(ask)) return true
+  const doc = docAt(ask, ack.documentId)
+  return (
+    ack.userId === uidOf(ask) &&
+    doc?.status === 'active' &&
+    String(ack.version) === String(doc.currentVersion || 0) &&
+    ask.id === `${ack.documentId}_${ack.userId}_v${ack.version}`
+  )
+}
+
+// ---- records
+
+const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
+  !!staff(ask) &&
+  (isIsoAdmin(ask) ||
+    proven(
+      () => record()?.isConfidential === false,
+      () => record()?.createdBy === uidOf(ask),
+      () => record()?.filledBy === uidOf(ask),
+    ))
+
+function writesRecord(ask: Ask) {
+  if (!mayWrite(ask)) return false
+  if (isIsoAdmin(ask)) return true
+  const uid = uidOf(ask)
+  const doc = ask.doc as IsoRecord | null
+  const next = ask.next as IsoRecord | null
+  if (!next) return doc?.createdBy === uid && !['pending_disposal', 'disposed'].includes(doc.status ?? '')
+  if (typeof next.isConfidential !== 'boolean') return false
+  if (!doc)
+    return next.createdBy === uid && next.filledBy === uid && next.status === 'active' && !!docAt(ask, next.documentId)
+  const fixed = ['documentId', 'createdBy', 'createdAt', 'filledBy']
+  return (
+    (doc.createdBy === uid || doc.filledBy === uid) &&
+    doc.status !== 'disposed' &&
+    next.status !== 'disposed' &&
+    !changed(ask).some((name) => fixed.includes(name))
+  )
+}
 
 export const rules: Rules = {
-  isoDocuments: { read: (ask) => !!staff(ask), write: isAdmin },
+  [ISO_DOCUMENTS]: { read: (ask) => !!staff(ask), write: writesDocument },
+  [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
+  [ISO_STEPS]: { read: (ask) => !!staff(ask), write: writesStep },
+  [ISO_READ_ACKS]: {
+    read: (ask) => isIsoAdmin(ask) || isIsoOwner(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
+    write: acknowledges,
+  },
+  [ISO_RECORDS]: { read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
+  [ISO_RECORD_TEMPLATES]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
+  [NOTIFICATIONS]: {
+    read: (ask) => !!staff(ask) && ((ask.doc as Notice | null)?.targetIds ?? []).includes(uidOf(ask)),
+    write: (ask) => mayWrite(ask) && !ask.doc && ask.next?.createdBy === uidOf(ask),
+  },
+}
+
+// ---- stored files: `iso/DOCUMENT/…`; those of records `iso/DOCUMENT/records/RECORD/…` and `iso/records/RECORD/…`
+
+const storedBy = ({ file }: FileAsk) => file?.custom.by
+
+const recordOf = ({ rest }: FileAsk) => (rest[0] === 'records' ? rest[1] : rest[1] === 'records' ? rest[2] : undefined)
+
+/** A record's file is as open as the record; before that is written, and after its deletion, it is its sender's alone. */
+function readsFile(ask: FileAsk) {
+  const id = recordOf(ask)
+  if (id === undefined) return !!staff(ask)
+  const record = ask.get(`${ISO_RECORDS}/${id}`)
+  return record ? isOpenTo(ask, () => record) : !!staff(ask) && (isIsoAdmin(ask) || storedBy(ask) === uidOf(ask))
+}
+
+/** Nothing is written over: earlier versions and signatures point to it. */
+export const isoFiles: FileRule = {
+  read: readsFile,
+  write: (ask) =>
+    mayWrite(ask) &&
+    opens(ask, 'iso-hoso') &&
+    (!ask.file || isIsoAdmin(ask) || (!ask.next && storedBy(ask) === uidOf(ask) && isFree(ask))),
+}
+function isFree(ask: FileAsk) {
+  const record = recordOf(ask)
+  if (record) return !ask.get(`${ISO_RECORDS}/${record}`)
+  const doc = docAt(ask, ask.rest[0])
+  return !doc || mayDelete(doc, { uid: uidOf(ask) })
 }

@@ -1,26 +1,25 @@
 // What all screens of the management system's page read: its lists, filled by listeners, and who the person is there.
 import type { Department } from '#records/departments'
-import type { IsoDocument, IsoVersion } from '#records/iso-documents'
+import type { IsoDocument, IsoVersion, ReadAck } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
-import type { Personnel } from '#records/personnel'
 import { modules, publish } from '#utils/modules'
-
-export interface IsoPerson extends Personnel {
-  id: string
-  /** Rights of older accounts. */
-  roles?: string[]
-  isoRoles?: string[]
-}
+import { holdsIsoRole, type IsoPerson } from './core/roles'
 
 export const allDocs: IsoDocument[] = []
 export const allVersions: IsoVersion[] = []
 /** Those that the person may read. */
 export const allRecords: IsoRecord[] = []
+export const allTemplates: { id: string; [field: string]: unknown }[] = []
+/** Everybody's only where `readAcks.full`, else the person's own. */
+export const allReadAcks: (ReadAck & { id: string })[] = []
+export const readAcks = { full: false }
 /** Everybody, also who has left, by name. */
 export const allPersonnel: IsoPerson[] = []
 export const allDepartments: (Department & { id: string })[] = []
+/** Lists that the server has answered; before that they are unknown, not empty. */
+export const loaded = new Set<'docs' | 'versions' | 'records' | 'templates' | 'acks' | 'people'>()
 
-publish({ allDocs, allVersions, allRecords, allPersonnel, allDepartments })
+publish({ allDocs, allVersions, allRecords, allTemplates, allReadAcks, allPersonnel, allDepartments })
 
 declare module '#utils/modules' {
   interface Modules {
@@ -28,20 +27,16 @@ declare module '#utils/modules' {
     userData: IsoPerson
     /** An administrator of the management system. */
     isAdmin: boolean
+    /** The dialog that signs a document's PDF and then takes the step of this role. Without it, nothing is signed here. */
+    openSignDocument: (docId: string, role: 'drafter' | 'reviewer' | 'approver') => unknown
+    /** After every change of documents, records or acknowledgements. */
+    updateNotifications: () => unknown
+    openDocDetail: (id: string) => unknown
   }
 }
 
-/** The application under which the rights of this page are stored. */
-export const ISO_APP = 'iso-hoso'
-export type IsoRole = 'iso_owner' | 'iso_admin'
-
-/** The older lists count only for who has no entry of the rights administration. */
-export function hasIsoRole(role: string, person: IsoPerson | undefined = modules.userData): boolean {
-  if (!person) return false
-  if (person.role === 'admin') return true
-  const entry = person.appRolesCache?.[ISO_APP]
-  return (entry ? (entry.roles ?? []) : (person.roles ?? person.isoRoles ?? [])).includes(role)
-}
-
+export const hasIsoRole = (role: string) => holdsIsoRole(modules.userData, role)
 export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
 export const me = () => modules.userData?.id ?? ''
+/** Auditors see the page, and change nothing. */
+export const readOnly = () => !!modules.__RO_ACTIVE__

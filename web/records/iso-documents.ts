@@ -8,6 +8,11 @@ export const ISO_VERSIONS = 'isoDocumentVersions'
 /** The history, added to and never changed; it stays when its document is deleted. */
 export const ISO_STEPS = 'isoApprovalSteps'
 
+/** Who has read which revision: one document per person, document and revision. */
+export const ISO_READ_ACKS = 'isoDocReadAcks'
+/** Notices for people of all applications. */
+export const NOTIFICATIONS = 'notifications'
+
 export type DocumentStatus =
   | 'draft'
   | 'review'
@@ -167,4 +172,25 @@ export interface IsoStep {
   timestamp?: StoredDate
   revisionId?: string
   digitalSignatureJobId?: string | null
+}
+
+export interface ReadAck {
+  documentId: string
+  docCode?: string
+  version: string | number
+  userId: string
+  userName?: string
+  department?: string
+  readAt?: StoredDate
+}
+
+export interface Notice {
+  targetIds: string[]
+  title: string
+  content: string
+  relatedAppId: string
+  relatedDocId: string
+  createdAt?: StoredDate
+  createdBy: string
+  type: string
 }

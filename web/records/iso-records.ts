@@ -3,6 +3,7 @@ import type { CycleKey, FormSchemaField } from './iso-documents'
 import type { StoredDate } from './values'
 
 export const ISO_RECORDS = 'isoRecords'
+export const ISO_RECORD_TEMPLATES = 'isoRecordTemplates'
 
 export interface IsoRecord {
   id: string

@@ -39,7 +39,14 @@ export const applications: Application[] = [
     for: 'everybody',
   },
   { page: 'app-vpp', id: 'vpp', icon: '📎', name: 'Văn phòng phẩm', about: 'Đặt hàng, duyệt' },
-  { page: 'app-isohoso', id: 'iso-hoso', icon: '📚', name: 'Hồ sơ ISO', about: 'Tài liệu, biểu mẫu' },
+  {
+    page: 'app-isohoso',
+    id: 'iso-hoso',
+    icon: '📚',
+    name: 'Hồ sơ ISO',
+    about: 'Tài liệu, biểu mẫu',
+    unfinished: true,
+  },
   {
     page: 'app-kiemsoatvanban',
     id: 'kiemsoatvanban',

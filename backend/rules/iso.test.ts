@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { subscribeRecords } from '#iso/mirrors'
+import { allRecords } from '#iso/page'
+import type { IsoDocument } from '#records/iso-documents'
+import { collection, db, deleteDoc, doc, getDoc, getDocsFromServer, setDoc, updateDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+
+const refused = { code: 'permission-denied' }
+const low = { uid: 'an', role: 'user', department: 'kt' } as const
+
+test('a confidential record reaches only its own people, also in a list of all', async () => {
+  const record = { documentId: 'd', status: 'active', createdBy: 'binh', filledBy: 'binh' }
+  const { documents } = await withBackend(
+    {
+      'isoRecords/open': { ...record, isConfidential: false },
+      'isoRecords/secret': { ...record, isConfidential: true },
+      'isoRecords/old': record, // from before records said whether they are confidential
+      'isoRecords/own': { ...record, isConfidential: true, filledBy: 'an' },
+      'isoRecords/made': { ...record, isConfidential: false, createdBy: 'an' },
+    },
+    { as: low },
+  )
+  await expect(getDocsFromServer(collection(db, 'isoRecords'))).rejects.toMatchObject(refused)
+  await expect(getDoc(doc(db, 'isoRecords/secret'))).rejects.toMatchObject(refused)
+  await expect(updateDoc(doc(db, 'isoRecords/secret'), { isConfidential: false })).rejects.toMatchObject(refused)
+
+  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  subscribeRecords()
+  const shown = () => allRecords.map(({ id }) => id).sort()
+  await vi.waitFor(() => expect(shown()).toEqual(['made', 'open', 'own']), 5000)
+  documents.update('isoRecords/open', { isConfidential: true })
+  await vi.waitFor(() => expect(shown()).toEqual(['made', 'own']), 5000)
+})
+
+test('each step with a document is taken by whose turn it is', async () => {
+  const sent: Omit<IsoDocument, 'id'> = {
+    docCode: 'TT-KT-01',
+    createdBy: 'binh',
+    pdfUrl: '/a.pdf',
+    department: 'kt',
+    currentVersion: '00',
+    status: 'review',
+    reviewerUid: 'an',
+    pendingFor: 'an',
+  }
+  const { documents } = await withBackend(
+    {
+      'isoDocuments/active': { ...sent, status: 'active', pendingFor: null },
+      'isoDocuments/mine': sent,
+      'isoDocuments/theirs': { ...sent, pendingFor: 'chi', reviewerUid: 'chi' },
+      'isoDocuments/draft': { ...sent, status: 'draft', createdBy: 'an' },
+    },
+    { as: low },
+  )
+  const change = (id: string, data: object) => updateDoc(doc(db, `isoDocuments/${id}`), data)
+  const pass = { status: 'approved', approverUid: 'chi', pendingFor: 'chi' }
+  await expect(change('theirs', pass)).rejects.toMatchObject(refused)
+  await expect(change('active', { title: 'Khác' })).rejects.toMatchObject(refused)
+  await expect(change('mine', { ...pass, approverUid: 'binh', pendingFor: 'binh' })).rejects.toMatchObject(refused)
+  await expect(change('mine', { ...pass, title: 'Khác' })).rejects.toMatchObject(refused)
+  await expect(change('draft', { status: 'active' })).rejects.toMatchObject(refused)
+  await expect(deleteDoc(doc(db, 'isoDocuments/active'))).rejects.toMatchObject(refused)
+  await change('mine', pass)
+  await change('draft', { title: 'Sửa', status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })
+  expect(documents.get('isoDocuments/mine')).toMatchObject(pass)
+
+  const fresh = { docCode: 'TT-KT-02', createdBy: 'an', department: 'kt', status: 'draft' }
+  const add = (id: string, data: object) => setDoc(doc(db, `isoDocuments/${id}`), { ...fresh, ...data })
+  await expect(add('a', { status: 'active' })).rejects.toMatchObject(refused)
+  await expect(add('b', { docCode: 'TT-KT-01' })).rejects.toMatchObject(refused) // two at the same time
+  await expect(add('c', { department: 'hc' })).rejects.toMatchObject(refused)
+  await add('d', {})
+  const step = { documentId: 'active', step: 'approve', fromUid: 'binh' }
+  await expect(setDoc(doc(db, 'isoApprovalSteps/x'), step)).rejects.toMatchObject(refused)
+  const ack = { documentId: 'active', userId: 'an', version: '00' }
+  await setDoc(doc(db, 'isoDocReadAcks/active_an_v00'), ack)
+  await expect(setDoc(doc(db, 'isoDocReadAcks/active_chi_v00'), { ...ack, userId: 'chi' })).rejects.toMatchObject(
+    refused,
+  )
+})

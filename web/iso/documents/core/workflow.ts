@@ -1,0 +1,82 @@
+// Who may take which step with a controlled document, for the page and for the access rules.
+import type { IsoDocument } from '#records/iso-documents'
+
+export type Step = 'submit' | 'review_pass' | 'review_reject' | 'approve' | 'final_reject'
+export interface Actor {
+  uid: string
+  /** An administrator of the management system. */
+  isAdmin?: boolean
+}
+type Doc = Partial<IsoDocument>
+
+export const drafterOf = (doc: Doc) => doc.drafterUid || doc.createdBy || ''
+/** Who drafted it, and who entered it, have the same rights. */
+export const isDrafter = (doc: Doc, uid: string) => !!uid && (doc.drafterUid === uid || doc.createdBy === uid)
+
+export function mayTake(step: Step, doc: Doc, { uid, isAdmin }: Actor): boolean {
+  if (step === 'submit')
+    return (doc.status === 'draft' || doc.status === 'rejected') && (!!isAdmin || isDrafter(doc, uid))
+  const waiting = step === 'review_pass' || step === 'review_reject' ? 'review' : 'approved'
+  return doc.status === waiting && !!uid && doc.pendingFor === uid
+}
+
+/** One person may draft and review, but nobody approves what he drafted, but for the administrators. */
+export const mayApproveFor = (doc: Doc, approver: string, { isAdmin }: Actor) =>
+  !!approver && (!!isAdmin || approver !== drafterOf(doc))
+
+/** Who begins a revision of a document in force. `isOwner`: the secretary of the management system. */
+export const mayRevise = (doc: Doc, { uid, isAdmin }: Actor, isOwner: boolean) =>
+  !!isAdmin || isOwner || (!!uid && doc.owner === uid)
+
+/** Who enters earlier versions into a document's history. */
+export const mayAddHistory = (doc: Doc, actor: Actor, isOwner: boolean, department = '') =>
+  mayRevise(doc, actor, isOwner) || isDrafter(doc, actor.uid) || (!!department && doc.department === department)
+
+export const mayDelete = (doc: Doc, { uid, isAdmin }: Actor) =>
+  !!isAdmin || (doc.status === 'draft' && isDrafter(doc, uid))
+
+/** The drafter corrects what has not been sent or came back; the administrators correct everything. */
+export const mayEdit = (doc: Doc, { uid, isAdmin }: Actor) =>
+  !!isAdmin || ((doc.status === 'draft' || doc.status === 'rejected') && isDrafter(doc, uid))
+
+/** What an approved revision brings to the document that it revises; a field that it lacks leaves that, too. */
+export const REVISION_MERGE_FIELDS = [
+  'title',
+  'description',
+  'keywords',
+  'type',
+  'level',
+  'standards',
+  'standard',
+  'isoClauses',
+  'labIndicators',
+  'relatedDocs',
+  'distributionMode',
+  'distributionDepts',
+  'attachments',
+  'requireSign',
+  'reviewCycleMonths',
+  'currentVersion',
+  'effectiveDate',
+  'changeNote',
+  'pdfUrl',
+  'pdfPath',
+  'pdfFileName',
+  'pdfSize',
+  'softUrl',
+  'softPath',
+  'softFileName',
+  'softFileType',
+  'drafterUid',
+  'drafterSignedBy',
+  'drafterSignedAt',
+  'digitalSignatureDrafter',
+  'reviewerUid',
+  'reviewerSignedBy',
+  'reviewerSignedAt',
+  'digitalSignatureReviewer',
+  'approverUid',
+  'approvedBy',
+  'approvedAt',
+  'digitalSignature',
+] as const satisfies (keyof IsoDocument)[]

@@ -1,0 +1,30 @@
+// On phones each row of a table of class `tbl` stands as a card: its cells say the heads of their columns.
+
+function label(table: HTMLTableElement) {
+  const heads = [...table.querySelectorAll('thead th')].map((head) => head.textContent!.trim())
+  if (!heads.length) return
+  for (const row of table.querySelectorAll('tbody > tr')) {
+    let column = 0
+    for (const cell of row.querySelectorAll<HTMLTableCellElement>(':scope > td')) {
+      const head = heads[column]
+      if (head && !cell.hasAttribute('data-label')) cell.setAttribute('data-label', head)
+      column += cell.colSpan || 1
+    }
+  }
+}
+export const labelTables = () => document.querySelectorAll<HTMLTableElement>('table.tbl').forEach(label)
+
+/** Once per frame, however much changes. */
+export function watchTables() {
+  let planned = false
+  const plan = () => {
+    if (planned) return
+    planned = true
+    requestAnimationFrame(() => {
+      planned = false
+      labelTables()
+    })
+  }
+  labelTables()
+  new MutationObserver(plan).observe(document.body, { childList: true, subtree: true })
+}

@@ -1,0 +1,26 @@
+// The tabs of the management system's page; one that `SCREENS` does not have is not offered.
+import { tabFiles } from '#components/screens'
+
+export interface IsoTab {
+  key: string
+  label: string
+  /** Shown on the tab while it is not 0. */
+  badge?: () => number
+  for?: 'admins'
+}
+
+export const tabs: IsoTab[] = [
+  { key: 'mywork', label: '📌 Việc của tôi' },
+  { key: 'active', label: '📗 Tài liệu hiệu lực' },
+  { key: 'workflow', label: '✍️ Soạn thảo & duyệt' },
+  { key: 'records', label: '🗂️ Hồ sơ' },
+  { key: 'archive', label: '🗄️ Lưu trữ' },
+  { key: 'dashboard', label: '📊 Tổng quan' },
+  { key: 'audit', label: '🔎 Đánh giá & KPH' },
+  { key: 'admin', label: '⚙️ Quản trị', for: 'admins' },
+]
+
+/** Where the tabs' screens lie, beside the rules of their subject. */
+export const SCREENS = tabFiles({
+  active: () => import('#iso/documents/active-tab'),
+})
