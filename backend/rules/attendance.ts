@@ -1,7 +1,6 @@
 // Attendance and the guards: their positions are for the guard himself and for those who watch over them.
 import { guards, leads } from '#diemdanh/core/roles'
 import { POSITIONS } from '#records/departments'
-import { CHECKINS } from '#records/checkins'
 import {
   DELETION_LOG,
   GUARD_EVENTS,
@@ -11,7 +10,7 @@ import {
   OWN_POINTS,
   WORK_ZONES,
 } from '#records/guards'
-import type { Ask, Rule, Rules } from './index'
+import type { Ask, Rules } from './index'
 import { type Asker, isAdmin, isOwn, mayWrite, staff } from './people'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
@@ -36,22 +35,7 @@ const own = (field: string, who: (ask: Ask) => boolean) => ({
     mayWrite(ask) && (ask.next ? !ask.doc && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
 })
 
-/** Check-ins made here begin undecided, unless the person may decide; decisions are for those who watch. */
-const checkin: Rule = {
-  read: (ask) =>
-    watches(ask) || (!!staff(ask) && [ask.doc?.teamLeaderId, ask.doc?.employeeId].includes(ask.caller?.uid)),
-  write({ doc, next, caller, ...ask }) {
-    const asker = { caller, ...ask }
-    if (!mayWrite(asker)) return false
-    if (!next) return isAdmin(asker)
-    return doc ? watches(asker) && doc.adminVerifiedStatus === 'PENDING' : next.teamLeaderId === caller?.uid
-  },
-}
-
 export const rules: Rules = {
-  [CHECKINS]: checkin,
-  /** Team leaders enrol their people, and their devices recognise them. */
-  diemdanh_employees: { read: (ask) => !!staff(ask), write: mayWrite },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
     write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && isGuard(ask) : isAdmin(ask)),

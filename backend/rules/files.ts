@@ -16,9 +16,6 @@ const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
 /** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
 const ofApplication: Record<string, string> = {
-  checkin_evidence: 'diemdanh',
-  face_enrollments: 'diemdanh',
-  patrol_evidence: 'diemdanh',
   sanluong: 'sanluong giamsatmu',
   kiemsoatvanban: 'kiemsoatvanban',
   vpp_products: 'vpp',
@@ -34,7 +31,17 @@ const ofApplication: Record<string, string> = {
 }
 const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => opens(ask, id))
 
+/** Photos that prove something are never replaced, and only administrators take them out. */
+const evidence: FileRule = {
+  read,
+  write: (ask) => (ask.next ? !ask.file && writes(ask, 'diemdanh') : isAdmin(ask)),
+  limit: 16 * MB,
+}
+
 export const fileRules: FileRules = {
+  checkin_evidence: evidence,
+  face_enrollments: evidence,
+  patrol_evidence: evidence,
   ...Object.fromEntries(
     Object.entries(ofApplication).map(([folder, ids]): [string, FileRule] => [
       folder,

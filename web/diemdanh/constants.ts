@@ -27,3 +27,11 @@ export const PERMISSIONS: Record<string, readonly [icon: string, label: string, 
   'report:view': ['📊', 'Xem báo cáo', 'var(--k-ink)'],
   'gps:view': ['📍', 'Xem vị trí bảo vệ', 'var(--k-ink)'],
 }
+
+/** Milliseconds between two looks at the moving picture: for one person, for everybody in view. */
+export const DETECTION_INTERVAL = 500
+export const MULTIPLE_FACES_INTERVAL = 700
+/** Milliseconds after a recognised face until the next one counts. */
+export const RECOGNITION_COOLDOWN = 3000
+/** Milliseconds until the same person is checked in again without a press. */
+export const MULTIPLE_FACES_COOLDOWN = 300_000

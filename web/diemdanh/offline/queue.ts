@@ -3,19 +3,22 @@
 import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { sendCheckin } from '#diemdanh/checkin/evidence'
+import { faceModelsReady } from '#diemdanh/faces/models'
 import { whenOnline } from '#diemdanh/network'
 import { addCard, createImageFromBlob, here, hideLoading, me, type Place, showLoading, showToast } from '#diemdanh/page'
-import { type Checkin, CHECKINS } from '#records/checkins'
+import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
-import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { offlineDB, waiting, whenStored } from './store'
 import { whenAskedToSync } from './status'
 
 interface WaitingCheckin {
   type: 'checkin'
-  /** A JPEG picture as a data address. */
+  /** A JPEG picture as a data address; empty where none was taken. */
   imageData: string
+  /** Who it is was known at once: only the network was missing. */
+  record?: Checkin
   location: Place | null
   /** Of the photo, as ISO text. */
   timestamp: string
@@ -69,13 +72,20 @@ whenStored(updateOfflineBadge)
 
 // ---- keeping and sending
 
-export async function saveToOfflineQueue(type: 'checkin', picture: Blob) {
+/** `known`: a record that is ready to be sent, with the id that it has from the start. */
+export async function saveToOfflineQueue(
+  type: 'checkin',
+  picture?: Blob,
+  known: { documentId?: string; record?: Checkin; at?: Date } = {},
+) {
   const user = me()
+  const { at = new Date(), ...ready } = known
   await queue.add({
+    ...ready,
     type,
-    imageData: await dataAddress(picture),
+    imageData: picture ? await dataAddress(picture) : '',
     location: here.position && { ...here.position },
-    timestamp: new Date().toISOString(),
+    timestamp: at.toISOString(),
     userId: user?.uid ?? '',
     userName: user?.name ?? '',
     syncStatus: 'pending',
@@ -85,31 +95,34 @@ export async function saveToOfflineQueue(type: 'checkin', picture: Blob) {
 
 /** Every item becomes one record under an id that it has from the start, however often it is sent. */
 export async function syncOfflineQueue() {
-  if (!offlineDB || !navigator.onLine || !(await queue.count())) return
-  await modules.faceModelsReady?.() // a photo that nobody looked at is not "unknown"
-  await queue.send(async ({ documentId, imageData, location, timestamp, userId, userName }) => {
-    const picture = pictureOf(imageData)
-    const found = await modules.recognizeFaceFromImage?.(await createImageFromBlob(picture))
-    const taken = { documentId, at: new Date(timestamp), place: location, by: { uid: userId, name: userName } }
-    if (found?.success && found.employee && modules.saveCheckin)
-      return modules.saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
-    if (!modules.uploadEvidence) throw new Error('Ảnh chưa gửi được') // it is all that a reviewer has
-    const record: Checkin = {
-      checkinDate: dayOf(taken.at),
-      checkinTime: taken.at,
+  const items = offlineDB && navigator.onLine ? await queue.all() : []
+  if (!items.length) return
+  if (items.some(({ record }) => !record)) await faceModelsReady() // a photo that nobody looked at is not "unknown"
+  await queue.send(async ({ documentId, imageData, record, location, timestamp, userId, userName }) => {
+    const picture = imageData ? pictureOf(imageData) : undefined
+    const at = new Date(timestamp)
+    if (!record && picture) {
+      const found = await modules.recognizeFaceFromImage?.(await createImageFromBlob(picture))
+      const taken = { documentId, at, place: location, by: { uid: userId, name: userName } }
+      if (found?.success && found.employee && modules.saveCheckin)
+        return modules.saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
+    }
+    const unknown: Checkin = {
+      checkinDate: dayOf(at),
       checkinMethod: 'OFFLINE_SYNC',
       location,
       adminVerifiedStatus: 'PENDING',
       teamLeaderId: userId,
       teamLeaderName: userName,
-      createdAt: serverTimestamp() as unknown as Date,
       offlineSyncNote: 'Không nhận diện được khi offline',
-      evidencePhotoUrl: await modules.uploadEvidence(picture, documentId),
     }
-    await setDoc(doc(db, CHECKINS, documentId), record)
+    await sendCheckin(documentId, record ?? unknown, picture, at)
   })
   await updateOfflineBadge()
 }
+
+/** What a closed page left behind finds no change of the network. */
+whenStored(() => setTimeout(syncOfflineQueue, 5000))
 
 // ---- the dialog
 

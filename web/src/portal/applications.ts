@@ -22,7 +22,7 @@ export interface Application {
 
 /** Field work comes first: it is done on small screens. */
 export const applications: Application[] = [
-  { page: 'app-diemdanh', id: 'diemdanh', icon: '📷', name: 'Điểm danh', about: 'Chấm công', unfinished: true },
+  { page: 'app-diemdanh', id: 'diemdanh', icon: '📷', name: 'Điểm danh', about: 'Chấm công' },
   { page: 'app-sanluong', id: 'sanluong', icon: '🌳', name: 'Sản lượng vườn', about: 'Vườn cây, nhân sự' },
   { page: 'app-danduong', id: 'danduong', icon: '🧭', name: 'Dẫn đường', about: 'Tìm đường đến lô' },
   { page: 'app-giamsatmu', id: 'giamsatmu', icon: '📝', name: 'Giám sát mủ', about: 'Chấm kỹ thuật' },

@@ -1,4 +1,3 @@
-import '#diemdanh/checkin/clear-history'
 import '#diemdanh/faces/device-list'
 import '#diemdanh/faces/matching'
 import '#diemdanh/faces/success'

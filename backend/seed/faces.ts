@@ -1,0 +1,45 @@
+// Enrolled faces of the sample company. They belong to nobody: no camera finds them.
+import type { Backend } from '#backend/services'
+import { type FaceEnrolment, FACES } from '#records/faces'
+import { COL } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { ReceptionPoint } from '#records/units'
+import type { Worker } from '#records/workers'
+import { settings } from '#utils/settings'
+import { dice } from './dice'
+import { accounts, type SampleRecords } from './index'
+
+export function sample({ documents }: Backend): SampleRecords {
+  const chance = dice(128)
+  const records: SampleRecords = {}
+  const now = new Date()
+  const enrol = (id: string, about: FaceEnrolment, enrolledBy = 'doitruong') => {
+    const consent = { hinhThuc: 'truc_tiep', version: settings.policyVersion, ghiNhanBoi: enrolledBy, at: now } as const
+    const face: FaceEnrolment = {
+      ...about,
+      faceDescriptor: Array.from({ length: 128 }, () => Math.fround(chance() * 0.4 - 0.2)),
+      hasOfflineDescriptor: true,
+      enrolledAt: now,
+      lastUpdated: now,
+      enrolledBy,
+      status: 'active',
+      khuonMatDongY: consent,
+    }
+    records[`${FACES}/${id}`] = face
+  }
+  for (const uid of ['admin', 'doitruong']) {
+    const { hoTen, employeeCode } = accounts[uid]!
+    enrol(uid, { name: hoTen, employeeCode }, uid)
+  }
+  for (const { id, data } of documents.list<Personnel>(PERSONNEL, { where: [['team', '>', '']] }))
+    enrol(id, { name: data.hoTen, employeeCode: data.employeeCode })
+
+  // Three of four workers of one reception point.
+  const [point] = documents.list<ReceptionPoint>(COL.to)
+  const where: [string, '==', string][] = [['idbophan', '==', point?.data.idbophan ?? '']]
+  for (const [at, { data }] of documents.list<Worker>(COL.workers, { where }).entries()) {
+    const { idnhanvien: code, ten_nhanvien: name, idphongban: doiId, idbophan: toId } = data
+    if (at % 4) enrol(`nv_${code}`, { name, employeeCode: code, maNV: code, doiId, toId })
+  }
+  return records
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { type Checkin, CHECKINS } from '#records/checkins'
+import { drawnCamera, drawnPeople } from './drawn-faces'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+
+test('without a network from the start: two people are known by their faces, and recorded once when it is back', async () => {
+  suite.backend.documents.set('categoryTeams/to-1', { name: 'Tổ 1' })
+  const first = await suite.open('/app-thoitiet', { as: 'doitruong', phone: true })
+  const context = first.context()
+  await context.addInitScript(drawnCamera)
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ latitude: 11.2375, longitude: 106.788, accuracy: 8 })
+  const ready = (page = first) =>
+    expect.poll(() => page.locator('#faceIdText').textContent(), { timeout: 60_000 }).toBe('Face ID Ready')
+
+  await first.goto('/app-diemdanh')
+  await ready()
+  await first.evaluate(async (people) => {
+    const page = globalThis as unknown as {
+      extractFaceDescriptor: (picture: unknown) => Promise<number[]>
+      saveFaceDescriptor: (id: string, name: string, code: string, descriptor: number[]) => Promise<unknown>
+      cacheFaceModels: () => Promise<unknown>
+    }
+    for (const [id, looks] of Object.entries(people))
+      await page.saveFaceDescriptor(`nv_${id}`, id, id, await page.extractFaceDescriptor(stand(looks)))
+    await page.cacheFaceModels()
+  }, drawnPeople)
+  await first.locator('#teamFilter').selectOption('to-1')
+  await expect.poll(() => first.locator('#offlineText').textContent(), { timeout: 60_000 }).toBe('Sẵn sàng')
+
+  await context.setOffline(true)
+  await first.reload()
+  await ready()
+  await first.getByRole('button', { name: 'Bắt đầu Camera' }).click()
+  for (const [id, looks] of Object.entries(drawnPeople)) {
+    await first.evaluate((person) => void stand(person), looks)
+    await first.waitForTimeout(500) // until the camera shows it
+    await first.locator('#captureBtn').click()
+    await first.locator('#resultModal').getByText(`${id}: sẽ gửi khi có mạng`).waitFor()
+    await first.locator('#resultModal').getByText('Đóng', { exact: true }).click()
+  }
+  const left = Date.now()
+  await first.close()
+
+  await context.setOffline(false)
+  const again = await context.newPage()
+  await again.goto('/app-diemdanh')
+  const stored = () =>
+    suite.backend.documents
+      .list<Checkin>(CHECKINS)
+      .map(({ data }) => data)
+      .filter(({ employeeId = '' }) => employeeId.slice(3) in drawnPeople)
+  await expect.poll(() => stored().length).toBe(2)
+  for (const { checkinTime, nearestLot, evidencePhotoUrl } of stored()) {
+    expect(+(checkinTime as Date)).toBeLessThanOrEqual(left)
+    expect([nearestLot?.farmName, evidencePhotoUrl]).toEqual(['Veloa', expect.stringContaining('evidence_')])
+  }
+  await expect.poll(() => again.locator('#offlineQueueBadge').count()).toBe(0)
+  expect(stored()).toHaveLength(2)
+})

@@ -1,0 +1,94 @@
+// One press: a picture, a name, a record. After three failures the form for a check-in by hand opens.
+import { reasonOf } from '#components/dialog'
+import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
+import { recognizeFaceOffline } from '#diemdanh/faces/matching'
+import { models } from '#diemdanh/faces/models'
+import { getAllRegisteredFaces } from '#diemdanh/faces/store'
+import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
+import { saveToOfflineQueue } from '#diemdanh/offline/queue'
+import { hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { modules, publish } from '#utils/modules'
+import { blockIfNoOwnFace } from './own-face'
+import { type Person, saveCheckin } from './record'
+import { showResult } from './result'
+import { isTeamChosen } from './team'
+import { addWatermark } from './watermark'
+
+/** Presses that ended without a check-in since the last one that did. */
+export const attempts = { failed: 0 }
+const LIMIT = 3
+
+const NO_FACES = '⚠️ Chưa có dữ liệu khuôn mặt!'
+
+/** What a check-in says when it waits for the network. */
+export const keptText = ({ name }: Pick<Person, 'name'>) => `${name}: sẽ gửi khi có mạng`
+
+function fail(kind: 'warning' | 'error', message: (count: number) => string) {
+  attempts.failed++
+  if (attempts.failed >= LIMIT) modules.showManualOverride?.()
+  else showResult(kind, undefined, message(attempts.failed))
+}
+
+let busy = false
+export async function captureAndRecognize() {
+  if (busy || blockIfNoOwnFace() || !isTeamChosen()) return
+  busy = true
+  try {
+    await capture()
+  } finally {
+    busy = false
+  }
+}
+
+async function capture() {
+  const faces = await getAllRegisteredFaces().catch(() => undefined) // a device that keeps none says so below
+  if (faces && !faces.length) {
+    showToast(`${NO_FACES} Vui lòng đồng bộ từ Cloud.`, 'warning')
+    const way = 'Vui lòng vào tab "Đăng ký" → "Đồng bộ Cloud" để tải dữ liệu.'
+    return showResult('warning', undefined, `${NO_FACES}\n\n${way}`)
+  }
+  const frame = frameOf('cameraVideo')
+  if (!frame) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
+  showCameraFlash()
+  showLoading('Đang nhận diện khuôn mặt...')
+  try {
+    const photo = await addWatermark(await jpegOf(frame))
+    if (!models.ready) {
+      await saveToOfflineQueue('checkin', photo)
+      return showResult('pending', undefined, 'Không nhận diện được. Đã lưu offline, sẽ xử lý khi có mạng')
+    }
+    const found = await recognizeFaceOffline(frame) // the picture that is kept as evidence, not the next one
+    const { employee, confidence = 0, reason, message } = found
+    if (!found.success || !employee) {
+      if (reason === 'NO_REGISTERED') return showResult('warning', undefined, `${NO_FACES}\nVui lòng đồng bộ từ Cloud.`)
+      if (reason !== 'NO_MATCH')
+        return fail('warning', (count) => message || `Không nhận diện được (${count}/${LIMIT})`)
+      navigator.vibrate?.([200, 100, 200])
+      return fail('warning', (count) => `⚠️ NGƯỜI LẠ - Không có trong hệ thống\n(Lần thử ${count}/${LIMIT})`)
+    }
+    showLoading('Đang lưu điểm danh...')
+    const end = await saveCheckin(employee, 'FACE_ID_OFFLINE', photo, confidence)
+    attempts.failed = 0
+    showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
+    incrementTodayRecognitionsCount()
+    void modules.sendLocalNotification?.(
+      '✅ Điểm danh thành công',
+      `${employee.name} - ${confidence.toFixed(1)}%`,
+      '🔒',
+    )
+    if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
+    else showResult('success', employee)
+  } catch (error) {
+    console.error('[checkin]', error)
+    fail('error', () => `Lỗi xử lý: ${reasonOf(error)}`)
+  } finally {
+    hideLoading()
+  }
+}
+
+declare module '#utils/modules' {
+  interface Modules {
+    captureAndRecognize: typeof captureAndRecognize
+  }
+}
+publish({ captureAndRecognize })

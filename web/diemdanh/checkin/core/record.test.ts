@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { NO_FACE_REASON } from '#records/checkins'
+import { findPeople, peopleOf } from './people'
+import { checkinRecord, nearLot, stateOf } from './record'
+
+const person = { id: 'a', name: 'Lành' }
+const by = { uid: 'doi', name: 'Đội' }
+const lot = { name: 'Lô 12', malo: '', nongTruong: '', distance: 2000, centroid: { lat: 0, lng: 0 }, isInside: false }
+
+test('a check-in counts at once by a face, or when a manager knows somebody who refused it', () => {
+  expect([
+    stateOf('FACE_ID_MULTIPLE', null, false),
+    stateOf('MANUAL_OVERRIDE', NO_FACE_REASON, true),
+    stateOf('MANUAL_OVERRIDE', NO_FACE_REASON, false),
+    stateOf('MANUAL_OVERRIDE', 'ai_fail', true),
+  ]).toEqual(['APPROVED', 'APPROVED', 'PENDING', 'PENDING'])
+})
+
+test('it belongs to the day of Vietnam, and to a lot within two kilometres', () => {
+  const place = { latitude: 11, longitude: 106, accuracy: 5 }
+  const at = new Date('2026-12-31T18:30:00Z')
+  const made = checkinRecord({ person, method: 'FACE_ID', reason: 'left over', manager: true, at, place, lot, by })
+  expect(made).toMatchObject({
+    checkinDate: '2027-01-01',
+    nearestLot: { lotName: 'Lô 12', farmName: '', distance: 2000 },
+    exceptionReason: null,
+    noFace: false,
+  })
+  expect(nearLot({ ...lot, distance: 2001 })).toBeNull()
+})
+
+test('by hand: enrolled people first, nobody twice, nobody who has left', () => {
+  const people = peopleOf(
+    [
+      ['a', { name: 'Lê An', employeeCode: 'CN1', status: 'active' }],
+      ['gone', { name: 'Lê Nghỉ', status: 'active' }],
+    ],
+    [
+      ['a', { hoTen: 'An khác' }],
+      ['gone', { hoTen: 'Lê Nghỉ', status: 'resigned' }],
+      ['off', { hoTen: 'Lê Khóa', disabled: true }],
+      ['b', { name: 'Lê Bình', maNV: 'CN2' } as object],
+      ['nobody', {}],
+    ],
+  )
+  expect(findPeople(people, ' lê ').map(({ id, employeeCode }) => [id, employeeCode])).toEqual([
+    ['a', 'CN1'],
+    ['b', 'CN2'],
+  ])
+  expect(findPeople(people, 'cn2')).toHaveLength(1)
+})

@@ -1,0 +1,61 @@
+// What a check-in is stored as, and whether it counts at once or waits for a reviewer.
+import type { FoundLot } from '#diemdanh/place/core/lots'
+import { type Checkin, type CheckinMethod, NO_FACE_REASON } from '#records/checkins'
+import { dayOf } from '#utils/dates'
+
+/** Who is checked in. */
+export interface Person {
+  id: string
+  name: string
+  employeeCode?: string
+  assignedLot?: string
+}
+/** Metres to a lot that is still the place of the check-in. */
+const NEAR = 2000
+
+/** Only a manager who knows the person in front of him confirms without a face. */
+export const stateOf = (method: CheckinMethod, reason: string | null, manager: boolean) =>
+  method !== 'MANUAL_OVERRIDE' || (reason === NO_FACE_REASON && manager) ? 'APPROVED' : 'PENDING'
+
+export const lotNameOf = (lot: Pick<FoundLot, 'malo' | 'name'>) => lot.malo || lot.name || 'Lô'
+
+export const nearLot = (lot: FoundLot | null) =>
+  lot && lot.distance <= NEAR
+    ? { lotName: lot.malo || lot.name || '', farmName: lot.nongTruong || '', distance: lot.distance }
+    : null
+
+interface Made {
+  person: Person
+  method: CheckinMethod
+  confidence?: number
+  /** Of a check-in by hand. */
+  reason?: string
+  manager: boolean
+  at: Date
+  place: Checkin['location']
+  lot: FoundLot | null
+  by: { uid: string; name: string }
+}
+
+/** Without its photo, and without the server's times. */
+export function checkinRecord({ person, method, confidence, reason, manager, at, place, lot, by }: Made): Checkin {
+  const exceptionReason = method === 'MANUAL_OVERRIDE' ? reason || null : null
+  return {
+    employeeId: person.id,
+    employeeName: person.name,
+    employeeCode: person.employeeCode ?? '',
+    checkinDate: dayOf(at),
+    checkinHour: at.getHours(),
+    checkinMethod: method,
+    confidence: confidence ?? null,
+    location: place ?? null,
+    nearestLot: place ? nearLot(lot) : null,
+    assignedLot: person.assignedLot ?? '',
+    locationStatus: 'OK',
+    exceptionReason,
+    adminVerifiedStatus: stateOf(method, exceptionReason, manager),
+    noFace: exceptionReason === NO_FACE_REASON,
+    teamLeaderId: by.uid,
+    teamLeaderName: by.name,
+  }
+}

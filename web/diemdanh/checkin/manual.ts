@@ -1,0 +1,224 @@
+// Checks somebody in without a face: after failed tries, or for people who refused its use.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { drawNow, redraw, typed } from '#components/screens'
+import { frameOf, jpegOf } from '#diemdanh/camera/camera'
+import { addCard, hideLoading, isManager, showLoading } from '#diemdanh/page'
+import { NO_FACE_REASON } from '#records/checkins'
+import { type FaceEnrolment, FACES } from '#records/faces'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { publish } from '#utils/modules'
+import { attempts, keptText } from './capture'
+import { findPeople, type Listed, peopleOf } from './core/people'
+import { byHand, saveCheckin } from './record'
+import { showResult } from './result'
+import { updateCameraHint } from './screen'
+import { addWatermark } from './watermark'
+
+const reasons: Record<string, string> = {
+  '': '-- Chọn lý do --',
+  [NO_FACE_REASON]: 'Không đồng ý dùng khuôn mặt (quản lý xác nhận, không chụp ảnh)',
+  accident: 'Tai nạn/Băng bó khuôn mặt',
+  ai_fail: 'AI không nhận diện được',
+  camera_broken: 'Camera thiết bị hỏng/mờ',
+  other: 'Lý do khác',
+}
+
+const form = { open: false, hint: '', reason: '', problem: '' }
+
+// ---- people
+
+const FRESH = 600_000
+let people: { list: Listed[]; at: number } | undefined
+
+async function knownPeople() {
+  if (people && Date.now() - people.at < FRESH) return people.list
+  const [faces, staff] = await Promise.all([
+    getDocs(query(collection(db, FACES), where('status', '==', 'active'))).then(answered),
+    getDocs(collection(db, PERSONNEL)).catch(() => undefined),
+  ])
+  const list = peopleOf(
+    faces.docs.map((one) => [one.id, one.data() as FaceEnrolment]),
+    staff?.docs.map((one) => [one.id, one.data() as Personnel]) ?? [],
+  )
+  people = { list, at: Date.now() }
+  return list
+}
+
+let found: Listed[] | undefined
+export async function searchEmployeeForManual(text: string) {
+  form.problem = ''
+  if (text.trim().length < 2) {
+    found = undefined
+    return redraw()
+  }
+  try {
+    const list = await knownPeople()
+    if (typed('searchEmployee') === text) found = findPeople(list, text)
+  } catch (error) {
+    form.problem = `Không tải được danh sách: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+export function selectManualEmployee(person: Listed) {
+  byHand.person = person
+  redraw()
+}
+
+const row = (person: Listed) => {
+  const { id, name, employeeCode, assignedLot, photo } = person
+  return html`<button
+    type="button"
+    class=${byHand.person?.id === id ? 'list-group-item d-flex gap-2 text-start w-100 bg-warning-subtle' : 'list-group-item d-flex gap-2 text-start w-100'}
+    aria-pressed=${byHand.person?.id === id}
+    @click=${() => selectManualEmployee(person)}
+  >
+    ${
+      photo
+        ? html`<img class="k-avatar" src=${safeUrl(photo)} alt="" />`
+        : html`<span class="k-avatar" aria-hidden="true">${name[0]}</span>`
+    }
+    <span><b>${name}</b><br /><small>${employeeCode} • ${assignedLot || 'Chưa phân lô'}</small></span>
+  </button>`
+}
+
+export const renderManualEmployeeList = () =>
+  found?.length
+    ? html`<div class="list-group">${repeat(found, ({ id }) => id, row)}</div>`
+    : found
+      ? html`<p class="text-center text-secondary">Không tìm thấy</p>`
+      : nothing
+
+// ---- the form
+
+/** After failed tries. */
+export function showManualOverride() {
+  form.open = true
+  form.hint = 'Không nhận diện được sau 3 lần. Vui lòng điểm danh thủ công.'
+  updateCameraHint('Vui lòng điểm danh thủ công')
+  drawNow()
+  document.getElementById('manualOverrideSection')?.scrollIntoView({ block: 'start', behavior: 'smooth' })
+}
+
+/** For somebody who does not agree to the use of his face: nothing is photographed. */
+export function moDiemDanhKhongKhuonMat() {
+  form.open = true
+  form.reason = NO_FACE_REASON
+  const after = isManager()
+    ? 'Bạn là người quản lý — xác nhận của bạn được ghi nhận ngay.'
+    : 'Bản ghi sẽ chờ quản lý trực tiếp duyệt.'
+  form.hint = `Dành cho người không đồng ý dùng khuôn mặt: chọn tên người lao động. Không chụp ảnh, không nhận diện. ${after}`
+  drawNow()
+  document.getElementById('manualOverrideSection')?.scrollIntoView({ block: 'start', behavior: 'smooth' })
+  document.getElementById('searchEmployee')?.focus({ preventScroll: true })
+}
+
+/** What the record says: the code, or the words that were typed for another reason. */
+const getExceptionReason = () => (form.reason === 'other' ? typed('otherReason') : form.reason)
+
+/** What is missing, in words. */
+function missing() {
+  if (!byHand.person) return 'Chọn người cần điểm danh.'
+  if (!form.reason) return 'Chọn lý do.'
+  return getExceptionReason() ? '' : 'Nhập lý do.'
+}
+
+async function evidence() {
+  if (form.reason === NO_FACE_REASON) return undefined
+  const frame = frameOf('cameraVideo')
+  if (frame) return addWatermark(await jpegOf(frame))
+  if (form.reason === 'camera_broken') return undefined
+  throw new Error('Camera chưa có hình. Bật camera để chụp ảnh làm bằng chứng.')
+}
+
+export async function submitManualCheckin() {
+  const { person } = byHand
+  if (!person || missing()) return
+  byHand.reason = getExceptionReason()
+  const approved = form.reason === NO_FACE_REASON && isManager()
+  showLoading('Đang lưu điểm danh...')
+  let end
+  try {
+    end = await saveCheckin(undefined, 'MANUAL_OVERRIDE', await evidence())
+  } catch (error) {
+    hideLoading()
+    return showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+  hideLoading()
+  Object.assign(byHand, { person: undefined, reason: '' })
+  Object.assign(form, { open: false, reason: '', problem: '' })
+  attempts.failed = 0
+  found = undefined
+  updateCameraHint('')
+  if (end === 'kept') showResult('pending', undefined, keptText(person))
+  else showResult(approved ? 'success' : 'pending', person, undefined, true)
+}
+
+const section = () =>
+  html`<div id="manualOverrideSection" class="card mb-3 border-warning">
+    <div class="card-body">
+      <h2 class="h5">⚠️ Điểm danh thủ công</h2>
+      <p id="manualOverrideHint">${form.hint}</p>
+      <label class="form-label" for="searchEmployee">Tìm nhân viên</label>
+      <input
+        id="searchEmployee"
+        class="form-control"
+        type="search"
+        autocomplete="off"
+        placeholder="Nhập mã hoặc tên nhân viên..."
+        @input=${(event: Event) => searchEmployeeForManual((event.target as HTMLInputElement).value.trim())}
+      />
+      ${form.problem ? html`<p class="text-danger" role="alert">${form.problem}</p>` : nothing}
+      <div id="manualEmployeeList" class="my-2" style="max-height:18rem;overflow:auto">
+        ${renderManualEmployeeList()}
+      </div>
+      <label class="form-label" for="exceptionReason">Lý do</label>
+      <select
+        id="exceptionReason"
+        class="form-select mb-2"
+        .value=${form.reason}
+        @change=${(event: Event) => {
+          form.reason = (event.target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${Object.entries(reasons).map(([value, label]) => html`<option value=${value} ?selected=${value === form.reason}>${label}</option>`)}
+      </select>
+      ${
+        form.reason === 'other'
+          ? html`<div id="otherReasonGroup" class="mb-2">
+              <label class="form-label" for="otherReason">Mô tả lý do</label>
+              <input id="otherReason" class="form-control" placeholder="Nhập lý do..." @input=${redraw} />
+            </div>`
+          : nothing
+      }
+      ${busyButton('Xác nhận điểm danh thủ công', submitManualCheckin, {
+        id: 'submitManualBtn',
+        look: 'btn btn-primary w-100',
+        disabled: !!missing(),
+      })}
+      ${missing() ? html`<small class="text-secondary">${missing()}</small>` : nothing}
+    </div>
+  </div>`
+
+addCard(
+  'checkin',
+  25,
+  'checkinByHand',
+  () =>
+    html`<button type="button" class="btn btn-outline-secondary w-100 mb-3" @click=${moDiemDanhKhongKhuonMat}>
+        🙋 Điểm danh không dùng khuôn mặt
+      </button>
+      ${form.open ? section() : nothing}`,
+)
+
+declare module '#utils/modules' {
+  interface Modules {
+    showManualOverride: typeof showManualOverride
+  }
+}
+publish({ showManualOverride, moDiemDanhKhongKhuonMat, submitManualCheckin })

@@ -1,0 +1,80 @@
+// Who checks others in is known to the company himself: the state of the own face, and the way to enrol it.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { known } from '#diemdanh/faces/device-list'
+import { getAllRegisteredFaces } from '#diemdanh/faces/store'
+import { today } from '#diemdanh/faces/success'
+import { addCard, me, showToast } from '#diemdanh/page'
+import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
+import { db, doc, getDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+
+export const ownFace = { status: 'unknown' as 'unknown' | 'yes' | 'no' }
+
+/** Also for whoever has just enrolled it. */
+export function renderMyFace(status = ownFace.status) {
+  ownFace.status = status
+  redraw()
+}
+
+export async function checkMyFace() {
+  const uid = me()?.uid
+  if (!uid) return
+  try {
+    const face = (await getDoc(doc(db, FACES, uid))).data() as FaceEnrolment | undefined
+    renderMyFace(holdsFace(face) ? 'yes' : 'no')
+  } catch (error) {
+    console.warn('[faces]', error)
+    const faces = await getAllRegisteredFaces().catch(() => [])
+    if (faces.some(({ employeeId }) => employeeId === uid)) renderMyFace('yes')
+  }
+}
+
+/** True when the action must stop. */
+export function blockIfNoOwnFace() {
+  if (ownFace.status !== 'no') return false
+  showToast('🙂 Bạn cần đăng ký khuôn mặt của mình trước khi điểm danh', 'warning')
+  document.getElementById('myFaceBanner')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  return true
+}
+
+export function startSelfEnroll() {
+  const user = me()
+  if (!user?.uid) return
+  document.querySelector<HTMLElement>('[data-tab=enrollment]')?.click()
+  const { uid, name = '', employeeCode = uid, departmentName = '' } = user
+  if (!modules.selectEnrollEmployee) return showToast('Phần đăng ký khuôn mặt chưa tải xong. Thử lại sau.', 'warning')
+  void modules.selectEnrollEmployee(uid, name, employeeCode || uid, departmentName)
+}
+
+addCard('checkin', 5, 'myFacePlace', () =>
+  ownFace.status === 'no'
+    ? html`<div id="myFaceBanner" class="alert alert-warning d-flex gap-3">
+        <span class="fs-2" aria-hidden="true">🙂</span>
+        <div>
+          <b>Bạn chưa đăng ký khuôn mặt</b>
+          <p class="mb-2">
+            Mỗi tài khoản phải đăng ký khuôn mặt của chính mình thì mới điểm danh được. Mất khoảng 1 phút: chụp 5 ảnh
+            theo hướng dẫn.
+          </p>
+          <button type="button" class="btn btn-primary" @click=${startSelfEnroll}>Đăng ký ngay</button>
+        </div>
+      </div>`
+    : nothing,
+)
+
+const words = { yes: 'Đã đăng ký', no: 'Chưa đăng ký', unknown: 'Đang kiểm tra…' }
+addCard(
+  'checkin',
+  40,
+  'checkinTiles',
+  () =>
+    html`<div class="k-kpis mb-3">
+      <div class="k-kpi" id="myFaceCard">
+        🙂 Khuôn mặt của bạn<b id="myFaceStatus">${words[ownFace.status]}</b>
+        <span id="registeredFacesCount">Máy này nhận diện được ${known.count} người</span>
+      </div>
+      <div class="k-kpi">✅ Điểm danh hôm nay<b id="todayRecognitionsCount">${today.recognised}</b></div>
+    </div>`,
+)
+publish({ checkMyFace, renderMyFace, startSelfEnroll })

@@ -1,0 +1,99 @@
+// Takes one still picture, shows it, and checks the person in from it.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
+import { faceEngine } from '#diemdanh/faces/engine'
+import { matchFaceWithDatabase } from '#diemdanh/faces/matching'
+import { models } from '#diemdanh/faces/models'
+import { hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { publish } from '#utils/modules'
+import { keptText } from './capture'
+import { saveCheckin } from './record'
+import { showResult } from './result'
+import { addWatermark } from './watermark'
+
+export const photoMode = { on: false }
+let taken: { picture: HTMLCanvasElement; address: string } | undefined
+
+const switched: (() => unknown)[] = []
+/** Runs when the mode is switched on: nothing else may then scan the picture. */
+export const whenPhotoMode = (run: () => unknown) => void switched.push(run)
+
+export function togglePhotoMode() {
+  photoMode.on = !photoMode.on
+  clearPhotoPreview()
+  if (!photoMode.on) return
+  for (const run of switched) run()
+  showToast('Photo Mode: Chụp ảnh rồi nhận diện', 'info')
+}
+
+export async function capturePhoto() {
+  const picture = frameOf('cameraVideo')
+  if (!picture) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
+  showCameraFlash()
+  const photo = await jpegOf(picture, 0.9)
+  clearPhotoPreview()
+  taken = { picture, address: URL.createObjectURL(photo) }
+  redraw()
+}
+
+export function clearPhotoPreview() {
+  if (taken) URL.revokeObjectURL(taken.address)
+  taken = undefined
+  redraw()
+}
+
+let busy = false
+export async function recognizeFromPhoto() {
+  if (busy) return
+  if (!taken) return showToast('Chưa chụp ảnh', 'error')
+  if (!models.ready) return showToast('Face models chưa sẵn sàng. Vui lòng đợi.', 'error')
+  busy = true
+  showLoading('Đang nhận diện...')
+  try {
+    const { picture } = taken
+    const [face] = await (await faceEngine()).look(picture, { single: true })
+    if (!face) return showToast('Không phát hiện khuôn mặt trong ảnh', 'error')
+    const { employee, confidence = 0 } = await matchFaceWithDatabase(face.descriptor)
+    if (!employee) return showResult('error', undefined, 'Không nhận diện được. Vui lòng thử lại.')
+    const percent = Math.round(confidence)
+    const end = await saveCheckin(employee, 'PHOTO_RECOGNITION', await addWatermark(picture), percent)
+    if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
+    else showResult('success', employee, `Độ chính xác: ${percent}%`)
+    clearPhotoPreview()
+  } catch (error) {
+    console.error('[photo]', error)
+    showToast(`Lỗi nhận diện: ${reasonOf(error)}`, 'error')
+  } finally {
+    busy = false
+    hideLoading()
+  }
+}
+
+/** Over the camera's picture. */
+export const photoPreview = () =>
+  taken
+    ? html`<div id="photoPreview" class="k-cam-over">
+        <img src=${taken.address} alt="Ảnh vừa chụp" style="width:100%;height:100%;object-fit:cover" />
+      </div>`
+    : nothing
+
+export const photoControls = () =>
+  html`<div id="photoControls" class="d-grid gap-2 my-3">
+    <button type="button" class="btn btn-primary" @click=${capturePhoto}>📷 Chụp ảnh</button>
+    <button
+      type="button"
+      id="recognizePhotoBtn"
+      class="btn btn-outline-secondary"
+      ?disabled=${!taken}
+      @click=${recognizeFromPhoto}
+    >
+      🔍 Nhận diện
+    </button>
+    <button type="button" class="btn btn-outline-secondary" ?disabled=${!taken} @click=${clearPhotoPreview}>
+      🔄 Chụp lại
+    </button>
+  </div>`
+
+publish({ togglePhotoMode, capturePhoto, clearPhotoPreview, recognizeFromPhoto })

@@ -1,0 +1,73 @@
+// Records a check-in, whichever way it was made. Without a network it waits on the device, with its own time and place.
+import { here, isManager, me } from '#diemdanh/page'
+import { saveToOfflineQueue, syncOfflineQueue } from '#diemdanh/offline/queue'
+import { findNearestLot } from '#diemdanh/place/lots'
+import type { Checkin, CheckinMethod } from '#records/checkins'
+import { newCode } from '#utils/codes'
+import { publish } from '#utils/modules'
+import { checkinRecord, type Person } from './core/record'
+import { isRefused, sendCheckin } from './evidence'
+
+export type { Person }
+
+/** Who was chosen in the form for a check-in by hand, and why. */
+export const byHand = { person: undefined as Person | undefined, reason: '' }
+
+/** A photo of earlier, with its own time and place, and the id of the record that it becomes. */
+export interface Taken {
+  documentId: string
+  at: Date
+  place: Checkin['location'] | null
+  by: { uid: string; name: string }
+}
+
+/** A photo may take its time on a weak network, but nobody waits longer for it. */
+const PATIENCE = 15_000
+const RETRY = 60_000
+
+/** Answers "stored", or "kept" when it waits on the device. Without a person it is for the one chosen by hand. */
+export async function saveCheckin(
+  person: Person | undefined,
+  method: CheckinMethod,
+  photo?: Blob,
+  confidence?: number,
+  taken?: Taken,
+): Promise<'stored' | 'kept'> {
+  const who = person ?? byHand.person
+  if (!who) throw new Error('Chưa chọn người để điểm danh')
+  const { at, place, by, documentId } = taken ?? {
+    at: new Date(),
+    place: here.position && { ...here.position },
+    by: { uid: me()?.uid ?? '', name: me()?.name ?? '' },
+    documentId: newCode(),
+  }
+  const lot = place ? findNearestLot(place.latitude, place.longitude) : null
+  const how = { method, confidence, reason: byHand.reason, manager: isManager() }
+  const record = checkinRecord({ person: who, ...how, at, place, lot, by })
+  if (taken) {
+    await sendCheckin(documentId, record, photo, at)
+    return 'stored'
+  }
+  const keep = async () => {
+    await saveToOfflineQueue('checkin', photo, { documentId, record, at })
+    return 'kept' as const
+  }
+  if (!navigator.onLine) return keep()
+  const late = new Promise<'late'>((done) => setTimeout(() => done('late'), PATIENCE))
+  try {
+    const end = await Promise.race([sendCheckin(documentId, record, photo, at, false), late])
+    if (end !== 'late') return 'stored'
+  } catch (error) {
+    if (isRefused(error)) throw error
+    console.warn('[checkin]', error)
+  }
+  setTimeout(syncOfflineQueue, RETRY)
+  return keep()
+}
+
+declare module '#utils/modules' {
+  interface Modules {
+    saveCheckin: typeof saveCheckin
+  }
+}
+publish({ saveCheckin })

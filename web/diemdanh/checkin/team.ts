@@ -1,0 +1,101 @@
+// The production team that is being checked in: whoever takes the photos chooses it first.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { addCard, showToast } from '#diemdanh/page'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { answered, collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
+
+const KEPT = 'dd_to_diem_danh'
+
+export interface Team {
+  id: string
+  name?: string
+}
+/** By name, as they were at the start of the page. */
+export const teamsList: Team[] = []
+/** Empty ids stand for no choice. */
+export const chosenTeam = { id: '', name: '', ...deviceValue<Team>(KEPT) }
+
+const labelOf = ({ id, name }: Team) => name || id
+/** For selects: "👥 Tổ 2 Suối Ngọc". */
+export const teamChoices = () => teamsList.map((team) => ({ value: team.id, label: `👥 ${labelOf(team)}` }))
+
+export async function loadTeams() {
+  const { docs } = answered(await getDocs(collection(db, 'categoryTeams')))
+  const rows = docs.map((one) => ({ ...one.data(), id: one.id }) as Team)
+  teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
+  const known = teamsList.find(({ id }) => id === chosenTeam.id)
+  Object.assign(chosenTeam, { id: known?.id ?? '', name: known ? labelOf(known) : '' })
+  redraw()
+}
+
+export function onTeamFilterChange(id: string) {
+  const team = teamsList.find((one) => one.id === id)
+  Object.assign(chosenTeam, { id, name: team ? labelOf(team) : '' })
+  keepOnDevice(KEPT, chosenTeam)
+  redraw()
+}
+
+let asked = 0
+/** False after a reminder to choose one. */
+export function isTeamChosen() {
+  if (chosenTeam.id) return true
+  showToast('⚠️ Vui lòng chọn Tổ trước khi điểm danh!', 'warning')
+  const now = ++asked
+  document.getElementById('teamFilter')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  setTimeout(() => {
+    if (now !== asked) return
+    asked = 0
+    redraw()
+  }, 2000)
+  redraw()
+  return false
+}
+
+/** By person; somebody in view is asked about again and again. */
+const teamsOf = new Map<string, string | null>()
+
+/** Whoever has no record of his own, or belongs to the team. A failed look keeps nobody from his work. */
+export async function isOfTeam(personId: string) {
+  if (!chosenTeam.id) return true
+  try {
+    if (!teamsOf.has(personId)) {
+      const person = (await getDoc(doc(db, PERSONNEL, personId))).data() as Personnel | undefined
+      teamsOf.set(personId, person ? (person.team ?? '') : null)
+    }
+    const team = teamsOf.get(personId)
+    return team === null || team === chosenTeam.id
+  } catch (error) {
+    console.warn('[team]', error)
+    return true
+  }
+}
+
+addCard(
+  'checkin',
+  10,
+  'checkinTeam',
+  () =>
+    html`<div class="mb-3">
+      <label class="form-label" for="teamFilter">Tổ điểm danh</label>
+      <select
+        id="teamFilter"
+        class=${asked ? 'form-select k-ask' : 'form-select'}
+        @change=${(event: Event) => onTeamFilterChange((event.target as HTMLSelectElement).value)}
+      >
+        ${choices(teamChoices(), chosenTeam.id, '-- Chọn Tổ để điểm danh --')}
+      </select>
+      <small id="teamInfo">
+        ${
+          chosenTeam.id && chosenTeam.name
+            ? html`<span class="text-success">✅ Đang điểm danh cho: <b>${chosenTeam.name}</b></span>`
+            : 'Chưa chọn tổ - Điểm danh cho tất cả'
+        }
+      </small>
+    </div>`,
+)
+publish({ loadTeams, onTeamFilterChange })

@@ -1,0 +1,60 @@
+// Follows the device's position as long as the page is open, and shows it where people check in and patrol.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import { describePlace } from '#diemdanh/checkin/watermark'
+import { addCard, here } from '#diemdanh/page'
+import { readGardenMap } from '#utils/garden-map'
+import { whenIdle } from '#utils/idle'
+import { modules, publish } from '#utils/modules'
+import { gardenLots } from './lots'
+
+const signal = { icon: '📍', status: 'Đang lấy vị trí...', coords: '--' }
+
+/** Without the map of the lots a check-in has coordinates alone. */
+async function fetchMap() {
+  if (gardenLots().length) return
+  await whenIdle(10_000)
+  await readGardenMap()
+  updateGPSDisplay()
+}
+
+export function initGPS() {
+  fetchMap().catch((error) => console.warn('[map]', error))
+  if (!navigator.geolocation) {
+    signal.status = 'Thiết bị không hỗ trợ GPS'
+    return redraw()
+  }
+  navigator.geolocation.watchPosition(
+    ({ coords: { latitude, longitude, accuracy } }) => {
+      here.position = { latitude, longitude, accuracy }
+      updateGPSDisplay()
+    },
+    (error) => {
+      Object.assign(signal, { status: `Lỗi GPS: ${error.message}`, icon: '⚠️' })
+      redraw()
+    },
+    { enableHighAccuracy: true, timeout: 10_000, maximumAge: 0 },
+  )
+}
+
+export function updateGPSDisplay() {
+  const place = here.position
+  if (!place) return
+  const coords = describePlace(place, (coordinates) => `${coordinates} (±${Math.round(place.accuracy)}m)`)
+  Object.assign(signal, { icon: '✅', status: 'Đã xác định vị trí', coords })
+  redraw()
+  modules.updateMyGpsLocation?.(place)
+}
+
+const view = (icon: string, status: string, coords: string) =>
+  html`<div class="d-flex align-items-center gap-2 mb-3">
+    <span class="fs-4" id=${icon} aria-hidden="true">${signal.icon}</span>
+    <span style="min-width:0">
+      <b id=${status}>${signal.status}</b><br />
+      <small class="text-secondary" id=${coords}>${signal.coords}</small>
+    </span>
+  </div>`
+addCard('checkin', 30, 'checkinPlace', () => view('gpsIcon', 'gpsStatus', 'gpsCoords'))
+addCard('patrol', 30, 'patrolPlace', () => view('patrolGpsIcon', 'patrolGpsStatus', 'patrolGpsCoords'))
+
+publish({ initGPS, updateGPSDisplay })

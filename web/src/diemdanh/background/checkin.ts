@@ -1,0 +1,6 @@
+import '#diemdanh/checkin/clear-history'
+import '#diemdanh/checkin/manual'
+import '#diemdanh/checkin/own-face'
+import '#diemdanh/checkin/screen'
+import '#diemdanh/place/position'
+import '#diemdanh/checkin/hands-free'
