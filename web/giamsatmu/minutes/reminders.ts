@@ -57,7 +57,7 @@ function line({ id, data }: (typeof list)[number]) {
 /** The others can be unfolded: the tabs below stay in sight. */
 const most = () => (narrow.matches ? 1 : 3)
 const reminders = () =>
-  html`<div class="alert alert-warning m-3 mb-2 py-2">
+  html`<div class="alert alert-warning m-3 mb-2 py-2 no-print">
     <strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>
     ${list.slice(0, most()).map(line)}
     ${
