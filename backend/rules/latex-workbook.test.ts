@@ -3,10 +3,18 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
-import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { db, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const day = `${WORKBOOK_DAYS}/A2_2026-03-02`
 const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
+
+const loId = 'A2_2026_B03_1'
+function ship(slip: string, kg: number) {
+  const batch = writeBatch(db)
+  batch.set(doc(db, EXPORT_SLIPS, slip), { ngay: '2026-03-02', so: slip, rows: [{ loId, kg }] })
+  batch.update(doc(db, lot), new FieldPath('xuat', slip), { ngay: '2026-03-02', kg })
+  return batch.commit()
+}
 
 const writes = {
   'adds a truck': () => setDoc(doc(db, day), { xe: { x2: { xe: '7B' } } }, { merge: true }),
@@ -14,8 +22,16 @@ const writes = {
   'brings a reading into a truck': () => updateDoc(doc(db, day), { 'xe.x1.drc': 30 }),
   'adds a transfer': () => updateDoc(doc(db, day), { 'tc.t1': { kg: 1 } }),
   'writes the result of the day': () => updateDoc(doc(db, day), { 'clNgay.HA': { drc: 60 } }),
-  'counts a fill into a lot': () => updateDoc(doc(db, lot), { 'nhap.d': { kg: 1 } }),
-  'ships from a lot': () => updateDoc(doc(db, lot), { 'xuat.d1': { kg: 1 } }),
+  'counts a fill into a lot': () =>
+    updateDoc(doc(db, lot), new FieldPath('nhap', '2026-03-02'), { kg: 900, lit: 957, n: 1 }),
+  'counts latex that never came': () =>
+    updateDoc(doc(db, lot), new FieldPath('nhap', '2026-03-02'), { kg: 901, lit: 957, n: 1 }),
+  'moves a transfer without its lot': () => updateDoc(doc(db, day), { 'tc.t0.kg': 1 }),
+  'ships with a slip': () => ship('d1', 300),
+  'ships more than the lot holds': () => ship('d2', 901),
+  'ships without a slip': () => updateDoc(doc(db, lot), { 'xuat.d3': { kg: 1 } }),
+  'writes a slip that takes nothing of its lot': () =>
+    setDoc(doc(db, EXPORT_SLIPS, 'd4'), { ngay: '2026-03-02', rows: [{ loId, kg: 1 }] }),
   'changes the kind of a lot': () => updateDoc(doc(db, lot), { loai: 'LA' }),
   'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), { ngay: '2026-03-02' }),
   'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9 }),
@@ -38,7 +54,7 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
   [
     'who ships',
     { tabs: { lytam: flagsOf('V') }, stages: { xuat: flagsOf('CRUD') } },
-    ['ships from a lot', 'writes a slip'],
+    ['ships with a slip', 'writes a slip'],
   ],
 ])('%s', async (_, rights, may) => {
   vi.spyOn(console, 'error').mockReturnValue()
@@ -46,8 +62,13 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
   await withBackend(
     {
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: rights ? { an: rights } : {} },
-      [day]: { factory: 'A2', ngay: '2026-03-02', xe: { x1: { xe: '12A' } } },
-      [lot]: { factory: 'A2', loai: 'HA', status: 'nap' },
+      [day]: {
+        factory: 'A2',
+        ngay: '2026-03-02',
+        xe: { x1: { xe: '12A' } },
+        tc: { t0: { loId, kg: 900, lit: 957 } },
+      },
+      [lot]: { factory: 'A2', loai: 'HA', status: 'nap', nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1, drc: 1 } } },
     },
     { as: { uid: 'an', role: 'user' } },
   )

@@ -3,12 +3,21 @@
 import type { Data } from '#backend/services'
 import {
   EXPORT_SLIPS,
+  type ExportSlip,
   FAC,
+  type Fill,
+  type LotExport,
   type MachineDay,
   STORAGE_LOTS,
+  type StorageLot,
+  type TransferRow,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
+  type WorkbookDay,
 } from '#records/latex-workbook'
+import { fillOf, tonLo } from '#sanxuat/lytam/calculations'
+import { TOLERANCE } from '#sanxuat/lytam/specification'
+import { sum } from '#utils/numbers'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
@@ -55,10 +64,64 @@ function mayChangeRow(ask: Ask, field: string, before: Data | undefined, after: 
   return may(ask, isNew ? 'create' : 'edit', book)
 }
 
+// ---- the books tell the same: what a lot holds follows from transfers and slips, which are written with it
+
+const lotAfter = ({ after }: Ask, id: string) => {
+  const lot = after(`${STORAGE_LOTS}/${id}`)
+  return lot && ({ ...lot, id } as StorageLot)
+}
+const alike = (fill: Fill | null | undefined, counted: Fill | null | undefined) =>
+  (['kg', 'lit', 'n'] as const).every((field) => (fill?.[field] ?? 0) === (counted?.[field] ?? 0))
+
+/** The lots of the transfers that are written hold what the day brought. */
+function reachesLots(ask: Ask) {
+  const [before, next] = [ask.doc, ask.next] as [WorkbookDay | null, WorkbookDay]
+  const [old, now] = [before?.tc ?? {}, next.tc ?? {}]
+  const rows = changed({ doc: old, next: now }).flatMap((id): (TransferRow | undefined)[] => [old[id], now[id]])
+  return rows.every((row) => {
+    const lot = row?.loId && lotAfter(ask, row.loId)
+    return !lot || alike(lot.nhap?.[next.ngay!], fillOf(next, lot))
+  })
+}
+
+/** What a slip takes of a lot, in whole kilograms. */
+const takenBy = (slip: Data | null, lot: string) =>
+  Math.round(sum(((slip as ExportSlip | null)?.rows ?? []).filter(({ loId }) => loId === lot).map(({ kg }) => kg)))
+
+/** Nothing comes into a lot but by transfers, and nothing leaves it but by slips, never more than it holds. */
+function followsBooks(ask: Ask) {
+  const { id, after } = ask
+  const [before, next] = [ask.doc ?? {}, ask.next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
+  const [fills, exports] = [next.nhap ?? {}, next.xuat ?? {}]
+  const filled = changed({ doc: before.nhap ?? {}, next: fills }).every((day) =>
+    alike(fills[day], fillOf(after(`${WORKBOOK_DAYS}/${FAC}_${day}`) ?? {}, { ...next, id })),
+  )
+  const kg = (map: Record<string, LotExport> | undefined, slip: string) => map?.[slip]?.kg ?? 0
+  const shipped = changed({ doc: before.xuat ?? {}, next: exports })
+  const more = shipped.some((slip) => kg(exports, slip) > kg(before.xuat, slip))
+  return (
+    filled &&
+    shipped.every((slip) => kg(exports, slip) === takenBy(after(`${EXPORT_SLIPS}/${slip}`), id)) &&
+    (!more || tonLo(next).ton >= -2 * TOLERANCE) // both the slip and its entry are rounded
+  )
+}
+
+/** The lots of a slip name it with what it takes. */
+function isTaken(ask: Ask) {
+  const slips = [ask.doc, ask.next] as (ExportSlip | null)[]
+  return slips
+    .flatMap((slip) => slip?.rows ?? [])
+    .every(({ loId }) => {
+      const lot = loId && lotAfter(ask, loId)
+      return !lot || (lot.xuat?.[ask.id]?.kg ?? 0) === takenBy(ask.next, lot.id)
+    })
+}
+
 function mayWriteDay(ask: Ask) {
   const { doc, next } = ask
   if (isFactoryAdmin(ask)) return true
   if (!worksHere(ask) || !next || next.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
+  if (!reachesLots(ask)) return false
   return changed(ask).every((field) => {
     if (stamps.has(field)) return true
     if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
@@ -94,7 +157,7 @@ const followUps = new Set(['capNhatLuc', 'eudr'])
 
 function mayWriteLot(ask: Ask) {
   if (isFactoryAdmin(ask)) return true
-  if (!ask.next || !worksHere(ask)) return false
+  if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
   if (!ask.doc) return may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')
   return changed(ask).every(
     (field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && worksOn(ask, ...lotParts[field]!)),
@@ -112,7 +175,10 @@ export const rules: Rules = {
   [STORAGE_LOTS]: { read, write: mayWriteLot },
   [EXPORT_SLIPS]: {
     read,
-    write: (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') && isOnlyNumber(ask),
+    write: (ask) =>
+      may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') &&
+      isOnlyNumber(ask) &&
+      (isFactoryAdmin(ask) || isTaken(ask)),
   },
   [WORKBOOK_SETTINGS]: { read, write: (ask) => may(ask, 'edit') },
 }

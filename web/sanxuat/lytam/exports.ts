@@ -3,9 +3,9 @@ import type { SlipRow, StorageLot } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 import { exportCheck, fmtKg, tonLo } from './calculations'
 import { dmy } from './cells'
+import { TOLERANCE } from './specification'
 
-/** Kilograms by which a slip may miss the stock: slips are typed with decimals, lots count whole kilograms. */
-export const TOLERANCE = 0.5
+export { TOLERANCE }
 
 export interface Gate {
   ok: boolean

@@ -4,8 +4,8 @@ import { ask, reasonOf } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import type { Indicators, LimitSet } from '#records/latex-workbook'
 import { datCT, fmt, so, type Verdict } from './calculations'
-import { _o, judged, section, toast } from './cells'
-import { _ngheLo, _ngheXuat, lists } from './workbook'
+import { _o, judged, refuse, section, toast } from './cells'
+import { _ngheLo, _ngheXuat, lists, TabLyTam } from './workbook'
 import { DV_CT, LE_CT, TEN_CT } from './specification'
 
 /** In place of a list of lots or slips that is not known yet: `notKnown('lots') ?? html`…``. */
@@ -19,6 +19,12 @@ export function notKnown(list: keyof typeof lists) {
   }
   return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', again)
 }
+
+/** Forms of the day: one that is still being read, or could not be, would come out empty. */
+export const whenKnown =
+  <Args extends unknown[]>(print: (...args: Args) => unknown) =>
+  (...args: Args) =>
+    TabLyTam._docOk ? print(...args) : refuse('Đang tải số liệu — thử lại sau giây lát')
 
 // ---- readings
 

@@ -88,6 +88,9 @@ export const TEN_CH = {
   tmtd: 'TMTD/ZnO (% hoạt chất / KL mủ)',
 }
 
+/** Kilograms by which a slip may miss the stock: slips are typed with decimals, lots count whole kilograms. */
+export const TOLERANCE = 0.5
+
 /** Active matter in the solutions, %. */
 export const NONG_DO_LAURAT = 10
 export const NONG_DO_TMTD = 25

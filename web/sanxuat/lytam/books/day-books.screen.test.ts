@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Truck } from '#eudr/trucks/trucks'
+import { BLENDING } from '#records/blending'
 import { HARVEST } from '#records/harvest'
 import { type Cycle, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { TabLyTam } from '#sanxuat/lytam/workbook'
+import { db, doc, updateDoc } from '#utils/db'
 import { moHo } from './ho'
 import { placeOf } from './may'
 import { moXe } from './xe'
@@ -39,19 +41,35 @@ test('a truck: weighings with thousands dots, and an imported one keeps its orig
   )
 })
 
+test('two people mend the two weighings of a truck: what was received follows from both', async () => {
+  const weighed = { stt: 1, xe: '61H-1', can1: 12_500, can2: 2500, nhan: 10_000 }
+  const { documents } = await withBackend({ [path]: { factory: 'A2', ngay: day, xe: { x1: weighed } } })
+  await openDay(day)
+  moXe('x1')
+  fillIn({ xCan1: '12.600' })
+  await updateDoc(doc(db, path), { 'xe.x1.can2': 2600, 'xe.x1.nhan': 9900 })
+  await vi.waitFor(() => expect(TabLyTam._doc.xe!.x1!.can2).toBe(2600))
+  await press('Lưu')
+  await vi.waitFor(() =>
+    expect(documents.get<WorkbookDay>(path)!.xe!.x1).toMatchObject({ can1: 12_600, can2: 2600, nhan: 10_000 }),
+  )
+})
+
 test('trucks of the weighbridge: never more than is free, and nothing of an import with a mistake', async () => {
   const record = { importDate: day, soXe: '61H-1', donVi: 'Veloa', muNuoc: 3000, drc: 0, wexDvcs: 'A01', source: 'WEX' }
+  const poured = { deliveryId: 'w2', soXe: '61H-2', ngay: day, tripNo: 1, allocatedKg: 500, wexDvcs: 'A01' }
   const { documents } = await withBackend({
     [`${HARVEST}/w1`]: record,
     [`${HARVEST}/w2`]: { ...record, soXe: '61H-2' },
+    [`${BLENDING}/h1`]: { date: day, factory: 'A1', code: 'H1/1', allocations: [poured] },
   })
   await openDay(day)
   TabLyTam.moWex?.()
   await vi.waitFor(() => expect(document.getElementById('wexKg1')).toBeTruthy())
   for (const at of [0, 1]) (document.getElementById(`wexChon${at}`) as HTMLInputElement).checked = true
-  fillIn({ wexKg0: '3.000,4', wexKg1: '3.000,6' })
+  fillIn({ wexKg0: '3.000,4', wexKg1: '2.500,6' })
   await press('Nạp xe đã chọn')
-  await vi.waitFor(() => expect(said()).toContain('Xe 61H-2: 3.001 kg > phần còn lại 3.000 kg'))
+  await vi.waitFor(() => expect(said()).toContain('Xe 61H-2: 2.501 kg > phần còn lại 2.500 kg'))
   expect(documents.get(path)).toBeNull()
   fillIn({ wexKg1: '1.000', wexHo1: '3' })
   await press('Nạp xe đã chọn')

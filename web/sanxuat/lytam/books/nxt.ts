@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { reasonOf } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, skeleton } from '#components/screens'
 import type { Amount, WorkbookDay } from '#records/latex-workbook'
 import { fmtKg } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
+import { notKnown } from '#sanxuat/lytam/parts'
 import { type Column, number, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { type Movement, PRODUCTS, stockMovement } from '#sanxuat/lytam/reports'
@@ -61,13 +62,47 @@ interface Line {
   values: Movement
 }
 
+/** What the figures rest on; without it there would seem to be nothing. */
+const notYet = () => notKnown('lots') ?? notKnown('slips') ?? (TabLyTam._docOk ? undefined : skeleton())
+
+function table(movement: ReturnType<typeof _tinhNXT>) {
+  const total = (field: Field) => (isDrc(field) ? null : sum(PRODUCTS.map(([key]) => movement[key][field])))
+  const cells = (value: (field: Field) => Amount) =>
+    fields.map((field) => html`<td class="k-num">${cot(value(field), isDrc(field) ? 2 : 0)}</td>`)
+  return html`<div class="card k-scroll">
+    <table class="table k-table m-0">
+      <thead>
+        <tr>
+          <th rowspan="2">Loại sản phẩm</th>
+          ${groups.map(([head, own]) => html`<th class="text-center" colspan=${own.length}>${head}</th>`)}
+        </tr>
+        <tr>
+          ${fields.map((field) => html`<th class="k-num">${headOf(field).replace('\n', ' ')}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${PRODUCTS.map(
+          ([key, name]) =>
+            html`<tr>
+              <td>${name}</td>
+              ${cells((field) => movement[key][field])}
+            </tr>`,
+        )}
+      </tbody>
+      <tfoot>
+        <tr>
+          <td>CỘNG</td>
+          ${cells(total)}
+        </tr>
+      </tfoot>
+    </table>
+  </div>`
+}
+
 export function view() {
   const arrival = current()
   const movement = _tinhNXT(TabLyTam._doc, arrival?.d ?? {})
   const { nl } = movement
-  const total = (field: Field) => (isDrc(field) ? null : sum(PRODUCTS.map(([key]) => movement[key][field])))
-  const cells = (value: (field: Field) => Amount) =>
-    fields.map((field) => html`<td class="k-num">${cot(value(field), isDrc(field) ? 2 : 0)}</td>`)
   return html`${_thanh('📦 Phiếu báo thành phẩm nhập – xuất – tồn kho', 'Phụ lục 8', [
       quyen('edit') && TabLyTam.moPP
         ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moPP?.()}>
@@ -76,34 +111,7 @@ export function view() {
         : '',
       _nutIn('inNXT'),
     ])}
-    <div class="card k-scroll">
-      <table class="table k-table m-0">
-        <thead>
-          <tr>
-            <th rowspan="2">Loại sản phẩm</th>
-            ${groups.map(([head, own]) => html`<th class="text-center" colspan=${own.length}>${head}</th>`)}
-          </tr>
-          <tr>
-            ${fields.map((field) => html`<th class="k-num">${headOf(field).replace('\n', ' ')}</th>`)}
-          </tr>
-        </thead>
-        <tbody>
-          ${PRODUCTS.map(
-            ([key, name]) =>
-              html`<tr>
-                <td>${name}</td>
-                ${cells((field) => movement[key][field])}
-              </tr>`,
-          )}
-        </tbody>
-        <tfoot>
-          <tr>
-            <td>CỘNG</td>
-            ${cells(total)}
-          </tr>
-        </tfoot>
-      </table>
-    </div>
+    ${notYet() ?? table(movement)}
     <section class="card">
       <h3 class="card-header h6 m-0">Nguyên liệu mủ nước</h3>
       <div class="card-body k-bar align-items-center">
@@ -128,7 +136,7 @@ export function view() {
 
 export function inNXT() {
   const arrival = current()
-  if (!arrival?.d || !TabLyTam._docOk) {
+  if (!arrival?.d || notYet()) {
     toast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }

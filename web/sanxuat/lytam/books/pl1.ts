@@ -7,6 +7,7 @@ import { redraw } from '#components/screens'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
 import { _gio, _nutIn, _thanh, dmy, section, toast } from '#sanxuat/lytam/cells'
 import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withTyped } from '#sanxuat/lytam/deployment'
+import { whenKnown } from '#sanxuat/lytam/parts'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, rowStamps, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
@@ -336,4 +337,4 @@ export function inPL1() {
   return _in('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${dmy(day)}`, body, null, true)
 }
 
-addToWorkbook({ goiYPL1, luuPL1, inPL1 })
+addToWorkbook({ goiYPL1, luuPL1, inPL1: whenKnown(inPL1) })

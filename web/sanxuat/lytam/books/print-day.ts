@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { FeedBatch, TransferRow, TruckRow } from '#records/latex-workbook'
 import { _xeTinh, feedMass, gioTuPhut, tongMay, transferTotals } from '#sanxuat/lytam/calculations'
 import { dmy, dtn } from '#sanxuat/lytam/cells'
+import { whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, number, printTable, total } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { KINDS, N_MAY } from '#sanxuat/lytam/specification'
@@ -208,4 +209,5 @@ export function inCL() {
   return _in('Phụ lục 3e', 'SỔ KIỂM TRA CHẤT LƯỢNG MỦ LY TÂM HÀNG NGÀY', ofDay(), table)
 }
 
-addToWorkbook({ inXe, inHo, inMay, inTC, inNH3, inCL })
+const forms = { inXe, inHo, inMay, inTC, inNH3, inCL }
+addToWorkbook(Object.fromEntries(Object.entries(forms).map(([name, print]) => [name, whenKnown(print)])))

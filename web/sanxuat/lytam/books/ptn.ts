@@ -36,7 +36,7 @@ import {
   TEXT_READING,
   tinhPTN,
 } from '#sanxuat/lytam/lab-tests'
-import { removing, told } from '#sanxuat/lytam/parts'
+import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
@@ -244,11 +244,13 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     ..._ptnDoc(test),
   }
   // Somebody else may have mended another reading meanwhile: the results follow from all of them.
-  const readings = shown ? { ...findRow('ptn', id), ...changesOf(typed, shown) } : typed
+  const now = findRow('ptn', id)
+  const readings = shown ? { ...now, ...changesOf(typed, shown) } : typed
   const kq: Results = tinhPTN(test, readings, _ptnCfg())
   const problem = problemOf(kq)
   if (problem) return refuse(problem)
-  const stored = await _ghiDong('ptn', id ?? idMoi('p'), { ...typed, kq } as LabRun, day, shown)
+  const before = shown && { ...shown, kq: now?.kq }
+  const stored = await _ghiDong('ptn', id ?? idMoi('p'), { ...typed, kq } as LabRun, day, before)
   told(stored, `Đã lưu ${testOf(test).ten} — ${tenMau}`)
   await apply([mau, shown?.mau], day, !stored, 'Lỗi lưu')
   return true
@@ -340,4 +342,13 @@ export function inPTNPhieu() {
   )
 }
 
-addToWorkbook({ moPTN, luuPTN, xoaPTN, _ptnChon, _luuHeSo, _apKQ, inPTNSo, inPTNPhieu })
+addToWorkbook({
+  moPTN,
+  luuPTN,
+  xoaPTN,
+  _ptnChon,
+  _luuHeSo,
+  _apKQ,
+  inPTNSo: whenKnown(inPTNSo),
+  inPTNPhieu: whenKnown(inPTNPhieu),
+})

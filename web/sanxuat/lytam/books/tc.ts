@@ -57,6 +57,7 @@ import {
   findRow,
   hang,
   idMoi,
+  lists,
   loById,
   loMoCuaBon,
   lotsOfTank,
@@ -176,7 +177,9 @@ export function _optBon() {
     const lot = loMoCuaBon(at + 1)
     const holds = lot
       ? `lô ${lot.code} · ${tenLoai(lot.loai)} · ${TT_LO[lot.status]} · tồn ${fmtKg(tonLo(lot).ton)} kg`
-      : 'trống (mở lô mới)'
+      : lists.lots === 'known'
+        ? 'trống (mở lô mới)'
+        : 'đang tải lô…'
     return [at + 1, `Bồn ${at + 1} — ${holds}`] as const
   })
   return [['', '— chọn bồn tồn trữ —'] as const, ...tanks]

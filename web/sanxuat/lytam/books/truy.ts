@@ -8,6 +8,7 @@ import { _tcKg, _xeTinh, feedMass, fmt, fmtKg, gioTuPhut, ngaySinhNhat, tonLo } 
 import { _nutIn, _thanh, cot, dmy, dtn } from '#sanxuat/lytam/cells'
 import { _nguonLo } from '#sanxuat/lytam/mirror'
 import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
+import { notKnown } from '#sanxuat/lytam/parts'
 import { printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { tenLoai, TT_LO } from '#sanxuat/lytam/specification'
@@ -82,6 +83,8 @@ export function view() {
 }
 
 function body() {
+  const waits = notKnown('lots')
+  if (waits) return waits
   if (!_truyLo.id)
     return html`<p class="m-0">
       ${

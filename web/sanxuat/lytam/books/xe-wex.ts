@@ -3,31 +3,39 @@ import { html, nothing } from 'lit-html'
 import { unlessTyped } from '#components/unless-typed'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
+import { heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
 import type { Truck } from '#eudr/trucks/trucks'
+import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
 import type { ReceptionPoint } from '#records/units'
 import { fmtKg } from '#sanxuat/lytam/calculations'
-import { _kl, _s, cellNumber, cot, dmy, dtn, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { _kl, _s, cellNumber, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/catalog-cache'
-import { db, runTransaction } from '#utils/db'
+import { addDays } from '#utils/dates'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { normCode } from '#utils/text'
 
 /** Weighings and typed kilograms may differ by their rounding. */
 const TOLERANCE = 0.5
 
+/** Blending tanks may hold a truck's latex so many days around its own. */
+const AROUND = 3
+
 interface Entry extends Truck {
-  /** Kilograms that no row of the book has taken yet. */
+  /** Kilograms that neither a row of the book nor a blending tank has taken yet. */
   con: number
 }
+/** The blending tanks that took latex of each truck, by the truck's id. */
+type Held = ReadonlyMap<string, readonly Holder[]>
 
 type Linked = Pick<TruckRow, 'nhan' | 'wex'>
 const trip = ({ soXe, ngay, _tripNo = 1 }: Truck) => [normCode(soXe), ngay, _tripNo].join('|')
 
 /** What is still free of each truck. A record that came anew from the weighbridge is known by vehicle, day and trip. */
-export function freeOf(trucks: readonly Truck[], rows: readonly Linked[]): Entry[] {
+export function freeOf(trucks: readonly Truck[], rows: readonly Linked[], held?: Held): Entry[] {
   const taken = new Map<string, number>()
   for (const { wex, nhan } of rows) {
     if (!wex) continue
@@ -35,16 +43,29 @@ export function freeOf(trucks: readonly Truck[], rows: readonly Linked[]): Entry
     const truck = trucks.find(({ id }) => id === wex.id) ?? trucks.find((one) => trip(one) === key)
     if (truck) taken.set(truck.id, (taken.get(truck.id) ?? 0) + (nhan ?? 0))
   }
-  return trucks.map((truck) => ({ ...truck, con: Math.max(0, truck.muNuoc - (taken.get(truck.id) ?? 0)) }))
+  const left = (truck: Truck) => truck.muNuoc - (taken.get(truck.id) ?? 0) - sumKg([...(held?.get(truck.id) ?? [])])
+  return trucks.map((truck) => ({ ...truck, con: Math.max(0, left(truck)) }))
 }
 
-const state = { day: '', trucks: [] as Truck[], loading: false, problem: false }
+const state = { day: '', trucks: [] as Truck[], held: new Map() as Held, loading: false, problem: false }
 /** Names of reception points by their codes. */
 let points = new Map<string, string | undefined>()
 /** The reception point as stored: its name, else its code. */
 const pointOf = ({ _delivery: handover }: Truck) => points.get(handover?.idbophan ?? '') || handover?.idbophan || null
 
-const entries = () => freeOf(state.trucks, Object.values(TabLyTam._doc.xe ?? {}))
+const entries = () => freeOf(state.trucks, Object.values(TabLyTam._doc.xe ?? {}), state.held)
+
+/** Whoever saves a blending tank counts the day up: what was read of the tanks is old then. */
+const dayCount = (day: string) => doc(db, BLENDING_DAYS, day)
+
+/** What other factories have poured into their tanks, with the day's count from before. */
+async function readHeld(day: string, trucks: readonly Truck[]): Promise<{ held: Held; saves: unknown }> {
+  const saves: unknown = (await getDocFromServer(dayCount(day))).data()?.saves
+  const near = [where('date', '>=', addDays(day, -AROUND)), where('date', '<=', addDays(day, AROUND))]
+  const { docs } = await getDocsFromServer(query(collection(db, BLENDING), ...near))
+  const tanks = docs.map((one) => ({ ...one.data(), id: one.id }) as Tank)
+  return { held: heldElsewhere(trucks, { tanks, except: '', trucks }), saves }
+}
 
 async function load() {
   const { day } = state
@@ -57,7 +78,9 @@ async function load() {
     if (known) await EudrSanLuongXe.load() // more may have come since
     const catalog = await CatalogCache.list<ReceptionPoint>(db, COL.to)
     points = new Map(catalog.map(({ id, idbophan, ten_to }) => [idbophan || id, ten_to]))
-    if (state.day === day) state.trucks = EudrSanLuongXe.forFactory(FAC, day)
+    const trucks = EudrSanLuongXe.forFactory(FAC, day)
+    const { held } = await readHeld(day, trucks)
+    if (state.day === day) Object.assign(state, { trucks, held })
   } catch (error) {
     console.error('[LyTam] WEX', error)
     state.problem = true
@@ -72,6 +95,7 @@ const tanks = Array.from({ length: N_HO }, (_, at) => ({ value: String(at + 1), 
 
 const line = (entry: Entry, at: number) => {
   const used = entry.con <= TOLERANCE
+  const elsewhere = [...new Set(state.held.get(entry.id)?.map(({ code }) => code))].join(', ')
   const name = entry.soXe || entry.donVi
   return html`<tr class=${ticked(at) ? 'table-active' : ''}>
     <td>
@@ -83,7 +107,10 @@ const line = (entry: Entry, at: number) => {
     <td>${entry.donVi}${entry._delivery?.idbophan ? html`<br />${dtn(pointOf(entry))}` : nothing}</td>
     <td class="k-num" data-label="Mủ nước (kg)">${cot(entry.muNuoc)}</td>
     <td class="k-num" data-label="DRC (%)">${cot(entry.drc || null, 2)}</td>
-    <td class="k-num" data-label="Còn lại (kg)">${used ? 'đã nạp hết' : cot(entry.con)}</td>
+    <td class="k-num" data-label="Còn lại (kg)">
+      ${used ? 'đã nạp hết' : cot(entry.con)}
+      ${elsewhere ? html`<small class="d-block text-secondary">đã vào ${elsewhere}</small>` : nothing}
+    </td>
     <td data-label="Nạp (kg)" ?hidden=${used}>
       <input
         class="form-control form-control-sm text-end"
@@ -167,7 +194,10 @@ async function luuWex() {
   const { day, trucks } = state
   await runTransaction(db, async (transaction) => {
     const stored = Object.values((await transaction.get(refNgay(day))).data()?.xe ?? {})
-    const free = new Map(freeOf(trucks, stored).map(({ id, con }) => [id, con]))
+    const { held, saves } = await readHeld(day, trucks)
+    const counted: unknown = (await transaction.get(dayCount(day))).data()?.saves
+    if (counted !== saves) throw new Refused('Nhà máy khác vừa lưu hồ phối liệu cùng ngày. Hãy bấm lại.')
+    const free = new Map(freeOf(trucks, stored, held).map(({ id, con }) => [id, con]))
     for (const one of chosen) {
       const problem = tooMuch(one, free.get(one.entry.id) ?? 0) // somebody else took it over meanwhile
       if (problem) throw new Error(problem)

@@ -28,6 +28,7 @@ import {
   _xoaDong,
   addToWorkbook,
   chan,
+  changesOf,
   findRow,
   hang,
   idMoi,
@@ -252,17 +253,22 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
     ghiChu: _s('xGhi'),
   }
   if (!row.xe) return refuse('Nhập số xe')
+  let before: TruckRow | undefined = shown
   if (row.can1 !== null || row.can2 !== null || !shown?.wex) {
-    const net = weighed()
-    if (net === null) return refuse('Nhập đủ Cân lần 1 và Cân lần 2')
+    if (weighed() === null) return refuse('Nhập đủ Cân lần 1 và Cân lần 2')
+    // Somebody else may have mended the other weighing since the form was opened.
+    const now = findRow('xe', id)
+    const { can1, can2 } = { ...now, ...changesOf({ can1: row.can1, can2: row.can2 }, shown ?? {}) } as TruckRow
+    const net = (can1 ?? 0) - (can2 ?? 0)
     if (net <= 0) return refuse('Cân lần 1 phải lớn hơn Cân lần 2 (KL mủ nhà máy nhận > 0)')
     row.nhan = net
+    before = shown && { ...shown, nhan: now?.nhan }
   } else {
     row.nhan = _kl('xNhanWex')
     if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
   }
   if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
-  const sent = await _ghiDong('xe', id ?? idMoi('x'), row, day, shown)
+  const sent = await _ghiDong('xe', id ?? idMoi('x'), row, day, before)
   told(sent, `Đã lưu xe ${row.xe}`)
   void TabLyTam._dongBoEudrTheoNgay?.(day)
   return true
