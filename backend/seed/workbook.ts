@@ -17,9 +17,11 @@ import {
   WORKBOOK_DAYS,
   type WorkbookDay,
 } from '#records/latex-workbook'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { ReceptionPoint } from '#records/units'
 import { _tcKg, _xeTinh, tonLo } from '#sanxuat/lytam/calculations'
+import { mirrorId, mirrorOf, originOf } from '#sanxuat/lytam/origin'
 import { addDays, daysFrom, showMinutes, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import type { SampleRecords } from './index'
@@ -300,7 +302,7 @@ export function sample(backend: Backend): SampleRecords {
         loai: lot.loai,
         code: lot.code,
         kg,
-        baoBi: null,
+        baoBi: at ? 'iso' : 'flexi',
         moTa: null,
         mau: `M${lot.code}`,
       })),
@@ -312,10 +314,21 @@ export function sample(backend: Backend): SampleRecords {
     Object.assign(lot, at ? { status: 'xuat' } : { status: 'het', ngayKetThuc: leaves })
   }
 
+  // Traceability has a copy of each lot.
+  const mirrors: Record<string, object> = {}
+  for (const lot of lots) {
+    const origin = originOf(lot, Object.fromEntries(days))
+    const luc = `${now}T00:00:00.000Z`
+    const id = mirrorId(lot.id)
+    mirrors[`${FINISHED_LOTS}/${id}`] = mirrorOf(lot, origin, luc)
+    lot.eudr = { id, luc, soLoVuon: origin.plotCodes.length, xeThieuLo: origin.xeThieuLo }
+  }
+
   const stored = <Data extends { id: string }>(name: string, rows: readonly Data[]) =>
     Object.fromEntries(rows.map(({ id, ...data }) => [`${name}/${id}`, data]))
   return {
     ...Object.fromEntries([...days].map(([day, book]) => [`${WORKBOOK_DAYS}/${FAC}_${day}`, book])),
+    ...mirrors,
     ...stored(STORAGE_LOTS, lots),
     ...stored(EXPORT_SLIPS, slips),
   }

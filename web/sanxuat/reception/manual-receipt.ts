@@ -5,10 +5,11 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { addDoc, collection, db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { round, showNumber } from '#utils/numbers'
+import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
+import { correctReceipt, dryWeightOf } from './receipt-correction'
 import { factoryReceipts, loadFactoryReceipts, reception } from './reception-day'
 
 const subTypes = [
@@ -71,7 +72,7 @@ const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
     open = opened
     redraw()
   },
-  onSave: (data, id) => saveManualReceipt(data as Partial<FactoryReceipt>, id),
+  onSave: (data, id, shown) => saveManualReceipt(data as Partial<FactoryReceipt>, id, shown),
 })
 
 /** Without an id for a new receipt. */
@@ -82,7 +83,7 @@ export function openManualReceiptModal(id?: string) {
   form.open(receipt && { ...receipt })
 }
 
-async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string) {
+async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string, shown: Record<string, unknown> = {}) {
   const { receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = data
   const { netWeight, drcPercent } = { netWeight: data.netWeight || 0, drcPercent: data.drcPercent || 0 }
   const by = modules.currentUser?.id ?? null
@@ -98,22 +99,24 @@ async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string) {
     tareWeight: data.tareWeight || 0,
     netWeight,
     drcPercent,
-    dryWeight: round((netWeight * drcPercent) / 100, 2),
+    dryWeight: dryWeightOf({ netWeight, drcPercent }),
     source: 'MANUAL',
     status: 'weighed',
     assignedTo: '',
   }
   const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
-  const saved = await whenSaved(
-    id
-      ? updateDoc(doc(db, FACTORY_RECEIPTS, id), { ...record, ...stamps })
-      : addDoc(collection(db, FACTORY_RECEIPTS), {
+  const changes = Object.fromEntries(Object.entries(record).filter(([name, value]) => value !== shown[name]))
+  const { status, assignedTo } = record
+  const saved = id
+    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps })
+    : await whenSaved(
+        addDoc(collection(db, FACTORY_RECEIPTS), {
           ...record,
           ...stamps,
           createdAt: serverTimestamp(),
           createdBy: by,
         }),
-  )
+      )
   if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   else showToast('Đã lưu offline!', 'warning')
   loadFactoryReceipts()

@@ -12,7 +12,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { dayOf, showDay, today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { publish } from '#utils/modules'
-import { mean, round, showNumber, sum } from '#utils/numbers'
+import { mean, showNumber, sum } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { matches } from '#utils/text'
 import {
@@ -25,6 +25,7 @@ import {
   receipts,
   storeReceipt,
 } from './material-receipts'
+import { dryWeightOf } from './receipt-correction'
 
 // ---- list
 
@@ -223,7 +224,7 @@ const form = ModalForm.create<Kept>('receiptModal', {
       tareWeight,
       netWeight,
       drcPercent,
-      dryWeight: round((netWeight * drcPercent) / 100, 2),
+      dryWeight: dryWeightOf({ netWeight, drcPercent }),
     }
     await storeReceipt(next, record)
   },

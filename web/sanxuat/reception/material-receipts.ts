@@ -6,25 +6,14 @@ import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-recei
 import { loadMapPlots } from '#sanxuat/gardens/company-plots'
 import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
-import {
-  answered,
-  collection,
-  db,
-  deleteDoc,
-  doc,
-  getDocs,
-  limit,
-  orderBy,
-  query,
-  serverTimestamp,
-  updateDoc,
-} from '#utils/db'
+import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, serverTimestamp } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
 import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
+import { correctReceipt } from './receipt-correction'
 
 const MOST = 100
 
@@ -91,7 +80,7 @@ export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
     }
     const changes = Object.fromEntries(Object.entries(record).filter(([name]) => !same(name)))
     const stamps = { updatedAt: serverTimestamp(), ...by }
-    offline = !(await whenSaved(updateDoc(doc(db, MATERIAL_RECEIPTS, shown.id), { ...changes, ...stamps })))
+    offline = !(await correctReceipt(doc(db, MATERIAL_RECEIPTS, shown.id), changes, stamps))
   } else {
     const row: Partial<Kept> = { ...record, ...by, ...(shown ? { id: shown.id } : { createdBy: by.updatedBy }) }
     const [id] = await saveWaiting(MATERIAL_RECEIPTS, [row], undefined, device)

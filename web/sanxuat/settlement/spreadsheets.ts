@@ -12,7 +12,7 @@ import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
 import { docFileQT, kiemLuyKe, sameMonth } from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
-import { chan, choose, keepDialog, may, monthRef, normsRef, stamps, TabVatTu } from './settlement'
+import { chan, choose, keepDialog, may, monthRef, normsRef, stamps, sync, TabVatTu } from './settlement'
 
 const NOT_READY = 'Chưa nạp xong thư viện Excel — thử lại sau vài giây'
 
@@ -90,13 +90,13 @@ export function _xemTruocNhap() {
         </div>
         ${
           kiem.lech.length
-            ? html`<div class="alert alert-warning m-0">
+            ? html`<div class="alert alert-warning mt-3 mb-0">
                 Lũy kế tự cộng các tháng KHÁC cột Lũy kế trong sheet T${ds.at(-1)!.thang} ở
                 ${kiem.lech.length}/${kiem.tong} dòng (file có thể thiếu tháng hoặc lũy kế gõ tay):<br />${reports}${
                   kiem.lech.length > 12 ? ' …' : ''
                 }
               </div>`
-            : html`<p class="m-0">✓ Lũy kế tự cộng khớp cột Lũy kế của Excel (${kiem.tong} dòng).</p>`
+            : html`<p class="mt-3 mb-0">✓ Lũy kế tự cộng khớp cột Lũy kế của Excel (${kiem.tong} dòng).</p>`
         }
         ${may('create') ? nothing : html`<p class="mt-2 mb-0 text-danger">Bạn chỉ xem được: cần quyền nhập để ghi.</p>`}`,
     save: { label: `Ghi ${ds.length} tháng`, run: () => ghiNhap() },
@@ -237,6 +237,8 @@ export function fillSheet(sheet: Worksheet) {
 }
 
 export async function xuatExcel() {
+  // A month that could not be read would come out empty.
+  if (!sync.answered || sync.problem) return showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
   const { _thang: month, _nam: year } = TabVatTu
   const book = await newWorkbook().catch((error: unknown) => console.error('[VatTu] Excel', error))
   if (!book) return showToast(NOT_READY, 'error')

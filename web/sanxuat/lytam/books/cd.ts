@@ -168,7 +168,7 @@ function screenTable({ rows, tong }: NonNullable<Period['kq']>) {
 }
 
 export function inCD() {
-  if (!_cd?.kq) {
+  if (!_cd?.kq || _cd.dang || _cd.problem) {
     toast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }

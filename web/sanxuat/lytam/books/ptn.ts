@@ -133,7 +133,7 @@ function table(runs: Row<'ptn'>[]) {
                 <th class="k-num">TB ${nameOf(key)}</th>`,
           )}
           <th>Người test</th>
-          <th></th>
+          <th class="k-end k-acts"></th>
         </tr>
       </thead>
       <tbody>
@@ -149,7 +149,7 @@ function table(runs: Row<'ptn'>[]) {
                     <td class="k-num"><b>${short(averages[sampleOf(run)]?.[key])}</b></td>`,
               )}
               <td>${run.nguoiTest}</td>
-              <td>${_nutDong('PTN', run.id)}</td>
+              <td class="k-end k-acts">${_nutDong('PTN', run.id)}</td>
             </tr>`,
         )}
       </tbody>

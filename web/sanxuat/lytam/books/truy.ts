@@ -5,7 +5,7 @@ import { reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import type { StorageLot } from '#records/latex-workbook'
 import { _tcKg, _xeTinh, feedMass, fmt, fmtKg, gioTuPhut, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
-import { _nutIn, _thanh, cot, dmy, dtn } from '#sanxuat/lytam/cells'
+import { _nutIn, _thanh, cot, dmy, dtn, refuse } from '#sanxuat/lytam/cells'
 import { _nguonLo } from '#sanxuat/lytam/mirror'
 import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
 import { notKnown } from '#sanxuat/lytam/parts'
@@ -20,6 +20,7 @@ interface Chosen {
   /** Of this state of the lot; its fills decide which days are read. */
   of?: string
   data?: Origin
+  dang?: boolean
   problem?: string
 }
 let _truyLo: Chosen = { id: '' }
@@ -38,7 +39,7 @@ const fillsOf = ({ nhap = {} }: StorageLot) =>
   )
 
 async function _taiTruy(lot: StorageLot) {
-  const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: _truyLo.data }
+  const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: _truyLo.data, dang: true }
   _truyLo = mine
   try {
     mine.data = await _nguonLo(lot)
@@ -46,6 +47,7 @@ async function _taiTruy(lot: StorageLot) {
     console.error('[LyTam] origin', error)
     mine.problem = reasonOf(error)
   }
+  mine.dang = false
   if (_truyLo === mine) redraw()
 }
 
@@ -192,8 +194,10 @@ const lines = (texts: readonly string[]) => texts.map((text, at) => [at ? html`<
 
 export function inTruy() {
   const lot = loById(_truyLo.id)
-  const { data } = _truyLo
+  const { data, problem, of, dang } = _truyLo
   if (!lot || !data) return
+  // What is being read anew, or could not be, is not printed as it was before.
+  if (problem || dang || of !== fillsOf(lot)) return refuse('Đang tải số liệu — thử lại sau giây lát')
   const transfer = (row: OriginDay['tc'][number]) =>
     `TC${row.bonTC ?? ''} ${row.gioDay ?? ''} – ${fmtKg(_tcKg(row))} – ${fmt(row.nh3L2, 3)}`
   const truck = (row: OriginDay['xe'][number]) =>

@@ -1,0 +1,30 @@
+// Corrects a stored receipt: only what this person changed is written, and the dry weight follows from all that is stored then.
+import { db, type DocumentReference, runTransaction, updateDoc } from '#utils/db'
+import { round } from '#utils/numbers'
+import { isOffline, whenSaved } from '#utils/when-saved'
+
+interface Weighed {
+  netWeight: number
+  drcPercent: number
+  dryWeight: number
+}
+
+export const dryWeightOf = ({ netWeight, drcPercent }: Pick<Weighed, 'netWeight' | 'drcPercent'>) =>
+  round(((netWeight || 0) * (drcPercent || 0)) / 100, 2)
+
+/** `stamps` are written in any case. False while the device holds the correction for a better network. */
+export async function correctReceipt(ref: DocumentReference, changes: Partial<Weighed>, stamps: object) {
+  const { dryWeight: _follows, ...own } = changes
+  try {
+    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data() as Weighed | undefined
+      if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
+      transaction.update(ref, { ...own, dryWeight: dryWeightOf({ ...stored, ...own }), ...stamps })
+    })
+    return true
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    return whenSaved(updateDoc(ref, { ...changes, ...stamps }))
+  }
+}
