@@ -1,6 +1,7 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
+import { UNIT_PRICES } from '#records/pay-prices'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import { isHrMaster } from '#sanluong/workforce/core/hr-grants'
@@ -82,9 +83,11 @@ export const rules: Rules = {
   [COL.config]: {
     read,
     write: (ask) =>
-      /^(doi|to)_managers$/.test(ask.id)
-        ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
-        : isGardenAdmin(staff(ask)),
+      ask.id === UNIT_PRICES
+        ? mayEditCatalogs(staff(ask))
+        : /^(doi|to)_managers$/.test(ask.id)
+          ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
+          : isGardenAdmin(staff(ask)),
   },
   // Rights to personal data are given by administrators alone.
   [COL.rights]: {

@@ -1,6 +1,8 @@
-// Personnel files of the sample workers and of the offices, and who may see them. All personal data are made up.
+// Personnel files of the sample workers and of the offices, who may see them, and what latex pays. All personal data are made up.
 import { COL, type HrAccess } from '#records/garden'
 import { COL_HR, type HrUnit, PII_DOC, PII_SUB, type PersonnelFile, type PrivatePart } from '#records/personnel-files'
+import { ALL_TEAMS, FUND_PRICES, type FundPrices, UNIT_PRICES, type UnitPrices } from '#records/pay-prices'
+import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, today } from '#utils/dates'
@@ -84,6 +86,37 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
       soBHXH: `00${digits(10_000_000, row, 8)}`,
     } satisfies PrivatePart
   }
+
+  // Each team rinses its buckets at one point, under an account of the group.
+  const first = units.flatMap((unit) => points.find(({ idphongban }) => idphongban === unit.idphongban) ?? [])
+  for (const [row, { idbophan, idphongban, ten_to = '' }] of first.entries()) {
+    const idnhanvien = `DD${String(row + 1).padStart(5, '0')}`
+    const ten_nhanvien = `Đại diện ${ten_to}`
+    const place = { idphongban, idbophan }
+    records[`${COL.workers}/${idnhanvien}`] = {
+      idnhanvien,
+      ten_nhanvien,
+      ...place,
+      loai_cn: 'daidien',
+      la_daidien: true,
+      updatedAt,
+      source: 'them-tay',
+    } satisfies Worker
+    for (let back = 2; back < (small ? 6 : 60); back += 4) {
+      const ngay = addDays(day, -back)
+      const at = `${ngay}T05:00:00.000Z`
+      const rinsed = { nuoc: 14 + ((row * 5 + back) % 9), nuoc_tsc: 17 + (back % 3), nguon: 'trangthung' }
+      const stamps = { createdAt: at, updatedAt: at }
+      const weighing: Weighing = { ngay, ...place, idnhanvien, ten_nvns: ten_nhanvien, ...rinsed, ...stamps }
+      records[`${COL.weighings}/${ngay}-${idnhanvien}`] = weighing
+    }
+  }
+  const prices = { nuoc: 11_500, chen: 9_800, dong: 9_200, day: 7_500 }
+  records[`${COL.config}/${UNIT_PRICES}`] = { ...prices, updatedAt, updatedBy: 'admin' } satisfies UnitPrices
+  records[`${COL.config}/${FUND_PRICES}`] = {
+    dongia: { muvet: { [ALL_TEAMS]: { nuoc: 9_000, chen: 8_000, dong: 8_000, day: 6_500 } } },
+    updatedAt,
+  } satisfies FundPrices
 
   const departments = [...new Set(offices.map(([department]) => department))]
   const unit = (ten: string, place: number, letters: string) => ({

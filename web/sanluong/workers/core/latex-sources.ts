@@ -12,4 +12,14 @@ export const NGUON_LABEL: Record<string, string> = {
   thuong: 'Thường',
   trangthung: 'Tráng thùng',
   vuonngoai: 'Vườn ngoài',
+  muvet: 'Mủ vét',
+  tanthu: 'Tận thu',
+}
+
+/** Sources whose latex makes a fund, in their order, and the funds' names. */
+export const NGUON_QUY = ['trangthung', 'muvet', 'tanthu'] as const
+export const QUY_LABEL: Record<string, string> = {
+  trangthung: 'Quỹ tráng thùng',
+  muvet: 'Quỹ mủ vét',
+  tanthu: 'Quỹ tận thu',
 }

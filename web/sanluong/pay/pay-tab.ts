@@ -1,0 +1,339 @@
+// The screen of "Tiền lương": prices and list of the pay, prices and rows of the funds.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { dateRange, presets } from '#components/date-range'
+import { busyButton } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { ALL_TEAMS, type KindPrices } from '#records/pay-prices'
+import { latexNames, LOAI } from '#records/weighings'
+import { doiName, toName } from '#sanluong/core/names'
+import { DOIS } from '#sanluong/page'
+import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { round, showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import {
+  calcLuong,
+  calcQuy,
+  exportLuong,
+  exportQuy,
+  loadPrices,
+  type Mode,
+  openPay,
+  payRows,
+  saveDgNguon,
+  saveDongia,
+  shownFundPrices,
+  shownFunds,
+  tab,
+} from './pay'
+
+const MOST = 500
+const MODES: [Mode, string][] = [
+  ['pay', '💰 Bảng lương'],
+  ['funds', '🏦 Quỹ theo nguồn mủ'],
+]
+const whole = (value: number) => showNumber(value, 0)
+const teamChoices = () =>
+  DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
+    byText(({ label }) => label),
+  )
+
+/** What is typed over the stored prices, by the entry that it belongs to. */
+const typing = new Map<string, KindPrices>()
+
+function priceFields(
+  entry: string,
+  stored: KindPrices,
+  mayEdit: boolean,
+  save: (typed: KindPrices) => Promise<boolean>,
+) {
+  const typed = typing.get(entry) ?? stored
+  return html`${LOAI.map(
+    (kind) =>
+      html`<div style="width:9.5rem">
+        <label class="form-label" for="dg_${entry}_${kind}">${latexNames[kind]}</label>
+        ${numberField({
+          id: `dg_${entry}_${kind}`,
+          value: typed[kind] || (entry === 'pay' ? null : typed[kind]),
+          decimals: 0,
+          unit: 'đ/kg',
+          readonly: !mayEdit,
+          change: (value) => {
+            const { [kind]: _, ...others } = typing.get(entry) ?? stored
+            typing.set(entry, value === null ? others : { ...others, [kind]: value })
+            redraw()
+          },
+        })}
+      </div>`,
+  )}
+  ${
+    mayEdit
+      ? busyButton('💾 Lưu đơn giá', async () => {
+          const sent = typing.get(entry)
+          if ((await save(sent ?? stored)) && typing.get(entry) === sent) typing.delete(entry)
+          redraw()
+        })
+      : nothing
+  }`
+}
+
+const priceCard = (title: string, body: unknown) =>
+  html`<section class="card">
+    <div class="card-header">${title}</div>
+    <div class="card-body">
+      ${
+        tab.priceProblem
+          ? failure('Chưa đọc được đơn giá.', tab.priceProblem, () => void loadPrices())
+          : tab.prices && tab.funds
+            ? body
+            : skeleton('Đang đọc đơn giá…')
+      }
+    </div>
+  </section>`
+
+const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
+  html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    <select
+      class="form-select"
+      id=${id}
+      @change=${({ target }: Event) => {
+        change((target as HTMLSelectElement).value)
+        redraw()
+      }}
+    >
+      ${options}
+    </select>
+  </div>`
+
+const table = (heads: [string, boolean?][], rows: unknown) =>
+  html`<div class="k-scroll">
+    <table class="table table-hover k-table m-0">
+      <thead>
+        <tr>
+          ${heads.map(([head, isNumber]) => html`<th class=${isNumber ? 'k-num' : ''}>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${rows}
+      </tbody>
+    </table>
+  </div>`
+
+// ---- the pay list
+
+function payView() {
+  const rows = payRows()
+  const sum = (of: (row: (typeof rows)[number]) => number) => rows.reduce((all, row) => all + of(row), 0)
+  return html`${priceCard(
+      'Đơn giá lương theo loại mủ (đồng/kg quy khô)',
+      html`<div class="k-bar">
+        ${priceFields('pay', tab.prices ?? {}, !!modules.CAN_EDIT && mayWrite(), saveDongia)}
+      </div>`,
+    )}
+    <div class="k-bar">
+      ${dateRange({
+        from: tab.from,
+        to: tab.to,
+        fromId: 'lgFrom',
+        toId: 'lgTo',
+        label: 'Kỳ lương',
+        presets: [presets.month, presets.lastMonth],
+        change: (range) => {
+          Object.assign(tab, range)
+          redraw()
+        },
+      })}
+      ${busyButton('🧮 Tính lương', calcLuong, { busy: 'Đang tính…', id: 'lgCalc' })}
+      ${select('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
+      <div>
+        <label class="form-label" for="lgSearch">Tìm</label>
+        <input
+          class="form-control"
+          type="search"
+          id="lgSearch"
+          placeholder="🔍 Tên hoặc mã NV"
+          .value=${live(tab.search)}
+          @input=${({ target }: Event) => {
+            tab.search = (target as HTMLInputElement).value
+            redraw()
+          }}
+        />
+      </div>
+      ${
+        tab.list
+          ? html`<div class="k-push">
+              ${busyButton('⬇ Xuất Excel', exportLuong, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+            </div>`
+          : nothing
+      }
+    </div>
+    ${tab.problem ? failure(tab.problem, '', () => void calcLuong()) : nothing}
+    ${
+      tab.list
+        ? tiles([
+            { label: 'Công nhân', value: rows.length },
+            { label: 'Tổng quy khô', value: whole(sum(({ qk }) => qk)), unit: 'kg' },
+            { label: 'Tổng lương (đồng)', value: tab.prices && whole(sum(({ _luong }) => _luong)) },
+          ])
+        : nothing
+    }
+    <section class="card">
+      <div class="card-header d-flex justify-content-between gap-2">
+        <span>${tab.list ? `Kỳ ${showDay(tab.listOf.from)} – ${showDay(tab.listOf.to)}` : 'Bảng lương'}</span>
+        <span id="lgInfo" role="status">
+          ${tab.working ? 'Đang tính…' : tab.list ? `${whole(rows.length)} CN` : nothing}
+        </span>
+      </div>
+      ${
+        tab.working && !tab.list
+          ? skeleton('Đang tính (qui trả nghiệm thu về công nhân)…')
+          : rows.length
+            ? table(
+                [
+                  ['Mã NV'],
+                  ['Họ tên'],
+                  ['Đội'],
+                  ['Điểm tiếp nhận'],
+                  ...LOAI.map((kind): [string, boolean] => [latexNames[kind], true]),
+                  ['Tổng QK (kg)', true],
+                  ['Tráng thùng', true],
+                  ['Lương (đồng)', true],
+                ],
+                capped(
+                  rows,
+                  MOST,
+                  11,
+                  (row) =>
+                    html`<tr>
+                      <td><b>${row.idnhanvien}</b></td>
+                      <td>${row.ten}</td>
+                      <td>${doiName(row.idphongban) || row.idphongban}</td>
+                      <td>${toName(row.idbophan) || row.idbophan}</td>
+                      ${LOAI.map((kind) => html`<td class="k-num">${whole(row.byLoai[kind])}</td>`)}
+                      <td class="k-num">${whole(row.qk)}</td>
+                      <td class="k-num">${row._qkTT ? whole(row._qkTT) : nothing}</td>
+                      <td class="k-num"><b>${tab.prices ? whole(row._luong) : '–'}</b></td>
+                    </tr>`,
+                  (rest) => `… và ${rest} nữa — lọc để xem hết.`,
+                ),
+              )
+            : empty(tab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.', nothing, tab.list ? '📭' : '🧮')
+      }
+    </section>`
+}
+
+// ---- the funds
+
+function fundsView() {
+  const rows = shownFunds()
+  const sum = (of: (row: (typeof rows)[number]) => number) => rows.reduce((all, row) => all + of(row), 0)
+  const sources = NGUON_QUY.map((source) => ({ value: source, label: NGUON_LABEL[source] ?? source }))
+  const whose = [{ value: ALL_TEAMS, label: '— Chung (mọi đội) —' }, ...teamChoices()]
+  return html`${priceCard(
+      'Đơn giá quỹ theo nguồn mủ và đội (đồng/kg quy khô)',
+      html`<div class="k-bar">
+          ${select('dgnNguon', 'Nguồn', choices(sources, tab.source), (source) => (tab.source = source))}
+          ${select('dgnDoi', 'Áp dụng cho', choices(whose, tab.fundTeam), (team) => (tab.fundTeam = team))}
+          ${priceFields(`${tab.source}~${tab.fundTeam}`, shownFundPrices(), _isSlAdmin() && mayWrite(), saveDgNguon)}
+        </div>
+        ${
+          tab.fundTeam === ALL_TEAMS
+            ? nothing
+            : html`<div class="form-text">Ô để trống dùng đơn giá chung của mọi đội.</div>`
+        }`,
+    )}
+    <div class="k-bar">
+      ${dateRange({
+        from: tab.fundFrom,
+        to: tab.fundTo,
+        fromId: 'quyFrom',
+        toId: 'quyTo',
+        label: 'Kỳ tính quỹ',
+        presets: [presets.month, presets.lastMonth],
+        change: ({ from, to }) => {
+          Object.assign(tab, { fundFrom: from, fundTo: to })
+          redraw()
+        },
+      })}
+      ${busyButton('🧮 Tính quỹ', calcQuy, { busy: 'Đang tính…', id: 'quyCalc' })}
+      ${select('quyDoi', 'Đội', choices(teamChoices(), tab.fundFilter, 'Mọi đội'), (team) => (tab.fundFilter = team))}
+      <div class="k-push">
+        ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+      </div>
+    </div>
+    ${
+      tab.fundRows
+        ? tiles([
+            { label: 'Dòng quỹ', value: rows.length },
+            { label: 'Tổng QK quỹ', value: whole(sum(({ qk }) => qk)), unit: 'kg' },
+            { label: 'Tổng tiền quỹ (đồng)', value: whole(sum(({ amount }) => amount)) },
+          ])
+        : nothing
+    }
+    <section class="card">
+      ${
+        tab.fundProblem
+          ? failure(tab.fundProblem, '', () => void calcQuy())
+          : tab.fundWorking && !tab.fundRows
+            ? skeleton('Đang tính…')
+            : rows.length
+              ? table(
+                  [
+                    ['Nguồn'],
+                    ['Quỹ'],
+                    ['Đội'],
+                    ...LOAI.map((kind): [string, boolean] => [latexNames[kind], true]),
+                    ['Tổng QK (kg)', true],
+                    ['Thành tiền (đồng)', true],
+                  ],
+                  rows.map(
+                    (row) =>
+                      html`<tr>
+                        <td>${row.label}</td>
+                        <td><b>${row.fund}</b></td>
+                        <td>${row.teamName}</td>
+                        ${LOAI.map((kind) => html`<td class="k-num">${showNumber(round(row.byLoai[kind], 2))}</td>`)}
+                        <td class="k-num">${whole(row.qk)}</td>
+                        <td class="k-num"><b>${whole(row.amount)}</b></td>
+                      </tr>`,
+                  ),
+                )
+              : empty(
+                  tab.fundRows
+                    ? 'Không có mủ nguồn khác "Thường" trong kỳ (phiếu cân chưa gắn nguồn ở zid Oze).'
+                    : 'Bấm “🧮 Tính quỹ”.',
+                  nothing,
+                  tab.fundRows ? '📭' : '🧮',
+                )
+      }
+    </section>`
+}
+
+export const view = () =>
+  html`<div class="k-bar">
+      ${MODES.map(
+        ([mode, label]) =>
+          html`<button
+            type="button"
+            class=${mode === tab.mode ? 'btn btn-primary' : 'btn btn-outline-secondary'}
+            aria-pressed=${mode === tab.mode}
+            @click=${() => {
+              tab.mode = mode
+              redraw()
+            }}
+          >
+            ${label}
+          </button>`,
+      )}
+    </div>
+    ${tab.mode === 'pay' ? payView() : fundsView()}`
+
+export const open = openPay

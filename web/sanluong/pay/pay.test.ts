@@ -1,0 +1,132 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { yieldEngine } from '#backend/jobs/yield'
+import { gardenRecords, smallCompany } from '#backend/seed/garden'
+import { withBackend } from '#backend/testing'
+import { loadMaster } from '#sanluong/catalogs'
+import { setCurrentUser } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { db, doc, setDoc } from '#utils/db'
+import { fundAmount, fundRows, luongOf, withBucketShares } from './core/pay'
+import { calcLuong, calcQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
+
+const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
+const one = (idnhanvien: string, idbophan: string, qk: number) => ({
+  idnhanvien,
+  ten: '',
+  idphongban: 'V',
+  idbophan,
+  qk,
+  byLoai: { ...noKg, nuoc: qk },
+})
+const rules = {
+  fieldQkByLoai: ({ nuoc, chen }: { nuoc?: unknown; chen?: unknown }) => ({
+    ...noKg,
+    nuoc: Number(nuoc ?? 0),
+    chen: Number(chen ?? 0),
+  }),
+}
+const rinsed = (idbophan: string | undefined, nuoc: number) => ({
+  ngay: '2026-11-01',
+  idbophan,
+  nuoc,
+  nguon: 'trangthung',
+})
+
+afterEach(() => publish({ CAN_EDIT: false }))
+
+test('what is rinsed from the buckets of a point belongs to its tappers, by what they brought', () => {
+  const earned = [one('a', 'V1', 300), one('b', 'V1', 100), one('c', 'V2', 0), one('d', '', 50)]
+  const weighings = [
+    rinsed('V1', 25),
+    rinsed('V1', 15),
+    rinsed('V2', 9),
+    rinsed('V3', 9),
+    rinsed(undefined, 4),
+    { ngay: '', idbophan: 'V1', nuoc: 99 },
+  ]
+  const paid = withBucketShares(earned, weighings, rules)
+  expect(paid.map(({ _qkTT }) => _qkTT)).toEqual([30, 10, 0, 4])
+  expect(luongOf(paid[0]!, { nuoc: 10_000.4 })).toBe(3_300_132)
+})
+
+test('a fund takes the price of its team, and for what the team has none that of all', () => {
+  const weighings = [
+    { ...rinsed('V1', 10), chen: 5, idphongban: 'V' },
+    { ...rinsed('S1', 3), idphongban: 'S' },
+    { ...rinsed('', 2), nguon: 'thuong' },
+    { ...rinsed('', 2), nguon: 'something else' },
+    { ...rinsed('', 0), nguon: 'muvet' },
+  ]
+  const rows = fundRows(weighings, rules)
+  expect(rows.map(({ source, team, qk }) => [source, team, qk])).toEqual([
+    ['trangthung', 'V', 15],
+    ['trangthung', 'S', 3],
+  ])
+  const prices = { trangthung: { __chung: { nuoc: 100, chen: 10 }, V: { nuoc: 200 } } }
+  expect(rows.map((row) => fundAmount(row, prices))).toEqual([2050, 300])
+})
+
+test('the page pays what the server reckons; representative accounts are no tappers', async () => {
+  const records = gardenRecords(smallCompany)
+  const [from, to] = [addDays(today(), -6), addDays(today(), -1)]
+  const group = { idnhanvien: 'DD1', la_daidien: true }
+  const rinse = { ...rinsed('DV.PB.V.BP.1', 40), ngay: from, idphongban: 'DV.PB.V', idnhanvien: 'DD1', nuoc_tsc: 20 }
+  const backend = await withBackend({
+    ...records,
+    'cansanluong_workers/DD1': group,
+    'cansanluong_weighings/rinse': rinse,
+  })
+  setCurrentUser('tester', { role: 'admin' })
+  publish({ CAN_EDIT: true, showToast: vi.fn() })
+  await loadMaster()
+  await loadPrices()
+  expect(await saveDongia({ nuoc: 10_000, chen: 8_000 })).toBe(true)
+  // Meanwhile somebody sets another price.
+  backend.documents.update('cansanluong_config/luong_dongia', { day: 5_000 })
+  expect(await saveDongia({ nuoc: 11_000, chen: 8_000 })).toBe(true)
+  expect(backend.documents.get('cansanluong_config/luong_dongia')).toMatchObject({
+    nuoc: 11_000,
+    chen: 8_000,
+    day: 5_000,
+  })
+  await loadPrices()
+  Object.assign(tab, { from, to, fundFrom: from, fundTo: to })
+  modules.SanluongYield?.setCutoff('')
+  await calcLuong()
+  expect(tab.problem).toBe('')
+
+  const engine = yieldEngine(backend, '')
+  const teams = backend.documents
+    .list<{ idphongban: string; ten_doi: string }>('cansanluong_doi')
+    .map(({ data }) => data)
+  const earned = await engine.allocateForWorker(from, to, teams, new Set(['DD1']))
+  const { period, rules: factors } = await engine.fetchPeriod(from, to)
+  const expected = withBucketShares(earned, period.weighings, factors).map((worker) => [
+    worker.idnhanvien,
+    luongOf(worker, tab.prices!),
+  ])
+  const paid = payRows()
+  expect(paid.length).toBeGreaterThan(10)
+  expect(Object.fromEntries(paid.map(({ idnhanvien, _luong }) => [idnhanvien, _luong]))).toEqual(
+    Object.fromEntries(expected),
+  )
+  expect(paid.some(({ idnhanvien }) => idnhanvien === 'DD1')).toBe(false)
+  expect(paid.filter(({ _qkTT }) => _qkTT).every(({ idbophan }) => idbophan === 'DV.PB.V.BP.1')).toBe(true)
+  expect(paid.reduce((sum, { _qkTT }) => sum + _qkTT, 0)).toBeCloseTo(40 * 0.2 * 0.9)
+
+  Object.assign(tab, { source: 'trangthung', fundTeam: 'DV.PB.V' })
+  expect(await saveDgNguon({ nuoc: 9_000 })).toBe(true)
+  await calcQuy()
+  expect(shownFunds()).toMatchObject([{ fund: 'Quỹ tráng thùng', team: 'DV.PB.V', amount: expect.closeTo(64_800) }])
+})
+
+test('prices are set by those who keep the catalogs; funds by administrators of the application', async () => {
+  await withBackend({}, { as: { uid: 'e', role: 'user', appRolesCache: { sanluong: { roles: ['editor'] } } } })
+  const write = (name: string) =>
+    setDoc(doc(db, 'cansanluong_config', name), { nuoc: 1 }).then(
+      () => 'ok',
+      ({ code }: { code: string }) => code,
+    )
+  expect([await write('luong_dongia'), await write('luong_dongia_nguon')]).toEqual(['ok', 'permission-denied'])
+})
