@@ -4,13 +4,16 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { drawNow, redraw, typed } from '#components/screens'
 import { frameOf, jpegOf } from '#diemdanh/camera/camera'
+import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, isManager, showLoading } from '#diemdanh/page'
 import { NO_FACE_REASON } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { CatalogCache } from '#utils/catalog-cache'
+import { collection, db } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
 import { attempts, keptText } from './capture'
 import { findPeople, type Listed, peopleOf } from './core/people'
 import { byHand, saveCheckin } from './record'
@@ -34,17 +37,37 @@ const form = { open: false, hint: '', reason: '', problem: '' }
 const FRESH = 600_000
 let people: { list: Listed[]; at: number } | undefined
 
+/** All that the list shows of an enrolment: the numbers of a face stay at the server. */
+const shown = ['name', 'employeeCode', 'assignedLot', 'faceImages'].map((fieldPath) => ({ fieldPath }))
+
+async function enrolled(): Promise<[id: string, face: FaceEnrolment][]> {
+  const found = await readWhole(collection(db, FACES), [['status', '==', 'active']], { select: { fields: shown } })
+  return found.map(({ id, data }) => [id, data as FaceEnrolment])
+}
+/** Without a network. */
+const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>
+  (await getAllRegisteredFaces()).map(({ employeeId, employeeName: name, employeeCode }) => [
+    employeeId,
+    { name, employeeCode },
+  ])
+
 async function knownPeople() {
   if (people && Date.now() - people.at < FRESH) return people.list
+  let fresh = true
   const [faces, staff] = await Promise.all([
-    getDocs(query(collection(db, FACES), where('status', '==', 'active'))).then(answered),
-    getDocs(collection(db, PERSONNEL)).catch(() => undefined),
+    enrolled().catch(async (error) => {
+      fresh = false
+      const known = await onDevice().catch(() => [])
+      if (!known.length) throw error
+      return known
+    }),
+    CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL).catch(() => []),
   ])
   const list = peopleOf(
-    faces.docs.map((one) => [one.id, one.data() as FaceEnrolment]),
-    staff?.docs.map((one) => [one.id, one.data() as Personnel]) ?? [],
+    faces,
+    staff.map((person) => [person.id, person]),
   )
-  people = { list, at: Date.now() }
+  if (fresh) people = { list, at: Date.now() }
   return list
 }
 
