@@ -63,6 +63,7 @@ addCard('checkin', 5, 'myFacePlace', () =>
     : nothing,
 )
 
+const colours = { yes: 'var(--k-ok)', no: 'var(--k-bad)', unknown: 'var(--k-line)' }
 const words = { yes: 'Đã đăng ký', no: 'Chưa đăng ký', unknown: 'Đang kiểm tra…' }
 addCard(
   'checkin',
@@ -70,7 +71,7 @@ addCard(
   'checkinTiles',
   () =>
     html`<div class="k-kpis mb-3">
-      <div class="k-kpi" id="myFaceCard">
+      <div class="k-kpi" id="myFaceCard" style="border-left-color:${colours[ownFace.status]}">
         🙂 Khuôn mặt của bạn<b id="myFaceStatus">${words[ownFace.status]}</b>
         <span id="registeredFacesCount">Máy này nhận diện được ${known.count} người</span>
       </div>
