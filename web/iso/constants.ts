@@ -100,3 +100,9 @@ export const STEP_LABELS: Record<string, string> = {
 
 /** Months between periodic reviews that the editor proposes. */
 export const REVIEW_MONTHS = 24
+
+/** Viewers outside the company, for office files on the hosted store that are not confidential. */
+export const OFFICE_VIEWERS = {
+  google: 'https://docs.google.com/viewer',
+  microsoft: 'https://view.officeapps.live.com/op/embed.aspx',
+}

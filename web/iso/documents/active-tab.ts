@@ -6,6 +6,7 @@ import { getActiveDocs, getDeptName, getDocStandards, isForAll } from '#iso/name
 import { loaded } from '#iso/page'
 import { departmentItems } from '#iso/pickers/people'
 import { skeleton } from '#components/screens'
+import { openCreateDocModal } from '#iso/editor/editor'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
 
@@ -41,6 +42,7 @@ const table = dataTable<IsoDocument>({
     },
   ],
   searchPlaceholder: 'Tìm mã, tên tài liệu…',
+  toolbar: { onCreate: () => openCreateDocModal(), createLabel: '+ Tạo tài liệu' },
   showExport: true,
   exportFileName: 'Tai-lieu-hieu-luc',
   emptyText: 'Chưa có tài liệu nào đang hiệu lực',

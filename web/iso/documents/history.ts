@@ -1,6 +1,6 @@
 // What a controlled document leaves behind: its earlier versions, and who did what with it.
 import { ISO_STEPS, ISO_VERSIONS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
-import { addDoc, collection, db, doc, serverTimestamp, type WriteBatch } from '#utils/db'
+import { addDoc, collection, db, doc, serverTimestamp, type DocumentReference } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { _cleanPersonName, getDeptName, getDocAttachments, getDocStandards } from '#iso/names'
@@ -60,5 +60,7 @@ export function _enrichAuditEntry(entry: Omit<IsoStep, 'timestamp'> & { timestam
 }
 
 /** An entry of the history, stored together with what it tells of. */
-export const noteStep = (batch: Pick<WriteBatch, 'set'>, entry: Omit<IsoStep, 'timestamp'>) =>
-  void batch.set(doc(collection(db, ISO_STEPS)), _enrichAuditEntry(entry))
+export const noteStep = (
+  batch: { set: (place: DocumentReference, entry: object) => unknown },
+  entry: Omit<IsoStep, 'timestamp'>,
+) => void batch.set(doc(collection(db, ISO_STEPS)), _enrichAuditEntry(entry))

@@ -15,6 +15,7 @@ import {
   subscribeVersions,
 } from '#iso/mirrors'
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
+import { bell } from '#iso/notifications'
 import { watchTables } from '#iso/table-labels'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -67,7 +68,7 @@ async function signedIn({ uid, email }: User) {
   Permissions.initFromUserData(user)
   publish({ userData: user })
   publish({ isAdmin: hasIsoRole('iso_admin') })
-  startFrame({ title: '📚 Hồ sơ ISO', groups: offered, files: SCREENS, user: accountChip })
+  startFrame({ title: '📚 Hồ sơ ISO', groups: offered, files: SCREENS, user: () => html`${bell()}${accountChip()}` })
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   subscribeDocs()
   subscribeReadAcks()
@@ -88,4 +89,7 @@ publish({
   getActiveDocs: () => allDocs.filter((one) => one.status === 'active'),
 })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
+publish(later(() => import('#iso/detail/detail'), 'openDocDetail'))
+publish(later(() => import('#iso/detail/downloads'), 'downloadDocFile', 'downloadDocPdfWithWatermark'))
+publish(later(() => import('#iso/editor/editor'), 'openCreateDocModal', 'openEditDoc', 'openAttachmentsEditor'))
 whenSignedIn(signedIn)

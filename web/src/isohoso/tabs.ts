@@ -1,5 +1,7 @@
 // The tabs of the management system's page; one that `SCREENS` does not have is not offered.
 import { tabFiles } from '#components/screens'
+import { waitingFor } from '#iso/documents/core/queues'
+import { allDocs, me } from '#iso/page'
 
 export interface IsoTab {
   key: string
@@ -12,7 +14,7 @@ export interface IsoTab {
 export const tabs: IsoTab[] = [
   { key: 'mywork', label: '📌 Việc của tôi' },
   { key: 'active', label: '📗 Tài liệu hiệu lực' },
-  { key: 'workflow', label: '✍️ Soạn thảo & duyệt' },
+  { key: 'workflow', label: '✍️ Soạn thảo & duyệt', badge: () => waitingFor(allDocs, me()).length },
   { key: 'records', label: '🗂️ Hồ sơ' },
   { key: 'archive', label: '🗄️ Lưu trữ' },
   { key: 'dashboard', label: '📊 Tổng quan' },
@@ -23,4 +25,6 @@ export const tabs: IsoTab[] = [
 /** Where the tabs' screens lie, beside the rules of their subject. */
 export const SCREENS = tabFiles({
   active: () => import('#iso/documents/active-tab'),
+  workflow: () => import('#iso/documents/workflow-tab'),
+  archive: () => import('#iso/documents/archive-tab'),
 })

@@ -45,7 +45,6 @@ export const applications: Application[] = [
     icon: '📚',
     name: 'Hồ sơ ISO',
     about: 'Tài liệu, biểu mẫu',
-    unfinished: true,
   },
   {
     page: 'app-kiemsoatvanban',

@@ -1,0 +1,219 @@
+// A controlled document as every list opens it: its PDF and where it stands, files, readers, history, and what can be done.
+import { html, nothing } from 'lit-html'
+import { type Dialog, busyButton, openDialog } from '#components/dialog'
+import { tabBar } from '#components/frame'
+import { openMenu } from '#components/menu'
+import { empty, redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { renderLevelBadge, renderStandardsBadges, statusBadge } from '#iso/badges'
+import { TYPE_LABELS } from '#iso/constants'
+import { mayDelete, mayEdit } from '#iso/documents/core/workflow'
+import { openAttachmentsEditor, openEditDoc } from '#iso/editor/editor'
+import { ackReadDocument, isUnread } from '#iso/documents/reading'
+import { _canReassignDoc, openReassignDoc } from '#iso/documents/reassign'
+import {
+  _canStartRevision,
+  canAddHistory,
+  deleteDocument,
+  markExpired,
+  openHistoricalVersionModal,
+  openNewVersionModal,
+} from '#iso/documents/revisions'
+import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
+import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
+import { allVersions, docOf, loaded, me, readOnly } from '#iso/page'
+import { PdfViewer } from '#iso/viewers/pdf-viewer'
+import type { IsoDocument } from '#records/iso-documents'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { openVersionCompare } from './compare'
+import { downloadDocFile, downloadDocPdfWithWatermark, isOpenStatus } from './downloads'
+import { annexFrame, historyFrame, qrFrame, readerFrame, recordFrame, versionFrame } from './frames'
+import { _docStatusNote } from './status-note'
+
+const groups = [
+  { key: 'dtMain', label: '📄 Tài liệu' },
+  { key: 'dtFiles', label: '📎 Phụ lục & hồ sơ' },
+  { key: 'dtDist', label: '📢 Phân phối' },
+  { key: 'dtHistory', label: '🕒 Lịch sử & nhật ký' },
+]
+
+let open: Dialog | undefined
+const viewer = new PdfViewer('detailPdf')
+
+/** Loaded once for each stored file: it takes seconds. */
+function showPdf(doc: IsoDocument) {
+  const key = `${doc.id}|${doc.pdfPath ?? doc.pdfUrl ?? ''}`
+  if (viewer.shownFor !== key) void viewer.load(key, doc.pdfUrl ? { url: doc.pdfUrl, path: doc.pdfPath } : undefined)
+}
+
+const fact = (name: string, value: unknown) =>
+  value
+    ? html`<dt>${name}</dt>
+        <dd>${value}</dd>`
+    : nothing
+function standardsOf(doc: IsoDocument) {
+  const codes = getDocStandards(doc)
+  return codes.length ? (isForAll(codes) ? 'Toàn hệ thống (IMS)' : renderStandardsBadges(codes)) : ''
+}
+function side(doc: IsoDocument) {
+  const related = (doc.relatedDocs ?? []).map(docOf).filter((one) => one !== undefined)
+  return html`${_docStatusNote(doc)}
+    <dl class="k-facts">
+      ${fact('Loại', TYPE_LABELS[doc.type ?? ''] ?? doc.type)} ${fact('Chủ tài liệu', getPersonName(doc.owner))}
+      ${fact('Điều khoản', (doc.isoClauses ?? []).join(', '))} ${fact('Mô tả', doc.description)}
+      ${fact('Thay đổi', doc.changeNote)} ${fact('Người thực hiện', renderWorkflowRoles(doc))}
+      ${fact('Tiêu chuẩn', standardsOf(doc))}
+      ${
+        related.length
+          ? fact(
+              'Liên quan',
+              related.map(
+                (one) =>
+                  html`<button
+                    type="button"
+                    class="btn btn-link p-0 d-block text-start"
+                    @click=${() => openDocDetail(one.id)}
+                  >
+                    ${one.docCode} — ${one.title}
+                  </button>`,
+              ),
+            )
+          : nothing
+      }
+    </dl>`
+}
+
+const summary = (doc: IsoDocument) =>
+  html`<div class="d-flex flex-wrap gap-2 align-items-center mb-2" id="docDetailSummary">
+    ${renderLevelBadge(getDocLevel(doc))} ${statusBadge(doc.status)}
+    ${doc.revisionOfDocId ? html`<span class="badge text-bg-warning">Bản soát xét</span>` : nothing}
+    <span>Lần soát xét ${doc.currentVersion || '—'}</span>
+    ${doc.effectiveDate ? html`<span>· Ban hành ${showDay(doc.effectiveDate)}</span>` : nothing}
+    ${doc.department ? html`<span>· ${getDeptName(doc.department)}</span>` : nothing}
+  </div>`
+
+function download(doc: IsoDocument) {
+  if (!doc.pdfUrl) return nothing
+  return isOpenStatus(doc.status)
+    ? html`<button
+        type="button"
+        class="btn btn-sm btn-outline-secondary"
+        @click=${() => downloadDocFile(doc.id, 'pdf')}
+      >
+        ⤓ Tải về
+      </button>`
+    : html`<button
+        type="button"
+        class="btn btn-sm btn-outline-secondary"
+        @click=${() => downloadDocPdfWithWatermark(doc.id)}
+      >
+        ⤓ Tải kèm watermark
+      </button>`
+}
+
+function content(doc: IsoDocument, group: string) {
+  const button = (label: string, click: () => unknown) =>
+    html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${click}>${label}</button>`
+  if (group === 'dtFiles') {
+    const edit = mayEdit(doc, { uid: me(), isAdmin: modules.isAdmin }) && !readOnly()
+    return [
+      annexFrame(doc, edit ? button('✏️ Sửa phụ lục', () => openAttachmentsEditor(doc.id)) : nothing),
+      recordFrame(doc),
+    ]
+  }
+  if (group === 'dtDist')
+    return html`<div class="row g-3">
+      <div class="col-lg-7">${readerFrame(doc)}</div>
+      <div class="col-lg-5">${qrFrame(doc)}</div>
+    </div>`
+  if (group === 'dtHistory') {
+    const versions = allVersions.some(({ parentDocId }) => parentDocId === doc.id)
+    const actions = html`${versions ? button('⇄ So sánh', () => openVersionCompare(doc.id)) : nothing}
+    ${canAddHistory(doc) && !readOnly() ? button('+ Thêm bản lịch sử', () => openHistoricalVersionModal(doc.id)) : nothing}`
+    return [versionFrame(doc, actions), historyFrame(doc)]
+  }
+  showPdf(doc)
+  return html`<div class="row g-3">
+    <div class="col-lg-8 order-2 order-lg-1">${viewer.view(download(doc))}</div>
+    <div class="col-lg-4 order-1 order-lg-2">${side(doc)}</div>
+  </div>`
+}
+
+/** What is done seldom. */
+function further(doc: IsoDocument, dialog: Dialog) {
+  const writes = !readOnly()
+  const actor = { uid: me(), isAdmin: modules.isAdmin }
+  const leave = (work: (id: string) => Promise<boolean>) => async () => {
+    if (await work(doc.id)) dialog.close()
+  }
+  return [
+    !!doc.softUrl && { label: '📝 Tải file Word/Excel', run: () => downloadDocFile(doc.id, 'soft') },
+    doc.status === 'active' &&
+      writes &&
+      _canStartRevision(doc) && { label: '🔁 Soát xét mới', run: () => openNewVersionModal(doc.id) },
+    writes && _canReassignDoc() && { label: '🏢 Đổi phòng ban / chủ tài liệu', run: () => openReassignDoc(doc.id) },
+    writes &&
+      actor.isAdmin &&
+      doc.status === 'active' && { label: '📛 Đánh dấu hết hiệu lực', run: leave(markExpired), apart: true },
+    writes &&
+      mayDelete(doc, actor) && { label: '🗑️ Xóa tài liệu', run: leave(deleteDocument), danger: true, apart: true },
+  ].filter((item) => item !== false)
+}
+
+export function openDocDetail(id: string) {
+  if (!docOf(id)) return showToast('Không tìm thấy tài liệu', 'error')
+  open?.close()
+  let group = 'dtMain'
+  const doc = () => docOf(id)
+  const dialog = openDialog({
+    id: 'modalDocDetail',
+    size: 'xl',
+    guard: false,
+    get title() {
+      return html`${doc()?.docCode} — ${doc()?.title}`
+    },
+    body: () => {
+      const now = doc()
+      if (!now) return empty(loaded.has('docs') ? 'Tài liệu này vừa bị xoá' : 'Không tìm thấy tài liệu')
+      return html`${summary(now)}
+        ${tabBar(groups, group, (key) => {
+          group = key
+          dialog.element.querySelector('.modal-body')?.scrollTo(0, 0)
+          redraw()
+        })}
+        <div class="pt-3" id=${group}>${content(now, group)}</div>`
+    },
+    buttons: () => {
+      const now = doc()
+      if (!now) return nothing
+      const edit = !readOnly() && mayEdit(now, { uid: me(), isAdmin: modules.isAdmin })
+      const items = further(now, dialog)
+      return html`${
+        items.length
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary"
+              aria-haspopup="menu"
+              @click=${(event: Event) => openMenu(event, items)}
+            >
+              ⋯ Thêm
+            </button>`
+          : nothing
+      }
+      ${edit ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openEditDoc(id)}>✏️ Sửa</button>` : nothing}
+      ${renderWorkflowActions(now, nothing)}
+      ${!readOnly() && isUnread(now) ? busyButton('✅ Đã đọc và hiểu', () => ackReadDocument(id)) : nothing}`
+    },
+    closed: () => {
+      if (open !== dialog) return
+      open = undefined
+      viewer.close()
+      publish({ currentDocId: null })
+    },
+  })
+  open = dialog
+  publish({ currentDocId: id })
+}
+
+publish({ openDocDetail })

@@ -1,0 +1,83 @@
+// A document's files leave the page: as they are while it is in force, and stamped as an uncontrolled copy afterwards.
+import { ask } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { STATUS_LABELS } from '#iso/constants'
+import { docOf } from '#iso/page'
+import { fetchStored } from '#iso/viewers/stored-file'
+import type { IsoDocument } from '#records/iso-documents'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { editPdf, savePdf } from '#utils/pdf'
+import { saveFile } from '#utils/save-file'
+import { plainLetters } from '#utils/text'
+
+/** Their files may leave without a stamp. */
+export const isOpenStatus = (status: string | undefined) =>
+  ['active', 'approved', 'review', 'draft'].includes(status ?? '')
+
+export async function downloadDocFile(id: string, kind: 'pdf' | 'soft'): Promise<void> {
+  const doc = docOf(id)
+  if (!doc) return showToast('Không tìm thấy tài liệu', 'error')
+  if (kind === 'pdf' && !isOpenStatus(doc.status)) return downloadDocPdfWithWatermark(id)
+  const soft = kind === 'soft'
+  const place = soft ? { url: doc.softUrl, path: doc.softPath } : { url: doc.pdfUrl, path: doc.pdfPath }
+  if (!place.url) return showToast('Tài liệu chưa có file', 'error')
+  const ending = soft ? (doc.softFileType ?? 'docx') : 'pdf'
+  const stored = soft ? doc.softFileName : doc.pdfFileName
+  const name = stored || `${doc.docCode || 'document'}_v${doc.currentVersion || '1.0'}.${ending}`
+  showToast('Đang tải file...', 'info')
+  try {
+    saveFile(name, await fetchStored(place))
+    showToast(`✅ Đã tải xuống: ${name}`, 'success')
+  } catch (error) {
+    console.error('[download]', error)
+    showToast(`Lỗi tải: ${(error as Error).message}. Kiểm tra mạng rồi thử lại.`, 'error')
+  }
+}
+
+/** The fonts that every PDF reader has know no Vietnamese letters. */
+async function stamped(doc: IsoDocument) {
+  const { degrees, rgb, StandardFonts } = await import('pdf-lib')
+  const pdf = await editPdf(await fetchStored({ url: doc.pdfUrl, path: doc.pdfPath }))
+  const font = await pdf.embedFont(StandardFonts.HelveticaBold)
+  const about = plainLetters(`Status: ${doc.status ?? ''} | Code: ${doc.docCode ?? ''} | Downloaded: ${today()}`)
+  const line = about.replace(/[^\x20-\x7E]/g, '?')
+  for (const page of pdf.getPages()) {
+    const { width, height } = page.getSize()
+    page.drawText('BAN SAO - KHONG KIEM SOAT', {
+      x: width / 2 - 200,
+      y: height / 2,
+      size: 48,
+      font,
+      color: rgb(0.85, 0.1, 0.1),
+      opacity: 0.25,
+      rotate: degrees(-30),
+    })
+    page.drawText(line, { x: 30, y: 20, size: 8, font, color: rgb(0.6, 0.1, 0.1), opacity: 0.6 })
+  }
+  return savePdf(pdf)
+}
+
+export async function downloadDocPdfWithWatermark(id: string): Promise<void> {
+  const doc = docOf(id)
+  if (!doc?.pdfUrl) return showToast('Không có file PDF', 'error')
+  if (isOpenStatus(doc.status)) return downloadDocFile(id, 'pdf')
+  const status = STATUS_LABELS[doc.status!] ?? doc.status
+  const text = 'File sẽ được đóng dấu mờ "BẢN SAO – KHÔNG KIỂM SOÁT" trước khi tải về để tránh dùng nhầm.\n\nTiếp tục?'
+  if (!(await ask({ title: `⚠️ Tài liệu này đã ${status}`, text }))) return
+  showToast('Đang xử lý watermark, chờ chút...', 'info')
+  try {
+    saveFile(`${doc.docCode || 'doc'}_BAN_SAO.pdf`, new Blob([await stamped(doc)], { type: 'application/pdf' }))
+    showToast('✅ Đã tải file kèm watermark', 'success')
+  } catch (error) {
+    console.error('[watermark]', error)
+    showToast(`Lỗi watermark: ${(error as Error).message}. Tệp chưa đóng dấu không được tải về.`, 'error')
+  }
+}
+
+publish({ downloadDocFile, downloadDocPdfWithWatermark })
+declare module '#utils/modules' {
+  interface Modules {
+    downloadDocPdfWithWatermark: typeof downloadDocPdfWithWatermark
+  }
+}

@@ -1,0 +1,315 @@
+// What the detail of a document shows beside its PDF: annexes and records, readers and QR code, versions and history.
+import { html, nothing } from 'lit-html'
+import { printInFrame } from '#components/print-frame'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
+import { formatFileSize } from '#iso/documents/files'
+import { sharesOf } from '#iso/documents/reading'
+import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
+import { allReadAcks, allRecords, allVersions, loaded, readAcks } from '#iso/page'
+import { openStoredFile } from '#iso/viewers/office-viewer'
+import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
+import type { IsoRecord } from '#records/iso-records'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { instantOf, showDay, showDayTime } from '#utils/dates'
+import { escapeHtml, safeUrl } from '#utils/html'
+import { modules } from '#utils/modules'
+import { saveFile } from '#utils/save-file'
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** The dialog that makes a record, for this document and annex. */
+    openRecordModal: (docId?: string) => unknown
+    openRecordModalForAttachment: (docId: string, annexId: string) => unknown
+    viewOnlineRecord: (id: string) => unknown
+  }
+}
+
+const table = (heads: string[], rows: unknown) =>
+  html`<div class="k-scroll">
+    <table class="table k-table k-stack tbl">
+      <thead>
+        <tr>
+          ${heads.map((head) => html`<th>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${rows}
+      </tbody>
+    </table>
+  </div>`
+
+const fileButton = (label: unknown, url: string | null | undefined, path: string | null | undefined, name: string) =>
+  url
+    ? html`<button
+        type="button"
+        class="btn btn-link text-start text-wrap"
+        @click=${() => openStoredFile({ url, path }, name)}
+      >
+        ${label}
+      </button>`
+    : '—'
+
+// ---- annexes and records
+
+export function annexFrame(doc: IsoDocument, edit: unknown) {
+  const annexes = getDocAttachments(doc)
+  const row = (annex: Annex) => {
+    const { externalApp: other, formSchema, recordCycle, fileName = '', fileSize } = annex
+    return html`<tr>
+      <td><b>${annex.code}</b></td>
+      <td class="k-wrap">
+        ${annex.name}
+        ${other ? html`<br />↗ nhập ở <a href=${safeUrl(other.url)} target="_blank" rel="noopener">${other.app} · ${other.label}</a>` : nothing}
+      </td>
+      <td>
+        ${ATTACHMENT_TYPES[annex.type ?? 'form'] ?? annex.type}${formSchema?.length ? ' · 📐 điền trực tuyến' : ''}
+      </td>
+      <td>${fileButton(`📎 ${fileName} ${formatFileSize(fileSize)}`, annex.fileUrl, annex.filePath, fileName)}</td>
+      <td>
+        ${
+          doc.status === 'active' && modules.openRecordModalForAttachment && !other
+            ? html`<button
+                type="button"
+                class="btn btn-link"
+                @click=${() => modules.openRecordModalForAttachment?.(doc.id, annex.id)}
+              >
+                + Lập hồ sơ
+              </button>`
+            : recordCycle && nothing
+        }
+      </td>
+    </tr>`
+  }
+  return html`<section id="detailAttachments" class="mb-4">
+    <div class="k-bar align-items-center">
+      <h3 class="h6 mb-0">Phụ lục (${annexes.length})</h3>
+      ${edit}
+    </div>
+    ${annexes.length ? table(['Mã', 'Tên', 'Loại', 'File', ''], annexes.map(row)) : empty('Tài liệu không có phụ lục')}
+  </section>`
+}
+
+function whyNone(doc: IsoDocument) {
+  const annexes = getDocAttachments(doc)
+  const other = annexes.filter(({ externalApp }) => externalApp).length
+  const here = annexes.length - other
+  if (!annexes.length) return 'Tài liệu này không có phụ lục/biểu mẫu nào nên thường không sinh hồ sơ.'
+  if (!here) return `Cả ${annexes.length} biểu mẫu đều nhập ở app khác (↗) — hồ sơ nằm ở app đó, không phải thiếu.`
+  return html`<span class="text-warning-emphasis"
+    >Có ${here} biểu mẫu lập ngay trong app này nhưng chưa có hồ sơ nào được
+    nhập.${other ? ` (${other} biểu mẫu khác nhập ở app khác ↗.)` : ''}</span
+  >`
+}
+
+export function recordFrame(doc: IsoDocument) {
+  const time = ({ createdAt }: IsoRecord) => instantOf(createdAt)?.getTime() ?? Infinity
+  const records = allRecords.filter(({ documentId }) => documentId === doc.id).sort((a, b) => time(b) - time(a))
+  const row = (record: IsoRecord) =>
+    html`<tr>
+      <td><b>${record.recordCode}</b></td>
+      <td class="k-wrap">${record.title}</td>
+      <td>${record.type}</td>
+      <td>
+        ${record.mode === 'online' ? html`<span class="badge text-bg-success">📐</span>` : html`<span class="badge text-bg-secondary">📎</span>`}
+      </td>
+      <td>${getPersonName(record.filledBy)}</td>
+      <td>${showDay(record.createdAt)}</td>
+      <td>
+        ${
+          record.mode === 'online' && modules.viewOnlineRecord
+            ? html`<button
+                type="button"
+                class="btn btn-link"
+                aria-label="Xem hồ sơ"
+                @click=${() => modules.viewOnlineRecord?.(record.id)}
+              >
+                📋
+              </button>`
+            : fileButton(`📎 ${record.fileName || 'file'}`, record.fileUrl, record.filePath, record.fileName ?? 'file')
+        }
+      </td>
+    </tr>`
+  return html`<section id="detailRecords">
+    <div class="k-bar align-items-center">
+      <h3 class="h6 mb-0"><b>${records.length} hồ sơ</b></h3>
+      ${
+        modules.isAdmin && modules.openRecordModal
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary k-push"
+              @click=${() => modules.openRecordModal?.(doc.id)}
+            >
+              + Thêm hồ sơ
+            </button>`
+          : nothing
+      }
+    </div>
+    ${
+      records.length
+        ? table(['Mã', 'Tên', 'Loại', 'PT', 'Người tạo', 'Ngày', 'Xem'], records.map(row))
+        : loaded.has('records')
+          ? empty('Chưa có hồ sơ nào', whyNone(doc), '📚')
+          : skeleton()
+    }
+  </section>`
+}
+
+// ---- distribution
+
+export function readerFrame(doc: IsoDocument) {
+  const version = doc.currentVersion || '0'
+  const acks = allReadAcks.filter((ack) => ack.documentId === doc.id && String(ack.version) === version)
+  const share = sharesOf(doc)
+  const to = {
+    all: 'Toàn công ty',
+    departments: `Phòng ban: ${(doc.distributionDepts ?? []).map(getDeptName).join(', ') || '—'}`,
+    none: 'Không yêu cầu xác nhận đọc',
+  }[doc.distributionMode ?? 'none']
+  return html`<section id="detailReaders" class="mb-4">
+    <h3 class="h6">Phân phối: ${to}</h3>
+    ${
+      share
+        ? html`<p>
+              <b>${share.percent}% đã đọc</b> lần soát xét ${version}
+              (${share.count - share.missing.length}/${share.count} người)
+            </p>
+            ${
+              share.missing.length
+                ? html`<details class="mb-2">
+                    <summary>Chưa đọc: ${share.missing.length} người</summary>
+                    ${share.missing.map(personLabel).join(', ')}
+                  </details>`
+                : nothing
+            }`
+        : nothing
+    }
+    ${
+      acks.length
+        ? table(
+            ['Người đọc', 'Phòng ban', 'Thời điểm'],
+            acks.map(
+              (ack) =>
+                html`<tr>
+                  <td>${ack.userName || getPersonName(ack.userId)}</td>
+                  <td>${getDeptName(ack.department)}</td>
+                  <td>${showDayTime(ack.readAt)}</td>
+                </tr>`,
+            ),
+          )
+        : html`<p class="text-secondary">
+            ${readAcks.full ? 'Chưa ai xác nhận đã đọc lần soát xét này.' : 'Bạn chưa xác nhận đọc lần soát xét này.'}
+          </p>`
+    }
+  </section>`
+}
+
+export const linkOf = (id: string) => `${location.origin}${location.pathname}?docId=${encodeURIComponent(id)}`
+let code: { id: string; image: string } | undefined
+async function makeCode(id: string) {
+  code = { id, image: '' }
+  const { toDataURL } = await import('qrcode')
+  const image = await toDataURL(linkOf(id), { width: 256, margin: 2 })
+  if (code.id === id) code.image = image
+  redraw()
+}
+
+function printCode(doc: IsoDocument) {
+  const words = [`Lần SX ${doc.currentVersion || 0}`, doc.title, linkOf(doc.id)]
+  printInFrame(
+    'printQR',
+    `<body style="font-family:sans-serif;text-align:center"><h1>${escapeHtml(doc.docCode)}</h1><img src="${code!.image}" alt=""><p>${words.map(escapeHtml).join('<br>')}</p></body>`,
+  )
+}
+
+export function qrFrame(doc: IsoDocument) {
+  if (code?.id !== doc.id) makeCode(doc.id).catch(console.error)
+  const image = code?.id === doc.id ? code.image : ''
+  return html`<section id="detailQR" class="text-center">
+    <h3 class="h5">${doc.docCode}</h3>
+    <p>${doc.title} · Lần SX ${doc.currentVersion || 0}</p>
+    <div id="qrCanvas" style="min-height:256px">
+      ${image ? html`<img src=${image} width="256" height="256" alt="Mã QR của ${doc.docCode}" />` : nothing}
+    </div>
+    <p class="small text-break">${linkOf(doc.id)}</p>
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      ?disabled=${!image}
+      @click=${async () => saveFile(`qr-${doc.id}.png`, await (await fetch(image)).blob())}
+    >
+      ⤓ Tải QR (PNG)
+    </button>
+    <button type="button" class="btn btn-outline-secondary" ?disabled=${!image} @click=${() => printCode(doc)}>
+      🖨️ In
+    </button>
+    <p class="text-secondary mt-2">In QR lên bản giấy → user scan QR → mở thẳng tài liệu này trên hệ thống ISO.</p>
+  </section>`
+}
+
+// ---- history
+
+export function versionFrame(doc: IsoDocument, actions: unknown) {
+  const versions = allVersions
+    .filter(({ parentDocId }) => parentDocId === doc.id)
+    .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
+  const row = (version: IsoVersion) =>
+    html`<tr>
+      <td>Lần ${version.version}</td>
+      <td>${showDay(version.effectiveFrom)} → ${showDay(version.effectiveTo)}</td>
+      <td class="k-wrap">${version.isSignatureBackup ? '🔏 Bản trước khi ký. ' : ''}${version.changeNote}</td>
+      <td>
+        ${fileButton('📄 PDF', version.pdfUrl, version.pdfPath, version.pdfFileName ?? `${doc.docCode}.pdf`)}
+        ${version.softUrl ? fileButton('📝 Word/Excel', version.softUrl, version.softPath, version.softFileName ?? 'file') : nothing}
+      </td>
+    </tr>`
+  return html`<section id="detailVersions" class="mb-4">
+    <div class="k-bar align-items-center">
+      <h3 class="h6 mb-0">Các lần soát xét trước (${versions.length})</h3>
+      ${actions}
+    </div>
+    ${versions.length ? table(['Lần SX', 'Hiệu lực', 'Thay đổi', 'File'], versions.map(row)) : html`<p class="text-secondary">Chưa có lần soát xét nào trước bản này.</p>`}
+  </section>`
+}
+
+let steps: { id: string; at: unknown; rows?: IsoStep[]; failed?: boolean } | undefined
+async function readSteps(doc: IsoDocument) {
+  const reading: NonNullable<typeof steps> = {
+    id: doc.id,
+    at: String(instantOf(doc.updatedAt)),
+    rows: steps?.id === doc.id ? steps.rows : undefined,
+  }
+  steps = reading
+  try {
+    const { docs } = await getDocsFromServer(query(collection(db, ISO_STEPS), where('documentId', '==', doc.id)))
+    const time = ({ timestamp }: IsoStep) => instantOf(timestamp)?.getTime() ?? 0
+    reading.rows = docs.map((one) => one.data() as IsoStep).sort((a, b) => time(b) - time(a))
+  } catch (error) {
+    console.error('[history]', error)
+    reading.failed = true
+  }
+  redraw()
+}
+
+export function historyFrame(doc: IsoDocument) {
+  if (steps?.id !== doc.id || steps.at !== String(instantOf(doc.updatedAt))) void readSteps(doc)
+  const { rows, failed } = steps!
+  const row = (step: IsoStep) =>
+    html`<tr>
+      <td>${showDayTime(step.timestamp)}</td>
+      <td>${STEP_LABELS[step.step] ?? step.step}</td>
+      <td>${step.fromName || getPersonName(step.fromUid)}${step.toUid ? ` → ${getPersonName(step.toUid)}` : ''}</td>
+      <td>${step.fromDept}</td>
+      <td class="k-wrap">${step.comment}</td>
+    </tr>`
+  return html`<section id="detailAudit">
+    <h3 class="h6">Nhật ký</h3>
+    ${
+      failed
+        ? failure('Không tải được nhật ký.', 'Kiểm tra mạng rồi thử lại.', () => void readSteps(doc))
+        : !rows
+          ? skeleton()
+          : table(['Thời điểm', 'Sự kiện', 'Người', 'Phòng ban', 'Ý kiến'], rows.map(row))
+    }
+  </section>`
+}

@@ -1,0 +1,121 @@
+// Withdrawn documents, and the versions that others have replaced.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { empty, redraw, skeleton, typed } from '#components/screens'
+import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
+import { getDocStandards } from '#iso/names'
+import { allDocs, allVersions, loaded } from '#iso/page'
+import type { IsoDocument, IsoVersion } from '#records/iso-documents'
+import { showDay } from '#utils/dates'
+import { safeUrl } from '#utils/html'
+import { modules } from '#utils/modules'
+import { fold } from '#utils/text'
+
+const file = (sign: string, url: string | null | undefined, label: string) =>
+  url
+    ? html`<a href=${safeUrl(url)} target="_blank" rel="noopener" title=${label} aria-label=${label}>${sign}</a> `
+    : nothing
+
+const fits = (doc: IsoDocument | IsoVersion, search: string, standard: string) =>
+  fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search) &&
+  (!standard || getDocStandards(doc).includes(standard))
+
+const table = (title: string, heads: string[], rows: unknown) =>
+  html`<div class="card mb-3">
+    <h2 class="card-header h6">${title}</h2>
+    <div class="k-scroll">
+      <table class="table table-hover k-table k-stack tbl">
+        <thead>
+          <tr>
+            ${heads.map((head) => html`<th>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+
+function withdrawn(docs: IsoDocument[]) {
+  if (!docs.length) return nothing
+  const heads = ['Mã', 'Tên', 'Lần SX cuối', 'Ngày HL trước đó', 'File']
+  const row = (doc: IsoDocument) =>
+    html`<tr>
+      <td>
+        <button type="button" class="btn btn-link" @click=${() => modules.openDocDetail?.(doc.id)}>
+          <b>${doc.docCode}</b>
+        </button>
+      </td>
+      <td class="k-wrap">${doc.title}</td>
+      <td>${doc.currentVersion}</td>
+      <td>${showDay(doc.effectiveDate)}</td>
+      <td>
+        ${
+          doc.pdfUrl
+            ? html`<button
+                type="button"
+                class="btn btn-link"
+                title="Tải bản sao có dấu"
+                @click=${() => modules.downloadDocPdfWithWatermark?.(doc.id)}
+              >
+                📄
+              </button>`
+            : '—'
+        }
+      </td>
+    </tr>`
+  return table(
+    `📛 Tài liệu hết hiệu lực (${docs.length})`,
+    heads,
+    repeat(docs, ({ id }) => id, row),
+  )
+}
+
+function earlier(versions: IsoVersion[]) {
+  if (!versions.length) return nothing
+  const heads = ['Mã', 'Tên', 'Lần SX', 'Hiệu lực từ → đến', 'Ghi chú', 'File']
+  const row = (version: IsoVersion) =>
+    html`<tr>
+      <td><b>${version.docCode}</b></td>
+      <td class="k-wrap">${version.title}</td>
+      <td>Lần ${version.version}</td>
+      <td>${showDay(version.effectiveFrom)} → ${showDay(version.effectiveTo)}</td>
+      <td class="k-wrap">${version.changeNote}</td>
+      <td>${file('📄', version.pdfUrl, 'Mở PDF')}${file('📝', version.softUrl, 'Mở file Word/Excel')}</td>
+    </tr>`
+  return table(`🕒 Các lần soát xét trước đó (${versions.length})`, heads, capped(versions, 300, 6, row, 'bản'))
+}
+
+export function view() {
+  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  const search = fold(typed('searchArchive'))
+  const standard = typed('filterArchiveStd')
+  const docs = allDocs.filter(
+    (doc) => ['expired', 'obsolete'].includes(doc.status ?? '') && fits(doc, search, standard),
+  )
+  const versions = allVersions
+    .filter((version) => fits(version, search, standard))
+    .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
+  const nothingThere = empty('Lưu trữ trống', 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.', '🗃️')
+  return html`<div class="k-bar">
+      <input
+        class="form-control w-auto"
+        type="search"
+        id="searchArchive"
+        placeholder="🔍 Tìm mã, tên, ghi chú…"
+        aria-label="Tìm trong lưu trữ"
+        @input=${redraw}
+      />
+      <select class="form-select w-auto" id="filterArchiveStd" aria-label="Tiêu chuẩn" @change=${redraw}>
+        ${choices(
+          STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! })),
+          standard,
+          'Mọi tiêu chuẩn',
+        )}
+      </select>
+    </div>
+    ${docs.length || versions.length ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
+}

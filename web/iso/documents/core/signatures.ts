@@ -1,0 +1,39 @@
+// Digital signatures on a document: who may withdraw which, and what follows.
+import type { IsoDocument } from '#records/iso-documents'
+import type { Actor } from './workflow'
+
+export const SIGNERS = ['drafter', 'reviewer', 'approver'] as const
+export type Signer = (typeof SIGNERS)[number]
+type Doc = Partial<IsoDocument>
+
+const fields = {
+  drafter: ['digitalSignatureDrafter', 'drafterSignedBy', 'drafterSignedAt'],
+  reviewer: ['digitalSignatureReviewer', 'reviewerSignedBy', 'reviewerSignedAt'],
+  approver: ['digitalSignature', 'approvedBy', 'approvedAt'],
+} as const satisfies Record<Signer, (keyof IsoDocument)[]>
+/** While the document is here, the next step has not been taken. */
+const until = { drafter: 'review', reviewer: 'approved', approver: 'active' }
+
+const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
+
+/** Their own until the next step has been taken; the administrators take back every one. */
+export function _canRevokeRoles(doc: Doc | undefined, { uid, isAdmin }: Actor): Signer[] {
+  if (!doc) return []
+  const own = SIGNERS.filter((role) => doc.status === until[role] && signatureOf(doc, role)?.signedBy === uid)
+  return isAdmin ? [...own, ...SIGNERS.filter((role) => !own.includes(role) && signatureOf(doc, role))] : own
+}
+
+/** Who has signed after this role: their signatures fall with it. */
+export const _signedStepsAfter = (doc: Doc, role: Signer) =>
+  SIGNERS.slice(SIGNERS.indexOf(role) + 1).filter((later) => signatureOf(doc, later))
+
+/** Back behind the step of this role. */
+export function withdrawn(doc: Doc, role: Signer) {
+  const removed = [role, ..._signedStepsAfter(doc, role)].flatMap((one): (keyof IsoDocument)[] => [...fields[one]])
+  const places = {
+    drafter: { status: 'draft', pendingFor: null },
+    reviewer: { status: 'review', pendingFor: doc.reviewerUid || signatureOf(doc, 'reviewer')?.signedBy || null },
+    approver: { status: 'approved', pendingFor: doc.approverUid || signatureOf(doc, 'approver')?.signedBy || null },
+  }
+  return { removed, place: places[role] }
+}

@@ -1,0 +1,73 @@
+// People confirm that they have read and understood the documents in force.
+import { ask } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { getPersonName } from '#iso/names'
+import { allDocs, allPersonnel, allReadAcks, docOf, me, readAcks } from '#iso/page'
+import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
+import { isEmployed } from '#records/personnel'
+import { inBatches } from '#utils/batches'
+import { db, doc, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
+
+export const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
+  mustRead(document, department)
+export const _hasUserRead = (id: string, uid: string, version: string | number) =>
+  hasRead(allReadAcks, id, uid, version)
+
+export const isUnread = (document: IsoDocument) =>
+  mustRead(document, modules.userData?.department) && !_hasUserRead(document.id, me(), revisionRead(document))
+/** Over all documents and everybody's confirmations, at every redraw. */
+export function unreadDocs() {
+  const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
+  const department = modules.userData?.department
+  return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))
+}
+
+/** The share of the readers, for whoever sees everybody's confirmations. */
+export const sharesOf = (document: IsoDocument) =>
+  readAcks.full ? readShare(document, allPersonnel.filter(isEmployed), allReadAcks) : undefined
+export const _docReadPct = (document: IsoDocument) => {
+  const share = sharesOf(document)
+  return share ? `${share.percent}%` : ''
+}
+
+const store = (documents: readonly IsoDocument[]) =>
+  inBatches(db, documents, (batch, document) =>
+    batch.set(doc(db, ISO_READ_ACKS, ackId(document, me())), {
+      documentId: document.id,
+      docCode: document.docCode ?? '',
+      version: revisionRead(document),
+      userId: me(),
+      userName: getPersonName(me()),
+      department: modules.userData?.department ?? '',
+      readAt: serverTimestamp(),
+    }),
+  )
+
+export async function ackReadDocument(id: string) {
+  const document = docOf(id)
+  if (!document) return
+  try {
+    await store([document])
+    showToast('✅ Đã ghi nhận: bạn đã đọc và hiểu tài liệu', 'success')
+  } catch (error) {
+    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+  }
+}
+
+export async function ackReadAll() {
+  const documents = unreadDocs()
+  if (!documents.length) return showToast('Không còn tài liệu nào cần xác nhận', 'info')
+  const title = `Xác nhận bạn ĐÃ ĐỌC VÀ HIỂU ${documents.length} tài liệu đang chờ?`
+  const text = 'Đây là bằng chứng đào tạo/phổ biến tài liệu — chỉ bấm khi thực sự đã đọc.'
+  if (!(await ask({ title, text }))) return
+  try {
+    const count = await store(documents)
+    showToast(`✅ Đã ghi nhận đọc ${count} tài liệu`, 'success')
+  } catch (error) {
+    showToast(`Lỗi ghi nhận: ${(error as Error).message}`, 'error')
+  }
+}
+
+publish({ _userNeedsToRead, _hasUserRead, ackReadDocument, ackReadAll, _docReadPct })

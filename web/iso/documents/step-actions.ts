@@ -1,0 +1,159 @@
+// The buttons by which a document goes on, their dialog, and who has which part in it.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { ask, busyButton, openDialog } from '#components/dialog'
+import { searchSelect } from '#components/select'
+import { showToast } from '#components/toast'
+import { getPersonName } from '#iso/names'
+import { docOf, me, readOnly } from '#iso/page'
+import { personItemsOf } from '#iso/pickers/people'
+import type { IsoDocument } from '#records/iso-documents'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
+import { drafterOf, mayTake, type Step } from './core/workflow'
+import { revokeSignature, signerOf, takeStep } from './steps'
+
+interface StepForm {
+  title: string
+  save: string
+  done: string
+  /** Who comes next: what that person does, and the key under which the last one is remembered. */
+  next?: { label: string; kind: string }
+  /** Without a reason the drafter could correct nothing. */
+  reason?: boolean
+}
+const forms: Record<Step, StepForm> = {
+  submit: {
+    title: '👀 Gửi xem xét',
+    save: 'Gửi xem xét',
+    done: '✅ Đã gửi xem xét',
+    next: { label: 'Người xem xét', kind: 'reviewer' },
+  },
+  review_pass: {
+    title: '✅ Ký xác nhận xem xét',
+    save: 'Xác nhận & gửi phê duyệt',
+    done: '✅ Đã gửi phê duyệt',
+    next: { label: 'Người phê duyệt', kind: 'approver' },
+  },
+  review_reject: { title: '❌ Trả về người soạn', save: 'Trả về', done: 'Đã trả về người soạn', reason: true },
+  approve: { title: '⚡ Phê duyệt & ban hành', save: 'Ban hành', done: '✅ Đã ban hành tài liệu' },
+  final_reject: { title: '❌ Từ chối phê duyệt', save: 'Từ chối', done: 'Đã trả về người soạn', reason: true },
+}
+
+export function openWfActionModal(id: string, step: Step) {
+  const document = docOf(id)
+  if (!document) return showToast('Không tìm thấy tài liệu', 'error')
+  const signer = signerOf(document, step)
+  if (signer) {
+    if (modules.openSignDocument) return modules.openSignDocument(id, signer)
+    return showToast(
+      'Tài liệu này phải ký số, nhưng trang chưa có phần ký số. Bỏ đánh dấu ký số trong phần sửa.',
+      'warning',
+    )
+  }
+  const form = forms[step]
+  const people = personItemsOf()
+  const key = `iso_last_${form.next?.kind}_${document.department || '_'}`
+  const last = (step === 'submit' && document.reviewerUid) || deviceText(key) || ''
+  let to = form.next && people.some(({ value }) => value === last) ? last : ''
+  let comment = ''
+  openDialog({
+    id: 'modalWfAction',
+    title: form.title,
+    body: () =>
+      html`<p><b>${document.docCode}</b> — ${document.title}</p>
+        ${
+          form.next
+            ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({
+                  id: step === 'submit' ? 'wfPickReviewer' : 'wfPickApprover',
+                  label: form.next.label,
+                  items: people,
+                  value: to,
+                  choose: (chosen) => (to = chosen),
+                  placeholder: '— Chọn người —',
+                })}`
+            : nothing
+        }
+        <label class="w-100 mt-3"
+          ><span class=${form.reason ? 'form-label k-req' : 'form-label'}>${form.reason ? 'Lý do' : 'Ý kiến'}</span
+          ><textarea
+            class="form-control"
+            id="wfActionComment"
+            rows="3"
+            .value=${live(comment)}
+            @input=${({ target }: Event) => (comment = (target as HTMLTextAreaElement).value)}
+          ></textarea>
+        </label>`,
+    save: {
+      label: form.save,
+      danger: !!form.reason,
+      run: async () => {
+        if (form.reason && !comment.trim()) throw new Error('Ghi lý do để người soạn biết mà sửa')
+        await takeStep(id, step, { to, comment })
+        if (form.next) keepOnDevice(key, to)
+        showToast(form.done, 'success')
+      },
+    },
+  })
+}
+
+const revokeLabels: Record<Signer, string> = { drafter: 'người soạn', reviewer: 'xem xét', approver: 'phê duyệt' }
+
+async function revoke(document: IsoDocument, role: Signer) {
+  const later = _signedStepsAfter(document, role).length
+  const text = `${later ? `${later} chữ ký theo sau cũng bị thu hồi.\n` : ''}${document.status === 'active' ? 'Tài liệu sẽ không còn hiệu lực cho tới khi được ban hành lại.' : 'Tài liệu quay về trước bước này.'}`
+  const title = `Thu hồi chữ ký ${revokeLabels[role]} của ${document.docCode}?`
+  if (!(await ask({ title, text, yes: 'Thu hồi chữ ký', no: 'Giữ lại', danger: true }))) return
+  await revokeSignature(document.id, role)
+  showToast('Đã thu hồi chữ ký', 'success')
+}
+
+const buttons: [step: Step, label: string, main: boolean][] = [
+  ['submit', '👀 Gửi xem xét', true],
+  ['review_pass', '✅ Ký xác nhận', true],
+  ['review_reject', '❌ Trả về', false],
+  ['approve', '⚡ Ban hành', true],
+  ['final_reject', '❌ Từ chối', false],
+]
+
+/** `none`: what stands there without a button. */
+export function renderWorkflowActions(
+  document: IsoDocument,
+  none: unknown = html`<span class="text-secondary">—</span>`,
+) {
+  if (readOnly()) return none
+  const actor = { uid: me(), isAdmin: modules.isAdmin }
+  const steps = buttons.filter(([step]) => mayTake(step, document, actor))
+  const roles = _canRevokeRoles(document, actor)
+  if (!steps.length && !roles.length) return none
+  return html`${steps.map(
+    ([step, label, main]) =>
+      html`<button
+        type="button"
+        class=${main ? 'btn btn-primary' : 'btn btn-outline-danger'}
+        @click=${() => openWfActionModal(document.id, step)}
+      >
+        ${step === 'submit' && document.status === 'rejected' ? '🔁 Gửi lại' : label}
+      </button> `,
+  )}
+  ${roles.map((role) => {
+    const later = _signedStepsAfter(document, role).length
+    const label = `🔄 Thu hồi chữ ký ${revokeLabels[role]}${later ? ` (cascade ${later})` : ''}`
+    return busyButton(label, () => revoke(document, role), { look: 'btn btn-outline-secondary' })
+  })}`
+}
+
+export function renderWorkflowRoles(document: IsoDocument) {
+  const { reviewerUid, approverUid } = document
+  const lines = [
+    ['📝', drafterOf(document), 'Người soạn'],
+    ['👀', reviewerUid, 'Người xem xét'],
+    ['✅', approverUid, 'Người phê duyệt'],
+  ].filter(([, uid]) => uid)
+  return lines.length
+    ? lines.map(([sign, uid, label]) => html`<div title=${label!}>${sign} ${getPersonName(uid)}</div>`)
+    : html`<span class="text-secondary">—</span>`
+}
+
+publish({ openWfActionModal })

@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { allDocs, allReadAcks } from '#iso/page'
+import type { IsoDocument } from '#records/iso-documents'
+import { publish } from '#utils/modules'
+import { readShare } from './core/reading'
+import { _canRevokeRoles, _signedStepsAfter } from './core/signatures'
+import { ackReadDocument } from './reading'
+import { startRevision } from './revisions'
+import { finalizeRevisionApproval, revokeSignature, takeStep } from './steps'
+
+const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
+const sent: Omit<IsoDocument, 'id'> = {
+  docCode: 'TT-KT-01',
+  title: 'Bón phân',
+  createdBy: 'binh',
+  pdfUrl: '/a.pdf',
+  currentVersion: '00',
+  status: 'review',
+  reviewerUid: 'an',
+  pendingFor: 'an',
+}
+
+async function start(documents: Record<string, object>) {
+  const backend = await withBackend(documents, { as: low })
+  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  const doc = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
+  const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
+  return { ...backend, doc, all }
+}
+
+test('from review to approval, by the people whose turn it is', async () => {
+  const { doc, all } = await start({
+    'isoDocuments/a': sent,
+    'isoDocuments/signed': { ...sent, requireSign: true },
+    'isoDocuments/theirs': { ...sent, pendingFor: 'chi' },
+  })
+  await expect(takeStep('a', 'review_pass', { to: 'binh' })).rejects.toThrow('khác người soạn')
+  await expect(takeStep('signed', 'review_pass', { to: 'chi' })).rejects.toThrow('ký số')
+  await expect(takeStep('theirs', 'review_reject')).rejects.toThrow('không chờ bạn')
+  await takeStep('a', 'review_pass', { to: 'an' })
+  await takeStep('a', 'approve', { comment: 'Được' })
+  expect(doc('a')).toMatchObject({ status: 'active', pendingFor: null, approvedBy: 'an' })
+  expect(new Set(all('isoApprovalSteps').map(({ step }) => step))).toEqual(new Set(['approve', 'review_pass']))
+  await vi.waitFor(() => expect(all('notifications').map(({ targetIds }) => targetIds)).toContainEqual(['binh']))
+
+  allDocs.splice(0, Infinity, doc('a'))
+  await ackReadDocument('a')
+  expect(all('isoDocReadAcks')).toMatchObject([{ documentId: 'a', userId: 'an', version: '00' }])
+})
+
+test('an approved revision takes the place of its document, once', async () => {
+  const parent = { ...sent, status: 'active', pendingFor: null, owner: 'an', softUrl: '/old.docx', reviewerUid: 'chi' }
+  const { doc, documents, all } = await start({ 'isoDocuments/p': parent })
+  const form = { version: '01', note: 'Thêm phụ lục', from: '2026-11-02', to: '' }
+  await startRevision(doc('p'), form)
+  await expect(startRevision(doc('p'), { ...form, version: '02' })).rejects.toThrow('bản soát xét khác')
+  expect(doc('p_01')).toMatchObject({ docCode: 'TT-KT-01', status: 'draft', revisionOfDocId: 'p' })
+  expect(doc('p_01').softUrl).toBeUndefined()
+
+  documents.update('isoDocuments/p_01', { status: 'approved', pendingFor: 'an', approverUid: 'an', pdfUrl: '/new.pdf' })
+  await takeStep('p_01', 'approve')
+  expect(doc('p')).toMatchObject({ status: 'active', currentVersion: '01', pdfUrl: '/new.pdf', createdBy: 'binh' })
+  expect(doc('p').softUrl).toBeUndefined()
+  expect(doc('p_01')).toMatchObject({ status: 'merged', mergedInto: 'p' })
+  const archived = { parentDocId: 'p', version: '00', pdfUrl: '/a.pdf', softUrl: '/old.docx' }
+  expect(all('isoDocumentVersions')).toMatchObject([
+    { ...archived, changeNote: 'Thay bằng lần soát xét 01: Thêm phụ lục' },
+  ])
+
+  documents.update('isoDocuments/p_01', { status: 'approved', pendingFor: 'an' }) // the answer was lost on its way
+  await finalizeRevisionApproval(doc('p_01'), { approvedBy: 'an' })
+  expect(all('isoDocumentVersions')).toHaveLength(1)
+  expect(doc('p_01').status).toBe('merged')
+})
+
+test('a signature is withdrawn until the next step, and the file from before it comes back', async () => {
+  const signature = (signedBy: string) => ({ signedBy })
+  const signed = {
+    ...sent,
+    status: 'approved',
+    pendingFor: 'chi',
+    pdfUrl: '/signed.pdf',
+    drafterSignedBy: 'binh',
+    digitalSignatureDrafter: signature('binh'),
+    reviewerSignedBy: 'an',
+    digitalSignatureReviewer: signature('an'),
+  } as const
+  const backup = {
+    parentDocId: 'a',
+    version: '00',
+    isSignatureBackup: true,
+    signRole: 'reviewer',
+    pdfUrl: '/before.pdf',
+  }
+  const { doc } = await start({
+    'isoDocuments/a': signed,
+    'isoDocumentVersions/v': { ...backup, pdfPath: null, pdfFileName: null },
+  })
+  expect(_canRevokeRoles(signed, { uid: 'binh' })).toEqual([])
+  expect(_canRevokeRoles(signed, { uid: 'x', isAdmin: true })).toEqual(['drafter', 'reviewer'])
+  expect(_signedStepsAfter(signed, 'drafter')).toEqual(['reviewer'])
+  await revokeSignature('a', 'reviewer')
+  expect(doc('a')).toMatchObject({ status: 'review', pendingFor: 'an', pdfUrl: '/before.pdf', drafterSignedBy: 'binh' })
+  expect(doc('a').digitalSignatureReviewer).toBeUndefined()
+})
+
+test('the share of readers counts those who must read this revision', () => {
+  const doc: IsoDocument = {
+    id: 'a',
+    status: 'active',
+    distributionMode: 'departments',
+    distributionDepts: ['kt'],
+    currentVersion: '01',
+  }
+  const people = ['an', 'binh', 'chi'].map((id) => ({ id, department: 'kt' }))
+  const ack = (userId: string, version: string) => ({ documentId: 'a', userId, version })
+  expect(readShare(doc, people, [ack('an', '01'), ack('binh', '00'), ack('x', '01')])?.percent).toBe(33)
+  expect(readShare({ ...doc, status: 'expired' }, people, allReadAcks)).toBeUndefined()
+  expect(readShare({ ...doc, distributionDepts: [] }, people, [])).toBeUndefined()
+})

@@ -1,0 +1,141 @@
+// Takes a document from one person to the next, and issues it; a revision goes into the document that it revises.
+import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { me } from '#iso/page'
+import { type Signer, withdrawn, _canRevokeRoles, _signedStepsAfter } from './core/signatures'
+import { mayApproveFor, mayTake, REVISION_MERGE_FIELDS, type Step } from './core/workflow'
+import { archivedVersion, noteStep } from './history'
+import { notifyNext } from './notices'
+
+const forward: Partial<Record<Step, Signer>> = { submit: 'drafter', review_pass: 'reviewer', approve: 'approver' }
+/** The role that signs this step; none for returns, and for documents that are not signed. */
+export const signerOf = (document: Partial<IsoDocument>, step: Step) =>
+  document.requireSign ? forward[step] : undefined
+
+const at = (id: string) => doc(db, ISO_DOCUMENTS, id)
+const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
+const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
+
+async function stored(transaction: Transaction, id: string, missing = 'Không tìm thấy tài liệu') {
+  const snapshot = await transaction.get(at(id))
+  if (!snapshot.exists()) throw new Error(missing)
+  return { ...snapshot.data(), id } as IsoDocument
+}
+
+/** Reads the parent first: a transaction writes only after all that it reads. */
+async function merge(transaction: Transaction, revision: IsoDocument, approval: Partial<IsoDocument>) {
+  const parent = await stored(
+    transaction,
+    revision.revisionOfDocId!,
+    'Không tìm thấy tài liệu gốc của bản soát xét này',
+  )
+  if (parent.status !== 'active' && !modules.isAdmin)
+    throw new Error('Tài liệu gốc không còn hiệu lực — nhờ quản trị ISO phê duyệt bản soát xét này.')
+  const { id, currentVersion = '', changeNote = '' } = revision
+  const note = changeNote && `: ${changeNote}`
+  if (parent.mergedFromRevision !== id) {
+    const merged: Partial<IsoDocument> = { ...revision, ...approval }
+    const fields = REVISION_MERGE_FIELDS.map((name) => [name, merged[name] ?? deleteField()])
+    const archived = archivedVersion(parent, `Thay bằng lần soát xét ${currentVersion}${note}`)
+    transaction.set(doc(collection(db, ISO_VERSIONS)), archived)
+    transaction.update(at(parent.id), {
+      ...Object.fromEntries(fields),
+      status: 'active',
+      pendingFor: null,
+      mergedFromRevision: id,
+      ...traces(),
+    })
+  }
+  const merged = { status: 'merged', pendingFor: null, mergedInto: parent.id, mergedAt: serverTimestamp() }
+  transaction.update(at(id), { ...approval, ...merged, ...traces() })
+  const comment = `Ban hành lần soát xét ${currentVersion} (đã qua xem xét và phê duyệt)${note}`
+  noteStep(transaction, { documentId: parent.id, step: 'revision_merged', revisionId: id, toUid: null, comment })
+  return parent.id
+}
+
+/** For the signed approval, too. Answers the id of the document that was revised. */
+export const finalizeRevisionApproval = (revision: IsoDocument, approval: Partial<IsoDocument>) =>
+  runTransaction(db, async (transaction) => merge(transaction, await stored(transaction, revision.id), approval))
+
+const late = 'Tài liệu vừa được chuyển bước, hoặc không chờ bạn nữa.'
+
+/** `to`: the reviewer of a submission, the approver of a passed review. Fails with words for the person. */
+export async function takeStep(id: string, step: Step, { to = '', comment = '' } = {}) {
+  const document = await runTransaction(db, async (transaction) => {
+    const now = await stored(transaction, id)
+    if (!mayTake(step, now, actor())) throw new Error(late)
+    if (signerOf(now, step)) throw new Error('Tài liệu này phải ký số ở bước này.')
+    if (step === 'submit' && !to) throw new Error('Vui lòng chọn người xem xét')
+    if (step === 'submit' && !now.pdfUrl)
+      throw new Error('Gửi đi cần tệp PDF bản chính thức — thêm trong phần sửa tài liệu')
+    if (step === 'review_pass' && !to) throw new Error('Vui lòng chọn người phê duyệt')
+    if (step === 'review_pass' && !mayApproveFor(now, to, actor()))
+      throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
+    const approval = { approvedBy: me(), approvedAt: serverTimestamp() } as unknown as Partial<IsoDocument>
+    if (step === 'approve' && now.revisionOfDocId) await merge(transaction, now, approval)
+    else {
+      const places: Record<Step, object> = {
+        submit: { status: 'review', reviewerUid: to, pendingFor: to },
+        review_pass: { status: 'approved', approverUid: to, pendingFor: to },
+        review_reject: { status: 'rejected', pendingFor: null },
+        approve: { status: 'active', pendingFor: null, ...approval },
+        final_reject: { status: 'rejected', pendingFor: null },
+      }
+      transaction.update(at(id), { ...places[step], ...traces() })
+    }
+    const names = { submit: 'submit_review', review_pass: step, review_reject: step, approve: step, final_reject: step }
+    noteStep(transaction, { documentId: id, step: names[step], toUid: to || null, comment: comment.trim() })
+    return now
+  })
+  if (step === 'submit' || step === 'review_pass') void notifyNext(step, document, to)
+  else void notifyNext(step === 'approve' ? 'approve' : 'back', document)
+}
+
+/** Withdraws a signature, and those that came after it; the file from before that signature comes back. */
+export async function revokeSignature(id: string, role: Signer) {
+  const all = query(collection(db, ISO_VERSIONS), where('parentDocId', '==', id))
+  const copies = (await getDocsFromServer(all)).docs.map((one) => one.data() as IsoVersion)
+  const time = ({ createdAt }: IsoVersion) => (createdAt as { toMillis?: () => number } | undefined)?.toMillis?.() ?? 0
+  const [before] = copies
+    .filter(({ isSignatureBackup, signRole }) => isSignatureBackup && signRole === role)
+    .sort((a, b) => time(b) - time(a))
+  await runTransaction(db, async (transaction) => {
+    const now = await stored(transaction, id)
+    if (!_canRevokeRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
+    const { removed, place } = withdrawn(now, role)
+    const file = before && { pdfUrl: before.pdfUrl, pdfPath: before.pdfPath, pdfFileName: before.pdfFileName }
+    transaction.update(at(id), {
+      ...Object.fromEntries(removed.map((name) => [name, deleteField()])),
+      ...place,
+      ...file,
+      ...traces(),
+    })
+    noteStep(transaction, { documentId: id, step: 'revoke_signature', toUid: null, comment: `Thu hồi chữ ký: ${role}` })
+    for (const later of _signedStepsAfter(now, role))
+      noteStep(transaction, {
+        documentId: id,
+        step: 'cascade_revoke',
+        toUid: null,
+        comment: `Chữ ký theo sau: ${later}`,
+      })
+  })
+}
+
+publish({ finalizeRevisionApproval })
+declare module '#utils/modules' {
+  interface Modules {
+    finalizeRevisionApproval: typeof finalizeRevisionApproval
+  }
+}

@@ -1,0 +1,181 @@
+// Documents on their way to being issued, with bulk review and approval.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { tabBar } from '#components/frame'
+import { ask } from '#components/dialog'
+import { empty, redraw, skeleton, typed } from '#components/screens'
+import { searchSelect, type Item } from '#components/select'
+import { showToast } from '#components/toast'
+import { statusBadge } from '#iso/badges'
+import { allDocs, allPersonnel, docOf, loaded, me, readOnly } from '#iso/page'
+import { personItemsOf } from '#iso/pickers/people'
+import type { IsoDocument } from '#records/iso-documents'
+import { modules } from '#utils/modules'
+import { byText, matches } from '#utils/text'
+import { getAllInWorkflow, getMyProcessed, waitingFor } from './core/queues'
+import { mayTake } from './core/workflow'
+import { openCreateDocModal } from '#iso/editor/editor'
+import { renderWorkflowActions, renderWorkflowRoles } from './step-actions'
+import { takeStep } from './steps'
+
+type Bulk = 'review_pass' | 'approve'
+const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
+const views = {
+  mine: () => waitingFor(allDocs, me()),
+  processed: () => getMyProcessed(allDocs, actor()),
+  all: () => getAllInWorkflow(allDocs),
+}
+let shown: keyof typeof views = 'mine'
+const _wfSel = new Set<string>()
+let approver = ''
+let running = ''
+
+const bulkOf = (doc: IsoDocument): Bulk | undefined =>
+  mayTake('review_pass', doc, actor()) ? 'review_pass' : mayTake('approve', doc, actor()) ? 'approve' : undefined
+
+/** One after the other; what fails is counted, and the others go on. */
+export async function wfBulkRun(step: Bulk) {
+  const ids = [..._wfSel].filter((id) => docOf(id) && bulkOf(docOf(id)!) === step)
+  if (!ids.length || running) return
+  if (step === 'review_pass' && !approver) return showToast('Chọn người phê duyệt cho cả lô', 'error')
+  const label = step === 'approve' ? 'PHÊ DUYỆT & BAN HÀNH' : 'xác nhận xem xét ĐẠT và gửi phê duyệt'
+  const title = `Bạn sắp ${label} cho ${ids.length} tài liệu.`
+  if (!(await ask({ title, text: 'Tiếp tục?' }))) return
+  const failed: string[] = []
+  for (const [at, id] of ids.entries()) {
+    running = `⏳ Đang xử lý ${at + 1}/${ids.length}...`
+    redraw()
+    await takeStep(id, step, { to: step === 'approve' ? '' : approver }).catch((error: Error) =>
+      failed.push(`${docOf(id)?.docCode ?? id}: ${error.message}`),
+    )
+  }
+  running = ''
+  for (const id of ids) _wfSel.delete(id)
+  const done = `Đã xử lý ${ids.length - failed.length}/${ids.length} tài liệu`
+  showToast([done, ...failed].join('\n'), failed.length ? 'warning' : 'success')
+  redraw()
+}
+
+let people: { size: number; items: Item[] } = { size: -1, items: [] }
+function bulkBar() {
+  const chosen = [..._wfSel].map(docOf).filter((doc) => doc && bulkOf(doc)) as IsoDocument[]
+  if (!chosen.length && !running) return nothing
+  if (people.size !== allPersonnel.length) people = { size: allPersonnel.length, items: personItemsOf() }
+  const count = (step: Bulk) => chosen.filter((doc) => bulkOf(doc) === step).length
+  const button = (step: Bulk, label: string) =>
+    count(step)
+      ? html`<button
+          type="button"
+          class="btn btn-primary"
+          id="wfBulkBtn"
+          ?disabled=${!!running}
+          @click=${() => wfBulkRun(step)}
+        >
+          ${running || `${label} (${count(step)})`}
+        </button>`
+      : nothing
+  return html`<div class="k-bar align-items-center">
+    ${
+      count('review_pass')
+        ? html`<div style="min-width:16rem">
+            ${searchSelect({
+              id: 'wfBulkApprover',
+              label: 'Người phê duyệt cho cả lô',
+              items: people.items,
+              value: approver,
+              choose: (id) => (approver = id),
+              placeholder: '— Người phê duyệt cho cả lô —',
+            })}
+          </div>`
+        : nothing
+    }
+    ${button('review_pass', '✅ Xác nhận xem xét')} ${button('approve', '⚡ Ban hành')}
+  </div>`
+}
+
+function row(doc: IsoDocument) {
+  const open = () => modules.openDocDetail?.(doc.id)
+  return html`<tr>
+    <td class="k-wrap">
+      ${
+        bulkOf(doc) && !readOnly()
+          ? html`<input
+              class="form-check-input me-2"
+              type="checkbox"
+              aria-label="Chọn ${doc.docCode}"
+              .checked=${live(_wfSel.has(doc.id))}
+              @change=${() => {
+                if (!_wfSel.delete(doc.id)) _wfSel.add(doc.id)
+                redraw()
+              }}
+            />`
+          : nothing
+      }
+      <button type="button" class="btn btn-link text-start text-wrap" @click=${open}>
+        <b>${doc.docCode}</b> — ${doc.title}
+      </button>
+    </td>
+    <td>${statusBadge(doc.status)}</td>
+    <td>${doc.currentVersion ?? '0'}${doc.revisionOfDocId ? ' (soát xét)' : ''}</td>
+    <td>${renderWorkflowRoles(doc)}</td>
+    <td data-label=""><div class="d-flex flex-wrap gap-1">${renderWorkflowActions(doc)}</div></td>
+  </tr>`
+}
+
+export function view() {
+  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  const search = typed('searchWorkflow')
+  const rows = views[shown]()
+    .filter(({ docCode, title }) => matches(search, docCode, title))
+    .sort(byText(({ docCode = '' }) => docCode))
+  const tabs = [
+    { key: 'mine', label: `Chờ tôi (${views.mine().length})` },
+    { key: 'processed', label: 'Tôi đã xử lý' },
+    { key: 'all', label: 'Tất cả đang xử lý' },
+  ]
+  return html`<div class="k-bar">
+      ${tabBar(tabs, shown, (key) => {
+        shown = key as typeof shown
+        redraw()
+      })}
+      <input
+        class="form-control w-auto k-push"
+        type="search"
+        id="searchWorkflow"
+        placeholder="🔍 Tìm mã, tên…"
+        aria-label="Tìm tài liệu"
+        @input=${redraw}
+      />
+      ${
+        readOnly()
+          ? nothing
+          : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
+              + Tạo tài liệu
+            </button>`
+      }
+    </div>
+    ${bulkBar()}
+    <div class="card">
+      ${
+        rows.length
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table k-stack tbl">
+                <thead>
+                  <tr>
+                    <th>Tài liệu</th>
+                    <th>Trạng thái</th>
+                    <th>Lần SX</th>
+                    <th>Người</th>
+                    <th>Việc cần làm</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${repeat(rows, ({ id }) => id, row)}
+                </tbody>
+              </table>
+            </div>`
+          : empty(shown === 'mine' ? 'Không có tài liệu nào chờ bạn' : 'Không có tài liệu nào', nothing, '✅')
+      }
+    </div>`
+}

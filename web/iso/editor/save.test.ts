@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { allDocs } from '#iso/page'
+import type { Annex, IsoDocument } from '#records/iso-documents'
+import { callFunction } from '#utils/functions'
+import { publish } from '#utils/modules'
+import { formOf, newForm } from './form'
+import { saveDocument } from './save'
+
+const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
+const start = async (documents: Record<string, object> = {}) => {
+  const backend = await withBackend(documents, { as: low })
+  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  allDocs.length = 0
+  const doc = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
+  const steps = (id: string) =>
+    backend.documents
+      .list('isoApprovalSteps', { where: [['documentId', '==', id]] })
+      .map(({ data }) => data.step as string)
+  return { ...backend, doc, steps }
+}
+const pdf = (name: string) => new File(['%PDF'], name, { type: 'application/pdf' })
+
+test('a drafter writes a document, sends it, and nobody loses what two people change', async () => {
+  const { documents, files, doc, steps } = await start()
+  const form = newForm()
+  Object.assign(form, { docCode: ' TT-KT-07 ', title: 'Bón phân', pdf: pdf('bon phan.pdf') })
+  form.annexes.push({ id: 'a', code: 'BM-01', name: 'Sổ', file: pdf('so.pdf') })
+  await expect(saveDocument({ ...form, annexes: [{ id: 'b', code: 'x', name: '' }] })).rejects.toThrow(
+    'thiếu mã hoặc tên',
+  )
+  await saveDocument(form)
+  await saveDocument(form) // the answer was lost on its way
+  const stored = doc(form.id)
+  expect(stored).toMatchObject({ docCode: 'TT-KT-07', status: 'draft', createdBy: 'an', pdfFileName: 'bon phan.pdf' })
+  expect(files.find(stored.attachments![0]!.filePath!)?.custom).toEqual({ by: 'an' })
+  expect(steps(form.id)).toEqual(['create_draft'])
+
+  const edit = formOf(stored)
+  const theirs: Annex = { id: 'b', code: 'BM-02', name: 'Khác', fileUrl: '/b' }
+  documents.update(`isoDocuments/${form.id}`, {
+    description: 'Của người khác',
+    attachments: [...stored.attachments!, theirs],
+  })
+  Object.assign(edit, { title: 'Bón phân vườn cây', mode: 'submit', reviewer: 'binh' })
+  edit.annexes[0]!.name = 'Sổ bón phân'
+  await saveDocument(edit)
+  const sent = doc(form.id)
+  expect(sent).toMatchObject({
+    title: 'Bón phân vườn cây',
+    description: 'Của người khác',
+    status: 'review',
+    pendingFor: 'binh',
+  })
+  expect(sent.attachments!.map(({ name }) => name)).toEqual(['Sổ bón phân', 'Khác'])
+  expect(steps(form.id).sort()).toEqual(['create_draft', 'submit_review', 'update'])
+
+  await expect(saveDocument({ ...formOf(stored), title: 'Muộn' })).rejects.toThrow('vừa được chuyển bước')
+  await expect(saveDocument({ ...newForm(), docCode: 'TT-KT-07', title: 'Trùng' })).rejects.toThrow(
+    'đã có trong hệ thống',
+  )
+})
+
+test('the fields of a form are read from the file of an annex', async () => {
+  const { files } = await start({
+    'isoDocuments/d': {
+      attachments: [
+        { id: 'a', filePath: 'iso/d/attachments/a/x.xlsx', fileType: 'xlsx' },
+        { id: 'b', filePath: 'hsms/x.xlsx', fileType: 'xlsx' },
+      ],
+    },
+  })
+  const { utils, write } = await import('@e965/xlsx')
+  const book = utils.book_new()
+  const rows = [['SỔ THEO DÕI NHIỆT ĐỘ'], ['Ngày áp dụng:'], ['STT', 'Giờ đo', 'Nhiệt độ (°C)', 'Người đo']]
+  utils.book_append_sheet(book, utils.aoa_to_sheet(rows))
+  await files.put(
+    'iso/d/attachments/a/x.xlsx',
+    write(book, { type: 'buffer' }) as Uint8Array,
+    'application/octet-stream',
+  )
+  await files.put('hsms/x.xlsx', 'x', 'text/plain')
+  const { schema } = await callFunction<{ schema: { headerFields: object[]; tableColumns: object[] } }>(
+    'isoAnalyzeFormTemplate',
+    { docId: 'd', attId: 'a' },
+  )
+  expect(schema.headerFields).toEqual([{ name: 'ngayApDung', label: 'Ngày áp dụng', type: 'date' }])
+  expect(schema.tableColumns).toMatchObject([{ type: 'time' }, { type: 'number' }, { label: 'Người đo', type: 'text' }])
+  await expect(callFunction('isoAnalyzeFormTemplate', { docId: 'd', attId: 'b' })).rejects.toThrow('Không tìm thấy')
+})

@@ -1,0 +1,85 @@
+// The bell: what waits for the signed-in person, from the page's lists.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { openMenu } from '#components/menu'
+import { showDay, daysBetween, dayOf, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { waitingFor } from './documents/core/queues'
+import { unreadDocs } from './documents/reading'
+import { allDocs, allRecords, me } from './page'
+
+export interface Notification {
+  icon: string
+  title: string
+  text: string
+  run: () => unknown
+}
+
+const waiting: Record<string, [icon: string, title: string]> = {
+  review: ['👀', 'Chờ bạn xem xét'],
+  approved: ['✅', 'Chờ bạn phê duyệt'],
+  rejected: ['↩️', 'Bị trả về — sửa rồi gửi lại'],
+  draft: ['📝', 'Nháp chưa gửi xem xét'],
+}
+/** Days around the end of a record's retention in which its people hear of it. */
+const BEFORE = 30
+const AFTER = 90
+
+export function _gatherNotifications(): Notification[] {
+  const open = (id: string) => () => modules.openDocDetail?.(id)
+  const name = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
+  const steps = waitingFor(allDocs, me()).map((doc): Notification => {
+    const [icon, title] = waiting[doc.status!]!
+    return { icon, title, text: name(doc), run: open(doc.id) }
+  })
+  const unread = unreadDocs().map((doc): Notification => ({
+    icon: '📖',
+    title: 'Cần đọc và xác nhận',
+    text: name(doc),
+    run: open(doc.id),
+  }))
+  const records = allRecords.flatMap((record): Notification[] => {
+    const { status, filledBy, createdBy, expiryDate, recordCode = '', title = '' } = record
+    const run = () => modules.switchTab?.('records')
+    if (status === 'disposed') return []
+    if (status === 'pending_disposal')
+      return modules.isAdmin
+        ? [{ icon: '📋', title: 'Đề xuất thanh lý chờ duyệt', text: `${recordCode} — ${title}`, run }]
+        : []
+    const days = expiryDate && dayOf(expiryDate) ? daysBetween(today(), expiryDate) : undefined
+    if ((filledBy !== me() && createdBy !== me()) || days === undefined || days > BEFORE || days < -AFTER) return []
+    const text = `${recordCode} — ${title} (${showDay(expiryDate)})`
+    return [{ icon: '🗂️', title: days < 0 ? 'Hồ sơ đã hết hạn lưu' : 'Hồ sơ sắp hết hạn lưu', text, run }]
+  })
+  return [...steps, ...unread, ...records]
+}
+
+const MOST = 30
+function openList(event: Event) {
+  const all = _gatherNotifications()
+  const items = all.slice(0, MOST).map(({ icon, title, text, run }) => ({
+    label: html`<span class="d-block text-wrap"
+      >${icon} <b>${title}</b><br /><span class="text-secondary">${text}</span></span
+    >`,
+    run,
+  }))
+  if (all.length > MOST)
+    items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => modules.switchTab?.('workflow') })
+  const none = { label: html`✅ <b>Không có thông báo</b><br />Bạn đã xử lý xong mọi việc!`, run: () => {} }
+  openMenu(event, items.length ? items : [none], { id: 'notifPanel', width: 360 })
+}
+
+export function bell() {
+  const count = _gatherNotifications().length
+  return html`<button
+    type="button"
+    class="btn btn-sm position-relative me-2"
+    aria-haspopup="menu"
+    aria-label="Thông báo: ${count}"
+    @click=${openList}
+  >
+    🔔${count ? html`<span class="badge text-bg-danger ms-1" id="notifBadge">${count > 99 ? '99+' : count}</span>` : nothing}
+  </button>`
+}
+
+publish({ updateNotifications: redraw, _gatherNotifications })

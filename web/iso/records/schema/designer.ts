@@ -1,0 +1,220 @@
+// The designer of online forms: fields, their kinds, formulas and the columns of tables. Of annexes and of templates.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { openDialog, type Dialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { keyFields } from '#iso/records/core/field-keys'
+import type { FormSchemaField } from '#records/iso-documents'
+
+type Kind = NonNullable<FormSchemaField['type']>
+const kinds: Record<Kind, string> = {
+  text: 'Văn bản',
+  number: 'Số',
+  date: 'Ngày',
+  time: 'Giờ',
+  select: 'Lựa chọn',
+  textarea: 'Văn bản dài',
+  checkbox: 'Ô đánh dấu',
+  signature: 'Chữ ký',
+  table: '📋 Bảng nhiều dòng',
+}
+const kindChoices = Object.entries(kinds).map(([value, label]) => ({ value, label }))
+
+/** Each card keeps its fields while others move around it. */
+const ids = new WeakMap<FormSchemaField, number>()
+let count = 0
+const idOf = (field: FormSchemaField) => ids.get(field) ?? (ids.set(field, ++count), count)
+
+const valueOf = (event: Event) => (event.target as HTMLInputElement).value
+const isTicked = (event: Event) => (event.target as HTMLInputElement).checked
+
+function options(field: FormSchemaField) {
+  return html`<label class="col-12"
+    ><span class="form-label">Tuỳ chọn (cách nhau bằng dấu |)</span>
+    <input
+      class="form-control"
+      placeholder="vd: Đạt|Không đạt|Cần xem xét"
+      .value=${live((field.options ?? []).join('|'))}
+      @change=${(event: Event) =>
+        (field.options = valueOf(event)
+          .split('|')
+          .map((option) => option.trim())
+          .filter(Boolean))}
+  /></label>`
+}
+
+function unitAndFormula(field: FormSchemaField) {
+  return html`<label class="col-6 col-md-3"
+      ><span class="form-label">Đơn vị</span>
+      <input
+        class="form-control"
+        placeholder="°C, %, kg..."
+        .value=${live(field.unit ?? '')}
+        @input=${(event: Event) => (field.unit = valueOf(event))}
+    /></label>
+    <label class="col-12 col-md-9 form-check align-self-end ps-5 mb-2">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        .checked=${live(!!field.computed)}
+        @change=${(event: Event) => {
+          field.computed = isTicked(event)
+          redraw()
+        }}
+      />
+      <span class="form-check-label">Ô tự tính (người dùng không nhập)</span>
+    </label>
+    ${
+      field.computed
+        ? html`<label class="col-12"
+            ><span class="form-label">Công thức</span>
+            <input
+              class="form-control font-monospace"
+              placeholder="vd: khoi_luong_hien_thi - khoi_luong_dinh_danh"
+              .value=${live(field.formula ?? '')}
+              @input=${(event: Event) => (field.formula = valueOf(event))}
+            />
+            <span class="form-text"
+              >Dùng tên khoá của trường khác. Hàm có sẵn: ABS, ROUND, MIN, MAX, SUM, AVG, IF. So sánh trả về
+              "Đạt"/"Không đạt".</span
+            ></label
+          >`
+        : nothing
+    }`
+}
+
+/** A field, or a column of a table in it. */
+function card(field: FormSchemaField, at: number, list: FormSchemaField[], isColumn = false): unknown {
+  const move = (step: number) => {
+    list.splice(at + step, 0, ...list.splice(at, 1))
+    redraw()
+  }
+  const button = (sign: string, label: string, click: () => void, disabled = false) =>
+    html`<button
+      type="button"
+      class="btn btn-sm btn-outline-secondary"
+      aria-label="${label} ${field.label ?? ''}"
+      title=${label}
+      ?disabled=${disabled}
+      @click=${click}
+    >
+      ${sign}
+    </button>`
+  const kind = field.type ?? 'text'
+  return html`<fieldset class="border rounded p-2 mb-2">
+    <div class="d-flex gap-1 align-items-center mb-1">
+      <strong class="flex-fill"
+        >${at + 1}. ${field.label || (/^field_\d+$/.test(field.name) ? '' : field.name) || '(chưa đặt)'}</strong
+      >
+      ${button('↑', 'Lên', () => move(-1), !at)} ${button('↓', 'Xuống', () => move(1), at === list.length - 1)}
+      ${button('🗑️', 'Xóa', () => {
+        list.splice(at, 1)
+        redraw()
+      })}
+    </div>
+    <div class="row g-2">
+      <label class="col-12 col-md-6"
+        ><span class="form-label">${isColumn ? 'Tên cột' : 'Tên trường (người điền nhìn thấy)'}</span>
+        <input
+          class="form-control"
+          placeholder="vd: Ngày áp dụng"
+          .value=${live(field.label ?? '')}
+          @input=${(event: Event) => {
+            field.label = valueOf(event)
+            redraw()
+          }}
+      /></label>
+      <label class="col-7 col-md-4"
+        ><span class="form-label">Loại</span>
+        <select
+          class="form-select"
+          @change=${(event: Event) => {
+            field.type = valueOf(event) as Kind
+            if (field.type === 'table') field.columns ??= [newField([])]
+            redraw()
+          }}
+        >
+          ${choices(isColumn ? kindChoices.filter(({ value }) => value !== 'table') : kindChoices, kind)}
+        </select></label
+      >
+      <label class="col-5 col-md-2 form-check align-self-end ps-5 mb-2">
+        <input
+          class="form-check-input"
+          type="checkbox"
+          .checked=${live(!!field.required)}
+          @change=${(event: Event) => (field.required = isTicked(event))}
+        />
+        <span class="form-check-label">Bắt buộc</span>
+      </label>
+      ${kind === 'select' ? options(field) : nothing} ${kind === 'table' ? nothing : unitAndFormula(field)}
+    </div>
+    ${
+      kind === 'table'
+        ? html`<div class="mt-2 ps-md-3">
+            ${cards((field.columns ??= []), true)} ${addButton(field.columns, '+ Thêm cột')}
+          </div>`
+        : nothing
+    }
+  </fieldset>`
+}
+
+const cards = (list: FormSchemaField[], isColumn = false) =>
+  repeat(list, idOf, (field, at) => card(field, at, list, isColumn))
+
+function newField(list: FormSchemaField[]): FormSchemaField {
+  const numbers = list.map(({ name }) => Number(/^field_(\d+)$/.exec(name)?.[1] ?? 0))
+  return { name: `field_${Math.max(0, ...numbers) + 1}`, label: '', type: 'text' }
+}
+const addButton = (list: FormSchemaField[], label: string) =>
+  html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    @click=${() => {
+      list.push(newField(list))
+      redraw()
+    }}
+  >
+    ${label}
+  </button>`
+
+export interface Designing {
+  title: string
+  fields: readonly FormSchemaField[]
+  /** Gets the form with its keys, when everything in it is right. */
+  save: (fields: FormSchemaField[]) => unknown
+  /** The form comes from elsewhere, and is lost when it is not saved. */
+  isNew?: boolean
+  id?: string
+}
+
+/** Works on a copy: nothing changes before "Lưu mẫu". */
+export function openSchemaDesigner({ title, fields, save, isNew, id = 'modalAttachmentSchema' }: Designing): Dialog {
+  const working = JSON.parse(JSON.stringify(fields)) as FormSchemaField[]
+  const start = isNew ? '' : JSON.stringify(working)
+  return openDialog({
+    id,
+    title,
+    size: 'lg',
+    body: (dialog) => {
+      dialog.changed ||= JSON.stringify(working) !== start // buttons change it, too
+      return html`${
+        working.length
+          ? cards(working)
+          : html`<p class="text-secondary">Chưa có trường nào — bấm <b>+ Thêm trường</b> để bắt đầu thiết kế form.</p>`
+      }
+      ${addButton(working, '+ Thêm trường')}`
+    },
+    save: {
+      label: 'Lưu mẫu',
+      run: () => {
+        const problem = keyFields(working)
+        if (!problem) return save(working)
+        showToast(problem, 'error')
+        return false
+      },
+    },
+  })
+}
