@@ -1,9 +1,12 @@
 // What the signed-in person may do, and what the roles of the applications mean.
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
-import { plain, text } from './registry'
+import { isDay } from '#utils/dates'
+import { endExpired, grantRoles, revokeRoles } from './grants'
+import { adminsOnly, FunctionError, plain, text } from './registry'
 
 plain('getUserRolesHttp', ({ caller, backend: { documents } }) => {
+  endExpired(documents, caller.uid)
   const person = documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`)
   const grants = documents.get(`userRoles/${caller.uid}`)
   return {
@@ -21,4 +24,34 @@ plain('getRoleDefinitionsHttp', ({ data, backend: { documents } }) => {
   const groupedByApp: Record<string, RoleDefinition[]> = {}
   for (const role of roleDefinitions) (groupedByApp[role.appId] ??= []).push(role)
   return { roleDefinitions, groupedByApp }
+})
+
+const texts = (value: unknown) =>
+  Array.isArray(value) ? [...new Set(value.map((one) => text(one, 200)).filter(Boolean))] : []
+
+/** Whose rights in which application a request is about. */
+function named(data: Record<string, unknown>) {
+  const [userId, appId] = [text(data.userId, 200), text(data.appId, 100)]
+  if (!userId || userId.includes('/') || !/^[\w-]+$/.test(appId))
+    throw new FunctionError('INVALID_ARGUMENT', 'Thiếu người dùng hoặc ứng dụng.')
+  return { userId, appId }
+}
+
+plain('assignUserRoleHttp', (call) => {
+  adminsOnly(call)
+  const { data, backend } = call
+  const { userId, appId } = named(data)
+  const expiryDate = data.expiryDate === undefined ? undefined : text(data.expiryDate, 10)
+  if (expiryDate && !isDay(expiryDate)) throw new FunctionError('INVALID_ARGUMENT', 'Hạn dùng không hợp lệ.')
+  const departments = texts((data.scopes as { departments?: unknown } | undefined)?.departments)
+  const oldRoles = grantRoles(backend.documents, { userId, appId, roles: texts(data.roles), departments, expiryDate })
+  if (!oldRoles) throw new FunctionError('NOT_FOUND', 'Không có hồ sơ nhân sự của người này.')
+  return { success: true, oldRoles }
+})
+
+plain('removeUserRoleHttp', (call) => {
+  adminsOnly(call)
+  const { userId, appId } = named(call.data)
+  revokeRoles(call.backend.documents, userId, [appId])
+  return { success: true }
 })

@@ -2,8 +2,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import type { DepartmentAccess } from '#records/rights'
-import { applications, mayOpen } from '#src/portal/applications'
+import type { DepartmentAccess, PositionRole } from '#records/rights'
+import { applications, mayOpen } from '#utils/applications'
 
 export interface Asker {
   caller: Caller | null
@@ -44,19 +44,24 @@ export function changed({ doc, next }: { doc: Data | null; next: Data | null }):
   return [...names].filter((name) => !isDeepStrictEqual(doc?.[name], next?.[name]))
 }
 
+/** Whose default roles somebody has. */
+export const positionOf = ({ positionId, assignments, position }: Personnel) =>
+  positionId || assignments?.[0]?.positionId || position
+
 /** Does the caller find this application in the menu? */
 export function opens(ask: Asker, id: string) {
   const person = staff(ask)
   const application = applications.find((one) => one.id === id)
   if (!person || !application) return false
   const { roles, customPermissions } = person.appRolesCache?.[id] ?? {}
+  const byPosition = ask.get(`positionRoles/${positionOf(person)}_${id}`) as PositionRole | null
   const access = ask.get(`appPermissions/${id}_department_access`) as DepartmentAccess | null
   return mayOpen(
     application,
     {
       seesAll: isAdmin(ask) || person.role === 'auditor',
       department: person.department,
-      granted: roles?.length || customPermissions?.granted?.length ? [id] : [],
+      granted: roles?.length || customPermissions?.granted?.length || byPosition?.roles?.length ? [id] : [],
     },
     access ? { [id]: access } : {},
   )

@@ -1,8 +1,10 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, POSITIONS } from '#records/departments'
+import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { factories } from '#records/factories'
-import { isEmployed, type Personnel } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, isEmployed, type Personnel } from '#records/personnel'
+import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
+import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
 
@@ -17,7 +19,9 @@ const ownFields = new Set(
 const ofFactory = (department: Department | null | undefined) =>
   !!department && (!!department.factory || !!department.parentId || Object.hasOwn(factories, department.code ?? ''))
 
-const keptByFactory = new Set('hoTen name factory department position phone status disabled updatedAt'.split(' '))
+const keptByFactory = new Set(
+  'hoTen name factory department position positionId assignments phone status disabled updatedAt'.split(' '),
+)
 const ofNewPeople = new Set([...keptByFactory, 'username', 'email', 'role', 'createdAt'])
 
 /** Without a way to more rights: a department opens applications, a role everything. */
@@ -28,6 +32,11 @@ function keepsFactoryPeople(ask: Ask): boolean {
   const names = changed(ask)
   const moved = names.includes('department') && !!next.department
   if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
+  // Some positions bring roles: those are given by who keeps the company's people.
+  const held = (person: Personnel | null) =>
+    [person?.positionId, ...(person?.assignments ?? []).map(({ positionId }) => positionId)].filter(Boolean)
+  const gained = held(next).filter((position) => !held(before).includes(position))
+  if (gained.some((position) => ask.find('positionRoles', 'positionId', '==', position).length)) return false
   if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
   const higher = before.isAdmin === true || before.role === 'admin' || before.role === 'auditor'
   // Nobody comes back this way.
@@ -44,7 +53,8 @@ export const rules: Rules = {
     write: (ask) =>
       isAdmin(ask)
         ? !ask.next || !changed(ask).includes('appRolesCache')
-        : keepsFactoryPeople(ask) ||
+        : keepsPeople(ask) ||
+          keepsFactoryPeople(ask) ||
           (mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name))),
   },
   'categoryPersonnel/{uid}/private': {
@@ -60,12 +70,30 @@ export const rules: Rules = {
   roleDefinitions: catalog,
   positionRoles: catalog,
   appPermissions: catalog,
+  // Written by the server's functions, together with what the pages read.
+  [USER_ROLES]: {
+    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && isOwn(ask)),
+    write: () => false,
+  },
+  [PERMISSION_LOG]: {
+    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
+    write: (ask) => isAdmin(ask) && !ask.doc && (ask.next as RightsChange | null)?.actor?.userId === ask.caller?.uid,
+  },
+  [PERMISSION_REQUESTS]: {
+    read: (ask) =>
+      isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
+    write: (ask) =>
+      isAdmin(ask) ||
+      (mayWrite(ask) && !ask.doc && ask.next?.requesterId === ask.caller?.uid && ask.next?.status === 'pending'),
+  },
   [DEPARTMENTS]: {
     ...catalog,
     write: (ask) =>
-      isAdmin(ask) || (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
+      organises(ask) ||
+      (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
   },
-  [POSITIONS]: { ...catalog, write: isFactoryAdmin },
-  categoryTeams: catalog,
-  categoryFactories: catalog,
+  [POSITIONS]: { ...catalog, write: (ask) => organises(ask) || isFactoryAdmin(ask) },
+  [TEAMS]: { ...catalog, write: organises },
+  [FACTORIES]: { ...catalog, write: organises },
+  [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },
 }

@@ -2,29 +2,13 @@
 // not controlled, everybody who opens the page may do all.
 import type { Data } from '#backend/services'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
-import type { PositionRole, RoleDefinition } from '#records/rights'
 import type { TabKey } from '#sanxuat/core/rights'
+import { permissionsIn } from './app-rights'
 import { mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { isAdmin, mayWrite, opens, staff } from './people'
 
 const APP = 'eudr'
-
-/** "lots:delete", "lots:*", "*": those of the person's roles and position, with what was granted or denied to himself. */
-function permissionsOf(ask: Ask) {
-  const person = staff(ask)
-  const { roles = [], customPermissions: own } = person?.appRolesCache?.[APP] ?? {}
-  const position = person?.assignments?.[0]?.positionId ?? person?.position
-  const byPosition = position
-    ? (ask.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[])
-    : []
-  const all = [...roles, ...byPosition.flatMap((one) => (one.appId === APP ? (one.roles ?? []) : []))]
-  const held = all.flatMap(
-    (role) => (ask.get(`roleDefinitions/${APP}_${role}`) as RoleDefinition | null)?.permissions ?? [],
-  )
-  const denied = new Set(own?.denied)
-  return [...held, ...(own?.granted ?? [])].filter((one) => !denied.has(one))
-}
 
 /** `wanted`: one of these, or anything in an area: "lots:". */
 function mayInTraceability(ask: Ask, wanted: readonly string[], record: Data | null) {
@@ -41,7 +25,7 @@ function mayInTraceability(ask: Ask, wanted: readonly string[], record: Data | n
     !['*', factory].some((one) => factories.includes(one))
   )
     return false
-  const held = permissionsOf(ask)
+  const held = permissionsIn(ask, APP)
   return wanted.some((one) =>
     one.endsWith(':')
       ? held.some((permission) => permission === '*' || permission.startsWith(one))

@@ -71,14 +71,14 @@ export function sample(): SampleRecords {
   for (const [order, code] of (Object.keys(factories) as (keyof typeof factories)[]).entries()) {
     const [north, east] = factoryPlaces[code]
     const { name } = factories[code]
-    records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 1, truSo: place(north, east), ...stamps }
+    records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 10, truSo: place(north, east), ...stamps }
   }
   const department = { factory: '', description: '', ...stamps }
   for (const [order, [code, name]] of Object.entries(departments).entries())
     records[`categoryDepartments/${code}`] = { ...department, name, code: '', order: order + 1 }
   // Factories are departments as well: so the laboratory names them.
-  for (const [order, [code, { name }]] of Object.entries(factories).entries())
-    records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, order: order + 10 }
+  for (const [code, { name }] of Object.entries(factories))
+    records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, factory: code }
   for (const { id, ...one } of factoryDepartments())
     records[`${DEPARTMENTS}/${id}`] = { ...one, description: '', ...stamps }
   for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {

@@ -81,6 +81,8 @@ export interface FormConfig<Saved extends object = Data> {
   saveLabel?: string
   /** Said in a toast as well when something required is missing. */
   missing?: string
+  /** A click beside the form leaves it, unless this is false. */
+  leaveOutside?: boolean
   /** Before the reason when saving fails. */
   failed?: string
   /** The dialog closes when this is done, and stays with all that was typed when it answers false or fails. */
@@ -295,7 +297,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       })
       dialog = mine
       if (maxWidth) mine.element.querySelector<HTMLElement>('.modal-dialog')!.style.maxWidth = maxWidth
-      leaveBeside(mine)
+      if (config.leaveOutside !== false) leaveBeside(mine)
       config.onOpen?.(record, id, form)
     },
     close: () => dialog?.close(),

@@ -18,9 +18,11 @@ export interface Tree {
   chosen?: string | null
   pick?: (id: string) => void
   label?: string
+  /** A press on the chosen branch leaves it open: only its twig folds it. */
+  steady?: boolean
 }
 
-export function tree({ nodes, open, chosen, pick, label = 'Cây' }: Tree) {
+export function tree({ nodes, open, chosen, pick, label = 'Cây', steady }: Tree) {
   const turn = (id: string, wanted = !open.has(id)) => {
     if (wanted) open.add(id)
     else open.delete(id)
@@ -67,7 +69,7 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây' }: Tree) {
                 @click=${({ target }: Event) => {
                   // The twig only opens and folds.
                   if (parent && (target as Element).closest('.k-twig')) return turn(id)
-                  if (parent && (!pick || id === chosen || !opened)) turn(id)
+                  if (parent && (!opened || !pick || (id === chosen && !steady))) turn(id)
                   pick?.(id)
                 }}
               >

@@ -9,7 +9,8 @@ import { safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { signOutHere } from '#utils/sign-out'
 
-export function accountChip() {
+/** `duty`: behind the name, where the page says it. */
+export function accountChip(duty = '') {
   const { name, hoTen, username, email, photoUrl } = modules.currentUser ?? {}
   const shown = name || hoTen || username || email || ''
   return html`<button type="button" class="k-user user-info" id="userInfo" title="Tài khoản" aria-haspopup="menu">
@@ -20,7 +21,7 @@ export function accountChip() {
           : html`<span class="k-avatar" aria-hidden="true">${(shown[0] ?? 'U').toUpperCase()}</span>`
       }</span
     >
-    <span class="d-none d-md-block" id="userName">${shown || 'User'}</span>
+    <span class="d-none d-md-block" id="userName">${shown || 'User'}${duty && ` · ${duty}`}</span>
   </button>`
 }
 

@@ -1,8 +1,10 @@
-// The company's organisation: `categoryDepartments` and `categoryPositions`.
+// The company's organisation: `categoryDepartments`, `categoryPositions`, `categoryTeams` and `categoryFactories`.
 import type { StoredDate } from './values'
 
 export const DEPARTMENTS = 'categoryDepartments'
 export const POSITIONS = 'categoryPositions'
+export const TEAMS = 'categoryTeams'
+export const FACTORIES = 'categoryFactories'
 
 export interface Department {
   name?: string
@@ -17,7 +19,10 @@ export interface Department {
   factory?: string
   /** The department above it. */
   parentId?: string | null
-  order?: number
+  /** Smaller comes first; none stands last. */
+  order?: number | null
+  /** Name in older records. */
+  tenDonVi?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
@@ -27,7 +32,32 @@ export interface Position {
   code?: string
   /** 1 is the highest. */
   level?: number | null
+  /** Name in older records. */
+  tenChucVu?: string
   description?: string
   createdAt?: StoredDate
+  updatedAt?: StoredDate
+}
+
+/** People of a department who work together. */
+export interface Team {
+  name?: string
+  department?: string
+  departmentName?: string
+  /** Key of `teamTypes` in `nhansu/constants`. */
+  teamType?: string
+  managerId?: string | null
+  managerName?: string | null
+  note?: string
+  order?: number | null
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
+}
+
+/** The document's id is the factory's code, which people and departments name. */
+export interface FactoryRecord {
+  name?: string
+  icon?: string
+  order?: number | null
   updatedAt?: StoredDate
 }

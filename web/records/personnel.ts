@@ -50,6 +50,8 @@ export interface Personnel {
   factory?: string
   department?: string
   position?: string
+  /** The position whose roles the person has: the same, written by the personnel page. */
+  positionId?: string
   team?: string
   status?: 'active' | 'inactive' | 'resigned' | 'deleted'
   /** Absent in older records: then the status decides. */
@@ -75,4 +77,23 @@ export interface PersonnelPrivate {
   cccd?: string
   bankAccount?: { accountNo?: string; bankName?: string; accountName?: string; branch?: string } | null
   updatedAt?: StoredDate
+}
+
+export const EMPLOYEE_POSITIONS = 'employeePositions'
+
+/** A position that somebody holds, perhaps one of several; names as they were when it was added. */
+export interface EmployeePosition {
+  userId?: string
+  /** In older records, in place of `userId`. */
+  personnelId?: string
+  departmentId?: string
+  departmentName?: string
+  positionId?: string
+  positionName?: string
+  /** Decides; `assignmentType` says only how the entry was added. */
+  isPrimary?: boolean
+  assignmentType?: 'primary' | 'concurrent'
+  teamId?: string
+  /** 00:00 UTC of that day. */
+  startDate?: StoredDate
 }

@@ -9,3 +9,9 @@ export function mergedMembers<Value extends object>(before: Value, mine: Value, 
   }
   return merged as Value
 }
+
+/** The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. */
+export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(next).filter(([name, value]) => value !== shown[name as keyof Fields]),
+  ) as Partial<Fields>

@@ -16,6 +16,10 @@ declare module './modules' {
     updateMyGpsLocation: (place: { latitude: number; longitude: number; accuracy: number }) => unknown
     sendLocalNotification: (title: string, text: string, icon?: string) => unknown
 
+    // ---- the drivers' accounts on the personnel page
+
+    NhansuTaiXe: { mo: () => unknown }
+
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** May the person see the routes of the latex vehicles? */

@@ -9,15 +9,21 @@ import {
 } from 'firebase/auth'
 import { app, whenEmbedded } from './backend'
 
+/** A sign-in of its own beside the page's. It ends with `deleteApp`, or with the page. */
+export function secondSignIn() {
+  const second = initializeApp(app.options, `account ${crypto.randomUUID()}`)
+  const auth = initializeAuth(second, { persistence: inMemoryPersistence })
+  whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
+  return auth
+}
+
 /**
  * `store` writes the record that belongs to the account, by its id. When that fails the account goes again, so that the
  * user name stays free.
  */
 export async function createAccount(email: string, password: string, store: (uid: string) => Promise<unknown>) {
-  const second = initializeApp(app.options, `account ${Date.now()}`)
+  const auth = secondSignIn()
   try {
-    const auth = initializeAuth(second, { persistence: inMemoryPersistence })
-    whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
     const { user } = await createUserWithEmailAndPassword(auth, email, password)
     try {
       await store(user.uid)
@@ -28,7 +34,7 @@ export async function createAccount(email: string, password: string, store: (uid
     await auth.signOut()
     return user.uid
   } finally {
-    void deleteApp(second).catch(console.warn)
+    void deleteApp(auth.app).catch(console.warn)
   }
 }
 

@@ -11,7 +11,7 @@ let stopWatching = () => {}
 /** Sends this device to the portal when another one takes the account over. Devices without a token stay. */
 export function watchOtherDevices(
   uid: string,
-  { enabled = settings.oneDeviceSignIn as boolean, leave = toPortal } = {},
+  { enabled = settings.oneDeviceSignIn as boolean, leave = toPortal as () => unknown } = {},
 ) {
   stopWatching()
   if (!enabled || !deviceText('sessionToken')) return

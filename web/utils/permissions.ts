@@ -52,7 +52,9 @@ let stopPerson: Stop | undefined
 /** An auditor sees what an administrator sees; writes are refused by the read-only guard and the access rules. */
 const seenRole = (role?: string) => (role?.toLowerCase() === 'auditor' ? 'admin' : role || 'user')
 
-const positionOf = ({ positionId, assignments }: UserData) => positionId || assignments?.[0]?.positionId
+/** People whom no page has placed anew lately have only the last. */
+const positionOf = ({ positionId, assignments, position }: UserData) =>
+  positionId || assignments?.[0]?.positionId || position
 
 const entryOf = (appId: string) =>
   person && Object.hasOwn(person.appRolesCache, appId) ? person.appRolesCache[appId] : undefined
@@ -143,6 +145,8 @@ export const Permissions = {
   },
 
   getAppRoles: (appId: string) => entryOf(appId)?.roles ?? [],
+  /** Everything that was granted to the person in an application, with the roles of the position once they are merged. */
+  getAppRights: entryOf,
   getAppScopes: (appId: string) => entryOf(appId)?.scopes ?? {},
   getRoleDefinitions: (appId: string) => definitions?.[appId] ?? [],
 

@@ -8,12 +8,12 @@ import type { DepartmentRow } from '#sanxuat/core/organisation'
 import * as organisation from '#sanxuat/organisation'
 import { SanxuatFactories } from '#sanxuat/page'
 import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import {
   _guardAdmin,
   addButton,
-  changes,
   deleteButton,
   editButton,
   failed,

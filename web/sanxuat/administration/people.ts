@@ -4,11 +4,13 @@ import type { Choice } from '#components/choices'
 import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw, typed as textIn } from '#components/screens'
+import { assignmentsOf } from '#nhansu/core/people'
 import { factories } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
 import { answered, collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
 import { updateDoc, where } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { accountProblem, createAccount } from '#utils/new-account'
 import { notify } from '#utils/notify'
@@ -16,18 +18,7 @@ import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
 import { _getDepartmentName, departmentOf } from './departments'
 import { loadPositions, positionName, positions } from './positions'
-import {
-  _guardAdmin,
-  addButton,
-  changes,
-  editButton,
-  failed,
-  list,
-  type Reading,
-  rowActions,
-  saved,
-  wrong,
-} from './shared'
+import { _guardAdmin, addButton, editButton, failed, list, type Reading, rowActions, saved, wrong } from './shared'
 
 type Person = Personnel & { id: string }
 
@@ -38,6 +29,9 @@ const people = { rows: [] as Person[], factory: '', state: 'quiet' as Reading }
 
 const nameOf = ({ hoTen, name }: Personnel) => hoTen || name || ''
 const here = () => modules.currentFactory ?? ''
+
+/** Of the main assignment, as the rights read it. */
+const names = { department: _getDepartmentName, position: positionName }
 
 const catalogs = () =>
   Promise.all([organisation.departmentsReady(), positions.rows.length ? undefined : loadPositions()])
@@ -159,8 +153,14 @@ async function store(typed: Record<string, any>, person?: Person) {
   try {
     if (person) {
       const before = { factory: '', department: '', position: '', phone: '', ...person }
+      const changed = changes(fields, before)
+      const moved = 'department' in changed || 'position' in changed
       await saved(
-        updateDoc(doc(db, PERSONNEL, person.id), { ...changes(fields, before), updatedAt: serverTimestamp() }),
+        updateDoc(doc(db, PERSONNEL, person.id), {
+          ...changed,
+          ...(moved && assignmentsOf({ ...person, ...fields }, names)),
+          updatedAt: serverTimestamp(),
+        }),
         'Cập nhật nhân sự thành công',
       )
     } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
@@ -180,7 +180,15 @@ async function add(fields: Personnel, username: string, password: string) {
   if (taken?.size) return wrong(form!, 'username', 'Username đã tồn tại!')
   const email = `${username}@${settings.mailDomain}`
   const at = serverTimestamp()
-  const record = { ...fields, username, email, status: 'active', disabled: false, role: 'user' }
+  const record = {
+    ...fields,
+    ...assignmentsOf(fields, names),
+    username,
+    email,
+    status: 'active',
+    disabled: false,
+    role: 'user',
+  }
   await createAccount(email, password, (uid) =>
     setDoc(doc(db, PERSONNEL, uid), { ...record, createdAt: at, updatedAt: at }),
   )

@@ -6,10 +6,10 @@ import { redraw } from '#components/screens'
 import { type Position, POSITIONS } from '#records/departments'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import {
   _guardAdmin,
   addButton,
-  changes,
   deleteButton,
   editButton,
   failed,

@@ -42,12 +42,6 @@ export function wrong(form: Form, key: string, message: string): false {
   return false
 }
 
-/** The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. */
-export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
-  Object.fromEntries(
-    Object.entries(next).filter(([name, value]) => value !== shown[name as keyof Fields]),
-  ) as Partial<Fields>
-
 // ---- lists
 
 export type Reading = 'quiet' | 'loading' | 'ready' | 'failed'

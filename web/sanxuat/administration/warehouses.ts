@@ -7,13 +7,13 @@ import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
 import { SanxuatFactories } from '#sanxuat/page'
 import { answered, collection, db, doc, getDocs, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { compareText } from '#utils/text'
 import {
   _guardAdmin,
   addButton,
-  changes,
   deleteButton,
   editButton,
   failed,

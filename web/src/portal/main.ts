@@ -12,7 +12,7 @@ import { settings } from '#utils/settings'
 import { signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
-import { applications } from './applications'
+import { applications } from '#utils/applications'
 import { signIn } from './sign-in'
 
 const built = document.querySelector<HTMLMetaElement>('meta[name=pages]')?.content.split(' ') ?? []

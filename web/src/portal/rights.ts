@@ -4,7 +4,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
 import { Permissions } from '#utils/permissions'
-import { applications, mayOpen, type Person } from './applications'
+import { applications, mayOpen, type Person } from '#utils/applications'
 
 const ENDING = '_department_access'
 

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Personnel } from '#records/personnel'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { fetchFunction, postFunction } from '#utils/functions'
+
+const until = (day: string) => vi.setSystemTime(`${day}T05:00:00+07:00`)
+
+test('a grant replaces the roles of its application, keeps the rest, and ends after its last day', async () => {
+  const other = { sanluong: { roles: ['user'], scopes: { teams: ['t1'] }, customPermissions: { denied: ['a:b'] } } }
+  const backend = await withBackend({ 'categoryPersonnel/lan': { hoTen: 'Lan', appRolesCache: other } })
+  const rights = () => backend.documents.get<Personnel>('categoryPersonnel/lan')!.appRolesCache
+  const grant = (appId: string, roles: string[], more = {}) =>
+    postFunction('assignUserRoleHttp', { userId: 'lan', appId, roles, scopes: { departments: [] }, ...more })
+  try {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    until('2026-03-01')
+    expect(await grant('sanluong', ['viewer'], { expiryDate: '2026-03-05' })).toEqual({
+      success: true,
+      oldRoles: ['user'],
+    })
+    expect(await grant('iso-hoso', ['iso_owner'])).toEqual({ success: true, oldRoles: [] })
+    expect(rights()).toEqual({
+      sanluong: { ...other.sanluong, roles: ['viewer'], scopes: { teams: ['t1'], departments: ['*'] } },
+      'iso-hoso': { roles: ['iso_owner'], scopes: { departments: [] } },
+    })
+    await expect(grant('sanluong', ['viewer'], { expiryDate: 'mai' })).rejects.toThrow('Hạn dùng')
+    await expect(postFunction('assignUserRoleHttp', { userId: 'nobody', appId: 'vpp', roles: ['x'] })).rejects.toThrow()
+
+    until('2026-03-05')
+    await backend.runJob('grants')
+    expect(rights()!.sanluong!.roles).toEqual(['viewer'])
+    until('2026-03-06')
+    await backend.runJob('grants')
+    expect(rights()).toEqual({
+      sanluong: { customPermissions: { granted: [], denied: ['a:b'] } },
+      'iso-hoso': { roles: ['iso_owner'], scopes: { departments: [] } },
+    })
+    expect(backend.documents.list('permissionAuditLogs')).toMatchObject([{ data: { action: 'REVOKE_ROLE' } }])
+    await postFunction('removeUserRoleHttp', { userId: 'lan', appId: 'iso-hoso' })
+    expect(rights()).not.toHaveProperty('iso-hoso')
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('nobody gives himself rights', async () => {
+  await withBackend({}, { as: { uid: 'lan', role: 'user' } })
+  const body = JSON.stringify({ userId: 'lan', appId: 'nhansu', roles: ['nhan_su'] })
+  expect((await fetchFunction('assignUserRoleHttp', { method: 'POST', body })).status).toBe(403)
+  const refused = [
+    setDoc(doc(db, 'userRoles/lan'), { appRoles: { nhansu: { roles: ['nhan_su'] } } }),
+    updateDoc(doc(db, 'categoryPersonnel/lan'), { appRolesCache: { nhansu: { roles: ['nhan_su'] } } }),
+    setDoc(doc(db, 'roleDefinitions/nhansu_x'), { appId: 'nhansu', permissions: ['*'] }),
+    setDoc(doc(db, 'positionRoles/x_nhansu'), { positionId: 'x', roles: ['nhan_su'] }),
+    setDoc(doc(db, 'permissionAuditLogs/1'), { actor: { userId: 'lan' } }),
+  ]
+  expect((await Promise.allSettled(refused)).map(({ status }) => status)).toEqual(refused.map(() => 'rejected'))
+})

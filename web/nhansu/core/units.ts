@@ -1,0 +1,110 @@
+// The company as a tree: factories, departments, teams, each with a head count; and the people of one of its units.
+import { factoryOf, type DepartmentRow, type Employee, type FactoryRow, type TeamRow, worksIn } from './people'
+
+export interface Unit {
+  type: 'root' | 'factory' | 'department' | 'team' | 'unteamed'
+  id: string
+  label: string
+  /** Of a team, and of people without one. */
+  deptId?: string
+  factoryId?: string
+}
+export interface UnitNode extends Unit {
+  icon: string
+  order?: number | null
+  /** People who work there now. */
+  count: number
+  children: UnitNode[]
+}
+
+export interface Organisation {
+  departments: readonly DepartmentRow[]
+  teams: readonly TeamRow[]
+  factories: readonly FactoryRow[]
+}
+
+export const WHOLE: Unit = { type: 'root', id: 'root', label: 'Toàn công ty' }
+export const WITHOUT_TEAM = 'Trực thuộc phòng'
+
+const place = ({ order }: { order?: number | null }) => order ?? Infinity
+/** What has no order stands last, in its former sequence. */
+export const sortByOrder = <One extends { order?: number | null }>(nodes: readonly One[]): One[] =>
+  [...nodes].sort((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
+
+export const nameOf = ({ name, tenDonVi, id }: DepartmentRow) => name || tenDonVi || id
+
+export function unitTree(everybody: readonly Employee[], { departments, teams, factories }: Organisation): UnitNode {
+  const people = everybody.filter(({ disabled }) => !disabled)
+  const factory = new Map(people.map((person) => [person, factoryOf(person, departments)]))
+
+  const department = (one: DepartmentRow, factoryId?: string): UnitNode => {
+    const under = factoryId ? { factoryId } : {}
+    const here = factoryId ? people.filter((person) => factory.get(person) === factoryId) : people
+    const inside = here.filter((person) => worksIn(person, one.id))
+    const ofTeams = teams
+      .filter((team) => team.department === one.id)
+      .map(({ id, name = '', order }): UnitNode => ({
+        type: 'team',
+        id,
+        label: name,
+        icon: '👥',
+        order: order ?? 999,
+        deptId: one.id,
+        ...under,
+        count: here.filter(({ team }) => team === id).length,
+        children: [],
+      }))
+    const teamless = here.filter((person) => person.department === one.id && !person.team).length
+    const rest: UnitNode[] =
+      ofTeams.length && teamless
+        ? [
+            {
+              type: 'unteamed',
+              id: `unteamed_${one.id}_${factoryId || 'co'}`,
+              label: WITHOUT_TEAM,
+              icon: '👤',
+              order: 0,
+              deptId: one.id,
+              ...under,
+              count: teamless,
+              children: [],
+            },
+          ]
+        : []
+    return {
+      type: 'department',
+      id: one.id,
+      label: nameOf(one),
+      icon: '🏢',
+      order: one.order,
+      ...under,
+      count: inside.length,
+      children: sortByOrder([...rest, ...ofTeams]),
+    }
+  }
+
+  const ofFactories = factories.map(({ id, name, icon, order }): UnitNode => ({
+    type: 'factory',
+    id,
+    label: name || id,
+    icon: icon || '🏭',
+    order,
+    count: people.filter((person) => factory.get(person) === id).length,
+    children: sortByOrder(departments.filter((one) => one.factory === id).map((one) => department(one, id))),
+  }))
+  const ofCompany = departments.filter((one) => !one.factory).map((one) => department(one))
+  return { ...WHOLE, icon: '🏛️', count: people.length, children: sortByOrder([...ofFactories, ...ofCompany]) }
+}
+
+/** Everybody of a unit, also who has left. */
+export function peopleIn(unit: Unit, people: readonly Employee[], departments: readonly DepartmentRow[]) {
+  if (unit.type === 'factory') return people.filter((person) => factoryOf(person, departments) === unit.id)
+  if (unit.type === 'team') return people.filter(({ team }) => team === unit.id)
+  if (unit.type === 'unteamed') return people.filter(({ department, team }) => department === unit.deptId && !team)
+  if (unit.type !== 'department') return [...people]
+  const factory = departments.find(({ id }) => id === unit.id)?.factory || unit.factoryId
+  return people.filter((person) => worksIn(person, unit.id) && (!factory || factoryOf(person, departments) === factory))
+}
+
+/** The unit and all below it. */
+export const withChildren = (node: UnitNode): UnitNode[] => [node, ...node.children.flatMap(withChildren)]

@@ -1,0 +1,193 @@
+// The dialogs of departments, factories and teams.
+import { html } from 'lit-html'
+import { type Form, ModalForm } from '#components/modal-form'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuServices } from '#nhansu/services'
+import { NhansuState } from '#nhansu/state'
+import { changes } from '#utils/merged-members'
+import { confirmDeletion, departmentChoices, factoryChoices, peopleChoices, store, wholeNumber, wrong } from './shared'
+
+const text = (typed: unknown) => String(typed ?? '').trim()
+const order = (placeholder: string, label = 'Thứ tự') =>
+  ({ key: 'order', label, type: 'number', min: 0, max: 9999, placeholder }) as const
+const common = { saveLabel: 'Lưu', leaveOutside: false }
+
+const deleteButton = (run: () => unknown) =>
+  html`<button type="button" class="btn btn-outline-danger me-auto" @click=${run}>🗑️ Xóa</button>`
+
+let department: Form | undefined
+export function openDeptForm(id?: string) {
+  const stored = NhansuState.dept(id)
+  if (id && !stored) return
+  NhansuState.editingDeptId = id ?? null
+  const mayDelete = stored && NhansuPerms.canManageDepartments(NhansuState.currentUser!)
+  department = ModalForm.create('hrDepartment', {
+    ...common,
+    titleConfig: { create: '🏢 Thêm phòng ban', edit: '✏️ Sửa phòng ban' },
+    fields: [
+      { key: 'name', label: 'Tên *' },
+      { key: 'code', label: 'Mã' },
+      order('VD: 10', 'Thứ tự (số nhỏ = trước)'),
+      {
+        key: 'factory',
+        label: 'Nhà máy',
+        type: 'select',
+        placeholder: '-- Không gán (cấp công ty) --',
+        options: factoryChoices(),
+      },
+      { key: 'description', label: 'Mô tả', type: 'textarea', rows: 2, full: true },
+    ],
+    footerExtra: mayDelete
+      ? deleteButton(() =>
+          confirmDeletion('phòng ban', NhansuState.deptName(id), department, () =>
+            NhansuServices.deleteDepartment(stored.id),
+          ),
+        )
+      : undefined,
+    onSave(typed) {
+      const fields = {
+        name: text(typed.name),
+        code: text(typed.code),
+        order: wholeNumber(typed.order),
+        factory: text(typed.factory),
+        description: text(typed.description),
+      }
+      if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
+      return store(() => NhansuServices.saveDepartment(id, stored ? changes(fields, stored) : fields))
+    },
+  })
+  department.open(stored && { ...stored, name: stored.name || stored.tenDonVi })
+}
+
+let factory: Form | undefined
+export function openFactoryForm(id?: string) {
+  const stored = NhansuState.getFactories().find((one) => one.id === id)
+  if (id && !stored) return
+  const remove = () => {
+    const people = NhansuState.allPersonnel.filter((person) => NhansuState.effFactory(person) === id).length
+    const departments = NhansuState.departments.filter((one) => one.factory === id).length
+    if (people || departments)
+      return NhansuState.toast(`Còn ${people} NV và ${departments} PB thuộc nhà máy — gỡ trước khi xóa`, 'error')
+    return confirmDeletion('nhà máy', stored?.name || id!, factory, () => NhansuServices.deleteFactory(id!))
+  }
+  factory = ModalForm.create('hrFactory', {
+    ...common,
+    titleConfig: { create: '🏭 Thêm nhà máy', edit: '✏️ Sửa nhà máy' },
+    fields: [
+      { key: 'name', label: 'Tên nhà máy *', placeholder: 'VD: NM Veloa (A01)' },
+      { key: 'id', label: 'Mã / ID *', placeholder: 'VD: A01', disabled: !!stored },
+      { key: 'icon', label: 'Icon', placeholder: '🏭', defaultValue: '🏭' },
+      order('1'),
+      {
+        key: 'note',
+        type: 'custom',
+        html: html`<p class="form-text mb-0">
+          <b>Lưu ý:</b> Mã/ID dùng để liên kết với <code>employee.factory</code> và <code>department.factory</code>. Đổi
+          ID có thể làm vỡ liên kết — chỉ đổi khi chưa có dữ liệu.
+        </p>`,
+      },
+    ],
+    footerExtra: stored ? deleteButton(remove) : undefined,
+    onSave(typed) {
+      const name = text(typed.name)
+      const code = stored?.id ?? text(typed.id).toUpperCase()
+      if (!name || !code) return wrong(factory!, name ? 'id' : 'name', 'Nhập tên + mã/ID')
+      if (!stored && !/^[A-Z0-9_-]+$/.test(code)) return wrong(factory!, 'id', 'Mã chỉ chứa chữ in/số/_/-')
+      const icon = /^.{0,4}/u.exec(text(typed.icon))![0] || '🏭'
+      const fields = { name, icon, order: wholeNumber(typed.order) }
+      return store(() => NhansuServices.saveFactory(code, stored ? changes(fields, stored) : fields))
+    },
+  })
+  factory.open(stored && { ...stored, icon: stored.icon || '🏭' })
+}
+
+let team: Form | undefined
+export function openTeamForm(id?: string | null, ofDepartment = '') {
+  const stored = id ? NhansuState.team(id) : undefined
+  if (id && !stored) return
+  NhansuState.editingTeamId = id ?? null
+  const home = stored?.department ?? (NhansuState.dept(ofDepartment) ? ofDepartment : '')
+  const remove = () => {
+    const members = NhansuState.allPersonnel.filter((person) => person.team === id).length
+    if (members) return NhansuState.toast(`Tổ còn ${members} thành viên — gỡ thành viên trước khi xóa`, 'error')
+    return confirmDeletion('tổ', stored?.name || id!, team, () => NhansuServices.deleteTeam(id!))
+  }
+  team = ModalForm.create('hrTeam', {
+    ...common,
+    titleConfig: { create: '👥 Thêm tổ', edit: '✏️ Sửa tổ' },
+    fields: [
+      { key: 'name', label: 'Tên tổ *' },
+      order('VD: 10'),
+      {
+        key: 'teamType',
+        label: 'Loại tổ',
+        type: 'select',
+        options: Object.entries(NhansuState.TEAM_TYPES).map(([value, label]) => ({ value, label })),
+        defaultValue: 'sanxuat',
+      },
+      {
+        key: 'department',
+        label: 'Phòng ban *',
+        type: 'select',
+        placeholder: '-- Chọn --',
+        options: departmentChoices(),
+        defaultValue: home,
+        onChange: (chosen, _typed, form) => form.setFieldOptions('managerId', peopleChoices(chosen)),
+      },
+      {
+        key: 'managerId',
+        label: 'Tổ trưởng (chọn sau cũng được)',
+        type: 'select',
+        placeholder: '-- Chưa chọn --',
+        options: peopleChoices(home),
+      },
+      { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+    ],
+    footerExtra: stored ? deleteButton(remove) : undefined,
+    onSave(typed) {
+      const fields = {
+        name: text(typed.name),
+        order: wholeNumber(typed.order),
+        department: text(typed.department),
+        departmentName: NhansuState.deptName(typed.department),
+        teamType: text(typed.teamType) || 'sanxuat',
+        ...leader(typed.managerId),
+        note: text(typed.note),
+      }
+      if (!fields.name || !fields.department)
+        return wrong(team!, fields.name ? 'department' : 'name', 'Nhập tên + phòng ban')
+      return store(() => NhansuServices.saveTeam(id, stored ? changes(fields, stored) : fields))
+    },
+  })
+  team.open(stored && { ...stored, teamType: stored.teamType || 'sanxuat' })
+}
+
+/** The leader's id and name, none for nobody. */
+const leader = (chosen: unknown) => {
+  const person = NhansuState.allPersonnel.find(({ id }) => id === chosen)
+  return { managerId: person?.id ?? null, managerName: person?.hoTen ?? null }
+}
+
+/** Only the leader of a team. */
+export function openAssignManager(id: string) {
+  const stored = NhansuState.team(id)
+  if (!stored) return
+  const offered = peopleChoices(stored.department ?? '')
+  const form: Form = ModalForm.create('hrLeader', {
+    ...common,
+    titleConfig: { create: '', edit: `👤 Tổ trưởng của ${stored.name}` },
+    fields: [
+      {
+        key: 'managerId',
+        label: 'Tổ trưởng',
+        type: 'select',
+        placeholder: '-- Chưa chọn --',
+        options: offered,
+        hint: offered.length ? undefined : 'Phòng ban này chưa có ai đang làm.',
+        full: true,
+      },
+    ],
+    onSave: (typed) => store(() => NhansuServices.saveTeam(id, leader(typed.managerId))),
+  })
+  form.open(stored)
+}

@@ -1,0 +1,229 @@
+// The dialog of a person's record; for a new person also the sign-in account.
+import { html } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { type Form, type FormField, ModalForm } from '#components/modal-form'
+import { SHORTEST_PASSWORD } from '#nhansu/constants'
+import type { Employee } from '#nhansu/core/people'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuServices } from '#nhansu/services'
+import { NhansuState } from '#nhansu/state'
+import type { GlobalRole, Personnel, PersonnelPrivate } from '#records/personnel'
+import { dayOf, instantOf, isDay } from '#utils/dates'
+import { changes } from '#utils/merged-members'
+import { accountProblem } from '#utils/new-account'
+import { settings } from '#utils/settings'
+import {
+  departmentChoices,
+  factoryChoices,
+  failed,
+  positionChoices,
+  store,
+  teamChoices,
+  withStored,
+  wrong,
+} from './shared'
+
+const texts = [
+  'hoTen',
+  'employeeCode',
+  'phone',
+  'personalEmail',
+  'factory',
+  'department',
+  'team',
+  'position',
+  'contractType',
+  'permanentAddress',
+  'currentAddress',
+] as const
+const dates = ['dateOfBirth', 'hireDate'] as const
+const bank = { accountNo: 'Số tài khoản', bankName: 'Ngân hàng', accountName: 'Chủ tài khoản', branch: 'Chi nhánh' }
+type BankField = keyof typeof bank
+
+const statuses = { active: 'Đang làm', inactive: 'Tạm ngưng', resigned: 'Nghỉ việc' }
+
+/** As the fields show a record; texts only, so that two of them compare. */
+function shownOf(person: Partial<Employee>, card: PersonnelPrivate | undefined) {
+  const stored = person.status === 'inactive' || person.status === 'resigned' ? person.status : 'inactive'
+  return {
+    ...Object.fromEntries(texts.map((key) => [key, person[key] ?? ''])),
+    ...Object.fromEntries(dates.map((key) => [key, dayOf(person[key])])),
+    gender: person.gender ?? '',
+    status: person.disabled ? stored : 'active',
+    role: person.role || 'user',
+    cccd: card?.cccd ?? (person as PersonnelPrivate).cccd ?? '',
+    ...Object.fromEntries(Object.keys(bank).map((key) => [key, card?.bankAccount?.[key as BankField] ?? ''])),
+  } as Record<string, string>
+}
+
+/** The stored fields behind those that were changed. */
+function fieldsOf(changed: Record<string, string>, typed: Record<string, string>) {
+  const has = (key: string) => Object.hasOwn(changed, key)
+  const fields: Record<string, unknown> = {}
+  for (const key of texts) if (has(key)) fields[key] = changed[key]
+  if (has('hoTen')) fields.name = changed.hoTen // other pages read the name there
+  for (const key of dates) if (has(key)) fields[key] = instantOf(changed[key]) ?? null
+  for (const key of ['gender', 'role', 'cccd']) if (has(key)) fields[key] = changed[key]
+  if (has('status')) Object.assign(fields, { status: changed.status, disabled: changed.status !== 'active' })
+  if (Object.keys(bank).some(has)) {
+    const account = Object.fromEntries(Object.keys(bank).map((key) => [key, typed[key] ?? '']))
+    fields.bankAccount = Object.values(account).some(Boolean) ? account : null
+  }
+  return fields as Partial<Personnel> & Pick<PersonnelPrivate, 'cccd' | 'bankAccount'>
+}
+
+let form: Form | undefined
+
+export async function openEmployeeForm(id?: string) {
+  const person = NhansuState.allPersonnel.find((one) => one.id === id)
+  if (id && !person) return
+  const admin = NhansuPerms.isAdmin(NhansuState.currentUser)
+  let card: PersonnelPrivate | undefined
+  if (person && admin)
+    try {
+      card = await NhansuServices.loadPersonnelPrivate(person.id)
+    } catch (error) {
+      return void failed(error) // over what was not read nothing may be saved
+    }
+
+  const { selection } = NhansuState
+  const unit = { department: selection.type === 'department' ? selection.id : selection.deptId }
+  const start = { ...unit, ...(selection.type === 'team' && { team: selection.id }), factory: selection.factoryId }
+  const shown = shownOf(person ?? start, card)
+  const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
+    ({ key, label, type: 'select', options, placeholder }) as const
+  const fields: FormField[] = [
+    { key: 'hoTen', label: 'Họ và tên *' },
+    { key: 'employeeCode', label: 'Mã NV' },
+    ...(person ? [] : account),
+    select('gender', 'Giới tính', sexes, '-- Chọn --'),
+    { key: 'dateOfBirth', label: 'Ngày sinh', type: 'date' },
+    { key: 'phone', label: 'Số điện thoại', type: 'tel' },
+    { key: 'personalEmail', label: 'Email cá nhân' },
+    { key: 'work', type: 'section', label: 'Công việc' },
+    select('factory', 'Nhà máy', withStored(factoryChoices(), shown.factory), '-- Chọn --'),
+    {
+      ...select('department', 'Phòng ban', withStored(departmentChoices(), shown.department), '-- Chọn --'),
+      onChange(chosen, _typed, open) {
+        open.setFieldOptions('team', teamChoices(chosen))
+      },
+    },
+    select('team', 'Tổ', withStored(teamChoices(shown.department!), shown.team), '-- Chọn tổ --'),
+    select('position', 'Chức vụ', withStored(positionChoices(), shown.position), '-- Chọn --'),
+    { key: 'hireDate', label: 'Ngày vào', type: 'date' },
+    { key: 'contractType', label: 'Loại hợp đồng' },
+    select(
+      'status',
+      'Trạng thái',
+      Object.entries(statuses).map(([value, label]) => ({ value, label })),
+      undefined,
+    ),
+    // Nobody takes his own administration away by mistake.
+    ...(admin && person?.id !== NhansuState.currentUser?.id
+      ? [
+          {
+            ...select(
+              'role',
+              'Vai trò hệ thống',
+              Object.entries(NhansuState.ROLE_LABELS).map(([value, label]) => ({ value, label })),
+              undefined,
+            ),
+            hint: 'Quyền theo ứng dụng cấp ở trang Phân quyền.',
+          },
+        ]
+      : []),
+    { key: 'home', type: 'section', label: 'Địa chỉ' },
+    { key: 'permanentAddress', label: 'Thường trú', full: true },
+    { key: 'currentAddress', label: 'Nơi ở hiện nay', full: true },
+    ...(admin
+      ? ([
+          { key: 'private', type: 'section', label: 'CCCD và tài khoản ngân hàng (chỉ quản trị viên xem được)' },
+          { key: 'cccd', label: 'Số CCCD' },
+          ...Object.entries(bank).map(([key, label]) => ({ key, label })),
+        ] satisfies FormField[])
+      : []),
+  ]
+  form = ModalForm.create('hrEmployee', {
+    saveLabel: 'Lưu',
+    leaveOutside: false,
+    titleConfig: { create: '➕ Thêm nhân sự', edit: '✏️ Sửa nhân sự' },
+    fields,
+    footerExtra: person && admin ? html`${passwordButton(person)}` : undefined,
+    onSave: (typed) => save(typed, shown, person),
+  })
+  form.open({ ...shown, id: person?.id })
+}
+
+const sexes = [
+  { value: 'male', label: 'Nam' },
+  { value: 'female', label: 'Nữ' },
+]
+const account: FormField[] = [
+  { key: 'username', label: 'Tên đăng nhập *', hint: `Tài khoản: tên đăng nhập@${settings.mailDomain}` },
+  {
+    key: 'password',
+    label: 'Mật khẩu *',
+    type: 'password',
+    placeholder: `Tối thiểu ${SHORTEST_PASSWORD} ký tự`,
+  },
+]
+
+async function save(data: Record<string, unknown>, shown: Record<string, string>, person?: Employee) {
+  const typed = Object.fromEntries(
+    Object.entries(data).map(([key, value]) => [key, key === 'password' ? String(value) : String(value ?? '').trim()]),
+  )
+  const { username = '', password = '', ...values } = typed
+  if (!values.hoTen) return wrong(form!, 'hoTen', 'Nhập họ tên')
+  const card = values.cccd?.replace(/\D/g, '')
+  if (values.cccd && values.cccd !== shown.cccd && card?.length !== 12)
+    return wrong(form!, 'cccd', 'Số CCCD gồm 12 chữ số')
+  if (card && values.cccd !== shown.cccd) values.cccd = card
+  for (const key of dates) if (values[key] && !isDay(values[key])) return wrong(form!, key, 'Ngày không hợp lệ')
+  const changed = changes(values, shown) as Record<string, string>
+  if (person) return store(() => NhansuServices.savePersonnel(person.id, fieldsOf(changed, values)))
+
+  if (!username) return wrong(form!, 'username', 'Nhập tên đăng nhập')
+  if (password.length < SHORTEST_PASSWORD) return wrong(form!, 'password', `Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)
+  const all = Object.fromEntries(Object.entries(values).filter(([key, value]) => value || key === 'hoTen'))
+  const record = { role: 'user' as GlobalRole, ...fieldsOf(all, values) }
+  let problem: string | undefined
+  const stored = await store(async () => {
+    try {
+      await NhansuServices.createPersonnelWithAuth(username, password, record)
+    } catch (error) {
+      problem = accountProblem(error)
+      throw problem ? new Error(problem) : error
+    }
+  }, 'Đã thêm nhân sự')
+  if (problem) form!.setFieldError('username', problem)
+  return stored
+}
+
+const passwordButton = (person: Employee) =>
+  html`<button type="button" class="btn btn-outline-secondary me-auto" @click=${() => openPassword(person)}>
+    🔑 Đặt mật khẩu
+  </button>`
+
+/** For people who cannot sign in any more. */
+export function openPassword(person: Employee) {
+  openDialog({
+    title: `🔑 Đặt mật khẩu cho ${person.hoTen}`,
+    body: ({ element }) =>
+      html`<p>Người này sẽ bị đăng xuất khỏi mọi thiết bị và phải đăng nhập lại bằng mật khẩu mới.</p>
+        <label class="form-label k-req" for="${element.id}-new">Mật khẩu mới</label>
+        <input
+          class="form-control"
+          id="${element.id}-new"
+          type="password"
+          autocomplete="new-password"
+          placeholder="Tối thiểu ${SHORTEST_PASSWORD} ký tự"
+        />`,
+    save: {
+      label: 'Đặt mật khẩu',
+      async run({ element }) {
+        await NhansuServices.setUserPassword(person.id, element.querySelector('input')!.value)
+        NhansuState.toast('Đã đặt mật khẩu')
+      },
+    },
+  })
+}

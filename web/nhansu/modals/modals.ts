@@ -1,0 +1,34 @@
+// `NhansuModals`: the dialogs of the personnel page. Each is loaded when it is first opened.
+import { later, publish } from '#utils/modules'
+import { confirmDialog } from './shared'
+
+export interface PersonnelDialogs {
+  confirmDialog: typeof confirmDialog
+  openEmployeeForm: (id?: string) => unknown
+  openEmployeeDetail: (id: string) => unknown
+  openMultiPosition: (id: string) => unknown
+  openDeptForm: (id?: string) => unknown
+  openFactoryForm: (id?: string) => unknown
+  openTeamForm: (id?: string | null, department?: string) => unknown
+  openAssignManager: (id: string) => unknown
+  openPositionsList: () => unknown
+  openPosForm: (id?: string) => unknown
+  openMyPerms: () => unknown
+}
+
+export const NhansuModals = {
+  confirmDialog,
+  ...later(() => import('./employee-form'), 'openEmployeeForm'),
+  ...later(() => import('./employee-detail'), 'openEmployeeDetail'),
+  ...later(() => import('./concurrent-positions'), 'openMultiPosition'),
+  ...later(() => import('./catalogs'), 'openDeptForm', 'openFactoryForm', 'openTeamForm', 'openAssignManager'),
+  ...later(() => import('./positions'), 'openPositionsList', 'openPosForm'),
+  ...later(() => import('./my-permissions'), 'openMyPerms'),
+} as PersonnelDialogs
+
+publish({ NhansuModals })
+declare module '#utils/modules' {
+  interface Modules {
+    NhansuModals: PersonnelDialogs
+  }
+}

@@ -1,0 +1,100 @@
+// The catalog of positions and its dialog.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openDialog } from '#components/dialog'
+import { type Form, ModalForm } from '#components/modal-form'
+import { empty } from '#components/screens'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuServices } from '#nhansu/services'
+import { NhansuState } from '#nhansu/state'
+import { changes } from '#utils/merged-members'
+import { confirmDeletion, positionsByLevel, store, wholeNumber, wrong } from './shared'
+
+let form: Form | undefined
+
+export function openPosForm(id?: string) {
+  const stored = NhansuState.positions.find((one) => one.id === id)
+  if (id && !stored) return
+  NhansuState.editingPosId = id ?? null
+  const remove = () =>
+    confirmDeletion('chức vụ', NhansuState.posName(id), form, () => NhansuServices.deletePosition(id!))
+  form = ModalForm.create('hrPosition', {
+    saveLabel: 'Lưu',
+    leaveOutside: false,
+    titleConfig: { create: '💼 Thêm chức vụ', edit: '✏️ Sửa chức vụ' },
+    fields: [
+      { key: 'name', label: 'Tên *' },
+      { key: 'code', label: 'Mã' },
+      { key: 'level', label: 'Bậc (level, 1=cao nhất)', type: 'number', min: 1, max: 100 },
+      { key: 'description', label: 'Mô tả', type: 'textarea', rows: 2, full: true },
+    ],
+    footerExtra: stored
+      ? html`<button type="button" class="btn btn-outline-danger me-auto" @click=${remove}>🗑️ Xóa</button>`
+      : undefined,
+    onSave(typed) {
+      const fields = {
+        name: String(typed.name ?? '').trim(),
+        code: String(typed.code ?? '').trim(),
+        level: wholeNumber(typed.level),
+        description: String(typed.description ?? '').trim(),
+      }
+      if (!fields.name) return wrong(form!, 'name', 'Nhập tên chức vụ')
+      return store(() => NhansuServices.savePosition(id, stored ? changes(fields, stored) : fields))
+    },
+  })
+  form.open(stored && { ...stored, name: stored.name || stored.tenChucVu })
+}
+
+export function openPositionsList() {
+  const edits = NhansuPerms.canManageDepartments(NhansuState.currentUser!)
+  openDialog({
+    title: '💼 Danh mục chức vụ',
+    guard: false,
+    body: () => {
+      const all = positionsByLevel()
+      const holders = (id: string) =>
+        NhansuState.allPersonnel.filter((person) => person.position === id && !person.disabled).length
+      return html`${
+        edits
+          ? html`<button type="button" class="btn btn-primary mb-2" @click=${() => openPosForm()}>
+              ➕ Thêm chức vụ
+            </button>`
+          : nothing
+      }
+      ${
+        all.length
+          ? html`<ul class="list-group">
+              ${repeat(
+                all,
+                ({ id }) => id,
+                ({ id, name, tenChucVu, level, code }) =>
+                  html`<li class="list-group-item d-flex align-items-center gap-2">
+                    <span class="flex-fill">
+                      💼
+                      <b>${name || tenChucVu || id}</b>
+                      ${level ? html`<span class="k-st info">Bậc ${level}</span>` : nothing}
+                      <span class="d-block text-secondary"
+                        >${holders(id)} nhân viên${code ? ` · ${code}` : nothing}</span
+                      >
+                    </span>
+                    ${
+                      edits
+                        ? html`<button
+                            type="button"
+                            class="btn btn-link"
+                            title="Sửa"
+                            aria-label="Sửa ${name}"
+                            @click=${() => openPosForm(id)}
+                          >
+                            ✏️
+                          </button>`
+                        : nothing
+                    }
+                  </li>`,
+              )}
+            </ul>`
+          : empty('Chưa có chức vụ')
+      }`
+    },
+  })
+}

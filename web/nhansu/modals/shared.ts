@@ -1,0 +1,83 @@
+// What the dialogs of the personnel page share: what is said after a save, the confirmation, and their choices.
+import { html } from 'lit-html'
+import { ask, reasonOf } from '#components/dialog'
+import type { Choice } from '#components/choices'
+import type { Form } from '#components/modal-form'
+import { byName } from '#nhansu/core/people'
+import { nameOf, sortByOrder } from '#nhansu/core/units'
+import { NhansuMain } from '#nhansu/page'
+import { NhansuState } from '#nhansu/state'
+
+export const failed = (error: unknown) => {
+  console.error('[personnel]', error)
+  NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+  return false
+}
+
+/** Says at the field and in a toast what is missing there; the form stays. */
+export function wrong(form: Form, key: string, message: string) {
+  form.setFieldError(key, message)
+  NhansuState.toast(message, 'error')
+  return false
+}
+
+/** True when it is stored; then everything is read again. */
+export async function store(work: () => Promise<unknown>, message = 'Đã lưu') {
+  try {
+    await work()
+  } catch (error) {
+    return failed(error)
+  }
+  NhansuState.toast(message)
+  NhansuMain.loadAll().catch(failed)
+  return true
+}
+
+/** Asks, then does it; the operation reports its own failures. */
+export async function confirmDialog(message: unknown, run: () => unknown) {
+  if (await ask({ title: '⚠️ Xác nhận', text: message, yes: 'Xác nhận', danger: true })) await run()
+}
+
+export const confirmDeletion = (what: string, name: string, form: Form | undefined, run: () => Promise<unknown>) =>
+  confirmDialog(html`Xóa ${what} <b>${name}</b>?`, async () => {
+    if (await store(run, 'Đã xóa')) form?.close()
+  })
+
+/** "0" and what is no number mean: without an order. */
+export const wholeNumber = (typed: unknown) => Math.trunc(Number(typed) || 0) || null
+
+const lowest = 999
+export const positionsByLevel = () =>
+  [...NhansuState.positions].sort((a, b) => (a.level || lowest) - (b.level || lowest))
+
+// ---- choices
+
+export const departmentChoices = (): Choice[] =>
+  sortByOrder(NhansuState.departments).map((one) => {
+    const factory = NhansuState.getFactories().find(({ id }) => id === one.factory)?.name
+    return { value: one.id, label: factory ? `${nameOf(one)} (${factory})` : nameOf(one) }
+  })
+export const factoryChoices = (): Choice[] =>
+  NhansuState.getFactories().map(({ id, name }) => ({ value: id, label: name || id }))
+export const positionChoices = (): Choice[] =>
+  positionsByLevel().map(({ id, name, tenChucVu, level }) => ({
+    value: id,
+    label: `${name || tenChucVu || id}${level ? ` (Bậc ${level})` : ''}`,
+  }))
+export const teamChoices = (department: string): Choice[] =>
+  sortByOrder(NhansuState.allTeams.filter((team) => team.department === department)).map(({ id, name = id }) => ({
+    value: id,
+    label: name,
+  }))
+/** Who works in a department now. */
+export const peopleChoices = (department: string): Choice[] =>
+  NhansuState.allPersonnel
+    .filter((person) => person.department === department && !person.disabled)
+    .sort(byName)
+    .map(({ id, hoTen }) => ({ value: id, label: hoTen }))
+
+/** A stored value stays to be chosen, also where its entry has gone. */
+export const withStored = (offered: Choice[], stored: string | undefined, label = stored): Choice[] =>
+  !stored || offered.some(({ value }) => value === stored)
+    ? offered
+    : [...offered, { value: stored, label: label || stored }]

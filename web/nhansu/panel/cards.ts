@@ -1,0 +1,156 @@
+// The people of the chosen unit as cards, in the order that their department gives them.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { reasonOf } from '#components/dialog'
+import { empty, redraw } from '#components/screens'
+import { byName, type Employee, LAST } from '#nhansu/core/people'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuServices } from '#nhansu/services'
+import { NhansuState } from '#nhansu/state'
+import { safeUrl } from '#utils/html'
+
+/** Cards that are drawn at once; more come by the button below them. */
+const PART = 120
+let shown = PART
+let shownFor = ''
+
+/** The department whose order counts; none for the whole company and its factories. */
+function orderingDepartment() {
+  const { type, id, deptId } = NhansuState.selection
+  return type === 'department' ? id : type === 'team' || type === 'unteamed' ? deptId : undefined
+}
+
+/** The whole number that stands in front; null for none, undefined for what cannot be an order. */
+export function readOrder(typed: string): number | null | undefined {
+  if (!typed.trim()) return null
+  const order = parseInt(typed, 10)
+  return order >= 0 ? order : undefined
+}
+
+async function saveOrder(input: HTMLInputElement, person: Employee, department: string) {
+  // A number field gives '' for what it cannot read.
+  const order = input.validity.badInput ? undefined : readOrder(input.value)
+  if (order === undefined) {
+    input.value = ''
+    return NhansuState.toast('Số không hợp lệ', 'error')
+  }
+  try {
+    await NhansuServices.setEmployeeOrder(person.id, department, order)
+  } catch (error) {
+    return NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  const { [department]: _before, ...others } = person.orderByDept ?? {}
+  person.orderByDept = order === null ? others : { ...others, [department]: order }
+  redraw()
+}
+
+const orderField = (person: Employee, department: string) => {
+  const order = NhansuState.effOrder(person, department)
+  return html`<input
+    class="form-control form-control-sm text-end px-1"
+    style="width:3.6rem"
+    type="number"
+    min="0"
+    max="9999"
+    placeholder="—"
+    title="Thứ tự trong PB này — gõ số rồi Enter để lưu"
+    aria-label="Thứ tự của ${person.hoTen}"
+    .value=${order === LAST ? '' : String(order)}
+    @keydown=${({ key, target }: KeyboardEvent) => key === 'Enter' && (target as HTMLElement).blur()}
+    @change=${({ target }: Event) => saveOrder(target as HTMLInputElement, person, department)}
+  />`
+}
+
+export type Run = (action: string, id?: string) => unknown
+
+function card(person: Employee, department: string | undefined, run: Run) {
+  const { currentUser, managedTeams, ROLE_LABELS, deptName, posName, teamName } = NhansuState
+  const edits = !!currentUser && NhansuPerms.canEditEmployee(currentUser, person, managedTeams)
+  const work = [posName(person.position), deptName(person.department), teamName(person.team)].filter(Boolean)
+  const role = person.role && person.role !== 'user' ? (ROLE_LABELS[person.role] ?? person.role) : ''
+  const open = ({ target }: Event) => {
+    if (!(target as Element).closest('input, button')) run('detail-emp', person.id)
+  }
+  return html`<article
+    class="card h-100 ${person.disabled ? 'opacity-50' : ''}"
+    data-id=${person.id}
+    style="cursor:pointer"
+    @click=${open}
+  >
+    <div class="d-flex gap-2 p-2 align-items-center">
+      ${
+        person.photoUrl
+          ? html`<img class="k-avatar flex-shrink-0" src=${safeUrl(person.photoUrl)} alt="" loading="lazy" />`
+          : html`<span
+              class="k-avatar flex-shrink-0 text-body ${NhansuState.genderClass(person.gender)}"
+              aria-hidden="true"
+              >${NhansuState.getInitials(person.hoTen)}</span
+            >`
+      }
+      <div class="flex-fill lh-sm" style="min-width:0">
+        <strong>${person.hoTen}</strong>
+        ${role ? html`<span class="k-st info">${role}</span>` : nothing}
+        ${person.disabled ? html`<span class="k-st">Nghỉ việc</span>` : nothing}
+        <div class="text-secondary">${work.join(' · ')}</div>
+      </div>
+      ${department && edits ? orderField(person, department) : nothing}
+      <div class="d-flex flex-shrink-0">
+        ${
+          edits
+            ? html`<button
+                type="button"
+                class="btn btn-link px-1"
+                title="Sửa"
+                aria-label="Sửa ${person.hoTen}"
+                @click=${() => run('edit-emp', person.id)}
+              >
+                ✏️
+              </button>`
+            : nothing
+        }
+        <button
+          type="button"
+          class="btn btn-link px-1"
+          title="Chi tiết"
+          aria-label="Chi tiết ${person.hoTen}"
+          @click=${() => run('detail-emp', person.id)}
+        >
+          👁️
+        </button>
+      </div>
+    </div>
+  </article>`
+}
+
+export function cards(run: Run) {
+  const { allPersonnel, searchTerm, statusFilter, selection } = NhansuState
+  const department = orderingDepartment()
+  const people = NhansuState.filterPersonnel(allPersonnel)
+  people.sort((a, b) => NhansuState.effOrder(a, department) - NhansuState.effOrder(b, department) || byName(a, b))
+  const search = searchTerm.trim()
+  if (!people.length)
+    return empty(search ? `Không có ai trong toàn công ty khớp “${search}”` : 'Không có nhân sự', nothing)
+  const list = `${selection.type} ${selection.id} ${statusFilter} ${search}`
+  if (list !== shownFor) [shown, shownFor] = [PART, list]
+  const more = () => {
+    shown += PART
+    redraw()
+  }
+  return html`<p class="text-secondary mb-2">${people.length} người</p>
+    <div class="row row-cols-1 row-cols-lg-2 row-cols-xxl-3 g-2">
+      ${repeat(
+        people.slice(0, shown),
+        ({ id }) => id,
+        (person) => html`<div class="col">${card(person, department, run)}</div>`,
+      )}
+    </div>
+    ${
+      people.length > shown
+        ? html`<p class="text-center mt-3">
+            <button type="button" class="btn btn-outline-secondary" @click=${more}>
+              Hiện thêm (còn ${people.length - shown} người)
+            </button>
+          </p>`
+        : nothing
+    }`
+}

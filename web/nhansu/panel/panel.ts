@@ -1,0 +1,169 @@
+// `NhansuPanel`: what the chosen unit holds, as a list of people or in figures, and the ways into all dialogs.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { type MenuItem, openMenu } from '#components/menu'
+import { failure, redraw, skeleton } from '#components/screens'
+import { WHOLE } from '#nhansu/core/units'
+import { loading, NhansuMain } from '#nhansu/page'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuState } from '#nhansu/state'
+import { NhansuTree } from '#nhansu/tree'
+import { modules, publish } from '#utils/modules'
+import { cards } from './cards'
+import { statistics } from './statistics'
+
+type View = 'list' | 'stats'
+let view: View = 'list'
+
+/** The dialogs that each action opens. */
+const dialogs = {
+  'add-employee': () => modules.NhansuModals?.openEmployeeForm(),
+  'edit-emp': (id) => modules.NhansuModals?.openEmployeeForm(id),
+  'detail-emp': (id) => modules.NhansuModals?.openEmployeeDetail(id!),
+  'add-dept': () => modules.NhansuModals?.openDeptForm(),
+  'edit-dept': (id) => modules.NhansuModals?.openDeptForm(id),
+  'add-factory': () => modules.NhansuModals?.openFactoryForm(),
+  'edit-factory': (id) => modules.NhansuModals?.openFactoryForm(id),
+  'add-team': (id) => modules.NhansuModals?.openTeamForm(null, id ?? NhansuState.selection.id),
+  'edit-team': (id) => modules.NhansuModals?.openTeamForm(id),
+  'assign-manager': (id) => modules.NhansuModals?.openAssignManager(id!),
+  'manage-positions': () => modules.NhansuModals?.openPositionsList(),
+} satisfies Record<string, (id?: string) => unknown>
+
+async function handleAction(action: string, id?: string) {
+  try {
+    if (action === 'taixe-accounts') await modules.NhansuTaiXe?.mo()
+    else if (action === 'export') await NhansuMain.exportExcel()
+    else if (Object.hasOwn(dialogs, action)) await (dialogs as Record<string, (id?: string) => unknown>)[action]!(id)
+  } catch (error) {
+    console.error(`[${action}]`, error)
+    NhansuState.toast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export const NhansuPanel = {
+  render: redraw,
+  setView(wanted: View) {
+    view = wanted
+    redraw()
+  },
+  handleAction,
+}
+
+function crumbs() {
+  const { selection } = NhansuState
+  const { type, id, label, deptId, factoryId } = selection
+  const path = [{ id: WHOLE.id, label: WHOLE.label }]
+  const factory = factoryId && NhansuState.getFactories().find((one) => one.id === factoryId)
+  if (factory) path.push({ id: factory.id, label: factory.name || factory.id })
+  if ((type === 'team' || type === 'unteamed') && NhansuState.dept(deptId))
+    path.push({ id: deptId!, label: NhansuState.deptName(deptId) })
+  if (type !== 'root') path.push({ id, label })
+  return html`<nav class="k-bar align-items-center gap-1" aria-label="Vị trí">
+    ${path.map((step, at) =>
+      at === path.length - 1
+        ? html`<strong aria-current="page">${step.label}</strong>`
+        : html`<button type="button" class="btn btn-link p-0" @click=${() => NhansuTree.select(step.id)}>
+              ${step.label}</button
+            ><span aria-hidden="true">›</span>`,
+    )}
+  </nav>`
+}
+
+/** What can be done with the chosen unit, and with the catalogs. */
+function menu(event: Event) {
+  const { currentUser, selection } = NhansuState
+  const { type, id } = selection
+  const organises = !!currentUser && NhansuPerms.canManageDepartments(currentUser)
+  const admin = NhansuPerms.isAdmin(currentUser) && !modules.__RO_ACTIVE__
+  const item = (label: string, action: string, of?: string, apart = false): MenuItem => ({
+    label,
+    run: () => handleAction(action, of),
+    apart,
+  })
+  openMenu(event, [
+    organises && type === 'department' && item('✏️ Sửa phòng ban này', 'edit-dept', id),
+    organises && type === 'factory' && item('✏️ Sửa nhà máy này', 'edit-factory', id),
+    organises && type === 'team' && item('✏️ Sửa tổ này', 'edit-team', id),
+    organises && type === 'team' && item('👤 Chọn tổ trưởng', 'assign-manager', id),
+    organises && item('🏢 Thêm phòng ban', 'add-dept', undefined, type !== 'root' && type !== 'unteamed'),
+    organises && item('🏭 Thêm nhà máy', 'add-factory'),
+    organises && item('👥 Thêm tổ', 'add-team', type === 'department' ? id : undefined),
+    organises && item('💼 Danh mục chức vụ', 'manage-positions'),
+    admin && !!modules.NhansuTaiXe && item('🚚 Tài khoản tài xế', 'taixe-accounts'),
+    item('📤 Xuất Excel', 'export', undefined, organises),
+    { label: '🔐 Quyền của tôi', run: () => modules.NhansuModals?.openMyPerms() },
+  ])
+}
+
+function body() {
+  const { allPersonnel } = NhansuState
+  if (loading.state === 'failed' && !allPersonnel.length)
+    return failure('Không tải được nhân sự.', 'Kiểm tra mạng rồi thử lại.', () => {
+      NhansuMain.loadAll().catch(console.error)
+    })
+  if (loading.state === 'loading' && !allPersonnel.length) return skeleton()
+  return view === 'stats' ? statistics() : cards(handleAction)
+}
+
+const statuses = { active: 'Đang làm', inactive: 'Nghỉ việc', all: 'Tất cả' }
+
+export function panelView() {
+  const { currentUser } = NhansuState
+  const mayAdd = !!currentUser && NhansuPerms.canAddEmployee(currentUser)
+  const tab = (key: View, label: string) =>
+    html`<button
+      type="button"
+      class=${view === key ? 'btn btn-primary' : 'btn btn-outline-secondary'}
+      aria-pressed=${view === key}
+      @click=${() => NhansuPanel.setView(key)}
+    >
+      ${label}
+    </button>`
+  const choose = ({ target }: Event) => {
+    NhansuState.statusFilter = (target as HTMLSelectElement).value
+    redraw()
+  }
+  return html`${crumbs()}
+    <div class="k-bar my-2">
+      <div class="btn-group" role="group" aria-label="Cách xem">
+        ${tab('list', '📋 Danh sách')} ${tab('stats', '📊 Thống kê')}
+      </div>
+      ${
+        view === 'list'
+          ? html`<select class="form-select w-auto" aria-label="Trạng thái" @change=${choose}>
+              ${Object.entries(statuses).map(
+                ([value, label]) =>
+                  html`<option value=${value} ?selected=${value === NhansuState.statusFilter}>${label}</option>`,
+              )}
+            </select>`
+          : nothing
+      }
+      <div class="k-push d-flex gap-2">
+        ${
+          mayAdd
+            ? html`<button type="button" class="btn btn-primary" @click=${() => handleAction('add-employee')}>
+                ➕ Thêm nhân sự
+              </button>`
+            : nothing
+        }
+        <button
+          type="button"
+          class="btn btn-outline-secondary"
+          aria-haspopup="menu"
+          aria-label="Việc khác"
+          @click=${menu}
+        >
+          ⋯
+        </button>
+      </div>
+    </div>
+    ${body()}`
+}
+
+publish({ NhansuPanel })
+declare module '#utils/modules' {
+  interface Modules {
+    NhansuPanel: typeof NhansuPanel
+  }
+}

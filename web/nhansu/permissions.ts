@@ -1,0 +1,63 @@
+// `NhansuPerms`: what the signed-in person may see and change on the personnel page. The access rules ask the same.
+import type { Auth } from 'firebase/auth'
+import type { Personnel } from '#records/personnel'
+import { db } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { secondSignIn } from '#utils/new-account'
+import { watchOtherDevices } from '#utils/one-device'
+import { Permissions } from '#utils/permissions'
+import { settings } from '#utils/settings'
+import { signOutHere } from '#utils/sign-out'
+import type { Employee, TeamRow } from './core/people'
+import { APP, EDIT, isInReach, ORGANISE, reachOf, type Scope, scopeOf } from './core/rights'
+
+let second: Auth | undefined
+
+const isAdmin = (user: Personnel | null | undefined) => user?.role === 'admin' || user?.isAdmin === true
+const mayWrite = () => !modules.__RO_ACTIVE__
+
+export const NhansuPerms = {
+  isAdmin,
+  /** Makes accounts and changes their passwords; the page's own sign-in stays as it is. */
+  getSecondaryAuth: () => (second ??= secondSignIn()),
+
+  isSingleSessionEnabled: async () => settings.oneDeviceSignIn as boolean,
+  startSessionListener: (uid: string, react: (message: string) => unknown) =>
+    watchOtherDevices(uid, { enabled: true, leave: () => react('Tài khoản đã đăng nhập từ thiết bị khác') }),
+  forceLogout: async (message: string) => {
+    await signOutHere().catch((error: unknown) => console.warn('[personnel]', error))
+    alert(message)
+    location.href = '/'
+  },
+
+  /** Tells of every change of roles and of the person's own rights, for as long as the page is open. */
+  subscribeRoleDefs(uid: string, react: () => unknown) {
+    const { unsubscribeAll } = Permissions.subscribeToAllPermissions(db, uid, APP, react)
+    return unsubscribeAll
+  },
+
+  /** With the roles of the person's position. */
+  getScope: (user: Personnel): Scope => scopeOf(Permissions.getAppRights(APP) ?? user.appRolesCache?.[APP]),
+  canViewAll: (user: Personnel) => isAdmin(user) || NhansuPerms.getScope(user).type === 'all',
+
+  canAddEmployee: (user: Personnel) =>
+    mayWrite() && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, EDIT)),
+  canEditEmployee(user: Personnel & { id?: string }, person: Employee, managed: readonly TeamRow[]) {
+    if (!mayWrite()) return false
+    if (isAdmin(user)) return true
+    const higher = person.role === 'admin' || person.role === 'auditor' || person.isAdmin
+    if (higher || person.id === user.id || !Permissions.hasPermissionWithOverrides(APP, EDIT)) return false
+    const scope = NhansuPerms.getScope(user)
+    const led = managed.map(({ id }) => id)
+    return scope.type === 'all' || isInReach(reachOf(scope, user, led), person)
+  },
+  canManageDepartments: (user: Personnel) =>
+    mayWrite() && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, ORGANISE)),
+}
+
+publish({ NhansuPerms })
+declare module '#utils/modules' {
+  interface Modules {
+    NhansuPerms: typeof NhansuPerms
+  }
+}

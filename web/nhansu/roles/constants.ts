@@ -1,0 +1,40 @@
+// What the applications ask for: permissions and the roles that they know by their ids. The role page offers them.
+
+/** By application: permission → what it allows. */
+export const known: Record<string, Record<string, string>> = {
+  nhansu: {
+    'employee:edit': 'Sửa hồ sơ, thêm người trong phạm vi được giao',
+    'organisation:manage': 'Phòng ban, nhà máy, tổ, chức vụ',
+  },
+  eudr: {
+    'blending:view': 'Xem phối trộn',
+    'lots:view': 'Xem lô hàng',
+    'lots:delete': 'Xóa lô hàng',
+    'containers:view': 'Xem container',
+    'containers:delete': 'Xóa container',
+    'orders:view': 'Xem đơn hàng',
+    'orders:delete': 'Xóa đơn hàng',
+    'delivery:view': 'Xem giao hàng',
+    'delivery:create': 'Lập giao hàng',
+    'delivery:edit': 'Sửa giao hàng',
+    'delivery:delete': 'Xóa giao hàng',
+    'dds:view': 'Xem tuyên bố thẩm định',
+    'dds:create': 'Lập tuyên bố thẩm định',
+    'dds:approve': 'Duyệt tuyên bố thẩm định',
+  },
+  sanluong: { 'giamsat:view': 'Theo dõi thực địa', 'lotrinhxe:view': 'Lộ trình xe mủ' },
+}
+
+/** By application: role id → its usual name. */
+export const knownRoles: Record<string, Record<string, string>> = {
+  sanluong: {
+    admin: 'Quản trị vườn cây',
+    manager: 'Quản lý',
+    editor: 'Cập nhật danh mục',
+    viewer: 'Xem mọi đội',
+    user: 'Người dùng của đội',
+  },
+  diemdanh: { admin: 'Quản trị điểm danh', manager: 'Quản lý', supervisor: 'Giám sát' },
+  'iso-hoso': { iso_owner: 'Thư ký ISO', iso_admin: 'Quản trị ISO' },
+  sanxuat: { admin: 'Quản trị nhà máy', supervisor: 'Trưởng ca' },
+}

@@ -1,0 +1,217 @@
+// Giving roles of one application to one person or to several at once.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { openDialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { postFunction } from '#utils/functions'
+import { matches } from '#utils/text'
+import {
+  appChoices,
+  appName,
+  deptCanUseApp,
+  logAudit,
+  page,
+  refresh,
+  rolesOf,
+  unitName,
+  userById,
+  userName,
+} from './page'
+
+/** People offered at once; a search brings the others. */
+const OFFERED = 60
+
+/** `expiryDate`: its last day, '' for none; left out, an earlier one stays. No departments: all of them. */
+export async function assignRoles(
+  userId: string,
+  appId: string,
+  roles: readonly string[],
+  departments: readonly string[],
+  expiryDate?: string,
+) {
+  const answer = await postFunction<{ success?: boolean; oldRoles?: string[]; error?: string }>('assignUserRoleHttp', {
+    userId,
+    appId,
+    roles,
+    scopes: { departments },
+    ...(expiryDate !== undefined && { expiryDate }),
+  })
+  if (answer.success !== true) throw new Error(answer.error || 'assign failed')
+  const target = { userId, userName: userName(userById(userId)) }
+  await logAudit('GRANT_ROLE', appId, target, { before: answer.oldRoles ?? [], after: [...roles] })
+}
+
+export function openAssign(userId?: string, appOf = '') {
+  const chosen = new Set(userId ? [userId] : [])
+  const only = userId ? userById(userId) : undefined
+  const state = { appId: appOf || appChoices()[0]!.value, search: '', day: '', typedDay: false }
+  let roles = new Set<string>()
+  let departments = new Set<string>()
+
+  /** Of a single person the form shows what he has. */
+  function take(appId: string) {
+    state.appId = appId
+    const own = only?.appRolesCache?.[appId]
+    roles = new Set(own?.roles)
+    departments = new Set(own?.scopes?.departments?.filter((one) => one !== '*'))
+    const grant = page.grants.find(({ id }) => id === userId)?.appRoles?.[appId]
+    state.day = grant?.expiryDate ?? ''
+    redraw()
+  }
+  take(state.appId)
+
+  const turn = (set: Set<string>, value: string) => () => {
+    if (!set.delete(value)) set.add(value)
+    redraw()
+  }
+  const tick = (set: Set<string>, value: string, label: unknown, name: string) =>
+    html`<label class="form-check">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        name=${name}
+        value=${value}
+        .checked=${set.has(value)}
+        @change=${turn(set, value)}
+      />
+      <span class="form-check-label">${label}</span>
+    </label>`
+
+  const people = () => {
+    const found = page.users.filter((user) =>
+      state.search ? matches(state.search, user.hoTen, user.username, user.email) : chosen.has(user.id),
+    )
+    return html`<fieldset>
+      <legend class="h6">1. Người dùng <span class="k-st info">${chosen.size}</span></legend>
+      <input
+        class="form-control"
+        type="search"
+        placeholder="Tìm để thêm…"
+        aria-label="Tìm để thêm…"
+        @input=${({ target }: Event) => {
+          state.search = (target as HTMLInputElement).value.trim()
+          redraw()
+        }}
+      />
+      <div class="overflow-auto mt-2" style="max-height:11rem">
+        ${repeat(
+          found.slice(0, OFFERED),
+          ({ id }) => id,
+          (user) => tick(chosen, user.id, userName(user) || user.id, 'asguser'),
+        )}
+        ${found.length > OFFERED ? html`<p class="text-secondary">… và ${found.length - OFFERED} người nữa</p>` : nothing}
+      </div>
+    </fieldset>`
+  }
+
+  const warning = () => {
+    const outside = [...chosen]
+      .map(userById)
+      .filter((user) => user && user.role !== 'admin' && !deptCanUseApp(user.department, state.appId))
+    return outside.length
+      ? html`<p class="alert alert-warning py-2 mt-2 mb-0">
+          ⚠ Phòng của ${outside.map(userName).join(', ')} không được dùng ${appName(state.appId)}. Vẫn cấp được quyền.
+        </p>`
+      : nothing
+  }
+
+  const roleList = () => {
+    const offered = rolesOf(state.appId)
+    return html`<fieldset class="mt-3">
+      <legend class="h6">3. Vai trò</legend>
+      ${
+        offered.length
+          ? repeat(
+              offered,
+              ({ id }) => id,
+              ({ roleId, roleName, description }) =>
+                tick(
+                  roles,
+                  roleId,
+                  html`${roleName || roleId}${
+                    description ? html`<small class="d-block text-secondary">${description}</small>` : nothing
+                  }`,
+                  'asgrole',
+                ),
+            )
+          : html`<p class="text-secondary">App này chưa có vai trò. Tạo ở tab Vai trò.</p>`
+      }
+    </fieldset>`
+  }
+
+  async function submit() {
+    const [users, given] = [
+      [...chosen],
+      rolesOf(state.appId).flatMap(({ roleId }) => (roles.has(roleId) ? roleId : [])),
+    ]
+    if (!users.length) return refuse('Chọn ít nhất 1 người')
+    if (!given.length) return refuse('Chọn ít nhất 1 vai trò')
+    const until = only && users.length === 1 ? state.day : state.day || undefined
+    let wrong = 0
+    for (const id of users)
+      try {
+        await assignRoles(id, state.appId, given, [...departments], until)
+      } catch (error) {
+        console.error('[rights]', id, error)
+        wrong++
+      }
+    showToast(
+      `Đã cấp quyền ${users.length - wrong} người${wrong ? ` · lỗi ${wrong}` : ''}`,
+      wrong ? 'warning' : 'success',
+    )
+    void refresh()
+    return true
+  }
+  const refuse = (message: string) => {
+    showToast(message, 'error')
+    return false
+  }
+
+  openDialog({
+    title: only ? `Cấp/Sửa quyền: ${userName(only)}` : 'Cấp quyền',
+    size: 'lg',
+    save: { label: 'Lưu', run: submit },
+    body: () =>
+      html`<div class="row g-4">
+        <div class="col-12 col-md-6">
+          ${people()}
+          <label class="h6 mt-3" for="asgApp">2. Ứng dụng</label>
+          <select
+            class="form-select"
+            id="asgApp"
+            @change=${({ target }: Event) => take((target as HTMLSelectElement).value)}
+          >
+            ${choices(appChoices(), state.appId)}
+          </select>
+          ${warning()} ${roleList()}
+        </div>
+        <div class="col-12 col-md-6">
+          <fieldset>
+            <legend class="h6">
+              4. Phạm vi phòng ban <small class="text-secondary">(tùy chọn — trống = tất cả)</small>
+            </legend>
+            <div class="overflow-auto border rounded p-2" style="max-height:20rem">
+              ${repeat(
+                page.departments,
+                ({ id }) => id,
+                (one) => tick(departments, one.id, unitName(one), 'asgdept'),
+              )}
+            </div>
+          </fieldset>
+          <div class="h6 mt-3">5. Hạn dùng <small class="text-secondary">(tùy chọn)</small></div>
+          ${dateField({
+            label: 'Hạn dùng',
+            value: state.day,
+            change: (day) => {
+              state.day = day
+              redraw()
+            },
+          })}
+          <div class="form-text">Vai trò tự hết hiệu lực sau ngày này.</div>
+        </div>
+      </div>`,
+  })
+}

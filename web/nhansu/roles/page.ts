@@ -1,0 +1,191 @@
+// What all tabs of the role page share: everything that is stored about rights, read together, and its names.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  byName,
+  type DepartmentRow,
+  type Employee,
+  employeeOf,
+  type FactoryRow,
+  isOut,
+  type PositionRow,
+  positionsByPerson,
+  type Row,
+  type TeamRow,
+} from '#nhansu/core/people'
+import { nameOf, sortByOrder } from '#nhansu/core/units'
+import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  type DepartmentAccess,
+  PERMISSION_LOG,
+  PERMISSION_REQUESTS,
+  type PositionRole,
+  type RightsAction,
+  type RightsChange,
+  type RightsRequest,
+  type RoleDefinition,
+  USER_ROLES,
+  type UserRoles,
+} from '#records/rights'
+import { userName as myName } from '#utils/current-user'
+import { addDoc, collection, db, serverTimestamp } from '#utils/db'
+import { modules } from '#utils/modules'
+import { readMany } from '#utils/whole-collection'
+import { buildRightsMap, mayUse, positionsOf, type RightsMap } from './core/rights-map'
+
+export interface Application {
+  id: string
+  icon: string
+  name: string
+  /** Everybody uses it until its departments are named. */
+  open: boolean
+}
+
+/** The applications that this page administers; the page names them at its start. */
+export const applications: Application[] = []
+
+export const page = {
+  state: 'loading' as 'loading' | 'ready' | 'failed',
+  /** Neither gone nor deleted. */
+  users: [] as Employee[],
+  definitions: [] as RoleDefinition[],
+  grants: [] as Row<UserRoles>[],
+  departments: [] as DepartmentRow[],
+  teams: [] as TeamRow[],
+  factories: [] as FactoryRow[],
+  positions: [] as PositionRow[],
+  positionRoles: [] as PositionRole[],
+  access: new Map<string, DepartmentAccess>(),
+  requests: [] as Row<RightsRequest>[],
+  /** The positions of each person. */
+  held: new Map<string, readonly string[]>(),
+  rights: new Map() as RightsMap,
+}
+
+const ENDING = '_department_access'
+
+async function rows<Fields>(name: string, ...conditions: [string, '==', string][]) {
+  const found = await readMany<Fields>(collection(db, name), conditions)
+  return found.map(({ id, data }) => ({ ...data, id }))
+}
+
+let run = 0
+
+/**
+ * All of it or nothing: what could not be read must neither look empty nor be saved over.
+ */
+export async function loadAll() {
+  const mine = ++run
+  page.state = 'loading'
+  redraw()
+  try {
+    const [people, definitions, grants, departments, teams, factories, access, requests, positions, defaults, entries] =
+      await Promise.all([
+        rows<Personnel>(PERSONNEL),
+        rows<RoleDefinition>('roleDefinitions'),
+        rows<UserRoles>(USER_ROLES),
+        rows<DepartmentRow>(DEPARTMENTS),
+        rows<TeamRow>(TEAMS),
+        rows<FactoryRow>(FACTORIES),
+        rows<DepartmentAccess>('appPermissions'),
+        rows<RightsRequest>(PERMISSION_REQUESTS, ['status', '==', 'pending']),
+        rows<PositionRow>(POSITIONS),
+        rows<PositionRole>('positionRoles'),
+        rows<EmployeePosition>(EMPLOYEE_POSITIONS),
+      ])
+    if (mine !== run) return // a later one brings newer rows
+    const ofPerson = positionsByPerson(entries)
+    const users = people
+      .filter((one) => one.status !== 'deleted' && !isOut(one))
+      .map((one: Row<Personnel & Partial<Employee>>) =>
+        employeeOf(one, ofPerson.get(one.id) ?? one.concurrentPositions),
+      )
+      .sort(byName)
+    const held = new Map(users.map((user) => [user.id, positionsOf(user, [])]))
+    Object.assign(page, {
+      state: 'ready',
+      users,
+      definitions,
+      grants,
+      teams,
+      factories,
+      requests,
+      held,
+      departments: sortByOrder(departments),
+      positions: positions.sort((a, b) => (a.level || 999) - (b.level || 999)),
+      positionRoles: defaults,
+      access: new Map(access.map((one) => [one.appId || one.id.replace(ENDING, ''), one])),
+      rights: buildRightsMap(grants, users, held, defaults),
+    })
+  } catch (error) {
+    if (mine === run) page.state = 'failed'
+    throw error
+  } finally {
+    redraw()
+  }
+}
+
+/** After every change. */
+export const refresh = () =>
+  loadAll().catch((error: unknown) => {
+    console.error('[rights]', error)
+    showToast(`Lỗi nạp dữ liệu: ${reasonOf(error)}`, 'error')
+  })
+
+export const mayChange = () => !modules.__RO_ACTIVE__
+
+export const failed = (error: unknown) => {
+  console.error('[rights]', error)
+  showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  return false
+}
+
+// ---- names
+
+export const appName = (id: string) => applications.find((one) => one.id === id)?.name ?? id
+export const appIcon = (id: string) => applications.find((one) => one.id === id)?.icon ?? '📱'
+export const appChoices = () => applications.map(({ id, icon, name }) => ({ value: id, label: `${icon} ${name}` }))
+export const rolesOf = (appId: string) => page.definitions.filter((one) => one.appId === appId)
+export const roleName = (appId: string, role: string) =>
+  rolesOf(appId).find(({ roleId }) => roleId === role)?.roleName || role
+export const userName = (user: Personnel | undefined) => user?.hoTen || user?.name || user?.username || ''
+export const userById = (id: string | undefined) => page.users.find((one) => one.id === id)
+export const deptName = (id: string | undefined) => {
+  const found = page.departments.find((one) => one.id === id)
+  return found ? nameOf(found) : ''
+}
+/** Shifts of different factories have the same names. */
+export const unitName = (one: DepartmentRow) => {
+  const factory = page.factories.find(({ id }) => id === one.factory)?.name
+  return factory && factory !== nameOf(one) ? `${nameOf(one)} (${factory})` : nameOf(one)
+}
+export const posName = (id: string | undefined) => {
+  const found = page.positions.find((one) => one.id === id)
+  return found?.name || found?.tenChucVu || id || ''
+}
+
+/** May the people of a department use the application? */
+export const deptCanUseApp = (department: string | undefined, appId: string) =>
+  mayUse(page.access.get(appId), department, applications.find(({ id }) => id === appId)?.open ?? true)
+
+/** People whose grants hold the role; those of positions do not count. */
+export const holdersOf = ({ appId, roleId }: RoleDefinition) =>
+  page.grants.filter(({ appRoles }) => appRoles?.[appId]?.roles?.includes(roleId)).length
+
+/** The change stands, also when its entry cannot be written. */
+export async function logAudit(
+  action: RightsAction,
+  appId: string,
+  target: RightsChange['target'],
+  changes: RightsChange['changes'] = {},
+) {
+  const { id = '', email = '' } = modules.currentUser ?? {}
+  const entry = { action, actor: { userId: id, email, name: myName() }, appId, target, changes, ip: 'admin-v2' }
+  try {
+    await addDoc(collection(db, PERMISSION_LOG), { ...entry, timestamp: serverTimestamp() } satisfies object)
+  } catch (error) {
+    console.warn('[rights] log', error)
+  }
+}

@@ -1,0 +1,153 @@
+// The people of a unit with their rights, and the way into giving them.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { empty, redraw, typed } from '#components/screens'
+import { tree } from '#components/tree'
+import type { Employee } from '#nhansu/core/people'
+import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from '#nhansu/core/units'
+import { builtInFactories } from '#nhansu/constants'
+import { nodeOf } from '#nhansu/unit-node'
+import type { Entry } from './core/rights-map'
+import { openAssign } from './grant'
+import { appChoices, appIcon, appName, deptCanUseApp, deptName, mayChange, page, posName, roleName } from './page'
+
+const SEARCH = 'rolePeopleSearch'
+const SHOWN = 400
+
+let orgSel: Unit = WHOLE
+let appId = ''
+const expanded = new Set([WHOLE.id])
+
+const factories = () => (page.factories.length ? page.factories : builtInFactories)
+
+function unitLabel() {
+  const { type, id, deptId } = orgSel
+  if (type === 'team') return `Đội: ${page.teams.find((one) => one.id === id)?.name ?? id}`
+  if (type === 'department') return `Phòng: ${deptName(id)}`
+  if (type === 'factory') return `Nhà máy: ${factories().find((one) => one.id === id)?.name || id}`
+  if (type === 'unteamed') return `${deptName(deptId)} · ${WITHOUT_TEAM}`
+  return WHOLE.label
+}
+
+function people(search: string) {
+  const from = search ? page.users : peopleIn(orgSel, page.users, page.departments)
+  return from.filter(
+    (user) =>
+      (!appId || user.role === 'admin' || !!page.rights.get(user.id)?.[appId]) &&
+      `${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`.toLowerCase().includes(search),
+  )
+}
+
+/** The main position and those beside it. */
+const posLabel = ({ id }: Employee) => (page.held.get(id) ?? []).map(posName).join(', ')
+
+function chip(user: Employee, id: string, { roles, posRoles }: Entry) {
+  const names = roles.map((role) => roleName(id, role)).join(', ')
+  const outside = !deptCanUseApp(user.department, id)
+  return html`<span class="k-st" title="${names}${posRoles.length ? ' (có vai trò theo chức vụ)' : ''}">
+    ${appIcon(id)} ${appName(id)}: ${names || '—'}
+    ${posRoles.length ? html`<span title="theo chức vụ">💼</span>` : nothing}
+    ${outside ? html`<span class="text-danger" title="phòng không được dùng app">⚠</span>` : nothing}
+  </span>`
+}
+
+function rights(user: Employee) {
+  if (user.role === 'admin') return html`<span class="k-st ok">⭐ Toàn quyền (Admin)</span>`
+  const all = Object.entries(page.rights.get(user.id) ?? {})
+  return all.length
+    ? html`<div class="d-flex flex-wrap gap-1">${all.map(([id, entry]) => chip(user, id, entry))}</div>`
+    : html`<span class="text-secondary">Chưa có quyền</span>`
+}
+
+const row = (user: Employee) =>
+  html`<tr data-id=${user.id}>
+    <td>
+      <div class="d-flex align-items-center gap-2">
+        <span class="k-avatar bg-secondary-subtle text-body" aria-hidden="true"
+          >${(user.hoTen[0] ?? '?').toUpperCase()}</span
+        >
+        <span class="lh-sm"><b>${user.hoTen}</b><br /><small>${user.username || user.email}</small></span>
+      </div>
+    </td>
+    <td class="k-wrap">${posLabel(user)}</td>
+    <td class="k-wrap" style="min-width:18rem">${rights(user)}</td>
+    <td class="text-end">
+      ${
+        mayChange()
+          ? html`<button type="button" class="btn btn-link" @click=${() => openAssign(user.id, appId)}>Cấp/Sửa</button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+
+function organisation() {
+  const root = unitTree(page.users, { departments: page.departments, teams: page.teams, factories: factories() })
+  const pick = (id: string) => {
+    const found = withChildren(root).find((one) => one.id === id)
+    if (found) orgSel = found
+    redraw()
+  }
+  return html`<div class="card p-2 overflow-auto" style="max-height:75vh">
+    ${tree({ nodes: [nodeOf(root)], open: expanded, chosen: orgSel.id, pick, label: 'Cơ cấu tổ chức', steady: true })}
+  </div>`
+}
+
+export function peopleTab() {
+  const search = typed(SEARCH).toLowerCase()
+  const found = people(search)
+  return html`<div class="row g-3">
+    <aside class="col-12 col-lg-3">${organisation()}</aside>
+    <section class="col-12 col-lg-9">
+      <div class="k-bar mb-2">
+        <input
+          class="form-control w-auto flex-fill"
+          type="search"
+          id=${SEARCH}
+          placeholder="🔍 Tìm tên, tài khoản, email…"
+          aria-label="Tìm người dùng"
+          @input=${redraw}
+        />
+        <select
+          class="form-select w-auto"
+          aria-label="Ứng dụng"
+          @change=${({ target }: Event) => {
+            appId = (target as HTMLSelectElement).value
+            redraw()
+          }}
+        >
+          ${choices(appChoices(), appId, 'Tất cả app')}
+        </select>
+        ${
+          mayChange()
+            ? html`<button type="button" class="btn btn-primary" @click=${() => openAssign(undefined, appId)}>
+                ➕ Cấp quyền
+              </button>`
+            : nothing
+        }
+      </div>
+      <h2 class="h6">${search ? `🔍 Tìm toàn bộ: ${found.length} người` : `${unitLabel()} · ${found.length} người`}</h2>
+      <div class="card">
+        ${
+          found.length
+            ? html`<div class="k-scroll" style="max-height:70vh">
+                <table class="table table-hover k-table">
+                  <thead>
+                    <tr>
+                      <th>Người dùng</th>
+                      <th>Chức vụ</th>
+                      <th>Quyền</th>
+                      <th></th>
+                    </tr>
+                  </thead>
+                  <tbody>
+                    ${repeat(found.slice(0, SHOWN), ({ id }) => id, row)}
+                  </tbody>
+                </table>
+              </div>`
+            : empty('Không có người dùng.')
+        }
+      </div>
+    </section>
+  </div>`
+}

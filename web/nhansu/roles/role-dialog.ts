@@ -1,0 +1,167 @@
+// A role of an application: its name and what it allows.
+import { html, nothing } from 'lit-html'
+import { suggestions } from '#components/choices'
+import { openDialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import type { RoleDefinition } from '#records/rights'
+import { db, doc, runTransaction } from '#utils/db'
+import { fold } from '#utils/text'
+import { known, knownRoles } from './constants'
+import { appName, logAudit, refresh, rolesOf } from './page'
+
+/** "Thủ kho" becomes "thu_kho". */
+const idOf = (name: string) =>
+  fold(name)
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_|_$/g, '')
+
+/** What is wrong with a typed permission; '' for a good one. */
+export function problemOf(permission: string, appId: string) {
+  if (permission === '*') return ''
+  if (permission === `${appId}:*`) return `"${permission}" không cấp quyền gì. Muốn cấp mọi quyền, ghi "*".`
+  return /^[\w-]+:([\w-]+|\*)$/.test(permission) ? '' : `"${permission}" không đúng dạng "đối tượng:việc".`
+}
+
+export function openRoleModal(appId: string, id?: string) {
+  const stored = rolesOf(appId).find((one) => one.id === id)
+  const all = new Map(Object.entries(known[appId] ?? {}))
+  for (const { permissions = [] } of rolesOf(appId)) for (const one of permissions) if (!all.has(one)) all.set(one, '')
+  const chosen = new Set(stored?.permissions)
+  const shown = JSON.stringify([...chosen])
+  let active = stored?.isActive !== false
+
+  const field = (name: string, label: string, value: string | undefined, type = 'text') =>
+    html`<div class="col-12 col-md-6">
+      <label class="form-label" for="role-${name}">${label}</label>
+      <input class="form-control" id="role-${name}" type=${type} .value=${unlessTyped(value ?? '')} />
+    </div>`
+
+  const add = (element: HTMLElement) => {
+    const input = element.querySelector<HTMLInputElement>('#role-more')!
+    const typed = input.value.split(/[\s,;]+/).filter(Boolean)
+    const problem = typed.map((one) => problemOf(one, appId)).find(Boolean)
+    if (problem) {
+      showToast(problem, 'error')
+      return false
+    }
+    for (const one of typed) {
+      if (!all.has(one)) all.set(one, '')
+      chosen.add(one)
+    }
+    input.value = ''
+    redraw()
+    return true
+  }
+
+  async function save(element: HTMLElement) {
+    if (!add(element)) return false
+    const value = (name: string) => element.querySelector<HTMLInputElement>(`#role-${name}`)!.value.trim()
+    const roleName = value('name')
+    if (!roleName) return refuse('Nhập tên vai trò')
+    const roleId = stored?.roleId ?? (idOf(value('id')) || idOf(roleName))
+    if (!roleId) return refuse('Tên vai trò phải có chữ hoặc số')
+    const useless = [...chosen].map((one) => problemOf(one, appId)).find(Boolean)
+    if (useless) return refuse(useless)
+    const place = doc(db, 'roleDefinitions', stored?.id ?? `${appId}_${roleId}`)
+    await runTransaction(db, async (transaction) => {
+      const now = (await transaction.get(place)).data() as RoleDefinition | undefined
+      if (!stored && now) throw new Error(`Vai trò "${now.roleName || roleId}" đã có trong ứng dụng này.`)
+      if (stored && JSON.stringify(now?.permissions ?? []) !== shown)
+        throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
+      transaction.set(
+        place,
+        {
+          appId,
+          roleId,
+          roleName,
+          description: value('about'),
+          color: value('color'),
+          permissions: [...chosen],
+          isActive: active,
+        },
+        { merge: true },
+      )
+    })
+    await logAudit(stored ? 'UPDATE_ROLE' : 'CREATE_ROLE', appId, { roleId, roleName })
+    showToast('Đã lưu vai trò')
+    void refresh()
+    return true
+  }
+  const refuse = (message: string) => {
+    showToast(message, 'error')
+    return false
+  }
+
+  openDialog({
+    title: `${stored ? 'Sửa vai trò' : 'Tạo vai trò'} · ${appName(appId)}`,
+    size: 'lg',
+    save: { label: 'Lưu vai trò', run: ({ element }) => save(element) },
+    body: ({ element }) =>
+      html`<div class="row g-3">
+          ${field('name', 'Tên vai trò *', stored?.roleName || stored?.roleId)}
+          <div class="col-12 col-md-6">
+            <label class="form-label" for="role-id">Mã</label>
+            <input
+              class="form-control"
+              id="role-id"
+              list="role-ids"
+              ?disabled=${!!stored}
+              placeholder="Tự đặt theo tên"
+              .value=${unlessTyped(stored?.roleId ?? '')}
+            />
+            <datalist id="role-ids">${suggestions(Object.keys(knownRoles[appId] ?? {}))}</datalist>
+            ${
+              knownRoles[appId] && !stored
+                ? html`<div class="form-text">
+                    Ứng dụng biết sẵn:
+                    ${Object.entries(knownRoles[appId])
+                      .map(([role, name]) => `${role} (${name})`)
+                      .join(', ')}.
+                  </div>`
+                : nothing
+            }
+          </div>
+          ${field('color', 'Màu', stored?.color || '#1f7a4d', 'color')}
+          <div class="col-12 col-md-6">
+            <label class="form-label" for="role-about">Mô tả</label>
+            <input class="form-control" id="role-about" .value=${unlessTyped(stored?.description ?? '')} />
+          </div>
+        </div>
+        <h3 class="h6 mt-3">Quyền</h3>
+        <div class="row row-cols-1 row-cols-md-2">
+          ${[...all].map(
+            ([permission, label]) =>
+              html`<label class="form-check col ps-5">
+                <input
+                  class="form-check-input"
+                  type="checkbox"
+                  .checked=${chosen.has(permission)}
+                  @change=${() => {
+                    if (!chosen.delete(permission)) chosen.add(permission)
+                    redraw()
+                  }}
+                />
+                <span class="form-check-label"><code>${permission}</code> ${label}</span>
+              </label>`,
+          )}
+        </div>
+        <div class="input-group mt-2">
+          <input class="form-control" id="role-more" placeholder="VD: order:approve" aria-label="Quyền khác" />
+          <button type="button" class="btn btn-outline-secondary" @click=${() => add(element)}>Thêm quyền</button>
+        </div>
+        <label class="form-check mt-3">
+          <input
+            class="form-check-input"
+            type="checkbox"
+            .checked=${active}
+            @change=${() => {
+              active = !active
+              redraw()
+            }}
+          />
+          <span class="form-check-label">Đang dùng (gán được theo chức vụ)</span>
+        </label>`,
+  })
+}

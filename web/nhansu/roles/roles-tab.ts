@@ -1,0 +1,205 @@
+// The roles of one application, and which of them come with a position.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { ask, busyButton } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { PositionRow } from '#nhansu/core/people'
+import type { PositionRole, RoleDefinition } from '#records/rights'
+import { db, deleteDoc, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import {
+  applications,
+  appChoices,
+  failed,
+  holdersOf,
+  logAudit,
+  mayChange,
+  page,
+  posName,
+  refresh,
+  rolesOf,
+} from './page'
+import { openRoleModal } from './role-dialog'
+
+const CHIPS = 12
+let chosen = ''
+const appId = () => chosen || applications[0]!.id
+
+async function deleteRole(role: RoleDefinition) {
+  const name = role.roleName || role.roleId
+  const held = holdersOf(role)
+  const text = held ? `⚠ Đang gán cho ${held} người — họ sẽ mất quyền theo vai trò này.` : ''
+  if (!(await ask({ title: `Xóa vai trò "${name}"?`, text, yes: 'Xóa vai trò', no: 'Giữ lại', danger: true }))) return
+  try {
+    await deleteDoc(doc(db, 'roleDefinitions', role.id))
+  } catch (error) {
+    return void failed(error)
+  }
+  await logAudit('DELETE_ROLE', role.appId, { roleId: role.roleId, roleName: name })
+  showToast('Đã xóa')
+  await refresh()
+}
+
+function card(role: RoleDefinition) {
+  const { id, roleId, roleName, description, color, permissions = [], isActive } = role
+  return html`<article class="card h-100" data-id=${id}>
+    <div class="card-body">
+      <div class="d-flex align-items-center gap-2">
+        <span style="color:${color || '#5b6b62'}" aria-hidden="true">●</span>
+        <b class="flex-fill">${roleName || roleId}</b>
+        ${
+          mayChange()
+            ? html`<button type="button" class="btn btn-link p-0" @click=${() => openRoleModal(role.appId, id)}>
+                  Sửa
+                </button>
+                <button type="button" class="btn btn-link text-danger p-0" @click=${() => deleteRole(role)}>
+                  Xóa
+                </button>`
+            : nothing
+        }
+      </div>
+      ${description ? html`<p class="text-secondary mb-2">${description}</p>` : nothing}
+      <div class="d-flex flex-wrap gap-1 my-2">
+        ${
+          permissions.length
+            ? permissions.slice(0, CHIPS).map((one) => html`<code class="border rounded px-1">${one}</code>`)
+            : '— chưa có quyền —'
+        }
+        ${permissions.length > CHIPS ? `+${permissions.length - CHIPS}` : nothing}
+      </div>
+      <span class="k-st">👤 ${holdersOf(role)} người dùng</span>
+      ${isActive === false ? html`<span class="k-st warn">Ngừng dùng</span>` : nothing}
+    </div>
+  </article>`
+}
+
+// ---- the roles of positions
+
+/** Ticks that are not saved yet, by position and application. */
+const ticked = new Map<string, Set<string>>()
+const keyOf = (position: string) => `${position}_${appId()}`
+
+const storedRoles = (position: string) =>
+  page.positionRoles.find((one) => one.positionId === position && one.appId === appId())?.roles ?? []
+
+async function savePosRole(position: PositionRow) {
+  const key = keyOf(position.id)
+  const sent = ticked.get(key) ?? new Set(storedRoles(position.id))
+  const known = new Set(rolesOf(appId()).flatMap(({ roleId, isActive }) => (isActive === false ? [] : roleId)))
+  const roles = [...sent].filter((role) => known.has(role))
+  const place = doc(db, 'positionRoles', key)
+  const fields = { positionId: position.id, positionName: posName(position.id), appId: appId(), roles, autoApply: true }
+  try {
+    if (roles.length)
+      await setDoc(
+        place,
+        { ...(fields as PositionRole), updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? '' },
+        { merge: true },
+      )
+    else await deleteDoc(place)
+  } catch (error) {
+    return void failed(error)
+  }
+  if (ticked.get(key) === sent) ticked.delete(key)
+  showToast('Đã lưu vai trò mặc định theo chức vụ')
+  await refresh()
+}
+
+function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) {
+  const key = keyOf(position.id)
+  const roles = ticked.get(key) ?? new Set(storedRoles(position.id))
+  const holders = [...page.held.values()].filter((held) => held.includes(position.id)).length
+  const turn = (role: string) => () => {
+    const next = new Set(roles)
+    if (!next.delete(role)) next.add(role)
+    ticked.set(key, next)
+    redraw()
+  }
+  return html`<tr>
+    <td><b>${posName(position.id)}</b> (${holders})</td>
+    <td class="k-wrap">
+      <div class="d-flex flex-wrap gap-3">
+        ${offered.map(
+          ({ roleId, roleName }) =>
+            html`<label class="form-check mb-0">
+              <input
+                class="form-check-input"
+                type="checkbox"
+                .checked=${roles.has(roleId)}
+                ?disabled=${!mayChange()}
+                @change=${turn(roleId)}
+              />
+              <span class="form-check-label">${roleName || roleId}</span>
+            </label>`,
+        )}
+      </div>
+    </td>
+    <td class="text-end">
+      ${
+        mayChange()
+          ? busyButton('Lưu', () => savePosRole(position), {
+              look: ticked.has(key) ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary',
+            })
+          : nothing
+      }
+    </td>
+  </tr>`
+}
+
+function positionDefaults() {
+  const offered = rolesOf(appId()).filter(({ isActive }) => isActive !== false)
+  if (!page.positions.length) return html`<p class="card-body mb-0">Chưa có danh mục chức vụ (categoryPositions).</p>`
+  if (!offered.length)
+    return html`<p class="card-body mb-0">Tạo vai trò cho app này trước, rồi gán mặc định theo chức vụ.</p>`
+  return html`<div class="k-scroll">
+    <table class="table k-table">
+      <tbody>
+        ${repeat(
+          page.positions,
+          ({ id }) => keyOf(id),
+          (position) => positionRow(position, offered),
+        )}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export function rolesTab() {
+  const roles = rolesOf(appId())
+  return html`<div class="k-bar mb-3">
+      <select
+        class="form-select w-auto"
+        aria-label="Ứng dụng"
+        @change=${({ target }: Event) => {
+          chosen = (target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(appChoices(), appId())}
+      </select>
+      ${
+        mayChange()
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openRoleModal(appId())}>
+              Tạo vai trò
+            </button>`
+          : nothing
+      }
+    </div>
+    ${
+      roles.length
+        ? html`<div class="row row-cols-1 row-cols-md-2 row-cols-xl-3 g-3">
+            ${repeat(
+              roles,
+              ({ id }) => id,
+              (role) => html`<div class="col">${card(role)}</div>`,
+            )}
+          </div>`
+        : html`<p>App này chưa có vai trò. Bấm "Tạo vai trò".</p>`
+    }
+    <section class="card mt-4">
+      <h2 class="card-header h6 mb-0">💼 Vai trò mặc định theo chức vụ</h2>
+      ${positionDefaults()}
+    </section>`
+}

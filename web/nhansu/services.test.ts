@@ -1,0 +1,112 @@
+import { signInWithEmailAndPassword } from 'firebase/auth'
+import { beforeEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { Personnel } from '#records/personnel'
+import { auth } from '#utils/backend'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { NhansuServices } from './services'
+import { NhansuState } from './state'
+
+const admin = { id: 'tester', uid: 'tester', role: 'admin' as const }
+beforeEach(() => {
+  Object.assign(NhansuState, {
+    currentUser: admin,
+    departments: [{ id: 'lab', name: 'Phòng thí nghiệm' }],
+    positions: [{ id: 'chief', name: 'Trưởng phòng' }],
+  })
+})
+
+test('a new person gets an account, the rights of the position, and private data that only some may read', async () => {
+  const { documents, identity } = await withBackend()
+  const fields: Personnel = { hoTen: 'Lan', department: 'lab', position: 'chief', role: 'user', status: 'active' }
+  const uid = await NhansuServices.createPersonnelWithAuth('Lan.Nguyen', 'eight letters', { ...fields, cccd: '012' })
+  expect(auth.currentUser?.uid).toBe('tester')
+  const record = documents.get<Personnel>(`categoryPersonnel/${uid}`)!
+  expect(record).toMatchObject({ username: 'Lan.Nguyen', positionId: 'chief' })
+  expect(record.assignments).toEqual([
+    {
+      isPrimary: true,
+      departmentId: 'lab',
+      departmentName: 'Phòng thí nghiệm',
+      positionId: 'chief',
+      positionName: 'Trưởng phòng',
+    },
+  ])
+  expect(record).not.toHaveProperty('cccd')
+  expect(documents.get(`categoryPersonnel/${uid}/private/info`)).toMatchObject({ cccd: '012' })
+
+  await expect(NhansuServices.createPersonnelWithAuth('Lan.Nguyen', 'eight letters', {})).rejects.toThrow('đã tồn tại')
+  await expect(NhansuServices.createPersonnelWithAuth('moi', 'seven..', {})).rejects.toThrow('≥ 8')
+  await NhansuServices.setUserPassword(uid, 'another one')
+  expect(await identity.checkPassword(record.email!, 'another one')).toBeTruthy()
+})
+
+test('a save moves what stood at the wrong place, and keeps what it does not carry', async () => {
+  const bankAccount = { accountNo: '99' }
+  const { documents } = await withBackend({
+    'categoryPersonnel/a': { hoTen: 'A', cccd: 'old', bankAccount, orderByDept: { lab: 3 } },
+    'categoryPersonnel/b': { hoTen: 'B', cccd: 'old' },
+    'categoryPersonnel/b/private/info': { cccd: 'newer' },
+  })
+  await NhansuServices.savePersonnel('a', { phone: '09', bankAccount: null })
+  await NhansuServices.setEmployeeOrder('a', 'shift.1', 0)
+  await NhansuServices.setEmployeeOrder('a', 'lab', '')
+  const record = documents.get('categoryPersonnel/a')!
+  expect(record).toMatchObject({ hoTen: 'A', phone: '09', orderByDept: { 'shift.1': 0 } })
+  expect(Object.keys(record)).not.toContain('cccd')
+  expect(documents.get('categoryPersonnel/a/private/info')).toMatchObject({ cccd: 'old', bankAccount: null })
+  await expect(NhansuServices.savePersonnel('nobody', { phone: '1' })).rejects.toThrow()
+
+  const people = () => NhansuServices.loadPersonnel()
+  expect(await NhansuServices.migratePersonnelPrivate(await people())).toMatchObject({ migrated: 1 })
+  expect(documents.get('categoryPersonnel/b/private/info')).toMatchObject({ cccd: 'newer' })
+  expect(documents.get('categoryPersonnel/b')).toEqual({ hoTen: 'B' })
+})
+
+test('of several positions one is the primary one', async () => {
+  const { documents } = await withBackend({
+    'employeePositions/old': { userId: 'a', isPrimary: true },
+    'employeePositions/other': { userId: 'b', isPrimary: true },
+  })
+  const primary = () => documents.list('employeePositions', { where: [['isPrimary', '==', true]] }).map(({ id }) => id)
+  const added = await NhansuServices.addEmployeePosition({ userId: 'a', isPrimary: true })
+  expect(primary().sort()).toEqual([added, 'other'].sort())
+  await NhansuServices.setPrimaryEmployeePosition('a', 'old')
+  expect(primary()).toEqual(['old', 'other'])
+})
+
+test('who has the role keeps people within reach, and gives nobody more rights', async () => {
+  const appRolesCache = { nhansu: { roles: ['hr'], scopes: { departments: ['lab'] } } }
+  const backend = await withBackend(
+    {
+      'roleDefinitions/nhansu_hr': { appId: 'nhansu', roleId: 'hr', permissions: ['employee:edit'] },
+      'categoryPersonnel/mine': { department: 'lab', role: 'user', status: 'active' },
+      'categoryPersonnel/other': { department: 'office', role: 'user', status: 'active' },
+      'categoryPersonnel/boss': { department: 'lab', role: 'admin', status: 'active' },
+      'categoryTeams/t': { department: 'lab' },
+    },
+    { as: { uid: 'hr', role: 'user', department: 'lab', appRolesCache } },
+  )
+  const person = (id: string) => doc(db, 'categoryPersonnel', id)
+  await updateDoc(person('mine'), { phone: '09', position: 'x', positionId: 'x' })
+  await setDoc(doc(db, 'employeePositions/1'), { userId: 'mine', departmentId: 'lab' })
+  const refused = [
+    updateDoc(person('mine'), { role: 'admin' }),
+    updateDoc(person('mine'), { department: 'office' }),
+    updateDoc(person('other'), { phone: '1' }),
+    updateDoc(person('boss'), { phone: '1' }),
+    updateDoc(person('hr'), { position: 'chief' }),
+    setDoc(person('new'), { department: 'lab', role: 'admin', status: 'active' }),
+    setDoc(doc(db, 'categoryPersonnel/mine/private/info'), { cccd: '1' }),
+    setDoc(doc(db, 'employeePositions/2'), { userId: 'hr', departmentId: 'lab' }),
+    deleteDoc(person('mine')),
+    updateDoc(doc(db, 'categoryTeams/t'), { managerId: 'hr' }),
+    NhansuServices.setUserPassword('boss', 'a new password'),
+  ]
+  expect((await Promise.allSettled(refused)).map(({ status }) => status)).toEqual(refused.map(() => 'rejected'))
+
+  // Without the role the same account changes nothing.
+  backend.documents.update('categoryPersonnel/hr', { appRolesCache: {} })
+  await signInWithEmailAndPassword(auth, 'hr@test.example', 'a test password')
+  await expect(updateDoc(person('mine'), { phone: '10' })).rejects.toThrow()
+})

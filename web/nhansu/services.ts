@@ -1,0 +1,295 @@
+// `NhansuServices`: people with their sign-in accounts and private data, and the catalogs of the organisation.
+import { type CatalogName } from '#records/catalogs'
+import {
+  type Department,
+  DEPARTMENTS,
+  type FactoryRecord,
+  FACTORIES,
+  type Position,
+  POSITIONS,
+  type Team,
+  TEAMS,
+} from '#records/departments'
+import {
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  type Personnel,
+  PERSONNEL,
+  type PersonnelPrivate,
+} from '#records/personnel'
+import { auth } from '#utils/backend'
+import { inBatches } from '#utils/batches'
+import { CatalogCache } from '#utils/catalog-cache'
+import {
+  addDoc,
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  deleteField,
+  doc,
+  FieldPath,
+  getDoc,
+  getDocs,
+  getDocsFromServer,
+  limit,
+  query,
+  runTransaction,
+  serverTimestamp,
+  setDoc,
+  updateDoc,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { fetchFunction } from '#utils/functions'
+import { accountEmail } from '#utils/identity'
+import { publish } from '#utils/modules'
+import { createAccount } from '#utils/new-account'
+import { SHORTEST_PASSWORD } from './constants'
+import {
+  assignmentsOf,
+  byName,
+  type DepartmentRow,
+  employeeOf,
+  misplaced,
+  type PositionRow,
+  positionsByPerson,
+  type Row,
+  splitPrivate,
+  type TeamRow,
+} from './core/people'
+import { nameOf } from './core/units'
+import { NhansuPerms } from './permissions'
+import { NhansuState } from './state'
+
+type Private = Pick<PersonnelPrivate, 'cccd' | 'bankAccount'>
+type Fields = Partial<Personnel> & Private
+type Progress = (done: number, all: number) => void
+
+const personRef = (id: string) => doc(db, PERSONNEL, id)
+const privateRef = (id: string) => doc(db, PERSONNEL, id, 'private', 'info')
+const heldBy = (id: string) => query(collection(db, EMPLOYEE_POSITIONS), where('userId', '==', id))
+const stamp = () => ({ updatedAt: serverTimestamp() })
+const gone = { cccd: deleteField(), bankAccount: deleteField() }
+const hasFields = (fields: object) => Object.keys(fields).length > 0
+
+/** What a person typed or cleared, over the older values of the main record; a value that is there already stays. */
+const privatePart = (own: Private, older: Private, stored: Private | undefined): Private => ({
+  ...(older.cccd && !stored?.cccd && { cccd: older.cccd }),
+  ...(older.bankAccount &&
+    !hasFields(misplaced({ bankAccount: stored?.bankAccount })) && {
+      bankAccount: older.bankAccount,
+    }),
+  ...own,
+})
+
+function checkPassword(password: string) {
+  if (!password || password.length < SHORTEST_PASSWORD) throw new Error(`Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)
+}
+
+const names = { department: NhansuState.deptName, position: NhansuState.posName }
+
+const rowsOf = async <Fields>(name: CatalogName) => CatalogCache.list<Fields>(db, name)
+
+/** Changes what is there, or adds it. */
+async function saveRow(name: string, id: string | null | undefined, fields: object) {
+  if (!id) return (await addDoc(collection(db, name), { ...fields, ...stamp(), createdAt: serverTimestamp() })).id
+  await updateDoc(doc(db, name, id), { ...fields, ...stamp() })
+  return id
+}
+
+export const NhansuServices = {
+  // ---- people
+
+  async loadCurrentUser(uid: string): Promise<Row<Personnel> | null> {
+    const found = await getDoc(personRef(uid))
+    return found.exists() ? { ...(found.data() as Personnel), id: uid } : null
+  },
+
+  async loadPersonnel() {
+    const [people, positions] = await Promise.all([
+      rowsOf<Personnel>(PERSONNEL),
+      getDocs(collection(db, EMPLOYEE_POSITIONS))
+        .then((found) => answered(found).docs.map((one) => ({ ...(one.data() as EmployeePosition), id: one.id })))
+        .catch((error: unknown) => {
+          console.warn('[personnel]', error)
+          return []
+        }),
+    ])
+    const held = positionsByPerson(positions)
+    return people.map((one) => employeeOf(one, held.get(one.id))).sort(byName)
+  },
+
+  async loadPersonnelPrivate(id: string) {
+    return (await getDoc(privateRef(id))).data() as PersonnelPrivate | undefined
+  },
+
+  async savePersonnelPrivate(id: string, data: Private) {
+    const { own } = splitPrivate(data)
+    if (id && hasFields(own)) await setDoc(privateRef(id), { ...own, ...stamp() }, { merge: true })
+  },
+
+  /** One commit: main record, its assignments, and the private part with what older records held at the wrong place. */
+  async savePersonnel(id: string | null | undefined, changes: Fields) {
+    if (!id) throw new Error('Use createPersonnel() for new users (needs Auth)')
+    const { main, own } = splitPrivate(changes)
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(personRef(id))).data() as (Personnel & Private) | undefined
+      if (!stored) throw new Error('Không còn hồ sơ của người này.')
+      // Only administrators reach the private part; elsewhere older values wait for one of them.
+      const older = NhansuPerms.isAdmin(NhansuState.currentUser) ? misplaced(stored) : {}
+      const before = hasFields(older)
+        ? ((await transaction.get(privateRef(id))).data() as Private | undefined)
+        : undefined
+      const moved = hasFields(older) || hasFields(own)
+      transaction.update(personRef(id), {
+        ...main,
+        ...assignmentsOf({ ...stored, ...main }, names),
+        ...(moved && gone),
+        ...stamp(),
+      })
+      if (moved) transaction.set(privateRef(id), { ...privatePart(own, older, before), ...stamp() }, { merge: true })
+    })
+    return id
+  },
+
+  /** When the record cannot be stored, the account goes again. */
+  async createPersonnelWithAuth(username: string, password: string, fields: Fields) {
+    checkPassword(password)
+    const name = username.trim()
+    const same = query(collection(db, PERSONNEL), where('username', '==', name), limit(1))
+    const taken = await getDocs(same).catch((error: unknown) => console.warn('[personnel]', error)) // the account tells
+    if (taken?.size) throw new Error('Username đã tồn tại trong danh sách nhân sự')
+    const email = accountEmail(name)
+    const { main, own } = splitPrivate(fields)
+    return createAccount(email, password, (uid) => {
+      const at = serverTimestamp()
+      const record = { ...main, ...assignmentsOf(main, names), username: name, email, createdAt: at, updatedAt: at }
+      const batch = writeBatch(db)
+      batch.set(personRef(uid), record)
+      if (hasFields(own)) batch.set(privateRef(uid), { ...own, updatedAt: at }, { merge: true })
+      return batch.commit()
+    })
+  },
+
+  async setUserPassword(uid: string, newPassword: string) {
+    if (!uid) throw new Error('Thiếu tài khoản đích')
+    checkPassword(newPassword)
+    if (!auth.currentUser) throw new Error('Chưa đăng nhập')
+    const response = await fetchFunction('hrSetUserPasswordHttp', {
+      method: 'POST',
+      body: JSON.stringify({ uid, newPassword }),
+    })
+    const answer = (await response.json().catch(() => ({}))) as { success?: boolean; error?: string }
+    if (!response.ok || answer.success !== true) throw new Error(answer.error || `Lỗi máy chủ (${response.status})`)
+    return true
+  },
+
+  async setEmployeeOrder(id: string, department: string, order?: number | string | null) {
+    if (!id || !department) throw new Error('Cần empId + deptId')
+    const none = order === null || order === undefined || order === ''
+    const path = new FieldPath('orderByDept', department)
+    await updateDoc(personRef(id), path, none ? deleteField() : Number(order), 'updatedAt', serverTimestamp())
+  },
+
+  async migratePersonnelPrivate(people: readonly Row<Personnel & Private>[], progress?: Progress) {
+    const result = { migrated: 0, skipped: 0 }
+    for (const [at, { id, ...person }] of people.entries()) {
+      if (hasFields(misplaced(person))) {
+        await runTransaction(db, async (transaction) => {
+          const older = misplaced(((await transaction.get(personRef(id))).data() ?? {}) as Private)
+          if (!hasFields(older)) return
+          const before = (await transaction.get(privateRef(id))).data() as Private | undefined
+          transaction.set(privateRef(id), { ...privatePart({}, older, before), ...stamp() }, { merge: true })
+          transaction.update(personRef(id), gone)
+        })
+        result.migrated++
+      } else result.skipped++
+      progress?.(at + 1, people.length)
+    }
+    return result
+  },
+
+  /** Once, for records from before the assignments: the roles of positions follow them. */
+  async migrateAssignments(
+    people: readonly Row<Personnel>[],
+    departments: readonly DepartmentRow[],
+    positions: readonly PositionRow[],
+    progress?: Progress,
+  ) {
+    const placed = people.filter(({ department, position }) => department || position)
+    const department = new Map(departments.map((one) => [one.id, nameOf(one)]))
+    const position = new Map(positions.map((one) => [one.id, one.name || one.tenChucVu || '']))
+    let updated = 0
+    await inBatches(db, placed, (batch, person) => {
+      const main = {
+        isPrimary: true,
+        departmentId: person.department || '',
+        departmentName: department.get(person.department ?? '') ?? '',
+        positionId: person.position || '',
+        positionName: position.get(person.position ?? '') ?? '',
+      }
+      batch.update(personRef(person.id), { assignments: [main], positionId: main.positionId, ...stamp() })
+      progress?.(++updated, people.length)
+    })
+    return { updated, skipped: people.length - placed.length }
+  },
+
+  // ---- the organisation
+
+  async loadManagedTeams(uid: string): Promise<TeamRow[]> {
+    const { docs } = answered(await getDocs(query(collection(db, TEAMS), where('managerId', '==', uid))))
+    return docs.map((one) => ({ ...(one.data() as Team), id: one.id }))
+  },
+  loadDepartments: () => rowsOf<Department>(DEPARTMENTS),
+  loadPositions: () => rowsOf<Position>(POSITIONS),
+  loadTeams: () => rowsOf<Team>(TEAMS),
+  loadFactories: () => rowsOf<FactoryRecord>(FACTORIES),
+
+  saveDepartment: (id: string | null | undefined, fields: Partial<Department>) => saveRow(DEPARTMENTS, id, fields),
+  savePosition: (id: string | null | undefined, fields: Partial<Position>) => saveRow(POSITIONS, id, fields),
+  saveTeam: (id: string | null | undefined, fields: Partial<Team>) => saveRow(TEAMS, id, fields),
+  /** A built-in factory gets its document with the first change. */
+  async saveFactory(id: string | null | undefined, fields: Partial<FactoryRecord>) {
+    if (!id) return saveRow(FACTORIES, id, fields)
+    await setDoc(doc(db, FACTORIES, id), { ...fields, ...stamp() }, { merge: true })
+    return id
+  },
+
+  deleteDepartment: (id: string) => deleteDoc(doc(db, DEPARTMENTS, id)),
+  deletePosition: (id: string) => deleteDoc(doc(db, POSITIONS, id)),
+  deleteTeam: (id: string) => deleteDoc(doc(db, TEAMS, id)),
+  deleteFactory: (id: string) => deleteDoc(doc(db, FACTORIES, id)),
+
+  // ---- positions held beside the main one
+
+  async loadEmployeePositions(id: string): Promise<Row<EmployeePosition>[]> {
+    const { docs } = answered(await getDocs(heldBy(id)))
+    return docs.map((one) => ({ ...(one.data() as EmployeePosition), id: one.id }))
+  },
+  /** A primary one takes the place of the former. */
+  async addEmployeePosition(fields: EmployeePosition) {
+    const added = doc(collection(db, EMPLOYEE_POSITIONS))
+    const batch = writeBatch(db)
+    if (fields.isPrimary)
+      for (const { ref } of (await getDocsFromServer(heldBy(fields.userId!))).docs)
+        batch.update(ref, { isPrimary: false })
+    batch.set(added, fields)
+    await batch.commit()
+    return added.id
+  },
+  deleteEmployeePosition: (id: string) => deleteDoc(doc(db, EMPLOYEE_POSITIONS, id)),
+
+  async setPrimaryEmployeePosition(id: string, entry?: string | null) {
+    const batch = writeBatch(db)
+    for (const one of (await getDocsFromServer(heldBy(id))).docs) batch.update(one.ref, { isPrimary: one.id === entry })
+    await batch.commit()
+  },
+}
+
+publish({ NhansuServices })
+declare module '#utils/modules' {
+  interface Modules {
+    NhansuServices: typeof NhansuServices
+  }
+}

@@ -1,0 +1,102 @@
+// The personnel page: who is here, what he may see, and the people of the company.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { reasonOf } from '#components/dialog'
+import { goTo, startFrame } from '#components/frame'
+import { redraw, tabFiles } from '#components/screens'
+import { APP } from '#nhansu/core/rights'
+import '#nhansu/modals/modals'
+import { loading, NhansuMain } from '#nhansu/page'
+import { NhansuPerms } from '#nhansu/permissions'
+import { NhansuServices } from '#nhansu/services'
+import { NhansuState } from '#nhansu/state'
+import { accountChip, logout, mountProfile } from '#profile/account'
+import type { Personnel } from '#records/personnel'
+import { setCurrentUser } from '#utils/current-user'
+import { db } from '#utils/db'
+import { Permissions } from '#utils/permissions'
+import { whenSignedIn } from '#utils/signed-in'
+
+/** The first load is done: from now on a change of rights reads everything again. */
+let booted = false
+let moved = false
+
+function duty() {
+  const { role } = NhansuState.currentUser ?? {}
+  return role && role !== 'user' ? (NhansuState.ROLE_LABELS[role] ?? role) : ''
+}
+
+startFrame({
+  title: '👥 Nhân sự',
+  groups: () => [{ label: 'Nhân sự', tabs: [{ key: 'nhansu', label: 'Nhân sự', fill: true }] }],
+  files: tabFiles({ nhansu: () => import('#nhansu/tab') }),
+  user: () => accountChip(duty()),
+})
+
+async function signedIn({ uid }: User) {
+  void goTo()
+  try {
+    const record = await NhansuServices.loadCurrentUser(uid)
+    if (!record) {
+      alert('Không tìm thấy thông tin nhân sự — liên hệ admin')
+      return await logout()
+    }
+    NhansuState.currentUser = setCurrentUser(uid, record)
+    redraw()
+    mountProfile()
+    Permissions.initFromUserData({ ...record, uid })
+    if (await NhansuPerms.isSingleSessionEnabled()) NhansuPerms.startSessionListener(uid, NhansuPerms.forceLogout)
+    await Promise.all([
+      Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
+      Permissions.loadRoleDefinitionsFromFirestore(db),
+      NhansuServices.loadManagedTeams(uid).then((teams) => (NhansuState.managedTeams = teams)),
+    ])
+    await NhansuMain.loadAll()
+    booted = true
+    known = rights()
+    NhansuPerms.subscribeRoleDefs(uid, rightsChanged)
+    movePrivateData().catch((error: unknown) => console.warn('[personnel]', error))
+  } catch (error) {
+    console.error(error)
+    loading.state = 'failed'
+    redraw()
+    NhansuState.toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
+  }
+}
+
+let known = ''
+const rights = () =>
+  JSON.stringify([Permissions.isGlobalAdmin(), Permissions.getAppRights(APP), Permissions.getRoleDefinitions(APP)])
+
+/** The listeners also tell what they find at their start. */
+async function rightsChanged() {
+  if (!booted || rights() === known) return
+  known = rights()
+  try {
+    const { id } = NhansuState.currentUser!
+    const record = await NhansuServices.loadCurrentUser(id)
+    if (record) NhansuState.currentUser = setCurrentUser(id, record)
+    await NhansuMain.refresh()
+  } catch (error) {
+    console.error('[personnel]', error)
+  }
+}
+
+/** Identity cards and bank accounts that older records show to everybody. */
+async function movePrivateData() {
+  if (moved || NhansuState.currentUser?.role !== 'admin') return
+  moved = true
+  type Older = Personnel & { id: string; cccd?: string; bankAccount?: object | null }
+  const pending = (NhansuState.allPersonnel as Older[]).filter(({ cccd, bankAccount }) => cccd || bankAccount)
+  if (!pending.length) return
+  const { migrated } = await NhansuServices.migratePersonnelPrivate(pending)
+  if (!migrated) return
+  console.info(`[personnel] private data of ${migrated} people moved`)
+  for (const person of pending) {
+    delete person.cccd
+    delete person.bankAccount
+  }
+}
+
+whenSignedIn(signedIn)
