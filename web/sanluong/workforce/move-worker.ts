@@ -7,10 +7,11 @@ import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc } from '#sanluong/catalogs'
+import { doiName, toName } from '#sanluong/core/names'
 import { refill, type Row, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { dayOf, showDay, today } from '#utils/dates'
-import { db, doc, updateDoc } from '#utils/db'
+import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { unitOptions } from './add-worker'
 import { _canManageWorkerDoi } from './hr-access'
@@ -31,7 +32,8 @@ export function openWorkerForm(id: string) {
   if (!worker) return
   if (!_canManageWorkerDoi(worker.idphongban))
     return void showAlert('Bạn không có quyền sửa công nhân của đội này (ngoài phạm vi được cấp).')
-  const form = { unit: worker.idphongban ?? '', point: worker.idbophan ?? '', day: today() }
+  const { idphongban: unit = '', idbophan: point = '' } = worker
+  const form: Form = { unit, point, day: today(), from: { unit, point } }
   const units = _doiOptGroups(({ idphongban }) => _canManageWorkerDoi(idphongban))
   const left = dayOf(worker.ngay_nghi_viec)
   openDialog({
@@ -77,16 +79,33 @@ export function openWorkerForm(id: string) {
   })
 }
 
-async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: { unit: string; point: string; day: string }) {
+interface Form {
+  unit: string
+  point: string
+  day: string
+  /** Where the worker was when the form was opened. */
+  from: { unit: string; point: string }
+}
+
+async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
   const refuse = (problem: string) => {
     dialog.problem = `✕ ${problem}`
     return false
   }
   if (!form.unit) return refuse('Chọn đội')
   const worker = workerById(opened.id) ?? opened
-  const { idphongban: oldUnit = '', idbophan: oldPoint = '', idnhanvien, ten_nhanvien } = worker
+  const { idnhanvien, ten_nhanvien } = worker
+  const { unit: oldUnit, point: oldPoint } = form.from
   if (!_canManageWorkerDoi(oldUnit) || !_canManageWorkerDoi(form.unit))
     return refuse('Bạn không có quyền sửa/chuyển đội công nhân này (ngoài phạm vi được cấp).')
+  const stored = (await getDocFromServer(doc(db, COL.workers, worker.id))).data() as Worker | undefined
+  if (!stored) return refuse('Công nhân này vừa bị xóa ở máy khác.')
+  if ((stored.idphongban ?? '') !== oldUnit || (stored.idbophan ?? '') !== oldPoint) {
+    changeInRegister(worker, { idphongban: stored.idphongban, idbophan: stored.idbophan })
+    form.from = { unit: stored.idphongban ?? '', point: stored.idbophan ?? '' }
+    const place = [doiName(stored.idphongban), toName(stored.idbophan)].filter(Boolean).join(' / ')
+    return refuse(`Công nhân này vừa được chuyển sang ${place || '—'} ở máy khác. Xem lại rồi bấm Lưu.`)
+  }
   const isToOtherUnit = form.unit !== oldUnit
   const by = modules.currentUser?.id ?? ''
   const place = { idphongban: form.unit, idbophan: form.point }

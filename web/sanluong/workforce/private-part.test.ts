@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { type Person, withBackend } from '#backend/testing'
 import {
   collection,
   collectionGroup,
@@ -46,12 +46,12 @@ const ways: Record<string, () => Promise<unknown>> = {
   'several at once': () => readDocuments([part, doc(db, 'sanluong_nhansu/CN1/private/info')]),
 }
 
-const garden = (role: string) => ({
+const garden = (role: string): Person => ({
   role: 'user',
   appRolesCache: { sanluong: { roles: [role], scopes: { teams: ['*'] } } },
 })
 
-test.each([
+test.each<[string, Person, object | undefined]>([
   ['a tapper’s colleague', { role: 'user' }, undefined],
   ['an administrator of the garden application', garden('admin'), undefined],
   ['an editor', garden('editor'), undefined],
