@@ -1,4 +1,5 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
+import type { PositionChoice } from '#records/position-commitment'
 import type {} from './modules'
 
 declare module './modules' {
@@ -6,6 +7,8 @@ declare module './modules' {
     // ---- the attendance page (`diemdanh/README.md`)
 
     syncGpsQueue: () => Promise<unknown>
+    /** Whether this person agreed to the recording of positions; null without a valid choice. */
+    trangThaiViTri: (uid: string) => Promise<PositionChoice['luaChon'] | null>
     syncGpsEventsQueue: () => Promise<unknown>
     syncOfflinePatrols: () => Promise<unknown>
     /** Draws the reports anew from what is stored. */

@@ -183,9 +183,14 @@ export function eventsCard() {
         ${busyButton('📊 Xem thống kê', loadGpsEventsStatistics, { busy: 'Đang tải…' })}
       </div>
       ${tiles([
-        { label: '🚫 Lần tắt GPS', id: 'totalDeniedCount', value: stats.totalDenied, colour: 'var(--k-bad)' },
-        { label: '✅ Lần bật lại GPS', id: 'totalEnabledCount', value: stats.totalEnabled },
-        { label: '👤 Bảo vệ có tắt GPS', id: 'uniqueViolatorsCount', value: guilty.length, colour: 'var(--k-warn)' },
+        { label: '🚫 Lần tắt GPS', id: 'totalDeniedCount', value: events && stats.totalDenied, colour: 'var(--k-bad)' },
+        { label: '✅ Lần bật lại GPS', id: 'totalEnabledCount', value: events && stats.totalEnabled },
+        {
+          label: '👤 Bảo vệ có tắt GPS',
+          id: 'uniqueViolatorsCount',
+          value: events && guilty.length,
+          colour: 'var(--k-warn)',
+        },
       ])}
       <div>
         <h3 class="h6">Chi tiết theo bảo vệ:</h3>

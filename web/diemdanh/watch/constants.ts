@@ -11,6 +11,8 @@ export const LABEL_ZOOM = 20
 
 /** Guards' signals are judged anew so often, in ms: a silent telephone turns lost by itself. */
 export const REFRESH_MS = 30_000
+/** What guards report is drawn together after so many ms. */
+export const DRAW_MS = 2000
 
 /** By which the ways of guards are told apart. */
 export const SECURITY_COLORS = [
@@ -37,3 +39,6 @@ export const RELOAD_MS = 2000
 
 /** Positions are deleted for so many days at once. */
 export const MOST_DAYS = 92
+
+/** The own position is recorded no more often than this, and only after so many metres. */
+export const OWN_PACE = { ms: 60_000, metres: 20 }

@@ -1,14 +1,15 @@
 // Keeps the guards on the GPS tab current while somebody watches: the real-time tree first, the documents behind it.
 import { redraw } from '#components/screens'
+import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { type DataSnapshot, live, onChildAdded, onChildChanged, ref } from '#utils/live'
 import { modules, publish } from '#utils/modules'
-import { REFRESH_MS } from './constants'
+import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
-import { asLive } from './people'
+import { asLive, refreshPositions } from './people'
 import { scheduleHistoryReload, updateSecurityPolyline } from './routes'
 import {
   applyGuardSignal,
@@ -22,6 +23,18 @@ import {
 
 let stops: (() => void)[] = []
 
+/** Sixty telephones report at their own moments: what they said is drawn together. */
+const waiting = new Set<string>()
+function drawSoon(id: string) {
+  if (!waiting.size) setTimeout(drawWaiting, DRAW_MS)
+  waiting.add(id)
+}
+function drawWaiting() {
+  for (const id of waiting) moveMarker(id)
+  waiting.clear()
+  redraw()
+}
+
 /** When each guard's telephone last sent points that it had kept without a network. */
 const lastOfflineSyncAt: Record<string, number | undefined> = {}
 
@@ -30,13 +43,12 @@ function reported(snapshot: DataSnapshot, changed: boolean) {
   const record = snapshot.val() as LiveGuard | null
   if (!record?.isSecurity) return
   applyGuardSignal(id, record)
-  moveMarker(id)
+  drawSoon(id)
   const { offlineSyncAt } = record
   if (changed && offlineSyncAt && offlineSyncAt !== lastOfflineSyncAt[id]) {
     lastOfflineSyncAt[id] = offlineSyncAt
     scheduleHistoryReload(id) // the way has new points in its middle
   } else updateSecurityPolyline(id, record)
-  redraw()
 }
 
 /** A document may know more than the tree: a telephone without the tree's connection writes only there. */
@@ -52,7 +64,7 @@ function documentChanged(id: string, document: LiveGuard) {
   } else if (fix && msOf(fix.timestamp) > msOf(entry.location?.timestamp)) {
     judgePlace(Object.assign(entry, { location: fix }))
   } else return
-  moveMarker(id)
+  drawSoon(id)
   updateSecurityPolyline(id, document)
 }
 
@@ -64,6 +76,16 @@ export function refreshGuardSignals() {
   redraw()
 }
 
+let pace: ReturnType<typeof setInterval> | undefined
+/** Asks for the positions of people in the field at the pace that the settings name. */
+export function startGpsTracking() {
+  clearInterval(pace)
+  pace = setInterval(async () => {
+    await refreshPositions()
+    refreshGuardSignals()
+  }, GPS_SETTINGS.updateInterval * 1000)
+}
+
 /** Only who watches over others gets changes; everybody else sees what the last load gave. */
 export function subscribeRealtimeGps() {
   unsubscribeRealtimeGps()
@@ -71,6 +93,7 @@ export function subscribeRealtimeGps() {
   const guards = ref(live, LIVE_GUARDS)
   const failed = (error: Error) => console.error('[gps]', error)
   const timer = setInterval(refreshGuardSignals, REFRESH_MS)
+  startGpsTracking()
   stops = [
     () => clearInterval(timer),
     onChildChanged(guards, (child) => reported(child, true), failed),
@@ -80,7 +103,6 @@ export function subscribeRealtimeGps() {
       (found) => {
         for (const { type, doc } of found.docChanges())
           if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
-        redraw()
       },
       failed,
     ),
@@ -90,6 +112,7 @@ export function subscribeRealtimeGps() {
 export function unsubscribeRealtimeGps() {
   for (const stop of stops) stop()
   stops = []
+  clearInterval(pace)
 }
 
-publish({ subscribeRealtimeGps, unsubscribeRealtimeGps, refreshGuardSignals })
+publish({ startGpsTracking, subscribeRealtimeGps, unsubscribeRealtimeGps, refreshGuardSignals })

@@ -11,6 +11,7 @@ import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { FIRST_ZOOM, LABEL_ZOOM } from './constants'
 import { searchable } from '#diemdanh/place/core/lots'
+import { gardenLots } from '#diemdanh/place/lots'
 import { gps, type MapFeature } from './map-state'
 import { updateMapMarkers } from './markers'
 import { focus, ownPlace } from './state'
@@ -85,7 +86,11 @@ export async function loadGpsGeoJsonFromStorage() {
 }
 
 function displayGpsGeoJson(features: readonly GardenFeature[]) {
-  const lots = searchable(features).map((lot) => ({ ...lot, geometry: lot.feature.geometry as Outline }))
+  const kept = gardenLots() // the same lots as everywhere on the page, unless the device has no room for them
+  const lots = (kept.length ? kept : searchable(features)).map((lot) => ({
+    ...lot,
+    geometry: lot.feature.geometry as Outline,
+  }))
   const titles = new Map(lots.map((lot) => [lot as MapFeature, lot.name || lot.code]))
   const details = new Map(lots.map((lot) => [lot as MapFeature, lot]))
   gps.lots?.remove()
@@ -96,7 +101,7 @@ function displayGpsGeoJson(features: readonly GardenFeature[]) {
     popup: (lot) => {
       const { code, name, farm } = details.get(lot)!
       return html`<strong>🌿 ${name || code || 'Lô'}</strong>
-        <div>${[code !== name && code, farm].filter(Boolean).join(' · ')}</div>`
+        <div>${[name && code !== name && code, farm].filter(Boolean).join(' · ')}</div>`
     },
   })
 }

@@ -7,10 +7,9 @@ import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'
 import { compareText, matches } from '#utils/text'
-import { focusGuard } from './focus'
-import { colourOf, gpsMarkers } from './markers'
+import { showEmployeeGpsDetail } from './detail'
+import { colourOf } from './markers'
 import { refreshGpsLocations } from './map-card'
-import { gps } from './map-state'
 import { loading } from './people'
 import { employeeLocations, type Tracked } from './state'
 
@@ -45,14 +44,6 @@ export const statsView = () =>
     'Vị trí nhân viên',
   )
 
-/** Guards are followed on the map, everybody else is shown there. */
-function openPerson({ id, location, isSecurity }: Tracked) {
-  if (isSecurity) return focusGuard(id)
-  if (!location || !gps.map) return undefined
-  gps.map.setView([location.latitude, location.longitude], Math.max(gps.map.getZoom(), 16), { animate: false })
-  return gpsMarkers[id]?.openPopup()
-}
-
 const stateOf = ({ guardSignal, isOffline, isGpsDenied, zoneStatus }: Tracked) => {
   if (guardSignal) return guardSignal.label
   if (isGpsDenied) return 'Từ chối GPS'
@@ -66,7 +57,7 @@ const row = (entry: Tracked) => {
   return html`<button
     type="button"
     class="list-group-item list-group-item-action d-flex gap-2 text-start text-body"
-    @click=${() => openPerson(entry)}
+    @click=${() => showEmployeeGpsDetail(entry.id)}
   >
     <span class="dd-key round mt-1 flex-shrink-0" style="background:${colourOf(entry)}" aria-hidden="true"></span>
     <span class="flex-fill">

@@ -1,7 +1,7 @@
 // Builds the list of the GPS tab: guards, and others who shared a position today.
 import { redraw } from '#components/screens'
 import { type AttendanceUser, isManager, isSecurityGuard, me } from '#diemdanh/page'
-import { gardenLots, isLocationOffline } from '#diemdanh/place/lots'
+import { isLocationOffline } from '#diemdanh/place/lots'
 import { guards } from '#diemdanh/core/roles'
 import { GUARD_STATUS, type GuardPoint, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
@@ -11,8 +11,7 @@ import { today } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { type Fix, isSeenBy, msOf, type Person, trackedOf } from './core/entries'
-import { lotZones } from './core/zones'
-import { employeeLocations, judgePlace, rtdbGuardCache, viewer, workZones } from './state'
+import { employeeLocations, judgePlace, judgeSignal, rtdbGuardCache, trackedBy, viewer } from './state'
 
 /** Positions of the day that are looked through for the last one of each person. */
 const MOST_POSITIONS = 500
@@ -96,12 +95,6 @@ async function readPositions(all: boolean) {
   return last
 }
 
-/** Lots of the viewer's farm. */
-export function loadWorkZones() {
-  workZones.splice(0, Infinity, ...lotZones(gardenLots(), viewer()))
-  redraw()
-}
-
 let newest = 0
 export async function loadEmployeeLocations() {
   const turn = ++newest
@@ -130,4 +123,27 @@ export async function loadEmployeeLocations() {
   redraw()
 }
 
-publish({ loadEmployeeLocations, loadWorkZones })
+/** Positions that people other than guards have shared since the last reading. */
+export async function refreshPositions() {
+  if (!loading.done || !isManager()) return
+  const since = Math.max(0, ...employeeLocations.map((one) => (one.isSecurity ? 0 : msOf(one.location?.timestamp))))
+  const from = new Date(since || Date.parse(`${today()}T00:00:00+07:00`))
+  try {
+    const { docs } = await getDocs(
+      query(collection(db, OWN_POINTS), where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)),
+    )
+    let isNew = false
+    for (const one of docs) {
+      const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
+      const entry = trackedBy(employeeId)
+      if (!entry) isNew = true
+      else if (!entry.isSecurity)
+        judgeSignal(judgePlace(Object.assign(entry, { location: { latitude, longitude, accuracy, timestamp } })))
+    }
+    if (isNew) await loadEmployeeLocations()
+  } catch (error) {
+    console.warn('[gps]', error)
+  }
+}
+
+publish({ loadEmployeeLocations })

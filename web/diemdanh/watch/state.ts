@@ -1,6 +1,6 @@
 // What the parts of the GPS tab share: the people on it, their last live records, and who is followed.
 import { here, me, seesAllUnits } from '#diemdanh/page'
-import { findNearestLot, isLocationOffline } from '#diemdanh/place/lots'
+import { findNearestLot, getDistanceToDeptBoundary, isLocationOffline } from '#diemdanh/place/lots'
 import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
 import { deviceText, keepOnDevice } from '#utils/device-store'
@@ -52,14 +52,15 @@ export function viewer(): Viewer {
 /** Judges zone and lot for the position that the entry has now. */
 export function judgePlace(entry: Tracked) {
   const { location, departmentName } = entry
-  if (!location) return Object.assign(entry, { zoneStatus: null, nearestLot: null, distance: null })
+  if (!location) return Object.assign(entry, { zoneStatus: null, nearestLot: null, distance: null, farmDistance: null })
   const { latitude, longitude } = location
   const lot = findNearestLot(latitude, longitude, departmentName)
   const zone = zoneAt(workZones, { lat: latitude, lng: longitude })
   const zoneStatus = lot?.isInside
     ? { ...zone, inZone: true, zoneName: lot.name, distance: lot.distance, isGeoJsonLot: true }
     : zone
-  return Object.assign(entry, { zoneStatus, nearestLot: lot, distance: lot?.distance || null })
+  const farmDistance = entry.isSecurity ? getDistanceToDeptBoundary(latitude, longitude, me()?.departmentName) : null
+  return Object.assign(entry, { zoneStatus, nearestLot: lot, distance: lot?.distance || null, farmDistance })
 }
 
 /** Takes the fields and the position of a report that is newer than what the entry has. */

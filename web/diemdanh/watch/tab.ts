@@ -9,7 +9,11 @@ import { initGpsMap } from './map'
 import { mapCard } from './map-card'
 import { updateMyLocationMarker } from './locate-me'
 import { updateMapMarkers } from './markers'
-import { loadEmployeeLocations, loadWorkZones } from './people'
+import { alertsCard, dashboardCard, settingsCard } from './dashboard'
+import { historyCard } from './detail'
+import { updateMyGpsLocation } from './own-position'
+import { loadEmployeeLocations } from './people'
+import { loadWorkZones, zonesCard } from './zones'
 import { peopleCard, statsView } from './people-card'
 import './watch.css'
 
@@ -18,19 +22,25 @@ export { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 addCard('gpsTracking', 1, 'guardControl', boardView)
 addCard('gpsTracking', 10, 'gpsStats', statsView)
 addCard('gpsTracking', 20, 'gpsMapCard', mapCard)
-addCard('gpsTracking', 30, 'gpsPeople', peopleCard)
+addCard('gpsTracking', 30, 'gpsDashboard', dashboardCard)
+addCard('gpsTracking', 40, 'gpsPeople', peopleCard)
+addCard('gpsTracking', 41, 'gpsAlerts', alertsCard)
+addCard('gpsTracking', 50, 'gpsZones', zonesCard)
+addCard('gpsTracking', 51, 'gpsHistory', historyCard)
 addCard('gpsTracking', 60, 'baoCaoCaCard', reportCard)
 addCard('gpsTracking', 70, 'gpsEventsCard', eventsCard)
+addCard('gpsTracking', 80, 'gpsSettings', settingsCard)
 
 export async function initGpsTracking() {
   drawNow() // the map needs its box
   void _moBaoCaoTuLink()
   await initGpsMap()
-  loadWorkZones()
+  await loadWorkZones()
   await loadEmployeeLocations()
   updateMapMarkers()
   updateMyLocationMarker()
   renderGuardControl()
+  void updateMyGpsLocation()
 }
 
 publish({ initGpsTracking })

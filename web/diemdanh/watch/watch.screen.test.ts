@@ -1,10 +1,12 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { here } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { _gomGpsCanXoa, _xoaRefs } from './deletion'
+import { updateMyGpsLocation } from './own-position'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
 import { loadEmployeeLocations, loading } from './people'
 import { employeeLocations, trackedBy } from './state'
@@ -86,4 +88,29 @@ test('an administrator deletes what was counted, and the log says so; a guard de
 
   await withBackend(points, { as: { uid: 'g1', ...person('Gác', 'Bảo vệ'), role: 'user', status: 'active' } })
   await expect(_xoaRefs(found[GUARD_POINTS], () => {})).rejects.toMatchObject({ code: 'permission-denied' })
+})
+
+test('the own position is recorded with an agreement alone, and not at every step', async () => {
+  const { documents } = await withBackend(company, {
+    as: { uid: 'w', ...person('Cạo', 'Công nhân'), role: 'user', status: 'active' },
+  })
+  publish({ currentUser: { uid: 'w', name: 'Cạo', role: 'user' } })
+  const stand = async (latitude: number) => {
+    here.position = { latitude, longitude: 106, accuracy: 5 }
+    await updateMyGpsLocation()
+  }
+  const asked = modules.trangThaiViTri
+  onTestFinished(() => {
+    here.position = null
+    publish({ trangThaiViTri: asked })
+  })
+  for (const choice of [null, 'withdraw']) {
+    publish({ trangThaiViTri: async () => choice })
+    await stand(11)
+  }
+  expect(documents.list(OWN_POINTS)).toEqual([])
+  publish({ trangThaiViTri: async () => 'agree' })
+  await stand(11)
+  await stand(11.1)
+  expect([OWN_POINTS, GUARD_POINTS].map((name) => documents.list(name).length)).toEqual([1, 1])
 })

@@ -32,6 +32,8 @@ export interface Tracked extends Person {
   nearestLot: FoundLot | null
   /** Whole metres to the nearest lot's centre; null also for 0. */
   distance: number | null
+  /** Metres to the nearest lot of the viewer's own farm; null where it has none. */
+  farmDistance: number | null
   gpsStatusData: LiveGuard | null
   appStatus: string
   isAppInBackground: boolean
@@ -86,6 +88,7 @@ export function trackedOf(person: Person, { fix = null, status = null, live = nu
     zoneStatus: null,
     nearestLot: null,
     distance: null,
+    farmDistance: null,
     gpsStatusData: status || live ? { ...status, ...live } : null,
     appStatus,
     isAppInBackground,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { searchable } from '#diemdanh/place/core/lots'
 import type { LiveGuard } from '#records/guards'
+import { alertsOf, getSecurityWarningStatus, guardCounts } from './alerts'
 import { isSeenBy, newsOf, type Person, trackedOf } from './entries'
 import { groupsOf, hottest } from './groups'
 import { lotZones, zoneAt } from './zones'
@@ -81,4 +82,30 @@ test('markers closer than 44 pixels to the first one are a group in its most urg
     [44, 87],
   ])
   expect(groups.map(hottest)).toEqual(['#dc2626', '#16a34a'])
+})
+
+test('who counts as what, and who gives an alert', () => {
+  const isOld = () => false
+  const now = Date.now()
+  const of = (live: LiveGuard | null, more = {}) =>
+    Object.assign(trackedOf(guard, { live: live && { source: 'native', lastHeartbeatAt: now, ...live }, isOld }), more)
+  const here = { latitude: 11, longitude: 106 }
+  const ended = of({ trackingState: 'offduty', ...here })
+  const denied = of({ gpsIssue: 'off', ...here })
+  const far = of(here, { farmDistance: 1001 })
+  const near = of(here, { farmDistance: 1000 })
+  const nowhere = of({})
+  const lost = of({ lastHeartbeatAt: 1, ...here })
+  const everybody = [near, ended, far, denied, nowhere, lost]
+  expect(guardCounts(everybody)).toEqual({ online: 3, offline: 1, warning: 2, denied: 1 })
+  expect([far, near, nowhere].map((one) => getSecurityWarningStatus(one)!.message)).toEqual([
+    'Cần chú ý (1001m)',
+    'Trong khu vực',
+    'Cần xác nhận',
+  ])
+  expect(alertsOf(everybody, 500).map(({ severity }) => severity)).toEqual(['critical', 'critical', 'warning'])
+  const worker = { isSecurity: false, guardSignal: null, zoneStatus: { inZone: false, zoneName: '' } }
+  expect(alertsOf([of(here, { ...worker, distance: 501 }), of(here, { ...worker, distance: 500 })], 500)).toHaveLength(
+    1,
+  )
 })

@@ -1,0 +1,61 @@
+// The position of whoever has this page open, for those who watch: only with a valid agreement, and not beside the
+// sharing of a guard, which records by itself.
+import { guards } from '#diemdanh/core/roles'
+import { sharing } from '#diemdanh/network'
+import { me, type Place } from '#diemdanh/page'
+import { GUARD_POINTS, OWN_POINTS } from '#records/guards'
+import { today } from '#utils/dates'
+import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
+import { distance } from '#utils/geo'
+import { modules, publish } from '#utils/modules'
+import { OWN_PACE } from './constants'
+import { ownPlace } from './state'
+
+let last: { place: Place; at: number } | undefined
+let busy = false
+
+const metres = (one: Place, other: Place) =>
+  distance({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
+
+/** At every position of the device; a failed record is tried again with the next one. */
+export async function updateMyGpsLocation() {
+  const [place, user] = [ownPlace(), me()]
+  if (!place || !user?.uid || busy || sharing.share || sharing.nativeGuardMode) return
+  if (last && (Date.now() - last.at < OWN_PACE.ms || metres(last.place, place) < OWN_PACE.metres)) return
+  busy = true
+  try {
+    if ((await modules.trangThaiViTri?.(user.uid)) !== 'agree') return
+    const { uid, name = '', department = '', departmentName = '', position = '', positionName = '' } = user
+    const { latitude, longitude, accuracy } = place
+    const point = {
+      employeeId: uid,
+      employeeName: name,
+      departmentId: department,
+      departmentName,
+      positionId: position,
+      positionName,
+      isSecurity: guards({ positionName }),
+      latitude,
+      longitude,
+      accuracy,
+      timestamp: serverTimestamp(),
+    }
+    const batch = writeBatch(db)
+    batch.set(doc(collection(db, GUARD_POINTS)), { ...point, device: navigator.userAgent.slice(0, 100) })
+    batch.set(doc(collection(db, OWN_POINTS)), { ...point, date: today() })
+    last = { place, at: Date.now() }
+    await batch.commit()
+  } catch (error) {
+    console.error('[gps]', error)
+    last = undefined
+  } finally {
+    busy = false
+  }
+}
+
+publish({ updateMyGpsLocation })
+declare module '#utils/modules' {
+  interface Modules {
+    updateMyGpsLocation: typeof updateMyGpsLocation
+  }
+}

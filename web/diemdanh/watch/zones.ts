@@ -1,0 +1,251 @@
+// Work zones: the lots of the viewer's farm, and places that somebody who watches over others has added.
+import type * as Leaflet from 'leaflet'
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { drawn } from '#components/map'
+import { ask, openDialog } from '#components/dialog'
+import { empty, redraw, typed } from '#components/screens'
+import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
+import { gardenLots } from '#diemdanh/place/lots'
+import { WORK_ZONES } from '#records/guards'
+import { addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readNumber, showNumber } from '#utils/numbers'
+import { lotZones, type WorkZone } from './core/zones'
+import { gps } from './map-state'
+import { employeeLocations, judgePlace, ownPlace, viewer, workZones } from './state'
+
+const BLUE = '#3b82f6'
+const workZoneCircles = new Map<string, Leaflet.Circle>()
+let shown = false
+
+type StoredZone = Pick<WorkZone, 'name' | 'latitude' | 'longitude' | 'radius'>
+
+async function addedZones(): Promise<WorkZone[]> {
+  const { docs } = await getDocs(collection(db, WORK_ZONES))
+  return docs.map((one) => ({ ...(one.data() as StoredZone), id: one.id, nongTruong: '', area: 0, type: 'added' }))
+}
+
+let added: WorkZone[] = []
+export async function loadWorkZones() {
+  try {
+    added = await addedZones()
+  } catch (error) {
+    console.error('[zones]', error) // those of before go on counting
+  }
+  workZones.splice(0, Infinity, ...added, ...lotZones(gardenLots(), viewer()))
+  for (const entry of employeeLocations) judgePlace(entry)
+  drawWorkZonesOnMap()
+  redraw()
+}
+
+export function drawWorkZonesOnMap() {
+  const { L, map } = gps
+  if (!L || !map) return
+  for (const circle of workZoneCircles.values()) circle.remove()
+  workZoneCircles.clear()
+  for (const { id, name, latitude, longitude, radius } of shown ? workZones : []) {
+    const circle = L.circle([latitude, longitude], {
+      radius,
+      color: BLUE,
+      fillColor: BLUE,
+      fillOpacity: 0.1,
+      weight: 2,
+    })
+    circle.bindPopup(
+      drawn(
+        html`<strong>${name}</strong>
+          <div>Bán kính: ${radius}m</div>`,
+      ),
+    )
+    workZoneCircles.set(id, circle.addTo(map))
+  }
+  gps.lots?.group.bringToFront() // the lots go on answering
+}
+
+export function focusZoneOnMap(id: string) {
+  const zone = workZones.find((one) => one.id === id)
+  const { map, lots } = gps
+  if (!zone || !map) return
+  document.getElementById('gpsMapWrapper')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  const path = lots && [...lots.paths].find(([lot]) => lot.feature === zone.lot?.feature)?.[1]
+  if (!path) {
+    map.setView([zone.latitude, zone.longitude], 16)
+    workZoneCircles.get(id)?.openPopup()
+    return
+  }
+  lots.restyle() // the one of before
+  map.fitBounds(path.getBounds(), { padding: [50, 50], maxZoom: 17 })
+  path.setStyle({ fillColor: '#fbbf24', fillOpacity: 0.8, weight: 4 }).openPopup()
+  setTimeout(() => path.setStyle({ fillColor: BLUE, fillOpacity: 0.6, weight: 3 }), 1500)
+}
+
+// ---- places of one's own
+
+export function getCurrentLocationForZone() {
+  const place = ownPlace()
+  if (!place) return showToast('Không thể lấy vị trí. Hãy đảm bảo GPS đang hoạt động.', 'warning')
+  for (const [id, value] of [
+    ['workZoneLat', place.latitude],
+    ['workZoneLng', place.longitude],
+  ] as const)
+    (document.getElementById(id) as HTMLInputElement).value = value.toFixed(6)
+  showToast('Đã lấy vị trí hiện tại', 'success')
+}
+
+/** False keeps the dialog open. */
+export async function saveWorkZone() {
+  const [latitude, longitude, radius] = ['workZoneLat', 'workZoneLng', 'workZoneRadius'].map((id) =>
+    readNumber(typed(id)),
+  )
+  const name = typed('workZoneName')
+  if (!name || !latitude || !longitude || !radius) {
+    showToast('Vui lòng điền đầy đủ thông tin', 'warning')
+    return false
+  }
+  try {
+    await addDoc(collection(db, WORK_ZONES), {
+      name,
+      latitude,
+      longitude,
+      radius: Math.trunc(radius),
+      createdBy: me()?.username || 'system',
+      createdAt: serverTimestamp(),
+    })
+  } catch (error) {
+    console.error('[zones]', error)
+    showToast('Lỗi khi lưu khu vực', 'error')
+    return false
+  }
+  showToast('Đã thêm khu vực làm việc', 'success')
+  await loadWorkZones()
+  return true
+}
+
+const fields = [
+  ['workZoneName', 'Tên khu vực *', 'VD: Văn phòng chính, Lô cao su A1...', ''],
+  ['workZoneLat', 'Vĩ độ (Latitude) *', 'VD: 11.123456', ''],
+  ['workZoneLng', 'Kinh độ (Longitude) *', 'VD: 106.654321', ''],
+  ['workZoneRadius', 'Bán kính (mét) *', '', '500'],
+] as const
+
+export function openAddWorkZoneModal() {
+  openDialog({
+    id: 'addWorkZoneModal',
+    title: '🏢 Thêm khu vực làm việc',
+    body: () =>
+      html`${fields.map(
+          ([id, label, hint, value]) =>
+            html`<div class="mb-3">
+              <label class="form-label" for=${id}>${label}</label>
+              <input
+                class="form-control"
+                id=${id}
+                placeholder=${hint}
+                value=${value}
+                inputmode=${id === 'workZoneName' ? 'text' : 'decimal'}
+              />
+            </div>`,
+        )}
+        <button type="button" class="btn btn-outline-secondary" @click=${getCurrentLocationForZone}>
+          📍 Lấy vị trí hiện tại
+        </button>`,
+    save: { label: 'Lưu khu vực', run: saveWorkZone },
+  })
+}
+
+export async function deleteWorkZone(id: string) {
+  const sure = {
+    title: 'Xóa khu vực',
+    text: 'Xác nhận xóa khu vực này?',
+    yes: 'Xóa khu vực',
+    no: 'Giữ lại',
+    danger: true,
+  }
+  if (!(await ask(sure))) return
+  try {
+    await deleteDoc(doc(db, WORK_ZONES, id))
+  } catch (error) {
+    console.error('[zones]', error)
+    return showToast('Lỗi khi xóa khu vực', 'error')
+  }
+  showToast('Đã xóa khu vực', 'success')
+  await loadWorkZones()
+}
+
+// ---- the list
+
+const row = ({ id, name, nongTruong, area, type, radius }: WorkZone) =>
+  html`<div class="list-group-item d-flex align-items-center gap-2">
+    <button type="button" class="dd-plain flex-fill" @click=${() => focusZoneOnMap(id)}>
+      ${type === 'added' ? '🏢' : '🌿'} ${name}
+      <small class="d-block text-secondary"
+        >${type === 'added' ? `Bán kính ${radius}m` : [nongTruong, area && `${showNumber(area)} ha`].filter(Boolean).join(' | ')}</small
+      >
+    </button>
+    <button
+      type="button"
+      class="btn btn-sm btn-outline-secondary"
+      title="Xem trên bản đồ"
+      aria-label="Xem ${name} trên bản đồ"
+      @click=${() => focusZoneOnMap(id)}
+    >
+      🗺
+    </button>
+    ${
+      type === 'added' && isManager() && !_laGiamSat()
+        ? html`<button
+            type="button"
+            class="btn btn-sm btn-outline-secondary"
+            title="Xóa khu vực"
+            aria-label="Xóa khu vực ${name}"
+            @click=${() => deleteWorkZone(id)}
+          >
+            🗑️
+          </button>`
+        : nothing
+    }
+  </div>`
+
+export function zonesCard() {
+  const { departmentName } = viewer()
+  return html`<div class="card">
+    <div class="card-header d-flex flex-wrap align-items-center gap-2">
+      <h2 class="h6 m-0 me-auto">
+        🏢 Khu vực làm việc <span id="workZonesDeptName">${departmentName ? `(${departmentName})` : ''}</span>
+      </h2>
+      <button
+        type="button"
+        class=${shown ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
+        aria-pressed=${shown}
+        @click=${() => {
+          shown = !shown
+          drawWorkZonesOnMap()
+          redraw()
+        }}
+      >
+        Hiện trên bản đồ
+      </button>
+      ${
+        isManager() && !_laGiamSat()
+          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${openAddWorkZoneModal}>
+              Thêm khu vực
+            </button>`
+          : nothing
+      }
+    </div>
+    <div id="workZonesList" class="list-group list-group-flush dd-people">
+      ${
+        workZones.length
+          ? repeat(workZones, ({ id }) => id, row)
+          : empty(
+              departmentName ? `Không tìm thấy lô thuộc "${departmentName}"` : 'Chưa có dữ liệu GeoJSON',
+              nothing,
+              '🏢',
+            )
+      }
+    </div>
+  </div>`
+}
+
+publish({ loadWorkZones, drawWorkZonesOnMap, focusZoneOnMap, openAddWorkZoneModal, deleteWorkZone })
