@@ -15,8 +15,6 @@ declare module './modules' {
     loadReportData: () => unknown
     /** Enrols the face of a person; without `unit` the person's unit is looked up. */
     selectEnrollEmployee: (id: string, name: string, code: string, department: string, unit?: object) => unknown
-    /** The device has a new position. */
-    updateMyGpsLocation: (place: { latitude: number; longitude: number; accuracy: number }) => unknown
     sendLocalNotification: (title: string, text: string, icon?: string) => unknown
 
     // ---- the drivers' accounts on the personnel page

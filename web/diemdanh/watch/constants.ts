@@ -41,4 +41,4 @@ export const RELOAD_MS = 2000
 export const MOST_DAYS = 92
 
 /** The own position is recorded no more often than this, and only after so many metres. */
-export const OWN_PACE = { ms: 60_000, metres: 20 }
+export const OWN_PACE = { ms: 60_000, metres: 20, askAgain: 300_000 }

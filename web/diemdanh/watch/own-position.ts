@@ -13,18 +13,24 @@ import { ownPlace } from './state'
 
 let last: { place: Place; at: number } | undefined
 let busy = false
+/** Who has not agreed is asked about again only now and then: positions come every second. */
+let refused = { uid: '', at: 0 }
 
 const metres = (one: Place, other: Place) =>
   distance({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
 
 /** At every position of the device; a failed record is tried again with the next one. */
-export async function updateMyGpsLocation() {
-  const [place, user] = [ownPlace(), me()]
+export async function updateMyGpsLocation(place = ownPlace()) {
+  const user = me()
   if (!place || !user?.uid || busy || sharing.share || sharing.nativeGuardMode) return
   if (last && (Date.now() - last.at < OWN_PACE.ms || metres(last.place, place) < OWN_PACE.metres)) return
+  if (refused.uid === user.uid && Date.now() - refused.at < OWN_PACE.askAgain) return
   busy = true
   try {
-    if ((await modules.trangThaiViTri?.(user.uid)) !== 'agree') return
+    if ((await modules.trangThaiViTri?.(user.uid)) !== 'agree') {
+      refused = { uid: user.uid, at: Date.now() }
+      return
+    }
     const { uid, name = '', department = '', departmentName = '', position = '', positionName = '' } = user
     const { latitude, longitude, accuracy } = place
     const point = {

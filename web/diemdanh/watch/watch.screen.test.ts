@@ -101,15 +101,17 @@ test('the own position is recorded with an agreement alone, and not at every ste
   }
   const asked = modules.trangThaiViTri
   onTestFinished(() => {
+    vi.useRealTimers()
     here.position = null
     publish({ trangThaiViTri: asked })
   })
-  for (const choice of [null, 'withdraw']) {
-    publish({ trangThaiViTri: async () => choice })
-    await stand(11)
-  }
-  expect(documents.list(OWN_POINTS)).toEqual([])
+  const answer = vi.fn(async () => 'withdraw')
+  publish({ trangThaiViTri: answer })
+  await stand(11)
+  await stand(11.2)
+  expect([answer.mock.calls.length, documents.list(OWN_POINTS)]).toEqual([1, []])
   publish({ trangThaiViTri: async () => 'agree' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 400_000 })
   await stand(11)
   await stand(11.1)
   expect([OWN_POINTS, GUARD_POINTS].map((name) => documents.list(name).length)).toEqual([1, 1])
