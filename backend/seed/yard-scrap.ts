@@ -1,63 +1,58 @@
-// What lies in the compartments of the sample factory that works scrap latex, from the season's trucks.
+// What the yard of the sample factory that works scrap latex has entered: what lies in its compartments, truck by truck.
 import type { Backend } from '#backend/services'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
-import { SanxuatFactories } from '#sanxuat/page'
-import { kindOf, scrapTrucks, truckTotals } from '#sanxuat/reception/core/scrap-storage'
-import { addDays, instantOf, today } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { kindOf } from '#sanxuat/reception/core/scrap-storage'
+import { instantOf } from '#utils/dates'
+import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from './index'
 
 const FACTORY = 'A4'
-const DAYS = 8
 
 export function sample({ documents }: Backend): SampleRecords {
   const records: SampleRecords = {}
-  const compartments = new Map<string, ScrapCompartment>()
-  for (let ago = DAYS; ago > 0; ago--) {
-    const date = addDays(today(), -ago)
-    const found = documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', date]] })
-    const trucks = scrapTrucks(
-      found.map(({ id, data }) => ({ ...data, id })),
-      (record) => SanxuatFactories.harvestAreaMatches(record, FACTORY),
-    )
-    for (const miscType of ['chen', 'day'] as const) {
-      const { column, target } = kindOf(miscType)
-      // The last trucks of yesterday wait for somebody to enter them.
-      const own = trucks.filter(({ fresh }) => fresh[column] > 0).slice(0, ago === 1 ? -2 : undefined)
-      const { weight, drcPercent, dryWeight } = truckTotals(own, column)
-      if (!weight) continue
-      const compartment = miscType === 'day' ? '3' : ago > DAYS / 2 ? '1' : '2'
-      const at = instantOf(`${date} 15:30`)
-      records[`${SCRAP_ENTRIES}/${date}-${miscType}`] = {
+  const bins = documents
+    .list<BlendingTank>(BLENDING, { where: [['factory', '==', FACTORY]] })
+    .filter(({ data }) => data.materialType === 'coagulum' && data.status !== 'done')
+  for (const { data: bin } of bins) {
+    const compartment = String(bin.binNumber)
+    const entries = (bin.fills ?? []).map(({ date, subtype, freshKg, dryKg, drc, vehicleRefs = [] }): ScrapEntry => {
+      const tickets = vehicleRefs.map(
+        ({ deliveryId = '' }) => documents.get<HarvestRecord>(`${HARVEST}/${deliveryId}`)?.soCt || deliveryId,
+      )
+      const plates = vehicleRefs.map(({ vehicleNo = '' }) => vehicleNo)
+      return {
         compartment,
         date,
-        sourceReceipts: own.map(({ ticket }) => ticket),
-        sourceReceipt: own.map(({ ticket }) => ticket).join(', '),
-        vehicleNos: own.map(({ vehicleNo }) => vehicleNo),
-        vehicleNo: own.map(({ vehicleNo }) => vehicleNo).join(', '),
-        miscType,
-        weight,
-        drcPercent: drcPercent ?? 0,
-        dryWeight: dryWeight ?? 0,
-        targetProduct: target,
+        sourceReceipts: tickets,
+        sourceReceipt: tickets.join(', '),
+        vehicleNos: plates,
+        vehicleNo: plates.join(', '),
+        miscType: subtype,
+        weight: freshKg,
+        drcPercent: drc ?? 0,
+        dryWeight: dryKg,
+        targetProduct: kindOf(subtype).target,
         factory: FACTORY,
-        createdAt: at,
+        createdAt: instantOf(`${date} 15:30`),
         createdBy: 'sanxuat',
-      } satisfies ScrapEntry
-      const before = compartments.get(compartment)
-      compartments.set(compartment, {
-        status: compartment === '1' ? 'full' : 'filling',
-        startDate: before?.startDate ?? date,
-        fullDate: compartment === '1' ? date : null,
-        totalWeight: round((before?.totalWeight ?? 0) + weight, 2),
-        totalDry: round((before?.totalDry ?? 0) + (dryWeight ?? 0), 2),
-        factory: FACTORY,
-        updatedAt: at,
-        updatedBy: 'sanxuat',
-      })
-    }
+      }
+    })
+    const last = entries.at(-1)
+    if (!last) continue
+    for (const entry of entries) records[`${SCRAP_ENTRIES}/${entry.date}-${entry.miscType}`] = entry
+    const total = (field: 'weight' | 'dryWeight') => round(sum(entries.map((entry) => entry[field])), 2)
+    records[`${SCRAP_COMPARTMENTS}/${compartment}`] = {
+      status: bin.status === 'filling' ? 'filling' : 'full',
+      startDate: entries[0]!.date,
+      fullDate: bin.status === 'filling' ? null : last.date,
+      totalWeight: total('weight'),
+      totalDry: total('dryWeight'),
+      factory: FACTORY,
+      updatedAt: last.createdAt,
+      updatedBy: 'sanxuat',
+    } satisfies ScrapCompartment
   }
-  for (const [name, compartment] of compartments) records[`${SCRAP_COMPARTMENTS}/${name}`] = compartment
   return records
 }

@@ -70,7 +70,7 @@ export function openNorms() {
           tay hoặc nạp từ Excel.
         </p>
         <div class="k-scroll">
-          <table class="table table-sm k-table k-edit">
+          <table class="table table-sm k-table k-edit k-stack">
             <tbody>
               ${SEC.map(({ k, t }) => {
                 const items = withNorms.filter(({ s }) => s === k)

@@ -127,7 +127,7 @@ function grid() {
 
 export function view() {
   const lot = loById(TabLyTam._loChon)
-  return lot ? _veLo(lot) : (notKnown('lots') ?? grid())
+  return notKnown('lots') ?? (lot ? _veLo(lot) : grid())
 }
 
 addToWorkbook({ moLo })

@@ -64,7 +64,8 @@ export function view() {
       lưu 6 tháng.
     </p>
     ${
-      slips.length
+      notKnown('slips') ??
+      (slips.length
         ? html`<div class="card k-scroll">
             <table class="table table-hover k-table">
               <thead>
@@ -84,8 +85,7 @@ export function view() {
               </tbody>
             </table>
           </div>`
-        : (notKnown('slips') ??
-          _rong(
+        : _rong(
             `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
               others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
             }`,
