@@ -14,7 +14,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const records: SampleRecords = {}
   const bins = documents
     .list<BlendingTank>(BLENDING, { where: [['factory', '==', FACTORY]] })
-    .filter(({ data }) => data.materialType === 'coagulum' && data.status !== 'done')
+    .filter(({ data }) => data.materialType === 'coagulum' && data.status !== 'done' && data.origin !== 'toll')
   for (const { data: bin } of bins) {
     const compartment = String(bin.binNumber)
     const entries = (bin.fills ?? []).map(({ date, subtype, freshKg, dryKg, drc, vehicleRefs = [] }): ScrapEntry => {
