@@ -11,8 +11,8 @@ export default defineConfig({
     unstubGlobals: true,
     fakeTimers: { toFake: ['Date'] },
     maxWorkers: '50%', // colleagues work on the same machine
-    testTimeout: 60_000, // on a busy machine, too
-    hookTimeout: 60_000,
+    testTimeout: 240_000, // beside eight colleagues, too
+    hookTimeout: 240_000,
     retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
     // The SDK listens on when a screen test's window closes, and when the back end is emptied for the next test: its

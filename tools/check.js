@@ -16,7 +16,7 @@ const git = (...args) => {
 function changed() {
   if (process.env.CI || git('branch', '--show-current')[0] === 'main') return []
   const files = [
-    ...git('diff', '--name-only', '--diff-filter=d', 'main'),
+    ...git('diff', '--name-only', '--diff-filter=d', git('merge-base', 'main', 'HEAD')[0] ?? 'main'),
     ...git('ls-files', '--others', '--exclude-standard'),
   ]
   return files.some((file) => /(^|\/)(tsconfig|package|\.oxlintrc)|^tools\//.test(file))
@@ -25,13 +25,7 @@ function changed() {
 }
 
 const files = changed()
-const again = process.env.CI ? [] : ['--incremental', '--tsBuildInfoFile', 'node_modules/.types.json']
-const checks = [
-  ['tsc', ...again],
-  ['tsc', '-p', 'web/workers'],
-  ['oxlint', '--quiet', ...files],
-  ['oxfmt', '--check'],
-]
+const checks = [['tsc'], ['tsc', '-p', 'web/workers'], ['oxlint', '--quiet', ...files], ['oxfmt', '--check']]
 
 const run = ([command, ...args]) =>
   new Promise((done) => {

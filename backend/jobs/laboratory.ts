@@ -1,6 +1,8 @@
 // Keeps the rights of the laboratory's people beside their assignments: after a change, and when a period begins or ends.
-import type { Backend } from '#backend/services'
+import { deleteField } from '#backend/documents/plain'
+import type { Backend, Data } from '#backend/services'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS, type LabAssignment, type LabRights } from '#records/laboratory'
+import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { rightsToStore } from '#src/chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
@@ -34,6 +36,19 @@ async function soon(backend: Backend) {
   waiting.delete(backend)
   update(backend)
 }
+
+/** Older pages keep the salary rows in the profile, where everybody of the laboratory reads them. */
+function hideSalary({ documents }: Backend, id: string, profile: Data) {
+  const { heSoLuong } = profile
+  if (!Array.isArray(heSoLuong)) return
+  const place = salaryPath(id)
+  if (heSoLuong.length && !documents.get(place)) documents.set(place, { heSoLuong })
+  documents.update(`${LAB_PROFILES}/${id}`, { heSoLuong: deleteField() })
+}
+onWrite(LAB_PROFILES, ({ backend, id, after }) => after && hideSalary(backend, id, after))
+daily('salary rows', '02:10', (backend) => {
+  for (const { id, data } of backend.documents.list(LAB_PROFILES)) hideSalary(backend, id, data)
+})
 
 onWrite(LAB_ASSIGNMENTS, ({ backend }) => soon(backend))
 onWrite(PERSONNEL, ({ backend, before, after }) => {

@@ -1,6 +1,7 @@
 // Attendance and the guards: their positions are for the guard himself and for those who watch over them.
 import { guards, leads } from '#diemdanh/core/roles'
 import { POSITIONS } from '#records/departments'
+import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import {
   DELETION_LOG,
   GUARD_EVENTS,
@@ -11,7 +12,7 @@ import {
   WORK_ZONES,
 } from '#records/guards'
 import type { Ask, Rules } from './index'
-import { type Asker, isAdmin, isOwn, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isOwn, mayWrite, staff } from './people'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
 export function kinds(ask: Asker) {
@@ -28,14 +29,33 @@ export function kinds(ask: Asker) {
 export const watches = (ask: Asker) => kinds(ask).some(leads)
 const isGuard = (ask: Asker) => kinds(ask).some(guards)
 
+/** The same record sent once more, by a device that did not hear the answer. */
+const again = ({ doc, next }: Ask) =>
+  changed({ doc, next }).every((field) => field === 'timestamp' || field === 'syncedFromOffline')
+
 /** Written once by the person that it is about, and taken out by administrators alone. */
 const own = (field: string, who: (ask: Ask) => boolean) => ({
   read: (ask: Ask) => watches(ask) || (!!staff(ask) && ask.doc?.[field] === ask.caller?.uid),
   write: (ask: Ask) =>
-    mayWrite(ask) && (ask.next ? !ask.doc && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
+    mayWrite(ask) &&
+    (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
 })
 
 export const rules: Rules = {
+  /** Whoever scans writes his own; managers take patrols out. */
+  [PATROLS]: {
+    read: (ask) => watches(ask) || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
+    write: (ask) =>
+      mayWrite(ask) && (ask.next ? (!ask.doc || again(ask)) && ask.next.patrolBy === ask.caller?.uid : watches(ask)),
+  },
+  /** For the managers of the reporter's department; each adds himself to those who have read it. */
+  [STRANGER_ALERTS]: {
+    read: (ask) => watches(ask) || (!!staff(ask) && ask.doc?.reportedByDepartment === staff(ask)?.department),
+    write: (ask) =>
+      mayWrite(ask) &&
+      !!ask.next &&
+      (ask.doc ? changed(ask).every((field) => field === 'readBy') : ask.next.reportedBy === ask.caller?.uid),
+  },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
     write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && isGuard(ask) : isAdmin(ask)),

@@ -4,6 +4,7 @@ import type { Data } from '#backend/services'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import { seededPositions } from '#src/chatluong/people/core/competence'
 import type { Ask, Rule, Rules } from './index'
+import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
 
 const kept = (write: (ask: Ask) => boolean): Rule => ({
@@ -31,8 +32,21 @@ function assesses(ask: Ask) {
   return (next.kyTPQLCL as { userId?: string } | null)?.userId === ask.caller?.uid
 }
 
+/** Nobody writes the proof of his own competence. */
+const provesHimself = (ask: Ask) =>
+  isOwn(ask) &&
+  changed(ask).includes('accuracyTestRecords') &&
+  (ask.next?.accuracyTestRecords as unknown[] | undefined)?.length !== 0
+
+const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
+
 export const rules: Rules = {
-  [LAB_PROFILES]: kept((ask) => keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')),
+  [LAB_PROFILES]: kept((ask) => (keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')) && !provesHimself(ask)),
+  /** Salaries. */
+  [`${LAB_PROFILES}/{uid}/private`]: {
+    read: (ask) => isAdmin(ask) || managesPeople(ask) || (!!staff(ask) && ask.above.uid === ask.caller?.uid),
+    write: managesPeople,
+  },
   [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || mayInLaboratory(ask, 'canApprove')),
   [LAB_TRAININGS]: kept((ask) => (ask.next ? keepsPeople(ask) : mayInLaboratory(ask, 'canManageHR'))),
   [LAB_ASSESSMENTS]: kept(assesses),

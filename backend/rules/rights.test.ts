@@ -1,5 +1,6 @@
 // Who may do what, tried with the people and records of the sample company. `RIGHTS.md` is the table to read and to
-// review: what differs from it fails here, and `npx vitest run backend/rules/rights -u` writes it anew.
+// review: `WRITE_RIGHTS=1 npx vitest run backend/rules/rights` writes it anew.
+import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
 import { seed } from '#backend/seed/index'
@@ -37,86 +38,96 @@ const allowed = (work: () => void) => {
 
 afterAll(() => void vi.useRealTimers())
 
-test('every collection has an owner, and everybody may do what the table says', async () => {
-  vi.spyOn(console, 'error').mockReturnValue() // rules that meet nonsense
-  vi.setSystemTime('2026-11-20T03:00:00Z') // some rights depend on the day
-  const backend = await withBackend()
-  const samples = new Map<string, string>()
-  const pattern = (path: string) =>
-    path
-      .split('/')
-      .slice(0, -1)
-      .join('/')
-      .replace(/\/[^/]+\//g, '/*/')
-  const stop = backend.store.onCommit(({ changes }) => {
-    for (const { path, after } of changes) if (after && !samples.has(pattern(path))) samples.set(pattern(path), path)
-  })
-  await seed(backend, { small: true })
-  stop()
-  const judge = await openRules(backend.store)
-  const callers = people.map((uid): Caller => {
-    const user = backend.identity.getUser(uid)!
-    return { uid, email: user.email, claims: user.claims ?? {} } as Caller
-  })
-  const get = (path: string) => backend.documents.get(path)
-  expect(callers.every(({ uid }) => uid === 'doitac' || get(`${PERSONNEL}/${uid}`))).toBe(true)
-
-  const rightsOf = (caller: Caller, now: StoredDocument) => {
-    const [id, ...above] = now.path.split('/').reverse()
-    const folder = above.slice(1).reverse().join('/')
-    const query = { parent: folder, structuredQuery: { from: [{ collectionId: above[0]! }] } }
-    const write = (before: unknown, after: unknown, path = now.path) =>
-      allowed(() => judge(caller).checkWrites([{ path, before, after }] as never))
-    const fresh = now.path.slice(0, -id!.length) + 'made-up'
-    const fields = Object.keys(now.fields)
-    const own = numbers.filter((field) => fields.includes(field)).map((field) => [field, changed] as const)
-    const copy = { ...now, path: fresh, fields: { ...now.fields, ...Object.fromEntries(own) } }
-    const changeable = fields.filter((field) =>
-      write(now, { ...now, fields: { ...now.fields, [field]: changed } }),
-    ).length
-    return [
-      allowed(() => judge(caller).checkQuery(query)) && 'L',
-      allowed(() => judge(caller).checkRead(now.path, now)) && 'R',
-      write(null, copy, fresh) && 'C',
-      changeable > 0 && (changeable === fields.length ? 'U' : 'u'),
-      write(now, null) && 'D',
-    ]
-  }
-  const cell = (rights: (string | boolean)[]) => rights.filter(Boolean).join('') || '–'
-  const head = (what: string) => `| ${what} | ${people.join(' | ')} |\n| --- |${' --- |'.repeat(people.length)}`
-
-  const lines = [INTRODUCTION]
-  const files = await loadFolder(import.meta.dirname)
-  const names = files.flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
-  const owned = new Set(names.map(starred))
-  expect([...samples.keys()].filter((name) => !owned.has(name) && !ofServer.has(name))).toEqual([])
-  lines.push(head('collection'))
-  for (const name of names) {
-    const path = samples.get(starred(name)) ?? `${name.replace(/[{}]/g, '')}/none`
-    const now = backend.store.read(path) ?? ({ path, fields: { name: changed } } as unknown as StoredDocument)
-    lines.push(`| ${name} | ${callers.map((caller) => cell(rightsOf(caller, now))).join(' | ')} |`)
-  }
-  const file = { name: 'x', type: 'application/pdf', size: 1, created: 0, updated: 0, custom: {} }
-  lines.push('', '## Stored files', '', head('folder'))
-  for (const [folder, { read, write }] of Object.entries(fileRules)) {
-    const rights = callers.map((caller) => {
-      const ask = { caller, rest: ['somebody', 'x.pdf'], get }
-      return cell([
-        allowed(() => expect(read({ ...ask, file, next: null })).toBeTruthy()) && 'R',
-        allowed(() => expect(write({ ...ask, file: null, next: file })).toBeTruthy()) && 'C',
-        allowed(() => expect(write({ ...ask, file, next: file })).toBeTruthy()) && 'U',
-        allowed(() => expect(write({ ...ask, file, next: null })).toBeTruthy()) && 'D',
-      ])
+// It fills the sample company, which takes minutes beside many colleagues: each submission does, and who asks for it.
+const asked = process.env.CI || process.env.WRITE_RIGHTS
+test.runIf(asked)(
+  'every collection has an owner, and everybody may do what the table says',
+  async () => {
+    vi.spyOn(console, 'error').mockReturnValue() // rules that meet nonsense
+    vi.setSystemTime('2026-11-20T03:00:00Z') // some rights depend on the day
+    const backend = await withBackend()
+    const samples = new Map<string, string>()
+    const pattern = (path: string) =>
+      path
+        .split('/')
+        .slice(0, -1)
+        .join('/')
+        .replace(/\/[^/]+\//g, '/*/')
+    const stop = backend.store.onCommit(({ changes }) => {
+      for (const { path, after } of changes) if (after && !samples.has(pattern(path))) samples.set(pattern(path), path)
     })
-    lines.push(`| ${folder} | ${rights.join(' | ')} |`)
-  }
-  lines.push('', '## Live values of somebody else', '', head('branch'))
-  for (const [branch, { read, write }] of Object.entries(liveRules)) {
-    const rights = callers.map((caller) => {
-      const ask = { caller, rest: ['somebody'], get }
-      return cell([read(ask) && 'R', write(ask) && 'U'])
+    await seed(backend, { small: true })
+    stop()
+    const judge = await openRules(backend.store)
+    const callers = people.map((uid): Caller => {
+      const user = backend.identity.getUser(uid)!
+      return { uid, email: user.email, claims: user.claims ?? {} } as Caller
     })
-    lines.push(`| ${branch} | ${rights.join(' | ')} |`)
-  }
-  await expect(`${lines.join('\n')}\n`).toMatchFileSnapshot('./RIGHTS.md')
-}, 240_000) // a quarter of a minute alone, minutes beside many colleagues
+    const get = (path: string) => backend.documents.get(path)
+    expect(callers.every(({ uid }) => uid === 'doitac' || get(`${PERSONNEL}/${uid}`))).toBe(true)
+
+    const rightsOf = (caller: Caller, now: StoredDocument) => {
+      const [id, ...above] = now.path.split('/').reverse()
+      const folder = above.slice(1).reverse().join('/')
+      const query = { parent: folder, structuredQuery: { from: [{ collectionId: above[0]! }] } }
+      const write = (before: unknown, after: unknown, path = now.path) =>
+        allowed(() => judge(caller).checkWrites([{ path, before, after }] as never))
+      const fresh = now.path.slice(0, -id!.length) + 'made-up'
+      const fields = Object.keys(now.fields)
+      const own = numbers.filter((field) => fields.includes(field)).map((field) => [field, changed] as const)
+      const copy = { ...now, path: fresh, fields: { ...now.fields, ...Object.fromEntries(own) } }
+      const changeable = fields.filter((field) =>
+        write(now, { ...now, fields: { ...now.fields, [field]: changed } }),
+      ).length
+      return [
+        allowed(() => judge(caller).checkQuery(query)) && 'L',
+        allowed(() => judge(caller).checkRead(now.path, now)) && 'R',
+        write(null, copy, fresh) && 'C',
+        changeable > 0 && (changeable === fields.length ? 'U' : 'u'),
+        write(now, null) && 'D',
+      ]
+    }
+    const cell = (rights: (string | boolean)[]) => rights.filter(Boolean).join('') || '–'
+    const head = (what: string) => `| ${what} | ${people.join(' | ')} |\n| --- |${' --- |'.repeat(people.length)}`
+
+    const lines = [INTRODUCTION]
+    const files = await loadFolder(import.meta.dirname)
+    const names = files.flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
+    const owned = new Set(names.map(starred))
+    expect([...samples.keys()].filter((name) => !owned.has(name) && !ofServer.has(name))).toEqual([])
+    lines.push(head('collection'))
+    for (const name of names) {
+      const path = samples.get(starred(name)) ?? `${name.replace(/[{}]/g, '')}/none`
+      const now = backend.store.read(path) ?? ({ path, fields: { name: changed } } as unknown as StoredDocument)
+      lines.push(`| ${name} | ${callers.map((caller) => cell(rightsOf(caller, now))).join(' | ')} |`)
+    }
+    const file = { name: 'x', type: 'application/pdf', size: 1, created: 0, updated: 0, custom: {} }
+    lines.push('', '## Stored files', '', head('folder'))
+    for (const [folder, { read, write }] of Object.entries(fileRules)) {
+      const rights = callers.map((caller) => {
+        const ask = { caller, rest: ['somebody', 'x.pdf'], get }
+        return cell([
+          allowed(() => expect(read({ ...ask, file, next: null })).toBeTruthy()) && 'R',
+          allowed(() => expect(write({ ...ask, file: null, next: file })).toBeTruthy()) && 'C',
+          allowed(() => expect(write({ ...ask, file, next: file })).toBeTruthy()) && 'U',
+          allowed(() => expect(write({ ...ask, file, next: null })).toBeTruthy()) && 'D',
+        ])
+      })
+      lines.push(`| ${folder} | ${rights.join(' | ')} |`)
+    }
+    lines.push('', '## Live values of somebody else', '', head('branch'))
+    for (const [branch, { read, write }] of Object.entries(liveRules)) {
+      const rights = callers.map((caller) => {
+        const ask = { caller, rest: ['somebody'], get }
+        return cell([read(ask) && 'R', write(ask) && 'U'])
+      })
+      lines.push(`| ${branch} | ${rights.join(' | ')} |`)
+    }
+    const table = `${lines.join('\n')}\n`
+    const place = `${import.meta.dirname}/RIGHTS.md`
+    // Many hands add lines at the same time: the table is written anew with each submission, and checked there.
+    if (process.env.WRITE_RIGHTS) writeFileSync(place, table)
+    if (process.env.CI) expect(readFileSync(place, 'utf8')).toBe(table)
+  },
+  240_000,
+)

@@ -6,6 +6,7 @@ import {
   LAB_PROFILES,
   LAB_TRAININGS,
   type LabProfile,
+  type LabSalary,
   type Training,
 } from '#records/laboratory-people'
 import { ASSESSED } from '#src/chatluong/people/core/competence'
@@ -33,7 +34,7 @@ function profiles(now: string): SampleRecords {
     supervisedUntil: '',
     accuracyTestRecords: [],
   }
-  const all: LabProfile[] = [
+  const all: (LabProfile & LabSalary)[] = [
     {
       ...usual,
       userId: 'nv0017',

@@ -35,3 +35,7 @@ export const MULTIPLE_FACES_INTERVAL = 700
 export const RECOGNITION_COOLDOWN = 3000
 /** Milliseconds until the same person is checked in again without a press. */
 export const MULTIPLE_FACES_COOLDOWN = 300_000
+/** Refused tests of location in a row after which a guard is kept from working on; the pace of tests and reminders, ms. */
+export const GPS_FAIL_THRESHOLD = 3
+export const HEALTH_EVERY = 60_000
+export const WARNING_EVERY = 30_000

@@ -66,7 +66,7 @@ export interface NativeGpsBridge {
   requestNotificationPermission: Action
   confirmAutostart: Action
   init: (uid: string, name: string) => Promise<boolean>
-  getStoredPoints?: () => Promise<{ count: number; points: NativePoint[] }>
+  getStoredPoints?: () => Promise<{ count: number; points: NativePoint[] } | undefined>
   clearStoredPoints: Action
 }
 

@@ -21,12 +21,17 @@ export interface LabProfile extends RegisterRecord {
   quaTrinhCongTac: WorkRow[]
   quaTrinhDaoTao: EducationRow[]
   khenThuongKyLuat: RewardRow[]
-  heSoLuong: SalaryRow[]
   /** Supervision of a new colleague; without an end it lasts a year. */
   supervisedFrom: string
   supervisedUntil: string
   accuracyTestRecords: AccuracyRow[]
 }
+/** `qlclPersonnelProfile/ID/private/salary`: for the person, for who manages people, and for administrators. */
+export interface LabSalary {
+  heSoLuong: SalaryRow[]
+}
+export const salaryPath = (userId: string) => `${LAB_PROFILES}/${userId}/private/salary`
+
 export interface WorkRow {
   tuNgay: string
   denNgay: string

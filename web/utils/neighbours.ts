@@ -1,21 +1,13 @@
 // Members that are called here and built elsewhere later. Whoever builds a module takes its lines out of this file.
-import type { PositionChoice } from '#records/position-commitment'
 import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
     // ---- the attendance page (`diemdanh/README.md`)
 
-    syncGpsQueue: () => Promise<unknown>
-    /** Whether this person agreed to the recording of positions; null without a valid choice. */
-    trangThaiViTri: (uid: string) => Promise<PositionChoice['luaChon'] | null>
-    syncGpsEventsQueue: () => Promise<unknown>
     syncOfflinePatrols: () => Promise<unknown>
-    /** Draws the reports anew from what is stored. */
-    loadReportData: () => unknown
     /** Enrols the face of a person; without `unit` the person's unit is looked up. */
     selectEnrollEmployee: (id: string, name: string, code: string, department: string, unit?: object) => unknown
-    sendLocalNotification: (title: string, text: string, icon?: string) => unknown
 
     // ---- the drivers' accounts on the personnel page
 

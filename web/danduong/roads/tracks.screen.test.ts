@@ -25,10 +25,12 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   }
   drive(4, [10, 20])
   expect(getSavedRoutesForLot('VA1')).toEqual([])
-  for (const count of [5, 6, 7, 8]) drive(count, [10, 20])
-  expect(getSavedRoutesForLot('VA1').map(({ pointCount }) => pointCount)).toEqual([8, 7, 6])
   const stored = () => backend.documents.list(SHARED_ROUTES)
-  await vi.waitFor(() => expect(stored()).toHaveLength(4))
+  for (const count of [5, 6, 7, 8]) {
+    drive(count, [10, 20])
+    await vi.waitFor(() => expect(stored()).toHaveLength(count - 4)) // else the newest may be another
+  }
+  expect(getSavedRoutesForLot('VA1').map(({ pointCount }) => pointCount)).toEqual([8, 7, 6])
   await vi.waitFor(() => expect(toast()).toBe('💾 Đã lưu & chia sẻ đường đi đến VA-1'))
   expect(await getCloudRoutesForLot('VA1')).toEqual([]) // one's own are there already
 

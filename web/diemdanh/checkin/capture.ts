@@ -71,11 +71,7 @@ async function capture() {
     attempts.failed = 0
     showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
     incrementTodayRecognitionsCount()
-    void modules.sendLocalNotification?.(
-      '✅ Điểm danh thành công',
-      `${employee.name} - ${confidence.toFixed(1)}%`,
-      '🔒',
-    )
+    modules.sendLocalNotification?.('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')
     if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee)
   } catch (error) {

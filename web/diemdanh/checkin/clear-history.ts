@@ -41,7 +41,7 @@ export async function clearAllCheckins() {
     if (!docs.length) return showToast('Không có dữ liệu để xóa', 'info')
     const count = await inBatches(db, docs, (batch, { ref }) => batch.delete(ref), 500)
     showToast(`✅ Đã xóa ${count} bản ghi điểm danh!`, 'success')
-    modules.loadReportData?.()
+    void modules.loadReportData?.()
   } catch (error) {
     showToast(`❌ Lỗi: ${reasonOf(error)}`, 'error')
   } finally {

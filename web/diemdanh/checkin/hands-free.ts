@@ -73,7 +73,7 @@ async function record(
     const [label, icon] = method === 'FACE_ID_LIVE' ? ['Live Detection', '🎯'] : ['Multiple Faces', '👥']
     incrementTodayRecognitionsCount()
     const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`
-    void modules.sendLocalNotification?.('✅ Điểm danh thành công', text, icon)
+    modules.sendLocalNotification?.('✅ Điểm danh thành công', text, icon)
     showCameraFlash()
     if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi khi có mạng`, 'info')
     return true

@@ -43,7 +43,7 @@ export function updateGPSDisplay() {
   const coords = describePlace(place, (coordinates) => `${coordinates} (±${Math.round(place.accuracy)}m)`)
   Object.assign(signal, { icon: '✅', status: 'Đã xác định vị trí', coords })
   redraw()
-  modules.updateMyGpsLocation?.(place)
+  void modules.updateMyGpsLocation?.(place)
 }
 
 const view = (icon: string, status: string, coords: string) =>

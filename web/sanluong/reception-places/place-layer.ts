@@ -40,6 +40,7 @@ export async function ve() {
     })
   }
   form = formAt(map.getZoom())
+  const open = [...markers].find(([, marker]) => marker.isPopupOpen())?.[0]
   layer.clearLayers()
   markers.clear()
   for (const point of points.values()) {
@@ -75,6 +76,7 @@ export async function ve() {
   }
   if (shown) layer.addTo(map)
   else layer.remove()
+  if (shown && open) markers.get(open)?.openPopup()
   redraw()
 }
 

@@ -69,7 +69,7 @@ const tools = () =>
       page.me()
         ? html`<button
             type="button"
-            class="btn btn-sm"
+            class="btn btn-sm d-none d-md-inline-flex"
             id="btnMyPerms"
             title="Xem quyền của tôi"
             aria-label="Xem quyền của tôi"

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
-import type { Assessment, LabProfile } from '#records/laboratory-people'
+import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
 import { department } from '#src/chatluong/frame/paper'
@@ -11,6 +11,7 @@ import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { _findPerson, assessments, nameOf, type Person, profileOf, requirements, trainings } from './people-books'
+import { salaryOf } from './salary'
 
 export const FORMS = {
   PL1: ['Phụ lục 1', 'TT-QLCL-20/01'],
@@ -61,7 +62,7 @@ const table = (heads: readonly unknown[], rows: readonly (readonly unknown[])[])
 
 const span = ({ tuNgay, denNgay }: { tuNgay: string; denNgay: string }) => `${tuNgay ?? ''} → ${denNgay ?? ''}`
 
-function bodyPL1(profile: LabProfile, person: Person | undefined) {
+function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: SalaryRow[] | undefined) {
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}
   const school = [truong, namTotNghiep].filter(Boolean).join(', ')
   return html`${head('PL1', 'HỒ SƠ CÁ NHÂN')}
@@ -94,7 +95,7 @@ function bodyPL1(profile: LabProfile, person: Person | undefined) {
     <h2>Hệ số lương qua các năm</h2>
     ${table(
       ['Từ ngày', 'Hệ số', 'Bậc lương', 'Quyết định'],
-      (profile.heSoLuong ?? []).map(({ tuNgay, heSo, bacLuong, quyetDinh }) => [
+      (salaries ?? []).map(({ tuNgay, heSo, bacLuong, quyetDinh }) => [
         tuNgay,
         showNumber(heSo, 2),
         bacLuong,
@@ -153,8 +154,8 @@ function bodyPL5(assessment: Assessment, person: Person | undefined, profile: La
     <p><sup>(1)</sup> Tham khảo Phụ lục 4, TT-QLCL-20</p>`
 }
 
-const _buildPL1Html = (profile: LabProfile, person: Person | undefined) =>
-  page('Phụ lục 1 - Hồ sơ cá nhân', bodyPL1(profile, person))
+const _buildPL1Html = (profile: LabProfile, person: Person | undefined, salaries?: SalaryRow[]) =>
+  page('Phụ lục 1 - Hồ sơ cá nhân', bodyPL1(profile, person, salaries))
 const _buildPL5Html = (assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) =>
   page('Phụ lục 5', bodyPL5(assessment, person, profile))
 
@@ -162,14 +163,14 @@ function print(markup: string) {
   if (!printInWindow(markup)) showToast('Trình duyệt chặn popup', 'error')
 }
 
-export function printPL1(userId: string) {
+export async function printPL1(userId: string) {
   const profile = profileOf(userId)
   if (!profile) return showToast('Chưa có hồ sơ, hãy tạo trước', 'warning')
-  print(_buildPL1Html(profile, _findPerson(userId)))
+  print(_buildPL1Html(profile, _findPerson(userId), await salaryOf(userId)))
 }
 
 /** Profile, trainings and the latest assessment. */
-export function printAllProfile(userId: string) {
+export async function printAllProfile(userId: string) {
   const profile = profileOf(userId)
   if (!profile) return showToast('Chưa có hồ sơ', 'warning')
   const person = _findPerson(userId)
@@ -178,7 +179,7 @@ export function printAllProfile(userId: string) {
   print(
     page(
       'Hồ sơ tổng hợp',
-      html`${bodyPL1(profile, person)}
+      html`${bodyPL1(profile, person, await salaryOf(userId))}
         <section class="page">
           <h1>HỒ SƠ ĐÀO TẠO</h1>
           ${table(

@@ -1,7 +1,7 @@
 // A person's profile: origin, qualification, history, and how a new colleague proves himself.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { AccuracyRow, EducationRow, LabProfile, RewardRow, SalaryRow, WorkRow } from '#records/laboratory-people'
 import { testKeyOf } from '#src/chatluong/people/core/job-table'
@@ -20,6 +20,7 @@ import {
   profiles,
   writeAt,
 } from './people-books'
+import { mayKeepSalary, salaryOf, saveSalary } from './salary'
 import { openProfileIs, QlclHR } from './people-module'
 import { type RowColumn, rowTable } from './people-rows'
 
@@ -39,7 +40,6 @@ const emptyProfile: LabProfile = {
   quaTrinhCongTac: [],
   quaTrinhDaoTao: [],
   khenThuongKyLuat: [],
-  heSoLuong: [],
   supervisedFrom: '',
   supervisedUntil: '',
   accuracyTestRecords: [],
@@ -190,7 +190,7 @@ function _renderProfileTimeline(userId: string) {
   </section>`
 }
 
-const tables = ['quaTrinhCongTac', 'quaTrinhDaoTao', 'khenThuongKyLuat', 'heSoLuong', 'accuracyTestRecords'] as const
+const tables = ['quaTrinhCongTac', 'quaTrinhDaoTao', 'khenThuongKyLuat', 'accuracyTestRecords'] as const
 type Table = (typeof tables)[number]
 const isTable = (field: string): field is Table => tables.includes(field as Table)
 
@@ -200,7 +200,6 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
     quaTrinhCongTac: filledRows(profile.quaTrinhCongTac),
     quaTrinhDaoTao: filledRows(profile.quaTrinhDaoTao),
     khenThuongKyLuat: profile.khenThuongKyLuat.map((row) => ({ ...row, nam: row.nam || null })),
-    heSoLuong: filledRows(profile.heSoLuong.map((row) => ({ ...row, heSo: row.heSo || null }))),
     accuracyTestRecords: profile.accuracyTestRecords,
   }
   const whole = { ...profile, ...rows }
@@ -216,7 +215,7 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
   )
 }
 
-export function openProfile(given: string) {
+export async function openProfile(given: string) {
   if (!given) return
   const person = _findPerson(given)
   const userId = person?.id ?? given
@@ -230,6 +229,13 @@ export function openProfile(given: string) {
     trinhDoChuyenMon: { ...fresh.trinhDoChuyenMon, ...known?.trinhDoChuyenMon },
   })
   const before = copyOf(profile)
+  let salaries: SalaryRow[] | undefined
+  try {
+    salaries = await salaryOf(userId)
+  } catch (error) {
+    showToast(`Chưa đọc được hệ số lương: ${reasonOf(error)}`, 'error')
+  }
+  const paid = copyOf(salaries ?? [])
   const disabled = !mayKeepPeople()
   const owner = <Row extends object>(pane: string, row: Row) => ({ ...draft(pane, row), may: () => !disabled })
   openProfileIs(userId)
@@ -237,7 +243,7 @@ export function openProfile(given: string) {
     id: 'profileModal',
     title: html`${profile.hoTen || '—'} <small class="text-secondary">${profile.employeeCode || '—'}</small>`,
     size: 'xl',
-    body: (dialog) => body(dialog, profile, disabled, owner),
+    body: (dialog) => body(dialog, profile, salaries, disabled, owner),
     save: disabled
       ? undefined
       : {
@@ -249,6 +255,8 @@ export function openProfile(given: string) {
               return false
             }
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
+            const rows = filledRows((salaries ?? []).map((row) => ({ ...row, heSo: row.heSo || null })))
+            if (mayKeepSalary() && JSON.stringify(rows) !== JSON.stringify(paid)) await saveSalary(userId, paid, rows)
             showToast('Đã lưu hồ sơ cá nhân')
           }),
         },
@@ -269,6 +277,7 @@ const forms = (userId: string) => {
 function body(
   dialog: Dialog,
   profile: LabProfile,
+  salaries: SalaryRow[] | undefined,
   disabled: boolean,
   owner: <Row extends object>(pane: string, row: Row) => Parameters<typeof registerFields>[0],
 ) {
@@ -301,14 +310,18 @@ function body(
       add: 'Khen thưởng, kỷ luật',
       disabled,
     })}
-    ${rowTable(dialog, {
-      title: 'Hệ số lương qua các năm',
-      rows: profile.heSoLuong,
-      columns: salary,
-      create: () => ({ tuNgay: '', heSo: null, bacLuong: '', quyetDinh: '' }),
-      add: 'Hệ số lương',
-      disabled,
-    })}
+    ${
+      salaries
+        ? rowTable(dialog, {
+            title: 'Hệ số lương qua các năm',
+            rows: salaries,
+            columns: salary,
+            create: () => ({ tuNgay: '', heSo: null, bacLuong: '', quyetDinh: '' }),
+            add: 'Hệ số lương',
+            disabled: !mayKeepSalary(),
+          })
+        : nothing
+    }
     <h3 class="h6 mt-4">Giám sát nhân viên mới (ARL 05 §6.2)</h3>
     ${registerFields(owner('hrSupervision', profile), supervision)}
     ${rowTable(dialog, {

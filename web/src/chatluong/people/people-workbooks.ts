@@ -1,6 +1,6 @@
 // The personnel forms as workbooks.
 import { showToast } from '#components/toast'
-import type { LabProfile } from '#records/laboratory-people'
+import type { LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
 import { _capTv } from '#src/chatluong/frame/libraries'
@@ -10,6 +10,7 @@ import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/excel-r
 import { fileName } from '#utils/text'
 import { _findPerson, assessments, codeOf, nameOf, positionOf, profileOf, requirements } from './people-books'
 import { FORMS } from './people-print'
+import { salaryOf } from './salary'
 
 async function save(tenTep: string, trang: readonly ReportSheet[]) {
   try {
@@ -100,7 +101,7 @@ export async function exportPL5Excel(userId: string, year: number | string) {
   ])
 }
 
-function sheetsPL1(profile: LabProfile): ReportSheet[] {
+function sheetsPL1(profile: LabProfile, salaries: SalaryRow[] = []): ReportSheet[] {
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}
   const sheet = (name: string, tieuDe: string, cot: ReportColumn[], rows: readonly Cell[][]): ReportSheet => ({
     sheet: name,
@@ -157,12 +158,7 @@ function sheetsPL1(profile: LabProfile): ReportSheet[] {
       'Lương',
       'HỆ SỐ LƯƠNG QUA CÁC NĂM',
       [code('Từ ngày', 14), code('Hệ số', 10), code('Bậc lương', 12), text('Quyết định', 40)],
-      (profile.heSoLuong ?? []).map(({ tuNgay, heSo, bacLuong, quyetDinh }) => [
-        dayIn(tuNgay),
-        heSo,
-        bacLuong,
-        quyetDinh,
-      ]),
+      salaries.map(({ tuNgay, heSo, bacLuong, quyetDinh }) => [dayIn(tuNgay), heSo, bacLuong, quyetDinh]),
     ),
   ]
 }
@@ -170,5 +166,5 @@ function sheetsPL1(profile: LabProfile): ReportSheet[] {
 export async function exportPL1Excel(userId: string) {
   const profile = profileOf(userId)
   if (!profile) return showToast('Chưa có hồ sơ', 'warning')
-  await save(`TTQLCL20_PL1_${profile.employeeCode || userId}.xlsx`, sheetsPL1(profile))
+  await save(`TTQLCL20_PL1_${profile.employeeCode || userId}.xlsx`, sheetsPL1(profile, await salaryOf(userId)))
 }

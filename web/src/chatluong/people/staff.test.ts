@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS } from '#records/laboratory'
+import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { setCurrentUser } from '#utils/current-user'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, getDoc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { refill, staffAssignments } from '#src/chatluong/frame/page'
 import { mayFillAssisted, seesIndicator } from '#src/chatluong/frame/rights'
@@ -55,4 +56,30 @@ test('an assignment shows its own indicators; without one all are seen', () => {
   expect(mayAssign({ userId: 'an' })).toBe(true)
   setCurrentUser('u1', { email: 'an@x.vn', role: 'admin' })
   expect(seesIndicator('svr', 'ML')).toBe(true)
+})
+
+test('salaries are for the person and for who manages people; nobody proves his own competence', async () => {
+  const rows = { heSoLuong: [{ tuNgay: '2026-01-01', heSo: 3, bacLuong: '1/8', quyetDinh: '' }] }
+  const backend = await withBackend(
+    {
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: { canInput: true }, validFrom: '2026-01-01' },
+      [`${LAB_PROFILES}/hoa`]: { hoTen: 'Hoa', ...rows },
+      [`${LAB_PROFILES}/lan`]: { hoTen: 'Lan', ...rows },
+    },
+    { as: { uid: 'lan', role: 'user', appRolesCache: { chatluong: { roles: ['x'] } } } },
+  )
+  await backend.settled()
+  expect(backend.documents.get(`${LAB_PROFILES}/hoa`)).toEqual({ hoTen: 'Hoa' })
+  const read = (uid: string) =>
+    getDoc(doc(db, salaryPath(uid))).then(
+      (one) => one.data(),
+      () => 'refused',
+    )
+  expect([await read('lan'), await read('hoa')]).toEqual([rows, 'refused'])
+  const prove = (uid: string) =>
+    updateDoc(doc(db, LAB_PROFILES, uid), { accuracyTestRecords: [{ dat: true }] }).then(
+      () => 'written',
+      () => 'refused',
+    )
+  expect([await prove('lan'), await prove('hoa')]).toEqual(['refused', 'written'])
 })

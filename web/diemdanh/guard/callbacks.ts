@@ -1,0 +1,150 @@
+// What the Android application calls on the page: results of its questions for permissions, positions, and location
+// switched on or off. Its messages are written without diacritics, as it shows them.
+import { html, render } from 'lit-html'
+import { GPS_SETTINGS } from '#diemdanh/constants'
+import type { NativePoint } from '#diemdanh/native'
+import { offlineDB } from '#diemdanh/offline/store'
+import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
+import { distance } from '#utils/geo'
+import { modules, publish } from '#utils/modules'
+import { exclusive } from '#utils/upload-queue'
+import { clearDenial, markDenied, saveGpsDenialStatus, showGpsDenialPopup } from './denial'
+import { logGpsEvent } from './events'
+import {
+  pointOf,
+  saveGpsToOfflineQueue,
+  saveSecurityGpsLocation,
+  sendRtdbHeartbeat,
+  startSecurityGpsSharing,
+  syncGpsQueue,
+} from './sharing'
+import { guard, showShiftCard } from './state'
+
+const ALWAYS = 'Vui long vao Cai dat dien thoai > Ung dung > Dorvan Hien truong > Quyen > Vi tri > Cho phep moi luc'
+const PAUSE = 5000
+
+export function onNativePermissionResult(result: string) {
+  if (result === 'background_location_granted') {
+    showToast('✅ GPS nen da duoc cap quyen - Hoat dong khi tat man hinh', 'success')
+    if (isSecurityGuard() && modules.NativeGps?.isNativeApp()) void initNativeSecurityGps()
+  } else if (result === 'background_location_denied') {
+    showToast(
+      '⚠️ Chua cap quyen GPS nen! GPS se KHONG hoat dong khi tat man hinh. Vui long vao Cai dat > Ung dung > Dorvan Hien truong > Quyen > Vi tri > Cho phep moi luc',
+      'warning',
+    )
+    void logGpsEvent('bg_permission_denied', 'Quyen GPS nen bi tu choi')
+  } else if (result === 'foreground_location_denied')
+    showToast('⚠️ GPS bi tu choi! Vui long cap quyen vi tri cho ung dung', 'error')
+}
+
+export function onBackgroundLocationStatus(granted: boolean) {
+  let banner = document.getElementById('bgLocationWarning')
+  if (granted || !isSecurityGuard()) return banner?.remove()
+  if (banner) return
+  banner = document.createElement('div')
+  banner.id = 'bgLocationWarning'
+  banner.style.cssText =
+    'position:fixed;top:50px;left:8px;right:8px;z-index:1070;padding:.6rem;color:#000;font-weight:700;text-align:center;background:#ffb52e;border-radius:.5rem'
+  document.body.append(banner)
+  render(
+    html`<button type="button" class="btn p-0 w-100" @click=${() => showToast(ALWAYS, 'info')}>
+      <span
+        >⚠️ GPS nen CHUA duoc cap quyen!<br /><small class="fw-normal"
+          >Bam day hoac vao: Cai dat &gt; Ung dung &gt; Dorvan Hien truong &gt; Quyen &gt; Vi tri &gt;
+          <b>Cho phep moi luc</b></small
+        ></span
+      >
+    </button>`,
+    banner,
+  )
+}
+
+const nativeCard = () =>
+  html`<div class="k-result">
+    <span class="k-mark" aria-hidden="true">●</span>
+    <span>
+      📱 GPS Native: <b class="text-success">ĐANG CHẠY NỀN</b><br />
+      ✅ GPS hoạt động kể cả khi tắt màn hình hoặc khóa điện thoại
+    </span>
+  </div>`
+
+export async function initNativeSecurityGps() {
+  publish({ onNativeGpsUpdate, onNativeGpsError, onNativeGpsStatusChange })
+  try {
+    const user = me()
+    if (!user || !(await modules.NativeGps?.init(user.uid, user.name ?? ''))) throw new Error('not started')
+    showToast('📱 GPS Native đã bật - Hoạt động kể cả khi tắt màn hình', 'success')
+    showShiftCard(nativeCard)
+  } catch (error) {
+    console.warn('[NativeGps]', error)
+    startSecurityGpsSharing()
+  }
+}
+
+let lastGpsSaveTime = 0
+export async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
+  const place = { latitude, longitude, accuracy }
+  here.position = place
+  modules.updateMyLocationMarker?.()
+  if (Date.now() - lastGpsSaveTime < PAUSE) return
+  const last = guard.lastRecorded
+  const moved = last
+    ? distance({ lat: last.latitude, lng: last.longitude }, { lat: latitude, lng: longitude })
+    : Infinity
+  if (moved < GPS_SETTINGS.minMovementDistance) return void sendRtdbHeartbeat()
+  guard.lastRecorded = place
+  lastGpsSaveTime = Date.now()
+  clearDenial('✅ GPS đã được bật!')
+  await saveSecurityGpsLocation()
+}
+
+export function onNativeGpsError(code: string) {
+  if (code === 'permission_denied') markDenied()
+}
+
+export function onNativeGpsStatusChange(gpsEnabled: boolean) {
+  if (gpsEnabled) {
+    if (clearDenial('GPS da duoc bat lai!')) startSecurityGpsSharing()
+  } else if (isSecurityGuard()) {
+    guard.securityGpsDenied = true
+    void saveGpsDenialStatus()
+    showGpsDenialPopup()
+    void logGpsEvent('gps_off', 'GPS tat tu cai dat he thong')
+  }
+}
+
+/** The same point gets the same id, so a take-over that broke off stores nothing twice. */
+const idOf = ({ employeeId, timestamp }: NativePoint) =>
+  `${employeeId || me()?.uid}-${timestamp}`.replace(/[^\w-]/g, '_')
+
+/** Takes over what the application recorded while the page was away. */
+export const syncNativeStoredGpsPoints = () =>
+  exclusive('native points', async () => {
+    const { NativeGps } = modules
+    if (!NativeGps?.getStoredPoints || !offlineDB) return
+    try {
+      const stored = await NativeGps.getStoredPoints()
+      if (!stored?.count) return
+      const { count, points } = stored
+      showToast(`📍 Đồng bộ ${count} điểm GPS lưu khi tắt màn hình...`, 'info')
+      for (const point of points) {
+        const { latitude, longitude, accuracy, employeeId, employeeName, timestamp } = point
+        const own = pointOf({ latitude, longitude, accuracy }, new Date(timestamp))
+        const taken = {
+          ...own,
+          employeeId: employeeId || own.employeeId,
+          employeeName: employeeName || own.employeeName,
+          device: 'native-service',
+          syncedFromNativeService: true as const,
+        }
+        await saveGpsToOfflineQueue(taken, idOf(point))
+      }
+      await NativeGps.clearStoredPoints()
+      if (navigator.onLine) void syncGpsQueue()
+      showToast(`✅ Đã đồng bộ ${points.length} điểm GPS từ native`, 'success')
+    } catch (error) {
+      console.warn('[NativeGps]', error)
+    }
+  })
+
+publish({ onNativePermissionResult, onBackgroundLocationStatus, initNativeSecurityGps, syncNativeStoredGpsPoints })

@@ -1,0 +1,58 @@
+// A guard's own choice about the recording of positions, as the shared notice keeps it.
+import { GpsCamKet } from '#profile/gps-cam-ket'
+import type { PositionChoice } from '#records/position-commitment'
+import { publish } from '#utils/modules'
+
+export type Choice = PositionChoice['luaChon'] | null
+
+const FRESH = 180_000
+const PATIENCE = 10_000
+let ttDem: { uid: string; choice: Choice; at: number } | undefined
+const remember = (uid: string, choice: Choice) => {
+  ttDem = { uid, choice, at: Date.now() }
+  return choice
+}
+
+export function napCamKet(uid: string) {
+  const phienBanApp = document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
+  GpsCamKet.cauHinh({ app: 'rerididuva-catruc', khoa: uid, phienBanApp })
+  return GpsCamKet
+}
+
+/** The valid choice of this account; null when there is none. */
+export async function trangThaiViTri(uid: string): Promise<Choice> {
+  if (ttDem?.choice && ttDem.uid === uid && Date.now() - ttDem.at < FRESH) return ttDem.choice
+  const notice = napCamKet(uid)
+  const late = new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Máy chủ chưa trả lời')), PATIENCE))
+  const stored = await Promise.race([notice.trangThai(), late]).catch(() => notice.boNho())
+  return remember(uid, (stored?.hopLe && stored.luaChon) || null)
+}
+
+/** Asks when there is no valid choice. */
+export async function xacNhanViTri(uid: string): Promise<Choice> {
+  try {
+    return remember(uid, await napCamKet(uid).yeuCau())
+  } catch (error) {
+    console.warn('[position]', error)
+    return null
+  }
+}
+
+/** The person's own view of it; `khiDoi` hears of a changed choice. */
+export function moXemCamKet(uid: string, khiDoi: (choice: Choice) => unknown) {
+  const notice = napCamKet(uid)
+  notice.cauHinh({
+    khiDoi: (choice) => {
+      remember(uid, choice)
+      khiDoi(choice)
+    },
+  })
+  void notice.moXem()
+}
+
+publish({ napCamKet, trangThaiViTri, xacNhanViTri, moXemCamKet })
+declare module '#utils/modules' {
+  interface Modules {
+    trangThaiViTri: typeof trangThaiViTri
+  }
+}

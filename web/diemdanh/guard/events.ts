@@ -1,0 +1,49 @@
+// The log of what happens to a guard's location, kept on the device while there is no network.
+import { waiting } from '#diemdanh/offline/store'
+import { isSecurityGuard, me, showToast } from '#diemdanh/page'
+import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
+import { dayOf } from '#utils/dates'
+import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import { liveIdentity } from './state'
+
+const queue = waiting<GuardEvent>('gpsEventsQueue')
+
+export async function logGpsEvent(eventType: string, description = '') {
+  if (!me() || !isSecurityGuard()) return
+  const at = new Date()
+  const event: GuardEvent = {
+    ...liveIdentity(),
+    eventType,
+    description,
+    date: dayOf(at),
+    localTimestamp: at.toISOString(),
+    device: navigator.userAgent?.slice(0, 100) || 'unknown',
+    timestamp: at.toISOString(),
+  }
+  const place = doc(collection(db, GUARD_EVENTS))
+  try {
+    if (!navigator.onLine) throw new Error('Không có mạng')
+    if (!(await whenSaved(setDoc(place, { ...event, timestamp: serverTimestamp() })))) return // the SDK sends it later
+  } catch (error) {
+    console.warn('[gps_events]', error)
+    await queue.add({ ...event, documentId: place.id } as GuardEvent).catch(console.warn)
+  }
+}
+
+export async function syncGpsEventsQueue() {
+  if (!navigator.onLine) return
+  const { sent } = await queue.send(({ id: _id, documentId, ...event }) => {
+    const timestamp = new Date(event.localTimestamp)
+    return setDoc(doc(db, GUARD_EVENTS, documentId), { ...event, timestamp, syncedFromOffline: true })
+  })
+  if (sent) showToast(`📝 Da dong bo ${sent} su kien GPS`, 'info')
+}
+
+publish({ logGpsEvent, syncGpsEventsQueue })
+declare module '#utils/modules' {
+  interface Modules {
+    syncGpsEventsQueue: typeof syncGpsEventsQueue
+  }
+}

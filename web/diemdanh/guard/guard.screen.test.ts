@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { sharing, stopPace } from '#diemdanh/network'
+import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
+import { modules, publish } from '#utils/modules'
+import { startSecurityGpsSharing, stopSecurityGpsSharing } from './sharing'
+import { guard } from './state'
+
+let found: PositionCallback
+let failed: PositionErrorCallback
+const fix = (latitude: number) => found({ coords: { latitude, longitude: 106, accuracy: 5 } } as GeolocationPosition)
+const before = modules.currentUser
+
+beforeAll(() => {
+  const watchPosition = (good: PositionCallback, bad: PositionErrorCallback) => ((found = good), (failed = bad), 1)
+  const geolocation = { watchPosition, clearWatch() {}, getCurrentPosition() {} }
+  Object.defineProperty(navigator, 'geolocation', { value: geolocation, configurable: true })
+  publish({ currentUser: { uid: 'g', id: 'g', name: 'Gác', role: 'user', positionName: 'Bảo vệ' } })
+})
+afterAll(() => {
+  stopSecurityGpsSharing()
+  stopPace()
+  Object.assign(guard, { webViTriDongY: false, lastRecorded: null, securityGpsDenied: false })
+  publish({ currentUser: before })
+  Reflect.deleteProperty(navigator, 'geolocation')
+})
+
+const person = {
+  uid: 'g',
+  role: 'user' as const,
+  assignments: [{ isPrimary: true, departmentId: '', departmentName: '', positionId: 'bv', positionName: 'Bảo vệ' }],
+}
+
+test('who agreed is recorded when he moves; a refusal is told once, and that it ended', async () => {
+  const { documents, live } = await withBackend({}, { as: person })
+  startSecurityGpsSharing()
+  expect(sharing.share).toBeUndefined() // nobody has agreed
+  guard.webViTriDongY = true
+  startSecurityGpsSharing()
+  for (const latitude of [11, 11.00001, 11.001]) fix(latitude)
+  await vi.waitFor(() => expect(documents.list(GUARD_POINTS)).toHaveLength(2))
+  await vi.waitFor(() =>
+    expect(documents.get(`${GUARD_STATUS}/g`)).toMatchObject({ latitude: 11.001, isSecurity: true }),
+  )
+  expect(live.get(`${LIVE_GUARDS}/g`)).toMatchObject({ odoo_id: 'g', gpsStatus: 'active' })
+
+  const events = () =>
+    documents
+      .list<{ eventType: string }>(GUARD_EVENTS)
+      .map(({ data }) => data.eventType)
+      .sort()
+  const error = (code: number) => failed({ code, message: '' } as GeolocationPositionError)
+  error(3) // under trees
+  error(1)
+  error(1)
+  await vi.waitFor(() => expect(events()).toEqual(['denied']))
+  expect(guard.securityGpsDenied).toBe(true)
+  fix(11.001)
+  await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled']))
+  expect(documents.get(`${GUARD_STATUS}/g`)).toMatchObject({ gpsStatus: 'active' })
+})

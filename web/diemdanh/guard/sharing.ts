@@ -1,0 +1,254 @@
+// A guard's position, shared for the whole shift: by the Android application's own service, or from this page. A point
+// goes into the device's queue first, and reaches the history once, however it gets there.
+import { html } from 'lit-html'
+import { GPS_SETTINGS } from '#diemdanh/constants'
+import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
+import { offlineDB, waiting } from '#diemdanh/offline/store'
+import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
+import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
+import { newCode } from '#utils/codes'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { distance } from '#utils/geo'
+import { modules, publish } from '#utils/modules'
+import { enableNoSleep } from './awake'
+import { trangThaiViTri, xacNhanViTri } from './commitment'
+import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
+import { guard, identity, liveIdentity, showShiftCard } from './state'
+
+const DENIED = 1 // of a position error
+/** Metres that make a point without a network. */
+const OFFLINE_MOVE = 2
+const AGAIN_AFTER = 30_000
+
+export type WaitingPoint = Omit<GuardPoint, 'timestamp'> & { timestamp: string; syncedFromNativeService?: true }
+const queue = waiting<WaitingPoint>('gpsQueue')
+
+const metres = (one: Place, other: Place) =>
+  distance({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
+const isNear = (place: Place, least: number) => !!guard.lastRecorded && metres(guard.lastRecorded, place) < least
+const placeOf = ({ coords: { latitude, longitude, accuracy } }: GeolocationPosition): Place => ({
+  latitude,
+  longitude,
+  accuracy,
+})
+
+// ---- records
+
+export function pointOf(place: Place, at = new Date()): WaitingPoint {
+  const { uid, name, ...unit } = identity()
+  return {
+    employeeId: uid,
+    employeeName: name,
+    ...unit,
+    isSecurity: true,
+    ...place,
+    timestamp: at.toISOString(),
+    device: navigator.userAgent?.slice(0, 100) ?? '',
+  }
+}
+
+export async function saveGpsToOfflineQueue(point: WaitingPoint, documentId = newCode()) {
+  if (!offlineDB) return console.warn('[gps] no store on this device')
+  return queue.add({ ...point, documentId } as WaitingPoint)
+}
+
+/** Records the current position as a point. */
+export async function saveSecurityGpsLocation() {
+  if (sharing.nativeGuardMode || !here.position || !me()) return
+  await executeGpsWrite(pointOf(here.position))
+}
+
+export async function executeGpsWrite(point: WaitingPoint | undefined) {
+  if (!point) return
+  state.lastGpsUpdateTime = Date.now()
+  const documentId = newCode()
+  const id = await saveGpsToOfflineQueue(point, documentId)
+  state.offlineGpsPointCount++
+  // Nobody waits for the network: the next position may be there already.
+  if (navigator.onLine) sendNow(point, documentId, id ?? undefined).catch((error) => console.warn('[gps]', error))
+}
+
+async function sendNow(point: WaitingPoint, documentId: string, id: number | undefined) {
+  const now = Date.now()
+  const { latitude, longitude, accuracy } = point
+  const live = {
+    ...liveIdentity(),
+    latitude,
+    longitude,
+    accuracy,
+    gpsStatus: 'active' as const,
+    appStatus: state.appStatus,
+    isAppInBackground: state.isAppInBackground,
+    lastGpsUpdateAt: now,
+    updatedAt: now,
+    isSecurity: true,
+  }
+  const tree = await import('#utils/live')
+  await tree.set(tree.ref(tree.live, `${LIVE_GUARDS}/${point.employeeId}`), live)
+  const status = { ...live, updatedAt: serverTimestamp() }
+  await Promise.all([
+    setDoc(doc(db, GUARD_POINTS, documentId), { ...point, timestamp: serverTimestamp() }).then(() =>
+      id === undefined ? undefined : queue.remove({ id }),
+    ),
+    setDoc(doc(db, GUARD_STATUS, point.employeeId), status, { merge: true }),
+  ])
+}
+
+/** Keeps the live node of a guard who stands still fresh. */
+export async function sendRtdbHeartbeat() {
+  const uid = me()?.uid
+  if (sharing.nativeGuardMode || !uid || !here.position || !navigator.onLine) return
+  const isAppInBackground = document.visibilityState !== 'visible'
+  const now = Date.now()
+  await updateLive(uid, {
+    ...here.position,
+    gpsStatus: 'active',
+    appStatus: isAppInBackground ? 'background' : 'foreground',
+    isAppInBackground,
+    lastGpsUpdateAt: now,
+    updatedAt: now,
+  }).catch(() => {})
+}
+
+export async function syncGpsQueue() {
+  if (!offlineDB || !navigator.onLine) return
+  const { sent } = await queue.send(
+    ({ id: _id, documentId, syncedFromNativeService: _native, ...point }) =>
+      setDoc(doc(db, GUARD_POINTS, documentId), {
+        ...point,
+        timestamp: new Date(point.timestamp),
+        syncedFromOffline: true,
+      }),
+    { atOnce: 20, starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info') },
+  )
+  void modules.updateOfflineBadge?.()
+  if (!sent) return
+  showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')
+  const uid = me()?.uid
+  // Who watches reads the way anew.
+  if (uid) await updateLive(uid, { offlineSyncAt: Date.now() }).catch((error) => console.warn('[gps]', error))
+}
+
+// ---- sharing from this page
+
+let watch: number | undefined
+const options = () => ({
+  enableHighAccuracy: true,
+  timeout: GPS_SETTINGS.gpsTimeout,
+  maximumAge: GPS_SETTINGS.gpsMaximumAge,
+})
+
+/** A new position: a point when the guard has moved, else a sign of life. */
+function take(place: Place, least: number) {
+  here.position = place
+  const back = clearDenial('✅ GPS đã được bật! Bạn có thể điểm danh.')
+  if (!back && isNear(place, least)) return void sendRtdbHeartbeat()
+  guard.lastRecorded = place
+  modules.updateMyLocationMarker?.()
+  saveSecurityGpsLocation().catch((error) => console.warn('[gps]', error))
+}
+
+export function startSecurityGpsSharing() {
+  if (sharing.nativeGuardMode || !guard.webViTriDongY) return
+  stopSecurityGpsSharing()
+  const { geolocation } = navigator
+  sharing.share = getCurrentPositionAndShare
+  watch = geolocation.watchPosition(
+    (position) => take(placeOf(position), navigator.onLine ? GPS_SETTINGS.minMovementDistance : OFFLINE_MOVE),
+    ({ code, message }) => (code === DENIED ? markDenied() : console.warn('[gps]', message)),
+    options(),
+  )
+  setPace(GPS_SETTINGS.securityGpsInterval)
+}
+guard.restart = startSecurityGpsSharing
+
+export function stopSecurityGpsSharing() {
+  if (watch !== undefined) navigator.geolocation.clearWatch(watch)
+  watch = undefined
+  sharing.share = undefined
+  stopPace()
+}
+
+let again: ReturnType<typeof setTimeout> | undefined
+export function getCurrentPositionAndShare() {
+  if (sharing.nativeGuardMode || !guard.webViTriDongY || !navigator.geolocation) return
+  navigator.geolocation.getCurrentPosition(
+    (position) => take(placeOf(position), GPS_SETTINGS.minMovementDistance),
+    ({ code, message }) => {
+      if (code !== DENIED) return console.warn('[gps]', message)
+      markDenied()
+      clearTimeout(again) // one retry waits at most
+      again = setTimeout(getCurrentPositionAndShare, AGAIN_AFTER)
+    },
+    options(),
+  )
+}
+
+// ---- the start
+
+const REFUSED =
+  'Bạn đã chọn KHÔNG ĐỒNG Ý ghi vị trí — ứng dụng KHÔNG thu vị trí. Báo Đội trưởng để được bố trí công việc khác. Đổi lựa chọn: menu tài khoản › Dữ liệu cá nhân.'
+const UNDECIDED =
+  'Bạn chưa xác nhận lựa chọn ghi vị trí theo Quy định — chưa bắt đầu ca được. Mở lại trang để đọc thông báo và xác nhận.'
+
+const webCard = () =>
+  html`<div class="k-result">
+    <span class="k-mark" aria-hidden="true">🔋</span>
+    <span>
+      <b>GPS Liên Tục: LUÔN BẬT</b><br />
+      Ghi vị trí trong ca theo đồng ý của bạn — đổi lựa chọn tại menu tài khoản › Dữ liệu cá nhân.
+    </span>
+  </div>`
+
+let checklist: Promise<{ start: () => Promise<boolean> }> | undefined
+
+/** At the page's start, and whenever the GPS tab opens. */
+export async function initSecurityGuardGps() {
+  if (!isSecurityGuard()) return
+  if (modules.NativeGps?.isNativeApp()) {
+    sharing.nativeGuardMode = true
+    stopSecurityGpsSharing()
+    stopGpsEnforcement()
+    checklist ??= import('./checklist').then(({ createGuardNative }) =>
+      createGuardNative({
+        showToast,
+        getUser: me,
+        onLocation(place) {
+          here.position = place
+          modules.updateMyLocationMarker?.()
+        },
+      }),
+    )
+    await (await checklist).start()
+    return
+  }
+  const uid = me()?.uid ?? ''
+  const choice = (await trangThaiViTri(uid).catch(() => null)) ?? (await xacNhanViTri(uid))
+  guard.webViTriDongY = choice === 'agree'
+  if (!guard.webViTriDongY) {
+    stopSecurityGpsSharing()
+    stopGpsEnforcement()
+    showShiftCard(undefined)
+    return showToast(choice === 'withdraw' ? REFUSED : UNDECIDED, 'info')
+  }
+  if (!navigator.geolocation) return showToast('Thiết bị không hỗ trợ GPS', 'error')
+  showShiftCard(webCard)
+  showToast('🔒 Bảo vệ: GPS liên tục BẮT BUỘC - không thể tắt', 'warning')
+  startSecurityGpsSharing()
+  startGpsEnforcement()
+  if (!sharing.noSleepEnabled) await enableNoSleep()
+}
+
+whenOnline(20, syncGpsQueue)
+publish({ initSecurityGuardGps, startSecurityGpsSharing, stopSecurityGpsSharing, getCurrentPositionAndShare })
+publish({ saveSecurityGpsLocation, executeGpsWrite, sendRtdbHeartbeat, saveGpsToOfflineQueue, syncGpsQueue })
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** On the map of the GPS tab. */
+    updateMyLocationMarker: () => void
+    updateOfflineBadge: () => Promise<void>
+    initSecurityGuardGps: typeof initSecurityGuardGps
+    syncGpsQueue: typeof syncGpsQueue
+  }
+}

@@ -1,0 +1,341 @@
+// The report tab: how attendance goes over a period, and the latest check-ins. Who may not see those of all sees the own.
+import { html, nothing } from 'lit-html'
+import { chart, type ChartConfig } from '#components/chart'
+import { choices } from '#components/choices'
+import { reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { addCard, hideLoading, me, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { type Checkin, CHECKINS } from '#records/checkins'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { addDays, instantOf, shortWeekday, showDay, showDayTime, today } from '#utils/dates'
+import {
+  answered,
+  collection,
+  db,
+  getCountFromServer,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  type QueryConstraint,
+  where,
+} from '#utils/db'
+import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
+import { daysOf, type Figures, figuresOf, getHeatmapColor, type Method, offlineRate, type Range } from './core/figures'
+
+type Row = Checkin & { id: string }
+
+const all = () => collection(db, CHECKINS)
+async function read(...how: QueryConstraint[]): Promise<Row[]> {
+  return answered(await getDocs(query(all(), ...how))).docs.map((one) => ({ ...(one.data() as Checkin), id: one.id }))
+}
+
+// ---- the person's own, kept for a moment: several figures come from them
+
+const FRESH = 30_000
+let own: { uid: string; at: number; rows: Promise<Row[]> } | undefined
+export async function _ckCuaToi(): Promise<Row[]> {
+  const uid = me()?.uid
+  if (!uid) return []
+  if (own?.uid === uid && Date.now() - own.at < FRESH) return own.rows
+  const lists = Promise.all([
+    read(where('employeeId', '==', uid), limit(1000)),
+    read(where('teamLeaderId', '==', uid), limit(2000)),
+  ])
+  const rows = lists.then((both) => [...new Map(both.flat().map((row) => [row.id, row])).values()])
+  const mine = (own = { uid, at: Date.now(), rows })
+  rows.catch(() => own === mine && (own = undefined)) // a failed reading is not kept
+  return rows
+}
+
+// ---- state
+
+const MOST = 1000
+const state = {
+  range: 'today' as Range,
+  team: '',
+  teams: [] as { id: string; name?: string }[],
+  figures: undefined as Figures | undefined,
+  problem: '',
+  recent: [] as Row[],
+  /** Of today and the days before, oldest first. */
+  week: undefined as [day: string, count: number][] | undefined,
+  todayCount: undefined as number | undefined,
+}
+
+/** Everybody of a team, or of any team. */
+export async function getEmployeeIdsByTeam(team: string) {
+  const people = await CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL)
+  return people.flatMap((one) => ((team ? one.team === team : one.team?.trim()) ? [one.id] : []))
+}
+
+let loading = 0
+export async function loadDashboardData() {
+  const turn = ++loading
+  showLoading('Đang tải dữ liệu báo cáo...')
+  try {
+    const { from, to } = daysOf(state.range)
+    const [people, records, teams] = await Promise.all([
+      getEmployeeIdsByTeam(state.team),
+      xemTatCaDD()
+        ? read(
+            where('checkinDate', '>=', from),
+            where('checkinDate', '<=', to),
+            orderBy('checkinDate', 'desc'),
+            limit(MOST),
+          )
+        : _ckCuaToi().then((rows) => rows.filter(({ checkinDate = '' }) => checkinDate >= from && checkinDate <= to)),
+      CatalogCache.list<{ id: string; name?: string }>(db, 'categoryTeams'),
+    ])
+    if (turn !== loading) return
+    state.teams = [...teams].sort(byText(({ name, id }) => name || id))
+    state.figures = figuresOf(
+      records,
+      new Set(xemTatCaDD() ? people : records.map(({ employeeId = '' }) => employeeId)),
+    )
+    Object.assign(state, { problem: '', week: undefined, todayCount: undefined })
+  } catch (error) {
+    state.problem = reasonOf(error)
+  } finally {
+    hideLoading()
+  }
+}
+
+/** Today's count, the latest check-ins, and a week of days. */
+export async function loadReportData() {
+  const day = today()
+  try {
+    if (xemTatCaDD()) state.recent = await read(orderBy('createdAt', 'desc'), limit(10))
+    else {
+      const time = ({ createdAt }: Row) => instantOf(createdAt)?.getTime() ?? 0
+      state.recent = (await _ckCuaToi()).sort((a, b) => time(b) - time(a)).slice(0, 10)
+    }
+    await loadChartData()
+    state.todayCount = state.week?.find(([one]) => one === day)?.[1]
+  } catch (error) {
+    console.warn('[report]', error)
+  }
+  redraw()
+}
+
+export async function loadChartData() {
+  const days = Array.from({ length: 7 }, (_, at) => addDays(today(), at - 6))
+  const mine = xemTatCaDD() ? undefined : await _ckCuaToi()
+  const count = async (day: string) =>
+    mine
+      ? mine.filter(({ checkinDate }) => checkinDate === day).length
+      : (await getCountFromServer(query(all(), where('checkinDate', '==', day)))).data().count
+  state.week = await Promise.all(days.map(async (day): Promise<[string, number]> => [day, await count(day)]))
+  redraw()
+}
+
+export function setTimeRange(range: Range) {
+  state.range = range
+  void loadDashboardData()
+}
+export function onStatsTeamFilterChange(team: string) {
+  state.team = team
+  void loadDashboardData()
+}
+
+// ---- the screen
+
+const ranges: [Range, string][] = [
+  ['today', 'Hôm nay'],
+  ['week', '7 ngày'],
+  ['month', '30 ngày'],
+  ['all', 'Tất cả'],
+]
+const slices: [Method, label: string, colour: string][] = [
+  ['FACE_ID_OFFLINE', 'Offline', '#10b981'],
+  ['FACE_ID_ONLINE', 'Online', '#3b82f6'],
+  ['FACE_ID_LIVE', 'Live', '#f59e0b'],
+  ['FACE_ID_MULTIPLE', 'Multiple', '#a855f7'],
+  ['MANUAL_OVERRIDE', 'Manual', '#ef4444'],
+]
+const ORANGE = '#f97316'
+const whole = { beginAtZero: true, ticks: { precision: 0 } }
+
+function trend(): ChartConfig {
+  if (state.week)
+    return {
+      type: 'bar',
+      data: {
+        labels: state.week.map(([day]) => `${shortWeekday(day)} ${+day.slice(8)}`),
+        datasets: [
+          { label: 'Số lượt điểm danh', data: state.week.map(([, n]) => n), backgroundColor: ORANGE, borderRadius: 6 },
+        ],
+      },
+      options: { plugins: { legend: { display: false } }, scales: { y: whole } },
+    }
+  const empty = Array.from({ length: 7 }, (_, at): [string, number] => [addDays(today(), at - 6), 0])
+  const days = state.figures?.byDay.length ? state.figures.byDay : empty
+  return {
+    type: 'line',
+    data: {
+      labels: days.map(([day]) => showDay(day)),
+      datasets: [
+        {
+          label: 'Điểm danh',
+          data: days.map(([, count]) => count),
+          borderColor: ORANGE,
+          backgroundColor: 'rgba(249,115,22,.15)',
+          fill: true,
+          tension: 0.3,
+        },
+      ],
+    },
+    options: { plugins: { legend: { display: false } }, scales: { y: whole } },
+  }
+}
+
+const ring = ({ methods }: Figures): ChartConfig => ({
+  type: 'doughnut',
+  data: {
+    labels: slices.map(([, label]) => label),
+    datasets: [
+      { data: slices.map(([method]) => methods[method]), backgroundColor: slices.map(([, , colour]) => colour) },
+    ],
+  },
+  options: { plugins: { legend: { position: 'bottom' } } },
+})
+
+function heatmap({ hours }: Figures) {
+  const most = Math.max(...hours)
+  return html`<div id="heatmap" class="k-scroll">
+    <div class="d-flex gap-1" style="min-width:44rem">
+      ${hours.map(
+        (count, hour) =>
+          html`<span
+            class="flex-fill border rounded text-center py-2"
+            title="${hour}:00 - ${count} checkins"
+            style="background:${getHeatmapColor(most ? count / most : 0)}"
+            >${hour}</span
+          >`,
+      )}
+    </div>
+    <small>Giờ trong ngày (0-23h)</small>
+  </div>`
+}
+
+const medals = [
+  ['🥇', 'gold'],
+  ['🥈', 'silver'],
+  ['🥉', 'bronze'],
+]
+const top = (figures: Figures) =>
+  figures.top.length
+    ? html`<ol class="list-group">
+        ${figures.top.map(
+          ({ name, onTime, total, rate }, at) =>
+            html`<li class="list-group-item d-flex gap-2">
+              <span class=${medals[at]?.[1] ?? ''}>${medals[at]?.[0] ?? at + 1}</span>
+              <span class="flex-fill"><b>${name || '?'}</b><br />Đúng giờ: ${onTime}/${total} lần</span>
+              <b>${rate}%</b>
+            </li>`,
+        )}
+      </ol>`
+    : 'Chưa có dữ liệu'
+
+const methodNames: Record<string, string> = {
+  FACE_ID_OFFLINE: '🔒 Offline',
+  FACE_ID_ONLINE: '🌐 Online',
+  FACE_ID_LIVE: '🎯 Live',
+  FACE_ID_MULTIPLE: '👥 Multiple',
+  FACE_ID: '📷 Face ID',
+}
+const looks: Record<string, string> = { APPROVED: 'k-st ok', PENDING: 'k-st warn' }
+
+const recent = () =>
+  state.recent.length
+    ? html`<ul class="list-group">
+        ${state.recent.map(
+          ({ employeeName = '', checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' }) => {
+            const time = checkinTime ? showDayTime(checkinTime) : ''
+            return html`<li class="list-group-item d-flex gap-2 align-items-center">
+              <span class="k-avatar" aria-hidden="true">${(employeeName[0] ?? '?').toUpperCase()}</span>
+              <span class="flex-fill">
+                <b>${employeeName || 'Chưa rõ người'}</b><br />
+                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${confidence ? ` (${confidence.toFixed(1)}%)` : ''} •
+                ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
+              </span>
+              <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
+            </li>`
+          },
+        )}
+      </ul>`
+    : 'Chưa có điểm danh'
+
+const card = (title: string, body: unknown) =>
+  html`<section class="mt-3">
+    <h2 class="h5">${title}</h2>
+    ${body}
+  </section>`
+
+function view() {
+  const { range, team, teams, figures, problem, todayCount } = state
+  const percent = (value: number) => `${value.toFixed(1)}%`
+  return html`${card(
+      '📅 Khoảng thời gian',
+      html`<div class="d-flex flex-wrap gap-2">
+        ${ranges.map(
+          ([key, label]) =>
+            html`<button
+              type="button"
+              class=${key === range ? 'btn btn-primary active' : 'btn btn-outline-secondary'}
+              aria-pressed=${key === range}
+              @click=${() => setTimeRange(key)}
+            >
+              ${label}
+            </button>`,
+        )}
+      </div>`,
+    )}
+    <label class="form-label mt-3" for="statsTeamFilter">👥 Lọc theo Tổ</label>
+    <select
+      class="form-select mb-3"
+      id="statsTeamFilter"
+      @change=${(event: Event) => onStatsTeamFilterChange((event.target as HTMLSelectElement).value)}
+    >
+      ${choices(
+        teams.map(({ id, name }) => ({ value: id, label: `👥 ${name || id}` })),
+        team,
+        '-- Tất cả các Tổ --',
+      )}
+    </select>
+    ${problem ? failure('Chưa tải được báo cáo.', problem, () => void loadDashboardData()) : nothing}
+    ${
+      figures && !problem
+        ? html`${tiles([
+            { id: 'totalCheckinToday', label: 'Tổng điểm danh', value: todayCount ?? figures.total },
+            {
+              id: 'avgConfidenceScore',
+              label: 'Độ chính xác TB',
+              value: figures.confidence === null ? '0%' : percent(figures.confidence),
+            },
+            {
+              id: 'offlineRateValue',
+              label: 'Tỷ lệ Offline',
+              value: figures.total ? percent(offlineRate(figures)) : '0%',
+            },
+            { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
+          ])}
+          ${card('📈 Xu hướng điểm danh', chart(trend(), { id: 'checkinTrendChart', label: 'Xu hướng điểm danh' }))}
+          ${card(
+            '🎯 Phương thức nhận diện',
+            chart(ring(figures), { id: 'recognitionMethodChart', label: 'Phương thức nhận diện' }),
+          )}
+          ${card('🔥 Heatmap - Giờ cao điểm', heatmap(figures))}
+          ${card('🏆 Top nhân viên (Đúng giờ nhất)', html`<div id="topPerformersList">${top(figures)}</div>`)}`
+        : nothing
+    }
+    ${card('📋 Lịch sử điểm danh gần đây', html`<div id="recentCheckins">${recent()}</div>`)}`
+}
+
+addCard('report', 10, 'reportCards', view)
+whenOpened(['report'], loadDashboardData)
+publish({ loadDashboardData, loadReportData, loadChartData, setTimeRange, onStatsTeamFilterChange, _ckCuaToi })
+publish({ getEmployeeIdsByTeam })

@@ -1,0 +1,159 @@
+// Check-ins that no face confirmed wait here for a manager. Each is decided once.
+import { html, nothing } from 'lit-html'
+import { ask, askReason, reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import { addCard, hideLoading, me, showLoading, showToast, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
+import { PERSONNEL, type Personnel } from '#records/personnel'
+import { showDayTime, today } from '#utils/dates'
+import {
+  answered,
+  collection,
+  db,
+  doc,
+  getDoc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { modules, publish } from '#utils/modules'
+
+const MOST = 20
+type Waiting = Checkin & { id: string }
+const state = { rows: [] as Waiting[], approvedToday: 0, problem: '' }
+
+export async function loadReviewQueue() {
+  if (!xemTatCaDD()) return redraw()
+  try {
+    const all = collection(db, CHECKINS)
+    const [waiting, approved] = await Promise.all([
+      getDocs(query(all, where('adminVerifiedStatus', '==', 'PENDING'), orderBy('createdAt', 'desc'), limit(MOST))),
+      getDocs(query(all, where('verifiedAt', '>=', new Date(`${today()}T00:00:00+07:00`)))),
+    ])
+    state.rows = answered(waiting).docs.map((one) => ({ ...(one.data() as Checkin), id: one.id }))
+    state.approvedToday = approved.docs.filter((one) => one.get('adminVerifiedStatus') === 'APPROVED').length
+    state.problem = ''
+  } catch (error) {
+    state.problem = reasonOf(error)
+  }
+  redraw()
+}
+
+const words: Record<CheckinState, string> = { PENDING: 'chờ duyệt', APPROVED: 'được duyệt', REJECTED: 'bị từ chối' }
+
+/** Refused when somebody else was first, with his name. */
+async function decide(id: string, decision: { adminVerifiedStatus: CheckinState; verifyNote?: string }) {
+  showLoading('Đang xử lý...')
+  try {
+    const place = doc(db, CHECKINS, id)
+    const other = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(place)).data() as Checkin | undefined
+      if (stored?.adminVerifiedStatus !== 'PENDING') return stored ?? {}
+      transaction.update(place, { ...decision, verifiedBy: me()?.uid ?? '', verifiedAt: serverTimestamp() })
+      return undefined
+    })
+    if (other) {
+      const by = other.verifiedBy
+      const person = by ? await getDoc(doc(db, PERSONNEL, by)).catch(() => undefined) : undefined
+      const { hoTen, name } = (person?.data() ?? {}) as Personnel
+      const what = other.adminVerifiedStatus ? words[other.adminVerifiedStatus] : 'bị xóa'
+      showToast(`Mục này đã ${what}${by ? ` bởi ${hoTen || name || by}` : ''}.`, 'warning')
+    }
+    await loadReviewQueue()
+    return !other
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return false
+  } finally {
+    hideLoading()
+  }
+}
+
+export async function approveCheckin(id: string) {
+  if (!(await ask({ title: 'Duyệt điểm danh', text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
+  if (await decide(id, { adminVerifiedStatus: 'APPROVED' })) await modules.loadReportData?.()
+}
+
+export async function rejectCheckin(id: string) {
+  const verifyNote = await askReason('Nhập lý do từ chối:', { optional: true })
+  if (verifyNote !== null && verifyNote !== undefined) await decide(id, { adminVerifiedStatus: 'REJECTED', verifyNote })
+}
+
+const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">No Photo</div>`
+
+const entry = (row: Waiting) => {
+  const { id, employeeName, employeeCode, checkinTime, exceptionReason, offlineSyncNote, evidencePhotoUrl } = row
+  return html`<li class="card mb-2">
+    <div class="card-body">
+      <div class="d-flex gap-2">
+        <span class="flex-fill">
+          <b>${employeeName || 'Chưa rõ người'}</b><br />
+          ${employeeCode || '--'} • ${checkinTime ? showDayTime(checkinTime) : '--'}
+        </span>
+        <span class="k-st warn align-self-start">Chờ duyệt</span>
+      </div>
+      <p class="my-2">Lý do: ${exceptionReason || offlineSyncNote || 'Không có'}</p>
+      ${
+        evidencePhotoUrl
+          ? html`<figure class="m-0">
+              <img
+                class="w-100 rounded"
+                style="max-height:40vh;object-fit:contain"
+                src=${safeUrl(evidencePhotoUrl)}
+                alt="Ảnh chụp"
+                loading="lazy"
+              />
+              <figcaption>Ảnh chụp</figcaption>
+            </figure>`
+          : noPhoto
+      }
+      <div class="d-flex gap-2 mt-2">
+        <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>✓ Duyệt</button>
+        <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
+          ✗ Từ chối
+        </button>
+      </div>
+    </div>
+  </li>`
+}
+
+function list() {
+  if (!xemTatCaDD()) return 'Mục duyệt điểm danh dành cho quản lý'
+  return html`${
+    state.problem ? failure('Chưa tải được danh sách chờ duyệt.', state.problem, () => void loadReviewQueue()) : nothing
+  }
+  ${
+    state.rows.length
+      ? html`<ul class="list-unstyled">
+          ${state.rows.map(entry)}
+        </ul>`
+      : state.problem
+        ? nothing
+        : 'Không có mục nào cần duyệt'
+  }`
+}
+
+addCard(
+  'review',
+  10,
+  'reviewCard',
+  () =>
+    html`<section class="k-kpis">
+        <div class="k-kpi">Chờ duyệt<b id="pendingCount">${state.rows.length}</b></div>
+        <div class="k-kpi">Đã duyệt hôm nay<b id="approvedTodayCount">${state.approvedToday}</b></div>
+      </section>
+      <h2 class="h5 mt-3">📋 Danh sách chờ duyệt</h2>
+      <div id="reviewQueue">${list()}</div>`,
+)
+whenOpened(['review'], loadReviewQueue)
+publish({ loadReviewQueue, approveCheckin, rejectCheckin })
+declare module '#utils/modules' {
+  interface Modules {
+    loadReportData: () => Promise<void>
+  }
+}

@@ -1,0 +1,3 @@
+import '#diemdanh/guard/callbacks'
+import '#diemdanh/guard/events'
+import '#diemdanh/guard/sharing'

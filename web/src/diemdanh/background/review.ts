@@ -1,0 +1,2 @@
+import '#diemdanh/report/report'
+import '#diemdanh/review/review'

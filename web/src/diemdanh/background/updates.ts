@@ -1,0 +1,3 @@
+import { watchBuild } from '#components/build-check'
+
+watchBuild()
