@@ -1,7 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
-import type { StorageLot, WorkbookDay } from '#records/latex-workbook'
+import type { FeedBatch, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import {
   canDoi,
+  tanksCountedTwice,
   checkState,
   drcLo,
   gioChuan,
@@ -161,6 +162,13 @@ test('the balance finds the feed tanks of a centrifuge day in the two days befor
   })
   expect(tong.thuHoi).toBeCloseTo(74.074, 3)
   expect(xeChuaHo).toBe(1)
+
+  // Tank 1 was filled again: its trucks count for both batches until each names its own latex.
+  const { xe, ho } = days['2026-03-01']!
+  const again = (h5: FeedBatch) => tanksCountedTwice({ xe, ho: { ...ho, h5 } })
+  const named = { hoSo: '1', kgMu: 4000, qkMu: 1000 }
+  expect([again(named), again({ hoSo: '3' })]).toEqual([['1'], []])
+  expect(tanksCountedTwice({ xe, ho: { h1: named, h5: named } })).toEqual([])
 })
 
 test('changed parameters lie over the defaults, leaf by leaf, and go again', () => {

@@ -397,6 +397,27 @@ export function feedMass({ hoSo, kgMu, qkMu, tl }: FeedBatch, trucks: Iterable<T
   return { kg, qk: qkMu ?? poured.qk ?? dry(kg, tl?.drc), trucks: poured }
 }
 
+/** Its latex or its dry rubber was not typed. */
+export const restsOnTrucks = ({ kgMu, qkMu }: FeedBatch) => kgMu == null || qkMu == null
+/**
+ * Feed tanks that were filled again, with a batch that still counts all their trucks: what came once would seem to have
+ * come twice. `counts`: which batches are looked at.
+ */
+export function tanksCountedTwice(
+  { ho, xe }: WorkbookDay,
+  counts: (batch: FeedBatch) => boolean = () => true,
+): string[] {
+  const all = values(ho)
+  const tanks = all.filter(
+    (batch) =>
+      restsOnTrucks(batch) &&
+      counts(batch) &&
+      all.some((other) => other !== batch && String(other.hoSo) === String(batch.hoSo)) &&
+      trucksOfTank(values(xe), batch.hoSo).n,
+  )
+  return [...new Set(tanks.map(({ hoSo }) => String(hoSo)))]
+}
+
 /** `days` hold the documents from two days before `from` up to `to`. */
 export function canDoi(days: DaysByDate, from: string, to: string) {
   const rows: BalanceRow[] = []

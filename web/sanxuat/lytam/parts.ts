@@ -20,6 +20,9 @@ export function notKnown(list: keyof typeof lists) {
   return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', again)
 }
 
+/** Of feed tanks that `tanksCountedTwice` names. */
+export const TWICE = 'nhiều mẻ cùng tính từ các xe của hồ — ghi Mủ nước và Quy khô của từng mẻ'
+
 /** Forms of the day: one that is still being read, or could not be, would come out empty. */
 export const whenKnown =
   <Args extends unknown[]>(print: (...args: Args) => unknown) =>

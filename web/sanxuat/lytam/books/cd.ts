@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
-import type { Amount } from '#records/latex-workbook'
-import { type BalanceRow, type BalanceTotal, canDoi, fmt } from '#sanxuat/lytam/calculations'
+import type { Amount, FeedBatch } from '#records/latex-workbook'
+import { type BalanceRow, type BalanceTotal, canDoi, fmt, tanksCountedTwice } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
+import { TWICE } from '#sanxuat/lytam/parts'
 import { type Column, type Columns, number, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { tenLoai } from '#sanxuat/lytam/specification'
@@ -17,6 +18,8 @@ interface Period {
   tu: string
   den: string
   kq: ReturnType<typeof canDoi> | null
+  /** Feed tanks that count twice, in words. */
+  hai?: string[]
   dang: boolean
   problem?: string
 }
@@ -48,7 +51,12 @@ export async function _taiCD() {
   _cd = mine
   redraw()
   try {
-    mine.kq = canDoi(await readDays(addDays(mine.tu, -2), mine.den), mine.tu, mine.den)
+    const days = await readDays(addDays(mine.tu, -2), mine.den)
+    mine.kq = canDoi(days, mine.tu, mine.den)
+    const counts = ({ ngayLT = '' }: FeedBatch) => ngayLT >= mine.tu && ngayLT <= mine.den
+    mine.hai = Object.entries(days).flatMap(([day, book]) =>
+      tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dmy(day)}: ${TWICE}`),
+    )
   } catch (error) {
     // A balance without some of its days would show losses that never were.
     console.error('[LyTam] balance', error)
@@ -98,11 +106,12 @@ function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>
 const NOTE =
   'NL = quy khô hồ nạp liệu theo ngày ly tâm; TP = latex (kg × DRC mẫu trung chuyển ngày) + mủ skim + mủ đông.'
 
-function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>) {
+function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly string[] = []) {
   const texts = rows.flatMap(({ ngay, hoThieuQk, thieuDRC }) => [
     ...(hoThieuQk ? [`${dmy(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
     ...thieuDRC.map((kind) => `${dmy(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
   ])
+  texts.push(...twice)
   if (xeChuaHo) texts.push(`${xeChuaHo} xe chưa ghi đổ vào hồ nào`)
   return texts.length
     ? html`<div class="alert alert-warning m-0">
@@ -112,7 +121,7 @@ function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>) {
 }
 
 export function view() {
-  const { tu, den, kq, problem } = _cd ?? monthToDate()
+  const { tu, den, kq, hai, problem } = _cd ?? monthToDate()
   return html`${_thanh('⚖️ Cân đối nguyên liệu – thành phẩm ly tâm', 'Tính từ PL 3b, 3c, 3e, 8', _nutIn('inCD'))}
     <div class="k-bar align-items-center">
       <label for="ltCdTu">Từ ngày</label>
@@ -127,7 +136,7 @@ export function view() {
         : !kq
           ? html`<p class="text-secondary m-0" role="status">Đang tải…</p>`
           : kq.rows.length
-            ? html`${warnings(kq)}
+            ? html`${warnings(kq, hai)}
                 <div class="card k-scroll">${screenTable(kq)}</div>
                 <p class="text-secondary m-0">${NOTE}</p>`
             : html`<p class="m-0">Kỳ này chưa có hồ nạp liệu hay bồn trung chuyển nào.</p>`

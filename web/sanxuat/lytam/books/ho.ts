@@ -10,6 +10,8 @@ import {
   nh3CanSac,
   nuocPhaLoang,
   plain,
+  restsOnTrucks,
+  tanksCountedTwice,
   tron,
   type Verdict,
 } from '#sanxuat/lytam/calculations'
@@ -33,7 +35,7 @@ import {
   section,
   toast,
 } from '#sanxuat/lytam/cells'
-import { _hangCT, _oCT, computed, headCT, removing, told, verdictTag } from '#sanxuat/lytam/parts'
+import { _hangCT, _oCT, computed, headCT, removing, told, TWICE, verdictTag } from '#sanxuat/lytam/parts'
 import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
@@ -82,7 +84,7 @@ const entered = (parts: readonly (readonly [string, number | null | undefined, s
     .map(([name, value, unit]) => `${name} ${plain(value)} ${unit}`)
     .join(' · ') || '–'
 
-const card = (batch: Row<'ho'>) => {
+const card = (batch: Row<'ho'>, twice: readonly string[]) => {
   const { kg, qk, tuXe, nl, langDu, xl } = _hoTinh(batch)
   const { hc = {} } = batch
   return html`<section class="card">
@@ -134,6 +136,11 @@ const card = (batch: Row<'ho'>) => {
         }
       </dl>
       <p class="m-0">${checks(nl, langDu)}</p>
+      ${
+        restsOnTrucks(batch) && twice.includes(String(batch.hoSo))
+          ? html`<p class="m-0 text-danger">⚠ Có ${TWICE}.</p>`
+          : nothing
+      }
     </div>
   </section>`
 }
@@ -142,6 +149,7 @@ export function view() {
   const rows = hang('ho').sort(
     (a, b) => Number(a.hoSo) - Number(b.hoSo) || ((a.ngayLT ?? '') < (b.ngayLT ?? '') ? -1 : 1),
   )
+  const twice = tanksCountedTwice(TabLyTam._doc)
   return html`${_thanh('🛢️ Sổ theo dõi hồ tiếp liệu – nạp liệu', 'Phụ lục 3c', [
     _nutThem(() => moHo(), '+ Thêm hồ'),
     _nutIn('inHo'),
@@ -149,7 +157,7 @@ export function view() {
   ${
     rows.length
       ? html`<div class="d-grid gap-3" style="grid-template-columns:repeat(auto-fit,minmax(min(100%,38rem),1fr))">
-          ${rows.map(card)}
+          ${rows.map((batch) => card(batch, twice))}
         </div>`
       : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
   }`
