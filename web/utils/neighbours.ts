@@ -9,10 +9,6 @@ declare module './modules' {
     /** Enrols the face of a person; without `unit` the person's unit is looked up. */
     selectEnrollEmployee: (id: string, name: string, code: string, department: string, unit?: object) => unknown
 
-    // ---- the drivers' accounts on the personnel page
-
-    NhansuTaiXe: { mo: () => unknown }
-
     // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
 
     /** May the person see the routes of the latex vehicles? */

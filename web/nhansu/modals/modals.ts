@@ -14,6 +14,7 @@ export interface PersonnelDialogs {
   openPositionsList: () => unknown
   openPosForm: (id?: string) => unknown
   openMyPerms: () => unknown
+  openImport: () => unknown
 }
 
 export const NhansuModals = {
@@ -24,11 +25,16 @@ export const NhansuModals = {
   ...later(() => import('./catalogs'), 'openDeptForm', 'openFactoryForm', 'openTeamForm', 'openAssignManager'),
   ...later(() => import('./positions'), 'openPositionsList', 'openPosForm'),
   ...later(() => import('./my-permissions'), 'openMyPerms'),
+  ...later(() => import('#nhansu/import/wizard'), 'openImport'),
 } as PersonnelDialogs
 
-publish({ NhansuModals })
+/** The drivers' accounts, a dialog with a module of its own. */
+export const NhansuTaiXe = { mo: async () => (await import('#nhansu/drivers/dialog')).openDrivers() }
+
+publish({ NhansuModals, NhansuTaiXe })
 declare module '#utils/modules' {
   interface Modules {
     NhansuModals: PersonnelDialogs
+    NhansuTaiXe: typeof NhansuTaiXe
   }
 }

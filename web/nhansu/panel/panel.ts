@@ -28,6 +28,7 @@ const dialogs = {
   'edit-team': (id) => modules.NhansuModals?.openTeamForm(id),
   'assign-manager': (id) => modules.NhansuModals?.openAssignManager(id!),
   'manage-positions': () => modules.NhansuModals?.openPositionsList(),
+  import: () => modules.NhansuModals?.openImport(),
 } satisfies Record<string, (id?: string) => unknown>
 
 async function handleAction(action: string, id?: string) {
@@ -90,7 +91,8 @@ function menu(event: Event) {
     organises && item('🏭 Thêm nhà máy', 'add-factory'),
     organises && item('👥 Thêm tổ', 'add-team', type === 'department' ? id : undefined),
     organises && item('💼 Danh mục chức vụ', 'manage-positions'),
-    admin && !!modules.NhansuTaiXe && item('🚚 Tài khoản tài xế', 'taixe-accounts'),
+    admin && item('📥 Import CCCD/Email', 'import', undefined, true),
+    admin && item('🚚 Tài khoản tài xế', 'taixe-accounts'),
     item('📤 Xuất Excel', 'export', undefined, organises),
     { label: '🔐 Quyền của tôi', run: () => modules.NhansuModals?.openMyPerms() },
   ])

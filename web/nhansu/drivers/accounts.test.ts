@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, getDoc, setDoc } from '#utils/db'
+import { callFunction } from '#utils/functions'
+import { changePassword, drivers, grantAccount, loadDrivers, loadVehicles, saveVehiclesOf } from './accounts'
+
+const email = 'taixe.lai@test.example'
+
+test('a driver gets an account and his vehicles; the server takes both back, but not an employee’s account', async () => {
+  const { documents, identity } = await withBackend({
+    [`driverProfiles/${email}`]: { email, hoTen: 'Lái', vehicles: ['10A'], pinHash: 'x' },
+    'driverProfiles/tester@test.example': { email: 'tester@test.example', hoTen: 'Tester' },
+    'categoryVehicles/10A': { vehicleNo: '10A' },
+    'categoryVehicles/old': { vehicleNo: '11A', active: false },
+    'categoryVehicles/12': { vehicleNo: '12A' },
+  })
+  await Promise.all([loadDrivers(), loadVehicles()])
+  const driver = drivers.find((one) => one.email === email)!
+  expect(await grantAccount(driver, 'first one')).toEqual({ existed: false })
+  expect(await grantAccount(driver, 'another')).toEqual({ existed: true })
+  expect(await identity.checkPassword(email, 'first one')).toBeTruthy()
+  expect(documents.get('categoryVehicles/10A')).toMatchObject({ driverEmail: email, driverName: 'Lái' })
+  await expect(changePassword(email, 'wrong one', 'his own')).rejects.toThrow()
+  await changePassword(email, 'first one', 'his own')
+
+  await loadVehicles(true)
+  await saveVehiclesOf(driver, ['12A'])
+  expect(documents.get('categoryVehicles/10A')).not.toHaveProperty('driverEmail')
+  await callFunction('gnxDatLaiPin', { email })
+  expect(documents.get(`driverProfiles/${email}`)).toMatchObject({ vehicles: ['12A'], authCreated: true })
+  expect(documents.get(`driverProfiles/${email}`)).not.toHaveProperty('pinHash')
+
+  await callFunction('gnxXoaTaiXe', { email })
+  await callFunction('gnxXoaTaiXe', { email: 'tester@test.example' })
+  expect(documents.list('driverProfiles')).toEqual([])
+  expect(documents.get('categoryVehicles/12')).not.toHaveProperty('driverEmail')
+  expect([identity.getUserByEmail(email), identity.getUserByEmail('tester@test.example')?.uid]).toEqual([
+    null,
+    'tester',
+  ])
+})
+
+test('the first password is the administrators’ alone, and so are the accounts', async () => {
+  const profile = { [`driverProfiles/${email}`]: { email } }
+  await withBackend(
+    { ...profile, 'driverSettings/accounts': { firstPassword: 'secret' } },
+    { as: { uid: 'u', role: 'user' } },
+  )
+  await expect(getDoc(doc(db, 'driverSettings/accounts'))).rejects.toThrow()
+  await expect(getDoc(doc(db, `driverProfiles/${email}`))).rejects.toThrow()
+  await expect(setDoc(doc(db, 'categoryVehicles/1'), { vehicleNo: '1' })).rejects.toThrow()
+  await expect(callFunction('gnxXoaTaiXe', { email })).rejects.toThrow()
+})

@@ -1,0 +1,170 @@
+// Profiles, sign-in accounts and vehicles of the drivers.
+import { createUserWithEmailAndPassword, signInWithEmailAndPassword, signOut, updatePassword } from 'firebase/auth'
+import type { Row } from '#nhansu/core/people'
+import { NhansuPerms } from '#nhansu/permissions'
+import { type Driver, DRIVER_SETTINGS, DRIVERS, type DriverSettings, type Vehicle, VEHICLES } from '#records/drivers'
+import { CatalogCache } from '#utils/catalog-cache'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  serverTimestamp,
+  setDoc,
+  type WriteBatch,
+  writeBatch,
+} from '#utils/db'
+import { byText } from '#utils/text'
+import { codeOf } from './core/fleet'
+
+export const LEAST = 6
+/** The server takes one new account every three seconds, after the first thirty. */
+const PAUSE = 3200
+
+export const drivers: Driver[] = []
+/** The company's own vehicles in use. */
+export const vehicles: Row<Vehicle>[] = []
+
+export const vehicleCode = ({ vehicleNo, id }: Row<Vehicle>) => codeOf(vehicleNo || id)
+export const vehicleOf = (code: string) => vehicles.find((one) => vehicleCode(one) === codeOf(code))
+export const vehicleLabel = (code: string) => {
+  const name = vehicleOf(code)?.vehicleName
+  return name && name !== code ? `${code} · ${name}` : code
+}
+
+export async function loadVehicles(fresh = false) {
+  const all = fresh
+    ? (await getDocsFromServer(collection(db, VEHICLES))).docs.map((one) => ({
+        ...(one.data() as Vehicle),
+        id: one.id,
+      }))
+    : await CatalogCache.list<Vehicle>(db, VEHICLES)
+  const own = all.filter(({ vehicleType, active }) => (vehicleType || 'company') === 'company' && active !== false)
+  vehicles.splice(0, vehicles.length, ...own.sort(byText(vehicleCode)))
+}
+
+export async function loadDrivers() {
+  const { docs } = await getDocsFromServer(collection(db, DRIVERS))
+  const all = docs.map((one) => ({ ...(one.data() as Driver), email: one.id }))
+  drivers.splice(0, drivers.length, ...all.sort(byText(({ hoTen, email }) => hoTen || email)))
+}
+
+export const usedAddresses = () => new Set(drivers.map(({ email }) => email.toLowerCase()))
+
+const settingsRef = () => doc(db, DRIVER_SETTINGS, 'accounts')
+/** '' until an administrator has set it. */
+export const firstPassword = async () =>
+  ((await getDocFromServer(settingsRef())).data() as DriverSettings | undefined)?.firstPassword ?? ''
+export const setFirstPassword = (password: string) =>
+  setDoc(settingsRef(), { firstPassword: password }, { merge: true })
+
+const codeOfError = (error: unknown) => (error as { code?: string }).code ?? ''
+const words: Record<string, string> = {
+  'auth/wrong-password': 'sai mật khẩu hiện tại',
+  'auth/invalid-credential': 'sai mật khẩu hiện tại',
+  'auth/invalid-login-credentials': 'sai mật khẩu hiện tại',
+  'auth/user-not-found': 'không có tài khoản',
+  'auth/weak-password': 'mật khẩu quá yếu',
+  'auth/invalid-email': 'email không hợp lệ',
+  'auth/user-disabled': 'tài khoản đã khóa',
+  'auth/too-many-requests': 'thử quá nhiều lần, chờ ít phút',
+  'auth/network-request-failed': 'mất mạng',
+  'permission-denied': 'không có quyền',
+}
+export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
+
+/** An account that is there already stays as it is, with its password. */
+export async function createDriverAccount(email: string, password: string): Promise<{ existed: boolean }> {
+  const second = NhansuPerms.getSecondaryAuth()
+  for (let tries = 0; ; tries++)
+    try {
+      await createUserWithEmailAndPassword(second, email, password)
+      await signOut(second).catch(console.warn)
+      return { existed: false }
+    } catch (error) {
+      const code = codeOfError(error)
+      if (code === 'auth/email-already-in-use') return { existed: true }
+      if (code !== 'auth/too-many-requests' || tries >= 10) throw error
+      await new Promise((done) => setTimeout(done, PAUSE))
+    }
+}
+
+function handOver(batch: WriteBatch, { email, hoTen = '' }: Driver, codes: readonly string[]) {
+  for (const code of codes) {
+    const vehicle = vehicleOf(code)
+    if (vehicle)
+      batch.set(
+        doc(db, VEHICLES, vehicle.id),
+        { driverEmail: email, driverName: hoTen, updatedAt: serverTimestamp() },
+        { merge: true },
+      )
+  }
+}
+
+export const saveDriver = (driver: Driver) => {
+  const at = serverTimestamp()
+  return setDoc(
+    doc(db, DRIVERS, driver.email),
+    { ...driver, active: true, updatedAt: at, createdAt: at },
+    { merge: true },
+  )
+}
+
+/** Account, profile and vehicles. */
+export async function grantAccount(driver: Driver, password: string) {
+  const made = await createDriverAccount(driver.email, password)
+  const batch = writeBatch(db)
+  batch.set(doc(db, DRIVERS, driver.email), { authCreated: true, updatedAt: serverTimestamp() }, { merge: true })
+  handOver(batch, driver, driver.vehicles ?? [])
+  await batch.commit()
+  driver.authCreated = true
+  return made
+}
+
+/** Vehicles that are not his any more forget him. */
+export async function saveVehiclesOf(driver: Driver, codes: string[]) {
+  const batch = writeBatch(db)
+  const updatedAt = serverTimestamp()
+  batch.set(doc(db, DRIVERS, driver.email), { vehicles: codes, updatedAt }, { merge: true })
+  if (driver.authCreated) {
+    handOver(batch, driver, codes)
+    for (const vehicle of vehicles)
+      if (vehicle.driverEmail === driver.email && !codes.includes(vehicleCode(vehicle)))
+        batch.update(doc(db, VEHICLES, vehicle.id), {
+          driverEmail: deleteField(),
+          driverName: deleteField(),
+          updatedAt,
+        })
+  }
+  await batch.commit()
+  driver.vehicles = codes
+}
+
+/** A code without a vehicle makes one; a plate replaces the stored one. */
+export async function saveVehicle(code: string, plate: string) {
+  const known = vehicleOf(code)
+  const updatedAt = serverTimestamp()
+  if (!known)
+    await setDoc(doc(collection(db, VEHICLES)), {
+      vehicleNo: code,
+      vehicleName: plate,
+      vehicleType: 'company',
+      active: true,
+      createdAt: updatedAt,
+      updatedAt,
+    })
+  else if (plate && plate !== known.vehicleName)
+    await setDoc(doc(db, VEHICLES, known.id), { vehicleName: plate, updatedAt }, { merge: true })
+}
+
+export async function changePassword(email: string, before: string, next: string) {
+  const second = NhansuPerms.getSecondaryAuth()
+  const { user } = await signInWithEmailAndPassword(second, email, before)
+  try {
+    await updatePassword(user, next)
+  } finally {
+    await signOut(second).catch(console.warn)
+  }
+}

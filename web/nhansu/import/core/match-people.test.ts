@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { employeeOf } from '#nhansu/core/people'
+import { guessColumns, matchRows, recordsOf } from './match-people'
+
+test('rows find their person, or none where two could be meant', () => {
+  const people = [
+    employeeOf({ id: 'an', hoTen: 'Lê Văn An', employeeCode: 'NV1' }),
+    employeeOf({ id: 'anh', hoTen: 'Lê Văn Anh', employeeCode: 'AN' }),
+    employeeOf({ id: 'b1', hoTen: 'Trần Bình' }),
+    employeeOf({ id: 'b2', hoTen: 'Trần Bình' }),
+  ]
+  const rows = recordsOf([
+    ['Họ tên', 'Số CCCD', 'Email'],
+    ['an', 79190001234, ' a@x.vn '],
+    ['lê văn an', 1234567890, ''],
+    ['Trần Bình', '079190001234', ''],
+    ['Lê Văn', '', ''],
+    ['văn anh', 123456789, ''],
+    ['', 'x', ''],
+    ['', '', ''],
+  ])
+  const columns = guessColumns(Object.keys(rows[0]!))
+  expect(columns).toEqual({ match: 'Họ tên', cccd: 'Số CCCD', email: 'Email' })
+  expect(matchRows(rows, columns, people).map(({ person, cccd, email }) => [person?.id, cccd, email])).toEqual([
+    ['anh', '079190001234', 'a@x.vn'],
+    ['an', '001234567890', ''],
+    [undefined, '079190001234', ''],
+    [undefined, '', ''],
+    ['anh', '123456789', ''],
+    [undefined, 'x', ''],
+  ])
+  expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Username')
+})

@@ -1,0 +1,68 @@
+// Rows of a workbook that belong to people: which columns, which person, which values.
+import type { Employee } from '#nhansu/core/people'
+
+/** By the texts of the heading row; empty cells are ''. */
+export type SheetRow = Record<string, unknown>
+
+export function recordsOf([heads = [], ...rows]: readonly (readonly unknown[])[]): SheetRow[] {
+  const names = heads.map((head) => String(head ?? '').trim())
+  return rows
+    .filter((row) => row.some((cell) => cell !== '' && cell != null))
+    .map((row) => Object.fromEntries(names.flatMap((name, at) => (name ? [[name, row[at] ?? '']] : []))))
+}
+
+export interface Columns {
+  match: string
+  cccd: string
+  email: string
+}
+
+const words: Record<keyof Columns, RegExp> = {
+  match: /họ tên|hoten|tên|name/,
+  cccd: /cccd|cmnd|căn cước/,
+  email: /e?mail/,
+}
+
+/** The last heading that fits. */
+export function guessColumns(heads: readonly string[]): Columns {
+  const last = (kind: keyof Columns) => heads.filter((head) => words[kind].test(head.toLowerCase())).at(-1)
+  return { match: last('match') ?? heads[0] ?? '', cccd: last('cccd') ?? '', email: last('email') ?? '' }
+}
+
+/** An exact code, an exact name, or a part of one name alone: another person's number must not be overwritten. */
+export function personFor(value: unknown, people: readonly Employee[]): Employee | undefined {
+  const wanted = String(value ?? '')
+    .normalize('NFC')
+    .trim()
+    .toLowerCase()
+  if (!wanted) return undefined
+  const name = ({ hoTen }: Employee) => hoTen.normalize('NFC').trim().toLowerCase()
+  const only = (found: Employee[]) => (found.length === 1 ? found[0] : undefined)
+  const coded = people.filter(({ employeeCode }) => employeeCode.toLowerCase() === wanted)
+  if (coded.length) return only(coded)
+  const named = people.filter((one) => name(one) === wanted)
+  return named.length ? only(named) : only(people.filter((one) => name(one).includes(wanted)))
+}
+
+/** A number cell has lost the zeros in front of its twelve digits. */
+export function cardNumber(cell: unknown) {
+  const text = String(cell ?? '').trim()
+  return /^\d{10,11}$/.test(text) ? text.padStart(12, '0') : text
+}
+
+export interface Match {
+  row: SheetRow
+  value: unknown
+  cccd: string
+  email: string
+  person?: Employee
+}
+
+export const matchRows = (rows: readonly SheetRow[], columns: Columns, people: readonly Employee[]): Match[] =>
+  rows.map((row) => ({
+    row,
+    value: row[columns.match],
+    cccd: columns.cccd ? cardNumber(row[columns.cccd]) : '',
+    email: columns.email ? String(row[columns.email] ?? '').trim() : '',
+    person: personFor(row[columns.match], people),
+  }))

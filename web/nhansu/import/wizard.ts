@@ -1,0 +1,159 @@
+// Identity-card numbers and personal e-mail addresses from a workbook, for people who are on record.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { fileField } from '#nhansu/file-field'
+import { NhansuMain } from '#nhansu/page'
+import { NhansuState } from '#nhansu/state'
+import { PERSONNEL } from '#records/personnel'
+import { inBatches } from '#utils/batches'
+import { db, doc, serverTimestamp } from '#utils/db'
+import { readSheets } from '#utils/excel'
+import { type Columns, guessColumns, type Match, matchRows, recordsOf, type SheetRow } from './core/match-people'
+
+const SHOWN = 100
+/** Each of them takes up to two writes. */
+const PEOPLE_AT_ONCE = 200
+
+export function storeMatches(matches: readonly Match[]) {
+  const filled = matches.filter(({ person, cccd, email }) => person && (cccd || email))
+  const updatedAt = serverTimestamp()
+  return inBatches(
+    db,
+    filled,
+    (batch, { person, cccd, email }) => {
+      const ref = doc(db, PERSONNEL, person!.id)
+      if (email) batch.update(ref, { personalEmail: email, updatedAt })
+      if (cccd) batch.set(doc(ref, 'private', 'info'), { cccd, updatedAt }, { merge: true })
+    },
+    PEOPLE_AT_ONCE,
+  )
+}
+
+export function openImport() {
+  let step: 1 | 2 | 3 = 1
+  let file = ''
+  let rows: SheetRow[] = []
+  let columns: Columns = { match: '', cccd: '', email: '' }
+  let matches: Match[] = []
+  const { toast } = NhansuState
+  const go = (next: 1 | 2 | 3) => {
+    step = next
+    redraw()
+  }
+
+  async function read(chosen: File) {
+    try {
+      const [sheet] = await readSheets(chosen)
+      const found = recordsOf(sheet?.rows ?? [])
+      if (!found.length) return toast('File rỗng', 'error')
+      ;[rows, file] = [found, chosen.name]
+      columns = guessColumns(Object.keys(found[0]!))
+      go(2)
+    } catch (error) {
+      console.error('[import]', error)
+      toast(`Lỗi đọc file: ${reasonOf(error)}`, 'error')
+    }
+  }
+
+  function preview() {
+    if (!columns.match) return toast('Chọn cột khớp', 'error')
+    if (!columns.cccd && !columns.email) return toast('Chọn ít nhất 1 cột CCCD/Email', 'error')
+    matches = matchRows(rows, columns, NhansuState.allPersonnel)
+    go(3)
+  }
+
+  async function execute() {
+    if (!matches.some(({ person }) => person)) return toast('Không có dòng nào khớp', 'error')
+    let updated: number
+    try {
+      updated = await storeMatches(matches)
+    } catch (error) {
+      console.error('[import]', error)
+      return toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    }
+    toast(`Đã cập nhật ${updated} nhân sự`)
+    dialog.close()
+    await NhansuMain.loadAll()
+  }
+
+  const select = (key: keyof Columns, label: string, first?: string) =>
+    html`<label class="col-12 col-md-4"
+      >${label}
+      <select
+        class="form-select"
+        @change=${({ target }: Event) => {
+          columns = { ...columns, [key]: (target as HTMLSelectElement).value }
+        }}
+      >
+        ${choices(Object.keys(rows[0] ?? {}), columns[key], first)}
+      </select>
+    </label>`
+
+  const steps = {
+    1: () =>
+      html`<p>Chọn file Excel chứa dữ liệu CCCD/Email cần import.</p>
+        ${fileField('📁 Chọn file Excel', read)}`,
+    2: () =>
+      html`<p>📄 <b>${file}</b> · ${rows.length} dòng · ${Object.keys(rows[0]!).length} cột</p>
+        <div class="row g-2">
+          ${select('match', 'Cột khớp (Tên/Mã NV)')} ${select('cccd', 'Cột CCCD', '-- Bỏ qua --')}
+          ${select('email', 'Cột Email', '-- Bỏ qua --')}
+        </div>`,
+    3: () => {
+      const found = matches.filter(({ person }) => person).length
+      return html`<p>✅ ${found} tìm thấy &nbsp; ❌ ${matches.length - found} không tìm thấy</p>
+        <p class="form-text">
+          Tên trùng của hai người, hay một phần tên hợp với nhiều người, tính là không tìm thấy: dùng mã NV để chỉ đúng
+          người.
+        </p>
+        <div class="k-scroll" style="max-height:50vh">
+          <table class="table k-table">
+            <thead>
+              <tr>
+                <th></th>
+                <th>${columns.match}</th>
+                <th>CCCD</th>
+                <th>Email</th>
+                <th>Khớp</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${matches.slice(0, SHOWN).map(
+                ({ person, value, cccd, email }) =>
+                  html`<tr>
+                    <td>${person ? '✅' : '❌'}</td>
+                    <td>${value}</td>
+                    <td>${cccd}</td>
+                    <td>${email}</td>
+                    <td>${person?.hoTen ?? '-'}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>`
+    },
+  }
+
+  const dialog = openDialog({
+    title: '📥 Import CCCD/Email',
+    size: 'lg',
+    guard: false,
+    cancel: 'Hủy',
+    body: () => steps[step](),
+    buttons: () =>
+      html`${
+        step > 1
+          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => go(1)}>← Quay lại</button>`
+          : nothing
+      }
+      ${
+        step === 2
+          ? html`<button type="button" class="btn btn-primary" @click=${preview}>Xem trước →</button>`
+          : step === 3
+            ? busyButton('✅ Thực thi', execute)
+            : nothing
+      }`,
+  })
+}
