@@ -33,7 +33,16 @@ export const sortByOrder = <One extends { order?: number | null }>(nodes: readon
 
 export const nameOf = ({ name, tenDonVi, id }: DepartmentRow) => name || tenDonVi || id
 
-export function unitTree(everybody: readonly Employee[], { departments, teams, factories }: Organisation): UnitNode {
+let last: { of: readonly unknown[]; tree: UnitNode } | undefined
+
+/** The same lists give the same tree: screens ask for it at every redraw. */
+export function unitTree(everybody: readonly Employee[], organisation: Organisation): UnitNode {
+  const of = [everybody, organisation.departments, organisation.teams, organisation.factories]
+  if (!last || of.some((list, at) => list !== last!.of[at])) last = { of, tree: treeOf(everybody, organisation) }
+  return last.tree
+}
+
+function treeOf(everybody: readonly Employee[], { departments, teams, factories }: Organisation): UnitNode {
   const people = everybody.filter(({ disabled }) => !disabled)
   const factory = new Map(people.map((person) => [person, factoryOf(person, departments)]))
 

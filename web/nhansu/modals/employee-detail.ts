@@ -37,7 +37,8 @@ export function openEmployeeDetail(id: string) {
   if (seesCard)
     NhansuServices.loadPersonnelPrivate(id)
       .then((found) => (card = found))
-      .catch(() => (unread = true))
+      // Auditors see the page as administrators do, but not this.
+      .catch((error: { code?: string }) => (unread = error.code !== 'permission-denied'))
       .finally(redraw)
 
   const dialog = openDialog({

@@ -23,7 +23,9 @@ let booted = false
 let moved = false
 
 function duty() {
-  const { role } = NhansuState.currentUser ?? {}
+  // The read-only guard shows auditors as administrators.
+  const user: { role?: string; _realRole?: string } = NhansuState.currentUser ?? {}
+  const role = user._realRole ?? user.role
   return role && role !== 'user' ? (NhansuState.ROLE_LABELS[role] ?? role) : ''
 }
 
