@@ -8,6 +8,7 @@ import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { modules, publish } from '#utils/modules'
+import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
 import { type Person, saveCheckin } from './record'
 import { showResult } from './result'
@@ -31,7 +32,7 @@ function fail(kind: 'warning' | 'error', message: (count: number) => string) {
 
 let busy = false
 export async function captureAndRecognize() {
-  if (busy || blockIfNoOwnFace() || !isTeamChosen()) return
+  if (busy || blockIfNoOwnFace() || isGuardBlocked() || !isTeamChosen()) return
   busy = true
   try {
     await capture()

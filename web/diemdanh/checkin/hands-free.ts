@@ -17,6 +17,7 @@ import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh
 import { showToast } from '#diemdanh/page'
 import { modules, publish } from '#utils/modules'
 import { clearFaceOverlay, drawDetectionBox, drawFaceBoxWithLabel } from './boxes'
+import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
 import { whenPhotoMode } from './photo-mode'
 import { type Person, saveCheckin } from './record'
@@ -90,7 +91,7 @@ async function record(
 const SCANNING = '🎯 Live Detection đang hoạt động...'
 
 export async function toggleLiveDetection() {
-  if (!live.on && (blockIfNoOwnFace() || !isTeamChosen())) return
+  if (!live.on && (blockIfNoOwnFace() || isGuardBlocked() || !isTeamChosen())) return
   live.on = !live.on
   redraw()
   if (live.on) await startLiveDetection()

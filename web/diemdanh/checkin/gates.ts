@@ -1,0 +1,12 @@
+// What keeps a guard from checking people in.
+import { showGpsDenialPopup } from '#diemdanh/guard/denial'
+import { guard } from '#diemdanh/guard/state'
+import { isSecurityGuard, showToast } from '#diemdanh/page'
+
+/** True after saying so: a guard whose location is refused checks nobody in. */
+export function isGuardBlocked() {
+  if (!isSecurityGuard() || !guard.securityGpsDenied) return false
+  showToast('🚫 Bảo vệ phải bật GPS để điểm danh!', 'error')
+  showGpsDenialPopup()
+  return true
+}
