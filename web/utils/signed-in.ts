@@ -20,8 +20,11 @@ export function whenSignedIn(begin: (account: User) => unknown) {
     if (account) {
       uid = account.uid
       void whenIdle(5000)
-        .then(() => import('./leavers'))
-        .then(({ watchLeaving }) => watchLeaving(account.uid))
+        .then(() => Promise.all([import('./leavers'), import('./partners')]))
+        .then(([{ watchLeaving }, { keepPartnersOut }]) => {
+          watchLeaving(account.uid)
+          return keepPartnersOut(account)
+        })
         .catch(console.warn) // the server refuses them anyway
       return void begin(account)
     }
