@@ -1,5 +1,5 @@
 // Attendance and the guards: their positions are for the guard himself and for those who watch over them.
-import { guards, leads } from '#diemdanh/core/roles'
+import { guards, leads, reviews } from '#diemdanh/core/roles'
 import { POSITIONS } from '#records/departments'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import {
@@ -42,11 +42,14 @@ const own = (field: string, who: (ask: Ask) => boolean) => ({
 })
 
 export const rules: Rules = {
-  /** Whoever scans writes his own; managers take patrols out. */
+  /** Whoever scans writes his own; heads take their own patrols out, managers all. */
   [PATROLS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
     write: (ask) =>
-      mayWrite(ask) && (ask.next ? (!ask.doc || again(ask)) && ask.next.patrolBy === ask.caller?.uid : watches(ask)),
+      mayWrite(ask) &&
+      (ask.next
+        ? !ask.doc && ask.next.patrolBy === ask.caller?.uid
+        : watches(ask) || (ask.doc?.patrolBy === ask.caller?.uid && kinds(ask).some(reviews))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {

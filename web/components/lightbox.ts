@@ -1,10 +1,10 @@
 // One photo over the whole page; a press on it comes closer, at the point that was pressed.
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { publish } from '#utils/modules'
 import { placeBeside } from './mount'
 
-/** Shows the photo; an empty address does nothing. */
-export function lbOpen(url?: string | null) {
+/** Shows the photo; an empty address does nothing. `words` stand below it. */
+export function lbOpen(url?: string | null, words?: unknown) {
   if (!url) return
   const holder = document.getElementById('imgLightbox') ?? document.createElement('div')
   const opener = document.activeElement as HTMLElement | null
@@ -29,7 +29,8 @@ export function lbOpen(url?: string | null) {
   holder.onclick = close
   render(
     html`<button type="button" class="btn-close btn-close-white" aria-label="Đóng ảnh"></button>
-      <img id="imgLightboxImg" alt="Ảnh phóng to" .src=${url} @click=${lbToggleZoom} />`,
+      <img id="imgLightboxImg" alt="Ảnh phóng to" .src=${url} @click=${lbToggleZoom} />
+      ${words ? html`<div class="k-lightbox-say">${words}</div>` : nothing}`,
     holder,
   )
   zoom(holder.querySelector('img')!, 1, '50% 50%')

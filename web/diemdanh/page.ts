@@ -94,6 +94,9 @@ export function tabOpened(tab: TabKey) {
         .catch((error) => console.error(`[${tab}]`, error))
 }
 
+/** As a press on the tab does. */
+export const goToTab = (tab: TabKey) => document.querySelector<HTMLElement>(`[data-tab=${tab}]`)?.click()
+
 /** Badges and buttons at the right of the top bar. */
 export const headerTools: { order: number; view: View }[] = []
 export function addToHeader(order: number, view: View) {

@@ -5,7 +5,6 @@ declare module './modules' {
   interface Modules {
     // ---- the attendance page (`diemdanh/README.md`)
 
-    syncOfflinePatrols: () => Promise<unknown>
     /** Enrols the face of a person; without `unit` the person's unit is looked up. */
     selectEnrollEmployee: (id: string, name: string, code: string, department: string, unit?: object) => unknown
 

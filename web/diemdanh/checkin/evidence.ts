@@ -8,7 +8,7 @@ export const isRefused = (error: unknown) =>
   /unauthorized|permission-denied/.test((error as { code?: string }).code ?? '')
 
 /** Nobody replaces a photo: the answer to a former attempt may have been lost. */
-async function upload(path: string, photo: Blob) {
+export async function upload(path: string, photo: Blob) {
   const place = ref(storage, path)
   try {
     await uploadBytes(place, photo, { contentType: 'image/jpeg' })
@@ -32,14 +32,48 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
 }
 
 /** Without `taken` the server says the time. */
-async function storeCheckin(id: string, record: Checkin, taken?: Date) {
+function storeCheckin(id: string, record: Checkin, taken?: Date) {
   const now = serverTimestamp() as unknown as Date
-  const place = doc(db, CHECKINS, id)
+  return storeOnce(CHECKINS, id, { ...record, checkinTime: taken ?? now, createdAt: now }, 'teamLeaderId')
+}
+
+/** Nobody replaces a record either: refused, and there under the same name in the field `by`, it has arrived before. */
+export async function storeOnce<Stored extends object>(
+  collection: string,
+  id: string,
+  record: Stored,
+  by: keyof Stored & string,
+) {
+  const place = doc(db, collection, id)
   try {
-    await setDoc(place, { ...record, checkinTime: taken ?? now, createdAt: now })
+    await setDoc(place, record)
   } catch (error) {
     if (!isRefused(error)) throw error
-    const stored = (await getDocFromServer(place).catch(() => undefined))?.data() as Checkin | undefined
-    if (stored?.teamLeaderId !== record.teamLeaderId) throw error
+    const stored = await getDocFromServer(place).catch(() => undefined)
+    if (!stored?.exists() || stored.get(by) !== record[by]) throw error
   }
+}
+
+/** A photo may take its time on a weak network, but nobody waits longer for it. */
+const PATIENCE = 15_000
+const RETRY = 60_000
+
+/** Sends now; what the network does not take is kept, and `sendKept` tries again. A refusal is thrown. */
+export async function sendOrKeep(
+  send: () => Promise<unknown>,
+  keep: () => Promise<unknown>,
+  sendKept: () => unknown,
+): Promise<'stored' | 'kept'> {
+  if (navigator.onLine) {
+    const late = new Promise<'late'>((done) => setTimeout(() => done('late'), PATIENCE))
+    try {
+      if ((await Promise.race([send(), late])) !== 'late') return 'stored'
+    } catch (error) {
+      if (isRefused(error)) throw error
+      console.warn('[send]', error)
+    }
+    setTimeout(sendKept, RETRY)
+  }
+  await keep()
+  return 'kept'
 }

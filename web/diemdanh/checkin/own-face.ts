@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { known } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { today } from '#diemdanh/faces/success'
-import { addCard, me, showToast } from '#diemdanh/page'
+import { addCard, goToTab, me, showToast } from '#diemdanh/page'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -41,7 +41,7 @@ export function blockIfNoOwnFace() {
 export function startSelfEnroll() {
   const user = me()
   if (!user?.uid) return
-  document.querySelector<HTMLElement>('[data-tab=enrollment]')?.click()
+  goToTab('enrollment')
   const { uid, name = '', employeeCode = uid, departmentName = '' } = user
   if (!modules.selectEnrollEmployee) return showToast('Phần đăng ký khuôn mặt chưa tải xong. Thử lại sau.', 'warning')
   void modules.selectEnrollEmployee(uid, name, employeeCode || uid, departmentName)

@@ -6,7 +6,7 @@ import type { Checkin, CheckinMethod } from '#records/checkins'
 import { newCode } from '#utils/codes'
 import { publish } from '#utils/modules'
 import { checkinRecord, type Person } from './core/record'
-import { isRefused, sendCheckin } from './evidence'
+import { sendCheckin, sendOrKeep } from './evidence'
 
 export type { Person }
 
@@ -20,10 +20,6 @@ export interface Taken {
   place: Checkin['location'] | null
   by: { uid: string; name: string }
 }
-
-/** A photo may take its time on a weak network, but nobody waits longer for it. */
-const PATIENCE = 15_000
-const RETRY = 60_000
 
 /** Answers "stored", or "kept" when it waits on the device. Without a person it is for the one chosen by hand. */
 export async function saveCheckin(
@@ -48,21 +44,11 @@ export async function saveCheckin(
     await sendCheckin(documentId, record, photo, at)
     return 'stored'
   }
-  const keep = async () => {
-    await saveToOfflineQueue('checkin', photo, { documentId, record, at })
-    return 'kept' as const
-  }
-  if (!navigator.onLine) return keep()
-  const late = new Promise<'late'>((done) => setTimeout(() => done('late'), PATIENCE))
-  try {
-    const end = await Promise.race([sendCheckin(documentId, record, photo, at, false), late])
-    if (end !== 'late') return 'stored'
-  } catch (error) {
-    if (isRefused(error)) throw error
-    console.warn('[checkin]', error)
-  }
-  setTimeout(syncOfflineQueue, RETRY)
-  return keep()
+  return sendOrKeep(
+    () => sendCheckin(documentId, record, photo, at, false),
+    () => saveToOfflineQueue('checkin', photo, { documentId, record, at }),
+    syncOfflineQueue,
+  )
 }
 
 declare module '#utils/modules' {

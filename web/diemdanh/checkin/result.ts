@@ -40,18 +40,33 @@ const wayOf = ({ kind, byHand = kind === 'pending' }: Shown) =>
 let dialog: Dialog | undefined
 
 export function showResult(kind: ResultKind, person?: Person, message?: string, byHand?: boolean) {
-  dialog?.close()
   const shown = { kind, person, message, byHand }
-  const [icon, title, subtitle] = wordsOf(shown)
-  const facts = { 'Thời gian': clockText(), 'Vị trí': placeText(), 'Phương thức': wayOf(shown) }
+  openResult({
+    title: 'Kết quả điểm danh',
+    words: wordsOf(shown),
+    facts: { 'Thời gian': clockText(), 'Vị trí': placeText(), 'Phương thức': wayOf(shown) },
+    next: ['Điểm danh tiếp', () => modules.captureAndRecognize?.()],
+  })
+}
+
+interface Result {
+  title: string
+  words: [icon: string, title: string, subtitle: string]
+  facts: Record<string, unknown>
+  next: [label: string, run: () => unknown]
+}
+
+/** Of any look at a face. */
+export function openResult({ title, words: [icon, head, subtitle], facts, next: [label, run] }: Result) {
+  dialog?.close()
   dialog = openDialog({
     id: 'resultModal',
-    title: 'Kết quả điểm danh',
+    title,
     guard: false,
     body: () =>
       html`<div class="text-center" role="status">
           <div class="display-4" id="resultIcon" aria-hidden="true">${icon}</div>
-          <p class="h4 k-lines" id="resultTitle">${title}</p>
+          <p class="h4 k-lines" id="resultTitle">${head}</p>
           <p class="k-lines" id="resultSubtitle">${subtitle}</p>
         </div>
         <dl class="k-facts">
@@ -67,10 +82,10 @@ export function showResult(kind: ResultKind, person?: Person, message?: string, 
         class="btn btn-primary"
         @click=${() => {
           close()
-          void modules.captureAndRecognize?.()
+          void run()
         }}
       >
-        Điểm danh tiếp
+        ${label}
       </button>`,
     closed: () => (dialog = undefined),
   })

@@ -29,7 +29,7 @@ interface WaitingCheckin {
 
 const queue = waiting<WaitingCheckin>('queue')
 
-const dataAddress = (picture: Blob) =>
+export const dataAddress = (picture: Blob) =>
   new Promise<string>((done, fail) => {
     const reader = new FileReader()
     reader.onload = () => done(reader.result as string)
@@ -131,6 +131,9 @@ interface Shown {
   timestamp?: string
   userName?: string
   employeeName?: string
+  /** Of a patrol. */
+  patrolTime?: string
+  patrolByName?: string
 }
 let dialog: Dialog | undefined
 
@@ -141,7 +144,12 @@ async function everything(): Promise<Shown[]> {
       const items = await waiting<Omit<Shown, 'kind'>>(store)
         .all()
         .catch(() => [])
-      return items.map((item) => ({ ...item, kind }))
+      return items.map(({ patrolTime, patrolByName, ...item }) => ({
+        timestamp: patrolTime,
+        userName: patrolByName,
+        ...item,
+        kind,
+      }))
     }),
   )
   return lists.flat()

@@ -1,0 +1,166 @@
+// The person's surprise checks of today, sent or still on the device.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, reasonOf } from '#components/dialog'
+import { lbOpen } from '#components/lightbox'
+import { redraw } from '#components/screens'
+import { updateOfflineBadge } from '#diemdanh/offline/queue'
+import { offlineDB, waiting } from '#diemdanh/offline/store'
+import { _laGiamSat, addCard, formatDistance, me, seesReviews, showToast, whenOpened } from '#diemdanh/page'
+import { findNearestLot } from '#diemdanh/place/lots'
+import { PATROLS } from '#records/checkins'
+import type { Patrol } from '#records/patrols'
+import { instantOf, timeOf, today } from '#utils/dates'
+import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import { type KeptPatrol, placeText } from './core/patrol'
+
+export const patrolQueue = waiting<KeptPatrol>('patrolQueue')
+const MOST = 10
+
+interface Row extends Patrol {
+  /** Of the record, which a copy on the device has from the start. */
+  id: string
+  /** Of the copy on the device. */
+  key?: number
+}
+const list = { rows: [] as Row[], loading: false, problem: '' }
+
+const momentOf = ({ patrolTime }: Patrol) => instantOf(patrolTime)?.getTime() ?? 0
+/** A record that arrived although the device still holds its copy stands there once. */
+function newest(rows: Row[]) {
+  const byId = new Map<string, Row>()
+  for (const row of rows) if (byId.get(row.id)?.syncStatus !== 'synced') byId.set(row.id, row)
+  return [...byId.values()].sort((one, other) => momentOf(other) - momentOf(one)).slice(0, MOST)
+}
+
+async function onDevice(day: string): Promise<Row[]> {
+  const kept = offlineDB ? await patrolQueue.all() : []
+  return kept.flatMap(({ id: key, documentId: id, ...patrol }) =>
+    patrol.patrolDate === day ? [{ ...patrol, id, key }] : [],
+  )
+}
+async function stored(day: string): Promise<Row[]> {
+  if (!navigator.onLine) return []
+  const own = [where('patrolDate', '==', day), where('patrolBy', '==', me()?.uid ?? '')]
+  const found = await getDocs(query(collection(db, PATROLS), ...own, orderBy('patrolTime', 'desc'), limit(MOST)))
+  return answered(found).docs.map((one) => ({ ...(one.data() as Patrol), id: one.id, syncStatus: 'synced' }))
+}
+
+let asked = 0
+export async function loadRecentPatrols() {
+  const now = ++asked
+  const before = new Set(list.rows)
+  Object.assign(list, { loading: true, problem: '' })
+  redraw()
+  const found = await Promise.allSettled([onDevice(today()), stored(today())])
+  if (now !== asked) return
+  const failed = found.find((one) => one.status === 'rejected')
+  const loaded = found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))
+  const meanwhile = list.rows.filter((row) => failed || !before.has(row))
+  const problem = failed ? reasonOf(failed.reason) : ''
+  Object.assign(list, { rows: newest([...loaded, ...meanwhile]), loading: false, problem })
+  redraw()
+}
+
+export function addToRecentPatrols(row: Row) {
+  list.rows = newest([row, ...list.rows])
+  redraw()
+}
+
+/** Whoever leads people; supervisors only look on. */
+export const canDeletePatrol = () => seesReviews() && !_laGiamSat()
+
+export async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 'syncStatus'>) {
+  const text = 'Bạn có chắc muốn xóa lượt kiểm tra này?'
+  if (!(await ask({ title: 'Xóa lượt kiểm tra', text, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
+  try {
+    if (syncStatus !== 'synced' && key !== undefined) {
+      await patrolQueue.remove({ id: key })
+      await updateOfflineBadge()
+      showToast('✅ Đã xóa lượt kiểm tra offline', 'success')
+    } else if (await whenSaved(deleteDoc(doc(db, PATROLS, id)))) showToast('✅ Đã xóa lượt kiểm tra', 'success')
+    else showToast('Lượt kiểm tra sẽ được xóa khi có mạng.', 'warning')
+    list.rows = list.rows.filter((row) => row.id !== id)
+    redraw()
+  } catch (error) {
+    showToast(`❌ Lỗi xóa: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export const viewPatrolImage = (photo: string, name: string, time: string, place: string) =>
+  lbOpen(photo, html`<b>${name}</b><br />📍 ${place}<br />🕐 ${time}`)
+
+const view = (row: Row) => {
+  const { checkResult, employeeName, imageBase64, evidencePhotoUrl, syncStatus, patrolTime } = row
+  const name = employeeName || 'Không xác định'
+  const photo = imageBase64 || safeUrl(evidencePhotoUrl)
+  const place = placeText(row, findNearestLot, formatDistance)
+  const time = timeOf(patrolTime)
+  const [mark, colour] = checkResult === 'IDENTIFIED' ? ['✅', 'text-success'] : ['⚠️', 'text-warning-emphasis']
+  const sent = syncStatus === 'synced'
+  return html`<li class="list-group-item d-flex gap-2">
+    ${
+      photo
+        ? html`<button
+            type="button"
+            class="btn p-0 flex-none"
+            aria-label="Xem ảnh"
+            @click=${() => viewPatrolImage(photo, name, time, place)}
+          >
+            <img src=${photo} alt="" width="50" height="50" class="rounded" style="object-fit:cover" />
+          </button>`
+        : html`<span class="k-avatar" aria-hidden="true">📷</span>`
+    }
+    <span class="flex-fill" style="min-width:0;overflow-wrap:anywhere">
+      <b class=${colour}>${mark} ${name}</b>
+      <span role="img" aria-label=${sent ? 'Đã gửi' : 'Còn trên máy'}>${sent ? '☁️' : '📴'}</span><br />
+      <small>📍 ${place}<br />🕐 ${time}</small>
+    </span>
+    ${
+      canDeletePatrol()
+        ? html`<button
+            type="button"
+            class="btn btn-outline-secondary align-self-start"
+            title="Xóa"
+            aria-label="Xóa lượt kiểm tra của ${name}, ${time}"
+            @click=${() => deletePatrol(row)}
+          >
+            🗑️
+          </button>`
+        : nothing
+    }
+  </li>`
+}
+
+const content = () => {
+  if (list.rows.length)
+    return html`<ul class="list-group">
+      ${repeat(list.rows, ({ id }) => id, view)}
+    </ul>`
+  if (list.problem) return nothing
+  const text = list.loading ? 'Đang tải...' : 'Chưa có lượt kiểm tra nào hôm nay'
+  return html`<p class="text-center text-secondary py-3">${text}</p>`
+}
+
+addCard(
+  'patrol',
+  40,
+  'patrolRecent',
+  () =>
+    html`<h2 class="h5">📋 Kiểm tra gần đây</h2>
+      ${
+        list.problem
+          ? html`<div class="alert alert-danger d-flex align-items-center gap-2" role="alert">
+              <span class="flex-fill">Không tải được đủ các lượt kiểm tra: ${list.problem}</span>
+              <button type="button" class="btn btn-outline-secondary" @click=${loadRecentPatrols}>↻ Thử lại</button>
+            </div>`
+          : nothing
+      }
+      <div id="recentPatrols">${content()}</div>`,
+)
+whenOpened(['patrol'], loadRecentPatrols)
+
+publish({ loadRecentPatrols, addToRecentPatrols, canDeletePatrol, viewPatrolImage, deletePatrol })

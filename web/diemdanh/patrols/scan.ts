@@ -1,0 +1,115 @@
+// A surprise check: who works on this lot? The camera looks at the person; the device says the name, or raises an alarm.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { cameraView, frameOf, jpegOf, switchCamera, toggleFlash, zoomControl } from '#diemdanh/camera/camera'
+import type { Person } from '#diemdanh/checkin/core/record'
+import { openResult } from '#diemdanh/checkin/result'
+import { addWatermark } from '#diemdanh/checkin/watermark'
+import { recognizeFaceFromImage } from '#diemdanh/faces/matching'
+import { models } from '#diemdanh/faces/models'
+import { getAllRegisteredFaces } from '#diemdanh/faces/store'
+import { addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { publish } from '#utils/modules'
+import { showPatrolAlert, showPatrolNoDataAlert } from './alarm'
+import { savePatrolLog } from './log'
+
+interface Identified extends Person {
+  code?: string
+  department?: string
+}
+
+export function showPatrolResult(person: Identified, confidence = 0) {
+  const { name, employeeCode, code: short = '', department, assignedLot } = person
+  const code = employeeCode || short
+  const sure = html`<b class="text-success">${confidence.toFixed(1)}%</b>`
+  openResult({
+    title: 'Kết quả kiểm tra',
+    words: ['✅', 'Đã xác minh!', `${name} - ${code}`],
+    facts: {
+      'Họ tên': name,
+      'Mã NV': code || '--',
+      'Phòng ban': department || '--',
+      'Lô phân công': assignedLot || '--',
+      ...(confidence > 0 && { 'Độ chính xác': sure }),
+    },
+    next: ['Kiểm tra tiếp', captureAndIdentify],
+  })
+}
+
+async function identify(frame: HTMLCanvasElement) {
+  const { success, employee, confidence, reason, message } = await recognizeFaceFromImage(frame)
+  hideLoading()
+  if (success && employee) {
+    showPatrolResult(employee, confidence)
+    await savePatrolLog('IDENTIFIED', employee, await addWatermark(await jpegOf(frame)))
+    return void navigator.vibrate?.(100)
+  }
+  if (reason === 'NO_REGISTERED') return showPatrolNoDataAlert()
+  const photo = await jpegOf(frame)
+  const saving = addWatermark(photo).then((proof) => savePatrolLog('UNKNOWN', undefined, proof))
+  showPatrolAlert(photo, message, saving)
+  navigator.vibrate?.([200, 100, 200, 100, 200])
+  await saving
+  showToast(message || 'Không nhận diện được', 'warning')
+}
+
+let busy = false
+export async function captureAndIdentify() {
+  if (busy) return
+  if (!models.ready) return showToast('Đang tải AI models... Vui lòng đợi', 'warning')
+  busy = true
+  try {
+    if (!(await getAllRegisteredFaces()).length) {
+      showToast('⚠️ Chưa có dữ liệu khuôn mặt! Vui lòng đồng bộ từ Cloud.', 'warning')
+      return showPatrolNoDataAlert()
+    }
+    const frame = frameOf('patrolCameraVideo')
+    if (!frame) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
+    showLoading('Đang xác minh danh tính...')
+    await identify(frame)
+  } catch (error) {
+    console.error('[patrol]', error)
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  } finally {
+    hideLoading()
+    busy = false
+  }
+}
+
+const hint = html`<div class="k-cam-say">Quét khuôn mặt để kiểm tra</div>`
+
+addCard(
+  'patrol',
+  10,
+  'patrolCamera',
+  () =>
+    html`<h2 class="h5">🔍 Kiểm tra đột xuất</h2>
+      <p>Quét khuôn mặt để xác minh danh tính người đang làm việc trên lô.</p>
+      <div class="k-cam" style="aspect-ratio:4/3">${cameraView('patrolCameraVideo', hint)}</div>
+      <div class="d-flex align-items-center justify-content-around my-3">
+        <button
+          type="button"
+          class="btn btn-outline-secondary"
+          title="Đèn"
+          aria-label="Đèn"
+          @click=${() => toggleFlash('patrolCameraVideo')}
+        >
+          ⚡
+        </button>
+        <button type="button" id="patrolScanBtn" class="k-shoot" @click=${captureAndIdentify}>
+          <span class="k-icon" aria-hidden="true">🔍</span>Quét
+        </button>
+        <button
+          type="button"
+          class="btn btn-outline-secondary"
+          title="Chuyển camera"
+          aria-label="Chuyển camera"
+          @click=${() => switchCamera('patrolCameraVideo')}
+        >
+          🔄
+        </button>
+      </div>
+      ${zoomControl('patrolCameraVideo')}`,
+)
+
+publish({ captureAndIdentify, showPatrolResult })
