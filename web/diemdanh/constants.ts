@@ -39,3 +39,18 @@ export const MULTIPLE_FACES_COOLDOWN = 300_000
 export const GPS_FAIL_THRESHOLD = 3
 export const HEALTH_EVERY = 60_000
 export const WARNING_EVERY = 30_000
+
+/** Milliseconds after which a device fetches the faces of its unit anew, and administrators' devices fill in missing units. */
+export const FACE_SYNC_EVERY = 4 * 3_600_000
+export const FACE_FIX_EVERY = 7 * 86_400_000
+/** People shown in the list of faces; a name or a reception point brings the others. */
+export const ROSTER_ROWS = 100
+
+/** The photos of an enrolment, in their order; the first one is what a face is recognised by. */
+export const enrollAngles = [
+  { angle: 'front', icon: '😐', text: 'Nhìn thẳng' },
+  { angle: 'left', icon: '👈', text: 'Quay nhẹ sang trái' },
+  { angle: 'right', icon: '👉', text: 'Quay nhẹ sang phải' },
+  { angle: 'up', icon: '👆', text: 'Ngẩng nhẹ lên' },
+  { angle: 'down', icon: '👇', text: 'Cúi nhẹ xuống' },
+]

@@ -8,7 +8,7 @@ import { FACES } from '#records/faces'
 import { showDayTime } from '#utils/dates'
 import { db, deleteField, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import {
   clearFaceStore,
@@ -190,6 +190,7 @@ export async function confirmDeleteLocalFace(employeeId: string, employeeName: s
   }
   hideLoading()
   facesChanged()
+  void modules.loadRegisteredEmployees?.()
 }
 
 /** On this device only. */

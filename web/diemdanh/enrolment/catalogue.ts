@@ -1,0 +1,54 @@
+// Units, reception points, workers and accounts, read once per page; and the enrolments of a unit.
+import { isManager, me } from '#diemdanh/page'
+import { FACES, type FaceEnrolment } from '#records/faces'
+import { COL } from '#records/garden'
+import { PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { collection, db } from '#utils/db'
+import { tenDiemTN } from '#utils/reception-points'
+import { readWhole } from '#utils/whole-collection'
+import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled } from './core/roster'
+
+let loading: Promise<Catalogue> | undefined
+/** Undefined until it is read. */
+export let catalogue: Catalogue | undefined
+
+/** A failed read is tried anew by the next call. */
+export const loadCat = () =>
+  (loading ??= Promise.all([
+    CatalogCache.list(db, COL.doi),
+    CatalogCache.list(db, COL.to),
+    CatalogCache.list(db, COL.workers),
+    CatalogCache.list(db, PERSONNEL),
+  ]).then(
+    ([units, points, workers, people]) => (catalogue = catalogueOf({ units, points, workers, people }, tenDiemTN)),
+    (error) => {
+      loading = undefined
+      throw error
+    },
+  ))
+
+export const allowedUnits = () => (catalogue ? allowed(catalogue, me() ?? {}, isManager()) : [])
+
+/** Of a worker, by the code. */
+export function lookup(code: string) {
+  const worker = catalogue?.byCode.get(code.trim().toUpperCase())
+  return worker && { doiId: worker.unit, toId: worker.point, maNV: worker.code }
+}
+
+const FRESH = 60_000
+const read = new Map<string, { at: number; records: Enrolled[] }>()
+export const forgetUnitFaces = () => read.clear()
+
+const needed = ['name', 'employeeCode', 'maNV', 'status', 'faceDescriptor', 'faceImages']
+
+/** With those that were taken back. From the server alone: some of them would pass for all. */
+export async function unitFaces(unit: string, fresh = false) {
+  const known = read.get(unit)
+  if (!fresh && known && Date.now() - known.at < FRESH) return known.records
+  const select = { fields: needed.map((fieldPath) => ({ fieldPath })) }
+  const found = await readWhole(collection(db, FACES), [['doiId', '==', unit]], { select })
+  const records = found.map(({ id, data }) => ({ ...(data as FaceEnrolment), id }))
+  read.set(unit, { at: Date.now(), records })
+  return records
+}

@@ -1,0 +1,178 @@
+// Who belongs to which unit, whose face is enrolled, and which faces a device keeps.
+import type { FaceRecord } from '#diemdanh/faces/core/match'
+import { extractKeyName } from '#diemdanh/place/core/lots'
+import type { FaceEnrolment } from '#records/faces'
+import type { Personnel } from '#records/personnel'
+import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
+import type { Worker } from '#records/workers'
+import { byText, fold } from '#utils/text'
+
+type Stored<Row> = Partial<Row> & { id: string }
+
+export interface ListedUnit {
+  id: string
+  name: string
+  production: boolean
+}
+export interface Point {
+  id: string
+  unit: string
+  name: string
+}
+export interface RosterWorker {
+  code: string
+  name: string
+  unit: string
+  point: string
+}
+export interface Catalogue {
+  units: ListedUnit[]
+  points: Point[]
+  workers: RosterWorker[]
+  byCode: Map<string, RosterWorker>
+  /** Null: several people have this name. */
+  byName: Map<string, RosterWorker | null>
+  accountOf: Map<string, string>
+  codeOf: Map<string, string>
+}
+
+export const up = (code: unknown) =>
+  String(code ?? '')
+    .trim()
+    .toUpperCase()
+
+const givenName = (name: string) => name.trim().split(/\s+/).at(-1) ?? ''
+
+export interface Catalogs {
+  units: Stored<Unit>[]
+  points: Stored<ReceptionPoint>[]
+  workers: Stored<Worker>[]
+  people: (Stored<Personnel> & { maNhanVien?: string })[]
+}
+
+/** `pointName`: how a reception point is called on the pages. */
+export function catalogueOf(stored: Catalogs, pointName: (name: string) => string): Catalogue {
+  const units = stored.units.map(({ id, idphongban, ten_doi, loai_donvi }) => ({
+    id: idphongban || id,
+    name: ten_doi || idphongban || id,
+    production: isProductionTeam({ loai_donvi }),
+  }))
+  const points = stored.points.map(({ id, idbophan, idphongban, ten_to }) => ({
+    id: idbophan || id,
+    unit: idphongban ?? '',
+    name: pointName(ten_to || idbophan || id),
+  }))
+  const workers = stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
+    const code = up(idnhanvien) || up(id)
+    if (!code || !unit || worker.la_archived || worker.ngay_nghi_viec) return []
+    return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
+  })
+  const byName: Catalogue['byName'] = new Map()
+  for (const worker of workers) {
+    const name = fold(worker.name)
+    if (name) byName.set(name, byName.has(name) ? null : worker)
+  }
+  const accountOf = new Map<string, string>()
+  const codeOf = new Map<string, string>()
+  for (const { id, code, employeeCode, maNhanVien, disabled, status } of stored.people) {
+    const own = up(code || employeeCode || maNhanVien)
+    if (!own || disabled || status === 'inactive' || status === 'resigned') continue
+    accountOf.set(own, id)
+    codeOf.set(id, own)
+  }
+  return {
+    units: units.sort(byText(({ name }) => name)),
+    points: points.sort(byText(({ name }) => name)),
+    workers: workers.sort(byText(({ name }) => `${givenName(name)} ${name}`)),
+    byCode: new Map(workers.map((worker) => [worker.code, worker])),
+    byName,
+    accountOf,
+    codeOf,
+  }
+}
+
+/** Of people without an account. */
+export const workerFaceId = (code: string) => `nv_${up(code).replace(/[/\s.#$[\]]/g, '_')}`
+/** The document of a worker's enrolment. */
+export const enrolmentId = ({ accountOf }: Catalogue, code: string) => accountOf.get(code) ?? workerFaceId(code)
+
+/** By the code that a record names, else by a name that only one worker has. */
+export function workerOf(
+  { byCode, byName, codeOf }: Catalogue,
+  { id, maNV, employeeCode, name }: Pick<FaceEnrolment, 'maNV' | 'employeeCode' | 'name'> & { id: string },
+) {
+  const code = up(maNV) || up(employeeCode) || codeOf.get(id) || (id.startsWith('nv_') ? up(id.slice(3)) : '')
+  return byCode.get(code) ?? (byName.get(fold(name ?? '')) || undefined)
+}
+
+interface Person {
+  employeeCode?: string
+  departmentName?: string
+}
+
+export function myUnit({ byCode, units }: Catalogue, { employeeCode, departmentName }: Person) {
+  const own = byCode.get(up(employeeCode))?.unit
+  if (own) return own
+  const key = fold(extractKeyName(departmentName))
+  return key ? units.find(({ name }) => fold(extractKeyName(name)) === key)?.id : undefined
+}
+
+/** Whose own unit nobody knows may choose every one. */
+export function allowedUnits(catalogue: Catalogue, person: Person, all: boolean) {
+  const own = all ? undefined : myUnit(catalogue, person)
+  const allowed = own ? catalogue.units.filter(({ id }) => id === own) : []
+  return allowed.length ? allowed : catalogue.units
+}
+
+// ---- whose face is enrolled
+
+export type RosterState = 'yes' | 'part' | 'no'
+export type Enrolled = FaceEnrolment & { id: string }
+
+export const hasDescriptor = ({ faceDescriptor, status }: FaceEnrolment) =>
+  status !== 'deleted' && Array.isArray(faceDescriptor) && faceDescriptor.length > 0
+
+export function rosterRows(catalogue: Catalogue, unit: string, records: readonly Enrolled[]) {
+  const states = new Map<string, RosterState>()
+  for (const record of records) {
+    const worker = workerOf(catalogue, record)
+    if (worker?.unit !== unit || record.status === 'deleted') continue
+    if (hasDescriptor(record)) states.set(worker.code, 'yes')
+    else if (record.faceImages?.length && states.get(worker.code) !== 'yes') states.set(worker.code, 'part')
+  }
+  return catalogue.workers.flatMap((worker) =>
+    worker.unit === unit ? [{ worker, state: states.get(worker.code) ?? ('no' as const) }] : [],
+  )
+}
+
+// ---- which faces a device keeps
+
+/**
+ * Those of its unit, and the own one. A face goes when its enrolment has been taken back, or when its worker belongs to
+ * another unit. `records` are all enrolments of the unit, also those taken back, and the own one where it is known.
+ */
+export function planSync(
+  catalogue: Catalogue,
+  {
+    unit,
+    uid,
+    records,
+    faces,
+  }: { unit: string; uid: string; records: readonly Enrolled[]; faces: readonly FaceRecord[] },
+) {
+  const known = new Map(records.map((record) => [record.id, record]))
+  const wanted = [...known.values()].filter(hasDescriptor)
+  const held = new Map(faces.map((face) => [face.employeeId, face.descriptor]))
+  const add = wanted.filter(({ id, faceDescriptor: own }) => {
+    const here = held.get(id)
+    return !here || here[0] !== own![0] || here[127] !== own![127]
+  })
+  const remove = faces.flatMap(({ employeeId: id, employeeCode, employeeName: name }) => {
+    const record = known.get(id)
+    if (record) return hasDescriptor(record) ? [] : [id]
+    if (id === uid) return []
+    const worker = workerOf(catalogue, { id, employeeCode, name })
+    return worker && worker.unit !== unit ? [id] : []
+  })
+  return { add, remove, count: wanted.length }
+}

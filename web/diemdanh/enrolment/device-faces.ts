@@ -1,0 +1,177 @@
+// Which faces this device recognises: those of its unit and the own one. Faces that were taken back leave it at its next
+// contact with the server.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { FACE_FIX_EVERY, FACE_SYNC_EVERY } from '#diemdanh/constants'
+import { known } from '#diemdanh/faces/device-list'
+import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
+import { _laGiamSat, addCard, isDiemdanhAdmin, me, showToast } from '#diemdanh/page'
+import { FACES, type FaceEnrolment } from '#records/faces'
+import { instantOf, showDay, timeOf } from '#utils/dates'
+import { inBatches } from '#utils/batches'
+import { collection, db, doc, getDocFromServer, onSnapshot, query, where } from '#utils/db'
+import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
+import { readWhole } from '#utils/whole-collection'
+import { allowedUnits, catalogue, forgetUnitFaces, loadCat, unitFaces } from './catalogue'
+import { type ListedUnit, myUnit, planSync, workerOf } from './core/roster'
+
+const UNIT_KEY = 'dd_don_vi_nhan_dien'
+const SYNC_KEY = 'dd_dong_bo_mat'
+const FIX_KEY = 'dd_bo_sung_don_vi'
+
+interface LastSync {
+  unit: string
+  at: number
+  n: number
+}
+const lastSync = () => deviceValue<LastSync>(SYNC_KEY)
+
+/** Chosen on this device, else the person's own, else the only one there is; empty: none. */
+export function deviceUnit() {
+  const units = allowedUnits()
+  const one = (id: string | null | undefined) => units.find((unit) => unit.id === id)?.id
+  const own = catalogue && myUnit(catalogue, me() ?? {})
+  return one(deviceText(UNIT_KEY)) ?? one(own) ?? (units.length === 1 ? units[0]!.id : '')
+}
+
+/** Taken back by an administrator or by the person: no device goes on recognising the face. */
+let watching: (() => void) | undefined
+export function watchTakenBack() {
+  watching ??= onSnapshot(
+    query(collection(db, FACES), where('status', '==', 'deleted')),
+    async ({ docs, metadata }) => {
+      if (metadata.fromCache || !docs.length) return
+      const gone = new Set(docs.map(({ id }) => id))
+      const faces = await getAllRegisteredFaces().catch(() => [])
+      for (const { employeeId } of faces) if (gone.has(employeeId)) await deleteFaceDescriptor(employeeId)
+    },
+    (error) => {
+      console.warn('[faces]', error)
+      watching = undefined
+    },
+  )
+}
+
+let syncing = false
+
+/** Nothing where it did not run. */
+export async function sync(force = false) {
+  if (syncing || !navigator.onLine) return undefined
+  syncing = true
+  try {
+    const rules = await loadCat()
+    const unit = deviceUnit()
+    const last = lastSync()
+    if (!unit || (!force && last?.unit === unit && Date.now() - last.at < FACE_SYNC_EVERY)) return undefined
+    redraw()
+    const uid = me()?.uid ?? ''
+    const records = [...(await unitFaces(unit, true))]
+    if (uid && !records.some(({ id }) => id === uid)) {
+      const own = await getDocFromServer(doc(db, FACES, uid)).catch(() => undefined)
+      if (own?.exists()) records.push({ ...(own.data() as FaceEnrolment), id: uid })
+    }
+    const plan = planSync(rules, { unit, uid, records, faces: await getAllRegisteredFaces() })
+    for (const { id, name = '', maNV, employeeCode = '', faceDescriptor } of plan.add)
+      await saveFaceDescriptor(id, name, maNV || employeeCode, faceDescriptor!)
+    for (const id of plan.remove) await deleteFaceDescriptor(id)
+    keepOnDevice(SYNC_KEY, { unit, at: Date.now(), n: plan.count } satisfies LastSync)
+    return { add: plan.add.length, del: plan.remove.length, n: plan.count }
+  } finally {
+    syncing = false
+    redraw()
+  }
+}
+
+/** Enrolments of earlier name no unit: they get their worker's. */
+export async function fixLegacy() {
+  const due = Date.now() - Number(deviceText(FIX_KEY) ?? 0) >= FACE_FIX_EVERY
+  if (!due || !isDiemdanhAdmin() || _laGiamSat() || !navigator.onLine) return
+  const rules = await loadCat()
+  const select = { fields: ['doiId', 'maNV', 'employeeCode', 'name'].map((fieldPath) => ({ fieldPath })) }
+  const found = await readWhole(collection(db, FACES), [['status', '==', 'active']], { select })
+  const open = found.flatMap(({ id, data }) => {
+    const record = data as FaceEnrolment
+    return record.doiId ? [] : [{ id, worker: workerOf(rules, { ...record, id }) }]
+  })
+  const placed = open.flatMap(({ id, worker }) => (worker ? [{ id, worker }] : []))
+  await inBatches(db, placed, (batch, { id, worker: { unit: doiId, point: toId, code: maNV } }) =>
+    batch.update(doc(db, FACES, id), { doiId, toId, maNV }),
+  )
+  keepOnDevice(FIX_KEY, Date.now())
+  if (!placed.length) return
+  forgetUnitFaces()
+  console.info(`[face-roster] ${placed.length} updated, ${open.length - placed.length} unmatched`)
+}
+
+// ---- the panel
+
+/** In two groups; `blank` stands in front while nothing is chosen. */
+export function unitOptions(units: readonly ListedUnit[], chosen: string, blank?: string) {
+  const group = (label: string, production: boolean) => {
+    const own = units.filter((unit) => unit.production === production)
+    return own.length
+      ? html`<optgroup label=${label}>
+          ${choices(
+            own.map(({ id: value, name }) => ({ value, label: name })),
+            chosen,
+          )}
+        </optgroup>`
+      : nothing
+  }
+  return html`${blank ? html`<option value="" ?selected=${!chosen}>${blank}</option>` : nothing}
+  ${group('— Đội sản xuất —', true)} ${group('— Phòng ban —', false)}`
+}
+
+async function press(done: (result: NonNullable<Awaited<ReturnType<typeof sync>>>) => string) {
+  try {
+    const result = await sync(true)
+    if (result) showToast(done(result), 'success')
+  } catch (error) {
+    showToast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
+  }
+}
+
+function chooseUnit(event: Event) {
+  keepOnDevice(UNIT_KEY, (event.target as HTMLSelectElement).value)
+  redraw()
+  return press(({ n }) => `Đã đồng bộ ${n} khuôn mặt của đơn vị`)
+}
+
+function lastText(unit: string) {
+  const last = lastSync()
+  const at = instantOf(last?.at)
+  if (!unit) return ''
+  return last?.unit === unit && at ? ` · đồng bộ ${timeOf(at)} ${showDay(at).slice(0, 5)}` : ' · chưa đồng bộ'
+}
+
+const panel = () => {
+  if (!catalogue) return html`<p class="mb-0">Đang tải…</p>`
+  const units = allowedUnits()
+  const unit = deviceUnit()
+  return html`<label class="form-label" for="deviceUnit">Đơn vị nhận diện</label>
+    <select id="deviceUnit" class="form-select mb-2" ?disabled=${units.length < 2 || syncing} @change=${chooseUnit}>
+      ${unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —')}
+    </select>
+    <div class="d-flex flex-wrap align-items-center gap-2">
+      <span class="flex-fill">Máy có <b>${known.count}</b> khuôn mặt${lastText(unit)}</span>
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        ?disabled=${syncing || !unit}
+        @click=${() => press(({ n, add, del }) => `Đồng bộ xong: ${n} khuôn mặt (+${add}, -${del})`)}
+      >
+        ${syncing ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ'}
+      </button>
+    </div>
+    <small class="text-secondary"
+      >Máy chỉ tải khuôn mặt của đơn vị này (nhận diện nhanh và ít nhầm hơn), tự cập nhật khi mở app.</small
+    >`
+}
+addCard(
+  'enrollment',
+  50,
+  'faceDevicePlace',
+  () => html`<div class="card mb-3"><div class="card-body">${panel()}</div></div>`,
+)

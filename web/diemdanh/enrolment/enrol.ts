@@ -1,0 +1,252 @@
+// Enrols a face: consent, five photos, and the numbers by which devices know the person.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
+import { upload } from '#diemdanh/checkin/evidence'
+import { renderMyFace } from '#diemdanh/checkin/own-face'
+import { enrollAngles } from '#diemdanh/constants'
+import { extractFaceDescriptor } from '#diemdanh/faces/matching'
+import { models } from '#diemdanh/faces/models'
+import { saveFaceDescriptor } from '#diemdanh/faces/store'
+import {
+  _laGiamSat,
+  addCard,
+  createImageFromBlob,
+  hideLoading,
+  isSecurityGuard,
+  me,
+  seesReviews,
+  showLoading,
+  showToast,
+  whenOpened,
+} from '#diemdanh/page'
+import { type FaceEnrolment, FACES } from '#records/faces'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import { lookup } from './catalogue'
+import { type FaceConsent, hoiDongYKhuonMat } from './consent'
+import { refresh, rosterView } from './roster'
+
+interface Unit {
+  doiId?: string
+  toId?: string
+  maNV?: string
+}
+interface Selected extends Unit {
+  id: string
+  name: string
+  employeeCode: string
+  department: string
+  khuonMatDongY: FaceConsent
+}
+interface Photo {
+  angle: string
+  photo: Blob
+  /** Its address on this page. */
+  shown: string
+  at: number
+}
+
+const enrolment = {
+  person: undefined as Selected | undefined,
+  photos: [] as Photo[],
+  /** Saved; false where no face was found in the first photo. */
+  known: undefined as boolean | undefined,
+}
+const stepNow = () => (!enrolment.person ? 1 : enrolment.known === undefined ? 2 : 3)
+
+function begin(person?: Selected) {
+  for (const { shown } of enrolment.photos) URL.revokeObjectURL(shown)
+  Object.assign(enrolment, { person, photos: [], known: undefined })
+  redraw()
+}
+
+export async function selectEnrollEmployee(id: string, name: string, code: string, department: string, unit?: Unit) {
+  const uid = me()?.uid
+  const asked = { laChinhMinh: id === uid, ten: name, nguoiGhiUid: uid, toast: showToast }
+  const khuonMatDongY = await hoiDongYKhuonMat(asked)
+  if (!khuonMatDongY) return
+  const known = unit?.doiId ? unit : lookup(code)
+  begin({ id, name, employeeCode: code, department, ...known, khuonMatDongY })
+  void initCamera('enrollCameraVideo')
+}
+
+export async function captureEnrollPhoto() {
+  const { person, photos } = enrolment
+  const next = enrollAngles[photos.length]
+  if (!person || !next) return
+  const frame = frameOf('enrollCameraVideo')
+  if (!frame) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
+  const photo = await jpegOf(frame)
+  if (enrolment.photos !== photos || enrollAngles[photos.length] !== next) return // pressed twice
+  photos.push({ angle: next.angle, photo, shown: URL.createObjectURL(photo), at: Date.now() })
+  redraw()
+  if (photos.length === enrollAngles.length) await saveEnrollment()
+}
+
+/** What this device knows of the face; undefined where none was found. */
+async function keepFace({ id, name, employeeCode }: Selected, photo: Blob) {
+  if (!models.ready) return undefined
+  showLoading('Đang phân tích khuôn mặt với AI...')
+  const descriptor = await extractFaceDescriptor(await createImageFromBlob(photo))
+  if (!descriptor) return undefined
+  await saveFaceDescriptor(id, name, employeeCode, descriptor, photo).catch((error) => console.warn('[faces]', error))
+  return Array.from(descriptor)
+}
+
+/** The photos stay until all of it is saved; what has arrived is not sent again. */
+async function save(person: Selected, photos: Photo[]) {
+  if (!navigator.onLine) throw new Error('Không có mạng. Ảnh vẫn còn ở đây: nhấn "Lưu lại" khi có mạng.')
+  const { id, name, employeeCode, department, doiId, toId = '', maNV = '', khuonMatDongY } = person
+  const faceDescriptor = await keepFace(person, photos[0]!.photo)
+  showLoading('Đang upload ảnh...')
+  const faceImages: FaceEnrolment['faceImages'] = []
+  for (const { angle, photo, at } of photos) {
+    const url = await upload(`face_enrollments/enroll_${id}_${angle}_${at}.jpg`, photo)
+    faceImages.push({ angle, url, uploadedAt: new Date().toISOString() })
+  }
+  showLoading('Đang lưu vào hệ thống...')
+  const now = serverTimestamp() as unknown as Date
+  const record: FaceEnrolment = {
+    name,
+    employeeCode,
+    department,
+    faceImages,
+    hasOfflineDescriptor: !!faceDescriptor,
+    enrolledAt: now,
+    lastUpdated: now,
+    enrolledBy: me()?.uid ?? '',
+    status: 'active',
+    khuonMatDongY: { ...khuonMatDongY, at: now },
+    ...(doiId && { doiId, toId, maNV }),
+    ...(faceDescriptor && { faceDescriptor }),
+  }
+  // Whole fields: of an earlier consent nothing stays.
+  const written = setDoc(doc(db, FACES, id), record, { mergeFields: Object.keys(record) })
+  if (!(await whenSaved(written))) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
+  return !!faceDescriptor
+}
+
+export async function saveEnrollment() {
+  const { person, photos } = enrolment
+  if (!person || photos.length < enrollAngles.length) return
+  showLoading('Đang lưu thông tin...')
+  try {
+    enrolment.known = await save(person, photos)
+  } catch (error) {
+    console.error('[enrolment]', error)
+    hideLoading()
+    return showAlert(`Lỗi: ${reasonOf(error)}`)
+  }
+  if (person.id === me()?.uid) renderMyFace('yes')
+  hideLoading()
+  stopAllCameras()
+  await refresh()
+}
+
+export async function resetEnrollment() {
+  begin()
+  stopAllCameras()
+  await refresh()
+}
+
+// ---- the card
+
+const steps = ['Thông tin', 'Chụp ảnh', 'Hoàn tất']
+const indicator = () => {
+  const now = stepNow()
+  return html`<ol class="d-flex gap-2 p-0 mb-3 list-unstyled">
+    ${steps.map((label, at) => {
+      const done = at + 1 < now || now === 3
+      const look = done ? 'k-st ok' : at + 1 === now ? 'k-st info' : 'k-st'
+      return html`<li class="flex-fill text-center" aria-current=${at + 1 === now ? 'step' : nothing}>
+        <span class=${look}>${done ? '✓' : at + 1} ${label}</span>
+      </li>`
+    })}
+  </ol>`
+}
+
+const oval = html`<svg viewBox="0 0 300 400" aria-hidden="true" style="position:absolute;inset:0;pointer-events:none">
+  <ellipse cx="150" cy="185" rx="105" ry="140" fill="none" stroke="#fff" stroke-width="3" stroke-dasharray="12 8" />
+</svg>`
+
+function photosView({ name }: Selected) {
+  const { photos } = enrolment
+  const full = photos.length >= enrollAngles.length
+  const angle = enrollAngles[Math.min(photos.length, enrollAngles.length - 1)]!
+  const over = html`${oval}
+    <div class="k-cam-say">Đưa khuôn mặt vào khung hình bầu dục</div>`
+  return html`<div class="k-narrow">
+    <div class="text-center mb-2">
+      <b>${name}</b><br />
+      <span class="fs-3" id="enrollAngleIcon" aria-hidden="true">${angle.icon}</span>
+      <b class="fs-5" id="enrollAngleText" role="status">${angle.text}</b>
+      <div>Ảnh ${Math.min(photos.length + 1, enrollAngles.length)}/${enrollAngles.length}</div>
+    </div>
+    <div class="k-cam" style="aspect-ratio:3/4">${cameraView('enrollCameraVideo', over)}</div>
+    ${
+      full
+        ? html`<div class="d-grid my-3">${busyButton('Lưu lại', saveEnrollment, { look: 'btn btn-primary' })}</div>`
+        : html`<div class="d-flex align-items-center justify-content-around my-3">
+            <span>${facing.mode === 'user' ? 'Camera trước' : 'Camera sau'}</span>
+            <button type="button" id="enrollCaptureBtn" class="k-shoot" @click=${captureEnrollPhoto}>
+              <span class="k-icon" aria-hidden="true">📷</span>Chụp
+            </button>
+            <button
+              type="button"
+              class="btn btn-outline-secondary"
+              title="Chuyển camera"
+              aria-label="Chuyển camera"
+              @click=${() => switchCamera('enrollCameraVideo')}
+            >
+              🔄
+            </button>
+          </div>`
+    }
+    <div class="d-flex gap-2 mb-2">
+      ${photos.map(({ shown }) => html`<img src=${shown} alt="" width="50" height="50" style="object-fit:cover" />`)}
+    </div>
+    <button type="button" class="btn btn-outline-secondary w-100" @click=${resetEnrollment}>Hủy</button>
+  </div>`
+}
+
+const doneView = ({ name }: Selected) =>
+  html`<div class="text-center" role="status">
+    <div class="display-4" aria-hidden="true">✅</div>
+    <p class="h4">Đăng ký thành công!</p>
+    <p>${name}</p>
+    ${
+      enrolment.known
+        ? nothing
+        : html`<p class="alert alert-warning">
+            Ảnh đã lưu, nhưng chưa thấy rõ khuôn mặt trong ảnh nhìn thẳng: máy chưa nhận ra người này. Cần chụp lại.
+          </p>`
+    }
+    <button type="button" class="btn btn-primary" @click=${resetEnrollment}>Đăng ký nhân viên khác</button>
+  </div>`
+
+/** Guards enrol themselves alone; supervisors only look on. */
+const enrolsOthers = () => !_laGiamSat() && (seesReviews() || !isSecurityGuard())
+
+addCard('enrollment', 10, 'enrolPlace', () => {
+  const { person } = enrolment
+  if (!person && !enrolsOthers()) return nothing
+  const step = !person ? rosterView() : stepNow() === 2 ? photosView(person) : doneView(person)
+  return html`<div class="card mb-3">
+    <div class="card-body">
+      <h2 class="h5">👤 Đăng ký khuôn mặt cho nhân viên</h2>
+      ${indicator()}${step}
+    </div>
+  </div>`
+})
+whenOpened(['checkin', 'patrol'], () => enrolment.person && stopAllCameras())
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** Without `unit` the person's unit is looked up. */
+    selectEnrollEmployee: typeof selectEnrollEmployee
+  }
+}
+publish({ selectEnrollEmployee, captureEnrollPhoto, saveEnrollment, resetEnrollment })

@@ -1,0 +1,2 @@
+import '#diemdanh/enrolment/cloud'
+import '#diemdanh/enrolment/enrol'
