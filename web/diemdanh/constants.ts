@@ -44,7 +44,7 @@ export const WARNING_EVERY = 30_000
 export const FACE_SYNC_EVERY = 4 * 3_600_000
 export const FACE_FIX_EVERY = 7 * 86_400_000
 /** People shown in the list of faces; a name or a reception point brings the others. */
-export const ROSTER_ROWS = 100
+export const ROSTER_ROWS = 60
 
 /** The photos of an enrolment, in their order; the first one is what a face is recognised by. */
 export const enrollAngles = [

@@ -1,7 +1,7 @@
 // Enrols a face: consent, five photos, and the numbers by which devices know the person.
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
 import { upload } from '#diemdanh/checkin/evidence'
 import { renderMyFace } from '#diemdanh/checkin/own-face'
@@ -60,7 +60,11 @@ const stepNow = () => (!enrolment.person ? 1 : enrolment.known === undefined ? 2
 function begin(person?: Selected) {
   for (const { shown } of enrolment.photos) URL.revokeObjectURL(shown)
   Object.assign(enrolment, { person, photos: [], known: undefined })
-  redraw()
+  showStep()
+}
+function showStep() {
+  drawNow()
+  document.getElementById('enrolPlace')?.scrollIntoView({ block: 'start' })
 }
 
 export async function selectEnrollEmployee(id: string, name: string, code: string, department: string, unit?: Unit) {
@@ -143,6 +147,7 @@ export async function saveEnrollment() {
   if (person.id === me()?.uid) renderMyFace('yes')
   hideLoading()
   stopAllCameras()
+  showStep()
   await refresh()
 }
 
@@ -157,12 +162,12 @@ export async function resetEnrollment() {
 const steps = ['Thông tin', 'Chụp ảnh', 'Hoàn tất']
 const indicator = () => {
   const now = stepNow()
-  return html`<ol class="d-flex gap-2 p-0 mb-3 list-unstyled">
+  return html`<ol class="d-flex flex-wrap gap-1 p-0 mb-3 list-unstyled">
     ${steps.map((label, at) => {
       const done = at + 1 < now || now === 3
       const look = done ? 'k-st ok' : at + 1 === now ? 'k-st info' : 'k-st'
-      return html`<li class="flex-fill text-center" aria-current=${at + 1 === now ? 'step' : nothing}>
-        <span class=${look}>${done ? '✓' : at + 1} ${label}</span>
+      return html`<li aria-current=${at + 1 === now ? 'step' : nothing}>
+        <span class=${look}>${label}</span>
       </li>`
     })}
   </ol>`

@@ -85,15 +85,15 @@ const rowView = (row: Row) => {
   const [look, text] = states[row.state]
   return html`<button
     type="button"
-    class="list-group-item list-group-item-action d-flex align-items-center gap-2"
+    class="list-group-item list-group-item-action d-flex gap-2 border rounded"
     @click=${() => pick(row)}
   >
     <span class="k-avatar" aria-hidden="true">${name.trim().split(/\s+/).at(-1)?.[0] ?? '?'}</span>
     <span class="flex-fill" style="min-width:0">
       <b>${name || code}</b><br />
-      <small class="text-secondary">${code}${point ? ` · ${pointName(point)}` : ''}</small>
+      <small class="text-secondary">${code}${point ? ` · ${pointName(point)}` : ''}</small><br />
+      <span class=${look}>${text}</span>
     </span>
-    <span class=${look}>${text}</span>
   </button>`
 }
 
@@ -142,9 +142,7 @@ function rowsView() {
     </div>
     ${
       found.length
-        ? html`<div class="list-group k-roster">
-            ${repeat(found.slice(0, ROSTER_ROWS), ({ worker }) => worker.code, rowView)}
-          </div>`
+        ? html`<div class="k-roster">${repeat(found.slice(0, ROSTER_ROWS), ({ worker }) => worker.code, rowView)}</div>`
         : html`<p>${none}</p>`
     }
     ${

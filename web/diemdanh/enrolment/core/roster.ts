@@ -64,7 +64,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   }))
   const workers = stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
     const code = up(idnhanvien) || up(id)
-    if (!code || !unit || worker.la_archived || worker.ngay_nghi_viec) return []
+    if (!code || !unit || worker.la_archived || worker.ngay_nghi_viec || worker.la_daidien) return [] // of a group nobody has a face
     return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
   })
   const byName: Catalogue['byName'] = new Map()
