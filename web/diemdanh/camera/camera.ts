@@ -105,7 +105,7 @@ export async function setZoom(id: CameraId, level: number) {
 export function zoomControl(id: CameraId) {
   const { zoom, range } = cameras[id]
   return html`<label class="d-flex align-items-center gap-2 my-2">
-    🔍 Zoom
+    <span class="text-nowrap">🔍 Zoom</span>
     <input
       type="range"
       class="form-range flex-fill"
