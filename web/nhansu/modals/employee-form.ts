@@ -73,18 +73,25 @@ function fieldsOf(changed: Record<string, string>, typed: Record<string, string>
 }
 
 let form: Form | undefined
+/** A slow answer must not bring a second dialog for a second press. */
+let reading = false
 
 export async function openEmployeeForm(id?: string) {
+  if (reading) return
   const person = NhansuState.allPersonnel.find((one) => one.id === id)
   if (id && !person) return
   const admin = NhansuPerms.isAdmin(NhansuState.currentUser)
   let card: PersonnelPrivate | undefined
-  if (person && admin)
+  if (person && admin) {
+    reading = true
     try {
       card = await NhansuServices.loadPersonnelPrivate(person.id)
     } catch (error) {
       return void failed(error) // over what was not read nothing may be saved
+    } finally {
+      reading = false
     }
+  }
 
   const { selection } = NhansuState
   const unit = { department: selection.type === 'department' ? selection.id : selection.deptId }
