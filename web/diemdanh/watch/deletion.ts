@@ -12,6 +12,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { MOST_DAYS } from './constants'
+import { leaveFullscreen } from './map'
 import { clearSecurityPolylines } from './routes'
 import { employeeLocations } from './state'
 
@@ -50,7 +51,8 @@ interface Choice {
   to: string
 }
 
-export function deleteGpsHistoryToday() {
+export async function deleteGpsHistoryToday() {
+  await leaveFullscreen()
   const choice: Choice = { id: '', from: today(), to: today() }
   let counted: { found: Found; total: number; key: string } | undefined
   let result: unknown = nothing

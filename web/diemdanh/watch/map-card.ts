@@ -1,7 +1,7 @@
 // The card with the map: what can be switched on it, and what its signs mean.
 import { html } from 'lit-html'
 import type { Base } from '#components/map'
-import { _laAdminToanCuc, isSecurityGuard } from '#diemdanh/page'
+import { _laAdminToanCuc, _laGiamSat, isSecurityGuard } from '#diemdanh/page'
 import { later, publish } from '#utils/modules'
 import { focusCard } from './focus'
 import { isLocating, toggleUserLocationTracking } from './locate-me'
@@ -119,7 +119,7 @@ export const mapCard = () =>
               icon: '🗑️',
               title: 'Xoá lịch sử di chuyển GPS (chỉ admin)',
               press: deletion.deleteGpsHistoryToday!,
-              hidden: !_laAdminToanCuc(),
+              hidden: !_laAdminToanCuc() || _laGiamSat(),
             },
           ].map(button)}
           <button

@@ -1,9 +1,10 @@
 // The map of the GPS tab: base layers, lots, sites, full screen, and the first view.
 import { html } from 'lit-html'
 import { type Base, openMap } from '#components/map'
+import { placeBeside } from '#components/mount'
 import { drawNow, redraw } from '#components/screens'
 import { TruSo } from '#components/sites'
-import { _laAdminToanCuc, me } from '#diemdanh/page'
+import { _laAdminToanCuc, _laGiamSat, me } from '#diemdanh/page'
 import type { GardenFeature } from '#records/garden-map'
 import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
@@ -45,7 +46,7 @@ async function makeMap() {
         db: () => db,
         getMap: () => gps.map,
         btnId: 'gpsTruSoBtn',
-        canEdit: _laAdminToanCuc,
+        canEdit: () => _laAdminToanCuc() && !_laGiamSat(),
         me: () => me(),
         key: 'dd',
         nhanNut: false,
@@ -114,6 +115,7 @@ const wrapper = () => document.getElementById('gpsMapWrapper')!
 export const isFull = () => own.full || !!document.fullscreenElement
 
 function sized() {
+  ;(isFull() ? wrapper() : document.body).append(placeBeside('toasts')) // messages are seen there, too
   drawNow()
   gps.holder?.measure()
 }
@@ -121,6 +123,11 @@ function setOwnForm(full: boolean) {
   own.full = full
   document.body.style.overflow = full ? 'hidden' : ''
   sized()
+}
+
+/** Dialogs stand beside the page: whoever opens one calls this first. */
+export async function leaveFullscreen() {
+  if (isFull()) await toggleGpsFullscreen()
 }
 
 export async function toggleGpsFullscreen() {

@@ -257,7 +257,7 @@ export const legend = () =>
   html`<div
     id="polyline-legend"
     class=${focus.id ? 'k-over dd-legend dd-up' : 'k-over dd-legend'}
-    ?hidden=${!hasRoutes()}
+    ?hidden=${!Object.keys(securityPolylines).some((id) => id !== focus.id)}
   >
     ${Object.keys(securityPolylines).map(
       (id) =>
