@@ -4,6 +4,7 @@ import { subscribeRecords } from '#iso/mirrors'
 import { allRecords } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
 import { collection, db, deleteDoc, doc, getDoc, getDocsFromServer, setDoc, updateDoc } from '#utils/db'
+import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 
 const refused = { code: 'permission-denied' }
@@ -31,6 +32,31 @@ test('a confidential record reaches only its own people, also in a list of all',
   await vi.waitFor(() => expect(shown()).toEqual(['made', 'open', 'own']), 5000)
   documents.update('isoRecords/open', { isConfidential: true })
   await vi.waitFor(() => expect(shown()).toEqual(['made', 'own']), 5000)
+})
+
+test('the file of a confidential record is as closed as the record, and no stored file is written over', async () => {
+  const record = { documentId: 'd', createdBy: 'binh', filledBy: 'binh' }
+  const { files } = await withBackend(
+    {
+      'isoRecords/open': { ...record, isConfidential: false },
+      'isoRecords/secret': { ...record, isConfidential: true },
+    },
+    { as: low },
+  )
+  const store = (path: string) => files.put(path, 'x', 'text/plain', { by: 'binh' })
+  await Promise.all(
+    ['iso/d/records/open/a', 'iso/d/records/secret/a', 'iso/records/secret/v2', 'iso/d/a.pdf'].map(store),
+  )
+  const unauthorized = { code: 'storage/unauthorized' }
+  const read = (path: string) => getDownloadURL(ref(storage, path))
+  await expect(read('iso/d/records/open/a')).resolves.toContain('token')
+  await expect(read('iso/d/records/secret/a')).rejects.toMatchObject(unauthorized)
+  await expect(read('iso/records/secret/v2')).rejects.toMatchObject(unauthorized)
+  const write = (path: string) => uploadBytes(ref(storage, path), new Uint8Array(3), { customMetadata: { by: 'an' } })
+  await expect(write('iso/d/a.pdf')).rejects.toMatchObject(unauthorized)
+  await expect(deleteObject(ref(storage, 'iso/d/a.pdf'))).rejects.toMatchObject(unauthorized)
+  await write('iso/d/records/new/a') // the record is written after its file
+  await expect(read('iso/d/records/new/a')).resolves.toContain('token')
 })
 
 test('each step with a document is taken by whose turn it is', async () => {

@@ -29,6 +29,8 @@ import { type Asker, changed, isAdmin, mayWrite, opens, staff } from './people'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_owner')
+/** Auditors see everything and change nothing. */
+const seesAll = (ask: Asker) => isIsoAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
 /** A query tells little of its results: what it leaves open does not hold. */
@@ -191,7 +193,7 @@ function acknowledges(ask: Ask) {
 
 const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
   !!staff(ask) &&
-  (isIsoAdmin(ask) ||
+  (seesAll(ask) ||
     proven(
       () => record()?.isConfidential === false,
       () => record()?.createdBy === uidOf(ask),
@@ -222,7 +224,7 @@ export const rules: Rules = {
   [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
   [ISO_STEPS]: { read: (ask) => !!staff(ask), write: writesStep },
   [ISO_READ_ACKS]: {
-    read: (ask) => isIsoAdmin(ask) || isIsoOwner(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
+    read: (ask) => seesAll(ask) || isIsoOwner(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
     write: acknowledges,
   },
   [ISO_RECORDS]: { read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },

@@ -10,6 +10,7 @@ import {
 } from '#records/iso-documents'
 import { ISO_RECORDS } from '#records/iso-records'
 import { addDays, today } from '#utils/dates'
+import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
 import type { SampleRecords } from './index'
 import { scan } from './papers'
 
@@ -124,9 +125,20 @@ const annexes: Record<string, Annex[]> = {
         { name: 'ket_qua', label: 'Kết quả', type: 'text', computed: true, formula: 'nhiet_do <= 27' },
       ],
     },
+    { id: 'bm06', code: 'BM-06', name: 'Phiếu lấy mẫu mủ nguyên liệu', type: 'form', fileType: 'xlsx' },
     { id: 'pl2', code: 'Phụ lục 2', name: 'Lưu đồ lấy mẫu', type: 'diagram' },
   ],
   'iso-tt-kph': [{ id: 'bm01', code: 'BM-01', name: 'Phiếu báo không phù hợp', type: 'form' }],
+}
+
+const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+async function workbook({ code, name }: Annex) {
+  const book = await newWorkbook()
+  const heads = ['Số xe', 'Khối lượng (kg)', 'DRC (%)', 'Quy khô (kg)']
+  const rows = [[`${code} - ${name.toUpperCase()}`], ['Ngày lấy mẫu:'], heads, ['61K-17657', 1250, 31.5, 393.8]]
+  addSheet(book, { name: 'Phiếu', rows, widths: [18, 16, 12, 14] })
+  book.worksheets[0]!.getCell('D4').value = { formula: 'B4*C4/100', result: 393.8 }
+  return workbookBytes(book)
 }
 
 export async function sample({ files }: Backend): Promise<SampleRecords> {
@@ -144,16 +156,20 @@ export async function sample({ files }: Backend): Promise<SampleRecords> {
     const { url } = await store(pdfPath, docCode, title, `Lan soat xet 00 - hieu luc tu ${effectiveDate}`)
     const attachments: Annex[] = []
     for (const annex of annexes[id] ?? []) {
-      const filePath = `iso/${id}/attachments/${annex.id}/${annex.id}.pdf`
-      const file = await store(filePath, annex.code, annex.name)
-      const stored = {
+      const kind = annex.fileType ?? 'pdf'
+      const filePath = `iso/${id}/attachments/${annex.id}/${annex.id}.${kind}`
+      const content = kind === 'xlsx' ? await workbook(annex) : await scan([annex.code, annex.name])
+      await files.put(filePath, content, kind === 'xlsx' ? XLSX : 'application/pdf', { by: 'vanphong' })
+      attachments.push({
+        ...annex,
         filePath,
-        fileUrl: file.url,
-        fileName: `${annex.code}.pdf`,
-        fileSize: file.size,
-        fileType: 'pdf',
-      }
-      attachments.push({ ...annex, ...stored, uploadedAt: createdAt.toISOString(), uploadedBy: 'vanphong' })
+        fileUrl: files.url(filePath)!,
+        fileName: `${annex.code}.${kind}`,
+        fileSize: content.length,
+        fileType: kind,
+        uploadedAt: createdAt.toISOString(),
+        uploadedBy: 'vanphong',
+      })
     }
     const doc: Omit<IsoDocument, 'id'> = {
       docCode,

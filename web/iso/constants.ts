@@ -106,3 +106,6 @@ export const OFFICE_VIEWERS = {
   google: 'https://docs.google.com/viewer',
   microsoft: 'https://view.officeapps.live.com/op/embed.aspx',
 }
+
+/** How long a record is kept when nobody says otherwise. */
+export const RETENTION_YEARS = 5

@@ -37,6 +37,10 @@ declare module '#utils/modules' {
 
 export const hasIsoRole = (role: string) => holdsIsoRole(modules.userData, role)
 export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
+/** A document that was just made comes with the next answer of the list. */
+export async function whenListed(id: string) {
+  for (let tries = 0; !docOf(id) && tries < 50; tries++) await new Promise((done) => setTimeout(done, 100))
+}
 export const me = () => modules.userData?.id ?? ''
 /** Auditors see the page, and change nothing. */
 export const readOnly = () => !!modules.__RO_ACTIVE__

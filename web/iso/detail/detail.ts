@@ -72,7 +72,7 @@ function side(doc: IsoDocument) {
                 (one) =>
                   html`<button
                     type="button"
-                    class="btn btn-link p-0 d-block text-start"
+                    class="btn btn-link p-0 d-block text-start text-wrap"
                     @click=${() => openDocDetail(one.id)}
                   >
                     ${one.docCode} — ${one.title}
@@ -184,11 +184,11 @@ export function openDocDetail(id: string) {
         })}
         <div class="pt-3" id=${group}>${content(now, group)}</div>`
     },
-    buttons: () => {
+    buttons: (one) => {
       const now = doc()
       if (!now) return nothing
       const edit = !readOnly() && mayEdit(now, { uid: me(), isAdmin: modules.isAdmin })
-      const items = further(now, dialog)
+      const items = further(now, one)
       return html`${
         items.length
           ? html`<button

@@ -6,7 +6,7 @@ import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
 import { formatFileSize } from '#iso/documents/files'
 import { sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
-import { allReadAcks, allRecords, allVersions, loaded, readAcks } from '#iso/page'
+import { allReadAcks, allRecords, allVersions, loaded, readAcks, readOnly } from '#iso/page'
 import { openStoredFile } from '#iso/viewers/office-viewer'
 import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
@@ -39,12 +39,18 @@ const table = (heads: string[], rows: unknown) =>
     </table>
   </div>`
 
-const fileButton = (label: unknown, url: string | null | undefined, path: string | null | undefined, name: string) =>
+const fileButton = (
+  label: unknown,
+  url: string | null | undefined,
+  path: string | null | undefined,
+  name: string,
+  isConfidential = false,
+) =>
   url
     ? html`<button
         type="button"
         class="btn btn-link text-start text-wrap"
-        @click=${() => openStoredFile({ url, path }, name)}
+        @click=${() => openStoredFile({ url, path }, name, isConfidential)}
       >
         ${label}
       </button>`
@@ -52,10 +58,16 @@ const fileButton = (label: unknown, url: string | null | undefined, path: string
 
 // ---- annexes and records
 
+async function fillIn({ id: docId }: IsoDocument, { id: attachmentId, fileUrl, filePath, fileName }: Annex) {
+  const { openSheetEditor } = await import('#iso/sheets/sheet-editor')
+  await openSheetEditor({ docId, attachmentId, fileUrl, filePath, fileName })
+}
+
 export function annexFrame(doc: IsoDocument, edit: unknown) {
   const annexes = getDocAttachments(doc)
   const row = (annex: Annex) => {
-    const { externalApp: other, formSchema, recordCycle, fileName = '', fileSize } = annex
+    const { externalApp: other, formSchema, fileName = '', fileSize } = annex
+    const canFill = doc.status === 'active' && !other && !readOnly()
     return html`<tr>
       <td><b>${annex.code}</b></td>
       <td class="k-wrap">
@@ -68,7 +80,7 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
       <td>${fileButton(`📎 ${fileName} ${formatFileSize(fileSize)}`, annex.fileUrl, annex.filePath, fileName)}</td>
       <td>
         ${
-          doc.status === 'active' && modules.openRecordModalForAttachment && !other
+          canFill && modules.openRecordModalForAttachment
             ? html`<button
                 type="button"
                 class="btn btn-link"
@@ -76,7 +88,12 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
               >
                 + Lập hồ sơ
               </button>`
-            : recordCycle && nothing
+            : nothing
+        }
+        ${
+          canFill && annex.fileUrl && annex.fileType === 'xlsx'
+            ? html`<button type="button" class="btn btn-link" @click=${() => fillIn(doc, annex)}>✏️ Điền Excel</button>`
+            : nothing
         }
       </td>
     </tr>`
@@ -126,7 +143,13 @@ export function recordFrame(doc: IsoDocument) {
               >
                 📋
               </button>`
-            : fileButton(`📎 ${record.fileName || 'file'}`, record.fileUrl, record.filePath, record.fileName ?? 'file')
+            : fileButton(
+                `📎 ${record.fileName || 'file'}`,
+                record.fileUrl,
+                record.filePath,
+                record.fileName ?? 'file',
+                record.isConfidential !== false,
+              )
         }
       </td>
     </tr>`

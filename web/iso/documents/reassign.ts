@@ -20,12 +20,6 @@ export function openReassignDoc(id: string) {
   if (!document) return showToast('Không tìm thấy tài liệu', 'error')
   const before = { department: document.department ?? '', owner: document.owner ?? '' }
   const next = { ...before }
-  const departments = [{ value: '', text: '— Chưa phân phòng ban —' }, ...departmentItems()]
-  const peopleOf = () => [
-    { value: '', text: '— Chưa có chủ tài liệu —' },
-    ...personItemsOf(next.department, next.owner),
-  ]
-  let people = peopleOf()
   openDialog({
     id: 'modalReassignDoc',
     title: 'Đổi phòng ban / chủ tài liệu',
@@ -40,22 +34,32 @@ export function openReassignDoc(id: string) {
         <span class="form-label">Phòng ban</span>
         ${searchSelect({
           label: 'Phòng ban',
-          items: departments,
+          items: departmentItems(),
+          placeholder: '— Chưa phân phòng ban —',
           value: next.department,
           choose: (department) => {
             next.department = department
-            people = peopleOf()
             redraw()
           },
         })}
         <span class="form-label mt-3 d-block">Chủ tài liệu</span>
-        ${searchSelect({ label: 'Chủ tài liệu', items: people, value: next.owner, choose: (owner) => (next.owner = owner) })}`,
+        ${searchSelect({
+          label: 'Chủ tài liệu',
+          items: personItemsOf(next.department, next.owner),
+          placeholder: '— Chưa có chủ tài liệu —',
+          value: next.owner,
+          choose: (owner) => (next.owner = owner),
+        })}`,
     save: {
       label: 'Lưu',
       run: async () => {
         if (next.department === before.department && next.owner === before.owner) return
         const batch = writeBatch(db)
-        batch.update(doc(db, ISO_DOCUMENTS, id), { ...next, updatedAt: serverTimestamp(), updatedBy: me() })
+        const changes = {
+          ...(next.department !== before.department && { department: next.department }),
+          ...(next.owner !== before.owner && { owner: next.owner }),
+        }
+        batch.update(doc(db, ISO_DOCUMENTS, id), { ...changes, updatedAt: serverTimestamp(), updatedBy: me() })
         const name = (text: string) => text || '—'
         const departments = `${name(getDeptName(before.department))} → ${name(getDeptName(next.department))}`
         const owners = `${name(getPersonName(before.owner))} → ${name(getPersonName(next.owner))}`

@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { STATUS_LABELS } from '#iso/constants'
 import { getDocStandards } from '#iso/names'
-import { allDocs, docOf, hasIsoRole, me } from '#iso/page'
+import { allDocs, docOf, hasIsoRole, me, whenListed } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
 import {
   collection,
@@ -175,7 +175,7 @@ export async function startRevision(document: IsoDocument, form: VersionForm) {
     noteStep(transaction, { documentId: document.id, step: 'revision_started', toUid: null, comment })
   })
   showToast(`✅ Đã tạo bản soát xét lần ${version} — sửa rồi gửi xem xét`, 'success')
-  void modules.openDocDetail?.(place.id)
+  void whenListed(place.id).then(() => modules.openDocDetail?.(place.id))
 }
 
 export function openHistoricalVersionModal(id: string) {

@@ -53,10 +53,9 @@ export function openWfActionModal(id: string, step: Step) {
     )
   }
   const form = forms[step]
-  const people = personItemsOf()
   const key = `iso_last_${form.next?.kind}_${document.department || '_'}`
   const last = (step === 'submit' && document.reviewerUid) || deviceText(key) || ''
-  let to = form.next && people.some(({ value }) => value === last) ? last : ''
+  let to = form.next && personItemsOf().some(({ value }) => value === last) ? last : ''
   let comment = ''
   openDialog({
     id: 'modalWfAction',
@@ -68,7 +67,7 @@ export function openWfActionModal(id: string, step: Step) {
             ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({
                   id: step === 'submit' ? 'wfPickReviewer' : 'wfPickApprover',
                   label: form.next.label,
-                  items: people,
+                  items: personItemsOf(),
                   value: to,
                   choose: (chosen) => (to = chosen),
                   placeholder: '— Chọn người —',

@@ -5,10 +5,10 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
-import { searchSelect, type Item } from '#components/select'
+import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { statusBadge } from '#iso/badges'
-import { allDocs, allPersonnel, docOf, loaded, me, readOnly } from '#iso/page'
+import { allDocs, docOf, loaded, me, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
@@ -57,11 +57,9 @@ export async function wfBulkRun(step: Bulk) {
   redraw()
 }
 
-let people: { size: number; items: Item[] } = { size: -1, items: [] }
 function bulkBar() {
   const chosen = [..._wfSel].map(docOf).filter((doc) => doc && bulkOf(doc)) as IsoDocument[]
   if (!chosen.length && !running) return nothing
-  if (people.size !== allPersonnel.length) people = { size: allPersonnel.length, items: personItemsOf() }
   const count = (step: Bulk) => chosen.filter((doc) => bulkOf(doc) === step).length
   const button = (step: Bulk, label: string) =>
     count(step)
@@ -82,7 +80,7 @@ function bulkBar() {
             ${searchSelect({
               id: 'wfBulkApprover',
               label: 'Người phê duyệt cho cả lô',
-              items: people.items,
+              items: personItemsOf(),
               value: approver,
               choose: (id) => (approver = id),
               placeholder: '— Người phê duyệt cho cả lô —',

@@ -108,6 +108,8 @@ export async function saveDocument(form: DocForm): Promise<string> {
   const actor = { uid: me(), isAdmin: modules.isAdmin }
   if (mode === 'direct' && !actor.isAdmin) throw new Error('Chỉ quản trị ISO ban hành ngay được')
   if (mode === 'submit' && !reviewer && !form.requireSign) throw new Error('Chọn người xem xét')
+  if (mode === 'submit' && form.requireSign && !modules.openSignDocument)
+    throw new Error('Trang này chưa có phần ký số. Bỏ đánh dấu "Ký số" để gửi không ký.')
   const problem = annexProblem(annexes)
   if (problem) throw new Error(problem)
   const all = collection(db, ISO_DOCUMENTS)

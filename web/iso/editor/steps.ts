@@ -14,7 +14,7 @@ import { proposeCode } from '#iso/documents/core/codes'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { _validateSoftFile, formatFileSize, isPdf } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allDepartments, allDocs, allPersonnel } from '#iso/page'
+import { allDocs, allPersonnel } from '#iso/page'
 import { offerCited, readCited } from '#iso/pickers/cited'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
 import { relatedDocuments } from '#iso/pickers/related-documents'
@@ -41,24 +41,10 @@ const text = (form: DocForm, name: Texts, id: string, type = 'text') =>
     class=${form.wrong.has(name) ? 'form-control is-invalid' : 'form-control'}
     id=${id}
     type=${type}
+    ?readonly=${name === 'docCode' && !!form.shown?.revisionOfDocId}
     .value=${live(form[name])}
     @input=${set(form, name)}
   />`
-
-/** A list of choices is folded for the search once, as long as it stays the same. */
-const kept = new Map<string, { key: string; items: ReturnType<typeof personItemsOf> }>()
-function same(name: string, key: string, make: () => ReturnType<typeof personItemsOf>) {
-  const found = kept.get(name)
-  if (found?.key === key) return found.items
-  const items = make()
-  kept.set(name, { key, items })
-  return items
-}
-export const peopleFor = (name: string, department = '', keep = '') =>
-  same(name, `${department}|${keep}|${allPersonnel.length}|${allDepartments.length}`, () =>
-    personItemsOf(department, keep),
-  )
-export const departments = () => same('departments', String(allDepartments.length), departmentItems)
 
 function suggest(form: DocForm) {
   const { code, hint } = proposeCode({ typed: form.docCode, type: form.type, department: form.department }, allDocs)
@@ -82,7 +68,7 @@ function chooseDepartment(form: DocForm, id: string) {
 /** Who reviewed for this department last, if that person still works here. */
 export function presetReviewer(form: DocForm) {
   const last = deviceText(`iso_last_reviewer_${form.department || '_'}`)
-  if (!form.reviewer && last && peopleFor('reviewer').some(({ value }) => value === last)) form.reviewer = last
+  if (!form.reviewer && last && personItemsOf().some(({ value }) => value === last)) form.reviewer = last
 }
 
 function departmentField(form: DocForm) {
@@ -90,7 +76,7 @@ function departmentField(form: DocForm) {
     return searchSelect({
       id: 'docDept',
       label: 'Phòng ban',
-      items: departments(),
+      items: departmentItems(),
       value: form.department,
       choose: (id) => chooseDepartment(form, id),
       placeholder: '— Chọn phòng ban —',
@@ -181,7 +167,7 @@ export function general(form: DocForm) {
       <span class="form-label">Chủ tài liệu</span>${searchSelect({
         id: 'docOwner',
         label: 'Chủ tài liệu',
-        items: peopleFor('owner', form.department, form.owner),
+        items: personItemsOf(form.department, form.owner),
         value: form.owner,
         choose: (id) => (form.owner = id),
         placeholder: '— Chọn người phụ trách —',
@@ -221,7 +207,7 @@ export function general(form: DocForm) {
       ${
         form.distributionMode === 'departments'
           ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
-              ${ticks(departments(), form.distributionDepts, 'distDeptCheck')}
+              ${ticks(departmentItems(), form.distributionDepts, 'distDeptCheck')}
             </div>`
           : nothing
       }
@@ -411,7 +397,7 @@ function sending(form: DocForm) {
             <span class="form-label k-req">Người xem xét</span>${searchSelect({
               id: 'docReviewer',
               label: 'Người xem xét',
-              items: peopleFor('reviewer'),
+              items: personItemsOf(),
               value: form.reviewer,
               choose: (id) => (form.reviewer = id),
               placeholder: '— Chọn người —',

@@ -9,13 +9,30 @@ import { byText } from '#utils/text'
 /** The administration and the secretary write documents for every department, others for their own. */
 export const choosesDepartment = () => !!modules.isAdmin || hasIsoRole('iso_owner')
 
-export const departmentItems = (): Item[] =>
-  allDepartments.map(({ id }) => ({ value: id, text: getDeptName(id) })).sort(byText(({ text }) => text))
+/** A view asks at every redraw; the same list again is not folded anew for the search. */
+const kept = new Map<string, Item[]>()
+let size = ''
+function once(key: string, make: () => Item[]) {
+  const now = `${allPersonnel.length}/${allDepartments.length}`
+  if (size !== now) kept.clear()
+  size = now
+  const items = kept.get(key) ?? make()
+  kept.set(key, items)
+  return items
+}
+
+export const departmentItems = () =>
+  once('departments', () =>
+    allDepartments.map(({ id }) => ({ value: id, text: getDeptName(id) })).sort(byText(({ text }) => text)),
+  )
 
 /**
  * Who works here, of one department or of all. `keep` stays among them, and comes first, whatever became of that person.
  */
-export function personItemsOf(department = '', keep = ''): Item[] {
+export const personItemsOf = (department = '', keep = '') =>
+  once(`${department}|${keep}`, () => makePeople(department, keep))
+
+function makePeople(department: string, keep: string): Item[] {
   const item = (person: (typeof allPersonnel)[number]): Item => ({
     value: person.id,
     text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}`,

@@ -10,6 +10,14 @@ import { byText } from '#utils/text'
 const offered = new Set(['active', 'review', 'approved', 'draft'])
 const nameOf = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
 
+let kept: { key: string; items: Item[] } | undefined
+/** The same list again while nothing has changed: a new one is folded anew for the search. */
+function items(chosen: readonly string[], own: string) {
+  const key = [own, allDocs.length, ...chosen].join()
+  if (kept?.key !== key) kept = { key, items: relatedItems(chosen, own) }
+  return kept.items
+}
+
 export function relatedItems(chosen: readonly string[], own: string): Item[] {
   return allDocs
     .filter(({ id, status = '' }) => id !== own && !chosen.includes(id) && offered.has(status))
@@ -33,7 +41,7 @@ export function relatedDocuments(chosen: string[], own: string, changed: () => v
   }
   return html`${searchSelect({
       id: 'relatedDocsPicker',
-      items: relatedItems(chosen, own),
+      items: items(chosen, own),
       value: '',
       choose: add,
       placeholder: '— Chọn tài liệu để thêm —',

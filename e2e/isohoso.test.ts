@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { IsoDocument } from '#records/iso-documents'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+
+test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens stamped from then on', async () => {
+  const { documents, files } = suite.backend
+  const found = () =>
+    documents.list<IsoDocument>('isoDocuments').find(({ data }) => data.title === 'Xác định chỉ số PRI')!
+  const pdf = await files.get(documents.get<IsoDocument>('isoDocuments/iso-tt-cl')!.pdfPath!)
+
+  const drafter = await suite.open('/app-isohoso', { as: 'kiemnghiem' })
+  await drafter.getByRole('button', { name: '+ Tạo tài liệu' }).click()
+  await drafter.getByRole('button', { name: 'Đề xuất mã' }).click()
+  await drafter.locator('#docTitle').fill('Xác định chỉ số PRI')
+  await drafter.getByRole('button', { name: 'Tiếp →' }).click()
+  await drafter.locator('#inputPdf').setInputFiles({ name: 'PRI.pdf', mimeType: 'application/pdf', buffer: pdf!.bytes })
+  await drafter.getByRole('button', { name: '4 Tóm tắt & gửi' }).click()
+  await drafter.getByLabel('Gửi xem xét').check()
+  await drafter.locator('#docReviewer').fill('do thi van')
+  await drafter.getByRole('option', { name: 'Đỗ Thị Văn' }).click()
+  await drafter.getByRole('button', { name: '👀 Lưu & Gửi xem xét' }).click()
+  await drafter.getByText('✅ Đã gửi xem xét').waitFor()
+  const { id, data } = found()
+  expect(data).toMatchObject({ docCode: 'TT-QLCL-03', status: 'review', pendingFor: 'vanphong' })
+
+  const reviewer = await suite.open(`/app-isohoso?docId=${id}`, { as: 'vanphong' })
+  await reviewer.getByText('bạn xem xét').waitFor()
+  await reviewer.getByRole('button', { name: '✅ Ký xác nhận' }).click()
+  await reviewer.locator('#wfPickApprover').fill('le minh')
+  await reviewer.getByRole('option', { name: 'Lê Minh Quản' }).click()
+  await reviewer.getByRole('button', { name: 'Xác nhận & gửi phê duyệt' }).click()
+  await reviewer.getByText('✅ Đã gửi phê duyệt').waitFor()
+
+  const approver = await suite.open('/app-isohoso?tab=workflow', { as: 'admin' })
+  const row = approver.locator('tr', { hasText: 'TT-QLCL-03' })
+  await row.getByRole('button', { name: '⚡ Ban hành' }).click()
+  await approver.locator('#modalWfAction').getByRole('button', { name: 'Ban hành' }).click()
+  await approver.getByText('✅ Đã ban hành tài liệu').waitFor()
+  expect(found().data).toMatchObject({ status: 'active', approvedBy: 'admin' })
+
+  await drafter.locator('tr', { hasText: 'TT-QLCL-03' }).click()
+  await drafter.locator('#detailPdf canvas').waitFor()
+  await drafter.getByRole('button', { name: '✅ Đã đọc và hiểu' }).click()
+  await expect.poll(() => documents.get(`isoDocReadAcks/${id}_kiemnghiem_v00`)).toMatchObject({ version: '00' })
+
+  documents.update(`isoDocuments/${id}`, { status: 'expired' })
+  await drafter.getByText('Không dùng để làm việc.').waitFor()
+  const download = drafter.waitForEvent('download')
+  await drafter.getByRole('button', { name: '⤓ Tải kèm watermark' }).click()
+  await drafter.getByRole('button', { name: 'Đồng ý' }).click()
+  expect((await download).suggestedFilename()).toBe('TT-QLCL-03_BAN_SAO.pdf')
+})

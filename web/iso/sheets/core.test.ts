@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { newWorkbook } from '#utils/excel'
+import { recalculate } from './recalculate'
+import { isFixed, shownCell, typedCell } from './core'
+
+test('cells keep their kind when somebody types in them', async () => {
+  const sheet = (await newWorkbook()).addWorksheet('a')
+  const cell = (address: string, value: unknown) => Object.assign(sheet.getCell(address), { value })
+  expect(shownCell(cell('A1', 1234.5))).toBe('1.234,5')
+  expect(shownCell(cell('A2', new Date('2026-11-02T00:00:00Z')))).toBe('02/11/2026')
+  const sum = cell('A3', { formula: 'A1*2', result: 2469 })
+  expect([shownCell(sum), isFixed(sum)]).toEqual(['2.469', true])
+  sheet.mergeCells('B1:C1')
+  expect([isFixed(sheet.getCell('B1')), isFixed(sheet.getCell('C1'))]).toEqual([false, true])
+  expect(['1.234,5', '1.300', '31,500', '5.5'].map((typed) => typedCell(typed, 1))).toEqual([1234.5, 1300, 31.5, 5.5])
+  expect(typedCell('1234', 'SX01')).toBe('1234')
+  expect([typedCell('007', null), typedCell('61K-1', null), typedCell(' ', 5)]).toEqual(['007', '61K-1', null])
+  expect(typedCell('2/11/2026', null)).toEqual(new Date('2026-11-02T00:00:00Z'))
+})
+
+test('formulas follow a change, and show nothing where they cannot', async () => {
+  const book = await newWorkbook()
+  const sheet = book.addWorksheet('a')
+  sheet.addRow([2, 3, null, 'x'])
+  const formulas = {
+    A2: ['A1*$B$1/4', 1.5],
+    B2: ['SUM(A1:D1)+A2', 6.5],
+    C2: ['IF(A1<>2,"sai","đúng")', 'đúng'],
+    D2: ['AVERAGE(A1:C1)', 2.5],
+    E2: ['VLOOKUP(A1,B1:C1,2)', undefined],
+    F2: ['F2+1', undefined],
+    G2: ['A1^2', undefined],
+    H2: ["'Khác'!A1", undefined],
+  } as const
+  for (const [address, [formula]] of Object.entries(formulas)) sheet.getCell(address).value = { formula, result: 99 }
+  recalculate(book)
+  const results = Object.entries(formulas).map(([address]) => sheet.getCell(address).result)
+  expect(results).toEqual(Object.values(formulas).map(([, result]) => result))
+})

@@ -1,0 +1,256 @@
+// Fills in the workbook of an annex on the page, and keeps it as a record; the annex stays as it is.
+import type { Cell, Workbook } from 'exceljs'
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { tabBar } from '#components/frame'
+import { drawNow, empty, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
+import { extensionOf, uploadProgress } from '#iso/documents/files'
+import { getDocAttachments } from '#iso/names'
+import { allRecords, docOf } from '#iso/page'
+import { isCycle, rcPeriodLabel, rcRecentPeriods, rcRecordPeriod } from '#iso/records/core/cycles'
+import { generateRecordCode } from '#iso/records/core/record-code'
+import { storeFileRecord } from '#iso/records/file-record'
+import { fetchStored } from '#iso/viewers/stored-file'
+import { newWorkbook, workbookBytes } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { isFixed, shownCell, typedCell } from './core'
+import { recalculate } from './recalculate'
+
+export interface SheetContext {
+  fileUrl?: string | null
+  filePath?: string | null
+  fileName?: string
+  docId: string
+  attachmentId?: string
+  /** Takes the workbook itself, in place of a new record. */
+  autoSaveCallback?: (file: File) => unknown
+}
+
+const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+const OLDER =
+  '⚠️ File ".xls" (Excel 97-2003) không hỗ trợ chỉnh sửa online.\n\nVui lòng:\n1. Tải file về\n2. Mở bằng Excel desktop\n3. Lưu lại dưới định dạng .xlsx (File → Save As → Excel Workbook)\n4. Upload lại file .xlsx vào hệ thống'
+/** Rows drawn at a time, and the most columns. */
+const PART = 100
+const COLUMNS = 40
+
+export async function openSheetEditor(context: SheetContext) {
+  const { fileUrl: url, filePath: path, fileName: name, docId, attachmentId, autoSaveCallback } = context
+  if (!url || !name) return showToast('Thiếu thông tin file', 'error')
+  if (extensionOf(name) === 'xls') return showAlert(OLDER)
+  if (extensionOf(name) !== 'xlsx') return showToast('Chỉ hỗ trợ file .xlsx/.xls', 'warning')
+  const parent = docOf(docId)
+  const annex = getDocAttachments(parent).find(({ id }) => id === attachmentId)
+  const cycle = annex?.recordCycle
+  const periods = isCycle(cycle) ? rcRecentPeriods(cycle, 6).reverse() : []
+  const made = new Set(
+    allRecords
+      .filter((record) => record.attachmentId === attachmentId && record.status !== 'disposed')
+      .map((record) => rcRecordPeriod(record, cycle)),
+  )
+  const record = {
+    code: generateRecordCode(annex?.code ?? '', allRecords),
+    title: annex?.name ?? name,
+    period: [...periods].reverse().find((key) => !made.has(key)) ?? periods[0] ?? '',
+    isConfidential: false,
+  }
+  let book: Workbook | undefined
+  let problem = ''
+  let sheet = 0
+  let first = 1
+  let at: Cell | undefined
+
+  const dialog = openDialog({
+    id: 'modalSheetEditor',
+    title: `✏️ ${name}`,
+    size: 'xl',
+    body: (one) =>
+      problem
+        ? empty(problem, nothing, '⚠️')
+        : book
+          ? [autoSaveCallback ? nothing : about(), grid(book, one)]
+          : skeleton(`Đang tải ${name}…`),
+    save: {
+      label: 'Lưu',
+      disabled: () => !book,
+      get busy() {
+        return `Đang lưu… ${uploadProgress()}`
+      },
+      run: async () => {
+        leaveCell()
+        const file = new File([await workbookBytes(book!)], name, { type: XLSX })
+        if (autoSaveCallback) return autoSaveCallback(file)
+        if (!parent) throw new Error('Tài liệu không tồn tại')
+        if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
+        await storeFileRecord({ doc: parent, annex, file, ...record })
+        showToast('Đã lưu hồ sơ', 'success')
+      },
+    },
+  })
+
+  const field = (key: 'code' | 'title', label: string, look: string) =>
+    html`<label class=${look}
+      ><span class="form-label k-req">${label}</span
+      ><input
+        class="form-control"
+        .value=${live(record[key])}
+        @input=${({ target }: Event) => (record[key] = (target as HTMLInputElement).value)}
+    /></label>`
+  const about = () =>
+    html`<p class="text-secondary mb-2">✏️ Đang chỉnh sửa — bấm "Lưu" để tạo hồ sơ</p>
+      <div class="row g-2 mb-3 align-items-end">
+        ${field('code', 'Mã hồ sơ', 'col-12 col-md-3')} ${field('title', 'Tên hồ sơ', 'col-12 col-md-4')}
+        ${
+          periods.length
+            ? html`<label class="col-7 col-md-3"
+                ><span class="form-label">Kỳ</span
+                ><select
+                  class="form-select"
+                  @change=${({ target }: Event) => (record.period = (target as HTMLSelectElement).value)}
+                >
+                  ${choices(
+                    periods.map((value) => ({
+                      value,
+                      label: `${rcPeriodLabel(cycle, value)}${made.has(value) ? ' — đã có hồ sơ' : ''}`,
+                    })),
+                    record.period,
+                  )}
+                </select></label
+              >`
+            : nothing
+        }
+        <label class="col-5 col-md-2 form-check ps-5 mb-2"
+          ><input
+            class="form-check-input"
+            type="checkbox"
+            .checked=${live(record.isConfidential)}
+            @change=${({ target }: Event) => (record.isConfidential = (target as HTMLInputElement).checked)}
+          /><span class="form-check-label">🔒 Hồ sơ mật</span></label
+        >
+      </div>`
+
+  /** What was typed goes into the workbook when the cell is left. */
+  function leaveCell() {
+    const input = dialog.element.querySelector<HTMLInputElement>('[data-cell]')
+    if (at && input && input.value !== shownCell(at)) {
+      at.value = typedCell(input.value, at.value)
+      recalculate(book!)
+      dialog.changed = true
+    }
+    at = undefined
+  }
+  function enter(cell: Cell | undefined) {
+    leaveCell()
+    at = cell && !isFixed(cell) ? cell : undefined
+    drawNow()
+    dialog.element.querySelector<HTMLInputElement>('[data-cell]')?.select()
+  }
+
+  function grid(shown: Workbook, one: Dialog) {
+    const page = shown.worksheets[sheet]
+    if (!page) return empty('Không đọc được file Excel')
+    const columns = Math.min(COLUMNS, Math.max(6, page.columnCount + 1))
+    const last = Math.max(20, page.rowCount + 10)
+    const rows = Array.from({ length: Math.min(PART, last - first + 1) }, (_, i) => first + i)
+    const keys = (event: KeyboardEvent) => {
+      const step = { Enter: [1, 0], ArrowDown: [1, 0], ArrowUp: [-1, 0], Tab: [0, event.shiftKey ? -1 : 1] }[event.key]
+      if (!step || !at) return
+      event.preventDefault()
+      const [row, column] = [Number(at.row) + step[0]!, Number(at.col) + step[1]!]
+      if (row >= first && row < first + rows.length && column >= 1 && column <= columns)
+        enter(page.getCell(row, column))
+    }
+    const cellOf = (row: number, column: number) => {
+      const cell = page.getCell(row, column)
+      if (at && at.address === cell.address)
+        return html`<td class="p-0">
+          <input
+            data-cell
+            class="form-control form-control-sm rounded-0"
+            aria-label=${cell.address}
+            .value=${shownCell(cell)}
+            @keydown=${keys}
+          />
+        </td>`
+      return html`<td class=${isFixed(cell) ? 'table-light' : nothing} @click=${() => enter(cell)}>
+        ${shownCell(cell)}
+      </td>`
+    }
+    const turn = (to: number) => () => {
+      leaveCell()
+      first = to
+      redraw()
+    }
+    return html`${
+        shown.worksheets.length > 1
+          ? tabBar(
+              shown.worksheets.map(({ name: label }, i) => ({ key: String(i), label })),
+              String(sheet),
+              (key) => {
+                leaveCell()
+                sheet = Number(key)
+                first = 1
+                redraw()
+              },
+            )
+          : nothing
+      }
+      <div class="k-scroll border" style="max-height:55vh" aria-busy=${one.saving}>
+        <table class="table table-bordered table-sm mb-0">
+          <thead>
+            <tr>
+              <th></th>
+              ${Array.from({ length: columns }, (_, i) => html`<th class="text-center" style="min-width:4.5rem">${page.getColumn(i + 1).letter}</th>`)}
+            </tr>
+          </thead>
+          <tbody>
+            ${rows.map(
+              (row) =>
+                html`<tr>
+                  <th>${row}</th>
+                  ${Array.from({ length: columns }, (_, i) => cellOf(row, i + 1))}
+                </tr>`,
+            )}
+          </tbody>
+        </table>
+      </div>
+      ${
+        last > PART
+          ? html`<div class="k-bar mt-2">
+              <button
+                type="button"
+                class="btn btn-outline-secondary"
+                ?disabled=${first === 1}
+                @click=${turn(first - PART)}
+              >
+                ← Dòng trước
+              </button>
+              <button
+                type="button"
+                class="btn btn-outline-secondary"
+                ?disabled=${first + PART > last}
+                @click=${turn(first + PART)}
+              >
+                Dòng sau →
+              </button>
+            </div>`
+          : nothing
+      }`
+  }
+
+  try {
+    const bytes = await (await fetchStored({ url, path })).arrayBuffer()
+    const read = await newWorkbook()
+    await read.xlsx.load(bytes)
+    book = read
+  } catch (error) {
+    console.error('[sheet]', error)
+    problem = `❌ Lỗi: ${(error as Error).message}`
+    showToast(`Lỗi tải file: ${(error as Error).message}`, 'error')
+  }
+  redraw()
+}
+
+publish({ openSheetEditor })
