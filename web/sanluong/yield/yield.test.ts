@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { createYieldEngine } from './core/yield-engine'
 import { SanluongYield } from './yield'
+
+afterAll(() => void vi.useRealTimers())
 
 test('a page and the server compute the same yield from the same records', async () => {
   const teams = [{ idphongban: 'J', ten_doi: 'Đội sản xuất Jalvo' }]
@@ -24,6 +26,7 @@ test('a page and the server compute the same yield from the same records', async
     'cansanluong_config/heso_tsc_drc': { value: 0.88 },
   })
   await CatalogCache.forget('cansanluong_heso_drc') // an earlier file's factors
+  vi.setSystemTime(Date.now() + 11 * 60_000) // and those that the page's engine remembers for ten minutes
   const server = createYieldEngine()
   server.init({
     db: {
