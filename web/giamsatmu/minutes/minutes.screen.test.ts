@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { dates, initDates } from '#giamsatmu/page'
 import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -7,6 +7,7 @@ import { modules } from '#utils/modules'
 import { bbKyKey } from './core/rights'
 import { bbLoad, bbThuDOM, empty, form, type } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
+import { bbKy } from './signing'
 
 const person = { role: 'user', status: 'active', name: 'Bình' } as const
 const open = async () => {
@@ -122,4 +123,29 @@ test('past the page, a person writes only what the state of the minutes leaves t
   await expect(deleteDoc(ref)).rejects.toThrow()
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, uid: 'other' })).rejects.toThrow()
   await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
+})
+
+test('nobody signs what was changed since they saw it', async () => {
+  const { backend, stored } = await open()
+  await bbSaveBlock('m1')
+  const [{ id, data }] = stored() as [ReturnType<typeof stored>[0]]
+  const path = `${SUPERVISION_MINUTES}/${id}`
+  const members = ['u', 'other'].map((uid) => ({ uid, ten: uid, vai: 'tv' }))
+  backend.documents.set(path, { ...data, trangThai: 'choKy', thanhVien: members })
+  await bbLoad()
+  document.body.innerHTML = '<div id="dialogs"></div>'
+  const press = () =>
+    vi.waitFor(() => {
+      const button = [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === 'Ký xác nhận')
+      button!.click()
+    })
+  const sign = async () => {
+    await Promise.all([bbKy(bbKyKey('u', 'tv')), press()])
+    return Object.keys(stored()[0]!.data.chuKy)
+  }
+  backend.documents.set(path, { m1: { gioCao: '03:00', _luc: '2026-11-19T09:00:00' } }, { merge: true })
+  expect(await sign()).toEqual([])
+  expect(bbThuDOM('m1')).toMatchObject({ gioCao: '03:00' }) // shown now
+  expect(await sign()).toEqual([bbKyKey('u', 'tv')])
+  document.body.innerHTML = ''
 })

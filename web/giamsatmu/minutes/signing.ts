@@ -6,13 +6,14 @@ import { signatureImage } from '#eudr/sign'
 import { toast } from '#giamsatmu/page'
 import { type Personnel, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
 import { SIGNER_IDENTITY, type SigningSettings, USER_SIGNATURES, type UserSignature } from '#records/signing'
-import { type MinutesSignature, SUPERVISION_MINUTES } from '#records/supervision-minutes'
+import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { userName } from '#utils/current-user'
-import { db, doc, FieldPath, getDoc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, doc, FieldPath, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
 import { fileAt, getBlob, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { callFunction } from '#utils/functions'
 import { KySo, waitForSigning } from '#utils/signing'
-import { bbDanhSachKy, bbTenVai, bbTrangThai, signatureOf, type SigningRow } from './core/rights'
+import { BB_KHOI } from './core/blocks'
+import { bbDanhSachKy, bbTenVai, bbTrangThai, blockOf, type Minutes, signatureOf, type SigningRow } from './core/rights'
 import { stamp } from './core/values'
 import { _uid, bbLoad, form } from './minutes'
 import { readAgain } from './pdf'
@@ -136,6 +137,11 @@ export async function storeSignature(file: File) {
   }
 }
 
+/** Other after each confirmation and each saved block: nobody signs what he has not seen. */
+const contentOf = (minutes: Minutes) =>
+  [minutes?.xacNhan?.luc, ...Object.keys(BB_KHOI).map((block) => blockOf(minutes, block)._luc)].join()
+const CHANGED = 'Biên bản vừa được sửa. Xem lại nội dung rồi ký.'
+
 // ---- the digital signature
 
 const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKey === kyKey && row.uid === _uid())
@@ -159,8 +165,10 @@ export async function bbKySo(kyKey: string) {
 /** Answers why it was not sent. */
 async function submit(row: SigningRow) {
   const bbId = form.id
+  const shown = contentOf(form.data)
   const data = await readAgain(bbId) // somebody may have signed a newer version
   if (bbTrangThai(data) !== 'choKy') return '❌ Biên bản chưa ở bước ký'
+  if (contentOf(data) !== shown) return `❌ ${CHANGED}`
   const { pdfPath, pdfVersion, oKy, maBienBan, soBienBan } = data
   if (!pdfPath || !pdfVersion) return '❌ Biên bản chưa có bản PDF để ký — nhờ tổ trưởng bấm “🔄 Dựng lại bản PDF”.'
   const box = oKy?.[row.oKey]
@@ -311,20 +319,24 @@ export async function bbKy(kyKey: string) {
   const row = ownRow(kyKey)
   if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
   if (signatureOf(form.data, row)) return toast('Vai này bạn đã ký rồi', 'ok')
+  const shown = contentOf(form.data)
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
   if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
     return
   const signature: MinutesSignature = { ten: userName(), vai: row.vai, luc: stamp(), cach: 'dientu' }
+  const ref = doc(db, SUPERVISION_MINUTES, form.id)
   try {
-    await updateDoc(
-      doc(db, SUPERVISION_MINUTES, form.id),
-      new FieldPath('chuKy', row.kyKey),
-      signature,
-      'updatedAt',
-      serverTimestamp(),
-      'updatedBy',
-      _uid(),
-    )
+    const isSigned = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data() as SupervisionMinutes | undefined
+      if (contentOf(stored) !== shown) return false
+      const path = new FieldPath('chuKy', row.kyKey)
+      transaction.update(ref, path, signature, 'updatedAt', serverTimestamp(), 'updatedBy', _uid())
+      return true
+    })
+    if (!isSigned) {
+      toast(CHANGED, 'err')
+      return await bbLoad()
+    }
   } catch (error) {
     return toast(`Lỗi ký: ${reasonOf(error)}`, 'err')
   }

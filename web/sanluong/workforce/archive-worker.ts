@@ -13,6 +13,8 @@ import { hasWeighings } from './new-codes'
 
 const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — ${ten_nhanvien}`
 
+const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
+
 /** Live panels in the worker's charge. */
 export const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
 
@@ -20,7 +22,7 @@ export async function deleteWorker(id: string) {
   const worker = workerById(id)
   if (!worker || !guardEdit()) return
   await loadPc() // somebody may have been given a panel meanwhile
-  if (unread.has('phancao')) return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+  if (unread.has('phancao')) return showAlert(NO_PANELS)
   const panels = _workerActivePcCount(worker.idnhanvien)
   if (panels)
     return showAlert(
@@ -90,6 +92,13 @@ export async function purgeWorker(id: string) {
   const worker = workerById(id)
   if (!worker) return
   if (!_isMasterAdmin() || !mayWrite()) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn công nhân.')
+  await loadPc()
+  if (unread.has('phancao')) return showAlert(NO_PANELS)
+  const panels = _workerActivePcCount(worker.idnhanvien)
+  if (panels)
+    return showAlert(
+      `⛔ Không xóa được: "${named(worker)}" đang phụ trách ${panels} phần cạo. Đổi công nhân của các phần cạo đó trước.`,
+    )
   let weighed: boolean
   try {
     weighed = await hasWeighings(worker.idnhanvien)
