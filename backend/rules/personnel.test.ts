@@ -52,19 +52,21 @@ test('an administrator of the factories keeps their people, but gives nobody mor
   const added = { ...worker, username: 'lan', disabled: false }
   expect([
     may(null, added),
+    may({ ...worker, position: 'boss' }, { ...worker, position: 'boss', positionId: 'boss', phone: '1' }),
     may(worker, { ...worker, phone: '09', position: 'hand', positionId: 'hand' }),
     may(worker, { ...worker, status: 'inactive', disabled: true }),
-  ]).toEqual([true, true, true])
+  ]).toEqual(Array(4).fill(true))
   expect([
     may(null, { ...added, role: 'admin' }),
     may(null, { ...added, isAdmin: true }),
     may(null, { ...added, department: 'office' }),
     may(worker, { ...worker, position: 'boss', positionId: 'boss' }),
+    may(worker, { ...worker, position: 'boss' }),
     may(worker, { ...worker, role: 'admin' }),
     may({ ...worker, role: 'admin' }, { role: 'admin', status: 'inactive' }),
     may({ ...worker, status: 'inactive' }, worker),
     may({ ...worker, department: 'shift' }, { ...worker, department: 'office' }, { id: 'boss' }),
     may(worker, null),
     may(null, added, { uid: 'worker' }),
-  ]).toEqual(Array(10).fill(false))
+  ]).toEqual(Array(11).fill(false))
 })

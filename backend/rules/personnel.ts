@@ -6,7 +6,7 @@ import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } fr
 import { isFactoryAdmin } from './factory-rights'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
 
 /** What everybody keeps up to date about themselves. */
 const ownFields = new Set(
@@ -34,7 +34,9 @@ function keepsFactoryPeople(ask: Ask): boolean {
   if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
   // Some positions bring roles: those are given by who keeps the company's people.
   const held = (person: Personnel | null) =>
-    [person?.positionId, ...(person?.assignments ?? []).map(({ positionId }) => positionId)].filter(Boolean)
+    person
+      ? [positionOf(person), ...(person.assignments ?? []).map(({ positionId }) => positionId)].filter(Boolean)
+      : []
   const gained = held(next).filter((position) => !held(before).includes(position))
   if (gained.some((position) => ask.find('positionRoles', 'positionId', '==', position).length)) return false
   if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
