@@ -23,6 +23,8 @@ const FIX_KEY = 'dd_bo_sung_don_vi'
 
 interface LastSync {
   unit: string
+  /** Whose own face came with it. */
+  uid?: string
   at: number
   n: number
 }
@@ -64,9 +66,10 @@ export async function sync(force = false) {
     const rules = await loadCat()
     const unit = deviceUnit()
     const last = lastSync()
-    if (!unit || (!force && last?.unit === unit && Date.now() - last.at < FACE_SYNC_EVERY)) return undefined
-    redraw()
     const uid = me()?.uid ?? ''
+    const same = last?.unit === unit && last.uid === uid
+    if (!unit || (!force && same && Date.now() - last.at < FACE_SYNC_EVERY)) return undefined
+    redraw()
     const records = [...(await unitFaces(unit, true))]
     if (uid && !records.some(({ id }) => id === uid)) {
       const own = await getDocFromServer(doc(db, FACES, uid)).catch(() => undefined)
@@ -76,7 +79,7 @@ export async function sync(force = false) {
     for (const { id, name = '', maNV, employeeCode = '', faceDescriptor } of plan.add)
       await saveFaceDescriptor(id, name, maNV || employeeCode, faceDescriptor!)
     for (const id of plan.remove) await deleteFaceDescriptor(id)
-    keepOnDevice(SYNC_KEY, { unit, at: Date.now(), n: plan.count } satisfies LastSync)
+    keepOnDevice(SYNC_KEY, { unit, uid, at: Date.now(), n: plan.count } satisfies LastSync)
     return { add: plan.add.length, del: plan.remove.length, n: plan.count }
   } finally {
     syncing = false

@@ -25,7 +25,7 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import { lookup } from './catalogue'
+import { loadCat, lookup } from './catalogue'
 import { type FaceConsent, hoiDongYKhuonMat } from './consent'
 import { refresh, rosterView } from './roster'
 
@@ -72,8 +72,7 @@ export async function selectEnrollEmployee(id: string, name: string, code: strin
   const asked = { laChinhMinh: id === uid, ten: name, nguoiGhiUid: uid, toast: showToast }
   const khuonMatDongY = await hoiDongYKhuonMat(asked)
   if (!khuonMatDongY) return
-  const known = unit?.doiId ? unit : lookup(code)
-  begin({ id, name, employeeCode: code, department, ...known, khuonMatDongY })
+  begin({ id, name, employeeCode: code, department, ...(unit?.doiId && unit), khuonMatDongY })
   void initCamera('enrollCameraVideo')
 }
 
@@ -100,10 +99,17 @@ async function keepFace({ id, name, employeeCode }: Selected, photo: Blob) {
   return Array.from(descriptor)
 }
 
+/** Nothing for people who are no workers. */
+async function unitOf(code: string): Promise<Unit> {
+  await loadCat().catch((error) => console.warn('[enrolment]', error))
+  return lookup(code) ?? {}
+}
+
 /** The photos stay until all of it is saved; what has arrived is not sent again. */
 async function save(person: Selected, photos: Photo[]) {
   if (!navigator.onLine) throw new Error('Không có mạng. Ảnh vẫn còn ở đây: nhấn "Lưu lại" khi có mạng.')
-  const { id, name, employeeCode, department, doiId, toId = '', maNV = '', khuonMatDongY } = person
+  const { id, name, employeeCode, department, khuonMatDongY } = person
+  const { doiId, toId = '', maNV = '' } = person.doiId ? person : await unitOf(employeeCode)
   const faceDescriptor = await keepFace(person, photos[0]!.photo)
   showLoading('Đang upload ảnh...')
   const faceImages: FaceEnrolment['faceImages'] = []

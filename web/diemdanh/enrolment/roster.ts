@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { ask, reasonOf } from '#components/dialog'
 import { failure, redraw, typed } from '#components/screens'
 import { ROSTER_ROWS } from '#diemdanh/constants'
+import { whenStored } from '#diemdanh/offline/store'
 import { whenOpened } from '#diemdanh/page'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
@@ -210,7 +211,7 @@ export function rosterView() {
 
 /** At the start the device fetches its faces; the list waits until somebody opens it. */
 async function init() {
-  watchTakenBack()
+  whenStored(watchTakenBack)
   await whenIdle(10_000)
   await loadCat()
   redraw()

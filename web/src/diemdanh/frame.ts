@@ -20,16 +20,13 @@ const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string
 
 let current: page.TabKey = 'checkin'
 /** Fixed at the start: changed rights show at the next one. */
-const rights = { reviews: false, enrols: true }
+const rights = { reviews: false }
 const offered = () => tabs.filter(([key]) => rights.reviews || (key !== 'review' && key !== 'report'))
 
 export function applyTabPermissions() {
   rights.reviews = page.seesReviews()
-  rights.enrols = rights.reviews || !page.isSecurityGuard()
   redraw()
 }
-/** May the person enrol the faces of others? */
-export const mayEnrol = () => rights.enrols
 
 /** False for a tab that this person does not have. */
 export function openTab(key: page.TabKey) {
