@@ -196,7 +196,9 @@ function photosView({ name }: Selected) {
       <b class="fs-5" id="enrollAngleText" role="status">${angle.text}</b>
       <div>Ảnh ${Math.min(photos.length + 1, enrollAngles.length)}/${enrollAngles.length}</div>
     </div>
-    <div class="k-cam" style="aspect-ratio:3/4">${cameraView('enrollCameraVideo', over)}</div>
+    <div class="k-cam" style="aspect-ratio:3/4;width:min(100%,36vh);margin:0 auto">
+      ${cameraView('enrollCameraVideo', over)}
+    </div>
     ${
       full
         ? html`<div class="d-grid my-3">${busyButton('Lưu lại', saveEnrollment, { look: 'btn btn-primary' })}</div>`

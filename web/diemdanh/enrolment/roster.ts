@@ -86,7 +86,7 @@ const rowView = (row: Row) => {
   const [look, text] = states[row.state]
   return html`<button
     type="button"
-    class="list-group-item list-group-item-action d-flex gap-2 border rounded"
+    class="d-flex gap-2 p-2 text-start bg-white border rounded"
     @click=${() => pick(row)}
   >
     <span class="k-avatar" aria-hidden="true">${name.trim().split(/\s+/).at(-1)?.[0] ?? '?'}</span>
