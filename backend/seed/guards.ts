@@ -3,7 +3,7 @@ import { placeAt, reportOf, roundOf, shiftAt } from '#backend/outside/guards'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, type GuardEvent, type GuardPoint } from '#records/guards'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
-import { addDays, today } from '#utils/dates'
+import { daysFrom, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import type { SampleRecords } from './index'
@@ -54,6 +54,53 @@ export const namesOf = ({ uid, name, departmentId, departmentName }: SampleGuard
   positionName: 'Bảo vệ',
 })
 
+const STEP = 2 * MINUTE
+
+/** What the guard's telephone stored between these times: the points of his way, and what went wrong on it. */
+export function wayBetween(number: number, guard: SampleGuard, from: number, to: number): SampleRecords {
+  const { uid, name, departmentId, departmentName, way } = guard
+  const records: SampleRecords = {}
+  for (let time = Math.ceil(from / STEP) * STEP; time < to; time += STEP) {
+    const start = shiftAt(way, time)
+    if (start === null) continue
+    const place = placeAt(way, time - start)
+    // Who stands still reports nothing between his arrival and his leaving.
+    const isMoving = (after: number) => placeAt(way, Math.max(0, time - start + after)).moving
+    if (time - start >= STEP && !place.moving && !isMoving(-STEP) && !isMoving(STEP)) continue
+    records[`${GUARD_POINTS}/${uid}-${time / MINUTE}`] = {
+      employeeId: uid,
+      employeeName: name,
+      departmentId,
+      departmentName,
+      positionId: POSITION,
+      positionName: 'Bảo vệ',
+      isSecurity: true,
+      latitude: round(place.lat, 6),
+      longitude: round(place.lng, 6),
+      accuracy: 6,
+      timestamp: new Date(time),
+      device: 'native-service',
+    } satisfies GuardPoint
+  }
+  const trouble = troubles[number % 7]
+  if (!trouble) return records
+  for (const day of daysFrom(today(new Date(from)), today(new Date(to)))) {
+    const time = Date.parse(`${day}T00:00:00+07:00`) + (way.begins + 3) * 60 * MINUTE
+    if (time < from || time >= to) continue
+    const [eventType, description] = trouble
+    records[`${GUARD_EVENTS}/${uid}-${day}`] = {
+      ...namesOf(guard),
+      eventType,
+      description,
+      date: today(new Date(time)),
+      localTimestamp: new Date(time).toISOString(),
+      device: 'native-service',
+      timestamp: new Date(time),
+    } satisfies GuardEvent
+  }
+  return records
+}
+
 export function sample(_backend: unknown, small: boolean): SampleRecords {
   const now = Date.now()
   const records: SampleRecords = {
@@ -74,44 +121,7 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
       createdAt: new Date(),
     } satisfies Personnel
     records[`${GUARD_STATUS}/${uid}`] = { ...namesOf(guard), ...reportOf(number, way, now), updatedAt: new Date(now) }
-    const days = small ? 1 : 3
-    for (let time = now - days * 24 * 60 * MINUTE; time < now; time += 2 * MINUTE) {
-      const start = shiftAt(way, time)
-      if (start === null) continue
-      const place = placeAt(way, time - start)
-      // Who stands still reports nothing between his arrival and his leaving.
-      const isMoving = (after: number) => placeAt(way, Math.max(0, time - start + after * MINUTE)).moving
-      if (!place.moving && !isMoving(-2) && !isMoving(2)) continue
-      records[`${GUARD_POINTS}/${uid}-${Math.round(time / MINUTE)}`] = {
-        employeeId: uid,
-        employeeName: name,
-        departmentId,
-        departmentName,
-        positionId: POSITION,
-        positionName: 'Bảo vệ',
-        isSecurity: true,
-        latitude: round(place.lat, 6),
-        longitude: round(place.lng, 6),
-        accuracy: 6,
-        timestamp: new Date(time),
-        device: 'native-service',
-      } satisfies GuardPoint
-    }
-    const trouble = troubles[number % 7]
-    for (const day of trouble ? [today(), addDays(today(), -1)] : []) {
-      const time = Date.parse(`${day}T00:00:00+07:00`) + (way.begins + 3) * 60 * MINUTE
-      if (time > now) continue
-      const [eventType, description] = trouble!
-      records[`${GUARD_EVENTS}/${uid}-${day}`] = {
-        ...namesOf(guard),
-        eventType,
-        description,
-        date: today(new Date(time)),
-        localTimestamp: new Date(time).toISOString(),
-        device: 'native-service',
-        timestamp: new Date(time),
-      } satisfies GuardEvent
-    }
+    Object.assign(records, wayBetween(number, guard, now - (small ? 1 : 3) * 24 * 60 * MINUTE, now))
   }
   return records
 }
