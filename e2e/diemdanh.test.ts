@@ -36,7 +36,11 @@ test('without a network from the start: two people are known by their faces, and
   await first.getByRole('button', { name: 'Bắt đầu Camera' }).click()
   for (const [id, looks] of Object.entries(drawnPeople)) {
     await first.evaluate((person) => void stand(person), looks)
-    await first.waitForTimeout(500) // until the camera shows it
+    await first.waitForFunction(([red]) => {
+      const pen = document.createElement('canvas').getContext('2d')!
+      pen.drawImage(document.querySelector<HTMLVideoElement>('#cameraVideo')!, -320, -180) // the forehead
+      return Math.abs(pen.getImageData(0, 0, 1, 1).data[0]! - red!) < 25
+    }, looks.skin)
     await first.locator('#captureBtn').click()
     await first.locator('#resultModal').getByText(`${id}: sẽ gửi khi có mạng`).waitFor()
     await first.locator('#resultModal').getByText('Đóng', { exact: true }).click()
