@@ -25,13 +25,20 @@ const ownLot = (ask: Ask) =>
 const stateOf = (ask: Ask, record: Ask['doc']) =>
   (record && ask.get(`${FERTILISER_APPROVALS}/${record.nam}__${record.doi}`)?.trangThai) || 'lap'
 
-/** A team's approval names the team whose code it holds. */
+/** A team's approval names the team whose code it holds, and is not for who has only a point of it in charge. */
 const ownTeam = (ask: Ask) => {
-  const { idphongban = '', doi = '' } = (ask.next ?? {}) as { idphongban?: string; doi?: string }
+  const { idphongban = '', doi = '', nam } = (ask.next ?? {}) as { idphongban?: string; doi?: string; nam?: number }
   const unit = idphongban ? ask.get(`${COL.doi}/${idphongban}`) : null
   const code = String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
-  return !!code && code === doi && ownLot(ask)
+  return (
+    !!code &&
+    code === doi &&
+    ask.id === `${nam}__${doi}` &&
+    (mayEditCatalogs(staff(ask)) || inCharge(ask, { idphongban }))
+  )
 }
+/** What a team does itself: hand in, withdraw, and open an approved plan again for adjustment. */
+const OWN_STEPS: Record<string, string> = { lap: 'cho', cho: 'lap', duyet: 'lap' }
 
 export const rules: Rules = {
   // Plans that were handed in or approved are the administrators'.
@@ -43,14 +50,13 @@ export const rules: Rules = {
   [FERTILISER_DIARY]: { read, write: ownLot },
   [FERTILISER_RECEIPTS]: { read, write: ownLot },
   [FERTILISER_CONFIG]: { read, write: admin },
-  // A team hands in and takes back; approving and opening again is not its own.
+  // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
   [FERTILISER_APPROVALS]: {
     read,
     write: (ask) =>
       admin(ask) ||
       (!!ask.next &&
-        ask.next.trangThai !== 'duyet' &&
-        ask.doc?.trangThai !== 'duyet' &&
+        ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&
         !!ask.next.daDuyet === !!ask.doc?.daDuyet &&
         ownTeam(ask)),
   },

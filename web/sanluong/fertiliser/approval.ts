@@ -87,6 +87,8 @@ async function _datTT(
   fields: Partial<TeamApproval>,
   hanhDong: string,
   lyDo = '',
+  /** The submission that was looked at: what was handed in anew since then is not what the person decided on. */
+  handedIn?: string,
 ): Promise<void> {
   const id = `${year.nam}__${team}`
   const place = doc(page.db, FERTILISER_APPROVALS, id)
@@ -95,7 +97,7 @@ async function _datTT(
   await runTransaction(page.db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as TeamApproval | undefined
     const state = stored?.trangThai ?? 'lap'
-    if (state !== from) throw new Error(MOVED)
+    if (state !== from || (handedIn !== undefined && stored?.guiAt !== handedIn)) throw new Error(MOVED)
     next = {
       trangThai: state,
       ...stored,
@@ -173,7 +175,11 @@ export async function duyetKH(team: string) {
   // Approved is what is stored, not what this page read in the morning.
   const ofYear = query(collection(page.db, FERTILISER_PLANS), where('nam', '==', year.nam))
   let found: string[]
+  let handedIn: string | undefined
   try {
+    // Before the plans: they are locked from then on.
+    const state = await getDocFromServer(doc(page.db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
+    handedIn = (state.data() as TeamApproval | undefined)?.guiAt
     const [plans, config] = await Promise.all([
       getDocsFromServer(ofYear),
       getDocFromServer(doc(page.db, FERTILISER_CONFIG, String(year.nam))),
@@ -193,7 +199,7 @@ export async function duyetKH(team: string) {
   if (!(await showConfirm(`Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`))) return
   const [duyetBy, duyetByName] = who()
   const fields = { trangThai: 'duyet', daDuyet: true, duyetAt: now(), duyetBy, duyetByName, ghiChuTT: '' } as const
-  await telling(_datTT(team, 'cho', fields, 'Duyệt & khoá kế hoạch'))
+  await telling(_datTT(team, 'cho', fields, 'Duyệt & khoá kế hoạch', '', handedIn))
 }
 
 export async function traLai(team: string) {

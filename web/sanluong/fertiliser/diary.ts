@@ -10,7 +10,8 @@ import { collection, doc, runTransaction, setDoc } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
-import { round, showNumber } from '#utils/numbers'
+import { readNumber, round, showNumber } from '#utils/numbers'
+import { mergedMembers } from '#utils/merged-members'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, thucHien } from './calculations'
@@ -109,16 +110,7 @@ const appliedHere = (plan: LotPlan) =>
     cuoi: '',
   }
 const typedBags = () => form.bao.map((text) => Number(text.trim().replace(',', '.')) || 0)
-const typedArea = () =>
-  round(
-    Number(
-      form.dtBon
-        .trim()
-        .replace(/\.(?=\d{3})/g, '')
-        .replace(',', '.'),
-    ) || 0,
-    4,
-  )
+const typedArea = () => round(readNumber(form.dtBon) ?? 0, 4)
 
 /** `official` in the chosen application; of the organic kind in the whole year. */
 const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: readonly number[] }, kind: number) =>
@@ -418,14 +410,21 @@ export async function luuNK(): Promise<boolean> {
   } else {
     const place = doc(page.db, FERTILISER_DIARY, row.id)
     const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], row, record)
+    let merged: DiaryRow | undefined
     await runTransaction(page.db, async (transaction) => {
-      if (!(await transaction.get(place)).exists())
-        throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
-      transaction.update(place, record)
+      const found = await transaction.get(place)
+      if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
+      const { id, ...next } = mergedMembers<DiaryRow>(
+        row,
+        { ...row, ...record },
+        { ...(found.data() as DiaryRow), id: row.id },
+      )
+      merged = { ...next, id }
+      transaction.set(place, next)
       const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
       _ls(transaction, { loai: 'nk', hanhDong, loCode: plan.loCode, loKey: plan.loKey, doi: plan.doi, lyDo, thayDoi })
     })
-    Object.assign(row, record)
+    year.diary = year.diary.map((one) => (one.id === row.id ? merged! : one))
   }
   redraw()
   return true

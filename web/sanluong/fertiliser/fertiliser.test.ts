@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import {
   type DiaryRow,
+  FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
   type FertiliserReceipt,
   FERTILISER_PLANS,
@@ -166,4 +167,32 @@ test('teams change their own plans until they are handed in', async () => {
   await expect(write('b')).rejects.toThrow()
   documents.set('sanluong_bonphan_tt/2026__VA', { nam: 2026, doi: 'VA', trangThai: 'cho' })
   await expect(write('a')).rejects.toThrow()
+})
+
+test('a team hands in, withdraws, and opens its approved plan for adjustment; approving is not its own', async () => {
+  const { documents } = await withBackend(
+    {
+      'categoryPersonnel/u': { role: 'user', status: 'active' },
+      'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
+      'cansanluong_config/to_managers': { map: { u: ['SV.1'] } },
+      'cansanluong_doi/DV.VA': { idphongban: 'DV.VA', prefix: 'VA' },
+      'cansanluong_doi/DV.SV': { idphongban: 'DV.SV', prefix: 'SV' },
+    },
+    { as: { uid: 'u', role: 'user' } },
+  )
+  const step = (trangThai: string, more: object = {}, doi = 'VA') =>
+    setDoc(
+      doc(db, FERTILISER_APPROVALS, `2026__${doi}`),
+      { nam: 2026, doi, idphongban: `DV.${doi}`, trangThai, ...more },
+      { merge: true },
+    )
+  await step('cho')
+  await expect(step('duyet', { daDuyet: true })).rejects.toThrow()
+  await step('lap')
+  const approved = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', trangThai: 'duyet', daDuyet: true }
+  documents.set(`${FERTILISER_APPROVALS}/2026__VA`, approved)
+  await expect(step('cho')).rejects.toThrow()
+  await expect(step('lap', { daDuyet: false })).rejects.toThrow()
+  await step('lap', { ghiChuTT: 'Đang điều chỉnh: đổi lô' })
+  await expect(step('cho', { idbophan: 'SV.1' }, 'SV')).rejects.toThrow() // has one point of that team
 })

@@ -117,7 +117,7 @@ export function moKH(id: string) {
   const plan: LotPlan = { ...shownFirst }
   let reason = ''
   const may = mayEditPlan(stored)
-  const needsReason = _khoa(stored.doi) || _canLyDo(stored.doi)
+  const needsReason = () => _khoa(stored.doi) || _canLyDo(stored.doi)
 
   const set = (change: Partial<LotPlan>) => {
     Object.assign(plan, change)
@@ -225,7 +225,7 @@ export function moKH(id: string) {
         <div class="row g-2 mt-1">
           ${text('ghiChu', 'Ghi chú', true)}
           ${
-            may && needsReason
+            may && needsReason()
               ? html`<label class="form-label col-12 k-req"
                   >Lý do điều chỉnh
                   <input
@@ -278,6 +278,8 @@ export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<b
     const [found, state] = [await transaction.get(place), await transaction.get(approval)]
     if (!found.exists()) throw new Error('Lô này vừa bị bỏ khỏi kế hoạch trên máy khác. Bấm ↻ để tải lại.')
     const { trangThai = 'lap', daDuyet } = (state.data() ?? {}) as Partial<TeamApproval>
+    // The form asks for the reason when the team's plan was approved on another device meanwhile.
+    if (state.exists()) year.states[doi] = { ...(state.data() as TeamApproval), id: state.id }
     if (trangThai !== 'lap' && !isAdmin())
       throw new Error('Kế hoạch đội đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi sửa.')
     if ((trangThai !== 'lap' || daDuyet) && !lyDo) {
