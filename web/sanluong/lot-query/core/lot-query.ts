@@ -30,21 +30,27 @@ export const inForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v
 
 const valueOf = (lot: MergedLot, key: string) => String((lot as unknown as Record<string, unknown>)[key] ?? '')
 
-export function meets(lot: MergedLot, { f, o, v }: Criterion): boolean {
+/** The criterion as a question to each lot: what does not depend on the lot is read once. */
+function question({ f, o, v }: Criterion): (lot: MergedLot) => boolean {
   const field = fieldOf(f)
-  if (!field) return true
-  const value = valueOf(lot, f)
-  if (!needsValue(o)) return (o === 'co') === (value !== '')
-  if (value === '') return false
+  if (!field) return () => true
+  if (!needsValue(o)) return (lot) => (o === 'co') === (valueOf(lot, f) !== '')
   if (isNumeric(field)) {
-    const [own, wanted] = [readNumber(value), readNumber(v)]
-    if (own === null || wanted === null) return false
-    if (o === '>=') return own >= wanted
-    if (o === '<=') return own <= wanted
-    return (own === wanted) === (o === '=')
+    const wanted = readNumber(v)
+    if (wanted === null) return () => false
+    return (lot) => {
+      const own = readNumber(valueOf(lot, f))
+      if (own === null) return false
+      if (o === '>=') return own >= wanted
+      if (o === '<=') return own <= wanted
+      return (own === wanted) === (o === '=')
+    }
   }
-  const [own, wanted] = [value.toLowerCase(), v.toLowerCase()]
-  return o === 'chua' ? own.includes(wanted) : (own === wanted) === (o === '=')
+  const wanted = v.toLowerCase()
+  return (lot) => {
+    const own = valueOf(lot, f).toLowerCase()
+    return own !== '' && (o === 'chua' ? own.includes(wanted) : (own === wanted) === (o === '='))
+  }
 }
 
 export interface Query {
@@ -57,18 +63,28 @@ export interface Query {
 
 const collator = new Intl.Collator('vi')
 
+/** Ordering ten thousand codes takes longer than any query: each set of lots is ordered once. */
+const ordered = new WeakMap<ReadonlyMap<string, MergedLot>, [string, MergedLot][]>()
+function inOrder(lots: ReadonlyMap<string, MergedLot>) {
+  let entries = ordered.get(lots)
+  if (!entries) {
+    entries = [...lots].sort(([, one], [, other]) => collator.compare(one._code, other._code))
+    ordered.set(lots, entries)
+  }
+  return entries
+}
+
 export function lotsOf(lots: ReadonlyMap<string, MergedLot>, { team, point, criteria, area }: Query): MergedLot[] {
-  const asked = criteria.filter(inForce)
-  return [...lots]
+  const asked = criteria.filter(inForce).map(question)
+  return inOrder(lots)
     .filter(
       ([key, lot]) =>
         (!team || lot.idphongban === team) &&
         (!point || lot.idbophan === point) &&
-        asked.every((one) => meets(lot, one)) &&
+        asked.every((meets) => meets(lot)) &&
         (!area || area.has(key)),
     )
     .map(([, lot]) => lot)
-    .sort((one, other) => collator.compare(one._code, other._code))
 }
 
 // ---- by the values of a field
