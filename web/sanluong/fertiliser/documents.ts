@@ -9,7 +9,7 @@ import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
 import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, plus, some, times } from './calculations'
 import { BAO, TEN } from './constants'
-import { isAdmin, SanluongBonPhan, shown, teamName, year } from './programme'
+import { isAdmin, load, SanluongBonPhan, shown, teamName, year } from './programme'
 
 // ---- the company's plan
 
@@ -214,7 +214,10 @@ function _xemVanBan(title: string, markup: string) {
 }
 
 export async function vanBan(kind: string) {
-  const { nam, plans } = year
+  // Paper leaves the house: it says what is stored now, not what this page read in the morning.
+  await load(year.nam, true)
+  const { nam, plans, problem } = year
+  if (problem) return showAlert(`⛔ Không tải đủ dữ liệu (${problem}) nên chưa lập được văn bản. Bấm ↻ để tải lại.`)
   if (!plans.length) return showAlert(`Chưa có kế hoạch năm ${nam}.`)
   if (kind === 'kh') {
     if (isAdmin()) _xemVanBan(`Kế hoạch phân bón vườn cây Kinh doanh năm ${nam}`, _vbKH())

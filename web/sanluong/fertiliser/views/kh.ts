@@ -22,6 +22,8 @@ const plannedTeams = () => {
 const button = (label: string, press: () => unknown) =>
   html`<button type="button" class="btn btn-outline-secondary" @click=${press}>${label}</button>`
 
+const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
+
 export function view() {
   const teams = shown.doi ? [shown.doi] : plannedTeams()
   const plans = _plansLoc()
@@ -30,8 +32,8 @@ export function view() {
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex gap-2">
         ${isAdmin() ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
-        ${isAdmin() ? button('📄 Kế hoạch công ty', () => vanBan('kh')) : nothing}
-        ${button('📄 Báo cáo đội', () => vanBan('bc'))} ${button('🕘 Lịch sử', moLichSu)}
+        ${isAdmin() ? busyButton('📄 Kế hoạch công ty', () => vanBan('kh'), PAPER) : nothing}
+        ${busyButton('📄 Báo cáo đội', () => vanBan('bc'), PAPER)} ${button('🕘 Lịch sử', moLichSu)}
         ${
           mayWriteSome()
             ? busyButton('+ Thêm lô từ danh mục', taoTuDanhMuc, {
