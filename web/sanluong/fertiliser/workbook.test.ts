@@ -36,7 +36,7 @@ test('the year as a workbook and back: nothing new but the applications that a f
       tronKH: { 'VA|VC': [50, 0, 0, 0] },
     },
   })
-  await load(2026)
+  await load(2026, true)
   const line = (lot: string, day: unknown, bags: unknown, at: unknown = '') => [
     at,
     'An',
