@@ -1,7 +1,10 @@
 // Who may read and write which stored files. Who was given a download address needs no right.
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
+import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
+import { inCharge } from './garden'
 import { isoFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { reportFiles } from './quality-reports'
@@ -16,7 +19,6 @@ const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
 /** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
 const ofApplication: Record<string, string> = {
-  sanluong: 'sanluong giamsatmu',
   kiemsoatvanban: 'kiemsoatvanban',
   vpp_products: 'vpp',
   auditRecords: 'chatluong',
@@ -36,6 +38,21 @@ const evidence: FileRule = {
   read,
   write: (ask) => (ask.next ? !ask.file && writes(ask, 'diemdanh') : isAdmin(ask)),
   limit: 16 * MB,
+}
+
+/** The page gives every photo from the gardens a name of its own. */
+const gardenPhotos: FileRule = {
+  read,
+  write: (ask) => (ask.next ? !ask.file && writes(ask, 'sanluong giamsatmu') : isAdmin(ask)),
+}
+
+/** Files of a lot, in a folder of its code: kept by whoever may list them there. */
+const lotDocuments: FileRule = {
+  read,
+  write: (ask) =>
+    mayWrite(ask) &&
+    !(ask.next && ask.file) &&
+    (mayEditCatalogs(staff(ask)) || inCharge(ask, ask.get(`${COL.lo}/${lotId(ask.rest[0])}`))),
 }
 
 export const fileRules: FileRules = {
@@ -58,6 +75,8 @@ export const fileRules: FileRules = {
   giamsatBienBan: { read, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,
+  sanluong: gardenPhotos,
+  'sanluong/tailieu': lotDocuments,
   [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
   userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },

@@ -6,7 +6,7 @@ import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import { isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { hrGrant, keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -14,7 +14,7 @@ const read = (ask: Ask) => !!staff(ask)
 const by = (test: (person: Personnel | null) => boolean) => ({ read, write: (ask: Ask) => test(staff(ask)) })
 
 /** Is the record's team or reception point in the caller's charge? */
-export function inCharge({ caller, get }: Ask, record: Ask['doc']) {
+export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
   const list = (name: string) => (get(`${COL.config}/${name}`) as ManagerMap | null)?.map?.[caller!.uid] ?? []
   const teams = [...ownTeams(get(`categoryPersonnel/${caller!.uid}`) as Personnel | null), ...list('doi_managers')]
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }

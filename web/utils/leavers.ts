@@ -1,8 +1,9 @@
 // An account that is disabled while its owner is at work: every open page goes back to the portal.
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { auth } from './backend'
 import { db, doc, onSnapshot } from './db'
-import { settings } from './settings'
-import { signOutHere } from './sign-out'
+import { keepOnDevice } from './device-store'
+import { CLOSED_ACCOUNT, signOutHere } from './sign-out'
 
 let stopWatching = () => {}
 
@@ -23,11 +24,12 @@ export function watchLeaving(uid: string, leave: () => unknown = toPortal) {
 }
 
 async function toPortal() {
+  // A page goes as soon as it is signed out, and can tell nothing any more.
+  keepOnDevice(CLOSED_ACCOUNT, auth.currentUser?.email?.split('@')[0])
   try {
     await signOutHere()
   } catch (error) {
     console.warn('[leavers]', error)
   }
-  alert(`Tài khoản của bạn đã bị vô hiệu hóa. Cần giúp, gọi ${settings.supportPhone}.`)
   location.href = '/'
 }

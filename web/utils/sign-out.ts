@@ -9,6 +9,9 @@ import type {} from './native'
 import { leaveForGood } from './signed-in'
 import { whenSaved } from './when-saved'
 
+/** On the device: whose account was disabled here while it was in use. The portal tells them why they stand there. */
+export const CLOSED_ACCOUNT = 'closedAccount'
+
 async function tryTo(work: () => unknown) {
   try {
     await work()

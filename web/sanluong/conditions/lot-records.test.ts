@@ -6,6 +6,7 @@ import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { VISITS } from '#records/lot-visits'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
+import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { SanluongCondition } from './conditions'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
@@ -71,4 +72,19 @@ test('the head of a team writes about its lots alone, also past the page', async
   ]
   for (const write of refused) await expect(write()).rejects.toMatchObject({ code: 'permission-denied' })
   await deleteDoc(doc(db, VISITS, id))
+})
+
+test('files of a lot are kept by who has it in charge; garden photos are neither replaced nor removed', async () => {
+  const { files } = await withBackend(lots, { as: { ...head, appRolesCache: { sanluong: { roles: ['user'] } } } })
+  const [theirs, photo] = ['sanluong/tailieu/QB1/a.pdf', 'sanluong/giamsat/VA1/1.jpg']
+  await files.put(theirs, 'theirs', 'application/pdf')
+  const send = (path: string) => uploadBytes(fileAt(path), new Uint8Array(3))
+  await send(photo)
+  await send('sanluong/tailieu/VA1/a.pdf')
+  await deleteObject(fileAt('sanluong/tailieu/VA1/a.pdf'))
+  for (const path of [theirs, photo]) {
+    await expect(send(path)).rejects.toMatchObject({ code: 'storage/unauthorized' })
+    await expect(deleteObject(fileAt(path))).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  }
+  expect(files.list('sanluong').map(({ name }) => name)).toEqual([photo, theirs])
 })

@@ -9,7 +9,7 @@ import { deviceUser } from '#utils/identity'
 import { modules, type Modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
-import { signOutHere } from '#utils/sign-out'
+import { CLOSED_ACCOUNT, signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
@@ -21,7 +21,8 @@ const agreedBefore = deviceText('pdpDongYMay') === settings.policyVersion
 
 /** Undefined until the device has said who is signed in. */
 let user: User | null | undefined
-let problem = ''
+const closed = deviceText(CLOSED_ACCOUNT)
+let problem = closed ? `Tài khoản "${closed}" đã bị vô hiệu hóa. Cần giúp, gọi ${phone}.` : ''
 let busy = false
 let unticked = false
 let readable = false
@@ -45,6 +46,7 @@ async function submit(event: Event) {
     problem = 'Vui lòng đọc và tích ô xác nhận đã đọc Chính sách bảo vệ dữ liệu cá nhân.'
     return redraw()
   }
+  keepOnDevice(CLOSED_ACCOUNT, undefined)
   busy = true
   redraw()
   const attempt = ++tried.count
