@@ -141,7 +141,7 @@ class InSight extends Directive {
   }
   render() {}
 }
-const inSight = directive(InSight)
+export const inSight = directive(InSight)
 
 /** A bar of tabs; inside a tab or a drawer, too. */
 export const tabBar = (

@@ -19,6 +19,21 @@ function setUser(user: SignedInUser | null) {
   page.currentUser = user
   publish({ currentUser: user })
   updateUserUI()
+  if (user?.id && navigator.onLine) void followAccount(user.id)
+}
+
+/** Whose account is disabled meanwhile goes on as a stranger. */
+async function followAccount(uid: string) {
+  try {
+    await import('#danduong/documents')
+    const { watchLeaving } = await import('#utils/leavers')
+    watchLeaving(uid, async () => {
+      await handleLogout()
+      showToast('Tài khoản của bạn đã bị vô hiệu hóa.')
+    })
+  } catch (error) {
+    console.warn('[Tài khoản]', error)
+  }
 }
 
 /** Settles at the identity service's first answer, with the account or null. */

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
+import { inSight } from '#components/frame'
 import { placeBeside } from '#components/mount'
 import { drawNow, failure, forget, redraw, show, skeleton } from '#components/screens'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
@@ -147,6 +148,7 @@ function tabButton(tab: DossierTab, isCurrent: boolean, lot: DossierRecord) {
     aria-current=${isCurrent ? 'true' : nothing}
     data-act="tab"
     data-tab=${id}
+    ${isCurrent ? inSight() : nothing}
   >
     ${icon} ${label}
     ${count === '' ? nothing : html`<span class="badge rounded-pill text-bg-secondary">${count}</span>`}
