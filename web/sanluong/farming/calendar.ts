@@ -19,6 +19,7 @@ import { today } from '#utils/dates'
 import { collection, doc, runTransaction } from '#utils/db'
 import { later, modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
+import { compareText } from '#utils/text'
 import { readRows, type Where } from '#utils/whole-collection'
 import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
 
@@ -58,13 +59,10 @@ const changed = () => {
   redraw()
 }
 
-/** True when what was read is what is shown: the year may have changed meanwhile. */
-export async function load(nam = held.nam): Promise<boolean> {
-  const mine = ++asked
-  if (nam !== held.nam) held.loaded = false
-  Object.assign(held, { nam, loading: true, problem: '' })
-  redraw()
+/** The records of a year, of all lots or of one; `problem` says what could not be read. */
+async function readYear(nam: number, loKey?: string) {
   const problems = new Set<string>()
+  const ofLot: Where = loKey ? [['loKey', '==', loKey]] : []
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
       return await readRows<Row>(collection(host().db, name), conditions)
@@ -76,13 +74,12 @@ export async function load(nam = held.nam): Promise<boolean> {
   }
   const [templates, plans, work, fertiliser, diary] = await Promise.all([
     read<FarmingTemplate>(FARMING_TEMPLATES, 'danh mục việc'),
-    read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', nam]]),
-    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu']]),
-    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan']]),
-    read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', nam]]),
+    read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', nam], ...ofLot]),
+    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...ofLot]),
+    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...ofLot]),
+    read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', nam], ...ofLot]),
   ])
-  if (mine !== asked) return false
-  Object.assign(held, {
+  return {
     templates: templates.sort(
       (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (codeOf(a) < codeOf(b) ? -1 : 1),
     ),
@@ -90,13 +87,22 @@ export async function load(nam = held.nam): Promise<boolean> {
     minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(nam))),
     diary,
     problem: [...problems].join(' · '),
-    loaded: true,
-    loading: false,
-  })
+  }
+}
+
+/** True when what was read is what is shown: the year may have changed meanwhile. */
+export async function load(nam = held.nam): Promise<boolean> {
+  const mine = ++asked
+  if (nam !== held.nam) held.loaded = false
+  Object.assign(held, { nam, loading: true, problem: '' })
+  redraw()
+  const year = await readYear(nam)
+  if (mine !== asked) return false
+  Object.assign(held, { ...year, loaded: true, loading: false })
   changed()
   return true
 }
-/** For the map and the dossier: they take what is there. */
+/** For the map and on paper: they take what is there. */
 export const loadOnce = async () => held.loaded || (await load())
 
 // ---- the rows of the year
@@ -112,19 +118,38 @@ function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Ro
   return lots
 }
 
+type Year = Pick<typeof held, 'templates' | 'plans' | 'minutes' | 'diary'>
+function rowsOfYear(year: Year, day: string) {
+  const templates: Templates = new Map(year.templates.map((template) => [codeOf(template), template]))
+  const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(year.minutes), byLot(year.diary)]
+  const rows = year.plans.flatMap((plan) =>
+    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day),
+  )
+  return { rows, templates }
+}
+
 let kept: { version: number; day: string; rows: TaskRow[]; templates: Templates } | undefined
 function reckoned() {
   const day = today()
   if (kept?.version === version && kept.day === day) return kept
-  const templates = new Map(held.templates.map((template) => [codeOf(template), template]))
-  const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(held.minutes), byLot(held.diary)]
-  const rows = held.plans.flatMap((plan) =>
-    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day),
-  )
-  return (kept = { version, day, rows, templates })
+  return (kept = { version, day, ...rowsOfYear(held, day) })
 }
 export const templateOf = (code: string) => reckoned().templates.get(code)
 export const minutesOf = (loKey: string) => held.minutes.filter((one) => keyOf(one) === loKey)
+
+/** A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read. */
+export async function yearOfLot(loKey: string) {
+  const { nam } = held
+  const isHeld = held.loaded && !held.problem
+  const year = isHeld ? held : await readYear(nam, loKey)
+  if (year.problem) throw new Error(year.problem)
+  const all = isHeld ? rows(false) : rowsOfYear(year, today()).rows
+  return {
+    nam,
+    tasks: all.filter(({ plan }) => plan.loKey === loKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
+    minutes: year.minutes.filter((one) => keyOf(one) === loKey).sort((a, b) => compareText(b.ngay, a.ngay)),
+  }
+}
 
 /** Every task of every lot; `here`: of the chosen team and point. */
 export const rows = (here = true) =>

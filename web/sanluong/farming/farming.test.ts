@@ -2,8 +2,9 @@ import { beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { DiaryRow } from '#records/fertiliser'
 import { FARMING_PLANS, type FarmingPlan, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
+import { VISITS } from '#records/lot-visits'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
-import { base, type CalendarContext, changeTask, held, load, rows } from './calendar'
+import { base, type CalendarContext, changeTask, held, load, rows, yearOfLot } from './calendar'
 import { riskDays } from './core/mildew'
 import { readMonths } from './core/months'
 import { acceptance, type AcceptedBy, doneByDiary, lotState, merged, statusOf, tasksOf, whyNot } from './core/tasks'
@@ -128,6 +129,24 @@ test('mornings on which mildew spreads', () => {
 
 const plan = { nam: 2026, loCode: 'VA1', loKey: 'VA1', idphongban: 'DV.VA', idbophan: '', vc: 'KD' }
 beforeAll(() => base.init({ db, getCurrentUser: () => ({ id: 'u', name: 'U' }) } as unknown as CalendarContext))
+
+test('a dossier reads the year of its lot alone, and has what the calendar of all lots has', async () => {
+  const [own, other] = [
+    { ...plan, nam: held.nam },
+    { ...plan, nam: held.nam, loCode: 'VA2', loKey: 'VA2' },
+  ]
+  const minutes = { loCode: 'VA1', loKey: 'VA1', loai: 'nongvu', loaiNV: 'khac', ngay: `${held.nam}-03-01` }
+  await withBackend({
+    [`${FARMING_PLANS}/a`]: { ...own, viec: [task({ lan: 2 }), task()] },
+    [`${FARMING_PLANS}/b`]: { ...other, viec: [task()] },
+    [`${VISITS}/m`]: minutes,
+    [`${VISITS}/n`]: { ...minutes, loCode: 'VA2', loKey: 'VA2' },
+  })
+  const alone = await yearOfLot('VA1')
+  expect([held.loaded, alone.tasks.length, alone.minutes.map(({ id }) => id)]).toEqual([false, 2, ['m']])
+  await load()
+  expect(await yearOfLot('VA1')).toEqual(alone)
+})
 
 test('two people report different tasks of one lot; teams change nothing else of a plan', async () => {
   const person = { role: 'user', status: 'active' } as const

@@ -2,11 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
 import { showDay, showShortDay } from '#utils/dates'
-import { compareText } from '#utils/text'
-import { held, loadOnce, minutesOf, nameOf, SanluongNongVu } from './calendar'
+import { nameOf, SanluongNongVu, yearOfLot } from './calendar'
 import { MINUTES, STATUSES } from './constants'
 import type { AcceptedBy, TaskRow } from './core/tasks'
-import { ofLot } from './outputs'
 import { said } from './task-view'
 
 const task = (row: TaskRow) =>
@@ -45,54 +43,49 @@ const card = (one: AcceptedBy) =>
 
 /** Fails where the year cannot be read. */
 export async function lotYear(loKey: string) {
-  await loadOnce()
-  if (held.problem) throw new Error(held.problem)
-  return () => {
-    const tasks = ofLot(loKey)
-    const minutes = minutesOf(loKey).sort((a, b) => compareText(b.ngay, a.ngay))
-    return html`<div class="k-bar align-items-center mb-2">
-        <b>🌱 Nông vụ năm ${held.nam}</b>
-        <button
-          type="button"
-          class="btn btn-outline-secondary btn-sm k-push"
-          @click=${() => void SanluongNongVu.inHoSo(loKey)}
-        >
-          🖨 In hồ sơ nông vụ năm
-        </button>
-      </div>
-      ${
-        tasks.length || minutes.length
-          ? nothing
-          : html`<p>
-              Lô này chưa có việc nông vụ ${held.nam} (chưa sinh kế hoạch, hoặc loại vườn không phải KD/KTCB) và chưa có
-              biên bản nào.
-            </p>`
-      }
-      ${
-        tasks.length
-          ? html`<div class="k-scroll mb-3">
-              <table class="table k-table">
-                <thead>
-                  <tr>
-                    <th>Công việc</th>
-                    <th>Lần</th>
-                    <th>Thời gian</th>
-                    <th>Trạng thái</th>
-                    <th>Chi tiết</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${tasks.map(task)}
-                </tbody>
-              </table>
-            </div>`
-          : nothing
-      }
-      ${
-        minutes.length
-          ? html`<h3 class="h6">📋 Biên bản giám sát hiện trường (${minutes.length})</h3>
-              ${minutes.map(card)}`
-          : nothing
-      }`
-  }
+  const { nam, tasks, minutes } = await yearOfLot(loKey)
+  return html`<div class="k-bar align-items-center mb-2">
+      <b>🌱 Nông vụ năm ${nam}</b>
+      <button
+        type="button"
+        class="btn btn-outline-secondary btn-sm k-push"
+        @click=${() => void SanluongNongVu.inHoSo(loKey)}
+      >
+        🖨 In hồ sơ nông vụ năm
+      </button>
+    </div>
+    ${
+      tasks.length || minutes.length
+        ? nothing
+        : html`<p>
+            Lô này chưa có việc nông vụ ${nam} (chưa sinh kế hoạch, hoặc loại vườn không phải KD/KTCB) và chưa có biên
+            bản nào.
+          </p>`
+    }
+    ${
+      tasks.length
+        ? html`<div class="k-scroll mb-3">
+            <table class="table k-table">
+              <thead>
+                <tr>
+                  <th>Công việc</th>
+                  <th>Lần</th>
+                  <th>Thời gian</th>
+                  <th>Trạng thái</th>
+                  <th>Chi tiết</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${tasks.map(task)}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+    ${
+      minutes.length
+        ? html`<h3 class="h6">📋 Biên bản giám sát hiện trường (${minutes.length})</h3>
+            ${minutes.map(card)}`
+        : nothing
+    }`
 }

@@ -48,7 +48,7 @@ export const details = ({ minutes, report, task }: TaskRow) => [
   ...(report ? [`✓ ${showDay(report.ngay)} · ${report.byName ?? ''}`] : []),
   ...(task.hoan ? [`⏸ ${task.hoan.lyDo}`] : []),
 ]
-export const ofLot = (loKey: string) =>
+const ofLot = (loKey: string) =>
   rows(false)
     .filter(({ plan }) => plan.loKey === loKey)
     .sort((a, b) => compareText(a.task.tu, b.task.tu))
