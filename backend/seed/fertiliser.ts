@@ -15,7 +15,7 @@ import {
 } from '#records/fertiliser'
 import { type TeamPrefix, teams } from '#records/teams'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { thamKhao } from '#sanluong/fertiliser/calculations'
+import { canDoi, plus, thamKhao } from '#sanluong/fertiliser/calculations'
 import { emptyConfig } from '#sanluong/fertiliser/config'
 import { addDays, today } from '#utils/dates'
 import { dice } from './dice'
@@ -56,6 +56,9 @@ function config(nam: number, at: string): YearConfig {
   }
 }
 
+/** Below the 85 % of the configuration: one team has handed some of its area to another. */
+const MOST = 0.82
+
 export function sample(): SampleRecords {
   const day = today()
   const nam = Number(day.slice(0, 4))
@@ -63,13 +66,21 @@ export function sample(): SampleRecords {
   const random = dice(23)
   const cfg = config(nam, at)
   const records: SampleRecords = { [`${FERTILISER_CONFIG}/${nam}`]: cfg }
+  const plans: LotPlan[] = []
+  /** Hectares of tapped gardens by team: no team chooses more than the company lets it. */
+  const tapped = new Map(codes.map((code) => [code, { all: 0, chosen: 0 }]))
   for (const [at_, lot] of makeGardens(wholeCompany, day).lots.entries()) {
     const doi = codes.find((code) => unitId(code) === lot.idphongban)
     if (!doi || !lot.idvc_danhmuc_lo) continue
     const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
     const planted = Number(lot.namTrong) || 0
     const vc: GardenClass = lot.loaiVuon === 'KTCB' || nam - planted < 7 ? 'KTCB' : 'KD'
-    const rest = lot.loaiVuon === 'TL' || random() < 0.12
+    const area = Number(lot.dienTich) || 0
+    const sums = tapped.get(doi)!
+    if (vc === 'KD') sums.all += area
+    const isOver = vc === 'KD' && sums.chosen + area > MOST * sums.all
+    const rest = random() < 0.12 || isOver || lot.loaiVuon === 'TL'
+    if (vc === 'KD' && !rest) sums.chosen += area
     const id = `${nam}__${loKey}`
     const place = { loCode: lot.idvc_danhmuc_lo, loKey, doi, idphongban: lot.idphongban, idbophan: lot.idbophan }
     const plan: LotPlan = {
@@ -82,13 +93,14 @@ export function sample(): SampleRecords {
       cocau: rest ? '' : vc === 'KD' ? (random() < 0.3 ? 'VC+HCVS' : 'VC') : 'KTCB',
       pp: random() < 0.25 ? 'Cơ giới' : 'Thủ công',
       tkHang: 'Hàng đơn',
-      dt: Number(lot.dienTich) || 0,
+      dt: area,
       dtGiam: 0,
       createdAt: at,
       updatedAt: at,
       updatedBy: 'admin',
       source: 'app-sanluong',
     }
+    plans.push(plan)
     const { id: _id, ...stored } = plan
     records[`${FERTILISER_PLANS}/${id}`] = stored
     if (states[doi] !== 'duyet' || rest || random() > 0.6) continue
@@ -113,6 +125,12 @@ export function sample(): SampleRecords {
       source: 'app-sanluong',
     }
     if (row.ngay <= day) records[`${FERTILISER_DIARY}/bon-${at_}`] = row
+  }
+  for (const doi of codes) {
+    const [thucong = [], cogioi = []] = canDoi(cfg, plans, doi).map((row) => row.doi)
+    cfg.phanBoMua[doi] = plus(thucong, cogioi)
+    // One team still has to bring its lots in line with what the company gives.
+    cfg.phanBo[doi] = { thucong: doi === 'TR' ? plus(thucong, [500, 0, -250, 0]) : thucong, cogioi }
   }
   for (const doi of codes.filter((one) => states[one] === 'duyet'))
     records[`${FERTILISER_RECEIPTS}/nhan-${doi}`] = {
@@ -149,15 +167,22 @@ export function sample(): SampleRecords {
       updatedAt: `${nam}-02-20T02:00:00.000Z`,
       updatedBy: 'admin',
     }
+    const entry = { nam, loai: 'tt', doi }
     records[`${FERTILISER_HISTORY}/${nam}-gui-${doi}`] = {
-      nam,
+      ...entry,
       at: `${nam}-02-10T02:00:00.000Z`,
       by: 'doitruong',
       byName: 'Đội trưởng',
-      loai: 'tt',
-      hanhDong: 'Gửi kế hoạch',
-      doi,
+      hanhDong: 'Gửi duyệt kế hoạch',
     }
+    if (approved)
+      records[`${FERTILISER_HISTORY}/${nam}-duyet-${doi}`] = {
+        ...entry,
+        at: `${nam}-02-20T02:00:00.000Z`,
+        by: 'admin',
+        byName: 'Quản trị hệ thống',
+        hanhDong: 'Duyệt & khoá kế hoạch',
+      }
   }
   return records
 }

@@ -7,6 +7,7 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import {
   FERTILISER_APPROVALS,
+  FERTILISER_DIARY,
   FERTILISER_PLANS,
   type GardenClass,
   type LotPlan,
@@ -301,7 +302,20 @@ export async function xoaKH(id: string): Promise<boolean> {
   const plan = year.plans.find((one) => one.id === id)
   if (!plan || !isAdmin() || _chanGhi()) return false
   const { loCode, loKey, doi, cocau = '' } = plan
-  if (year.diary.some((row) => row.loKey === loKey)) {
+  let isApplied = year.diary.some((row) => row.loKey === loKey)
+  try {
+    // The field may have written since this page was loaded.
+    const ofLot = query(
+      collection(page.db, FERTILISER_DIARY),
+      where('nam', '==', year.nam),
+      where('loKey', '==', loKey),
+    )
+    isApplied ||= !(await getDocsFromServer(ofLot)).empty
+  } catch (error) {
+    await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
+    return false
+  }
+  if (isApplied) {
     await showAlert(`Lô ${loCode} đã có nhật ký bón năm ${year.nam} — xoá nhật ký trước rồi mới bỏ lô khỏi kế hoạch.`)
     return false
   }

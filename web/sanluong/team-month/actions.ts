@@ -191,7 +191,18 @@ const rows = () => {
   return figures && reportRows(figures, tidied(sheet.entries), sheet.month)
 }
 
-export function inBC() {
+/** Paper and workbook go to the board: with the records of now, and never with a part missing that nobody knows of. */
+async function isComplete() {
+  if (!(await load())) return false
+  return (
+    isLocked() ||
+    !sheet.problems.length ||
+    showConfirm(`Không tải đủ số liệu (${sheet.problems.join('; ')}), nên báo cáo có thể THIẾU.\n\nVẫn xuất?`)
+  )
+}
+
+export async function inBC(): Promise<void> {
+  if (!(await isComplete())) return
   const all = rows()
   if (!all) return
   const heading = { company: settings.companyName, team: teamName(sheet.team), month: sheet.month }
@@ -201,6 +212,7 @@ export function inBC() {
 export async function xuatExcel(): Promise<void> {
   const report = await import('#utils/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
+  if (!(await isComplete())) return
   const all = rows()
   if (!all) return
   const [year, month] = sheet.month.split('-')

@@ -291,7 +291,7 @@ function bar() {
             </div>
             <span class="k-push d-flex flex-wrap gap-2">
               ${busyButton('↻', () => load(true), { ...quiet, busy: '', title: 'Tải lại số tự lấy' })}
-              <button type="button" class="btn btn-outline-secondary" @click=${inBC}>🖨 In</button>
+              ${busyButton('🖨 In', inBC, { ...quiet, busy: 'Đang lập…' })}
               ${busyButton('📥 Xuất Excel', xuatExcel, { ...quiet, busy: 'Đang xuất…' })}
               ${
                 mayEdit()
