@@ -229,8 +229,7 @@ export async function xinDieuChinh(team: string) {
 
 function milestone(team: string) {
   const { trangThai, duyetAt = '', duyetByName, guiAt = '', guiByName, ghiChuTT } = year.states[team] ?? {}
-  const said = (word: string, at: string, name?: string) =>
-    `${word} ${showDay(at)}${name ? ` · ${name}` : ''}`
+  const said = (word: string, at: string, name?: string) => `${word} ${showDay(at)}${name ? ` · ${name}` : ''}`
   if (trangThai === 'duyet') return said('Duyệt', duyetAt, duyetByName)
   if (trangThai === 'cho') return said('Gửi', guiAt, guiByName)
   return ghiChuTT ?? ''

@@ -61,7 +61,7 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
   expect(links[0]).toMatchObject({ dienTich: 3.5, soManh: 2, namBanGiao: 2032, namBanGiaoRaw: '2030-2032' })
   expect(stat).toEqual({ soDuAn: 3, soLink: 4, soLo: 3, soLoKhop: 2, dtTong: 17.5, dtConLai: 6 })
   expect(issues).toEqual({ khongCoLo: ['SV99'], gop: ['VA-12007'] })
-  expect(duAn.map(({ id }) => id)).toEqual(['kcn_nam', 'cao_su_con_lai', 'duong_so_7', 'ho_nuoc'])
+  expect(duAn.map(({ id }) => id)).toEqual(['kcn_nam', 'duong_so_7', 'ho_nuoc'])
 
   const two = [
     ['Mã lô', 'Dự án', 'DT 2024', 'DT 2026'],
@@ -117,10 +117,10 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   await expect(SanluongQhImport.commit()).rejects.toThrow('Chưa đọc file.')
   await SanluongQhImport.parse(await fileOf(rows))
   const heard: number[] = []
-  expect(await SanluongQhImport.commit((done) => heard.push(done))).toMatchObject({ xoa: 0, duAn: 4, links: 4 })
+  expect(await SanluongQhImport.commit((done) => heard.push(done))).toMatchObject({ xoa: 0, duAn: 3, links: 4 })
   expect(heard).toEqual([4])
   const before = ids()
-  expect(await SanluongQhImport.commit()).toMatchObject({ xoa: 8, links: 4 })
+  expect(await SanluongQhImport.commit()).toMatchObject({ xoa: 7, links: 4 })
   expect(ids()).toEqual(before)
   await SanluongQuyHoach.load(true)
   expect(SanluongQuyHoach.getLinks()).toHaveLength(5)

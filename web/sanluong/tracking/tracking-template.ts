@@ -1,5 +1,6 @@
 // The tracking workbook of the shown year to fill in: with what was imported before, or else with the accepted harvest,
 // the plan and the lots of the catalog.
+import { showAlert } from '#components/dialog'
 import { LOS } from '#sanluong/page'
 import { receptionPointOf } from '#sanluong/core/names'
 import type { LotRow, YieldTracking } from '#records/yield-tracking'
@@ -10,7 +11,7 @@ import { daysOfYear } from './core/season'
 import { COMPANY, DOI, THANG } from './core/series'
 import { trackingSheets } from './core/tracking-sheet'
 import { SEASON } from './constants'
-import { page, shownYear, yearOf } from './tracking'
+import { page, SanluongTheoDoi, shownYear, yearOf } from './tracking'
 
 const pointNumber = (code: string | undefined) => /\d+/.exec(receptionPointOf(code)?.ten_to ?? '')?.[0] ?? ''
 
@@ -51,7 +52,11 @@ function blank(nam: number): YieldTracking {
   }
 }
 
-export function saveTrackingTemplate() {
+export async function saveTrackingTemplate() {
   const nam = shownYear()
+  // What is missing here would come back as zeros with the filled-in workbook.
+  await Promise.all([SanluongTheoDoi.taiThuc(nam), SanluongTheoDoi.taiKH(nam), SanluongTheoDoi.load(nam)])
+  if (yearOf(nam).failed.size)
+    return showAlert(`Chưa tải đủ số liệu năm ${nam} nên chưa tạo được file mẫu. Bấm ↻ rồi thử lại.`)
   return saveSheets(trackingSheets(yearOf(nam).record ?? blank(nam)), `theo-doi-san-luong-${nam}.xlsx`)
 }

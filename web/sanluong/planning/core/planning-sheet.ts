@@ -150,11 +150,13 @@ export function readPlanning(
       some.reduce((sum, { dienTich }) => sum + dienTich, 0),
       4,
     )
+  // What stays rubber is no project.
+  const taking = [...projects.values()].filter(({ ten }) => ten !== CON_LAI)
   return {
-    duAn: [...projects.values()],
+    duAn: taking,
     links: all,
     stat: {
-      soDuAn: [...projects.values()].filter(({ ten }) => ten !== CON_LAI).length,
+      soDuAn: taking.length,
       soLink: all.length,
       soLo: lots.size,
       soLoKhop: [...lots.values()].filter(({ _coTrongApp }) => _coTrongApp).length,
