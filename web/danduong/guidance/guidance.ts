@@ -4,7 +4,7 @@ import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
 import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { _navZoom, belowCard, here, updateMarkerStyle } from '#danduong/position/marker'
+import { _navZoom, belowCard, cardHeight, here, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
@@ -36,6 +36,8 @@ const TRACK_SPACING = 5
 /** Who stands still looks along the road: to its first point so far away. */
 const AHEAD = 30
 const TOO_FAST = 60
+/** Around the whole route, in pixels. */
+const MARGIN = 60
 
 export const centreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
 /** Where guidance steers to. */
@@ -255,7 +257,8 @@ export function toggleRouteOverview() {
     const [x, y] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
     const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
     const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
-    map.fitBounds([least(x), least(y), most(x), most(y)], { padding: 60, duration: 500, pitch: 0 })
+    const padding = { top: MARGIN + cardHeight(), right: MARGIN, bottom: MARGIN, left: MARGIN }
+    map.fitBounds([least(x), least(y), most(x), most(y)], { padding, duration: 500, pitch: 0 })
   } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...belowCard() })
   redraw()
 }

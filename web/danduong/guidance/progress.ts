@@ -1,7 +1,7 @@
 // Where somebody is on their route: what to say, when a turn lies behind them, whether they left the road or arrived.
 import { metres } from '#danduong/routing/geometry'
 import type { LngLat, RouteStep } from '#danduong/routing/route'
-import { getShortInstruction } from '#danduong/turns/words'
+import { clockIn, getShortInstruction } from '#danduong/turns/words'
 
 const TURN_REACHED = 30
 const ANNOUNCED_AT = 100
@@ -96,7 +96,5 @@ export interface Arrival {
 /** When somebody is there, at the speed they have, or some 30 km/h while they stand. */
 export function arrivalIn(distance: number, speed: number, now: Date): Arrival {
   const minutes = Math.round((distance / 1000 / (speed > 5 ? speed : 30)) * 60)
-  const then = new Date(now.getTime() + minutes * 60_000)
-  const two = (value: number) => String(value).padStart(2, '0')
-  return { minutes, clock: `${two(then.getHours())}:${two(then.getMinutes())}` }
+  return { minutes, clock: clockIn(minutes, now) }
 }

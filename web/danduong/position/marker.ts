@@ -63,11 +63,10 @@ export function _navZoom(metresToTurn = modules.metresToTurn?.() ?? Infinity, sp
   return metresToTurn < 150 ? Math.max(17, zoom) : zoom
 }
 
-/** While guiding the person stands below the turn card, with the road ahead in sight. */
-export function belowCard(): { offset: [number, number] } {
-  const card = page.isNavigating ? (document.getElementById('turnInstruction')?.offsetHeight ?? 0) : 0
-  return { offset: [0, card / 2] }
-}
+/** So much of the map's upper part the turn card covers while guiding, in pixels. */
+export const cardHeight = () => (page.isNavigating && document.getElementById('turnInstruction')?.offsetHeight) || 0
+/** While guiding the person stands below the card, with the road ahead in sight. */
+export const belowCard = (): { offset: [number, number] } => ({ offset: [0, cardHeight() / 2] })
 
 function follow() {
   updateMyLocationMarker()

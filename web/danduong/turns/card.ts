@@ -7,6 +7,7 @@ import type { RouteStep } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import {
+  clockIn,
   extractRoadName,
   formatDistance,
   formatMinutes,
@@ -67,6 +68,7 @@ export function updateTurnInstructionInfo(totalDistance: number, durationSeconds
   Object.assign(card, {
     total: formatDistance(totalDistance),
     eta: formatMinutes(durationSeconds),
+    arrival: clockIn(durationSeconds / 60), // not that of an earlier trip
     destination: destinationName || '--',
   })
   redraw()

@@ -178,6 +178,13 @@ export const formatDistance = (metres: number) =>
     ? `${Math.round(metres < 100 ? metres : metres / 10) * (metres < 100 ? 1 : 10)} m`
     : `${(metres / 1000).toLocaleString('vi-VN', { maximumFractionDigits: metres < 9950 ? 1 : 0 })} km`
 
+/** The device's clock after so many minutes, "HH:MM". */
+export function clockIn(minutes: number, now = new Date()) {
+  const then = new Date(now.getTime() + minutes * 60_000)
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${two(then.getHours())}:${two(then.getMinutes())}`
+}
+
 /** "< 1 phút", "12 phút", "1h 5 phút". */
 export function formatMinutes(seconds: number) {
   const minutes = Math.round(seconds / 60)
