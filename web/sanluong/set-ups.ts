@@ -13,6 +13,7 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { context, getPlots } from './garden-context'
 import { switchTab } from '#sanluong/frame'
+import { redraw } from '#components/screens'
 
 const done = new Set<string>()
 /** False while the module has not come. */
@@ -46,8 +47,17 @@ export const _bpEnsureInit = () =>
     ),
   )
 
-export const initNongVu = () => _nvEnsureInit() && modules.SanluongNongVu!.open?.()
-export const initBonPhan = () => _bpEnsureInit() && modules.SanluongBonPhan!.open?.()
+export function initNongVu() {
+  if (!_nvEnsureInit()) return
+  plotsThen(redraw)
+  return modules.SanluongNongVu!.open()
+}
+export function initBonPhan() {
+  if (!_bpEnsureInit()) return
+  // The diary tells whether a record was made at the lot.
+  plotsThen(() => modules.SanluongBonPhan!.render())
+  return modules.SanluongBonPhan!.open()
+}
 
 const trackingContext = () => context('db loKey getCurrentUser getPcs')
 const year = () => Number(today().slice(0, 4))

@@ -30,7 +30,8 @@ export interface PlaceVerdict {
 }
 
 export function viTriSoVoiLo(loKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
-  if (!position) return undefined
+  // Before the map has come nobody knows: that is not a lot without a boundary.
+  if (!position || !page.getPlots().length) return undefined
   const plots = page.getPlots().filter((plot) => plot.geometry && page.loKey(plot.loCode || plot.code) === loKey)
   if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])

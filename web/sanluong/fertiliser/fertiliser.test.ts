@@ -14,7 +14,8 @@ import { db, doc, setDoc } from '#utils/db'
 import { chinhThuc, dtBon, duyetDT, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
-import { base, type FertiliserContext, load, year } from './programme'
+import { viTriSoVoiLo } from './diary'
+import { base, type FertiliserContext, load, page, year } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, moiThau } from './mechanised'
 import { kho } from './receipts'
@@ -144,6 +145,18 @@ test('the configuration: what is refused, and two administrators at once', () =>
 beforeAll(() =>
   base.init({ db, loKey: _loKeyOf, getDois: () => [], isAdmin: () => true } as unknown as FertiliserContext),
 )
+
+test('where a record was made: at the lot, beside it, or unknown while the map has not come', () => {
+  const square = [0, 1, 1, 0, 0].map((x, at) => [106 + x / 1000, 11 + [0, 0, 1, 1, 0][at]! / 1000])
+  const plot = { code: 'VA1.2010', geometry: { type: 'Polygon', coordinates: [square] } }
+  const at = (lng: number, plots: object[]) => {
+    base.init({ ...page, getPlots: () => plots } as unknown as FertiliserContext)
+    return viTriSoVoiLo('VA1.2010', { lat: 11.0005, lng })?.kq
+  }
+  expect(at(106.0005, [])).toBeUndefined()
+  expect(at(106.0005, [{ ...plot, code: 'VA2' }])).toBe('khongranh')
+  expect([106.0005, 106.0013, 106.002].map((lng) => at(lng, [plot]))).toEqual(['trong', 'trong', 'ngoai'])
+})
 
 test('of two years asked for in a row the last one is shown', async () => {
   await withBackend({ [`${FERTILISER_PLANS}/a`]: { ...plan(), loKey: '' }, [`${FERTILISER_CONFIG}/2026`]: config })

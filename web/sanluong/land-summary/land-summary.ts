@@ -47,10 +47,10 @@ export const visitsSince = () => addDays(today(), -30)
 
 const failed = (error: unknown) => console.warn('[DashDatDai]', error)
 
-/** Undefined while there is no yield table. */
+/** Undefined while there is no yield table, or no map: without it every lot would lack its boundary. */
 export function missingNow(): MissingBoundary[] | undefined {
   const table = page.getLoYield()
-  return Object.keys(table).length
+  return Object.keys(table).length && page.getPlots().length
     ? missingBoundaries(lotsNow(), table, { doiName: page.doiName, toName: page.toName, keyOf: page.loKey })
     : undefined
 }

@@ -60,6 +60,7 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
       onClick: () => void queryLots({ f: 'loaiVuon', o: '=', v: wanted }),
     })
   }
+  const hasMap = page.getPlots().length > 0
   const drawn = lots.filter(({ _mapArea }) => _mapArea > 0).length
   return [
     tile({
@@ -75,9 +76,9 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
     kind('KTCB', '🌱 Kiến thiết cơ bản'),
     tile({
       label: '🗺️ Lô có ranh',
-      value: drawn,
+      value: hasMap ? drawn : null,
       decimals: 0,
-      note: `trên ${showNumber(lots.length, 0)} lô`,
+      note: hasMap ? `trên ${showNumber(lots.length, 0)} lô` : 'bản đồ chưa tải xong',
       colour: drawn < lots.length ? WORK : LAND,
       onClick: () => void switchTab('map'),
     }),
