@@ -8,6 +8,7 @@ import {
   FERTILISER_RECEIPTS,
 } from '#records/fertiliser'
 import { COL } from '#records/garden'
+import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -16,11 +17,36 @@ import { staff } from './people'
 const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => isGardenAdmin(staff(ask))
 
+const teamCode = (ask: Ask, idphongban: unknown) => {
+  const unit = idphongban ? ask.get(`${COL.doi}/${idphongban as string}`) : null
+  return String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
+}
+
+/** Balances count by the team's code, the diary by the lot: neither may name somebody else's beside one's own team. */
+function isHonest(ask: Ask) {
+  const { next } = ask
+  if (!next) return true
+  const lot = next.loCode ? ask.get(`${COL.lo}/${lotId(next.loCode)}`) : null
+  return (
+    teamCode(ask, next.idphongban) === next.doi &&
+    (!next.loCode || !next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
+    (!lot || inCharge(ask, lot))
+  )
+}
+
 /** All teams, or what both the stored and the new record name as one's own. */
 const ownLot = (ask: Ask) =>
   admin(ask) ||
   mayEditCatalogs(staff(ask)) ||
-  (!!staff(ask) && [ask.doc, ask.next].every((record) => !record || inCharge(ask, record)))
+  (!!staff(ask) && [ask.doc, ask.next].every((record) => !record || inCharge(ask, record)) && isHonest(ask))
+
+/** Who has one point of a team in charge also enters what the team received. */
+const receives = (ask: Ask) =>
+  !ask.doc &&
+  !!ask.next?.idphongban &&
+  !!staff(ask) &&
+  isHonest(ask) &&
+  ask.find(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
 
 const stateOf = (ask: Ask, record: Ask['doc']) =>
   (record && ask.get(`${FERTILISER_APPROVALS}/${record.nam}__${record.doi}`)?.trangThai) || 'lap'
@@ -28,8 +54,7 @@ const stateOf = (ask: Ask, record: Ask['doc']) =>
 /** A team's approval names the team whose code it holds, and is not for who has only a point of it in charge. */
 const ownTeam = (ask: Ask) => {
   const { idphongban = '', doi = '', nam } = (ask.next ?? {}) as { idphongban?: string; doi?: string; nam?: number }
-  const unit = idphongban ? ask.get(`${COL.doi}/${idphongban}`) : null
-  const code = String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
+  const code = teamCode(ask, idphongban)
   return (
     !!code &&
     code === doi &&
@@ -48,7 +73,7 @@ export const rules: Rules = {
       admin(ask) || (ownLot(ask) && [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap')),
   },
   [FERTILISER_DIARY]: { read, write: ownLot },
-  [FERTILISER_RECEIPTS]: { read, write: ownLot },
+  [FERTILISER_RECEIPTS]: { read, write: (ask) => ownLot(ask) || receives(ask) },
   [FERTILISER_CONFIG]: { read, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
   [FERTILISER_APPROVALS]: {

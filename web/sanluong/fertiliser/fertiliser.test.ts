@@ -4,8 +4,10 @@ import {
   type DiaryRow,
   FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
+  FERTILISER_DIARY,
   type FertiliserReceipt,
   FERTILISER_PLANS,
+  FERTILISER_RECEIPTS,
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
@@ -170,6 +172,8 @@ test('teams change their own plans until they are handed in', async () => {
     {
       'categoryPersonnel/u': { role: 'user', status: 'active' },
       'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
+      'cansanluong_doi/DV.VA': { idphongban: 'DV.VA', prefix: 'VA' },
+      'cansanluong_lo/SV1': { idvc_danhmuc_lo: 'SV1', idphongban: 'DV.SV' },
       [`${FERTILISER_PLANS}/a`]: own,
       [`${FERTILISER_PLANS}/b`]: { ...own, idphongban: 'DV.SV', doi: 'SV' },
     },
@@ -178,6 +182,11 @@ test('teams change their own plans until they are handed in', async () => {
   const write = (id: string) => setDoc(doc(db, FERTILISER_PLANS, id), { ghiChu: 'x' }, { merge: true })
   await write('a')
   await expect(write('b')).rejects.toThrow()
+  const applied = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', loCode: 'VA1.2010', loKey: 'VA1.2010' }
+  const record = (more: object) => setDoc(doc(db, FERTILISER_DIARY, 'd'), { ...applied, ...more })
+  await record({})
+  await expect(record({ doi: 'SV' })).rejects.toThrow() // would weigh on another team's stock
+  await expect(record({ loCode: 'SV1', loKey: 'SV1' })).rejects.toThrow()
   documents.set('sanluong_bonphan_tt/2026__VA', { nam: 2026, doi: 'VA', trangThai: 'cho' })
   await expect(write('a')).rejects.toThrow()
 })
@@ -190,6 +199,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
       'cansanluong_config/to_managers': { map: { u: ['SV.1'] } },
       'cansanluong_doi/DV.VA': { idphongban: 'DV.VA', prefix: 'VA' },
       'cansanluong_doi/DV.SV': { idphongban: 'DV.SV', prefix: 'SV' },
+      'cansanluong_to/SV.1': { idbophan: 'SV.1', idphongban: 'DV.SV' },
     },
     { as: { uid: 'u', role: 'user' } },
   )
@@ -208,4 +218,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   await expect(step('lap', { daDuyet: false })).rejects.toThrow()
   await step('lap', { ghiChuTT: 'Đang điều chỉnh: đổi lô' })
   await expect(step('cho', { idbophan: 'SV.1' }, 'SV')).rejects.toThrow() // has one point of that team
+  const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0] }
+  await setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), receipt) // but enters what came for it
+  await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, doi: 'JV' })).rejects.toThrow()
 })
