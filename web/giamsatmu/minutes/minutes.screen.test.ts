@@ -143,6 +143,11 @@ test('nobody signs what was changed since they saw it', async () => {
     await Promise.all([bbKy(bbKyKey('u', 'tv')), press()])
     return Object.keys(stored()[0]!.data.chuKy)
   }
+  backend.documents.set(path, { trangThai: 'nhap' }, { merge: true }) // reopened
+  expect(await sign()).toEqual([])
+  expect(form.data?.trangThai).toBe('nhap')
+  backend.documents.set(path, { trangThai: 'choKy' }, { merge: true })
+  await bbLoad()
   backend.documents.set(path, { m1: { gioCao: '03:00', _luc: '2026-11-19T09:00:00' } }, { merge: true })
   expect(await sign()).toEqual([])
   expect(bbThuDOM('m1')).toMatchObject({ gioCao: '03:00' }) // shown now

@@ -140,6 +140,7 @@ export async function storeSignature(file: File) {
 /** Other after each confirmation and each saved block: nobody signs what he has not seen. */
 const contentOf = (minutes: Minutes) =>
   [minutes?.xacNhan?.luc, ...Object.keys(BB_KHOI).map((block) => blockOf(minutes, block)._luc)].join()
+const NOT_YET = 'Biên bản chưa ở bước ký'
 const CHANGED = 'Biên bản vừa được sửa. Xem lại nội dung rồi ký.'
 
 // ---- the digital signature
@@ -167,7 +168,7 @@ async function submit(row: SigningRow) {
   const bbId = form.id
   const shown = contentOf(form.data)
   const data = await readAgain(bbId) // somebody may have signed a newer version
-  if (bbTrangThai(data) !== 'choKy') return '❌ Biên bản chưa ở bước ký'
+  if (bbTrangThai(data) !== 'choKy') return `❌ ${NOT_YET}`
   if (contentOf(data) !== shown) return `❌ ${CHANGED}`
   const { pdfPath, pdfVersion, oKy, maBienBan, soBienBan } = data
   if (!pdfPath || !pdfVersion) return '❌ Biên bản chưa có bản PDF để ký — nhờ tổ trưởng bấm “🔄 Dựng lại bản PDF”.'
@@ -315,7 +316,7 @@ export async function bbLuuLaiBanKy() {
 // ---- without a digital signature
 
 export async function bbKy(kyKey: string) {
-  if (bbTrangThai(form.data) !== 'choKy') return toast('Biên bản chưa ở bước ký', 'err')
+  if (bbTrangThai(form.data) !== 'choKy') return toast(NOT_YET, 'err')
   const row = ownRow(kyKey)
   if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
   if (signatureOf(form.data, row)) return toast('Vai này bạn đã ký rồi', 'ok')
@@ -326,15 +327,16 @@ export async function bbKy(kyKey: string) {
   const signature: MinutesSignature = { ten: userName(), vai: row.vai, luc: stamp(), cach: 'dientu' }
   const ref = doc(db, SUPERVISION_MINUTES, form.id)
   try {
-    const isSigned = await runTransaction(db, async (transaction) => {
+    const refusal = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as SupervisionMinutes | undefined
-      if (contentOf(stored) !== shown) return false
+      if (bbTrangThai(stored) !== 'choKy') return NOT_YET
+      if (contentOf(stored) !== shown) return CHANGED
       const path = new FieldPath('chuKy', row.kyKey)
       transaction.update(ref, path, signature, 'updatedAt', serverTimestamp(), 'updatedBy', _uid())
-      return true
+      return ''
     })
-    if (!isSigned) {
-      toast(CHANGED, 'err')
+    if (refusal) {
+      toast(refusal, 'err')
       return await bbLoad()
     }
   } catch (error) {
