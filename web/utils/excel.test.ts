@@ -37,8 +37,14 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
 })
 
 test('texts of a .csv stay as they stand there', async () => {
-  const [sheet] = await readSheets(new TextEncoder().encode('\ufeffĐội;DRC;Ngày\nA;"22,5";05/01/2026'))
-  expect(sheet!.rows[1]).toEqual(['A', '22,5', '05/01/2026'])
+  // With and without the mark of its encoding.
+  for (const mark of ['\ufeff', '']) {
+    const [sheet] = await readSheets(new TextEncoder().encode(`${mark}Đội;DRC;Ngày\nA;"22,5";05/01/2026`))
+    expect(sheet!.rows).toEqual([
+      ['Đội', 'DRC', 'Ngày'],
+      ['A', '22,5', '05/01/2026'],
+    ])
+  }
 })
 
 test('sheet names stay within 31 characters and differ without regard to case', () => {

@@ -110,11 +110,24 @@ export interface ReadSheet {
   rows: unknown[][]
 }
 
+/** A .csv without a mark of its encoding would be read as Western letters: "Họ" as "Há»". Undefined for workbooks. */
+function plainText(bytes: ArrayBuffer | Uint8Array) {
+  const [first, second] = new Uint8Array(bytes.slice(0, 2))
+  const isWorkbook = (first === 0x50 && second === 0x4b) || first === 0xd0 || first === 0x09
+  try {
+    return isWorkbook ? undefined : new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return undefined
+  }
+}
+
 /** All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. */
 export async function readSheets(file: Blob | ArrayBuffer | Uint8Array): Promise<ReadSheet[]> {
   const { read, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
-  const book = read(file instanceof Blob ? await file.arrayBuffer() : file, { dense: true, raw: true })
+  const bytes = file instanceof Blob ? await file.arrayBuffer() : file
+  const text = plainText(bytes)
+  const book = read(text ?? bytes, { dense: true, raw: true, ...(text !== undefined && { type: 'string' }) })
   return book.SheetNames.map((name) => ({
     name,
     rows: utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: true, defval: '', blankrows: true }),

@@ -83,7 +83,7 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
             <th class="k-num">Đã kiểm</th>
             <th class="k-num">Còn lại</th>
             <th style="min-width:8rem">Độ phủ</th>
-            <th>Công nhân chưa kiểm tháng này</th>
+            <th style="min-width:22rem">Công nhân chưa kiểm tháng này</th>
           </tr>
         </thead>
         <tbody>
