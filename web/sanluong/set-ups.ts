@@ -27,7 +27,12 @@ function once(name: string, module: unknown, setUp: () => unknown) {
 }
 
 const soon = (work: Promise<unknown> | undefined, then: () => unknown) => void work?.then(then).catch(() => {})
-const plotsThen = (then: () => unknown) => soon(modules.EudrPlots?.ensureLoaded(), then)
+/** The map's lots, also where no tab with a map has been opened yet. */
+async function loadPlots() {
+  const { ensureLoaded } = modules.EudrPlots ?? (await import('#eudr/plots/plots')).EudrPlots
+  return ensureLoaded()
+}
+const plotsThen = (then: () => unknown) => soon(loadPlots(), then)
 
 /** Short name of a team by its prefix, in tables of planning and forecast. */
 export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
