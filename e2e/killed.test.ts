@@ -43,7 +43,7 @@ test(
       const store = openStore(join(dataDir, 'documents.db'))
       const found = store.run({ parent: '', structuredQuery: { from: [{ collectionId: 'roleDefinitions' }] } })
       store.close()
-      return new Set(found.map(({ path }) => path))
+      return new Set(found.flatMap(({ path }) => (/\/\d+-\d+$/.test(path) ? [path] : []))) // the company has some of its own
     }
 
     await start()
