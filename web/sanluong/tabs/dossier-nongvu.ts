@@ -1,7 +1,7 @@
 // The farming tasks of a lot and what supervisors wrote of them, as a tab of its dossier.
-import { html } from 'lit-html'
 import { SanluongDossier } from '#sanluong/dossier'
 import { page } from '#sanluong/farming/calendar'
+import { _nvEnsureInit } from '#sanluong/set-ups'
 
 SanluongDossier.register({
   id: 'nongvu',
@@ -9,7 +9,7 @@ SanluongDossier.register({
   label: 'Nông vụ',
   order: 11,
   render: async ({ key }) => {
-    if (!page) return html`<p>Đang khởi tạo…</p>`
+    if (!page) _nvEnsureInit() // nobody has opened the calendar yet
     const { lotYear } = await import('#sanluong/farming/lot-year')
     return lotYear(key)
   },
