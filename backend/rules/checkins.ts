@@ -4,6 +4,7 @@ import { matchNongTruong } from '#diemdanh/place/core/lots'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
@@ -55,6 +56,14 @@ const checkin: Rule = {
   write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) : isAdmin(ask)),
 }
 
+/** Where the person of a face works: by the catalogue, else by the enrolment as it was. What a write says counts last. */
+function unitOfFace({ id, doc, next, get }: Ask) {
+  const account = get(`${PERSONNEL}/${id}`) as Personnel | null
+  const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
+  const worker = code && (get(`${COL.workers}/${documentId(code.toUpperCase())}`) as Worker | null)
+  return (worker && worker.idphongban) || doc?.doiId || next?.doiId
+}
+
 /** The people of a unit enrol each other; whose unit nobody knows may do so everywhere, as managers do. */
 function enrolsFor(ask: Ask, unit: unknown) {
   if (watches(ask)) return true
@@ -75,8 +84,8 @@ const enrolment: Rule = {
   write: (ask) => {
     if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
     if (kinds(ask).some(administersAttendance)) return true
-    const { status, enrolledBy, doiId } = ask.next as FaceEnrolment
-    return status === 'active' && enrolledBy === ask.caller?.uid && (isOwn(ask) || enrolsFor(ask, doiId))
+    const { status, enrolledBy } = ask.next as FaceEnrolment
+    return status === 'active' && enrolledBy === ask.caller?.uid && (isOwn(ask) || enrolsFor(ask, unitOfFace(ask)))
   },
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
 import { FACES } from '#records/faces'
+import { COL } from '#records/garden'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
@@ -49,4 +50,14 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   await expect(enrol('to', { status: 'deleted' })).rejects.toMatchObject(refused)
   await expect(enrol('nv_CN1', { enrolledBy: 'admin' })).rejects.toMatchObject(refused)
   publish({ currentUser: undefined })
+})
+
+test('whoever enrols a face of another unit is refused, whatever unit he writes into it', async () => {
+  const backend = await withBackend({}, { as: { uid: 'low', role: 'user', employeeCode: 'LOW1' } })
+  backend.documents.set(`${COL.workers}/LOW1`, { idphongban: 'A' })
+  backend.documents.set(`${COL.workers}/CN8`, { idphongban: 'A' })
+  backend.documents.set(`${COL.workers}/CN9`, { idphongban: 'B' })
+  const enrol = (id: string) => setDoc(doc(db, FACES, id), { status: 'active', enrolledBy: 'low', doiId: 'A' })
+  await enrol('nv_CN8')
+  await expect(enrol('nv_CN9')).rejects.toMatchObject(refused)
 })
