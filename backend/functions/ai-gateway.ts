@@ -4,8 +4,7 @@ import { sendJson } from '#backend/http'
 import type { AiRequest } from '#records/ai'
 import { plain, staffOnly } from './registry'
 
-plain('aiGateway', async (call) => {
-  staffOnly(call)
+plain('aiGateway', staffOnly, async (call) => {
   const { data, signal, response } = call
   try {
     return { success: true, ...(await askAi(data as unknown as AiRequest, signal)) }

@@ -14,7 +14,7 @@ import { leavers, panelPeriods } from '#sanluong/attendance/core/placement'
 import { isGardenAdmin } from '#sanluong/core/rights'
 import { isDay, monthRange, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { FunctionError, plain } from './registry'
+import { FunctionError, only, plain } from './registry'
 
 /** What holds for all months. */
 function register({ documents }: Backend) {
@@ -59,11 +59,8 @@ async function rebuildMonth(backend: Backend, month: string, known: ReturnType<t
   return rows.size
 }
 
-plain('recomputeChamCongNow', async (call) => {
-  const { data, caller, backend } = call
-  const ask = { caller, get: (path: string) => backend.documents.get(path) }
-  if (!mayWrite(ask) || !isGardenAdmin(staff(ask)))
-    throw new FunctionError('PERMISSION_DENIED', 'Chỉ admin được tính sẵn chấm công.')
+const gardenAdminsOnly = only((ask) => mayWrite(ask) && isGardenAdmin(staff(ask)), 'Chỉ admin được tính sẵn chấm công.')
+plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
   const [month, year] = [String(data.thang ?? ''), String(data.year ?? '')]
   if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonth(backend, month, register(backend)) }
   if (!/^20\d\d$/.test(year)) throw new FunctionError('INVALID_ARGUMENT', 'Tháng hoặc năm không hợp lệ.')

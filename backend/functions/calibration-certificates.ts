@@ -16,8 +16,7 @@ cycleMonths (số tháng ghi trên giấy), results [{channel, standard, indicat
 correction, calibResult ("dat", "khongdat" hoặc "khongketluan"), note, uncertainFields (tên các ô không chắc).
 Trang chỉ có bảng kết quả của một giấy có phần đầu ở trang trước: vẫn trả về một phần tử với certNo in ở đầu trang.`
 
-callable('readCalibrationCertificates', async (call) => {
-  writersOnly(call)
+callable('readCalibrationCertificates', writersOnly, async (call) => {
   const { base64, mime = 'application/pdf', pageOffset = 0 } = call.data as Record<string, unknown>
   if (typeof base64 !== 'string' || !base64 || base64.length > LARGEST || mime !== 'application/pdf')
     throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi lên không đọc được hoặc quá lớn.')

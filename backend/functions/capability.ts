@@ -26,8 +26,7 @@ const task = `Bạn là chuyên gia kiểm soát chất lượng cao su SVR và 
 nêu chỉ tiêu yếu, nguyên nhân có thể thấy từ số liệu (lệch tâm, phân tán, lô hoặc tháng bất thường) và việc nên làm.
 Chỉ dùng số liệu được cho. Viết tiếng Việt, Markdown ngắn: ## và ### cho tiêu đề, "- " cho danh sách, **đậm**.`
 
-callable('analyzeCpkWithGemini', async (call) => {
-  staffOnly(call)
+callable('analyzeCpkWithGemini', staffOnly, async (call) => {
   const { data, caller, signal } = call
   const results = Array.isArray(data.results) ? data.results.slice(0, 20) : []
   if (!results.length) throw new FunctionError('INVALID_ARGUMENT', 'Không có chỉ tiêu nào để phân tích.')

@@ -5,7 +5,6 @@ import { PERSONNEL } from '#records/personnel'
 import { adminsOnly, type Call, callable, FunctionError, text } from './registry'
 
 function driverOf(call: Call) {
-  adminsOnly(call)
   const email = text(call.data.email, 200)
   const driver = email && !email.includes('/') && call.backend.documents.get<Driver>(`${DRIVERS}/${email}`)
   if (!driver) throw new FunctionError('NOT_FOUND', 'Không có hồ sơ tài xế này.')
@@ -13,13 +12,13 @@ function driverOf(call: Call) {
 }
 
 /** The driver sets a new one at the next signature. */
-callable('gnxDatLaiPin', (call) => {
+callable('gnxDatLaiPin', adminsOnly, (call) => {
   const email = driverOf(call)
   call.backend.documents.update(`${DRIVERS}/${email}`, { pinHash: deleteField(), updatedAt: new Date() })
   return { ok: true }
 })
 
-callable('gnxXoaTaiXe', (call) => {
+callable('gnxXoaTaiXe', adminsOnly, (call) => {
   const email = driverOf(call)
   const { documents, identity } = call.backend
   const vehicles = documents.list<Vehicle>(VEHICLES, { where: [['driverEmail', '==', email]] })

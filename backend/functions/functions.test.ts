@@ -5,14 +5,14 @@ import { withBackend } from '#backend/testing'
 import type { OutboxMessage } from '#records/outbox'
 import { askAi } from '#utils/ai-gateway'
 import { callFunction, fetchFunction, postFunction } from '#utils/functions'
-import { callable, FunctionError, plain, sendEvents } from './registry'
+import { callable, FunctionError, plain, sendEvents, staffOnly } from './registry'
 
-callable('tryCallable', ({ data, caller }) => {
+callable('tryCallable', staffOnly, ({ data, caller }) => {
   if (data.refuse) throw new FunctionError('FAILED_PRECONDITION', 'not now', { retry: 3 })
   if (data.crash) throw new Error('a secret of the server')
   return { uid: caller.uid, data }
 })
-plain('tryEvents', async (call) => {
+plain('tryEvents', staffOnly, async (call) => {
   const send = sendEvents(call)
   send({ loai: 'chu', chu: 'Mủ\n\n' })
   await new Promise((done) => setTimeout(done, 5))

@@ -2,11 +2,9 @@
 import { shiftReport } from '#backend/jobs/guard-shifts'
 import { watches } from '#backend/rules/attendance'
 import { isDay } from '#utils/dates'
-import { callable, FunctionError } from './registry'
+import { callable, FunctionError, only } from './registry'
 
-callable('guardShifts', ({ data, caller, backend }) => {
-  if (!watches({ caller, get: (path) => backend.documents.get(path) }))
-    throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản lý được xem báo cáo ca trực.')
+callable('guardShifts', only(watches, 'Chỉ quản lý được xem báo cáo ca trực.'), ({ data, backend }) => {
   if (!isDay(data.date)) throw new FunctionError('INVALID_ARGUMENT', 'Ngày không hợp lệ.')
   return shiftReport(backend, data.date)
 })

@@ -6,7 +6,7 @@ import { onDisk } from '#backend/disk'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
-import { type Call, type Entry, FunctionError, functions } from './registry'
+import { type Call, type Entry, everybody, FunctionError, functions } from './registry'
 
 /** Bytes of a request, and of one by somebody who is not signed in. */
 const LARGEST = 25 << 20
@@ -52,14 +52,15 @@ export async function openFunctions(backend: Backend): Promise<Service> {
     async handle(request, response, url) {
       const [, path, region, name = ''] = address.exec(url.pathname) ?? []
       if (!path) return false
-      const known = functions.get(name)
-      const entry = known?.region && known.region !== region ? undefined : known
+      const entry = functions.get(name)
       try {
         if (!entry) throw new FunctionError('NOT_FOUND', `No function ${name} in ${region}`)
         const caller = backend.identity.verify(request.headers.authorization)
         // Before the body: nobody unknown fills the memory.
-        if (!caller && !entry.open)
-          throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
+        if (entry.owner !== everybody) {
+          if (!caller) throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
+          entry.owner({ caller, backend, url })
+        }
         const gone = new AbortController()
         response.once('close', () => gone.abort())
         const body = await readBody(request, caller ? LARGEST : LARGEST_UNKNOWN)

@@ -1,12 +1,12 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
-import { opens } from '#backend/rules/people'
+import { mayWrite, opens } from '#backend/rules/people'
 import { docxText } from '#iso/core/docx-text'
 import { _fieldKeyFromLabel, type FormProposal } from '#iso/records/core/field-keys'
 import { type FormSchemaField, ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { readSheets } from '#utils/excel'
 import { isDocumentId } from '#utils/text'
-import { callable, FunctionError, writersOnly } from './registry'
+import { callable, FunctionError, only } from './registry'
 
 const APP = 'iso-hoso'
 
@@ -26,12 +26,10 @@ async function textOf(bytes: Buffer, kind: string) {
   return docxText(bytes)
 }
 
-callable('isoAnalyzeFormTemplate', async (call) => {
-  writersOnly(call)
+const usersOnly = only((ask) => mayWrite(ask) && opens(ask, APP), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
+callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const { backend, data } = call
   const { docId, attId } = (data ?? {}) as { docId?: unknown; attId?: unknown }
-  const ask = { caller: call.caller, get: (path: string) => backend.documents.get(path) }
-  if (!opens(ask, APP)) throw new FunctionError('PERMISSION_DENIED', 'Bạn không dùng được ứng dụng Hồ sơ ISO')
   const id = typeof docId === 'string' && isDocumentId(docId) ? docId : ''
   const doc = id ? backend.documents.get<IsoDocument>(`${ISO_DOCUMENTS}/${id}`) : null
   const annex = doc?.attachments?.find((one) => one.id === attId)

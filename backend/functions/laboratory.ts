@@ -49,8 +49,7 @@ export function countSamples(documents: Backend['documents']) {
   })
 }
 
-callable('refreshQualityStats', (call) => {
-  writersOnly(call)
+callable('refreshQualityStats', writersOnly, (call) => {
   const { documents } = call.backend
   documents.set(`${LAB_STATS}/summary`, { ...countSamples(documents), updatedAt: new Date() })
   return { success: true }

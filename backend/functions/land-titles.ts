@@ -1,13 +1,13 @@
 // Reads the scan of a land title for the form that somebody has open.
 import { AiError, askAi } from '#backend/outside/ai'
-import { staff } from '#backend/rules/people'
+import { mayWrite, staff } from '#backend/rules/people'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import { KINDS } from '#sanluong/land-titles/core/title-rules'
 import { NOTED, type Read, type TitleReading } from '#sanluong/land-titles/core/title-reading'
 import { dayOf } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { titleReader } from './printed-titles'
-import { asker, callable, FunctionError, writersOnly } from './registry'
+import { callable, FunctionError, only } from './registry'
 
 const MB = 1024 ** 2
 const LARGEST = 20 * MB
@@ -20,10 +20,8 @@ mucDichSuDung, nguoiSuDung, diaChi, kinhTuyenTruc (số, độ thập phân), mu
 ${KINDS.map(({ k, n }) => `"${k}" = ${n}`).join(', ')}), ghiChu (chữ), toaDo (danh sách {"x": X hướng bắc, "y": Y hướng đông}, mét,
 đúng thứ tự trong bảng toạ độ góc thửa).`
 
-callable('extractSoDatFromImage', async (call) => {
-  writersOnly(call)
-  if (!mayEditCatalogs(staff(asker(call))))
-    throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền sửa sổ đất.')
+const keepersOnly = only((ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)), 'Bạn không có quyền sửa sổ đất.')
+callable('extractSoDatFromImage', keepersOnly, async (call) => {
   const { files } = call.backend
   // Only scans of our own: the server fetches no address that a page names.
   const scan = files.findByUrl(String(call.data.imageUrl ?? ''))

@@ -5,8 +5,7 @@ import { factories } from '#records/factories'
 import { daysBetween, isDay } from '#utils/dates'
 import { callable, FunctionError, staffOnly, text } from './registry'
 
-callable('refreshCanDoi', (call) => {
-  staffOnly(call)
+callable('refreshCanDoi', staffOnly, (call) => {
   const [factory, from, to] = ['factory', 'from', 'to'].map((name) => text(call.data[name])) as [string, string, string]
   if (!Object.hasOwn(factories, factory) || !isDay(from) || !isDay(to) || to < from)
     throw new FunctionError('INVALID_ARGUMENT', 'Nhà máy hoặc khoảng ngày không hợp lệ.')

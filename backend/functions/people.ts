@@ -3,8 +3,7 @@ import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { adminsOnly, FunctionError, plain, text } from './registry'
 
 /** A new password also ends a pause after wrong ones, and every session of the account. */
-plain('hrSetUserPasswordHttp', async (call) => {
-  adminsOnly(call)
+plain('hrSetUserPasswordHttp', adminsOnly, async (call) => {
   const uid = text(call.data.uid, 200)
   const password = typeof call.data.newPassword === 'string' ? call.data.newPassword : ''
   if (!uid) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu tài khoản đích')

@@ -3,7 +3,7 @@ import { createHash, randomInt } from 'node:crypto'
 import type { Backend } from '#backend/services'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
-import { callable, FunctionError, text } from './registry'
+import { anyAccount, callable, FunctionError, text } from './registry'
 import { tryPassword } from './sign-in'
 
 /** The company may put another notice, with a version of its own, into `appConfig/thongBaoDinhVi`. */
@@ -38,7 +38,7 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
       }
     : null
 
-callable('camKetViTri', async ({ data, caller, backend }) => {
+callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
   const notice = noticeOf(backend)
   switch (data.thaoTac) {
     case 'trangThai':

@@ -8,7 +8,7 @@ import { type Mail, sendMail } from '#backend/outside/mail'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import { settings } from '#utils/settings'
-import { FunctionError, type OpenCall, plain, text } from './registry'
+import { everybody, FunctionError, type OpenCall, plain, text } from './registry'
 import { emailOf } from './sign-in'
 
 const VALID = 10 * 60_000
@@ -178,13 +178,9 @@ function signedIn({ caller }: OpenCall) {
   return caller.uid
 }
 
-plain(
-  'khoiPhucTaiKhoan',
-  async (call) => {
-    const name = text(call.data.buoc)
-    const step = Object.hasOwn(steps, name) ? steps[name] : undefined
-    if (!step) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
-    return { ok: true, ...((await step(call)) as object) }
-  },
-  { open: true },
-)
+plain('khoiPhucTaiKhoan', everybody, async (call) => {
+  const name = text(call.data.buoc)
+  const step = Object.hasOwn(steps, name) ? steps[name] : undefined
+  if (!step) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
+  return { ok: true, ...((await step(call)) as object) }
+})

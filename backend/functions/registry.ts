@@ -1,7 +1,7 @@
 // Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
-import { isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
 
 /** One call, as its function sees it. */
 export interface Call {
@@ -24,30 +24,28 @@ export interface Call {
 /** A call of a function that needs no sign-in. */
 export type OpenCall = Omit<Call, 'caller'> & { caller: Caller | null }
 
-interface Options {
-  /** Only there; otherwise the function answers in every region. */
-  region?: string
-}
+/** Who may call a function: refuses everybody else with a `FunctionError`, before what was sent is read. */
+export type Owner = (call: Pick<OpenCall, 'caller' | 'backend' | 'url'>) => void
+/** Also callers who are not signed in. */
+export const everybody = 'everybody'
 
 export interface Entry {
   kind: 'callable' | 'plain'
+  owner: Owner | typeof everybody
   handler: (call: Call) => unknown
-  open?: boolean
-  region?: string
 }
 
 export const functions = new Map<string, Entry>()
 
 const named =
   (kind: Entry['kind']): Register =>
-  (name: string, handler: (call: never) => unknown, options: Options & { open?: true } = {}) => {
-    functions.set(name, { kind, handler: handler as Entry['handler'], ...options })
+  (name: string, owner: Entry['owner'], handler: (call: never) => unknown) => {
+    functions.set(name, { kind, owner, handler: handler as Entry['handler'] })
   }
 
 interface Register {
-  (name: string, handler: (call: Call) => unknown, options?: Options): void
-  /** `open`: also for callers who are not signed in. */
-  (name: string, handler: (call: OpenCall) => unknown, options: Options & { open: true }): void
+  (name: string, owner: Owner, handler: (call: Call) => unknown): void
+  (name: string, owner: typeof everybody, handler: (call: OpenCall) => unknown): void
 }
 
 /** For `callFunction`: what the handler returns is the result, a `FunctionError` reaches the page with its code. */
@@ -85,21 +83,24 @@ export class FunctionError extends Error {
 }
 
 /** For the rules of `backend/rules`. */
-export const asker = ({ caller, backend }: OpenCall) => ({ caller, get: (path: string) => backend.documents.get(path) })
+export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
+  caller,
+  get: (path: string) => backend.documents.get(path),
+})
 
-/** An account alone is nobody: anybody can make one. */
-export function staffOnly(call: OpenCall) {
-  if (!staff(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản của bạn chưa được cấp quyền.')
-}
+/** An owner made of a rule, with the words for those whom it refuses. */
+export const only =
+  (may: (ask: Asker) => boolean, refusal: string): Owner =>
+  (call) => {
+    if (!may(asker(call))) throw new FunctionError('PERMISSION_DENIED', refusal)
+  }
 
-export function adminsOnly(call: OpenCall) {
-  if (!isAdmin(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản trị viên được làm việc này.')
-}
-
+/** Whoever has an account, partners too. Anybody can make one: such a function tells each caller only his own. */
+export const anyAccount: Owner = () => {}
+export const staffOnly = only((ask) => !!staff(ask), 'Tài khoản của bạn chưa được cấp quyền.')
+export const adminsOnly = only(isAdmin, 'Chỉ quản trị viên được làm việc này.')
 /** For functions that change records: people who work here, but no auditors. */
-export function writersOnly(call: OpenCall) {
-  if (!mayWrite(asker(call))) throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền thay đổi dữ liệu.')
-}
+export const writersOnly = only(mayWrite, 'Bạn không có quyền thay đổi dữ liệu.')
 
 /** A text that a page sent, without blanks around it; '' for anything else. */
 export const text = (value: unknown, longest = 10_000) =>

@@ -3,9 +3,9 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
 import { isDay } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
-import { adminsOnly, FunctionError, plain, text } from './registry'
+import { adminsOnly, anyAccount, FunctionError, plain, text } from './registry'
 
-plain('getUserRolesHttp', ({ caller, backend: { documents } }) => {
+plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents } }) => {
   endExpired(documents, caller.uid)
   const person = documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`)
   const grants = documents.get(`userRoles/${caller.uid}`)
@@ -17,7 +17,7 @@ plain('getUserRolesHttp', ({ caller, backend: { documents } }) => {
   }
 })
 
-plain('getRoleDefinitionsHttp', ({ data, backend: { documents } }) => {
+plain('getRoleDefinitionsHttp', anyAccount, ({ data, backend: { documents } }) => {
   const appId = text(data.appId)
   const found = documents.list<RoleDefinition>('roleDefinitions', appId ? { where: [['appId', '==', appId]] } : {})
   const roleDefinitions = found.map((role) => ({ ...role.data, id: role.id }))
@@ -37,8 +37,7 @@ function named(data: Record<string, unknown>) {
   return { userId, appId }
 }
 
-plain('assignUserRoleHttp', (call) => {
-  adminsOnly(call)
+plain('assignUserRoleHttp', adminsOnly, (call) => {
   const { data, backend } = call
   const { userId, appId } = named(data)
   const expiryDate = data.expiryDate === undefined ? undefined : text(data.expiryDate, 10)
@@ -49,8 +48,7 @@ plain('assignUserRoleHttp', (call) => {
   return { success: true, oldRoles }
 })
 
-plain('removeUserRoleHttp', (call) => {
-  adminsOnly(call)
+plain('removeUserRoleHttp', adminsOnly, (call) => {
   const { userId, appId } = named(call.data)
   revokeRoles(call.backend.documents, userId, [appId])
   return { success: true }

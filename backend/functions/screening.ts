@@ -9,7 +9,7 @@ import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { isDocumentId } from '#utils/text'
-import { type Call, FunctionError, plain, writersOnly } from './registry'
+import { asker, type Call, FunctionError, type Owner, plain, writersOnly } from './registry'
 
 type Documents = Call['backend']['documents']
 interface Found {
@@ -35,11 +35,14 @@ function ofPartner(documents: Documents, id: string): Found {
 const hasOutline = (plot: Found['plots'][0]): plot is ScreenedPlot =>
   ['Polygon', 'MultiPolygon'].includes((plot.geometry as { type?: string } | null)?.type ?? '')
 
-plain('whispCheck', async (call) => {
+/** Partners have their own plots looked at. */
+const writersAndPartner: Owner = (call) => {
+  const id = call.url.searchParams.get('partnerId')
+  if (!id || partnerOf(asker(call)) !== id) writersOnly(call)
+}
+plain('whispCheck', writersAndPartner, async (call) => {
   const { backend, url, response } = call
   const id = url.searchParams.get('partnerId') ?? ''
-  const own = partnerOf({ caller: call.caller, get: (path) => backend.documents.get(path) })
-  if (!id || own !== id) writersOnly(call)
   if (!id && url.searchParams.get('scope') !== 'company')
     throw new FunctionError('INVALID_ARGUMENT', 'Thiếu phạm vi cần kiểm.')
   if (id && !(isDocumentId(id) && backend.documents.get(`${TOLL_PARTNERS}/${id}`)))

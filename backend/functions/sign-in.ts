@@ -1,7 +1,7 @@
 // Wrong passwords are counted, and five of them lock an account for a quarter of an hour.
 import type { Backend } from '#backend/services'
 import { settings } from '#utils/settings'
-import { plain, text } from './registry'
+import { everybody, plain, text } from './registry'
 
 const TRIES = 5
 const PAUSE = 15 * 60_000
@@ -50,12 +50,8 @@ export const emailOf = (username: string) => {
   return name.endsWith(`@${settings.mailDomain}`) ? name : `${name}@${settings.mailDomain}`
 }
 
-plain(
-  'trackFailedLoginHttp',
-  ({ data, backend }) => {
-    const username = text(data.username, 200)
-    if (!username || typeof data.password !== 'string' || !data.password) return {}
-    return tryPassword(backend, emailOf(username), data.password)
-  },
-  { open: true },
-)
+plain('trackFailedLoginHttp', everybody, ({ data, backend }) => {
+  const username = text(data.username, 200)
+  if (!username || typeof data.password !== 'string' || !data.password) return {}
+  return tryPassword(backend, emailOf(username), data.password)
+})

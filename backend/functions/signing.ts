@@ -4,7 +4,7 @@ import { sendJson } from '#backend/http'
 import { type SigningOperation, signingOperations, signingService } from '#backend/outside/signing'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
-import { FunctionError, type OpenCall, plain, staffOnly } from './registry'
+import { everybody, FunctionError, type OpenCall, plain, staffOnly } from './registry'
 
 /** Who had which file signed: a signed copy is taken only in its place. */
 export interface SentToSign {
@@ -15,8 +15,7 @@ export interface SentToSign {
 export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
 
 for (const [name, method] of Object.entries(signingOperations)) {
-  plain(name, async (call) => {
-    staffOnly(call)
+  plain(name, staffOnly, async (call) => {
     const { data, url, backend, base, response } = call
     const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
     const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
@@ -40,23 +39,15 @@ function linked({ url, backend: { documents } }: OpenCall, collection: string) {
   return id
 }
 
-plain(
-  'signedPdf',
-  async (call) => {
-    const file = await call.backend.files.get(signedFile(linked(call, 'signingJobs')))
-    if (!file) throw new FunctionError('NOT_FOUND', 'Không tìm thấy tệp đã ký.')
-    call.response.writeHead(200, { 'content-type': 'application/pdf', 'content-length': file.bytes.length })
-    call.response.end(file.bytes)
-  },
-  { open: true },
-)
+plain('signedPdf', everybody, async (call) => {
+  const file = await call.backend.files.get(signedFile(linked(call, 'signingJobs')))
+  if (!file) throw new FunctionError('NOT_FOUND', 'Không tìm thấy tệp đã ký.')
+  call.response.writeHead(200, { 'content-type': 'application/pdf', 'content-length': file.bytes.length })
+  call.response.end(file.bytes)
+})
 
-plain(
-  'uploadPdf',
-  async (call) => {
-    const id = linked(call, 'signingUploads')
-    if (call.body.length > 20 << 20) throw new FunctionError('INVALID_ARGUMENT', 'Tệp PDF lớn hơn 20 MB.')
-    await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')
-  },
-  { open: true },
-)
+plain('uploadPdf', everybody, async (call) => {
+  const id = linked(call, 'signingUploads')
+  if (call.body.length > 20 << 20) throw new FunctionError('INVALID_ARGUMENT', 'Tệp PDF lớn hơn 20 MB.')
+  await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')
+})

@@ -24,8 +24,7 @@ async function signedFile({ backend, base }: Call, jobId: string) {
   return bytes
 }
 
-callable('bbFetchSignedPdf', async (call) => {
-  writersOnly(call)
+callable('bbFetchSignedPdf', writersOnly, async (call) => {
   const { data, caller, backend } = call
   const { documents, files } = backend
   const [id, jobId, kyKey] = [data.bbId, data.jobId, data.kyKey].map((value) => text(value, 400))

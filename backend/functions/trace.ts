@@ -52,7 +52,7 @@ import type { ReceptionPoint, Unit } from '#records/units'
 import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
 import { readNumber } from '#utils/numbers'
 import { isDocumentId, normCode } from '#utils/text'
-import { plain, text } from './registry'
+import { everybody, plain, text } from './registry'
 
 type Documents = Backend['documents']
 type Where = Parameters<Documents['list']>[1]
@@ -519,14 +519,10 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
   return { ...answer, kind: 'found', plots: [plot] }
 }
 
-plain(
-  'truyXuatEudr',
-  (call) => {
-    const { url, caller, backend } = call
-    const of = (name: string) => text(url.searchParams.get(name), 200)
-    const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
-    const asked = { code: of('code'), lot: of('lot'), pkg: of('pkg'), own }
-    return asked.code || asked.lot ? trace(backend.documents, asked) : nothing('')
-  },
-  { open: true },
-)
+plain('truyXuatEudr', everybody, (call) => {
+  const { url, caller, backend } = call
+  const of = (name: string) => text(url.searchParams.get(name), 200)
+  const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
+  const asked = { code: of('code'), lot: of('lot'), pkg: of('pkg'), own }
+  return asked.code || asked.lot ? trace(backend.documents, asked) : nothing('')
+})

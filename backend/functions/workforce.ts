@@ -17,7 +17,7 @@ import { _CN_DAIDIEN, fileId, isKind } from '#sanluong/workforce/core/worker-cod
 import type { Named } from '#sanluong/workforce/worker-history'
 import { documentId, isDocumentId } from '#utils/text'
 import { newId } from '#backend/documents/admin'
-import { asker, type Call, callable, FunctionError, text } from './registry'
+import { asker, type Call, callable, FunctionError, only, text, writersOnly } from './registry'
 
 /** Fields that hold a worker's code. */
 const places: [kind: keyof Named, collection: string, field: string][] = [
@@ -97,9 +97,11 @@ const mayKeep = (call: Call, unit: string | undefined) => {
   const ask = asker(call)
   return mayWrite(ask) && (mayEditCatalogs(staff(ask)) || keepsWorkersOf(ask, unit))
 }
+const refusal = 'Bạn không có quyền làm việc này.'
 const refuse = () => {
-  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền làm việc này.')
+  throw new FunctionError('PERMISSION_DENIED', refusal)
 }
+const keepersOfCatalogsOnly = only((ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
   const { name, username, email } = backend.documents.get(`categoryPersonnel/${caller.uid}`) ?? {}
@@ -107,14 +109,14 @@ const logged = ({ caller, backend }: Call, action: string, detail: object): Oper
   return { set: `${AUDIT_LOG}/${newId()}`, data: entry }
 }
 
-callable('workerRecords', (call) => {
+callable('workerRecords', writersOnly, (call) => {
   const code = text(call.data.code, 200)
   const [worker] = call.backend.documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', code]] })
   if (!worker || !mayKeep(call, worker.data.idphongban)) refuse()
   return following(call, code, code).counts
 })
 
-callable('recodeWorker', (call) => {
+callable('recodeWorker', writersOnly, (call) => {
   const { documents } = call.backend
   const { path, worker } = workerAt(call, call.data.id)
   if (!mayKeep(call, worker.idphongban)) refuse()
@@ -147,10 +149,8 @@ callable('recodeWorker', (call) => {
   return counts
 })
 
-callable('mergeWorkers', (call) => {
+callable('mergeWorkers', keepersOfCatalogsOnly, (call) => {
   const [keep, drop] = [workerAt(call, call.data.keep), workerAt(call, call.data.drop)]
-  const ask = asker(call)
-  if (!mayWrite(ask) || !mayEditCatalogs(staff(ask))) refuse()
   const [to, from] = [keep.worker.idnhanvien, drop.worker.idnhanvien]
   if (to === from) throw new FunctionError('INVALID_ARGUMENT', 'Không thể gộp vào chính nó.')
   if (keep.worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', `Công nhân ${to} đã lưu trữ.`)

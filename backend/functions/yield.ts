@@ -10,7 +10,7 @@ import { isGardenAdmin } from '#sanluong/core/rights'
 import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import type { ReturnedRow } from '#sanluong/yield/yield-server'
 import { isDay, lastDay } from '#utils/dates'
-import { adminsOnly, callable, FunctionError, plain, staffOnly, text, type Call } from './registry'
+import { adminsOnly, callable, FunctionError, only, plain, staffOnly, text } from './registry'
 
 function period(from: unknown, to: unknown) {
   if (!isDay(from) || !isDay(to) || from > to)
@@ -22,8 +22,7 @@ const between = (field: string, from: string, to: string): [string, '>=' | '<=',
   [field, '<=', to],
 ]
 
-plain('sanluongYieldByLot', async (call) => {
-  staffOnly(call)
+plain('sanluongYieldByLot', staffOnly, async (call) => {
   const { data, backend } = call
   const { from, to } = period(data.from, data.to)
   const cutoff = isDay(data.cutoff) || data.cutoff === '' ? data.cutoff : undefined
@@ -33,13 +32,11 @@ plain('sanluongYieldByLot', async (call) => {
   return { success: true, ...totals, hesoTsc: engine.getHesoTsc(), dem: { weighings, harvest, deliveries } }
 })
 
-plain('recomputeLoYieldNow', async (call) => {
-  adminsOnly(call)
+plain('recomputeLoYieldNow', adminsOnly, async (call) => {
   return { success: true, ...(await rebuildYield(call.backend)) }
 })
 
-callable('sanluongQuiTraCN', (call) => {
-  staffOnly(call)
+callable('sanluongQuiTraCN', staffOnly, (call) => {
   const { from, to } = period(call.data.from, call.data.to)
   const found = call.backend.documents.list<WorkerDay>(WORKER_DAYS, { where: between('ngay', from, to) })
   return {
@@ -62,8 +59,7 @@ callable('sanluongQuiTraCN', (call) => {
 })
 
 /** Always added up from the records as they are, so `force` has nothing to do here. */
-callable('sanluongHarvestSummary', (call) => {
-  staffOnly(call)
+callable('sanluongHarvestSummary', staffOnly, (call) => {
   const [year, months] = [Number(call.data.year), Number(call.data.monthsCount ?? 12)]
   if (!Number.isInteger(year) || year < 2000 || year > 2100 || !(months >= 1 && months <= 12))
     throw new FunctionError('INVALID_ARGUMENT', 'Năm hoặc số tháng không hợp lệ.')
@@ -73,11 +69,10 @@ callable('sanluongHarvestSummary', (call) => {
 })
 
 /** Garden administrators, and the people of the factories that weigh. */
-function importersOnly({ caller, backend }: Call) {
-  const ask = { caller, get: (path: string) => backend.documents.get(path) }
-  if (isAdmin(ask) || (mayWrite(ask) && (isGardenAdmin(staff(ask)) || opens(ask, 'sanxuat')))) return
-  throw new FunctionError('PERMISSION_DENIED', 'Bạn không có quyền đồng bộ dữ liệu WEX.')
-}
+const importersOnly = only(
+  (ask) => isAdmin(ask) || (mayWrite(ask) && (isGardenAdmin(staff(ask)) || opens(ask, 'sanxuat'))),
+  'Bạn không có quyền đồng bộ dữ liệu WEX.',
+)
 
 /** The area that a unit code means: a factory's is the one where it receives. */
 function areaOf(code: string) {
@@ -87,8 +82,7 @@ function areaOf(code: string) {
   return area
 }
 
-callable('syncWexHarvestData', async (call) => {
-  importersOnly(call)
+callable('syncWexHarvestData', importersOnly, async (call) => {
   const { dvcs, ngay1, ngay2, clearExisting } = call.data
   const area = areaOf(text(dvcs).toUpperCase())
   const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }

@@ -3,6 +3,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
+import { everybody, functions } from '#backend/functions/registry'
 import { seed } from '#backend/seed/index'
 import type { Caller } from '#backend/services'
 import { withBackend } from '#backend/testing'
@@ -122,6 +123,15 @@ test.runIf(asked)(
         return cell([read(ask) && 'R', write(ask) && 'U'])
       })
       lines.push(`| ${branch} | ${rights.join(' | ')} |`)
+    }
+    lines.push('', '## Server functions', '', 'X: may call it. For a single record it may ask for more.', '')
+    lines.push(head('function').replace(' |', ' | stranger |').replace(' --- |', ' --- | --- |'))
+    const url = new URL(backend.url)
+    expect([...functions].filter(([, { owner }]) => !owner).map(([name]) => name)).toEqual([])
+    for (const [name, { owner }] of [...functions].sort(([a], [b]) => (a < b ? -1 : 1))) {
+      const may = (caller: Caller | null) =>
+        owner === everybody || (!!caller && allowed(() => owner({ caller, backend, url })))
+      lines.push(`| ${name} | ${[null, ...callers].map((caller) => cell([may(caller) && 'X'])).join(' | ')} |`)
     }
     const table = `${lines.join('\n')}\n`
     const place = `${import.meta.dirname}/RIGHTS.md`
