@@ -10,6 +10,12 @@ export const fold = (text: unknown) =>
     .replace(/\s+/g, ' ')
     .trim()
 
+/** The same with nothing but letters, digits and single blanks: "Cty TNHH An-Phát" → "cty tnhh an phat". */
+export const foldWords = (text: unknown) =>
+  fold(text)
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
 /** A cell of a CSV file, in quotes. No text becomes a formula there: table programs would run it. */
 export function csvCell(value: unknown) {
   const written = String(value ?? '')

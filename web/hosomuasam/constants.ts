@@ -1,0 +1,123 @@
+// What the company and the group's procurement regulation set for procurement packages.
+import type { DepartmentSigner, MainDepartment, ProcedureForm, ProcurementSettings } from '#records/procurement'
+
+// ---- procedure
+
+/** Ceilings in dong, VAT included. */
+export const HAN_MUC_QUY_CHE = {
+  /** From here on the result must be approved, and the short path is closed. */
+  duyet_kq_nho_le: 50_000_000,
+  nho_le: 200_000_000,
+  chi_dinh: 500_000_000,
+  chao_hang: 10_000_000_000,
+}
+
+/** In the selector's order. The names also stand in sentences, in lower case behind "phải" and "phải làm". */
+export const HINH_THUC: Record<ProcedureForm, string> = {
+  duoi_50: 'Mua sắm dưới 50 triệu',
+  nho_le: 'Mua sắm nhỏ lẻ',
+  chi_dinh: 'Chỉ định thầu rút gọn',
+  chao_hang: 'Chào hàng cạnh tranh',
+  rong_rai: 'Đấu thầu rộng rãi',
+}
+
+/** Goods of the yearly production supply: they are tendered for, never directly appointed. */
+export const CAM_CHI_DINH =
+  /phân bón|thuốc bảo vệ thực vật|thuốc kích thích mủ|a-?xít (?:formic|acetic|sulfuric)|amoniac|dầu diesel|xăng ron/iu
+
+/** Rates that quotations usually have, in percent. */
+export const THUE_SUAT = [0, 5, 8, 10]
+
+// ---- days of the documents
+
+/** Date codes with the documents' names, in the order in which the documents follow one another. */
+export const TRINH_TU: [ma: string, ten: string][] = [
+  ['dn', 'Giấy đề nghị'],
+  ['tm', 'Thư mời báo giá'],
+  ['bb', 'Biên bản hội đồng kỹ thuật'],
+  ['ttdt', 'Tờ trình phê duyệt dự toán'],
+  ['qddt', 'QĐ phê duyệt dự toán'],
+  ['yc', 'Yêu cầu mua sắm / báo giá dự thầu'],
+  ['cg', 'Đơn chào giá / báo giá dự thầu'],
+  ['tmtt', 'Thư mời thương thảo'],
+  ['bbtt', 'BB thương thảo, hoàn thiện hợp đồng'],
+  ['ttkq', 'Tờ trình phê duyệt kết quả'],
+  ['qdkq', 'QĐ phê duyệt kết quả'],
+  ['hd', 'Hợp đồng'],
+  ['tu', 'Giấy đề nghị tạm ứng'],
+  ['pl', 'Phụ lục hợp đồng'],
+  ['nt', 'Biên bản nghiệm thu'],
+]
+/** Documents that need the quotations: none is dated before the day after their deadline. */
+export const NGAY_SAU_HAN = new Set(['bb', 'ttdt', 'qddt'])
+
+// ---- names
+
+/** Stay in capitals where a name in capitals is put into normal case. */
+export const VIET_TAT = new Set(
+  'TNHH MTV CP TM DV TMDV SX XD XNK KD KT CN TV ĐT PCCC HTX DNTN VPP CNTT IT TP.HCM TPHCM HCM VN II III IV'.split(' '),
+)
+
+/** Say what is done, or where, not what is bought: left out when packages are compared. */
+export const CHU_CHUNG = new Set(
+  (
+    'mua sam thay the sua chua lap dat bao tri bao duong cung cap trang bi bo sung nang cap cai tao thue dich vu hang hoa ' +
+    'may thiet vat tu moi cu cho tai cua va cac phuc vu nha phong ban kho doi to cong ty van xuong khu vuc don vi ' +
+    'loai bo cai chiec goi nam thang quy dot lan tap duot san sao nhan cau hinh'
+  ).split(' '),
+)
+
+// ---- people and company: invented, for the installation to set
+
+const department = (
+  ma: string,
+  ten: string,
+  dept: string,
+  email: string,
+  head: string,
+  xh: string,
+): MainDepartment => ({
+  ma,
+  ten,
+  dept,
+  email: `${email}@dorvan.example`,
+  tp: { ten: head, xh },
+})
+const head = (ma: string, phong: string, dept: string, ten: string, xh: string): DepartmentSigner => ({
+  ma,
+  phong,
+  dept,
+  ten,
+  xh,
+  cv: `Trưởng phòng ${ma}`,
+  cd: 'Trưởng phòng',
+})
+
+/** Departments that sign besides the main one, with what they are called when nobody has chosen others. */
+export const CHO_KY = [
+  { k: 'tp_khvt', ma: 'KHVT', phong: 'Kế hoạch', cv: 'Trưởng phòng KHVT' },
+  { k: 'tp_tckt', ma: 'TCKT', phong: 'Tài chính Kế toán', cv: 'Trưởng phòng TCKT' },
+  { k: 'pp_ptql', ma: 'QLCL', phong: 'Quản lý chất lượng', cv: 'Phó phòng QLCL' },
+] as const
+
+export const CAU_HINH_MAC_DINH: ProcurementSettings = {
+  cty_dc: 'Ấp Veloa, xã Dorvan, tỉnh Tây Ninh',
+  dieule_ngay: '2025-06-20',
+  tm_dt: '0000 000 115',
+  tm_email: 'muasam@dorvan.example',
+  kh_ms: { so: '', ngay: '', nam: '' },
+  phong: [
+    department('KHVT', 'Kế hoạch', 'ke-hoach', 'kehoach', 'Vũ Đình Phong', 'Ông'),
+    department('TCKT', 'Tài chính Kế toán', 'ke-toan', 'ketoan', 'Châu Ngọc Diệp', 'Bà'),
+  ],
+  tgd: { ten: 'Phan Quốc Trị', xh: 'Ông', cv: 'Tổng Giám đốc', cd: 'Tổng Giám đốc' },
+  tp_khvt: head('KHVT', 'Kế hoạch', 'ke-hoach', 'Vũ Đình Phong', 'Ông'),
+  tp_tckt: head('TCKT', 'Tài chính Kế toán', 'ke-toan', 'Châu Ngọc Diệp', 'Bà'),
+  pp_ptql: head('QLCL', 'Quản lý chất lượng', 'chat-luong', 'Cao Thị Hiền', 'Bà'),
+}
+
+/** Two equal instalments, the first one in advance. */
+export const HAI_DOT = [
+  { pct: 50, dk: 'ngay sau khi hợp đồng được kí kết' },
+  { pct: 50, dk: 'còn lại sau khi đã hoàn thiện công trình, kèm theo chứng từ liên quan' },
+]

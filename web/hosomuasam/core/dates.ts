@@ -1,0 +1,107 @@
+// Days of a package's documents: typed in short, kept in the order of the procedure, suggested where they are missing.
+import type { Goi, Lessons } from '#records/procurement'
+import { daysBetween, today } from '#utils/dates'
+import { NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
+import { coBanKy, maNgayCuaBo } from './document-sets'
+
+const pad = (number: number, width = 2) => String(number).padStart(width, '0')
+
+/** '' for what is no `YYYY-MM-DD`. */
+export function congNgay(day: string | undefined, days: number): string {
+  const [, year, month, date] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(day ?? '') ?? []
+  if (!year) return ''
+  return new Date(Date.UTC(+year, +month! - 1, +date! + Math.round(days))).toISOString().slice(0, 10)
+}
+
+const YEAR_FIRST = /^(\d{4})-(\d{1,2})-(\d{1,2})$/
+const DAY_FIRST = /^(\d{1,2})[/.\-\s]+(\d{1,2})(?:[/.\-\s]+(\d{4}|\d{2}))?$/
+
+/** '' when nothing was typed, null for what is no day. */
+export function docNgay(typed: string, year = 0): string | null {
+  const text = typed.trim()
+  if (!text) return ''
+  const [, y, m, d] = YEAR_FIRST.exec(text) ?? []
+  if (y) return realDay(+y, +m!, +d!)
+  const [, day, month, typedYear] = DAY_FIRST.exec(text) ?? []
+  if (!day) return null
+  return realDay(typedYear ? +typedYear + (typedYear.length === 2 ? 2000 : 0) : year, +month!, +day)
+}
+
+function realDay(year: number, month: number, day: number) {
+  const leap = (year % 4 === 0 && year % 100 !== 0) || year % 400 === 0
+  const last = [31, leap ? 29 : 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31][month - 1]
+  return year && last && day >= 1 && day <= last ? `${pad(year, 4)}-${pad(month)}-${pad(day)}` : null
+}
+
+/** "5/1" typed in December is next January's. */
+export function docNgayGanNhat(typed: string, now = today()): string | null {
+  const thisYear = +now.slice(0, 4)
+  if (!/^\d{1,2} *[/.-] *\d{1,2}$/.test(typed.trim())) return docNgay(typed, thisYear)
+  const days = [-1, 0, 1].map((offset) => docNgay(typed, thisYear + offset)).filter((day) => day !== null)
+  const distance = (day: string) => Math.abs(daysBetween(now, day))
+  return days.sort((a, b) => distance(a) - distance(b))[0] ?? null
+}
+
+export function tachNgay(day: string | undefined) {
+  const [, yyyy = '', mm = '', dd = ''] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(day ?? '') ?? []
+  return { ngay: yyyy && `${dd}/${mm}/${yyyy}`, dd, mm, yyyy }
+}
+/** "dd/mm/yyyy" */
+export const ddmm = (day: string | undefined) => tachNgay(day).ngay
+
+export interface DateMove {
+  ma: string
+  ten: string
+  cu: string
+  moi: string
+}
+
+/** Which days must move forward so that no document is older than the one before it. Changes nothing itself. */
+export function ngayCanDoi(
+  { ngay, tm }: Pick<Goi, 'ngay' | 'tm'>,
+  fixed: (ma: string) => boolean = () => false,
+  codes?: string[],
+): DateMove[] {
+  const moves: DateMove[] = []
+  const afterQuotations = congNgay(tm?.han, 1)
+  let before = ''
+  for (const [ma, ten] of TRINH_TU) {
+    let day = ngay[ma]
+    if (!day || (codes && !codes.includes(ma))) continue
+    if (!fixed(ma)) {
+      const earliest = NGAY_SAU_HAN.has(ma) && afterQuotations > before ? afterQuotations : before
+      if (day < earliest) {
+        moves.push({ ma, ten, cu: day, moi: earliest })
+        day = earliest
+      }
+    }
+    if (day > before) before = day
+  }
+  return moves
+}
+
+/** Moves them in the package; whoever calls it saves. Signed documents keep their days, `kept` its new one. */
+export function tuDoiNgaySau(goi: Goi | null | undefined, kept?: string): DateMove[] {
+  if (!goi || goi.tap) return []
+  const signed = coBanKy(goi)
+  const moves = ngayCanDoi(goi, (ma) => ma === kept || signed.has(ma), maNgayCuaBo(goi))
+  for (const { ma, moi } of moves) goi.ngay[ma] = moi
+  return moves
+}
+
+/** A day for a document that has none: from the document before it, the deadline, and what earlier packages took. */
+export function ngayGoiY(
+  { ngay, tm }: Pick<Goi, 'ngay' | 'tm'>,
+  ma: string,
+  lessons?: Pick<Lessons, 'khoang'>,
+): string {
+  const at = TRINH_TU.findIndex(([code]) => code === ma)
+  if (at < 0 || ngay[ma]) return ''
+  const gap = (key: string) => lessons?.khoang[key]?.ngay ?? 0
+  const previous = TRINH_TU.slice(0, at)
+    .filter(([code]) => ngay[code])
+    .at(-1)?.[0]
+  const suggested = previous ? congNgay(ngay[previous], gap(`${previous}>${ma}`)) : ''
+  const afterDeadline = NGAY_SAU_HAN.has(ma) ? congNgay(tm?.han, Math.max(1, gap(`han>${ma}`))) : ''
+  return afterDeadline > suggested ? afterDeadline : suggested
+}

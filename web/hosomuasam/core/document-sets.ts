@@ -1,0 +1,121 @@
+// Which documents a package needs, by its procedure.
+import type { Goi } from '#records/procurement'
+import { sum } from '#utils/numbers'
+import { so } from './numbers'
+
+export interface PackageDocument {
+  /** Number in the dossier. */
+  ma: string
+  /** Template; also the key of the signed copy and of the download. */
+  khuon: string
+  ten: string
+  /** Codes of its day and its number in the package. */
+  ngay: string | null
+  so?: string
+  /** Stands behind the typed number. */
+  duoi?: string
+  /** Who issues or signs it. */
+  ben: string
+  /** Drawn up by the main department, whose code closes the suffix. */
+  pb?: boolean
+  /** Only with an appendix; only with an advance. */
+  tuyChon?: 'pl' | 'tu'
+}
+
+type More = Omit<PackageDocument, 'ma' | 'khuon' | 'ten' | 'ngay' | 'ben'>
+const vb = (
+  ma: string,
+  khuon: string,
+  ten: string,
+  ngay: string | null,
+  ben: string,
+  more?: More,
+): PackageDocument => ({
+  ma,
+  khuon,
+  ten,
+  ngay,
+  ben,
+  ...more,
+})
+/** Numbers stand under the same code as the day. */
+const numbered = (so: string, duoi: string, pb?: true): More => (pb ? { so, duoi, pb } : { so, duoi })
+const letters = (so: string) => numbered(so, '/CSDV-KHVT', true)
+
+const experts = 'Các phòng chuyên môn'
+const toBidder = 'Công ty → nhà thầu'
+const request = vb('01', '01-giay-de-nghi', 'Giấy đề nghị', 'dn', 'P.KHVT', { pb: true })
+const draft = vb('07', '08-du-thao-hop-dong', 'Dự thảo hợp đồng', null, 'P.KHVT')
+
+/** How every contract ends; its documents are numbered from `first`. */
+const contract = (first: number) => [
+  vb(`${first}`, '12-hop-dong', 'Hợp đồng', 'hd', 'Hai bên', numbered('hd', '/HĐ-CSDV')),
+  vb(`${first}a`, '13-phu-luc-gia-han', 'Phụ lục hợp đồng (gia hạn)', 'pl', 'Hai bên', {
+    ...numbered('pl', '/PLHĐ-CSDV'),
+    tuyChon: 'pl',
+  }),
+  vb(`${first + 1}`, '14-bien-ban-nghiem-thu', 'Biên bản nghiệm thu', 'nt', 'Hai bên + đơn vị sử dụng'),
+  vb('TƯ', '15-de-nghi-tam-ung', 'Giấy đề nghị tạm ứng (soạn sẵn cho nhà thầu)', 'tu', 'Nhà thầu', { tuyChon: 'tu' }),
+]
+
+// oxfmt-ignore
+export const VAN_BAN: PackageDocument[] = [
+  request,
+  vb('02', '02-thu-moi-bao-gia', 'Thư mời báo giá', 'tm', 'Công ty'),
+  vb('03', '04-to-trinh-du-toan', 'Tờ trình phê duyệt dự toán', 'ttdt', experts, numbered('ttdt', '/TTr-KHVT', true)),
+  vb('04', '05-quyet-dinh-du-toan', 'QĐ phê duyệt dự toán', 'qddt', 'TGĐ', numbered('qddt', '/QĐ-CSDV')),
+  vb('05', '06-yeu-cau-mua-sam', 'Yêu cầu mua sắm hàng hoá', 'yc', toBidder),
+  vb('06', '07-don-chao-gia', 'Đơn chào giá (soạn sẵn cho nhà thầu)', 'cg', 'Nhà thầu'),
+  draft,
+  vb('08', '09-bb-thuong-thao', 'BB thương thảo, hoàn thiện hợp đồng', 'bbtt', 'Hai bên'),
+  vb('09', '10-to-trinh-ket-qua', 'Tờ trình phê duyệt kết quả', 'ttkq', 'P.KHVT', numbered('ttkq', '/TTr-KHVT', true)),
+  vb('10', '11-quyet-dinh-ket-qua', 'QĐ phê duyệt kết quả', 'qdkq', 'TGĐ', numbered('qdkq', '/QĐ-CSDV')),
+  ...contract(11),
+]
+
+// oxfmt-ignore
+export const VAN_BAN_CHI_DINH: PackageDocument[] = [
+  request,
+  vb('02', '02-thu-moi-bao-gia', 'Thư mời báo giá (lập dự toán)', 'tm', 'Công ty'),
+  vb('03', 'cd03-to-trinh-dt-khlcnt', 'Tờ trình phê duyệt dự toán và KHLCNT', 'ttdt', experts, numbered('ttdt', '/TTr-KHVT', true)),
+  vb('04', 'cd04-qd-dt-khlcnt', 'QĐ phê duyệt dự toán và KHLCNT', 'qddt', 'TGĐ', numbered('qddt', '/QĐ-CSDV')),
+  vb('05', 'cd05-yc-bao-gia-du-thau', 'Yêu cầu báo giá dự thầu', 'yc', toBidder, letters('yc')),
+  vb('06', 'cd06-bao-gia-du-thau', 'Báo giá dự thầu (soạn sẵn cho nhà thầu)', 'cg', 'Nhà thầu'),
+  draft,
+  vb('08', 'cd08-thu-moi-thuong-thao', 'Thư mời thương thảo hợp đồng', 'tmtt', toBidder, letters('tmtt')),
+  vb('09', 'cd09-bb-thuong-thao', 'BB thương thảo, hoàn thiện hợp đồng', 'bbtt', 'Hai bên'),
+  vb('10', 'cd10-to-trinh-kqlcnt', 'Tờ trình phê duyệt kết quả LCNT', 'ttkq', 'Bên mời thầu', numbered('ttkq', '/TTr-KHVT', true)),
+  vb('11', 'cd11-qd-kqlcnt', 'QĐ phê duyệt kết quả LCNT', 'qdkq', 'TGĐ', numbered('qdkq', '/QĐ-CSDV')),
+  ...contract(12),
+]
+
+type Form = Pick<Goi, 'hinh_thuc'>
+
+/** The whole set of the package's procedure. Online procedures have no set of their own; the short path needs a letter. */
+export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
+  if (hinh_thuc === 'duoi_50') return [request]
+  return hinh_thuc === 'chi_dinh' ? VAN_BAN_CHI_DINH : VAN_BAN
+}
+
+/** Instalments that get something: the last one takes what the others leave. */
+export function soDot(hd: Pick<Goi['hd'], 'dot'> | undefined): number {
+  const before = (hd?.dot ?? [])
+    .slice(0, -1)
+    .map((part) => so(part.pct))
+    .filter((share) => share > 0)
+  return before.length + (hd?.dot?.length && sum(before) < 100 ? 1 : 0)
+}
+
+/** The documents that this package needs. */
+export const vanBanCuaGoi = (goi: Form & Pick<Goi, 'pl' | 'hd'>): PackageDocument[] =>
+  boVanBan(goi).filter(({ tuyChon }) => {
+    if (tuyChon === 'pl') return goi.pl?.co === true
+    return tuyChon !== 'tu' || soDot(goi.hd) > 1
+  })
+
+/** Codes of the days that the set knows. */
+export const maNgayCuaBo = (goi: Form) => boVanBan(goi).flatMap(({ ngay }) => ngay ?? [])
+
+/** Codes of the days whose document was signed and uploaded; a mere mark as signed is no copy. */
+export const coBanKy = (goi: Form & Pick<Goi, 'da_ky'>) =>
+  new Set(boVanBan(goi).flatMap(({ khuon, ngay }) => (ngay && typeof goi.da_ky?.[khuon] === 'object' ? [ngay] : [])))

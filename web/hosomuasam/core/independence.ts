@@ -1,0 +1,128 @@
+// Signs that quotations are not independent of each other, or that one need was split into several packages.
+import type { Finding, Goi, GoodsLine, IndexEntry } from '#records/procurement'
+import { round, sum } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { CHU_CHUNG, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { ddmm } from './dates'
+import { boDau, vietHoaDau } from './names'
+import { dinhDangSo, so } from './numbers'
+import { chiMucCuaGoi } from './package'
+
+/** One phone number written in several ways: "+84 912.345.678" is "0912345678". Of several numbers the first counts. */
+export const soDT = (phone: unknown) =>
+  (String(phone ?? '').split(/[;,/]|\s+-\s+/)[0] ?? '').replace(/\D/g, '').replace(/^(?:00)?84(?=\d{9})/, '0')
+
+const SHORT_FORMS: [RegExp, string][] = [
+  [/\b(?:tp|thanh pho)\b/g, ''],
+  [/\b(?:duong|d|so|so nha)\b/g, ''],
+  [/\b(?:phuong|p|xa|thi tran|tt|quan|q|huyen|h|tinh|t|thi xa|tx|ap|khu pho|kp)\b/g, ''],
+  [/\bhcm\b/g, 'ho chi minh'],
+]
+/** One address written in several ways. */
+export const chuan = (address: unknown) =>
+  SHORT_FORMS.reduce((text, [form, full]) => text.replace(form, full), boDau(address)).replace(/\s+/g, '')
+
+/** Prices of one quotation that are always the same multiple of another's: 1 for equal ones, 0 for no such ratio. */
+export function tyLeDeu(items: Pick<GoodsLine, 'g'>[], a: number, b: number): number {
+  const ratios = items
+    .map(({ g }) => [so(g?.[a]), so(g?.[b])] as const)
+    .filter(([first, second]) => first > 0 && second > 0)
+    .map(([first, second]) => second / first)
+  if (ratios.length < 3) return 0
+  const mean = sum(ratios) / ratios.length
+  if (ratios.some((ratio) => Math.abs(ratio - mean) > 0.002 * mean)) return 0
+  return Math.abs(mean - 1) <= 1e-9 ? 1 : mean
+}
+
+export function kiemBaoGiaDocLap(goi: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
+  const findings: Finding[] = []
+  const add = (noi: string, muc: Finding['muc'] = 'luuy') => findings.push({ muc, nhom: 'Báo giá độc lập', noi })
+  const kept = (goi.bao_gia ?? []).slice(0, 3).flatMap((quotation, j) => {
+    const name = (quotation.ten ?? '').trim()
+    const label = `báo giá ${j + 1} (${name})`
+    return name ? [{ j, label, Label: vietHoaDau(label), ngay: quotation.ngay ?? '', ncc: quotation.ncc ?? {} }] : []
+  })
+  for (const [at, a] of kept.entries())
+    for (const b of kept.slice(at + 1)) {
+      const mst = (a.ncc.mst ?? '').replace(/\s/g, '')
+      if (mst && mst === (b.ncc.mst ?? '').replace(/\s/g, '')) {
+        add(`${a.Label} và ${b.label} CÙNG mã số thuế ${mst} — là một đơn vị, không tính là hai báo giá.`, 'loi')
+        continue
+      }
+      const shared: string[] = []
+      const phone = soDT(a.ncc.dt)
+      if (phone.length >= 9 && phone === soDT(b.ncc.dt)) shared.push(`số điện thoại ${a.ncc.dt}`)
+      const address = chuan(a.ncc.dc)
+      if (address.length >= 12 && address === chuan(b.ncc.dc)) shared.push(`địa chỉ “${a.ncc.dc}”`)
+      const person = boDau(a.ncc.dd)
+      if (person.includes(' ') && person === boDau(b.ncc.dd)) shared.push(`người đại diện ${a.ncc.dd}`)
+      if (shared.length)
+        add(`${a.Label} và ${b.label} trùng ${shared.join(', ')} — kiểm tra hai đơn vị có liên quan nhau không.`)
+      const ratio = tyLeDeu(goi.items ?? [], a.j, b.j)
+      if (ratio === 1)
+        add(
+          `${b.Label} TRÙNG GIÁ với ${a.label} ở mọi dòng — báo giá thật hiếm khi trùng hết; nếu chỉ biết giá trung bình thì ghi chú lại.`,
+        )
+      else if (ratio)
+        add(
+          `Giá ${b.label} = giá ${a.label} × ${dinhDangSo(round(ratio, 4))} ở MỌI dòng ` +
+            `(chênh đều ${dinhDangSo(round((ratio - 1) * 100, 1))}%) — dấu hiệu báo giá dựng theo một bảng gốc.`,
+        )
+    }
+  const [invited, deadline] = [goi.ngay?.tm, goi.tm?.han]
+  for (const { Label, ngay } of kept) {
+    if (!/^\d{4}-\d{2}-\d{2}$/.test(ngay)) continue
+    if (invited && ngay < invited) add(`${Label} ghi ngày ${ddmm(ngay)} — TRƯỚC thư mời báo giá (${ddmm(invited)}).`)
+    if (deadline && ngay > deadline) add(`${Label} ghi ngày ${ddmm(ngay)} — SAU hạn nhận báo giá (${ddmm(deadline)}).`)
+  }
+  return findings
+}
+
+type Bought = Pick<IndexEntry, 'ten_goi' | 'hang'>
+
+/** What is bought, without what is done and where: "mua máy in cho phòng Kế hoạch" → "in", "ke", "hoach". */
+const thingsOf = (text: string) =>
+  new Set(
+    boDau(text)
+      .split(' ')
+      .filter((word) => word.length > 1 && !/\d/.test(word) && !CHU_CHUNG.has(word)),
+  )
+
+function alike(a: string, b: string) {
+  const [left, right] = [thingsOf(a), thingsOf(b)]
+  const smaller = Math.min(left.size, right.size)
+  const shared = [...left].filter((word) => right.has(word)).length
+  return smaller > 0 && shared >= Math.min(2, smaller) && shared / smaller >= 0.6
+}
+
+/** Do two packages buy the same kind of goods? By their names, or by half of the shorter list of goods. */
+export function cungLoai(a: Bought, b: Bought): boolean {
+  if (alike(a.ten_goi, b.ten_goi)) return true
+  const [shorter, longer] = a.hang.length <= b.hang.length ? [a.hang, b.hang] : [b.hang, a.hang]
+  const found = shorter.filter((name) => longer.some((other) => alike(name, other))).length
+  return found > 0 && found * 2 >= shorter.length
+}
+
+/** Other packages of the department and year that buy the same and with this one pass the procedure's ceiling. */
+export function kiemChiaNho(goi: Goi, id: string, index: IndexEntry[], now: string): Finding[] {
+  const own = chiMucCuaGoi(goi, now)
+  const form = own.hinh_thuc
+  if (!(own.gia > 0) || !own.nam || (form !== 'nho_le' && form !== 'chi_dinh' && form !== 'duoi_50')) return []
+  const limit = form === 'duoi_50' ? HAN_MUC_QUY_CHE.duyet_kq_nho_le : HAN_MUC_QUY_CHE[form]
+  const related = index
+    .filter((one) => one.id !== id && !one.da_xoa && one.pb_ma === own.pb_ma && one.nam === own.nam && one.gia > 0)
+    .filter((one) => cungLoai(own, one))
+    .sort(byText(({ ngay }) => ngay))
+  const total = own.gia + sum(related.map(({ gia }) => gia))
+  if (!related.length || (form === 'duoi_50' ? total < limit : total <= limit)) return []
+  const list = related.map(
+    ({ ten_goi, gia, ngay, tao_boi_ten }) =>
+      `“${ten_goi}” ${dinhDangSo(gia)} đ (${ddmm(ngay)}${tao_boi_ten ? `, ${tao_boi_ten}` : ''})`,
+  )
+  const noi =
+    `Năm ${own.nam} Phòng ${own.pb_ma} có ${related.length} gói CÙNG LOẠI khác: ${list.join('; ')}. ` +
+    `Cộng cả gói này = ${dinhDangSo(total)} đ, vượt hạn mức ${HINH_THUC[form].toLocaleLowerCase('vi')} ${dinhDangSo(limit)} đ — ` +
+    'dễ bị thanh tra coi là CHIA NHỎ GÓI THẦU (QCMS). Nếu là nhu cầu phát sinh riêng, ghi rõ lý do trong tờ trình; ' +
+    'nếu là một nhu cầu thì gộp gói và chọn hình thức theo tổng giá.'
+  return [{ muc: 'luuy', nhom: 'Chia nhỏ gói', noi }]
+}

@@ -1,0 +1,108 @@
+// A new procurement package, what others may know of one, and the wordings that follow from it.
+import type { Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
+import { today } from '#utils/dates'
+import { CAU_HINH_MAC_DINH, HAI_DOT } from '#hosomuasam/constants'
+import { docSo } from './names'
+import { dinhDangSo } from './numbers'
+import { tinhDuToan } from './prices'
+
+/** A copy of plain data down to its last part. */
+export const banSao = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
+
+/** Its defaults also lie under packages that were stored before a field existed. */
+export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creator = '', day = today()): Goi {
+  // Copies: a later change of the settings changes no package.
+  const all = banSao({ ...CAU_HINH_MAC_DINH, ...settings })
+  const year = day.slice(0, 4)
+  return {
+    tao_boi: creator,
+    ngay_tao: day,
+    trang_thai: 'dang_lam',
+    ten_goi: '',
+    dn_lydo: '',
+    du_an: `Kế hoạch vốn giá thành năm ${year}`,
+    nguon_von: `Chi phí giá thành năm ${year}`,
+    thoi_gian_th: '',
+    dia_diem: '',
+    cty_dc: all.cty_dc,
+    dieule_ngay: all.dieule_ngay,
+    items: [],
+    vat_pct: 8,
+    bao_gia: [{ ten: '' }, { ten: '' }, { ten: '' }],
+    hinh_thuc: 'nho_le',
+    kh_loai: 'trong',
+    kh_ms: all.kh_ms,
+    khlcnt: {},
+    ngay: {},
+    so: {},
+    da_ky: {},
+    tm: { han_gio: '16 giờ 00', hieuluc: 15, dt: all.tm_dt, email: all.tm_email },
+    yc_han: '',
+    bbtt: { gio: '15 giờ 00 phút', gio_kt: '15 giờ 35 phút' },
+    hd: { hinhthuc: 'Trọn gói', tg: 15, tt_han: 15, bh_thang: 12, buoc_dot: 1000, dot: banSao(HAI_DOT) },
+    pl: { co: false, tg: '', lydo: '' },
+    nt: {
+      gio_bd: '13 giờ 00 phút',
+      gio_kt: '14 giờ 00 phút',
+      noidung: '',
+      chatluong: 'Hàng hóa mới 100%, đạt yêu cầu như hợp đồng.',
+      ykien: 'Lắp đặt đúng vị trí và hoạt động tốt, đạt yêu cầu.',
+      ketluan: 'Chúng tôi đồng ý nghiệm thu và đưa vào sử dụng.',
+    },
+    tu: { dot: 1 },
+    hoa_don: { so: '', kyhieu: '', ngay: '' },
+    chung_tu: {},
+    pb: all.pb ?? all.phong[0] ?? { ma: '', ten: '', tp: { ten: '', xh: 'Ông' } },
+    nguoi_ky: { tgd: all.tgd, tp_khvt: all.tp_khvt, tp_tckt: all.tp_tckt, pp_ptql: all.pp_ptql },
+    ncc: { ten: '', ten_thuong: '', dc: '', mst: '', dd: '', dd_xh: 'Ông', cv: 'Giám đốc', dt: '', tk: '', nh: '' },
+    sd: { ten: '', xh: 'Ông', cv: '', dv: '' },
+  }
+}
+
+/** The day that says to which year a package belongs. */
+export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
+  ngay?.dn ||
+  Object.values(ngay ?? {})
+    .filter(Boolean)
+    .sort()[0] ||
+  ngay_tao ||
+  now
+
+export function chiMucCuaGoi(goi: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc'> {
+  const ngay = ngayCuaGoi(goi, now)
+  const names = (goi.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
+  return {
+    ten_goi: (goi.ten_goi ?? '').slice(0, 300),
+    pb_ma: (goi.pb?.ma || 'KHVT').toUpperCase(),
+    ngay,
+    nam: ngay.slice(0, 4),
+    gia: tinhDuToan(goi.items ?? [], goi.vat_pct).tc,
+    hinh_thuc: goi.hinh_thuc || 'nho_le',
+    hang: names.slice(0, 40).map((name) => name.slice(0, 160)),
+    tao_boi: goi.tao_boi ?? '',
+    tao_boi_ten: goi.tao_boi_ten ?? '',
+    da_xoa: !!goi.da_xoa,
+  }
+}
+
+/** Why the package is needed, as long as nobody has written it. */
+export function lyDoMacDinh({ pb, ten_goi, mo_ta, dia_diem }: Pick<Goi, 'pb' | 'ten_goi' | 'mo_ta' | 'dia_diem'>) {
+  const proposal = `Phòng ${pb.ten} đề xuất Ban Tổng Giám đốc xem xét việc ${ten_goi || '…'} với các nội dung cụ thể như sau:`
+  const need = (mo_ta ?? '').trim().replace(/[.;:,\s]+$/, '')
+  return need
+    ? `Nhằm ${need.replace(/^nhằm\s+/iu, '')}, ${proposal}`
+    : `Căn cứ vào tình hình thực tế và nhu cầu sử dụng tại ${dia_diem || '…'}, ${proposal}`
+}
+
+/** The contract's payment clause, from the instalments with their amounts. */
+export function cauTienDo(parts: { dk: string; tien: number }[]): string {
+  const [only] = parts
+  if (!only) return 'Bên A thanh toán cho bên B theo thỏa thuận của hai bên.'
+  if (parts.length > 1) return `Bên A thanh toán cho bên B theo ${parts.length} đợt:`
+  const condition =
+    only.dk.replace(/^\s*còn lại\s*/iu, '').trim() || 'sau khi bên B hoàn thành công việc, kèm theo chứng từ liên quan'
+  return (
+    `Bên A thanh toán cho bên B một (01) lần, bằng 100% giá trị hợp đồng ${condition}. ` +
+    `Tương ứng với số tiền: ${dinhDangSo(only.tien)} VNĐ, bằng chữ: ${docSo(only.tien)}.`
+  )
+}

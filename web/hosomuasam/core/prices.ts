@@ -1,0 +1,80 @@
+// What a package costs: the estimate from its quotations, the contract, the VAT by rates, the instalments.
+import type { Amount, GoodsLine } from '#records/procurement'
+import { sum } from '#utils/numbers'
+import { lamTron, pct, so } from './numbers'
+
+/** Mean of the prices that were quoted, in whole dong: printed, it gives the line's amount. */
+export function giaTrungBinh(prices: unknown[] = []): number {
+  const quoted = prices.map(so).filter((price) => price > 0)
+  return quoted.length ? lamTron(sum(quoted) / quoted.length) : 0
+}
+
+type WithVat = Pick<GoodsLine, 'vat'>
+
+/** The line's rate, else the package's. */
+export const vatCua = (line: WithVat, packageVat: unknown) => pct(line.vat) ?? so(packageVat)
+
+/** The lines with one rate; `muc` are their numbers from 1. */
+export interface VatGroup {
+  pct: number
+  co: number
+  muc: number[]
+  tien: number
+}
+
+/** Tax is rounded once for each rate, not for each line. */
+export function nhomVat<Field extends string>(
+  lines: (WithVat & Record<Field, number>)[],
+  field: Field,
+  packageVat: unknown,
+): VatGroup[] {
+  const groups = new Map<number, VatGroup>()
+  for (const [at, line] of lines.entries()) {
+    const rate = vatCua(line, packageVat)
+    const group = groups.get(rate) ?? { pct: rate, co: 0, muc: [], tien: 0 }
+    group.co += line[field]
+    group.muc.push(at + 1)
+    groups.set(rate, group)
+  }
+  return [...groups.values()]
+    .sort((a, b) => a.pct - b.pct)
+    .map((group) => ({ ...group, tien: lamTron((group.co * group.pct) / 100) }))
+}
+
+/** `tc` is the estimate price, VAT included: procedures are judged by it. */
+export function tinhDuToan(items: GoodsLine[], packageVat: unknown) {
+  const dong = items.map((line) => {
+    const gtb = giaTrungBinh(line.g)
+    return { ...line, gtb, ttdt: lamTron(gtb * so(line.sl)) }
+  })
+  const tong = sum(dong.map((line) => line.ttdt))
+  const vats = nhomVat(dong, 'ttdt', packageVat)
+  const vat = sum(vats.map((group) => group.tien))
+  return { dong, tong, vats, vat, tc: tong + vat }
+}
+
+/** `gia` is the contract price, VAT included. */
+export function tinhHopDong(items: GoodsLine[], packageVat: unknown) {
+  const dong = items.map((line) => ({ ...line, tt: lamTron(so(line.dg) * so(line.sl)) }))
+  const tienHang = sum(dong.map((line) => line.tt))
+  const vats = nhomVat(dong, 'tt', packageVat)
+  const vat = sum(vats.map((group) => group.tien))
+  return { dong, tienHang, vats, vat, gia: tienHang + vat }
+}
+
+/** Until every line has the contractor's price, a package has only its estimate. */
+export const duGiaNhaThau = ({ items }: { items: GoodsLine[] }) =>
+  items.length > 0 && items.every((line) => so(line.dg) > 0)
+
+/** Whole steps for all instalments but the last, which takes the rest. */
+export function chiaDot<Part extends { pct: Amount }>(price: number, parts: Part[], step: unknown = 1000) {
+  const unit = so(step) > 0 ? so(step) : 1
+  let left = price
+  return parts.map((part, at) => {
+    // 15 figures: 7 % of 100 million is not a step less.
+    const share = Number(((price * so(part.pct)) / 100 / unit).toPrecision(15))
+    const tien = at === parts.length - 1 ? left : Math.floor(share) * unit
+    left -= tien
+    return { ...part, so: at + 1, tien }
+  })
+}

@@ -1,0 +1,114 @@
+// Which procurement procedure an estimate allows, and what is wrong with a goods line.
+import type { Finding, GoodsLine, Goi, ProcedureForm } from '#records/procurement'
+import { CAM_CHI_DINH, HAN_MUC_QUY_CHE, HINH_THUC, THUE_SUAT } from '#hosomuasam/constants'
+import { dinhDangSo, lamTron, so } from './numbers'
+import { tinhDuToan, vatCua } from './prices'
+
+export function goiYHinhThuc(price: number, ceiling = HAN_MUC_QUY_CHE.nho_le): ProcedureForm {
+  if (price > 0 && price < HAN_MUC_QUY_CHE.duyet_kq_nho_le) return 'duoi_50'
+  if (!(price > 0) || price <= ceiling) return 'nho_le'
+  if (price <= HAN_MUC_QUY_CHE.chi_dinh) return 'chi_dinh'
+  return price <= HAN_MUC_QUY_CHE.chao_hang ? 'chao_hang' : 'rong_rai'
+}
+
+export interface ProcedureCheck {
+  ht: ProcedureForm
+  ten: string
+  goiY: ProcedureForm
+  gia: number
+  muc: 'ok' | 'chua_gia' | 'loi' | 'luuy'
+  loiNgan: string
+}
+
+const millions = (amount: number) => `${dinhDangSo(lamTron(amount / 100_000) / 10)} triệu`
+
+export function quyTrinhGoi(goi: Pick<Goi, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>): ProcedureCheck {
+  const ht = goi.hinh_thuc || 'nho_le'
+  const gia = tinhDuToan(goi.items ?? [], goi.vat_pct).tc
+  const ceiling = so(goi.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
+  const goiY = goiYHinhThuc(gia, ceiling)
+  const check = { ht, ten: HINH_THUC[ht] ?? ht, goiY, gia }
+  const [muc, loiNgan] = judge()
+  const online = ht !== 'nho_le' && ht !== 'chi_dinh' && ht !== 'duoi_50'
+  if (online && muc !== 'loi') return { ...check, muc: 'luuy', loiNgan: 'làm qua mạng — app chưa có bộ mẫu riêng' }
+  return { ...check, muc, loiNgan }
+
+  function judge(): [ProcedureCheck['muc'], string] {
+    const instead = HINH_THUC[goiY].toLocaleLowerCase('vi')
+    if (!(gia > 0)) return ['chua_gia', 'chưa có giá dự toán — kiểm lại hình thức khi có báo giá']
+    if (ht === 'duoi_50' && gia >= HAN_MUC_QUY_CHE.duyet_kq_nho_le)
+      return ['loi', `giá ${millions(gia)} từ 50 triệu trở lên — phải làm ${instead}`]
+    if (ht === 'nho_le' && gia > ceiling)
+      return ['loi', `giá ${millions(gia)} vượt hạn mức nhỏ lẻ ${millions(ceiling)} — phải ${instead}`]
+    if (ht === 'chao_hang' && gia > HAN_MUC_QUY_CHE.chao_hang) return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
+    if (ht === 'chi_dinh') {
+      if (goi.items.some(({ ten }) => CAM_CHI_DINH.test(String(ten ?? '').normalize('NFC'))))
+        return ['loi', 'có mặt hàng KHÔNG được chỉ định thầu']
+      if (gia > HAN_MUC_QUY_CHE.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']
+    }
+    return ['ok', '']
+  }
+}
+
+const oneLine = (text: unknown) =>
+  String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+/** Why a package arose outside the annual plan. */
+export function lyDoPhatSinh({ ps_lydo, mo_ta, dn_lydo }: Pick<Goi, 'ps_lydo' | 'mo_ta' | 'dn_lydo'>): string {
+  const written = oneLine(ps_lydo) || oneLine(mo_ta)
+  if (written) return written
+  const letter = oneLine(dn_lydo).replace(/\s*với các nội dung (?:cụ thể )?như sau:?$/iu, '')
+  const proposal = letter.search(/,\s*(?:Phòng|P\.)\s/u)
+  return proposal > 0 ? letter.slice(0, proposal).trim() : letter
+}
+
+/** Adds what is wrong with one line; the numbers of lines without a VAT rate are gathered for one finding. */
+export function kiemDongHang(
+  line: GoodsLine,
+  at: number,
+  goi: Pick<Goi, 'hinh_thuc' | 'vat_pct' | 'ngay'>,
+  findings: Finding[],
+  withoutVat: number[],
+) {
+  const add = (muc: Finding['muc'], nhom: string, noi: string) => findings.push({ muc, nhom, noi })
+  const item = `Mục ${at + 1}`
+  const name = oneLine(line.ten)
+  if (!name) add('loi', 'Hàng hoá', `${item}: chưa có tên hàng.`)
+  if (!oneLine(line.dvt)) add('loi', 'Hàng hoá', `${item}: chưa có đơn vị tính.`)
+  if (!(so(line.sl) > 0)) add('loi', 'Hàng hoá', `${item}: số lượng phải > 0.`)
+  if (line.vat === '' || line.vat == null) withoutVat.push(at + 1)
+  const rate = vatCua(line, goi.vat_pct)
+  if (!THUE_SUAT.includes(rate))
+    add(
+      'luuy',
+      'Hàng hoá',
+      `${item}: thuế suất VAT ${dinhDangSo(rate)}% không phải mức thông dụng (0, 5, 8, 10%) — xem lại.`,
+    )
+
+  const prices = (line.g ?? []).map(so).filter((price) => price > 0)
+  const needed = goi.hinh_thuc === 'duoi_50' ? 1 : 3
+  const label = `${item} (${name || '…'})`
+  if (prices.length < needed)
+    add(
+      'loi',
+      'Báo giá',
+      needed === 1 ? `${label}: chưa có giá báo giá.` : `${label}: mới có ${prices.length}/3 báo giá.`,
+    )
+  else if (prices.length > 1 && Math.max(...prices) > 1.5 * Math.min(...prices))
+    add(
+      'luuy',
+      'Báo giá',
+      `${label}: 3 báo giá chênh nhau quá 50% (${prices.map(dinhDangSo).join(' / ')}) — xem lại có nhầm đơn vị/quy cách không.`,
+    )
+
+  const [found, month, year] = /tháng\s+(\d{1,2})\s+năm\s+(\d{4})/iu.exec(name.normalize('NFC')) ?? []
+  const [, letterYear, letterMonth] = /^(\d{4})-(\d{2})/.exec(goi.ngay?.dn ?? '') ?? []
+  if (found && letterYear && +year! * 12 + +month! < +letterYear * 12 + +letterMonth!)
+    add(
+      'luuy',
+      'Hàng hoá',
+      `${item}: tên ghi "${found}" nhưng giấy đề nghị lập ${letterMonth}/${letterYear} — có phải chép từ hồ sơ cũ?`,
+    )
+}
