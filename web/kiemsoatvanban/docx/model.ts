@@ -1,0 +1,142 @@
+// The text of a Word file as paragraphs and runs, with their places: what is read, checked and corrected is this one text.
+import { docZip, type PackagePart } from './container'
+import { childOf, elements, isWord, parseXml, W, type XmlTools } from './xml'
+
+export interface Atom {
+  r: Element
+  /** The span within the paragraph's text. */
+  s: number
+  e: number
+  t: string
+}
+
+export interface Paragraph {
+  p: Element
+  /** Where it begins in the full text. */
+  bd: number
+  atoms: Atom[]
+  text: string
+}
+
+export interface WordModel {
+  paras: Paragraph[]
+  /** An empty line stands between paragraphs. */
+  full: string
+}
+
+const MAIN_TYPES = [
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml',
+  'application/vnd.ms-word.document.macroEnabled.main+xml',
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.template.main+xml',
+]
+
+/** The part with the document's text; its name stands in the table of contents. */
+export function _phanChinh(parts: PackagePart[], decoder: { decode(bytes: Uint8Array): string }): PackagePart {
+  const types = parts.find(({ ten }) => ten === '[Content_Types].xml')
+  const overrides = types
+    ? decoder.decode(types.du).matchAll(/<(?:\w+:)?Override\b[^>]*?\sPartName="\/([^"]+)"\s+ContentType="([^"]+)"/g)
+    : []
+  const name = [...overrides].find(([, , type]) => MAIN_TYPES.includes(type!))?.[1] ?? 'word/document.xml'
+  const main = parts.find(({ ten }) => ten === name)
+  if (!main) throw new Error(`Không thấy nội dung chính của tệp Word (${name})`)
+  return main
+}
+
+/** The paragraph's runs, without what is deleted or moved away. */
+export function _cacRun(p: Element): Element[] {
+  return elements(p).flatMap((node) =>
+    isWord(node, 'r') ? [node] : isWord(node, 'del', 'moveFrom', 'pPr') ? [] : _cacRun(node),
+  )
+}
+
+const contentOf = (run: Element) => elements(run).filter((node) => !isWord(node, 'rPr'))
+
+/** One run per piece of content, so that each is a text, a tab, or nothing to read. */
+export function _bungRun(run: Element) {
+  const content = contentOf(run)
+  if (content.length < 2) return
+  const format = childOf(run, 'rPr')
+  for (const piece of content) {
+    const single = run.cloneNode(false)
+    if (format) single.appendChild(format.cloneNode(true))
+    single.appendChild(piece)
+    run.parentNode!.insertBefore(single, run)
+  }
+  run.parentNode!.removeChild(run)
+}
+
+/** What a reader sees of a run. Numbers of laws are often written with the hyphen that does not break. */
+function textOf(run: Element): string {
+  const [piece] = contentOf(run)
+  if (!piece || piece.namespaceURI !== W) return ''
+  if (piece.localName === 't') return piece.textContent ?? ''
+  if (piece.localName === 'br') return /^(page|column)$/.test(piece.getAttributeNS(W, 'type') ?? '') ? '' : '\n'
+  return { tab: '\t', cr: '\n', noBreakHyphen: '-' }[piece.localName] ?? ''
+}
+
+/** Text boxes stand twice in a file, the second time for old programs. */
+function isSpare(p: Element): boolean {
+  for (let node = p.parentNode; node; node = node.parentNode)
+    if ((node as Element).localName === 'Fallback') return true
+  return false
+}
+
+export function _moHinh(doc: Document): WordModel {
+  const paras: Paragraph[] = []
+  let full = ''
+  for (const p of Array.from(doc.getElementsByTagNameNS(W, 'p'))) {
+    if (p.getElementsByTagNameNS(W, 'p').length || isSpare(p)) continue
+    if (paras.length) full += '\n\n'
+    _cacRun(p).forEach(_bungRun)
+    let text = ''
+    const atoms = _cacRun(p).map((r): Atom => {
+      const t = textOf(r)
+      text += t
+      return { r, s: text.length - t.length, e: text.length, t }
+    })
+    paras.push({ p, bd: full.length, atoms, text })
+    full += text
+  }
+  return { paras, full }
+}
+
+/** Text in a `w:t`, its outer blanks kept. */
+export function setText(element: Element, text: string) {
+  element.textContent = text
+  element.setAttributeNS('http://www.w3.org/XML/1998/namespace', 'xml:space', 'preserve')
+}
+
+/** Splits the run under the offset, so that a correction covers whole runs. */
+export function _cat(para: Paragraph, offset: number) {
+  const at = para.atoms.findIndex(({ s, e }) => s < offset && offset < e)
+  const atom = para.atoms[at]
+  const words = atom && childOf(atom.r, 't')
+  if (!words) return
+  const rest = atom.r.cloneNode(true) as Element
+  const cut = offset - atom.s
+  setText(words, atom.t.slice(0, cut))
+  setText(childOf(rest, 't')!, atom.t.slice(cut))
+  atom.r.parentNode!.insertBefore(rest, atom.r.nextSibling)
+  para.atoms.splice(
+    at,
+    1,
+    { ...atom, e: offset, t: atom.t.slice(0, cut) },
+    { ...atom, r: rest, s: offset, t: atom.t.slice(cut) },
+  )
+}
+
+export function readMainPart(xml: string, tools: XmlTools): Document {
+  const doc = parseXml(xml, tools)
+  if (!doc) throw new Error('document.xml không đọc được')
+  return doc
+}
+
+/**
+ * The text of a Word file: paragraphs with an empty line between them. Fails for what is no .docx package.
+ *
+ *   const text = await wordText(new Uint8Array(await file.arrayBuffer()))
+ */
+export async function wordText(bytes: Uint8Array, tools: XmlTools = {}): Promise<string> {
+  const decoder = new TextDecoder()
+  return _moHinh(readMainPart(decoder.decode(_phanChinh(await docZip(bytes), decoder).du), tools)).full
+}
