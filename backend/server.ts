@@ -91,7 +91,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
   const streams = new Documents(store, {
     verify,
-    judge: await openRules(store),
+    judge: await openRules(store, files.findByUrl),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   })
 

@@ -32,10 +32,14 @@ export function openFiles(options: FilesOptions): Files {
     },
     find,
     findByUrl(url) {
-      const { pathname, searchParams } = new URL(url, 'http://files')
-      const name = /^\/v0\/b\/[^/]+\/o\/([^/]+)$/.exec(pathname)?.[1]
-      const row = name ? store.find(decodeURIComponent(name)) : null
-      return row && row.token === searchParams.get('token') ? toStoredFile(row) : null
+      try {
+        const { pathname, searchParams } = new URL(url, 'http://files')
+        const name = /^\/v0\/b\/[^/]+\/o\/([^/]+)$/.exec(pathname)?.[1]
+        const row = name ? store.find(decodeURIComponent(name)) : null
+        return row && row.token === searchParams.get('token') ? toStoredFile(row) : null
+      } catch {
+        return null // no address at all
+      }
     },
     list: (folder) => store.below(folder && `${folder}/`).map(toStoredFile),
     remove: (name) => store.remove(name),

@@ -1,4 +1,5 @@
 // Attendance and the guards: their positions are for the guard himself and for those who watch over them.
+import { isDeepStrictEqual } from 'node:util'
 import { guards, leads, reviews } from '#diemdanh/core/roles'
 import { POSITIONS } from '#records/departments'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
@@ -41,6 +42,17 @@ const own = (field: string, who: (ask: Ask) => boolean) => ({
     (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
 })
 
+const seesAlert = (ask: Ask) =>
+  watches(ask) || (!!staff(ask) && ask.doc?.reportedByDepartment === staff(ask)?.department)
+
+/** The caller has read it, too; the others stay in the list. */
+const isRead = ({ doc, next, caller }: Ask) => {
+  const [before, after] = [doc, next].map((alert) => new Set((alert?.readBy ?? []) as string[]))
+  return (
+    isDeepStrictEqual(after, before!.add(caller!.uid)) && changed({ doc, next }).every((field) => field === 'readBy')
+  )
+}
+
 export const rules: Rules = {
   /** Whoever scans writes his own; heads take their own patrols out, managers all. */
   [PATROLS]: {
@@ -53,11 +65,13 @@ export const rules: Rules = {
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {
-    read: (ask) => watches(ask) || (!!staff(ask) && ask.doc?.reportedByDepartment === staff(ask)?.department),
+    read: seesAlert,
     write: (ask) =>
       mayWrite(ask) &&
       !!ask.next &&
-      (ask.doc ? changed(ask).every((field) => field === 'readBy') : ask.next.reportedBy === ask.caller?.uid),
+      (ask.doc
+        ? seesAlert(ask) && isRead(ask)
+        : ask.next.reportedBy === ask.caller?.uid && isDeepStrictEqual(ask.next.readBy, [])),
   },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),

@@ -2,12 +2,13 @@
 import { administersAttendance, guards, reviews } from '#diemdanh/core/roles'
 import { matchNongTruong } from '#diemdanh/place/core/lots'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
-import { type FaceEnrolment, FACES } from '#records/faces'
+import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
+import { addDays, dayOf, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { kinds, watches } from './attendance'
 import type { Ask, Rule, Rules } from './index'
@@ -26,15 +27,37 @@ const either = (...tests: (() => boolean)[]) =>
 /** Sees the tab for review. */
 const decides = (ask: Asker) => kinds(ask).some(reviews)
 
-/** Written once, in the name of who makes it. A face that was recognised counts at once, with its photo as evidence. */
+/** Of a photo that the page stored for this very record. Addresses of our own carry no server's name, or a test's. */
+function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belongs: (name: string) => boolean) {
+  if (typeof address !== 'string' || !/^(http:\/\/127\.0\.0\.1:\d+)?\/v0\//.test(address)) return false
+  const name = file(address)?.name ?? ''
+  return name.startsWith(`${folder}/`) && belongs(name)
+}
+
+/** Days that a check-in may have waited for the network and still counts without a reviewer. */
+const LATEST = 14
+const byFace = new Set(['FACE_ID_OFFLINE', 'PHOTO_RECOGNITION', 'FACE_ID_LIVE', 'FACE_ID_MULTIPLE', 'FACE_ID'])
+
+/** A device's clock may be wrong by hours; another day is for a reviewer. */
+const isOfLately = ({ checkinDate = '', checkinTime }: Checkin) =>
+  [checkinDate, checkinTime instanceof Date ? dayOf(checkinTime) : ''].every(
+    (day) => day >= addDays(today(), -LATEST) && day <= addDays(today(), 1),
+  )
+
+/**
+ * Written once, in the name of who makes it. What counts at once is a face that the company knows, with the photo as
+ * evidence, or somebody whom his manager knows; everything else waits for a reviewer.
+ */
 function isNewCheckin(ask: Ask) {
-  const { adminVerifiedStatus, checkinMethod, exceptionReason, evidencePhotoUrl, teamLeaderId, verifiedBy } =
-    ask.next as Checkin
-  if (ask.doc || teamLeaderId !== ask.caller?.uid || verifiedBy) return false
+  const checkin = ask.next as Checkin
+  const { adminVerifiedStatus, checkinMethod, employeeId, exceptionReason, evidencePhotoUrl } = checkin
+  if (ask.doc || checkin.teamLeaderId !== ask.caller?.uid || checkin.verifiedBy) return false
+  const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
+  if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true
-  if (adminVerifiedStatus !== 'APPROVED') return false
+  if (adminVerifiedStatus !== 'APPROVED' || !employeeId || !isOfLately(checkin)) return false
   if (checkinMethod === 'MANUAL_OVERRIDE') return exceptionReason === NO_FACE_REASON && watches(ask)
-  return checkinMethod !== 'OFFLINE_SYNC' && /checkin_evidence(%2F|\/)/.test(String(evidencePhotoUrl))
+  return proven && byFace.has(checkinMethod!) && holdsFace(ask.get(`${FACES}/${employeeId}`) as FaceEnrolment)
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
@@ -78,6 +101,23 @@ function enrolsFor(ask: Ask, unit: unknown) {
   return !team || matchNongTruong(team, String(title ?? ''))
 }
 
+/** Minutes between the server's times in a record and its own clock. */
+const JUST_NOW = 5 * 60_000
+
+/**
+ * The person has been asked now, and photographed: nobody brings a face back that was taken out, or puts another in its
+ * place, with the consent of former days.
+ */
+function isAgreed(ask: Ask) {
+  const { khuonMatDongY: consent, faceImages } = ask.next as FaceEnrolment
+  const asked = isOwn(ask) ? consent?.hinhThuc === 'tu_ghi' : consent?.ghiNhanBoi === ask.caller?.uid
+  const now = consent?.at instanceof Date && Math.abs(Date.now() - +consent.at) < JUST_NOW
+  const belongs = (name: string) => name.startsWith(`face_enrollments/enroll_${ask.id}_`)
+  const photographed = (images: FaceEnrolment['faceImages']) =>
+    !!images?.length && images.every(({ url }) => isOwnPhoto(ask, url, 'face_enrollments', belongs))
+  return asked && now && changed(ask).includes('faceImages') && photographed(faceImages)
+}
+
 /** Everybody enrols himself. Only administrators of attendance take a face out. */
 const enrolment: Rule = {
   read: (ask) => !!staff(ask),
@@ -85,7 +125,8 @@ const enrolment: Rule = {
     if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
     if (kinds(ask).some(administersAttendance)) return true
     const { status, enrolledBy } = ask.next as FaceEnrolment
-    return status === 'active' && enrolledBy === ask.caller?.uid && (isOwn(ask) || enrolsFor(ask, unitOfFace(ask)))
+    if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
+    return isOwn(ask) || enrolsFor(ask, unitOfFace(ask))
   },
 }
 

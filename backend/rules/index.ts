@@ -6,6 +6,7 @@ import { Admin, type Operator } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { fromFields, Reference } from '#backend/documents/plain'
+import type { Files } from '#backend/files/contract'
 import type { Caller, Data } from '#backend/services'
 
 type Where = [field: string, operator: Operator, value: unknown]
@@ -26,6 +27,8 @@ export interface Ask {
   after: (path: string) => Data | null
   /** The documents of a collection that hold this, as before the commit: what refers to a record. */
   find: (collection: string, ...where: Where) => Data[]
+  /** The stored file behind a download address that a page wrote into the record; null for any other address. */
+  file: Files['findByUrl']
 }
 
 export interface Rule {
@@ -132,6 +135,7 @@ export class Judge {
     private readonly entries: Map<string, Entry>,
     private readonly store: Store,
     private readonly caller: Caller | null,
+    private readonly file: Files['findByUrl'],
   ) {}
 
   private readonly get = (path: string): Data | null => {
@@ -177,9 +181,9 @@ export class Judge {
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after, search: find } = this
+    const { caller, get, after, search: find, file } = this
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, get, after, find } as Ask, {
+    const ask = Object.defineProperties({ caller, get, after, find, file } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -244,7 +248,10 @@ export class Judge {
 }
 
 /** Gives a judge for each question; the rules are loaded once. */
-export async function openRules(store: Store): Promise<(caller: Caller | null) => Judge> {
+export async function openRules(
+  store: Store,
+  file: Files['findByUrl'] = () => null,
+): Promise<(caller: Caller | null) => Judge> {
   const entries = await (loaded ??= load())
-  return (caller) => new Judge(entries, store, caller)
+  return (caller) => new Judge(entries, store, caller, file)
 }

@@ -59,7 +59,7 @@ test.runIf(asked)(
     })
     await seed(backend, { small: true })
     stop()
-    const judge = await openRules(backend.store)
+    const judge = await openRules(backend.store, backend.files.findByUrl)
     const callers = people.map((uid): Caller => {
       const user = backend.identity.getUser(uid)!
       return { uid, email: user.email, claims: user.claims ?? {} } as Caller

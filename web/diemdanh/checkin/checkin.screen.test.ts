@@ -1,20 +1,23 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
-import { FACES } from '#records/faces'
+import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
-import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { dayOf } from '#utils/dates'
+import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
-import { sendCheckin } from './evidence'
+import { sendCheckin, upload, uploadEvidence } from './evidence'
 import { saveCheckin } from './record'
 
+const DAY = 86_400_000
 const refused = { code: expect.stringMatching(/permission-denied|unauthorized/) }
 const photo = new Blob(['a picture'], { type: 'image/jpeg' })
 const lanh = { id: 'nv_CN1', name: 'Lành', employeeCode: 'CN1' }
 
 test('a check-in is stored once with its photo; nobody decides his own or touches the evidence', async () => {
-  const backend = await withBackend({}, { as: { uid: 'to', role: 'user', department: 'doi-veloa' } })
+  const enrolled = { [`${FACES}/nv_CN1`]: { name: 'Lành', status: 'active', faceDescriptor: [1] } }
+  const backend = await withBackend(enrolled, { as: { uid: 'to', role: 'user', department: 'doi-veloa' } })
   publish({ currentUser: { uid: 'to', name: 'Tổ trưởng' } })
   const stored = () => backend.documents.list<Checkin>(CHECKINS).map(({ data }) => data)
 
@@ -25,39 +28,82 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   await expect(uploadBytes(evidence, new Blob(['another']))).rejects.toMatchObject(refused)
   await expect(deleteObject(evidence)).rejects.toMatchObject(refused)
 
-  // The answer to the first try was lost: it is sent again.
-  const at = new Date('2026-12-22T23:00:00Z')
-  const waiting: Checkin = { ...record, checkinDate: '2026-12-23' }
+  // The answer to the first try was lost: it is sent again, days later.
+  const at = new Date(Date.now() - 3 * DAY)
+  const waiting: Checkin = { ...record, checkinDate: dayOf(at) }
   await sendCheckin('kept', waiting, photo, at)
   await sendCheckin('kept', waiting, photo, at)
   expect(stored()).toHaveLength(2)
   expect(backend.files.list('checkin_evidence')).toHaveLength(2)
-  expect(backend.documents.get<Checkin>(`${CHECKINS}/kept`)?.checkinTime).toEqual(at)
+  expect(backend.documents.get<Checkin>(`${CHECKINS}/kept`)).toMatchObject({
+    checkinTime: at,
+    adminVerifiedStatus: 'APPROVED',
+  })
+  // A telephone that believes in another year: nothing is lost, a reviewer decides.
+  const old = new Date('2020-01-01T00:00:00Z')
+  await sendCheckin('odd', { ...record, checkinDate: '2020-01-01' }, photo, old)
+  expect(backend.documents.get<Checkin>(`${CHECKINS}/odd`)?.adminVerifiedStatus).toBe('PENDING')
 
-  const write = (id: string, change: Checkin) => setDoc(doc(db, CHECKINS, id), { ...record, ...change })
-  const byHand = { checkinMethod: 'MANUAL_OVERRIDE', exceptionReason: NO_FACE_REASON } as const
-  await expect(write('mine', byHand)).rejects.toMatchObject(refused)
-  await expect(write('his', { teamLeaderId: 'somebody' })).rejects.toMatchObject(refused)
-  await expect(write('bare', { evidencePhotoUrl: '' })).rejects.toMatchObject(refused)
+  const photoOf = (id: string) => uploadEvidence(photo, id, new Date())
+  const write = async (id: string, change: Checkin) =>
+    setDoc(doc(db, CHECKINS, id), { ...record, evidencePhotoUrl: await photoOf(id), ...change })
+  const byHand = { checkinMethod: 'MANUAL_OVERRIDE', exceptionReason: NO_FACE_REASON, evidencePhotoUrl: '' } as const
+  const forged: Record<string, Checkin> = {
+    byHand,
+    his: { teamLeaderId: 'somebody' },
+    bare: { evidencePhotoUrl: '' },
+    invented: { evidencePhotoUrl: 'https://x.example/v0/b/suite/o/checkin_evidence%2Fevidence_1_invented.jpg' },
+    borrowed: { evidencePhotoUrl: record!.evidencePhotoUrl },
+    early: { checkinDate: dayOf(new Date(Date.now() + 3 * DAY)) },
+    late: { checkinDate: dayOf(new Date(Date.now() - 40 * DAY)) },
+    unknownFace: { employeeId: 'nobody' },
+    unknownWay: { checkinMethod: 'MANUAL' },
+  }
+  for (const [id, change] of Object.entries(forged)) await expect(write(id, change), id).rejects.toMatchObject(refused)
+  await expect(write('waiting', { ...forged.borrowed, adminVerifiedStatus: 'PENDING' })).rejects.toMatchObject(refused)
   await write('waits', { ...byHand, adminVerifiedStatus: 'PENDING' })
   const decide = { adminVerifiedStatus: 'APPROVED', verifiedBy: 'to' }
   await expect(updateDoc(doc(db, CHECKINS, 'waits'), decide)).rejects.toMatchObject(refused)
-
-  // Faces: one's own and those of the unit, in one's own name; taking one out is for administrators.
-  const enrol = (id: string, change = {}) =>
-    setDoc(doc(db, FACES, id), { name: 'A', status: 'active', enrolledBy: 'to', ...change }, { merge: true })
-  await enrol('to')
-  await expect(enrol('to', { status: 'deleted' })).rejects.toMatchObject(refused)
-  await expect(enrol('nv_CN1', { enrolledBy: 'admin' })).rejects.toMatchObject(refused)
   publish({ currentUser: undefined })
 })
 
-test('whoever enrols a face of another unit is refused, whatever unit he writes into it', async () => {
-  const backend = await withBackend({}, { as: { uid: 'low', role: 'user', employeeCode: 'LOW1' } })
-  backend.documents.set(`${COL.workers}/LOW1`, { idphongban: 'A' })
-  backend.documents.set(`${COL.workers}/CN8`, { idphongban: 'A' })
-  backend.documents.set(`${COL.workers}/CN9`, { idphongban: 'B' })
-  const enrol = (id: string) => setDoc(doc(db, FACES, id), { status: 'active', enrolledBy: 'low', doiId: 'A' })
-  await enrol('nv_CN8')
-  await expect(enrol('nv_CN9')).rejects.toMatchObject(refused)
+test('a face is enrolled in one’s own name, with a consent and photos of this moment, also after it was taken out', async () => {
+  const gone: FaceEnrolment = {
+    name: 'Lành',
+    status: 'deleted',
+    maNV: 'CN1',
+    khuonMatDongY: { hinhThuc: 'truc_tiep', version: '1', ghiNhanBoi: 'low', at: new Date(Date.now() - DAY) },
+  }
+  const people = { [`${COL.workers}/LOW1`]: { idphongban: 'A' }, [`${COL.workers}/CN1`]: { idphongban: 'A' } }
+  const others = { [`${COL.workers}/CN9`]: { idphongban: 'B' }, [`${FACES}/nv_CN1`]: gone }
+  const low = { uid: 'low', role: 'user', employeeCode: 'LOW1' } as const
+  const backend = await withBackend({ ...people, ...others }, { as: low })
+  const photos = async (id: string) => [
+    { angle: 'front', url: await upload(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo) },
+  ]
+  const asked = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'low', at: serverTimestamp() }
+  const enrol = async (id: string, change: object = {}) =>
+    setDoc(
+      doc(db, FACES, id),
+      {
+        status: 'active',
+        enrolledBy: 'low',
+        doiId: 'A',
+        khuonMatDongY: asked,
+        faceImages: await photos(id),
+        ...change,
+      },
+      { merge: true },
+    )
+  const only = { status: 'active', enrolledBy: 'low' }
+  await expect(setDoc(doc(db, FACES, 'nv_CN1'), only, { merge: true })).rejects.toMatchObject(refused)
+  await expect(enrol('nv_CN1', { khuonMatDongY: gone.khuonMatDongY })).rejects.toMatchObject(refused)
+  await expect(enrol('nv_CN1', { faceImages: await photos('nv_CN8') })).rejects.toMatchObject(refused)
+  await expect(enrol('nv_CN1', { enrolledBy: 'admin' })).rejects.toMatchObject(refused)
+  await enrol('nv_CN1')
+  expect(backend.documents.get<FaceEnrolment>(`${FACES}/nv_CN1`)?.status).toBe('active')
+  await expect(enrol('nv_CN1', { status: 'deleted' })).rejects.toMatchObject(refused)
+  await expect(enrol('nv_CN9')).rejects.toMatchObject(refused) // of another unit, whatever the write says
+  await expect(enrol('low')).rejects.toMatchObject(refused) // for oneself one answers oneself
+  await enrol('low', { khuonMatDongY: { hinhThuc: 'tu_ghi', version: '2', at: serverTimestamp() } })
 })

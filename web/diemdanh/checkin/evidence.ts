@@ -1,4 +1,5 @@
 // Puts a check-in and its photo into the company's stores, once each however often it is tried.
+import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, getDocFromServer, serverTimestamp, setDoc } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
@@ -25,10 +26,21 @@ export async function upload(path: string, photo: Blob) {
 export const uploadEvidence = (photo: Blob, id: string, at: Date) =>
   upload(`checkin_evidence/evidence_${at.getTime()}_${id}.jpg`, photo)
 
-/** Photo first: a record never points to one that is not there. `taken`: a check-in of earlier. */
+/**
+ * Photo first: a record never points to one that is not there. `taken`: a check-in of earlier. What the server does not
+ * let count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer.
+ */
 export async function sendCheckin(id: string, record: Checkin, photo: Blob | undefined, at: Date, taken = true) {
   const evidencePhotoUrl = photo ? await uploadEvidence(photo, id, at) : ''
-  await storeCheckin(id, { ...record, evidencePhotoUrl }, taken ? at : undefined)
+  const store = (state = record.adminVerifiedStatus) =>
+    storeCheckin(id, { ...record, evidencePhotoUrl, adminVerifiedStatus: state }, taken ? at : undefined)
+  try {
+    await store()
+  } catch (error) {
+    if (!isRefused(error) || record.adminVerifiedStatus !== 'APPROVED') throw error
+    await store('PENDING')
+    showToast(`Điểm danh của ${record.employeeName ?? ''} chờ quản lý duyệt.`, 'warning')
+  }
 }
 
 /** Without `taken` the server says the time. */
