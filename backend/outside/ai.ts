@@ -30,6 +30,7 @@ export class AiError extends Error {
 export async function askAi(request: AiRequest, signal?: AbortSignal): Promise<AiAnswer> {
   const key = process.env.AI_KEY
   if (key) return askModel(request, key, signal)
+  if (request.warm) return { text: '' } // nothing is kept here
   for (const { app, script } of scripts) {
     const answer = app === request.app && (await script(request))
     if (answer) return typeof answer === 'string' ? { text: answer, finishReason: 'STOP', model: 'kich-ban' } : answer

@@ -1,9 +1,11 @@
 // Who may read and write which stored files. Who was given a download address needs no right.
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { REVISION_FILES } from '#records/document-revisions'
 import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
 import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
+import { revisionFiles } from './document-control'
 import { inCharge } from './garden'
 import { isoFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
@@ -19,7 +21,6 @@ const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
 /** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
 const ofApplication: Record<string, string> = {
-  kiemsoatvanban: 'kiemsoatvanban',
   vpp_products: 'vpp',
   auditRecords: 'chatluong',
   equipmentRecords: 'chatluong',
@@ -72,6 +73,7 @@ export const fileRules: FileRules = {
     write: (ask) => writes(ask, 'eudr'),
   },
   iso: isoFiles,
+  [REVISION_FILES]: revisionFiles,
   giamsatBienBan: { read, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,

@@ -181,10 +181,12 @@ export interface Question {
   /** The safe answer, which has the focus: "Giữ lại" for a deletion. */
   no?: string
   danger?: boolean
+  /** Element id of the dialog, where others look for it. */
+  id?: string
 }
 
 /** Asks before something is done: true only for a press on `yes`. */
-export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger }: Question) {
+export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, id }: Question) {
   return new Promise<boolean>((answer) => {
     let sure = false
     const dialog = begin(() => answer(sure))
@@ -199,6 +201,7 @@ export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger }: Q
         html`${backdrop(dialog)}
           <div
             class=${look(dialog)}
+            id=${id ?? nothing}
             role="alertdialog"
             aria-modal="true"
             aria-labelledby="${name}-title"

@@ -39,7 +39,7 @@ export async function withProgress<T>(
     })
   } finally {
     holder.remove()
-    if (reachable) page.inert = false
+    if (reachable) page.inert = !!document.querySelector('#dialogs .modal') // the step may end with a question
   }
 }
 

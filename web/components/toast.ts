@@ -16,31 +16,37 @@ const looks = {
   warning: { icon: '⚠️', look: 'toast show border-warning' },
   info: { icon: 'ℹ️', look: 'toast show border-info' },
 }
-const rules = { single: false, ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number> }
+const rules = {
+  single: false,
+  id: '',
+  ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number>,
+}
 let toasts: Toast[] = []
 let shownIn: Element | undefined
 /** A page that was replaced takes its messages with it. */
 const isGone = () => shownIn?.isConnected === false
 
-/** For pages with rules of their own: one toast at a time, other times in ms (0: until it is closed). */
+/** For pages with rules of their own: one toast at a time (with this id), other times in ms (0: until it is closed). */
 export function toastRules({
   single = false,
+  id = '',
   ms = {},
 }: {
   single?: boolean
+  id?: string
   ms?: Partial<Record<MessageType, number>>
 }) {
-  rules.single = single
+  Object.assign(rules, { single, id })
   Object.assign(rules.ms, ms)
 }
 
-/** Shows a message as plain text. */
-export function showToast(message: unknown, type: MessageType = 'success') {
+/** Shows a message as plain text; `time` in ms, else the page's for this type. */
+export function showToast(message: unknown, type: MessageType = 'success', time?: number) {
   const toast = { message: String(message ?? ''), type: type in looks ? type : 'info' }
   const same = (other: Toast) => other.message === toast.message && other.type === toast.type
   toasts = [...(rules.single || isGone() ? [] : toasts.filter((other) => !same(other))), toast]
   draw()
-  const ms = rules.ms[toast.type]
+  const ms = time ?? rules.ms[toast.type]
   if (ms) setTimeout(() => close(toast), ms)
 }
 
@@ -62,7 +68,12 @@ function draw() {
       toasts,
       (toast) => toast,
       (toast) =>
-        html`<div class=${looks[toast.type].look} role=${toast.type === 'error' ? 'alert' : 'status'}>
+        html`<div
+          id=${rules.id || nothing}
+          class=${looks[toast.type].look}
+          role=${toast.type === 'error' ? 'alert' : 'status'}
+          @click=${rules.id ? () => close(toast) : nothing}
+        >
           <div class="d-flex align-items-start toast-body">
             ${
               /^\p{Extended_Pictographic}/u.test(toast.message) // brings its own

@@ -24,6 +24,8 @@ export const settings = {
   releaseSite: 'https://app.dorvan.example',
   /** Where the group's signing service takes documents. */
   signingAddress: 'https://asia-southeast1-pellam.example/openApiSign',
+  /** The outside library of legal texts, which pages only link to. */
+  legalLibrary: 'https://thuvienphapluat.vn',
   /** Regions of the server functions: most plain ones, and the newer callable ones. */
   plainRegion: 'us-central1',
   callableRegion: 'asia-southeast1',

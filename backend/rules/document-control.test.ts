@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, deleteDoc, doc, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { ref, storage, uploadBytes } from '#utils/files'
+
+const refused = { code: 'permission-denied' }
+const at = (path: string) => doc(db, path)
+const low = { uid: 'an', role: 'user' } as const
+
+test('the register is everybody’s to keep, and an administrator’s to delete from', async () => {
+  const law = { number: '22/2023/QH15', title: 'Luật Đấu thầu', createdBy: 'binh' }
+  const stored = {
+    'legal_documents/a': law,
+    'internal_documents/a': law,
+    'internal_documents/own': { createdBy: 'an' },
+  }
+  await withBackend(stored, { as: low })
+  await updateDoc(at('legal_documents/a'), { status: 'replaced' })
+  await setDoc(at('legal_documents/b'), { ...law, createdBy: 'an' })
+  for (const write of [
+    () => deleteDoc(at('legal_documents/a')),
+    () => deleteDoc(at('legal_documents/b')),
+    () => setDoc(at('legal_documents/a'), {}),
+    () => setDoc(at('legal_documents/c'), law),
+    () => deleteDoc(at('internal_documents/a')),
+    () => setDoc(at('appConfig/docTypeSettings'), { externalTypes: {} }),
+  ])
+    await expect(write()).rejects.toMatchObject(refused)
+  await deleteDoc(at('internal_documents/own'))
+
+  await withBackend(stored)
+  await deleteDoc(at('legal_documents/a'))
+
+  await withBackend(
+    { ...stored, 'appPermissions/kiemsoatvanban_department_access': { departments: ['office'] } },
+    { as: low },
+  )
+  await expect(getDoc(at('legal_documents/a'))).rejects.toMatchObject(refused)
+})
+
+const file = (score: number, totalRounds: number, fields: object, number = totalRounds, analyzedBy = 'an') => {
+  const batch = writeBatch(db)
+  batch.set(at('assessment_cases/a'), { latestScore: score, totalRounds, ...fields }, { merge: true })
+  batch.set(at(`assessment_cases/a/rounds/${number}`), { roundNumber: number, score, analyzedBy })
+  return batch.commit()
+}
+
+test('a case moves by the rounds that are filed in it, and is approved by an administrator', async () => {
+  const backend = await withBackend({}, { as: low })
+  await expect(file(90, 1, { createdBy: 'an', status: 'approved' })).rejects.toMatchObject(refused)
+  await file(90, 1, { createdBy: 'an', status: 'in_progress' })
+  await file(80, 2, { status: 'pending_approval' })
+  for (const write of [
+    () => updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' }),
+    () => updateDoc(at('assessment_cases/a'), { latestScore: 100 }),
+    () => updateDoc(at('assessment_cases/a/rounds/1'), { score: 100 }),
+    () => deleteDoc(at('assessment_cases/a/rounds/1')),
+    () => file(79, 3, { status: 'pending_approval' }),
+    () => file(79, 2, { status: 'in_progress' }), // somebody else has filed the second one
+    () => file(79, 3, { status: 'in_progress' }, 3, 'binh'),
+  ])
+    await expect(write()).rejects.toMatchObject(refused)
+
+  backend.documents.update('categoryPersonnel/an', { role: 'admin' })
+  await updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' })
+  backend.documents.update('categoryPersonnel/an', { role: 'user' })
+  await file(79, 3, { status: 'in_progress' })
+
+  backend.documents.update('assessment_cases/a', { createdBy: 'binh' })
+  const remove = () => {
+    const batch = writeBatch(db)
+    for (const path of ['', '/rounds/1', '/rounds/2', '/rounds/3']) batch.delete(at(`assessment_cases/a${path}`))
+    return batch.commit()
+  }
+  await expect(remove()).rejects.toMatchObject(refused)
+  backend.documents.update('assessment_cases/a', { createdBy: 'an' })
+  await remove()
+})
+
+test('a corrected version is its maker’s until it is complete, and then nobody’s to change', async () => {
+  await withBackend({ 'document_revisions/other': { createdBy: 'binh', luuXong: false } }, { as: low })
+  const store = (id: string) => uploadBytes(ref(storage, `kiemsoatvanban/ban-sua/${id}/goc.docx`), new Uint8Array(3))
+  await setDoc(at('document_revisions/a'), { createdBy: 'an', luuXong: false, edits: [] })
+  await setDoc(at('document_revisions/a/noi_dung/toan_van'), { originalText: 'a', revisedText: 'b' })
+  await store('a')
+  await updateDoc(at('document_revisions/a'), { originalPath: 'x', luuXong: true })
+  const unauthorized = { code: 'storage/unauthorized' }
+  await expect(store('a')).rejects.toMatchObject(unauthorized)
+  await expect(store('other')).rejects.toMatchObject(unauthorized)
+  for (const write of [
+    () => updateDoc(at('document_revisions/a'), { originalPath: '' }),
+    () => updateDoc(at('document_revisions/a/noi_dung/toan_van'), { revisedText: '' }),
+    () => deleteDoc(at('document_revisions/a')),
+    () => updateDoc(at('document_revisions/other'), { luuXong: true }),
+  ])
+    await expect(write()).rejects.toMatchObject(refused)
+})

@@ -1,0 +1,98 @@
+// Documents against the law: whoever finds the page in the menu keeps the register, and files analyses in their own name.
+// Only administrators delete a law, or say that a document meets the standard. What was found is never changed.
+import type { FileRule } from '#backend/files/contract'
+import {
+  ASSESSMENT_CASES,
+  type AssessmentCase,
+  DOCUMENT_ANALYSES,
+  GOOD_SCORE,
+  type Round,
+  ROUNDS,
+} from '#records/assessments'
+import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT } from '#records/document-revisions'
+import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
+import { LEGAL_DOCUMENTS } from '#records/legal-documents'
+import type { Ask, Rules } from './index'
+import { type Asker, changed, isAdmin, mayWrite, opens } from './people'
+
+const APP = 'kiemsoatvanban'
+const read = (ask: Asker) => opens(ask, APP)
+const writes = (ask: Asker) => mayWrite(ask) && opens(ask, APP)
+const isMine = ({ caller }: Asker, uid: unknown) => !!caller && uid === caller.uid
+const only = (ask: Ask, ...fields: string[]) => changed(ask).every((name) => fields.includes(name))
+
+/** Everybody keeps them up to date; who began a record stays known. */
+function writesRegister(ask: Ask, mayDelete: boolean) {
+  if (!writes(ask)) return false
+  if (!ask.next) return mayDelete
+  if (!ask.next.number && !ask.next.title) return false
+  if (!ask.doc) return !ask.next.createdBy || isMine(ask, ask.next.createdBy)
+  return !changed(ask).some((name) => name === 'createdBy' || name === 'createdAt')
+}
+
+const caseAt = (id: string) => `${ASSESSMENT_CASES}/${id}`
+
+function writesCase(ask: Ask) {
+  if (!writes(ask)) return false
+  const doc = ask.doc as AssessmentCase | null
+  const next = ask.next as AssessmentCase | null
+  if (!next) return isAdmin(ask) || isMine(ask, doc?.createdBy)
+  if (doc && next.status === 'approved')
+    return isAdmin(ask) && isMine(ask, next.approvedBy) && only(ask, 'status', 'approvedAt', 'approvedBy')
+  // Otherwise it moves by a round alone, which is written with it.
+  const round = ask.after(`${caseAt(ask.id)}/${ROUNDS}/${next.totalRounds}`) as Round | null
+  if (round?.score !== next.latestScore || next.totalRounds !== (doc?.totalRounds ?? 0) + 1) return false
+  if (!doc) return next.status === 'in_progress' && isMine(ask, next.createdBy) && !next.approvedBy
+  const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
+  return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
+}
+
+function writesRound(ask: Ask) {
+  if (!writes(ask)) return false
+  const path = caseAt(ask.above.case!)
+  const after = ask.after(path)
+  if (!ask.next) return !after && (isAdmin(ask) || isMine(ask, ask.get(path)?.createdBy))
+  const { roundNumber, analyzedBy } = ask.next as unknown as Round
+  return !ask.doc && ask.id === String(roundNumber) && after?.totalRounds === roundNumber && isMine(ask, analyzedBy)
+}
+
+function writesRevision(ask: Ask) {
+  if (!writes(ask)) return false
+  const doc = ask.doc as DocumentRevision | null
+  if (!ask.next) return isAdmin(ask)
+  if (!doc) return isMine(ask, ask.next.createdBy)
+  return isMine(ask, doc.createdBy) && !doc.luuXong && only(ask, 'originalPath', 'textPath', 'luuXong')
+}
+
+/** Until a revision is complete, its maker stores what belongs to it. */
+const isOpenRevision = (ask: Asker, id = '') => {
+  const revision = id ? (ask.get(`${DOCUMENT_REVISIONS}/${id}`) as DocumentRevision | null) : null
+  return isMine(ask, revision?.createdBy) && !revision!.luuXong
+}
+
+export const rules: Rules = {
+  [LEGAL_DOCUMENTS]: { read, write: (ask) => writesRegister(ask, isAdmin(ask)) },
+  [INTERNAL_DOCUMENTS]: {
+    read,
+    write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
+  },
+  [DOCUMENT_ANALYSES]: {
+    read,
+    write: (ask) =>
+      writes(ask) &&
+      (ask.next ? !ask.doc && isMine(ask, ask.next.analyzedBy) : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
+  },
+  [ASSESSMENT_CASES]: { read, write: writesCase },
+  [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },
+  [DOCUMENT_REVISIONS]: { read, write: writesRevision },
+  [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
+    read,
+    write: (ask) => (ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.above.revision) : isAdmin(ask)),
+  },
+}
+
+/** The uploaded file and the long texts of a revision: never written over, and kept when the revision goes. */
+export const revisionFiles: FileRule = {
+  read,
+  write: (ask) => !!ask.next && !ask.file && writes(ask) && isOpenRevision(ask, ask.rest[0]),
+}

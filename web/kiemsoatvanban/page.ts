@@ -1,0 +1,66 @@
+// What the modules of the document-control page share; each value has one writer.
+import type { Analysis } from '#records/assessments'
+import type { InternalDocument } from '#records/internal-documents'
+import type { LegalDocument } from '#records/legal-documents'
+import { modules } from '#utils/modules'
+
+/** A legal document cited in the text; positions in UTF-16 units, the end excluded. */
+export interface LegalReference {
+  text: string
+  /** A document type, or `dieu`, `shortref`, `sohieu`. */
+  type: string
+  startIndex: number
+  endIndex: number
+  matchedLegalDocId: string
+}
+
+/** A record of the register as the page keeps it. The editor may attach the full text until the next load. */
+export interface LegalEntry extends LegalDocument {
+  id: string
+  hasFullText: boolean
+  /** Somebody took out a wrong entry: nothing is derived in its place. */
+  _replacedByCleared?: boolean
+  _amendedByCleared?: boolean
+}
+
+export interface InternalEntry extends InternalDocument {
+  id: string
+  hasFullText: boolean
+}
+
+export const page = {
+  // ---- the intake
+  currentFile: null as File | null,
+  /** Trimmed. */
+  extractedText: '',
+  detectedReferences: [] as LegalReference[],
+  /** "pdf" while the pages of a PDF are drawn. */
+  pdfBlobUrl: '',
+
+  // ---- analyses and their cases
+  currentAnalysis: null as Analysis | null,
+  /** The case that the analysis on screen belongs to. */
+  currentCaseId: null as string | null,
+
+  // ---- the register and the internal documents, newest first; before they are ready they are unknown, not empty
+  legalDocsCache: [] as LegalEntry[],
+  legalDocsCacheReady: false,
+  internalDocsCache: [] as InternalEntry[],
+  internalDocsCacheReady: false,
+
+  // ---- the marks of all findings in the text
+  /** Takes away what they need besides: a click handler. */
+  endOverlay: null as (() => void) | null,
+}
+
+export const me = () => modules.currentUser?.uid ?? ''
+/** Auditors see the page as administrators do, and change nothing. */
+export const readOnly = () => !!modules.__RO_ACTIVE__
+export const isAdmin = () => modules.currentUser?.role === 'admin' && !readOnly()
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** Fills the register's list; a list that is ready is only shown again, unless `again`. */
+    loadLegalDocs: (again?: boolean) => unknown
+  }
+}

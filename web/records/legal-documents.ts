@@ -1,0 +1,53 @@
+// The register of laws, codes, decrees, circulars and decisions that the company's documents are held against.
+import type { StoredDate } from './values'
+
+export const LEGAL_DOCUMENTS = 'legal_documents'
+
+/** Seen from the record that holds the related document: "the related one amends this one". */
+export type Relation = 'huongdan' | 'suadoi' | 'bosung' | 'thaythet'
+
+export interface RelatedDocument {
+  relation?: Relation
+  number?: string
+  title?: string
+  note?: string
+}
+
+export type LegalStatus = 'active' | 'expired' | 'replaced' | 'amended'
+
+/** Stands in `replacedBy` or `amendedBy` where a person took out a wrong entry: nothing is derived there any more. */
+export const CLEARED = '_cleared'
+
+/** Dates are texts, as a rule `YYYY-MM-DD`; an AI may have written "không rõ". */
+export interface LegalDocument {
+  /** A key of the external document types. */
+  type?: string
+  number?: string
+  title?: string
+  issuedBy?: string
+  issuedDate?: string
+  effectiveDate?: string
+  expiredDate?: string
+  status?: LegalStatus
+  summary?: string
+  keywords?: string
+  /** Its page in the outside legal library. */
+  fullTextUrl?: string
+  /** Hundreds of thousands of characters, maybe: never kept in the page's list. */
+  fullText?: string
+  relatedDocs?: RelatedDocument[]
+  /** A document number, or `CLEARED`. */
+  replacedBy?: string
+  /** Document numbers joined by ", ", or `CLEARED`. */
+  amendedBy?: string
+  amendmentNotes?: string[]
+  /** Filled in by the AI, not read by a person yet. */
+  needsReview?: boolean
+  /** Written false by some; whoever reads the record looks at `fullText`. */
+  hasFullText?: boolean
+  /** A record without it never comes into the list, which is read in this order. */
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+}

@@ -1,0 +1,51 @@
+import { goTo } from '#components/frame'
+import { redraw } from '#components/screens'
+import { callAI, loadAIConfig } from '#kiemsoatvanban/ai'
+import {
+  hideAnalysisProgress,
+  showAnalysisProgress,
+  updateAnalysisBatch,
+  updateAnalysisStep,
+} from '#kiemsoatvanban/analysis-progress'
+import {
+  buildSearchUrl,
+  convertDatesInText,
+  escapeAttr,
+  escapeHtml,
+  escapeHtmlSimple,
+  formatDateVN,
+  formatFileSize,
+  safeUrl,
+} from '#kiemsoatvanban/core/format'
+import { goBackToResults, hideBackToResultsBtn, showBackToResultsBtn } from '#kiemsoatvanban/marks'
+import { copyText, hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoatvanban/ui'
+import { publish } from '#utils/modules'
+
+publish({
+  _renderKsvbUser: redraw,
+  _renderApSteps: redraw,
+  _renderApBatches: redraw,
+  switchTab: (key: string) => goTo(key),
+  showBackToResultsBtn,
+  hideBackToResultsBtn,
+  goBackToResults,
+  showCustomConfirm,
+  showToast,
+  showLoading,
+  hideLoading,
+  showAnalysisProgress,
+  updateAnalysisStep,
+  updateAnalysisBatch,
+  hideAnalysisProgress,
+  formatFileSize,
+  escapeHtml,
+  escapeAttr,
+  safeUrl,
+  escapeHtmlSimple,
+  formatDateVN,
+  convertDatesInText,
+  copyText,
+  buildSearchUrl,
+  loadAIConfig,
+  callAI,
+})
