@@ -7,6 +7,13 @@ import { loaiCFP, theoNguon } from './engine/carbon-origin'
 import { LOP, NGUONG, PHIEN_BAN_ENGINE, QUY_TAC_PHAN_BO, tinhCFP, TRANG_THAI } from './engine/footprint'
 import * as lineStates from './engine/line-states'
 import * as productLabels from './engine/product-labels'
+import { chayKiemTra } from './engine/checks'
+import { tyLeCatBo } from './engine/cut-off'
+import { danhGiaChatLuong } from './engine/data-quality'
+import * as hotspots from './engine/hotspots'
+import { chayToanBo } from './engine/run'
+import { phanTichDoNhay } from './engine/sensitivity'
+import { danhGiaBatDinh } from './engine/uncertainty'
 import { CFP_MODUN } from './registry'
 
 const register = (key: string, exports: object) => {
@@ -23,3 +30,20 @@ register('engine/chong-trung', { danhDauDongDoiChieu, VAI_TRO, PHAM_VI_KHOP, LY_
 register('engine/tinh-toan', { tinhCFP, PHIEN_BAN_ENGINE, LOP, QUY_TAC_PHAN_BO, TRANG_THAI, NGUONG })
 register('engine/nhan-san-pham', { ...productLabels })
 register('engine/loai-cfp', { loaiCFP, theoNguon })
+register('engine/kiem-tra', { chayKiemTra, tyLeCatBo })
+register('engine/ra-soat', { ...hotspots })
+register('engine/bat-dinh', { danhGiaBatDinh })
+register('engine/do-nhay', { phanTichDoNhay })
+register('engine/chat-luong', { danhGiaChatLuong })
+register('engine/index', {
+  chayToanBo,
+  tinhCFP,
+  danhGiaBatDinh,
+  phanTichDoNhay,
+  danhGiaChatLuong,
+  chayKiemTra,
+  phanTichRaSoat: hotspots.phanTichRaSoat,
+  PHIEN_BAN_ENGINE,
+  ...productLabels,
+  ...constants,
+})

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import './modules'
 import { CFP_MODUN, giaiDuong, type ModuleFactory, napModun } from './registry'
 
 it.each([
@@ -27,6 +28,13 @@ describe('modules', () => {
     expect(a).toEqual({ b: { seen: { early: 1 } } })
     expect(napModun('test/a')).toBe(a)
     expect(runs).toBe(1)
+  })
+
+  it('of the engine come together under its entry', () => {
+    const names = 'chayToanBo tinhCFP danhGiaBatDinh phanTichDoNhay danhGiaChatLuong chayKiemTra phanTichRaSoat'
+    const entry = napModun<{ NGUONG: object }>('engine/index')
+    expect(Object.keys(entry).slice(0, 8)).toEqual([...names.split(' '), 'PHIEN_BAN_ENGINE'])
+    expect(entry.NGUONG).toBe(napModun<{ NGUONG: object }>('engine/hang-so').NGUONG)
   })
 
   it('that are missing may be registered later', () => {

@@ -93,6 +93,10 @@ export interface FootprintResult {
 export const KHONG_CO_SAN_PHAM = 'KHONG_CO_SAN_PHAM_NHAN_PHAN_BO'
 export const DONG_THAM_CHIEU = 'DONG_THAM_CHIEU'
 
+/** How texts name a line's material: "Urê (kg)". */
+export const tenDong = (line: Pick<LineInput, 'ten_vat_tu' | 'don_vi'>) =>
+  `${line.ten_vat_tu ?? ''} (${line.don_vi ?? ''})`
+
 export const nhomCua = (entry: Pick<TrailEntry, 'nhom'>) => entry.nhom || 'Khác'
 
 export function tinhCFP(duLieu: EngineInput): FootprintResult {

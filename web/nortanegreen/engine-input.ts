@@ -1,0 +1,140 @@
+// From a period's stored records to the lists that screens show and the data that the engine computes on. The page's
+// store and the server's export both come through here.
+import type {
+  BoundaryModule,
+  CarbonEnterprise,
+  CarbonEvidence,
+  CarbonPeriod,
+  CarbonProduct,
+  CarbonSite,
+  EmissionFactor,
+  InventoryLine,
+  ProcessStage,
+  QualityScore,
+  ReviewRecord,
+} from '#records/carbon'
+import { compareText } from '#utils/text'
+import type { EngineInput } from './engine/input'
+import { ganNhanSanPham } from './engine/product-labels'
+
+/** An open period, table by table. */
+export interface PeriodData {
+  du_an: CarbonPeriod
+  doanh_nghiep: CarbonEnterprise | null
+  /** The factors of all enterprises. */
+  he_so_tat_ca: EmissionFactor[]
+  dia_diem: CarbonSite[]
+  san_pham: CarbonProduct[]
+  dong_lci: InventoryLine[]
+  bang_chung: CarbonEvidence[]
+  mo_dun: BoundaryModule[]
+  cong_doan: ProcessStage[]
+  cham_chat_luong: QualityScore[]
+  ra_soat: ReviewRecord[]
+  he_so_dan_xuat: object[]
+  tep_dinh_kem: object[]
+}
+
+const byId = <Item extends { id: number }>(items: readonly Item[]) => {
+  const found = new Map(items.map((item) => [String(item.id), item]))
+  return (id: number | null | undefined) => found.get(String(id))
+}
+const amount = (value: unknown) => Number(value ?? 0) || 0
+
+/** In the order in which they are shown, with site, output and label. */
+export function productList({ san_pham, dia_diem }: Pick<PeriodData, 'san_pham' | 'dia_diem'>) {
+  const site = byId(dia_diem)
+  const products = san_pham.map((product) => ({
+    ...product,
+    dia_diem_ten: site(product.dia_diem_id)?.ten ?? null,
+    san_luong_kg: amount(product.san_luong) * amount(product.he_so_quy_doi_kg),
+  }))
+  products.sort((one, other) => amount(one.thu_tu) - amount(other.thu_tu) || compareText(one.ma, other.ma))
+  return ganNhanSanPham(products)
+}
+
+/** By layer, site, group and name, with the names of site and product. */
+export function lineList({ dong_lci, san_pham, dia_diem }: Pick<PeriodData, 'dong_lci' | 'san_pham' | 'dia_diem'>) {
+  const site = byId(dia_diem)
+  const product = byId(san_pham)
+  const lines = dong_lci.map((line) => ({
+    ...line,
+    dia_diem_ten: site(line.dia_diem_id)?.ten ?? null,
+    san_pham_ma: product(line.san_pham_id)?.ma ?? null,
+    san_pham_ten: product(line.san_pham_id)?.ten ?? null,
+  }))
+  const keys = ['lop', 'dia_diem_ten', 'nhom', 'ten_vat_tu'] as const
+  return lines.sort((one, other) => {
+    const key = keys.find((name) => (one[name] ?? '') !== (other[name] ?? ''))
+    return key ? compareText(one[key] ?? '', other[key] ?? '') : 0
+  })
+}
+
+/** Stored as a list, as its JSON text, or as names parted by semicolons. */
+function siteNames(stored: unknown): string[] {
+  if (typeof stored !== 'string') return Array.isArray(stored) ? stored.map(String).filter(Boolean) : []
+  try {
+    const read: unknown = JSON.parse(stored)
+    if (Array.isArray(read)) return siteNames(read)
+  } catch {
+    // Names as people type them.
+  }
+  return stored
+    .split(';')
+    .map((name) => name.trim())
+    .filter(Boolean)
+}
+
+export const factorsOf = ({ du_an, he_so_tat_ca }: Pick<PeriodData, 'du_an' | 'he_so_tat_ca'>) =>
+  he_so_tat_ca.filter((factor) => String(factor.doanh_nghiep_id) === String(du_an.doanh_nghiep_id))
+
+export function engineInput(data: PeriodData): EngineInput {
+  return {
+    du_an: data.du_an,
+    doanh_nghiep: data.doanh_nghiep,
+    dia_diem: data.dia_diem,
+    mo_dun_ranh_gioi: data.mo_dun,
+    ban_do_qua_trinh: data.cong_doan,
+    bang_chung: data.bang_chung,
+    tep_dinh_kem: data.tep_dinh_kem.map((file) => ({ ...file })),
+    san_pham: productList(data).map(({ id, ma, ten, san_luong_kg, dia_diem_ten, ky_du_lieu, ghi_chu, thu_tu }) => ({
+      id,
+      ma,
+      ten,
+      san_luong_kg,
+      dia_diem_nguon: dia_diem_ten,
+      ky_du_lieu,
+      ghi_chu,
+      thu_tu,
+    })),
+    he_so: factorsOf(data),
+    dong_lci: lineList(data).map((line) => {
+      const receiving = [...siteNames(line.dia_diem_nhan_phan_bo), ...siteNames(line.dia_diem_phan_bo)]
+      return {
+        id: line.id,
+        lop: line.lop,
+        dia_diem: line.dia_diem_ten,
+        dia_diem_nhan_phan_bo: receiving.length ? [...new Set(receiving)] : null,
+        ma_san_pham: line.san_pham_ma,
+        nhom: line.nhom,
+        ten_vat_tu: line.ten_vat_tu,
+        don_vi: line.don_vi,
+        so_luong: line.so_luong,
+        ef_code: line.ef_code,
+        scope: line.scope,
+        loai_dong: line.loai_dong,
+        quy_tac_phan_bo: line.quy_tac_phan_bo,
+        vai_tro: line.vai_tro,
+        trang_thai: line.trang_thai,
+        evidence_id: line.evidence_id,
+        chung_tu: line.chung_tu,
+        chu_du_lieu: line.chu_du_lieu,
+        ngay_cap_nhat: line.ngay_cap_nhat,
+        ghi_chu: line.ghi_chu,
+      }
+    }),
+    cham_chat_luong: data.cham_chat_luong,
+    ra_soat: data.ra_soat,
+    he_so_dan_xuat: data.he_so_dan_xuat,
+  }
+}

@@ -1,0 +1,227 @@
+// The checks that close every calculation.
+import { showNumber } from '#utils/numbers'
+import { CHECKS, type CheckText, GOOD_ENOUGH, WITH_EVIDENCE } from './check-texts'
+import { NGUONG, TRANG_THAI } from './constants'
+import { type CutOff, tyLeCatBo } from './cut-off'
+import type { QualityResult } from './data-quality'
+import { LY_DO_MO_COI } from './double-counting'
+import { LY_DO_EF } from './emission-factors'
+import { type FootprintResult, KHONG_CO_SAN_PHAM, tenDong, type TrailEntry } from './footprint'
+import { khoaRaSoat, type ReviewResult } from './hotspots'
+import type { EngineInput } from './input'
+import type { SensitivityResult } from './sensitivity'
+import type { UncertaintyResult } from './uncertainty'
+
+export const DAT = 'ĐẠT'
+export const CANH_BAO = 'CẢNH BÁO'
+export const CHUA_DAT = 'CHƯA ĐẠT'
+
+type State = typeof DAT | typeof CANH_BAO | typeof CHUA_DAT
+
+export interface Check extends CheckText {
+  ma: string
+  gia_tri: string
+  trang_thai: State
+  /** What to do in this period, with the lines at fault. */
+  khac_phuc: string
+}
+
+export interface CheckResult {
+  tom_tat: { ket_luan: string; tong_so: number; dat: number; canh_bao: number; khong_dat: number }
+  danh_sach: Check[]
+}
+
+export interface Analyses {
+  bat_dinh: UncertaintyResult
+  do_nhay: SensitivityResult
+  chat_luong: QualityResult
+  ra_soat: ReviewResult
+}
+
+interface Findings extends Analyses {
+  result: FootprintResult
+  input: EngineInput
+  cutOff: CutOff
+}
+
+type Measured = [gia_tri: string, trang_thai: State, khac_phuc?: string]
+
+const percent = (share: number, decimals = 2) => `${showNumber(share * 100, decimals)} %`
+const lines = (count: number) => `${showNumber(count)} dòng`
+
+/** The first names and how many follow: a period may have hundreds. */
+function listed(names: readonly string[]) {
+  const distinct = [...new Set(names)]
+  const more = distinct.length - 5
+  return distinct.slice(0, 5).join(', ') + (more > 0 ? ` và ${more} mục khác` : '')
+}
+
+/** One entry for each source line that was excluded for one of these reasons. */
+const excludedFor = (result: FootprintResult, ...reasons: (string | null)[]) => [
+  ...new Map(
+    result.vet_kiem_toan
+      .filter((entry) => !entry.duoc_tinh && reasons.includes(entry.ly_do_loai))
+      .map((entry) => [entry.id_dong_nguon ?? entry.audit_id, entry]),
+  ).values(),
+]
+
+/** A check that passes while no source line was excluded for these reasons. */
+const noneExcluded =
+  (state: State, advice: string, ...reasons: string[]) =>
+  ({ result }: Findings): Measured => {
+    const found = excludedFor(result, ...reasons)
+    return found.length ? [lines(found.length), state, `${advice}: ${listed(found.map(tenDong))}.`] : [lines(0), DAT]
+  }
+
+const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = {
+  'QA-01'({ input: { san_pham } }) {
+    const codes = san_pham.map(({ ma }) => ma)
+    const wrong = san_pham.filter(({ ma, san_luong_kg }, at) => codes.indexOf(ma) !== at || !((san_luong_kg ?? 0) > 0))
+    if (!san_pham.length) return ['0 sản phẩm', CHUA_DAT, 'Thêm sản phẩm và sản lượng của kỳ.']
+    if (!wrong.length) return [`${san_pham.length} sản phẩm`, DAT]
+    return [
+      `${wrong.length} sản phẩm sai`,
+      CHUA_DAT,
+      `Sửa sản lượng hoặc mã của: ${listed(wrong.map(({ ma }) => ma))}.`,
+    ]
+  },
+
+  'QA-02'({ result: { phan_bo } }) {
+    const right = Math.abs(phan_bo.tong_ty_le - 1) <= NGUONG.SAI_LECH_TUYET_DOI
+    const value = percent(phan_bo.tong_ty_le)
+    return right ? [value, DAT] : [value, CHUA_DAT, 'Kiểm tra sản lượng và mã sản phẩm.']
+  },
+
+  'QA-03'({ result }) {
+    const shares = new Map<unknown, { entry: TrailEntry; quantity: number }>()
+    for (const entry of result.vet_kiem_toan) {
+      if (!entry.duoc_tinh) continue
+      const key = entry.id_dong_nguon ?? entry.audit_id
+      const sum = shares.get(key) ?? { entry, quantity: 0 }
+      sum.quantity += entry.so_luong_phan_bo
+      shares.set(key, sum)
+    }
+    const lost = [...shares.values()].filter(({ entry, quantity }) => {
+      const source = Number.isFinite(entry.so_luong_nguon) ? entry.so_luong_nguon! : 0
+      return Math.abs(quantity - source) > Math.abs(source) * NGUONG.SAI_LECH_TUONG_DOI
+    })
+    if (!lost.length) return [lines(0), DAT]
+    return [lines(lost.length), CHUA_DAT, `Phân bổ lại: ${listed(lost.map(({ entry }) => tenDong(entry)))}.`]
+  },
+
+  'QA-04'({ result }) {
+    const known = new Set<string | null>(result.san_pham.map(({ ma }) => ma))
+    const outside = result.vet_kiem_toan.filter((entry) => entry.duoc_tinh && !known.has(entry.ma_san_pham))
+    const emission = outside.reduce((sum, entry) => sum + Math.abs(entry.phat_thai), 0)
+    const value = `${showNumber(emission, 2)} kgCO₂e`
+    if (emission <= NGUONG.SAI_LECH_TUYET_DOI) return [value, DAT]
+    return [value, CHUA_DAT, `Gắn lại sản phẩm cho: ${listed(outside.map(tenDong))}.`]
+  },
+
+  'QA-05': noneExcluded(CHUA_DAT, 'Bổ sung hệ số cho', LY_DO_EF.THIEU_EF, LY_DO_EF.EF_CHUA_CO_GIA_TRI),
+
+  'QA-06': noneExcluded(CHUA_DAT, 'Sửa đơn vị hoặc mã EF của', LY_DO_EF.LECH_DON_VI, LY_DO_EF.TRUNG_MA_EF_DON_VI),
+
+  'QA-07': noneExcluded(CANH_BAO, 'Thu thập hệ số cho', TRANG_THAI.CHO_EF),
+
+  'QA-08': noneExcluded(CHUA_DAT, 'Chọn sản phẩm cho', KHONG_CO_SAN_PHAM),
+
+  'QA-09'({ result }) {
+    const orphans = result.chong_trung.filter((warning) => warning.ly_do === LY_DO_MO_COI)
+    if (!orphans.length) return [lines(0), DAT]
+    return [lines(orphans.length), CANH_BAO, `Gắn sản phẩm cho: ${listed(orphans.map(tenDong))}.`]
+  },
+
+  'QA-10'({ result }) {
+    const empty = result.vet_kiem_toan.filter((entry) => entry.duoc_tinh && !Number.isFinite(entry.so_luong_nguon))
+    const count = new Set(empty.map((entry) => entry.id_dong_nguon ?? entry.audit_id)).size
+    return count ? [lines(count), CANH_BAO, `Nhập số lượng cho: ${listed(empty.map(tenDong))}.`] : [lines(0), DAT]
+  },
+
+  'QA-11': ({ cutOff }) =>
+    cutOff.cat_bo <= NGUONG.LOAI_TRU_TOI_DA
+      ? [percent(cutOff.cat_bo), DAT]
+      : [percent(cutOff.cat_bo), CHUA_DAT, 'Đưa các dòng cắt bỏ lớn nhất trở lại CFP.'],
+
+  'QA-12'({ cutOff: { can_ra_soat, top_can_ra_soat } }) {
+    if (!(can_ra_soat > 0)) return [percent(0), DAT]
+    const largest = top_can_ra_soat.map(({ ten, ty_le }) => `${ten} ${percent(ty_le)}`).join(', ')
+    const state = can_ra_soat > NGUONG.LOAI_TRU_TOI_DA ? CHUA_DAT : CANH_BAO
+    return [percent(can_ra_soat), state, `Rà soát trước: ${largest}.`]
+  },
+
+  'QA-13'({ bat_dinh }) {
+    const value = `${percent(bat_dinh.bat_dinh_doc_lap)} / ${percent(bat_dinh.nguong)}`
+    if (bat_dinh.dat) return [value, DAT]
+    const [largest] = [...bat_dinh.nhom].sort((one, other) => other.sai_so - one.sai_so)
+    return [value, CHUA_DAT, `Giảm độ không đảm bảo, trước hết của ${largest?.khoa ?? 'các hệ số lớn'}.`]
+  },
+
+  'QA-14'({ chat_luong }) {
+    const value = `${showNumber(chat_luong.diem_trung_binh, 2)}/5`
+    if (chat_luong.diem_trung_binh >= GOOD_ENOUGH) return [value, DAT]
+    const weak = chat_luong.bo_du_lieu.filter((set) => set.diem_trung_binh < GOOD_ENOUGH)
+    const advice = weak.length ? `Cải thiện: ${listed(weak.map((set) => set.bo_du_lieu))}.` : 'Chưa có dữ liệu để chấm.'
+    return [value, CANH_BAO, advice]
+  },
+
+  'QA-15'({ do_nhay, chat_luong }) {
+    const weak = new Set(
+      chat_luong.bo_du_lieu.filter((set) => set.diem_trung_binh < GOOD_ENOUGH).map((set) => set.bo_du_lieu),
+    )
+    const found = [...new Set(do_nhay.kich_ban.filter(({ nhan }) => nhan === 'CAO').map(({ tac_nhan }) => tac_nhan))]
+    const names = found.filter((name) => weak.has(name))
+    return names.length
+      ? [`${names.length} nhóm`, CANH_BAO, `Nâng chất lượng dữ liệu của: ${listed(names)}.`]
+      : ['0 nhóm', DAT]
+  },
+
+  'QA-16'({ ra_soat, input }) {
+    const judged = new Set((input.ra_soat ?? []).map((record) => khoaRaSoat(record.ma_san_pham, record.tieu_de)))
+    const open = ra_soat.hotspot.filter(
+      ({ muc, ma_san_pham, tieu_de }) => muc === 'DO' && !judged.has(khoaRaSoat(ma_san_pham, tieu_de)),
+    )
+    if (!open.length) return [lines(0), DAT]
+    const names = open.map(({ ma_san_pham, tieu_de }) => `${ma_san_pham}: ${tieu_de}`)
+    return [lines(open.length), CANH_BAO, `Xác minh: ${listed(names)}.`]
+  },
+
+  'QA-17'({ result, input }) {
+    const known = new Set<string | null>((input.bang_chung ?? []).map(({ ma }) => ma))
+    const counted = result.vet_kiem_toan.filter((entry) => entry.phat_thai > 0)
+    const emission = (of: TrailEntry[]) => of.reduce((sum, entry) => sum + entry.phat_thai, 0)
+    const bare = counted
+      .filter((entry) => !known.has(entry.evidence_id))
+      .sort((one, other) => other.phat_thai - one.phat_thai)
+    const share = counted.length ? 1 - emission(bare) / emission(counted) : 1
+    if (share >= WITH_EVIDENCE) return [percent(share), DAT]
+    return [percent(share), CANH_BAO, `Bổ sung bằng chứng cho: ${listed(bare.map(tenDong))}.`]
+  },
+
+  'QA-18'({ input }) {
+    const unexplained = (input.mo_dun_ranh_gioi ?? []).filter(({ bao_gom, mo_ta }) => bao_gom === 0 && !mo_ta?.trim())
+    if (!input.du_an?.ranh_gioi?.trim()) return ['Chưa khai báo', CANH_BAO, 'Ghi ranh giới hệ thống của kỳ báo cáo.']
+    if (!unexplained.length) return ['Đã khai báo', DAT]
+    return [`${unexplained.length} mô-đun`, CANH_BAO, `Ghi lý do loại trừ: ${listed(unexplained.map(({ ma }) => ma))}.`]
+  },
+
+  'QA-19'({ result }) {
+    const { dluc_da_danh_gia, bien_doi_dat } = result.tong_hop.theo_nguon
+    if (!dluc_da_danh_gia) return ['Chưa đánh giá', CANH_BAO, 'Đánh giá thay đổi sử dụng đất của các vườn trong kỳ.']
+    if (bien_doi_dat === null) return ['Thiếu số liệu', CANH_BAO, 'Ghi lượng phát thải, hoặc 0 khi không phát sinh.']
+    return [`${showNumber(bien_doi_dat, 0)} kgCO₂e`, DAT]
+  },
+}
+
+export function chayKiemTra(result: FootprintResult, duLieu: EngineInput, analyses: Analyses): CheckResult {
+  const findings: Findings = { ...analyses, result, input: duLieu, cutOff: tyLeCatBo(result) }
+  const danh_sach = (Object.keys(CHECKS) as (keyof typeof CHECKS)[]).map((ma): Check => {
+    const [gia_tri, trang_thai, khac_phuc = 'Không cần xử lý.'] = MEASURES[ma](findings)
+    return { ma, ...CHECKS[ma], gia_tri, trang_thai, khac_phuc }
+  })
+  const count = (state: State) => danh_sach.filter((check) => check.trang_thai === state).length
+  const canh_bao = count(CANH_BAO)
+  const khong_dat = count(CHUA_DAT)
+  const ket_luan = khong_dat ? CHUA_DAT : canh_bao ? 'ĐẠT CÓ CẢNH BÁO' : DAT
+  return { tom_tat: { ket_luan, tong_so: danh_sach.length, dat: count(DAT), canh_bao, khong_dat }, danh_sach }
+}

@@ -1,0 +1,47 @@
+// One complete calculation: footprint, uncertainty, sensitivity, data quality, hotspots, and the checks on all of them.
+import { chayKiemTra, type CheckResult } from './checks'
+import { danhGiaChatLuong, type QualityOptions, type QualityResult } from './data-quality'
+import { type FootprintResult, tinhCFP } from './footprint'
+import { type NGUONG, phanTichRaSoat, type ReviewResult } from './hotspots'
+import type { EngineInput } from './input'
+import { phanTichDoNhay, type SensitivityOptions, type SensitivityResult } from './sensitivity'
+import { danhGiaBatDinh, type UncertaintyOptions, type UncertaintyResult } from './uncertainty'
+
+export { PHIEN_BAN_ENGINE } from './footprint'
+
+export interface RunOptions {
+  bat_dinh?: UncertaintyOptions
+  do_nhay?: SensitivityOptions
+  chat_luong?: QualityOptions
+  ra_soat?: Partial<typeof NGUONG>
+}
+
+export interface RunResult extends Omit<FootprintResult, 'meta'> {
+  meta: FootprintResult['meta'] & { thoi_gian_tinh_ms: number }
+  bat_dinh: UncertaintyResult
+  do_nhay: SensitivityResult
+  chat_luong: QualityResult
+  phan_tich_ra_soat: ReviewResult
+  qa: CheckResult
+  /** The saved run, once there is one. */
+  lan_tinh_id?: number
+}
+
+export function chayToanBo(duLieu: EngineInput, tuyChon: RunOptions = {}): RunResult {
+  const start = Date.now()
+  const footprint = tinhCFP(duLieu)
+  const bat_dinh = danhGiaBatDinh(footprint, duLieu.he_so, tuyChon.bat_dinh)
+  const do_nhay = phanTichDoNhay(footprint, tuyChon.do_nhay)
+  const chat_luong = danhGiaChatLuong(footprint, duLieu.he_so, duLieu.cham_chat_luong, tuyChon.chat_luong?.khoa_bo)
+  const ra_soat = phanTichRaSoat(footprint, tuyChon.ra_soat)
+  const qa = chayKiemTra(footprint, duLieu, { bat_dinh, do_nhay, chat_luong, ra_soat })
+  return {
+    ...footprint,
+    meta: { ...footprint.meta, thoi_gian_tinh_ms: Date.now() - start },
+    bat_dinh,
+    do_nhay,
+    chat_luong,
+    phan_tich_ra_soat: ra_soat,
+    qa,
+  }
+}
