@@ -18,7 +18,7 @@ import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
-import { openRules } from './rules/index'
+import { type Ask, openRules } from './rules/index'
 import { liveRules } from './rules/live'
 import { partnerOf, staff } from './rules/people'
 import type { Backend, Service } from './services'
@@ -88,10 +88,12 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   const { verify } = identity
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
-  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get })
+  const find: Ask['find'] = (collection, ...where) =>
+    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get, find })
   const streams = new Documents(store, {
     verify,
-    judge: await openRules(store, files.findByUrl),
+    judge: await openRules(store, { file: files.findByUrl, live: live.get }),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   })
 

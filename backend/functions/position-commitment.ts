@@ -1,27 +1,11 @@
 // People read the position notice and agree or not; each choice is a record of its own that stays as it is.
 import { createHash, randomInt } from 'node:crypto'
+import { noticeOf, recordsOf } from '#backend/rules/position-agreement'
 import type { Backend } from '#backend/services'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
 import { anyAccount, callable, FunctionError, text } from './registry'
 import { tryPassword } from './sign-in'
-
-/** The company may put another notice, with a version of its own, into `appConfig/thongBaoDinhVi`. */
-const firstNotice: PositionNotice = {
-  phienBan: '2026-10-28',
-  tieuDe: 'Thông báo về việc ghi vị trí trong thời gian làm việc',
-  vanBan: `Công ty ghi vị trí điện thoại của người trực ca bảo vệ và người lái xe của Công ty, chỉ trong thời gian làm việc: từ lúc bắt đầu ca đến lúc kết thúc ca. Ngoài ca, ứng dụng không ghi vị trí.
-
-Mục đích: bảo đảm an toàn cho người làm việc một mình, điều hành ca trực và xe, xác nhận việc tuần tra. Vị trí không dùng vào việc khác.
-
-Dữ liệu gồm vị trí, thời điểm, độ chính xác và mức pin của điện thoại. Người phụ trách ca, điều hành xe và quản trị hệ thống được xem; Công ty không chuyển dữ liệu này cho bên ngoài, trừ khi pháp luật yêu cầu.
-
-Anh/chị có quyền đồng ý hoặc không đồng ý, xem lại các bản ghi xác nhận của mình, và đổi lựa chọn hoặc rút lại sự đồng ý bất cứ lúc nào. Người không đồng ý không bị ghi vị trí và được bố trí công việc khác phù hợp.`,
-}
-
-const noticeOf = ({ documents }: Backend) => documents.get<PositionNotice>('appConfig/thongBaoDinhVi') ?? firstNotice
-
-const recordsOf = (uid: string) => `positionCommitments/${uid}/records`
 
 const recordsFor = ({ documents }: Backend, uid: string) =>
   documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
@@ -39,7 +23,7 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
     : null
 
 callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
-  const notice = noticeOf(backend)
+  const notice = noticeOf((path) => backend.documents.get(path))
   switch (data.thaoTac) {
     case 'trangThai':
       return { hienTai: choice(recordsFor(backend, caller.uid)[0], notice), noiDung: notice }

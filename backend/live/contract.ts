@@ -1,5 +1,6 @@
 // The real-time tree as the server's own code sees it.
-import type { Caller, Data, Service } from '#backend/services'
+import type { Ask } from '#backend/rules/index'
+import type { Caller, Service } from '#backend/services'
 
 /** JSON without empty objects and null. */
 export type Live = string | number | boolean | { [key: string]: Live }
@@ -8,8 +9,12 @@ export type Live = string | number | boolean | { [key: string]: Live }
 export interface LiveAsk {
   caller: Caller | null
   rest: string[]
-  /** A document of the store, by its path. */
-  get: (path: string) => Data | null
+  /** What stands below the branch under `rest[0]`, and what a write makes of it; reads have no `next`. */
+  doc: Live | null
+  next: Live | null
+  /** A document of the store, by its path, and those of a collection that hold this. */
+  get: Ask['get']
+  find: Ask['find']
 }
 
 /** By the first part of the path; a branch without an entry is closed. */
@@ -19,8 +24,9 @@ export interface LiveOptions {
   file: string
   verify: (token: string | null | undefined) => Caller | null
   rules: LiveRules
-  /** Reads a document for the rules. */
-  get: (path: string) => Data | null
+  /** Documents for the rules. */
+  get: Ask['get']
+  find: Ask['find']
 }
 
 export interface LiveValues extends Service {

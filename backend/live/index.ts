@@ -4,8 +4,8 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { openDatabase } from '#backend/database'
 import { onDisk } from '#backend/disk'
 import { readBody, sendJson } from '#backend/http'
-import type { LiveOptions, LiveValues } from './contract'
-import { type Done, LiveSession, type Tree } from './session'
+import type { Live, LiveOptions, LiveValues } from './contract'
+import { type Done, LiveSession, type Tree, type Wish } from './session'
 import { at, grow, hashOf, leaves, LiveError, put, split, toLive } from './tree'
 
 export type * from './contract'
@@ -14,7 +14,7 @@ export type * from './contract'
 const LARGEST = 10 << 20
 const SILENCE = 150_000
 
-export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues {
+export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveValues {
   const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
   let tree = grow(db.prepare('select path, value from live').all() as { path: string; value: string }[])
   const sessions = new Set<LiveSession>()
@@ -31,18 +31,35 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
     }
   })
 
+  /** What the wishes make of the tree, and what they write. */
+  function fulfil(wishes: Wish[]) {
+    const now = Date.now()
+    let next = tree
+    const changes = wishes.map(({ parts, value }): Done => {
+      const clean = toLive(value, at(next, parts), now)
+      next = put(next, parts, clean)
+      return { parts, value: clean }
+    })
+    return { next, changes }
+  }
+
+  function check(way: 'read' | 'write', places: string[][], token: string | null, next: Live | null = null) {
+    const caller = token ? verify(token) : null
+    if (token && !caller) throw new LiveError('expired_token', 'The sign-in is no longer valid.')
+    for (const [top = '', ...rest] of places) {
+      const entry = [top, ...rest.slice(0, 1)]
+      const ask = { caller, rest, doc: at(tree, entry), next: at(next, entry), get, find }
+      if (!Object.hasOwn(rules, top) || !rules[top]![way](ask))
+        throw new LiveError('permission_denied', 'Permission denied')
+    }
+  }
+
   const live: Tree = {
     read: (parts) => at(tree, parts),
     write(wishes, expected) {
       if (expected !== undefined && expected !== hashOf(at(tree, wishes[0]!.parts)))
         throw new LiveError('datastale', 'The value has changed.')
-      const now = Date.now()
-      let next = tree
-      const changes = wishes.map(({ parts, value }) => {
-        const clean = toLive(value, at(next, parts), now)
-        next = put(next, parts, clean)
-        return { parts, value: clean }
-      })
+      const { next, changes } = fulfil(wishes)
       keep(changes)
       tree = next
       for (const session of sessions)
@@ -52,13 +69,14 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
           console.error('live', error) // the fault of one page is not that of who wrote
         }
     },
-    check(way, parts, token) {
-      const caller = token ? verify(token) : null
-      if (token && !caller) throw new LiveError('expired_token', 'The sign-in is no longer valid.')
-      const [top = '', ...rest] = parts
-      if (!Object.hasOwn(rules, top) || !rules[top]![way]({ caller, rest, get }))
-        throw new LiveError('permission_denied', 'Permission denied')
-    },
+    checkRead: (parts, token) => check('read', [parts], token),
+    checkWrites: (wishes, token) =>
+      check(
+        'write',
+        wishes.map(({ parts }) => parts),
+        token,
+        fulfil(wishes).next,
+      ),
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST })
@@ -95,18 +113,18 @@ export function openLive({ file, verify, rules, get }: LiveOptions): LiveValues 
     const silent = url.searchParams.get('print') === 'silent'
     let result: unknown
     if (method === 'GET') {
-      live.check('read', parts, token)
+      live.checkRead(parts, token)
       result = live.read(parts)
     } else {
       const body = (await readBody(request, LARGEST)).toString()
       const value: unknown = method === 'DELETE' ? null : JSON.parse(body)
       if (method === 'PUT' || method === 'DELETE') {
-        live.check('write', parts, token)
+        live.checkWrites([{ parts, value }], token)
         live.write([{ parts, value }])
         result = live.read(parts)
       } else if (method === 'PATCH' && typeof value === 'object' && value) {
         const wishes = Object.entries(value).map(([key, inner]) => ({ parts: [...parts, ...split(key)], value: inner }))
-        for (const wish of wishes) live.check('write', wish.parts, token)
+        live.checkWrites(wishes, token)
         live.write(wishes)
         result = value
       } else throw new LiveError('invalid_data', 'Not possible')

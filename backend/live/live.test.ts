@@ -37,10 +37,11 @@ import { liveRules } from '#backend/rules/live'
 import type { Data } from '#backend/services'
 
 const people: Record<string, Data> = {
-  'categoryPersonnel/guard': { role: 'user' },
+  'categoryPersonnel/guard': { role: 'user', position: 'p2' },
   'categoryPersonnel/other': { role: 'user' },
   'categoryPersonnel/chief': { role: 'user', position: 'p1' },
-  'categoryPositions/p1': { name: 'Đội trưởng bảo vệ' },
+  'categoryPositions/p1': { name: 'Đội trưởng' },
+  'categoryPositions/p2': { name: 'Bảo vệ' },
 }
 const expired = new Set<string>()
 const rules: LiveRules = { ...liveRules, open: { read: () => true, write: () => true } }
@@ -49,6 +50,7 @@ const options = {
   file: join(folder, 'live.sqlite'),
   rules,
   get: (path: string) => people[path] ?? null,
+  find: () => [{ luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01' }],
   verify: (token?: string | null) => (token && !expired.has(token) ? { uid: token, claims: {} } : null),
 }
 let live = openLive(options)

@@ -17,7 +17,9 @@ export interface Tree {
   read: (parts: string[]) => Live | null
   /** All or nothing. */
   write: (wishes: Wish[], expected?: string) => void
-  check: (way: 'read' | 'write', parts: string[], token: string | null) => void
+  /** Throws at whoever may not. */
+  checkRead: (parts: string[], token: string | null) => void
+  checkWrites: (wishes: Wish[], token: string | null) => void
 }
 
 interface Listener {
@@ -111,7 +113,7 @@ export class LiveSession {
         this.token = null
         return
       case 'q': {
-        tree.check('read', parts, this.token)
+        tree.checkRead(parts, this.token)
         this.forget(parts, body.t)
         const listener: Listener = { parts, ...(body.q && { query: body.q, tag: body.t }) }
         if (this.listeners.length >= MOST) throw new LiveError('unavailable', 'Too many places at once')
@@ -123,7 +125,7 @@ export class LiveSession {
         this.forget(parts, body.t)
         return
       case 'g': {
-        tree.check('read', parts, this.token)
+        tree.checkRead(parts, this.token)
         const value = tree.read(parts)
         return body.q ? select(value, body.q) : value
       }
@@ -152,7 +154,7 @@ export class LiveSession {
           value: inner as unknown,
         }))
       : [{ parts, value }]
-    for (const wish of wishes) this.tree.check('write', wish.parts, this.token)
+    this.tree.checkWrites(wishes, this.token)
     return wishes
   }
 
@@ -182,7 +184,7 @@ export class LiveSession {
       const related = changes.filter((change) => covers(change.parts, parts) || covers(parts, change.parts))
       if (!related.length) continue
       try {
-        this.tree.check('read', parts, this.token) // rights may have ended since
+        this.tree.checkRead(parts, this.token) // rights may have ended since
       } catch (error) {
         if (!(error instanceof LiveError)) throw error
         if (error.status === 'expired_token') return this.expire()

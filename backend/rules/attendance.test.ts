@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { STRANGER_ALERTS } from '#records/checkins'
-import { arrayUnion, db, doc, setDoc, updateDoc } from '#utils/db'
+import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS } from '#records/guards'
+import { arrayUnion, db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { live, ref, set, update } from '#utils/live'
 
 const refused = { code: 'permission-denied' }
 
@@ -24,4 +26,56 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   const made = { ...alert, reportedBy: 'an' }
   await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), made)).rejects.toMatchObject(refused)
   await setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...made, readBy: [] })
+})
+
+test('positions of guards: his own, with an agreement, and while he is on duty', async () => {
+  const guard = { positionName: 'Bảo vệ', positionId: 'bv', departmentId: '', departmentName: '', isPrimary: true }
+  const records = 'positionCommitments/an/records'
+  const choice = (luaChon: string, luc: Date) => ({ luaChon, phienBan: '2026-10-28', luc: luc.toISOString() })
+  const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000)
+  const place = { latitude: 11, longitude: 106, lastGpsUpdateAt: 1 }
+  const node = ref(live, `${LIVE_GUARDS}/an`)
+  let made = 0
+  const ways = {
+    live: () => set(node, { ...place, lastGpsUpdateAt: ++made }),
+    status: () => setDoc(doc(db, GUARD_STATUS, 'an'), { ...place, lastGpsUpdateAt: ++made }),
+    point: (at: unknown = serverTimestamp()) =>
+      setDoc(doc(db, GUARD_POINTS, `p${++made}`), { ...place, employeeId: 'an', isSecurity: true, timestamp: at }),
+    own: () => setDoc(doc(db, OWN_POINTS, `p${++made}`), { ...place, employeeId: 'an', timestamp: serverTimestamp() }),
+  }
+  const outcomes = async () => {
+    const ended = await Promise.all(
+      Object.values(ways).map((way) =>
+        way().then(
+          () => true,
+          () => false,
+        ),
+      ),
+    )
+    return Object.keys(ways)
+      .filter((_, at) => ended[at])
+      .join(' ')
+  }
+  vi.spyOn(console, 'warn').mockReturnValue() // the SDK tells of each refusal
+
+  await withBackend({ [`${records}/a`]: choice('agree', ago(60)) }, { as: { uid: 'an', role: 'user' } })
+  expect(await outcomes()).toBe('own') // no guard
+
+  const backend = await withBackend({}, { as: { uid: 'an', role: 'user', assignments: [guard] } })
+  expect(await outcomes()).toBe('')
+  backend.documents.set(`${records}/a`, choice('agree', ago(60)))
+  expect(await outcomes()).toBe('live status point own')
+  // The shift ends with its last place; then there is none until the next one.
+  const ended = { trackingState: 'offduty', offDutyAt: +ago(20) }
+  await set(node, { ...place, ...ended })
+  await expect(update(node, { latitude: 12 })).rejects.toThrow('PERMISSION_DENIED')
+  await expect(ways.point()).rejects.toMatchObject(refused)
+  await ways.point(ago(30)) // was on the way
+  await ways.live()
+  // He takes it back: what he walked before still arrives.
+  backend.documents.set(`${records}/b`, choice('withdraw', ago(10)))
+  expect(await outcomes()).toBe('')
+  await ways.point(ago(15))
+  await expect(ways.point(ago(5))).rejects.toMatchObject(refused)
+  await update(node, { gpsStatus: 'denied' })
 })

@@ -9,11 +9,16 @@ import {
   GUARD_POINTS,
   GUARD_STATUS,
   GUARD_TRACKS,
+  type GuardPoint,
+  LIVE_GUARDS,
+  type LiveGuard,
   OWN_POINTS,
   WORK_ZONES,
 } from '#records/guards'
+import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { agreed } from './position-agreement'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
 export function kinds(ask: Asker) {
@@ -29,6 +34,28 @@ export function kinds(ask: Asker) {
 /** Managers, supervisors and the administrators of attendance follow the guards. */
 export const watches = (ask: Asker) => kinds(ask).some(leads)
 const isGuard = (ask: Asker) => kinds(ask).some(guards)
+
+/** The end of a shift reaches the server with the last place, and a telephone's clock may be some minutes wrong. */
+const LATE = 5 * 60_000
+
+/** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
+export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGuard | null, next: LiveGuard | null) {
+  if (!isGuard(ask)) return false
+  const placed = (['latitude', 'longitude', 'lastGpsUpdateAt'] as const).some(
+    (field) => next?.[field] !== undefined && next[field] !== doc?.[field],
+  )
+  if (!placed) return true
+  return next?.trackingState === 'offduty' ? doc?.trackingState !== 'offduty' : agreed(ask)
+}
+
+/** A point of one's own way: with an agreement, and for guards while they are on duty. */
+function mayRecord(ask: Ask) {
+  const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
+  const { trackingState, offDutyAt = 0 } = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
+  const at = instantOf(timestamp) // packages of the way carry none
+  if (at && trackingState === 'offduty' && +at > offDutyAt + LATE) return false
+  return (!isSecurity || isGuard(ask)) && agreed(ask, timestamp)
+}
 
 /** The same record sent once more, by a device that did not hear the answer. */
 const again = ({ doc, next }: Ask) =>
@@ -75,12 +102,12 @@ export const rules: Rules = {
   },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
-    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && isGuard(ask) : isAdmin(ask)),
+    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
-  [GUARD_TRACKS]: own('employeeId', isGuard),
-  [GUARD_POINTS]: own('employeeId', () => true),
+  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask)),
+  [GUARD_POINTS]: own('employeeId', mayRecord),
   [GUARD_EVENTS]: own('odoo_id', isGuard),
-  [OWN_POINTS]: own('employeeId', () => true),
+  [OWN_POINTS]: own('employeeId', mayRecord),
   [WORK_ZONES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && watches(ask) },
   /** Who deleted positions says so, in his own name. */
   [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },

@@ -7,6 +7,7 @@ import type { Change, Query, Store, StoredDocument } from '#backend/documents/co
 import { StoreError } from '#backend/documents/contract'
 import { fromFields, Reference } from '#backend/documents/plain'
 import type { Files } from '#backend/files/contract'
+import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/services'
 
 type Where = [field: string, operator: Operator, value: unknown]
@@ -29,7 +30,12 @@ export interface Ask {
   find: (collection: string, ...where: Where) => Data[]
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
+  /** A value of the real-time tree, by its path. */
+  live: LiveValues['get']
 }
+
+/** What rules see of the other stores. */
+type Others = Pick<Ask, 'file' | 'live'>
 
 export interface Rule {
   /**
@@ -135,7 +141,7 @@ export class Judge {
     private readonly entries: Map<string, Entry>,
     private readonly store: Store,
     private readonly caller: Caller | null,
-    private readonly file: Files['findByUrl'],
+    private readonly others: Others,
   ) {}
 
   private readonly get = (path: string): Data | null => {
@@ -181,9 +187,9 @@ export class Judge {
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after, search: find, file } = this
+    const { caller, get, after, search: find, others } = this
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, get, after, find, file } as Ask, {
+    const ask = Object.defineProperties({ caller, get, after, find, ...others } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -250,8 +256,8 @@ export class Judge {
 /** Gives a judge for each question; the rules are loaded once. */
 export async function openRules(
   store: Store,
-  file: Files['findByUrl'] = () => null,
+  others: Others = { file: () => null, live: () => null },
 ): Promise<(caller: Caller | null) => Judge> {
   const entries = await (loaded ??= load())
-  return (caller) => new Judge(entries, store, caller, file)
+  return (caller) => new Judge(entries, store, caller, others)
 }

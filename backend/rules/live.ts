@@ -1,7 +1,7 @@
 // Who may read and write which branch of the real-time tree.
 import type { LiveAsk, LiveRules } from '#backend/live/contract'
-import { LIVE_GUARDS } from '#records/guards'
-import { watches } from './attendance'
+import { LIVE_GUARDS, type LiveGuard } from '#records/guards'
+import { mayReport, watches } from './attendance'
 import { staff } from './people'
 
 const isOwn = (ask: LiveAsk) => !!staff(ask) && ask.rest[0] === ask.caller?.uid
@@ -11,7 +11,10 @@ const reports = { read: (ask: LiveAsk) => isOwn(ask) || watches(ask), write: isO
 
 export const liveRules: LiveRules = {
   /** Positions and signs of life of the guards. */
-  [LIVE_GUARDS]: reports,
+  [LIVE_GUARDS]: {
+    ...reports,
+    write: (ask) => isOwn(ask) && mayReport(ask, ask.doc as LiveGuard | null, ask.next as LiveGuard | null),
+  },
   /** The installed version of the field application. */
   apk_devices: reports,
 }

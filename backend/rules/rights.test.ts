@@ -59,7 +59,7 @@ test.runIf(asked)(
     })
     await seed(backend, { small: true })
     stop()
-    const judge = await openRules(backend.store, backend.files.findByUrl)
+    const judge = await openRules(backend.store, { file: backend.files.findByUrl, live: backend.live.get })
     const callers = people.map((uid): Caller => {
       const user = backend.identity.getUser(uid)!
       return { uid, email: user.email, claims: user.claims ?? {} } as Caller
@@ -119,7 +119,7 @@ test.runIf(asked)(
     lines.push('', '## Live values of somebody else', '', head('branch'))
     for (const [branch, { read, write }] of Object.entries(liveRules)) {
       const rights = callers.map((caller) => {
-        const ask = { caller, rest: ['somebody'], get }
+        const ask = { caller, rest: ['somebody'], doc: null, next: { latitude: 11 }, get, find: () => [] }
         return cell([read(ask) && 'R', write(ask) && 'U'])
       })
       lines.push(`| ${branch} | ${rights.join(' | ')} |`)

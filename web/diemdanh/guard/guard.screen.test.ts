@@ -32,7 +32,12 @@ const person = {
 }
 
 test('who agreed is recorded when he moves; a refusal is told once, and that it ended', async () => {
-  const { documents, live } = await withBackend({}, { as: person })
+  const { documents, live } = await withBackend(
+    {
+      'positionCommitments/g/records/a': { luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01T00:00:00.000Z' },
+    },
+    { as: person },
+  )
   startSecurityGpsSharing()
   expect(sharing.share).toBeUndefined() // nobody has agreed
   guard.webViTriDongY = true

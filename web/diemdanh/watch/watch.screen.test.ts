@@ -91,9 +91,13 @@ test('an administrator deletes what was counted, and the log says so; a guard de
 })
 
 test('the own position is recorded with an agreement alone, and not at every step', async () => {
-  const { documents } = await withBackend(company, {
-    as: { uid: 'w', ...person('Cạo', 'Công nhân'), role: 'user', status: 'active' },
-  })
+  const agreement = { luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01T00:00:00.000Z' }
+  const { documents } = await withBackend(
+    { ...company, 'positionCommitments/w/records/a': agreement },
+    {
+      as: { uid: 'w', ...person('Cạo', 'Công nhân'), role: 'user', status: 'active' },
+    },
+  )
   publish({ currentUser: { uid: 'w', name: 'Cạo', role: 'user' } })
   const stand = async (latitude: number) => {
     here.position = { latitude, longitude: 106, accuracy: 5 }
