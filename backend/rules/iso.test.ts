@@ -105,3 +105,34 @@ test('each step with a document is taken by whose turn it is', async () => {
     refused,
   )
 })
+
+test('a department arranges its own documents in folders, and nothing else of them', async () => {
+  const folder = { name: 'Kế hoạch', level: 2, deptKey: 'kt', parentId: '', createdBy: 'binh' }
+  const document = { docCode: 'KH-KT-01', department: 'kt', status: 'active', createdBy: 'binh' }
+  await withBackend(
+    {
+      'isoFolders/own': folder,
+      'isoFolders/full': folder,
+      'isoFolders/theirs': { ...folder, deptKey: 'hc' },
+      'isoFolders/whole': { ...folder, level: 1, deptKey: '__all__' },
+      'isoDocuments/own': document,
+      'isoDocuments/draft': { ...document, status: 'draft', folderId: 'full' },
+      'isoDocuments/theirs': { ...document, department: 'hc' },
+    },
+    { as: low },
+  )
+  const at = (path: string) => doc(db, path)
+  await expect(updateDoc(at('isoFolders/theirs'), { name: 'Khác' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(at('isoFolders/whole'), { name: 'Khác' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(at('isoFolders/own'), { deptKey: 'hc' })).rejects.toMatchObject(refused)
+  await expect(deleteDoc(at('isoFolders/full'))).rejects.toMatchObject(refused) // a draft that no tree shows
+  await expect(setDoc(at('isoFolders/new'), { ...folder, createdBy: 'an', deptKey: 'hc' })).rejects.toMatchObject(
+    refused,
+  )
+  await expect(updateDoc(at('isoDocuments/theirs'), { folderId: 'own' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(at('isoDocuments/own'), { folderId: 'own', title: 'Khác' })).rejects.toMatchObject(refused)
+  await setDoc(at('isoFolders/new'), { ...folder, createdBy: 'an' })
+  await updateDoc(at('isoFolders/own'), { name: 'Kế hoạch 2026' })
+  await updateDoc(at('isoDocuments/own'), { folderId: 'new' })
+  await deleteDoc(at('isoFolders/own'))
+})

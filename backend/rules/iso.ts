@@ -11,12 +11,15 @@ import {
   mayTake,
   REVISION_MERGE_FIELDS,
 } from '#iso/documents/core/workflow'
+import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
 import {
   ISO_DOCUMENTS,
+  ISO_FOLDERS,
   ISO_READ_ACKS,
   ISO_STEPS,
   ISO_VERSIONS,
   type IsoDocument,
+  type IsoFolder,
   type IsoStep,
   type IsoVersion,
   NOTIFICATIONS,
@@ -102,6 +105,25 @@ function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
   )
 }
 
+const arranges = (ask: Ask, department: string | undefined) =>
+  mayArrange(department, { everywhere: isIsoOwner(ask), department: staff(ask)?.department })
+
+/** The departments arrange their own documents. A folder stays in its branch, and goes only when it is empty. */
+function writesFolder(ask: Ask) {
+  if (!mayWrite(ask)) return false
+  if (isIsoAdmin(ask)) return true
+  const next = ask.next as IsoFolder | null
+  if (!arranges(ask, ((ask.doc ?? next) as IsoFolder).deptKey)) return false
+  if (!next)
+    return (
+      !ask.find(ISO_FOLDERS, 'parentId', '==', ask.id).length &&
+      !ask.find(ISO_DOCUMENTS, 'folderId', '==', ask.id).some((doc) => liesIn(doc, ask.id))
+    )
+  if (typeof next.name !== 'string' || !next.name.trim() || next.name.length > LONGEST_NAME) return false
+  if (!ask.doc) return next.createdBy === uidOf(ask)
+  return changed(ask).every((name) => ['name', 'parentId', 'updatedAt'].includes(name))
+}
+
 function writesDocument(ask: Ask) {
   if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return true
@@ -114,6 +136,7 @@ function writesDocument(ask: Ask) {
   const names = changed(ask)
   const only = (...fields: string[][]) => names.every((name) => fields.some((list) => list.includes(name)))
   if (names.some((name) => FIXED.includes(name) && name !== 'mergedInto')) return false
+  if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
   if (withdraws(actor.uid, doc, next))
     return only(SENT, PDF, REVIEWED, APPROVED, [
       'approverUid',
@@ -221,6 +244,7 @@ function writesRecord(ask: Ask) {
 
 export const rules: Rules = {
   [ISO_DOCUMENTS]: { read: (ask) => !!staff(ask), write: writesDocument },
+  [ISO_FOLDERS]: { read: (ask) => !!staff(ask), write: writesFolder },
   [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
   [ISO_STEPS]: { read: (ask) => !!staff(ask), write: writesStep },
   [ISO_READ_ACKS]: {

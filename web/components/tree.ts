@@ -17,13 +17,16 @@ export interface Tree {
   open: Set<string>
   chosen?: string | null
   pick?: (id: string) => void
+  /** Opens or folds a branch in place of the tree. Then a press on a branch does only this, and `pick` is for leaves. */
+  turn?: (id: string) => void
   label?: string
   /** A press on the chosen branch leaves it open: only its twig folds it. */
   steady?: boolean
 }
 
-export function tree({ nodes, open, chosen, pick, label = 'Cây', steady }: Tree) {
+export function tree({ nodes, open, chosen, pick, label = 'Cây', steady, turn: own }: Tree) {
   const turn = (id: string, wanted = !open.has(id)) => {
+    if (own) return wanted === open.has(id) ? undefined : own(id)
     if (wanted) open.add(id)
     else open.delete(id)
     redraw()
@@ -68,7 +71,7 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây', steady }: Tree
                 aria-selected=${id === chosen}
                 @click=${({ target }: Event) => {
                   // The twig only opens and folds.
-                  if (parent && (target as Element).closest('.k-twig')) return turn(id)
+                  if (parent && (own || (target as Element).closest('.k-twig'))) return turn(id)
                   if (parent && (!opened || !pick || (id === chosen && !steady))) turn(id)
                   pick?.(id)
                 }}

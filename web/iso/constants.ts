@@ -38,6 +38,19 @@ export const DOC_TYPE_PREFIX: Record<string, string> = {
   workinstruction: 'HD',
   standard: 'TCCS',
 }
+/** Folders that are made from the first letters of the codes; other letters name theirs themselves. */
+export const FOLDER_PREFIX_NAMES: Record<string, string> = {
+  DM: 'Danh mục',
+  KH: 'Kế hoạch',
+  TT: 'Thủ tục',
+  QT: 'Quy trình',
+  QĐ: 'Quy định',
+  HD: 'Hướng dẫn',
+  CS: 'Chính sách',
+  STCL: 'Sổ tay chất lượng',
+  TCCS: 'Tiêu chuẩn cơ sở',
+  BM: 'Biểu mẫu',
+}
 export const LEVEL_LABELS: Record<number, string> = {
   1: 'Cấp 1 · Sổ tay, chính sách',
   2: 'Cấp 2 · Thủ tục',

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { DEPARTMENTS } from '#records/departments'
-import { ISO_DOCUMENTS, ISO_READ_ACKS, ISO_VERSIONS } from '#records/iso-documents'
+import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_VERSIONS } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -14,6 +14,7 @@ import { personLabel } from './names'
 import {
   allDepartments,
   allDocs,
+  allFolders,
   allPersonnel,
   allReadAcks,
   allRecords,
@@ -52,6 +53,7 @@ export const subscribeDocs = () =>
     showToast(`Lỗi tải tài liệu: ${error.message}`, 'error')
   })
 export const subscribeVersions = () => follow('versions', collection(db, ISO_VERSIONS), allVersions)
+export const subscribeFolders = () => follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
@@ -121,4 +123,12 @@ export async function loadPersonnel() {
   redraw()
 }
 
-publish({ subscribeDocs, subscribeVersions, subscribeTemplates, subscribeReadAcks, subscribeRecords, loadPersonnel })
+publish({
+  subscribeDocs,
+  subscribeFolders,
+  subscribeVersions,
+  subscribeTemplates,
+  subscribeReadAcks,
+  subscribeRecords,
+  loadPersonnel,
+})

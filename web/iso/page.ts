@@ -1,12 +1,13 @@
 // What all screens of the management system's page read: its lists, filled by listeners, and who the person is there.
 import type { Department } from '#records/departments'
-import type { IsoDocument, IsoVersion, ReadAck } from '#records/iso-documents'
+import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
 import { holdsIsoRole, type IsoPerson } from './core/roles'
 
 export const allDocs: IsoDocument[] = []
 export const allVersions: IsoVersion[] = []
+export const allFolders: IsoFolder[] = []
 /** Those that the person may read. */
 export const allRecords: IsoRecord[] = []
 export const allTemplates: { id: string; [field: string]: unknown }[] = []
@@ -17,9 +18,9 @@ export const readAcks = { full: false }
 export const allPersonnel: IsoPerson[] = []
 export const allDepartments: (Department & { id: string })[] = []
 /** Lists that the server has answered; before that they are unknown, not empty. */
-export const loaded = new Set<'docs' | 'versions' | 'records' | 'templates' | 'acks' | 'people'>()
+export const loaded = new Set<'docs' | 'folders' | 'versions' | 'records' | 'templates' | 'acks' | 'people'>()
 
-publish({ allDocs, allVersions, allRecords, allTemplates, allReadAcks, allPersonnel, allDepartments })
+publish({ allDocs, allFolders, allVersions, allRecords, allTemplates, allReadAcks, allPersonnel, allDepartments })
 
 declare module '#utils/modules' {
   interface Modules {

@@ -8,6 +8,9 @@ export const ISO_VERSIONS = 'isoDocumentVersions'
 /** The history, added to and never changed; it stays when its document is deleted. */
 export const ISO_STEPS = 'isoApprovalSteps'
 
+/** Folders in which the departments arrange their documents. */
+export const ISO_FOLDERS = 'isoFolders'
+
 /** Who has read which revision: one document per person, document and revision. */
 export const ISO_READ_ACKS = 'isoDocReadAcks'
 /** Notices for people of all applications. */
@@ -103,6 +106,7 @@ export interface IsoDocument extends DocumentFiles {
   labIndicators?: string[]
   department?: string
   owner?: string
+  /** '' for the top of its branch, as is a folder that has gone or that lies in another branch. */
   folderId?: string
   relatedDocs?: string[]
   distributionMode?: 'none' | 'all' | 'departments'
@@ -172,6 +176,21 @@ export interface IsoStep {
   timestamp?: StoredDate
   revisionId?: string
   digitalSignatureJobId?: string | null
+}
+
+/** It stays in its branch: a level, and below level 1 a department. */
+export interface IsoFolder {
+  id: string
+  name: string
+  level: number
+  deptKey: string
+  /** '' at the top of its branch. */
+  parentId: string
+  /** The letters in front of the codes that it was made for. */
+  autoPrefix?: string
+  createdBy?: string
+  createdAt?: StoredDate
+  updatedAt?: StoredDate
 }
 
 export interface ReadAck {

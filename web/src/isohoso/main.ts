@@ -9,6 +9,7 @@ import { showToast } from '#components/toast'
 import {
   loadPersonnel,
   subscribeDocs,
+  subscribeFolders,
   subscribeReadAcks,
   subscribeRecords,
   subscribeTemplates,
@@ -71,6 +72,7 @@ async function signedIn({ uid, email }: User) {
   startFrame({ title: '📚 Hồ sơ ISO', groups: offered, files: SCREENS, user: () => html`${bell()}${accountChip()}` })
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   subscribeDocs()
+  subscribeFolders()
   subscribeReadAcks()
   subscribeVersions()
   subscribeRecords()

@@ -24,7 +24,7 @@ export const tabs: IsoTab[] = [
 
 /** Where the tabs' screens lie, beside the rules of their subject. */
 export const SCREENS = tabFiles({
-  active: () => import('#iso/documents/active-tab'),
+  active: () => import('#iso/registry/registry-tab'),
   workflow: () => import('#iso/documents/workflow-tab'),
   archive: () => import('#iso/documents/archive-tab'),
 })

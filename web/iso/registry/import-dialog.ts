@@ -1,0 +1,156 @@
+// The register of documents filled from a spreadsheet: a template, a look at the rows, then one document for each.
+import { html, nothing } from 'lit-html'
+import { ask, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { isPartMissing, showToast } from '#components/toast'
+import { uploadZone } from '#components/upload-zone'
+import { renderLevelBadge } from '#iso/badges'
+import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
+import { formatFileSize } from '#iso/documents/files'
+import { allDocs, loaded, me } from '#iso/page'
+import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
+import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { showDay } from '#utils/dates'
+import { readSheets, saveSheet } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { documentId } from '#utils/text'
+import { dayIn, documentIn, isKnownType, type Row, rowsOf, text } from './core/import'
+
+const PREVIEW = 100
+
+const template = [
+  ['Standards', 'Loai', 'Ma', 'Ten', 'PhongBan', 'Owner', 'PhienBan', 'NgayBanHanh', 'MoTa'],
+  ...[
+    ['ALL', 'manual', 'STCL-01', 'Sổ tay chất lượng', 'Cấp 1 — Sổ tay'],
+    ['ALL', 'policy', 'CS-01', 'Chính sách chất lượng - môi trường', 'Cấp 1 — Chính sách'],
+    [
+      'ALL',
+      'mr_procedure',
+      'TT-MR-01',
+      'Thủ tục kiểm soát tài liệu',
+      'Cấp 1 — Thủ tục MR theo ISO 9001 điều khoản 7.5',
+    ],
+    ['ALL', 'dept_procedure', 'TT-QLCL-01', 'Thủ tục đánh giá nội bộ - phòng QLCL', 'Cấp 2 — Thủ tục phòng ban'],
+    ['17025', 'workinstruction', 'HD-PTN-01', 'Hướng dẫn vận hành máy Mooney', 'Cấp 3 — chỉ áp dụng cho 17025'],
+  ].map(([standards, type, code, name, note]) => [standards, type, code, name, '', '', '0', '2026-05-01', note]),
+]
+
+const notLoaded = 'Phần đọc và ghi Excel chưa tải xong, thử lại sau'
+
+export async function downloadImportTemplate() {
+  try {
+    await saveSheet(template, 'ISO Documents', 'iso-import-template.xlsx')
+  } catch (error) {
+    console.error(error)
+    showToast(isPartMissing(error) ? notLoaded : reasonOf(error), isPartMissing(error) ? 'warning' : 'error')
+  }
+}
+
+/**
+ * False where the code is there already. The document's id is made of its code: two people who import the same file at
+ * the same moment store each document once.
+ */
+async function store(entry: Omit<IsoDocument, 'id'>) {
+  if (allDocs.some(({ docCode }) => docCode === entry.docCode)) return false
+  const all = collection(db, ISO_DOCUMENTS)
+  const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me(), updatedBy: me() }
+  return runTransaction(db, async (transaction) => {
+    const place = doc(all, `import-${documentId(entry.docCode)}`)
+    const stored = (await transaction.get(place)).data() as IsoDocument | undefined
+    if (stored?.docCode === entry.docCode) return false
+    transaction.set(stored ? doc(all) : place, { ...entry, ...created })
+    return true
+  })
+}
+
+/** One row after the other; what cannot be stored is skipped. */
+export async function importRows(rows: readonly Row[]) {
+  if (!loaded.has('docs')) throw new Error('Danh sách tài liệu chưa tải xong, thử lại sau')
+  const done = { stored: 0, skipped: 0, failed: 0 }
+  const codes = new Set<string>()
+  for (const row of rows) {
+    const entry = documentIn(row)
+    try {
+      if (entry && !codes.has(entry.docCode!) && (await store(entry))) {
+        codes.add(entry.docCode!)
+        done.stored++
+      } else done.skipped++
+    } catch (error) {
+      console.warn('[import]', entry?.docCode, error)
+      done.skipped++
+      done.failed++
+    }
+  }
+  return done
+}
+
+const preview = (rows: readonly Row[]) =>
+  html`<p class="mt-3 mb-2">📋 Preview ${rows.length} dòng:</p>
+    <div class="k-scroll border rounded" style="max-height:45vh">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            ${['#', 'Cấp', 'Mã', 'Tên', 'Loại', 'Lần SX', 'Ngày ban hành'].map((head) => html`<th>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.slice(0, PREVIEW).map((row, at) => {
+            const type = text(row.Loai)
+            return html`<tr>
+              <td>${at + 1}</td>
+              <td>
+                ${isKnownType(type) ? renderLevelBadge(TYPE_LEVEL[type]!) : html`<span class="text-danger">Loại sai</span>`}
+              </td>
+              <td><b>${row.Ma}</b></td>
+              <td class="k-wrap">${row.Ten}</td>
+              <td>${TYPE_LABELS[type] ?? type}</td>
+              <td>${text(row.PhienBan) || '0'}</td>
+              <td>${showDay(dayIn(row)) || dayIn(row)}</td>
+            </tr>`
+          })}
+        </tbody>
+      </table>
+    </div>`
+
+export function openImportExcelModal() {
+  if (!modules.isAdmin) return showToast('Không có quyền', 'error')
+  let importParsedRows: Row[] = []
+  let file: File | undefined
+  const pick = async ([picked]: File[]) => {
+    try {
+      importParsedRows = rowsOf((await readSheets(picked!))[0]?.rows ?? [])
+      file = picked
+    } catch (error) {
+      console.error(error)
+      if (isPartMissing(error)) showToast(notLoaded, 'warning')
+      else showToast(`Lỗi parse Excel: ${(error as Error).message}`, 'error')
+    }
+    redraw()
+  }
+  openDialog({
+    id: 'modalImportExcel',
+    title: '📤 Nhập tài liệu từ Excel',
+    size: 'xl',
+    guard: false,
+    body: () =>
+      html`<div id="zoneImportExcel" class=${file ? 'has-file' : ''}>
+          ${uploadZone({ id: 'inputImportExcel', accept: '.xlsx,.xls', note: 'Theo file mẫu, mỗi dòng một tài liệu', pick })}
+          ${file ? html`<div class="mt-1">📎 ${file.name} <small>(${formatFileSize(file.size)})</small></div>` : nothing}
+        </div>
+        ${importParsedRows.length ? preview(importParsedRows) : file ? html`<p class="mt-3">File trống</p>` : nothing}`,
+    save: {
+      label: '💾 Xác nhận import',
+      busy: 'Đang import...',
+      disabled: () => !importParsedRows.length,
+      run: async () => {
+        const title = `Import ${importParsedRows.length} tài liệu? (Trạng thái: chờ upload file)`
+        if (!(await ask({ title, yes: 'Import' }))) return false
+        const { stored, skipped, failed } = await importRows(importParsedRows)
+        showToast(`Import xong: ${stored} thành công, ${skipped} bỏ qua`, failed ? 'warning' : 'success')
+        return !failed // the same rows once more: what is stored is skipped
+      },
+    },
+  })
+}
+
+publish({ downloadImportTemplate, openImportExcelModal })

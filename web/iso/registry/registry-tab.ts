@@ -1,0 +1,145 @@
+// The documents in force, as everybody looks them up: a table by groups, or a tree with the departments' folders.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { openMenu } from '#components/menu'
+import { empty, redraw, skeleton } from '#components/screens'
+import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
+import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
+import { getActiveDocs } from '#iso/names'
+import { allDocs, loaded, readOnly } from '#iso/page'
+import { departmentItems } from '#iso/pickers/people'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { exportActiveListExcel, exportAllRegistry } from './exports'
+import { chosen, getFilteredActiveDocs } from './filters'
+import { downloadImportTemplate, openImportExcelModal } from './import-dialog'
+import { tableView } from './table'
+import { expandAllTree, treeView } from './tree'
+
+const KEY = 'iso_registry_view'
+let currentViewMode = deviceText(KEY) === 'tree' ? 'tree' : 'table'
+
+function turnTo(mode: string) {
+  currentViewMode = mode
+  keepOnDevice(KEY, mode)
+  redraw()
+}
+
+const files = (event: Event) =>
+  openMenu(event, [
+    { label: '📥 Xuất tài liệu hiệu lực', run: exportActiveListExcel },
+    { label: '📥 Xuất toàn bộ danh mục', run: exportAllRegistry },
+    modules.isAdmin && { label: '📤 Nhập tài liệu từ Excel', run: openImportExcelModal, apart: true },
+    modules.isAdmin && { label: '📄 Tải file mẫu để nhập', run: downloadImportTemplate },
+  ])
+
+const views = [
+  { key: 'table', label: '☰ Bảng' },
+  { key: 'tree', label: '🌳 Cây thư mục' },
+]
+const select = (id: string, label: string, options: unknown) =>
+  html`<select class="form-select w-auto" id=${id} aria-label=${label} @change=${redraw}>
+    ${options}
+  </select>`
+
+const bar = () =>
+  html`<div class="k-bar align-items-center" role="search">
+    <input
+      class="form-control w-auto"
+      type="search"
+      id="searchActive"
+      placeholder="🔍 Tìm mã, tên, phụ lục…"
+      aria-label="Tìm tài liệu hiệu lực"
+      @input=${redraw}
+    />
+    ${select(
+      'filterStdScope',
+      'Tiêu chuẩn',
+      choices(
+        [
+          { value: 'ims', label: 'Toàn hệ thống (IMS)' },
+          ...STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! })),
+        ],
+        undefined,
+        'Mọi tiêu chuẩn',
+      ),
+    )}
+    ${select(
+      'filterDept',
+      'Phòng ban',
+      choices(
+        departmentItems().map(({ value, text }) => ({ value, label: text })),
+        undefined,
+        'Tất cả phòng ban',
+      ),
+    )}
+    ${select(
+      'filterLevel',
+      'Cấp',
+      choices(
+        Object.keys(LEVEL_LABELS).map((value) => ({ value, label: `Cấp ${value}` })),
+        undefined,
+        'Mọi cấp',
+      ),
+    )}
+    <div class="btn-group" role="group" aria-label="Cách xem">
+      ${views.map(
+        ({ key, label }) =>
+          html`<button
+            type="button"
+            class=${key === currentViewMode ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+            aria-pressed=${key === currentViewMode}
+            @click=${() => turnTo(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+    </div>
+    ${
+      currentViewMode === 'tree'
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${expandAllTree}>Mở tất cả</button>`
+        : nothing
+    }
+    <div class="k-push d-flex gap-2">
+      <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>
+      ${
+        readOnly()
+          ? nothing
+          : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
+              + Tạo tài liệu
+            </button>`
+      }
+    </div>
+  </div>`
+
+/** Entered from a spreadsheet: neither in force nor on their way, so this is the only place that shows them. */
+function withoutFiles() {
+  const docs = modules.isAdmin ? allDocs.filter(({ status }) => status === 'pending_upload') : []
+  if (!docs.length) return nothing
+  return html`<details class="card mb-3">
+    <summary class="card-header">📤 ${docs.length} tài liệu nhập từ Excel chờ upload file</summary>
+    <ul class="list-group list-group-flush overflow-auto" style="max-height:40vh">
+      ${docs.map(
+        ({ id, docCode, title }) =>
+          html`<li class="list-group-item py-1">
+            <button type="button" class="btn btn-link text-start text-wrap" @click=${() => openEditDoc(id)}>
+              ✏️ <b>${docCode}</b> — ${title}
+            </button>
+          </li>`,
+      )}
+    </ul>
+  </details>`
+}
+
+function list() {
+  if (!loaded.has('docs') && !getActiveDocs().length) return skeleton()
+  const docs = getFilteredActiveDocs()
+  if (currentViewMode === 'tree') return html`<div class="card p-2">${treeView(docs)}</div>`
+  if (docs.length) return html`<div class="card">${tableView(docs, !chosen().level)}</div>`
+  const what = getActiveDocs().length ? 'Không có tài liệu nào khớp bộ lọc' : 'Chưa có tài liệu nào đang hiệu lực'
+  return html`<div class="card">${empty(what, nothing, '📗')}</div>`
+}
+
+export const view = () => [bar(), withoutFiles(), list()]
+
+publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })
