@@ -11,7 +11,7 @@ import { departmentItems } from '#iso/pickers/people'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { exportActiveListExcel, exportAllRegistry } from './exports'
-import { chosen, getFilteredActiveDocs } from './filters'
+import { chosen, getFilteredActiveDocs, isSearching } from './filters'
 import { downloadImportTemplate, openImportExcelModal } from './import-dialog'
 import { tableView } from './table'
 import { expandAllTree, treeView } from './tree'
@@ -134,7 +134,8 @@ function withoutFiles() {
 function list() {
   if (!loaded.has('docs') && !getActiveDocs().length) return skeleton()
   const docs = getFilteredActiveDocs()
-  if (currentViewMode === 'tree') return html`<div class="card p-2">${treeView(docs)}</div>`
+  if (currentViewMode === 'tree' && (docs.length || !isSearching()))
+    return html`<div class="card p-2">${treeView(docs)}</div>`
   if (docs.length) return html`<div class="card">${tableView(docs, !chosen().level)}</div>`
   const what = getActiveDocs().length ? 'Không có tài liệu nào khớp bộ lọc' : 'Chưa có tài liệu nào đang hiệu lực'
   return html`<div class="card">${empty(what, nothing, '📗')}</div>`

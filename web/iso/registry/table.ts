@@ -57,7 +57,7 @@ function row(doc: IsoDocument, showLevel: boolean) {
     ${showLevel ? html`<td>${renderLevelBadge(getDocLevel(doc))}</td>` : nothing}
     <td><b>${docCode}</b></td>
     <td class="k-wrap" data-label="">
-      <div>${title}<br /><small class="text-secondary">${getDeptName(department)}</small></div>
+      <div class="w-100">${title}<br /><small class="text-secondary">${getDeptName(department)}</small></div>
     </td>
     <td>${TYPE_LABELS[type] ?? type}</td>
     <td>${currentVersion || '0'}</td>
