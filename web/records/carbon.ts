@@ -192,3 +192,124 @@ export interface ReviewRecord extends Stamps {
   ma_san_pham?: Text
   [field: string]: unknown
 }
+
+/** A factor that was derived from several others, with the way there. */
+export interface DerivedFactor extends Stamps {
+  id: Id
+  /** The resulting factor's code. */
+  ef_code: string
+  ten?: Text
+  /** `TRONG_SO`: weighted mean; anything else: arithmetic mean. */
+  phuong_phap?: Text
+  don_vi_goc?: Text
+  don_vi_dung?: Text
+  diem_dqi?: Amount
+  /** JSON text of `FactorComponent[]`. */
+  thanh_phan_json?: Text
+  /** JSON text of `UnitConversion[]`. */
+  quy_doi_json?: Text
+  [field: string]: unknown
+}
+export interface FactorComponent {
+  ten: string
+  ef_code: string
+  gia_tri: number
+  trong_so: number
+  nam: string
+  nguon: string
+}
+export interface UnitConversion {
+  kich_ban: string
+  he_so: number
+  y_nghia: string
+}
+
+/** The lines of some layers and groups that one person fills in. */
+export interface EntryTemplate extends Stamps {
+  id: Id
+  ma: string
+  ten: string
+  /** Layers; the desktop edition may store the list as JSON text. */
+  lop?: string[] | string | null
+  /** Groups; none: all of the layers. */
+  nhom?: string[] | string | null
+  ky_thu_thap?: 'THANG' | 'QUY' | 'NAM' | '' | null
+  evidence_ma?: Text
+  chu_du_lieu?: Text
+  chung_tu?: Text
+  mo_ta?: Text
+  thu_tu?: Amount
+}
+
+/** A file behind an evidence code. */
+export interface EvidenceFile extends Stamps {
+  id: Id
+  /** The evidence record's id. */
+  bang_chung_id: Id
+  ten_goc: string
+  /** Bytes. */
+  kich_thuoc: number
+  kieu?: Text
+  /** SHA-256 of the content when it was attached, in hex. */
+  ma_bam: string
+  /** Its place in the file store, by its content: records with the same content share it. */
+  duong_dan: string
+  nguoi_dinh_kem?: Text
+  mo_ta?: Text
+}
+
+/** What a list tells of a saved run. */
+export interface RunSummary {
+  id: Id
+  du_an_id: Id
+  tinh_luc: string
+  cfp_binh_quan: number
+  tong_phat_thai: number
+  tong_san_luong: number
+  ket_luan_qa: Text
+  du_an_ma?: Text
+  ky_du_lieu?: Text
+}
+
+/** A run that somebody saved; it is never changed. */
+export interface SavedRun {
+  id: Id
+  phien_ban_engine: string
+  tinh_luc: string
+  nguoi_tinh: Text
+  so_dong_nguon: Amount
+  so_dong_phan_bo: Amount
+  tong_phat_thai: number
+  tong_san_luong: number
+  cfp_binh_quan: number
+  ket_luan_qa: Text
+  ghi_chu: Text
+  /** 1: the audit trail is in `ket_qua_json`; the web leaves it out. Absent in older records. */
+  vet_kiem_toan_luu?: number
+  so_dong_vet_kiem_toan?: number
+  ket_qua_json: string | object
+}
+
+/** Who changed what in a period (`nhat_ky`); entries are only added. */
+export interface CarbonLogEntry {
+  id?: string
+  bang: string
+  ban_ghi_id: Text
+  hanh_dong: 'THEM' | 'SUA' | 'XOA' | 'TINH'
+  /** JSON text of the values before and after. */
+  truoc: Text
+  sau: Text
+  nguoi: Text
+  ghi_chu: Text
+  luc: string
+}
+
+/** Who has an entry template open (`dang_nhap`, by account). */
+export interface TemplatePresence {
+  id?: string
+  bieu_mau_id: Id | string
+  uid: string
+  ten?: string
+  /** Milliseconds of the last sign of life. */
+  luc: number
+}

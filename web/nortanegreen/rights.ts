@@ -1,0 +1,29 @@
+// What people may do with the carbon footprint: the page and the access rules ask here.
+import type { AppRights } from '#records/personnel'
+
+/** Administration; changing data and saving runs; exporting. */
+export type CarbonRight = 'quan_tri' | 'sua_du_lieu' | 'xuat'
+
+/** By role, highest first. */
+export const RIGHTS_OF = {
+  QUAN_TRI: ['quan_tri', 'sua_du_lieu', 'xuat'],
+  NHAP_LIEU: ['sua_du_lieu', 'xuat'],
+  XEM: ['xuat'],
+} as const satisfies Record<string, readonly CarbonRight[]>
+export type CarbonRole = keyof typeof RIGHTS_OF
+
+const roles = Object.keys(RIGHTS_OF) as CarbonRole[]
+
+/** A closed account keeps its role, and everything is denied to it. */
+export const isClosed = (grant?: AppRights | null) => !!grant?.customPermissions?.denied?.includes('*')
+
+/** The role in this application: the highest that was granted. Whoever finds the page in the menu may look. */
+export function carbonRole(suiteRole = 'user', grant?: AppRights | null): CarbonRole {
+  if (suiteRole === 'admin') return 'QUAN_TRI'
+  if (suiteRole === 'auditor') return 'XEM'
+  return roles.find((role) => grant?.roles?.includes(role)) ?? 'XEM'
+}
+
+/** The rights that follow from the role in the suite and what was granted here. */
+export const quyenCua = (suiteRole?: string, grant?: AppRights | null): CarbonRight[] =>
+  isClosed(grant) && suiteRole !== 'admin' ? [] : [...RIGHTS_OF[carbonRole(suiteRole, grant)]]
