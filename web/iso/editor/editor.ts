@@ -7,9 +7,12 @@ import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
 import { allDocs, docOf, me } from '#iso/page'
 import { modules, publish } from '#utils/modules'
+import { analysePdf, citing } from './citing-step'
+import { files } from './files-step'
 import { type DocForm, formOf, hasPdf, isIssued, newForm } from './form'
+import { general } from './general-step'
 import { saveDocument } from './save'
-import { analysePdf, citing, files, general, summary } from './steps'
+import { summary } from './sending-step'
 
 const steps = ['Thông tin chung', 'Tệp & phụ lục', 'Trích dẫn', 'Tóm tắt & gửi']
 const LAST = steps.length

@@ -1,0 +1,171 @@
+// First step of the document editor: what the document is, whose it is, and who must read it.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { redraw } from '#components/screens'
+import { searchSelect } from '#components/select'
+import { STANDARD_LABELS, STANDARDS, TYPE_LABELS } from '#iso/constants'
+import { proposeCode } from '#iso/documents/core/codes'
+import { calcNextReview } from '#iso/documents/core/review-day'
+import { getDeptName } from '#iso/names'
+import { allDocs, allPersonnel } from '#iso/page'
+import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
+import { showDay } from '#utils/dates'
+import { modules } from '#utils/modules'
+import type { DocForm } from './form'
+import { field, radio, setText, text, ticks } from './fields'
+import { presetReviewer } from './sending-step'
+
+function suggest(form: DocForm) {
+  const { code, hint } = proposeCode({ typed: form.docCode, type: form.type, department: form.department }, allDocs)
+  if (code) {
+    form.docCode = code
+    form.wrong.delete('docCode')
+  }
+  form.codeHint = hint
+  form.codeWarns = !code
+  redraw()
+}
+
+function chooseDepartment(form: DocForm, id: string) {
+  form.department = id
+  const owner = allPersonnel.find((person) => person.id === form.owner)
+  if (id && owner?.department !== id) form.owner = ''
+  presetReviewer(form)
+  redraw()
+}
+
+function departmentField(form: DocForm) {
+  if (choosesDepartment())
+    return searchSelect({
+      id: 'docDept',
+      label: 'Phòng ban',
+      items: departmentItems(),
+      value: form.department,
+      choose: (id) => chooseDepartment(form, id),
+      placeholder: '— Chọn phòng ban —',
+    })
+  const own = form.department
+    ? `${getDeptName(form.department)}${form.department === modules.userData?.department ? ' [phòng ban của bạn]' : ''}`
+    : '⚠️ Bạn chưa được gán phòng ban — liên hệ admin'
+  return html`<select class="form-select" id="docDept" disabled>
+    <option>${own}</option>
+  </select>`
+}
+
+export function general(form: DocForm) {
+  const next = calcNextReview(form.effectiveDate, form.reviewCycleMonths)
+  return html`<div class="row g-3">
+    ${field(
+      'Mã tài liệu',
+      html`<span class="input-group"
+        >${text(form, 'docCode', 'docCode')}<button
+          type="button"
+          class="btn btn-outline-secondary"
+          ?disabled=${!!form.shown?.revisionOfDocId}
+          @click=${() => suggest(form)}
+        >
+          Đề xuất mã
+        </button></span
+      >`,
+      'col-12 col-md-6',
+      true,
+      form.codeHint
+        ? html`<div class=${form.codeWarns ? 'form-text text-danger' : 'form-text'}>${form.codeHint}</div>`
+        : nothing,
+    )}
+    ${field('Số lần soát xét', text(form, 'currentVersion', 'docVersion'), 'col-6 col-md-3', true)}
+    ${field(
+      'Ngày ban hành',
+      dateField({
+        id: 'docEffectiveDate',
+        value: form.effectiveDate,
+        invalid: form.wrong.has('effectiveDate'),
+        change: (day) => {
+          form.effectiveDate = day
+          form.wrong.delete('effectiveDate')
+          redraw()
+        },
+      }),
+      'col-6 col-md-3',
+      true,
+    )}
+    ${field('Tên tài liệu', text(form, 'title', 'docTitle'), 'col-12', true)}
+    ${field(
+      'Loại tài liệu',
+      html`<select
+        class="form-select"
+        id="docType"
+        @change=${({ target }: Event) => {
+          form.type = (target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(
+          Object.entries(TYPE_LABELS).map(([value, label]) => ({ value, label })),
+          form.type,
+        )}
+      </select>`,
+    )}
+    <div class="col-12 col-md-6"><span class="form-label">Phòng ban</span>${departmentField(form)}</div>
+    <div class="col-12 col-md-6">
+      <span class="form-label">Chủ tài liệu</span>${searchSelect({
+        id: 'docOwner',
+        label: 'Chủ tài liệu',
+        items: personItemsOf(form.department, form.owner),
+        value: form.owner,
+        choose: (id) => (form.owner = id),
+        placeholder: '— Chọn người phụ trách —',
+      })}
+    </div>
+    ${field(
+      'Rà lại sau (tháng)',
+      text(form, 'reviewCycleMonths', 'docReviewCycle', 'number'),
+      'col-12 col-md-6',
+      false,
+      html`<div class="form-text">
+        ${next ? html`Sẽ nhắc rà lại vào <b>${showDay(next)}</b>` : 'Tài liệu này sẽ không được nhắc rà lại'}
+      </div>`,
+    )}
+    <fieldset class="col-12">
+      <legend class="form-label fs-6">Tiêu chuẩn áp dụng</legend>
+      ${ticks(
+        STANDARDS.map((value) => ({ value, text: STANDARD_LABELS[value]! })),
+        form.standards,
+        'docStandard',
+      )}
+    </fieldset>
+    ${field(
+      'Mô tả',
+      html`<textarea
+        class="form-control"
+        id="docDescription"
+        rows="2"
+        .value=${live(form.description)}
+        @input=${setText(form, 'description')}
+      ></textarea>`,
+      'col-12',
+    )}
+    <fieldset class="col-12">
+      <legend class="form-label fs-6">Ai phải đọc và xác nhận</legend>
+      ${distribution(form)}
+      ${
+        form.distributionMode === 'departments'
+          ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
+              ${ticks(departmentItems(), form.distributionDepts, 'distDeptCheck')}
+            </div>`
+          : nothing
+      }
+    </fieldset>
+  </div>`
+}
+
+function distribution(form: DocForm) {
+  const one = (value: DocForm['distributionMode'], label: string) =>
+    radio('distributionMode', value, label, form.distributionMode === value, () => {
+      form.distributionMode = value
+      redraw()
+    })
+  return [one('departments', 'Theo phòng ban'), one('all', 'Toàn công ty'), one('none', 'Không yêu cầu xác nhận đọc')]
+}
