@@ -51,6 +51,10 @@ export interface Owner {
   du_an_id?: Id | null
   doanh_nghiep_id?: Id | null
 }
+export interface EditedFrom extends Owner {
+  /** The record as the form first showed it: then only what was changed since is written, whatever the form hands over. */
+  goc?: object
+}
 
 /** Somebody as the accounts screen shows him: an account of the suite, with his role here. */
 export interface CarbonAccount {
@@ -64,14 +68,10 @@ export interface CarbonAccount {
   kich_hoat: boolean
   dang_nhap_cuoi: string | null
 }
-export interface NewAccount {
-  /** Of somebody in the suite: he gets the role. A name that nobody has becomes a new account of the suite. */
-  ten_dang_nhap: string
-  ten_hien_thi?: string
-  chuc_danh?: string
-  email?: string
+/** The role of somebody who has an account of the suite. Name, title and e-mail are kept by the personnel page. */
+export interface RoleGrant {
   vai_tro: CarbonRole
-  /** Needed for new accounts only. For somebody who has one it becomes his password in the whole suite. */
+  /** A new password for the whole suite: only its administrators may set one. */
   mat_khau?: string
 }
 
@@ -204,8 +204,6 @@ export interface CarbonApi {
     trangThai: () => Promise<SignInState>
     /** Out of the whole suite. */
     dangXuat: () => Promise<void>
-    /** The signed-in person's own password, for the whole suite. Fails when the old one is wrong. */
-    doiMatKhau: (old: string, next: string) => Promise<void>
   }
   seed: { dorvan: () => Promise<{ du_an_id: Id }> }
   duAn: {
@@ -243,8 +241,8 @@ export interface CarbonApi {
   ghi: {
     /** Answers the new record's id. */
     them: (table: WritableTable, fields: Fields, owner?: Owner) => Promise<Id>
-    /** Give only what was changed: other people may be in the same record. */
-    sua: (table: WritableTable, id: Id, changes: Fields, owner?: Owner) => Promise<{ da_doi: number }>
+    /** Others may be in the same record: give `goc`, or only what was changed. */
+    sua: (table: WritableTable, id: Id, changes: Fields, from?: EditedFrom) => Promise<{ da_doi: number }>
     xoa: (table: WritableTable, id: Id, owner?: Owner) => Promise<number>
     chamChatLuong: (period: Id, score: Omit<QualityScore, 'id'>) => Promise<void>
     xoaChamChatLuong: (period: Id, id: Id) => Promise<void>
@@ -266,7 +264,7 @@ export interface CarbonApi {
     ) => Promise<TemplateWriteReport>
     nhomCoSan: (period: Id) => Promise<Record<string, string[]>>
     them: (period: Id, template: TemplateFields) => Promise<Id>
-    sua: (template: Id, changes: TemplateFields) => Promise<{ da_doi: number }>
+    sua: (template: Id, changes: TemplateFields, from?: EditedFrom) => Promise<{ da_doi: number }>
     /** Adds the standard templates whose codes the period lacks. */
     napChuan: (period: Id) => Promise<{ da_them: number }>
     /** Announces this person in the template and tells who else is in it, until the returned function is called. */
@@ -307,8 +305,10 @@ export interface CarbonApi {
   }
   nguoiDung: {
     danhSach: () => Promise<CarbonAccount[]>
-    them: (account: NewAccount) => Promise<void>
-    sua: (id: string, changes: Partial<Omit<NewAccount, 'ten_dang_nhap'>> & { kich_hoat?: boolean }) => Promise<void>
+    /** Gives a role to the person with this sign-in name; fails when the suite knows nobody by it. */
+    them: (account: RoleGrant & { ten_dang_nhap: string }) => Promise<void>
+    /** `kich_hoat` false closes the application to the person, and keeps the role. */
+    sua: (id: string, changes: Partial<RoleGrant> & { kich_hoat?: boolean }) => Promise<void>
     /** Takes the role away; the suite's account stays, and so do log entries. */
     xoa: (id: string) => Promise<void>
   }
@@ -317,6 +317,7 @@ export interface CarbonApi {
 /** What the page says when it has signed the person in. */
 export interface ApiOptions {
   firestore: Firestore
+  /** `userName()`: log entries carry it, and the access rules compare it. */
   nguoi?: string
   /** The role in the suite: `admin`, `auditor`, `user` … */
   vaiTro?: string
