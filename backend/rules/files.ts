@@ -1,10 +1,12 @@
 // Who may read and write which stored files. Who was given a download address needs no right.
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { CARBON_FILES } from '#records/carbon'
 import { REVISION_FILES } from '#records/document-revisions'
 import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
 import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
+import { carbonFiles } from './carbon'
 import { revisionFiles } from './document-control'
 import { inCharge } from './garden'
 import { isoFiles } from './iso'
@@ -66,6 +68,7 @@ export const fileRules: FileRules = {
       { read, write: (ask) => writes(ask, ids) },
     ]),
   ),
+  [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },
   avatars: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
   eudrTollDocs: {

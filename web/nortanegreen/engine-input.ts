@@ -85,8 +85,13 @@ function siteNames(stored: unknown): string[] {
     .filter(Boolean)
 }
 
+/** The enterprise's library. A factor that names a period is for that one alone. */
 export const factorsOf = ({ du_an, he_so_tat_ca }: Pick<PeriodData, 'du_an' | 'he_so_tat_ca'>) =>
-  he_so_tat_ca.filter((factor) => String(factor.doanh_nghiep_id) === String(du_an.doanh_nghiep_id))
+  he_so_tat_ca.filter(
+    (factor) =>
+      String(factor.doanh_nghiep_id) === String(du_an.doanh_nghiep_id) &&
+      (factor.du_an_id == null || String(factor.du_an_id) === String(du_an.id)),
+  )
 
 export function engineInput(data: PeriodData): EngineInput {
   return {

@@ -15,6 +15,9 @@ import { chayToanBo } from './engine/run'
 import { phanTichDoNhay } from './engine/sensitivity'
 import { danhGiaBatDinh } from './engine/uncertainty'
 import { CFP_MODUN } from './registry'
+import { taoCauNoiCompat } from './store/bridge'
+import { soSanhKetQua, tomTat } from './store/comparison'
+import { taoKhoFirestore } from './store/store'
 
 const register = (key: string, exports: object) => {
   CFP_MODUN[key] = (module) => {
@@ -47,3 +50,6 @@ register('engine/index', {
   ...productLabels,
   ...constants,
 })
+register('kho/cau-noi', { taoCauNoiCompat })
+register('kho/kho-firestore', { taoKhoFirestore })
+register('kho/so-sanh', { soSanhKetQua, tomTat })

@@ -1,4 +1,5 @@
 // What people may do with the carbon footprint: the page and the access rules ask here.
+import type { CarbonPeriod } from '#records/carbon'
 import type { AppRights } from '#records/personnel'
 
 /** Administration; changing data and saving runs; exporting. */
@@ -27,3 +28,9 @@ export function carbonRole(suiteRole = 'user', grant?: AppRights | null): Carbon
 /** The rights that follow from the role in the suite and what was granted here. */
 export const quyenCua = (suiteRole?: string, grant?: AppRights | null): CarbonRight[] =>
   isClosed(grant) && suiteRole !== 'admin' ? [] : [...RIGHTS_OF[carbonRole(suiteRole, grant)]]
+
+/** The figures of a closed or verified period stay as they are; only an administrator opens it again. */
+export const isLocked = (period?: Pick<CarbonPeriod, 'trang_thai'> | null) =>
+  ['KHOA', 'DA_THAM_TRA'].includes(period?.trang_thai ?? '')
+
+export const LOCKED = 'Kỳ báo cáo đang khóa số liệu'

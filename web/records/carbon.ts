@@ -6,6 +6,24 @@ export const CARBON_PERIODS = 'cfpDuAn'
 export const CARBON_ENTERPRISES = 'cfpDoanhNghiep'
 export const CARBON_FACTORS = 'cfpHeSo'
 
+/** The tables of a period that a page keeps while it is open; its saved runs (`lan_tinh`) are read when asked for. */
+export const BANG_NAP_KHI_MO = [
+  'dia_diem',
+  'san_pham',
+  'dong_lci',
+  'bang_chung',
+  'mo_dun',
+  'cong_doan',
+  'cham_chat_luong',
+  'bieu_mau',
+  'ra_soat',
+  'he_so_dan_xuat',
+  'tep_dinh_kem',
+] as const
+
+/** Folder of the evidence files: `cfp/PERIOD/DIGEST`. */
+export const CARBON_FILES = 'cfp'
+
 /** Whole numbers; the document's id is their decimal text. */
 type Id = number
 type Text = string | null

@@ -68,12 +68,12 @@ const filterOf = (conditions: Where) => ({
 })
 
 /** One call of the documents' plain interface. */
-async function call<Answer>(method: string, body: object): Promise<Answer[]> {
+async function call<Answer>(method: string, body: object, below = ''): Promise<Answer[]> {
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
   try {
-    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents:${method}`
+    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents${below}:${method}`
     const response = await fetch(address, {
       method: 'POST',
       signal: control.signal,
@@ -87,13 +87,14 @@ async function call<Answer>(method: string, body: object): Promise<Answer[]> {
   }
 }
 
-async function ask({ id, firestore }: CollectionReference, conditions: Where = [], more: object = {}) {
+async function ask({ id, firestore, parent }: CollectionReference, conditions: Where = [], more: object = {}) {
   const structuredQuery = {
     from: [{ collectionId: id }],
     ...(conditions.length && { where: filterOf(conditions) }),
     ...more,
   }
-  return (await call<Sent>('runQuery', { structuredQuery })).flatMap(({ document }) =>
+  const below = parent ? `/${parent.path.split('/').map(encodeURIComponent).join('/')}` : ''
+  return (await call<Sent>('runQuery', { structuredQuery }, below)).flatMap(({ document }) =>
     document
       ? { id: document.name.slice(document.name.lastIndexOf('/') + 1), data: fieldsOf(firestore, document.fields) }
       : [],
@@ -112,7 +113,7 @@ export async function readDocuments<Data>(refs: readonly DocumentReference[]) {
   })
 }
 
-/** Of a top-level collection. Fails without a network, and knows nothing of writes that wait on the device. */
+/** Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)
 
 /** The documents with the largest values of a field, and of each only what is asked for: the rest stays at the server. */

@@ -37,4 +37,5 @@ export const knownRoles: Record<string, Record<string, string>> = {
   diemdanh: { admin: 'Quản trị điểm danh', manager: 'Quản lý', supervisor: 'Giám sát' },
   'iso-hoso': { iso_owner: 'Thư ký ISO', iso_admin: 'Quản trị ISO' },
   sanxuat: { admin: 'Quản trị nhà máy', supervisor: 'Trưởng ca' },
+  nortanegreen: { QUAN_TRI: 'Quản trị', NHAP_LIEU: 'Nhập liệu', XEM: 'Chỉ xem' },
 }

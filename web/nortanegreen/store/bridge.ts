@@ -1,0 +1,72 @@
+// How the footprint's store reaches the documents.
+import {
+  answered,
+  collection,
+  deleteDoc,
+  doc,
+  type Firestore,
+  getDocFromServer,
+  getDocs,
+  onSnapshot,
+  runTransaction,
+  setDoc,
+  updateDoc,
+} from '#utils/db'
+import { readNewest } from '#utils/whole-collection'
+
+/** Fields, with the document's id. */
+export type StoredRecord = Record<string, unknown> & { id: string }
+
+export function taoCauNoiCompat(firestore: Firestore) {
+  const at = (path: string, id: string) => doc(firestore, `${path}/${id}`)
+  return {
+    /** From the server: what is changed or deleted is what really stands there. */
+    async layDoc(path: string, id: string): Promise<StoredRecord | null> {
+      const found = await getDocFromServer(at(path, id))
+      return found.exists() ? { ...found.data(), id: found.id } : null
+    },
+
+    async docs(path: string): Promise<StoredRecord[]> {
+      const { docs } = answered(await getDocs(collection(firestore, path)))
+      return docs.map((one) => ({ ...one.data(), id: one.id }))
+    },
+
+    /** The documents with the largest values of a field; of each only the named fields travel. */
+    async moiNhat(path: string, field: string, most: number, fields: string[]): Promise<StoredRecord[]> {
+      const found = await readNewest<object>(collection(firestore, path), field, most, fields)
+      return found.map(({ id, data }) => ({ ...data, id }))
+    },
+
+    /**
+     * The whole list, now and after every change: this page's own at once, others' when they arrive. It begins with the
+     * server's list, since the device may hold only some of it.
+     */
+    theoDoi(path: string, callback: (records: StoredRecord[]) => void, failed: (error: Error) => void = console.error) {
+      let known = false
+      return onSnapshot(
+        collection(firestore, path),
+        { includeMetadataChanges: true },
+        (snapshot) => {
+          const first = !known && !snapshot.metadata.fromCache
+          known ||= first
+          if (known && (first || snapshot.docChanges().length))
+            callback(snapshot.docs.map((one) => ({ ...one.data(), id: one.id })))
+        },
+        failed,
+      )
+    },
+
+    /** False when the id is taken. */
+    taoDoc: (path: string, id: string, fields: object) =>
+      runTransaction(firestore, async (transaction) => {
+        if ((await transaction.get(at(path, id))).exists()) return false
+        transaction.set(at(path, id), fields)
+        return true
+      }),
+    ghiDoc: (path: string, id: string, fields: object) => setDoc(at(path, id), fields),
+    capNhatDoc: (path: string, id: string, fields: Record<string, unknown>) =>
+      updateDoc(at(path, id), fields as object),
+    xoaDoc: (path: string, id: string) => deleteDoc(at(path, id)),
+  }
+}
+export type Bridge = ReturnType<typeof taoCauNoiCompat>

@@ -1,0 +1,41 @@
+// Ids, times and log entries as all editions store them: for the page's store and the server's functions.
+import type { CarbonLogEntry } from '#records/carbon'
+
+let last = 0
+/** A whole number that desktop databases can keep as a key. Microseconds: two people do not meet, and one never does. */
+export const maMoi = () => (last = Math.max(last + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000)))
+
+/** The number that a document's id stands for. */
+export const maId = (id: string | number) => (/^\d+$/.test(String(id)) ? Number(id) : id) as number
+
+/** UTC, "2025-12-31 23:59:59". */
+export const timeText = (at = new Date()) => at.toISOString().slice(0, 19).replace('T', ' ')
+
+const json = (values: object | null | undefined) => (values ? JSON.stringify(values) : null)
+
+interface Change {
+  bang: string
+  id: number | string | null
+  hanh_dong: CarbonLogEntry['hanh_dong']
+  truoc?: object | null
+  sau?: object | null
+  nguoi?: string | null
+  ghi_chu?: string | null
+}
+
+/** The entry with the id of its document. */
+export function logEntry({ bang, id, hanh_dong, truoc, sau, nguoi, ghi_chu }: Change): [string, CarbonLogEntry] {
+  const now = new Date()
+  const random = Math.floor(Math.random() * 36 ** 6)
+  const entry: CarbonLogEntry = {
+    bang,
+    ban_ghi_id: id === null ? null : String(id),
+    hanh_dong,
+    truoc: json(truoc),
+    sau: json(sau),
+    nguoi: nguoi || null,
+    ghi_chu: ghi_chu || null,
+    luc: timeText(now),
+  }
+  return [`${now.getTime()}-${random.toString(36).padStart(6, '0')}`, entry]
+}

@@ -1,0 +1,271 @@
+// The open period on this page: its tables as listeners keep them, and every change with its entry in the period's log.
+import {
+  BANG_NAP_KHI_MO,
+  CARBON_ENTERPRISES,
+  CARBON_FACTORS,
+  CARBON_PERIODS,
+  type CarbonEnterprise,
+  type CarbonPeriod,
+  type TemplatePresence,
+} from '#records/carbon'
+import { engineInput, factorsOf, lineList, type PeriodData, productList } from '#nortanegreen/engine-input'
+import { isLocked, LOCKED } from '#nortanegreen/rights'
+import { compareText } from '#utils/text'
+import type { Bridge, StoredRecord } from './bridge'
+import { logEntry, maId, maMoi, timeText } from './entries'
+import { savedRuns } from './saved-runs'
+
+/** They lie beside the periods. */
+const ROOTS: Record<string, string> = {
+  du_an: CARBON_PERIODS,
+  doanh_nghiep: CARBON_ENTERPRISES,
+  he_so_phat_thai: CARBON_FACTORS,
+}
+
+/** Somebody whose last sign of life is older has left the template. */
+const HAN_CO_MAT_MS = 60_000
+/** Without an answer for so long, the network is as good as none. */
+const PATIENCE = 30_000
+
+type Table = (typeof BANG_NAP_KHI_MO)[number]
+type Row = Record<string, unknown> & { id: number }
+
+interface OpenPeriod {
+  id: string
+  lists: Map<string, Row[]>
+  stops: (() => void)[]
+}
+
+export interface Extras {
+  nguoi?: string
+  ghi_chu?: string
+  doanh_nghiep_id?: number | null
+  du_an_id?: number | null
+}
+interface Options {
+  /** Name of the person at this page. */
+  nguoi?: () => string
+  /** False: without listeners. */
+  theoDoi?: boolean
+}
+
+const withNumber = (record: StoredRecord): Row => ({ ...record, id: maId(record.id) })
+
+export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi = true }: Options = {}) {
+  let open: OpenPeriod | null = null
+  let opening: Promise<unknown> = Promise.resolve()
+  const listeners = new Set<() => void>()
+  /** Called after each delivery of any table. */
+  const arrivals = new Set<() => void>()
+
+  const opened = () => {
+    if (!open) throw new Error('Chưa mở kỳ báo cáo nào')
+    return open
+  }
+  const duong = (table: string, period = opened().id) => ROOTS[table] ?? `${CARBON_PERIODS}/${period}/${table}`
+  const rows = (table: string) => opened().lists.get(table) ?? []
+  const find = (table: string, id: unknown) => rows(table).find((row) => String(row.id) === String(id))
+
+  /** One table of a period, first as it stands and then after each change. */
+  const follow = (period: OpenPeriod, table: string) =>
+    new Promise<void>((done, failed) => {
+      const take = (records: StoredRecord[]) => {
+        const first = !period.lists.has(table)
+        period.lists.set(table, records.map(withNumber))
+        done()
+        if (open !== period) return
+        for (const arrived of arrivals) arrived()
+        if (!first) for (const changed of listeners) changed()
+      }
+      const path = duong(table, period.id)
+      if (theoDoi) period.stops.push(bridge.theoDoi(path, take, failed))
+      else bridge.docs(path).then(take, failed)
+    })
+
+  async function openPeriod(id: number | string) {
+    if (!(await bridge.layDoc(CARBON_PERIODS, String(id)))) throw new Error(`Không tìm thấy kỳ báo cáo ${id}`)
+    const period: OpenPeriod = { id: String(id), lists: new Map(), stops: [] }
+    const close = ({ stops }: OpenPeriod) => stops.splice(0).forEach((stop) => stop())
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const late = new Promise<never>((_, failed) => {
+      timer = setTimeout(() => failed(new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')), PATIENCE)
+    })
+    try {
+      // Factors and the period's settings and lock decide results, too: they are followed like the tables.
+      await Promise.race([
+        late,
+        Promise.all([...Object.keys(ROOTS), ...BANG_NAP_KHI_MO].map((table) => follow(period, table))),
+      ])
+    } catch (error) {
+      close(period)
+      throw error
+    } finally {
+      clearTimeout(timer)
+    }
+    // The former period serves until the next one is whole.
+    if (open) close(open)
+    open = period
+    return layDuAn()
+  }
+
+  const layDuAn = () => {
+    const period = find('du_an', opened().id)
+    if (!period) throw new Error(`Không tìm thấy kỳ báo cáo ${opened().id}`)
+    return period as unknown as CarbonPeriod
+  }
+
+  function periodData(): PeriodData {
+    const du_an = layDuAn()
+    const tables = Object.fromEntries(BANG_NAP_KHI_MO.map((table) => [table, rows(table)]))
+    return {
+      ...(tables as unknown as PeriodData),
+      du_an,
+      doanh_nghiep: (find('doanh_nghiep', du_an.doanh_nghiep_id) ?? null) as CarbonEnterprise | null,
+      he_so_tat_ca: rows('he_so_phat_thai') as unknown as PeriodData['he_so_tat_ca'],
+    }
+  }
+  const list = <Name extends Table & keyof PeriodData>(table: Name) => rows(table) as unknown as PeriodData[Name]
+
+  /** An enterprise and the period's own record stay open: somebody must be able to unlock it. */
+  function chanKhoaKy(table: string) {
+    if (open && table !== 'du_an' && table !== 'doanh_nghiep' && isLocked(layDuAn())) throw new Error(LOCKED)
+  }
+
+  /** Until the listener has brought a new record: screens compute right after a write. */
+  const arrived = (table: string, id: number) =>
+    new Promise<void>((done) => {
+      const check = () => {
+        if (theoDoi && open?.lists.has(table) && !find(table, id)) return
+        arrivals.delete(check)
+        clearTimeout(timer)
+        done()
+      }
+      const timer = setTimeout(() => {
+        arrivals.delete(check)
+        done()
+      }, 5000)
+      arrivals.add(check)
+      check()
+    })
+
+  const missing = (table: string, id: number | string) => new Error(`Không tìm thấy bản ghi ${table} id=${id}`)
+
+  /** A new record under an id that nobody has; it does not wait for the log. */
+  async function create(table: string, record: object) {
+    let id = maMoi()
+    while (!(await bridge.taoDoc(duong(table), String(id), record))) id = maMoi()
+    return id
+  }
+
+  const kho = {
+    /** Periods are opened one after the other: a hurried choice ends with the last one. */
+    moKy(id: number | string): Promise<CarbonPeriod> {
+      const next = opening.then(() => openPeriod(id))
+      opening = next.catch(() => {})
+      return next
+    },
+    get duAnId() {
+      return open && open.id
+    },
+    layDuAn,
+    duLieu: periodData,
+    lay: (table: string, id: number | string) => find(table, id),
+
+    danhSachSanPham: () => productList(periodData()),
+    danhSachDongLCI: () => lineList(periodData()),
+    danhSachHeSo: () => factorsOf(periodData()),
+    danhSachDiaDiem: () => list('dia_diem'),
+    danhSachMoDun: () => list('mo_dun'),
+    danhSachCongDoan: () => list('cong_doan'),
+    danhSachBangChung: () => list('bang_chung'),
+    danhSachChamChatLuong: () => list('cham_chat_luong'),
+    danhSachRaSoat: () => list('ra_soat'),
+    danhSachHeSoDanXuat: () => list('he_so_dan_xuat'),
+    danhSachBieuMau: () => rows('bieu_mau'),
+    duLieuChoEngine: () => engineInput(periodData()),
+
+    /** The newest data period first. */
+    async danhSachDuAn(enterprise?: number | string | null) {
+      const all = (await bridge.docs(CARBON_PERIODS)).map(withNumber) as unknown as CarbonPeriod[]
+      return all
+        .filter((period) => enterprise == null || String(period.doanh_nghiep_id) === String(enterprise))
+        .sort((one, other) => compareText(other.ky_du_lieu, one.ky_du_lieu) || compareText(one.ma, other.ma))
+    },
+
+    async them(table: string, fields: object, extras: Extras = {}) {
+      chanKhoaKy(table)
+      const { id: _, ...record } = fields as Record<string, unknown>
+      if (table === 'he_so_phat_thai') {
+        record.doanh_nghiep_id = extras.doanh_nghiep_id ?? layDuAn().doanh_nghiep_id ?? null
+        if (extras.du_an_id != null) record.du_an_id = extras.du_an_id
+      }
+      record.tao_luc ??= timeText()
+      const id = await create(table, record)
+      await arrived(table, id)
+      await kho.ghiNhatKy(null, table, id, 'THEM', null, record, extras.nguoi, extras.ghi_chu)
+      return id
+    },
+
+    /** Changes the named fields; null is a value, undefined is none. */
+    async sua(table: string, id: number | string, fields: object, extras: Extras = {}) {
+      chanKhoaKy(table)
+      const truoc = await bridge.layDoc(duong(table), String(id))
+      if (!truoc) throw missing(table, id)
+      const changes = Object.entries(fields).filter(([name, value]) => value !== undefined && name !== 'id')
+      if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
+      const sau = { ...Object.fromEntries(changes), sua_luc: timeText() }
+      await bridge.capNhatDoc(duong(table), String(id), sau).catch((error: unknown) => {
+        throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
+      })
+      const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
+      await kho.ghiNhatKy(null, table, id, 'SUA', before, sau, extras.nguoi, extras.ghi_chu)
+      return { da_doi: 1, truoc, sau: { ...truoc, ...sau } }
+    },
+
+    async xoa(table: string, id: number | string, extras: Extras = {}) {
+      chanKhoaKy(table)
+      const truoc = await bridge.layDoc(duong(table), String(id))
+      if (!truoc) throw missing(table, id)
+      await bridge.xoaDoc(duong(table), String(id))
+      await kho.ghiNhatKy(null, table, id, 'XOA', truoc, null, extras.nguoi, extras.ghi_chu)
+      return 1
+    },
+
+    /** Without a period the open one's log is written; null where there is none. */
+    async ghiNhatKy(
+      period: number | string | null,
+      bang: string,
+      id: number | string | null,
+      hanh_dong: 'THEM' | 'SUA' | 'XOA' | 'TINH',
+      truoc: object | null,
+      sau: object | null,
+      person?: string,
+      ghi_chu?: string | null,
+    ) {
+      const at = period ?? open?.id
+      if (at == null) return null
+      const [entry, fields] = logEntry({ bang, id, hanh_dong, truoc, sau, nguoi: person || nguoi(), ghi_chu })
+      await bridge.ghiDoc(duong('nhat_ky', String(at)), entry, fields)
+      return entry
+    },
+
+    /** Who else has this entry template open. */
+    theoDoiCoMat: (template: number | string, uid: string, callback: (others: TemplatePresence[]) => void) =>
+      bridge.theoDoi(duong('dang_nhap'), (records) =>
+        callback(
+          (records as unknown as TemplatePresence[]).filter(
+            (one) =>
+              String(one.bieu_mau_id) === String(template) &&
+              String(one.uid) !== uid &&
+              one.luc > Date.now() - HAN_CO_MAT_MS,
+          ),
+        ),
+      ),
+
+    khiDoiDuLieu: (callback: () => void) => void listeners.add(callback),
+  }
+
+  const runs = savedRuns({ bridge, kho, duong, create, nguoi, chanKhoaKy })
+  return Object.assign(kho, runs)
+}
+export type CarbonStore = ReturnType<typeof taoKhoFirestore>
