@@ -11,6 +11,7 @@ import { revisionFiles } from './document-control'
 import { inCharge } from './garden'
 import { isoFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
+import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
 import { workerPhotos } from './workforce'
@@ -30,8 +31,6 @@ const ofApplication: Record<string, string> = {
   mvRecords: 'chatluong',
   ptRecords: 'chatluong',
   qlcl: 'chatluong',
-  hsms: 'hosomuasam',
-  hsmsbk: 'hosomuasam',
   eudr_docs: 'eudr',
 }
 const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => opens(ask, id))
@@ -77,6 +76,7 @@ export const fileRules: FileRules = {
   },
   iso: isoFiles,
   [REVISION_FILES]: revisionFiles,
+  ...procurementFiles,
   giamsatBienBan: { read, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,

@@ -33,6 +33,15 @@ const departments: Record<string, string> = {
   'hanh-chinh': 'Phòng Hành chính',
 }
 
+/** Abbreviations that stand in the numbers of documents. */
+const codes: Record<string, string> = {
+  'ky-thuat': 'KT',
+  'chat-luong': 'QLCL',
+  'ke-hoach': 'KHVT',
+  'ke-toan': 'TCKT',
+  'hanh-chinh': 'HCNS',
+}
+
 const ofTeam = (name: string) => `doi-${name.toLowerCase()}`
 /** Below each factory: its production shifts, and who runs it. */
 export const factoryDepartments = (): (Department & { id: string })[] =>
@@ -74,8 +83,8 @@ export function sample(): SampleRecords {
     records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 10, truSo: place(north, east), ...stamps }
   }
   const department = { factory: '', description: '', ...stamps }
-  for (const [order, [code, name]] of Object.entries(departments).entries())
-    records[`categoryDepartments/${code}`] = { ...department, name, code: '', order: order + 1 }
+  for (const [order, [id, name]] of Object.entries(departments).entries())
+    records[`categoryDepartments/${id}`] = { ...department, name, code: codes[id] ?? '', order: order + 1 }
   // Factories are departments as well: so the laboratory names them.
   for (const [code, { name }] of Object.entries(factories))
     records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, factory: code }

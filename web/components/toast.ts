@@ -8,6 +8,13 @@ import { placeBeside } from './mount'
 interface Toast {
   message: string
   type: MessageType
+  button?: ToastButton
+}
+/** Leads somewhere and takes the message away. `tab` stands in `data-tab` for the page's own handler. */
+interface ToastButton {
+  label: string
+  tab?: string
+  run?: () => unknown
 }
 
 const looks = {
@@ -41,8 +48,8 @@ export function toastRules({
 }
 
 /** Shows a message as plain text; `time` in ms, else the page's for this type. */
-export function showToast(message: unknown, type: MessageType = 'success', time?: number) {
-  const toast = { message: String(message ?? ''), type: type in looks ? type : 'info' }
+export function showToast(message: unknown, type: MessageType = 'success', time?: number, button?: ToastButton) {
+  const toast: Toast = { message: String(message ?? ''), type: type in looks ? type : 'info', button }
   const same = (other: Toast) => other.message === toast.message && other.type === toast.type
   toasts = [...(rules.single || isGone() ? [] : toasts.filter((other) => !same(other))), toast]
   draw()
@@ -81,6 +88,20 @@ function draw() {
                 : html`<span class="me-2" aria-hidden="true">${looks[toast.type].icon}</span>`
             }
             <span class="flex-fill k-lines">${toast.message}</span>
+            ${
+              toast.button &&
+              html`<button
+                type="button"
+                class="btn btn-sm btn-outline-secondary ms-2"
+                data-tab=${toast.button.tab ?? nothing}
+                @click=${() => {
+                  toast.button?.run?.()
+                  close(toast)
+                }}
+              >
+                ${toast.button.label}
+              </button>`
+            }
             <button type="button" class="btn-close ms-2" aria-label="Đóng" @click=${() => close(toast)}></button>
           </div>
         </div>`,

@@ -121,3 +121,6 @@ export const HAI_DOT = [
   { pct: 50, dk: 'ngay sau khi hợp đồng được kí kết' },
   { pct: 50, dk: 'còn lại sau khi đã hoàn thiện công trình, kèm theo chứng từ liên quan' },
 ]
+
+/** Positions whose holders sign nothing. */
+export const CD_THAP = /nhân viên|công nhân|bảo vệ|lái xe|tạp vụ|thực tập|học việc/iu

@@ -1,0 +1,71 @@
+// Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
+// packages of others, to see when a need is split, is their index, which only the server writes.
+import type { FileRule } from '#backend/files/contract'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT } from '#records/procurement'
+import type { Ask, Rule, Rules } from './index'
+import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+
+const usesPage = (ask: Asker) => opens(ask, 'hosomuasam')
+const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
+const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
+
+/** Saved whole, one version after the other; a deletion is a mark, so that nothing is lost. */
+const owned: Rule = {
+  read: (ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask.doc.tao_boi === uidOf(ask)),
+  write(ask) {
+    const { doc, next } = ask
+    if (!next || !usesPage(ask) || !mayWrite(ask) || next.sua_boi !== uidOf(ask)) return false
+    if (!doc) return next.tao_boi === uidOf(ask) && next._ver === 1
+    return (
+      (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
+      next.tao_boi === doc.tao_boi &&
+      next._ver === Number(doc._ver ?? 0) + 1
+    )
+  },
+}
+
+const mayKeep = (ask: Asker, path: string) =>
+  usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
+
+/** A department keeps its own signing defaults; everything else is the administrators'. */
+function ofOwnDepartment(ask: Ask) {
+  const code = /^tp_(.+)$/.exec(ask.id)?.[1]
+  const person = staff(ask)
+  const departments = [person?.department, ...(person?.assignments ?? []).map(({ departmentId }) => departmentId)]
+  return !!code && departments.some((id) => !!id && ask.get(`categoryDepartments/${id}`)?.code === code)
+}
+
+export const rules: Rules = {
+  [C_GOI]: owned,
+  [C_BK]: owned,
+  [C_CM]: { read: usesPage, write: () => false },
+  [C_KN]: {
+    read: usesPage,
+    // The document's id begins with the package's.
+    write(ask) {
+      const id = ask.next?.goi_id
+      return (
+        typeof id === 'string' && /^[^/]+$/.test(id) && ask.id.startsWith(`${id}_`) && mayKeep(ask, `${C_GOI}/${id}`)
+      )
+    },
+  },
+  [C_NT]: {
+    read: usesPage,
+    write: (ask) =>
+      usesPage(ask) &&
+      mayWrite(ask) &&
+      (isAdmin(ask) ||
+        ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
+  },
+  [C_CH]: {
+    read: usesPage,
+    write: (ask) => usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ofOwnDepartment(ask)),
+  },
+}
+
+/** `hsms/PACKAGE/…` and `hsmsbk/STATEMENT/…`: as closed as the record that they belong to. */
+const filesOf = (collection: string): FileRule => ({
+  read: (ask) => usesPage(ask) && (seesAll(ask) || ask.get(`${collection}/${ask.rest[0]}`)?.tao_boi === uidOf(ask)),
+  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`),
+})
+export const procurementFiles = { hsms: filesOf(C_GOI), hsmsbk: filesOf(C_BK) }

@@ -1,0 +1,69 @@
+// Procurement packages of the sample company: one before its quotations, one with all three, one near its end.
+import { goiMoi } from '#hosomuasam/core/package'
+import { C_GOI, type GoodsLine, type Goi } from '#records/procurement'
+import { addDays, today } from '#utils/dates'
+import { accounts, type SampleRecords } from './index'
+
+const line = (ten: string, dvt: string, sl: number, g: GoodsLine['g'], dg: GoodsLine['dg'] = ''): GoodsLine => ({
+  ten,
+  dvt,
+  sl,
+  g,
+  dg,
+  kt: ['', '', ''],
+  yc: '',
+  vat: 8,
+})
+const firms = ['Công ty TNHH Tin học Sao Đồng', 'Công ty CP Thiết bị Lộc Ninh', 'Công ty TNHH TM DV Hưng Vạn']
+const quoted = (day: string) =>
+  firms.map((ten, at) => ({
+    ten,
+    so: `BG-0${at + 1}`,
+    ngay: day,
+    ncc: { mst: `390000010${at}`, dc: `Số ${at + 3}, đường N${at + 1}, Tây Ninh`, dd: '', dt: `0000 000 20${at}` },
+  }))
+
+export function sample(): SampleRecords {
+  const now = today()
+  const before = (days: number) => addDays(now, -days)
+  const pack = (owner: string, age: number, more: Partial<Goi>): Goi => {
+    const name = accounts[owner]?.hoTen ?? owner
+    const stamps = { tao_boi_ten: name, sua_boi: owner, sua_boi_ten: name, tao_luc: new Date(before(age)), _ver: 1 }
+    return { ...goiMoi(undefined, owner, before(age)), ...stamps, sua_luc: new Date(before(age - 1)), ...more }
+  }
+  const printers = [
+    line('Máy in laser đen trắng khổ A4, in hai mặt', 'cái', 4, [5_450_000, 5_600_000, 5_520_000], 5_400_000),
+    line('Hộp mực thay thế', 'hộp', 8, [890_000, 920_000, 905_000], 880_000),
+  ]
+  return {
+    [`${C_GOI}/mau-mai-kho`]: pack('vanphong', 2, {
+      ten_goi: 'sửa chữa mái nhà kho vật tư',
+      mo_ta: 'mái tôn dột, hư hỏng vật tư trong mùa mưa',
+      dia_diem: 'Nhà kho vật tư – Văn phòng Công ty',
+      items: [line('Tôn lạnh mạ màu dày 0,45 mm', 'm²', 320, ['', '', '']), line('Nhân công', 'gói', 1, ['', '', ''])],
+      ngay: { dn: before(2) },
+    }),
+    [`${C_GOI}/mau-may-lanh`]: pack('vanphong', 14, {
+      ten_goi: 'mua máy lạnh cho phòng thử nghiệm',
+      dia_diem: 'Phòng Quản lý chất lượng',
+      items: [
+        line('Máy lạnh treo tường 2 HP', 'bộ', 5, [14_900_000, 15_300_000, 15_100_000]),
+        line('Vật tư, nhân công lắp đặt', 'bộ', 5, [1_850_000, 1_900_000, 1_800_000]),
+      ],
+      bao_gia: quoted(before(8)),
+      ngay: { dn: before(14), tm: before(12) },
+      tm: { han: before(6), han_gio: '16 giờ 00', hieuluc: 15, dt: '0000 000 115', email: 'muasam@dorvan.example' },
+    }),
+    [`${C_GOI}/mau-may-in`]: pack('admin', 40, {
+      ten_goi: 'mua máy in cho các phòng',
+      dia_diem: 'Văn phòng Công ty',
+      hinh_thuc: 'duoi_50',
+      items: printers,
+      bao_gia: quoted(before(35)),
+      ngay: { dn: before(40), tm: before(38) },
+      ncc: { ...goiMoi(undefined).ncc, ten: firms[0]!.toUpperCase(), ten_thuong: firms[0]!, mst: '3900000100' },
+      hoa_don: { so: '0000217', kyhieu: '1C26TSD', ngay: before(10) },
+      thanh_toan: { xong: true, ngay: before(5) },
+    }),
+  }
+}

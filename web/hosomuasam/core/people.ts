@@ -1,0 +1,85 @@
+// Who may sign for which department, from the personnel records.
+import type { Department } from '#records/departments'
+import { type EmployeePosition, isEmployed, type Personnel } from '#records/personnel'
+import { byText, fold } from '#utils/text'
+import { CD_THAP } from '#hosomuasam/constants'
+
+export interface DepartmentEntry {
+  id: string
+  ma: string
+  /** Without "Phòng". */
+  ten: string
+  ten_day: string
+  thu_tu: number
+}
+export interface HeldPosition {
+  cv: string
+  phong: string
+  dept: string
+}
+export interface PersonEntry {
+  id: string
+  ten: string
+  xh: string
+  cds: HeldPosition[]
+}
+
+type Row<Record> = Record & { id: string; active?: boolean }
+
+/** Those that stand at the top and have a code: shifts and offices of a factory have none of their own here. */
+export const dsPhongBan = (rows: Row<Department>[]): DepartmentEntry[] =>
+  rows
+    .filter(({ active, type, parentId, code, name }) => active !== false && !type && !parentId && code?.trim() && name)
+    .map(({ id, code, name = '', order }) => ({
+      id,
+      ma: code!.trim(),
+      ten: name.replace(/^phòng\s+/iu, ''),
+      ten_day: name,
+      thu_tu: order ?? 99,
+    }))
+    .sort(byText(({ ten }) => ten))
+    .sort((a, b) => a.thu_tu - b.thu_tu)
+
+export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]): PersonEntry[] {
+  const byPerson = new Map<string | undefined, EmployeePosition[]>()
+  for (const one of further) byPerson.set(one.userId, [...(byPerson.get(one.userId) ?? []), one])
+  return people
+    .filter(isEmployed)
+    .map((person): PersonEntry => {
+      const cds: HeldPosition[] = []
+      for (const held of [...(person.assignments ?? []), ...(byPerson.get(person.id) ?? [])]) {
+        const [cv, phong] = [held.positionName?.trim() ?? '', held.departmentName ?? '']
+        if (!cv || CD_THAP.test(cv) || cds.some((one) => one.cv === cv && one.phong === phong)) continue
+        cds.push({ cv, phong, dept: held.departmentId ?? '' })
+      }
+      const ten = (person.hoTen || person.name || '').trim()
+      return { id: person.id, ten, xh: person.gender === 'female' ? 'Bà' : 'Ông', cds }
+    })
+    .filter(({ ten, cds }) => ten && cds.length && !/^test/i.test(ten))
+    .sort(byText(({ ten }) => ten))
+}
+
+const RANKS = [/^tong giam doc/, /^pho tong giam doc/, /^(truong|giam doc|quan doc|ke toan truong|chanh)/, /phu trach/]
+/** Lower is higher. */
+export function hangCd(title: string): number {
+  const folded = fold(title)
+  const rank = RANKS.findIndex((form) => form.test(folded))
+  if (rank >= 0) return rank
+  return folded.startsWith('pho ') ? RANKS.length : RANKS.length + 1
+}
+
+/** The label of a position in choices. */
+export const tenCd = ({ cv, phong }: HeldPosition) => (phong ? `${cv} – ${phong}` : cv)
+
+/** The title as documents print it: "Trưởng phòng KHVT". */
+export const cvCua = ({ cv }: HeldPosition, ma: string) => (/phòng$/iu.test(cv) && ma ? `${cv} ${ma}` : cv)
+
+export const thuocPhong = (position: HeldPosition, phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
+  position.dept ? position.dept === phong.id : fold(position.phong) === fold(phong.ten_day)
+
+/** Heads and deputies of a department, the highest first. */
+export const nguoiCuaPhong = (people: PersonEntry[], phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
+  people
+    .flatMap((nguoi) => nguoi.cds.filter((cd) => thuocPhong(cd, phong)).map((cd) => ({ nguoi, cd })))
+    .filter(({ cd }) => hangCd(cd.cv) <= RANKS.length)
+    .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))

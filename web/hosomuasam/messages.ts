@@ -1,0 +1,44 @@
+// Short messages and dialogs of the procurement page.
+import { html } from 'lit-html'
+import { type Dialog, openDialog } from '#components/dialog'
+import { showToast, toastRules } from '#components/toast'
+
+toastRules({ ms: { success: 2800, info: 2800, warning: 6000, error: 6000 } })
+
+const kinds = { '': 'info', loi: 'error', vang: 'warning' } as const
+
+/** `nut`: a button that leads to a tab of the editor. */
+export const toast = (text: string, kind: keyof typeof kinds = '', nut?: { nhan: string; tab: string }) =>
+  showToast(text, kinds[kind], nut && 10_000, nut && { label: nut.nhan, tab: nut.tab })
+
+export interface HopButton {
+  nhan: string
+  /** "chinh": the main one; "do": it deletes. */
+  loai?: 'chinh' | 'do'
+  /** The dialog closes afterwards, unless the answer is false. */
+  xuLy?: (element: HTMLElement) => unknown
+}
+const looks = { '': 'btn btn-outline-secondary', chinh: 'btn btn-primary', do: 'btn btn-danger' }
+
+/** A dialog with its own buttons; the main one stands last. */
+export function hop(title: string, body: unknown, buttons: HopButton[], closed?: () => void): Dialog {
+  const press = (button: HopButton, dialog: Dialog) => () => {
+    if (button.xuLy?.(dialog.element) !== false) dialog.close()
+  }
+  return openDialog({
+    title,
+    body: () => (typeof body === 'function' ? (body as () => unknown)() : body),
+    cancel: '',
+    guard: false,
+    closed,
+    buttons: (dialog) =>
+      [...buttons]
+        .sort((a, b) => Number(!!a.loai) - Number(!!b.loai))
+        .map(
+          (button) =>
+            html`<button type="button" class=${looks[button.loai ?? '']} @click=${press(button, dialog)}>
+              ${button.nhan}
+            </button>`,
+        ),
+  })
+}

@@ -1,0 +1,48 @@
+// A package that the assistant wrote down comes in the page's address; it is made once the person agrees.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { docNhap } from '#hosomuasam/core/assistant-draft'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { hop, toast } from '#hosomuasam/messages'
+import { S } from '#hosomuasam/page'
+import { fromLinkText } from '#utils/link-data'
+import { taoGoi } from './new-package'
+
+/** Read at once: opening a package replaces the address. */
+let link = new URLSearchParams(location.search).get('nhap')
+
+export function nhanNhapTroLy() {
+  if (link === null) return
+  // First of all: a reload must not offer it again.
+  if (!S.goi) history.replaceState(null, '', location.pathname)
+  let draft: unknown = null
+  try {
+    draft = fromLinkText(link)
+  } catch (error) {
+    console.warn(error)
+  }
+  link = null
+  if (draft === null) return toast('Liên kết gói nháp không đọc được.', 'loi')
+  const noiDung = docNhap(draft)
+  const { ten_goi, items = [] } = noiDung
+  if (!ten_goi) return toast('Gói nháp chưa có tên gói.', 'loi')
+  const make = () =>
+    taoGoi({ noiDung, hoiPhong: true }).catch((error: unknown) => toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'))
+  hop(
+    'Tạo gói nháp từ Trợ lý AI?',
+    html`<p><b>Gói ${ten_goi}</b>${items.length ? ` · ${items.length} mặt hàng` : ''}</p>
+      ${
+        items.length > 0 &&
+        html`<ul>
+          ${items
+            .slice(0, 8)
+            .map(({ ten, sl, dvt }) => html`<li>${ten}${sl === '' ? '' : ` — ${dinhDangSo(sl)} ${dvt}`}</li>`)}
+          ${items.length > 8 ? html`<li>…</li>` : ''}
+        </ul>`
+      }
+      <p class="text-secondary">
+        Số liệu do Trợ lý ghi lại từ lời anh/chị, cần kiểm tra trước khi tải Word. Anh/chị chọn phòng lập ở bước sau.
+      </p>`,
+    [{ nhan: 'Để sau' }, { nhan: 'Tạo gói nháp', loai: 'chinh', xuLy: () => void make() }],
+  )
+}

@@ -1,0 +1,201 @@
+// New packages: empty, copied, for practice, or with content that somebody else wrote down. Each takes the signers of the
+// department that draws it up.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { cvCua, type DepartmentEntry, nguoiCuaPhong } from '#hosomuasam/core/people'
+import { banSao, goiMoi } from '#hosomuasam/core/package'
+import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { laAdmin, S } from '#hosomuasam/page'
+import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
+import { C_GOI, type Goi, type MainDepartment, type Signers } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { collection, db, doc, serverTimestamp } from '#utils/db'
+import { fieldAt } from '#utils/field-at'
+import { modules } from '#utils/modules'
+import { saveVersion } from '#utils/versioned-save'
+import { taiDsGoi } from './lists'
+import { moGoi, roiGoi } from './open-package'
+
+/** Null: no department is known, the settings' signers apply. */
+export async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
+  try {
+    await taiNhanSu()
+  } catch (error) {
+    console.error('[hosomuasam] danh sách nhân sự', error)
+    return null
+  }
+  const own = phongCuaToi()
+  if (laAdmin() && S.phongBan.length) return chooseAny(own)
+  return own.length > 1 ? chooseOwn(own) : (own[0] ?? null)
+}
+
+const title = 'Lập hồ sơ cho phòng nào?'
+
+function chooseAny(own: DepartmentEntry[]) {
+  const all = [...own, ...S.phongBan.filter((one) => !own.includes(one))]
+  return new Promise<DepartmentEntry | 'huy'>((answer) =>
+    hop(
+      title,
+      html`<p>
+          Tài khoản quản trị lập hộ được cho mọi phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa
+          riêng trong từng hồ sơ được).
+        </p>
+        <label class="form-label" for="phongLap">Phòng thực hiện chính</label>
+        <select class="form-select" id="phongLap">
+          ${all.map(
+            (one) =>
+              html`<option value=${one.id}>
+                ${one.ma} —
+                ${one.ten_day}${own.includes(one) ? ' (phòng của bạn)' : ''}${
+                  S.tpPhong[one.ma] ? '' : ' · chưa lưu mặc định'
+                }
+              </option>`,
+          )}
+        </select>`,
+      [
+        {
+          nhan: 'Tạo hồ sơ',
+          loai: 'chinh',
+          xuLy: (element) => answer(all.find(({ id }) => id === element.querySelector('select')!.value) ?? 'huy'),
+        },
+        { nhan: 'Huỷ' },
+      ],
+      () => answer('huy'), // after a choice it changes nothing any more
+    ),
+  )
+}
+
+function chooseOwn(own: DepartmentEntry[]) {
+  return new Promise<DepartmentEntry | 'huy'>((answer) =>
+    hop(
+      title,
+      `Bạn thuộc ${own.length} phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa riêng trong từng hồ sơ được).`,
+      [
+        ...own.map((one) => ({
+          nhan: `${one.ma} — ${one.ten}${S.tpPhong[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
+          loai: 'chinh' as const,
+          xuLy: () => answer(one),
+        })),
+        { nhan: 'Huỷ' },
+      ],
+      () => answer('huy'),
+    ),
+  )
+}
+
+/** A department's saved signers, else the settings' with the department's own head. */
+export function tpMacDinhPhong(phong?: DepartmentEntry | null): { pb: MainDepartment; nguoi_ky: Signers } {
+  const saved = phong && S.tpPhong[phong.ma]
+  if (saved) return banSao(saved)
+  const { pb, nguoi_ky } = goiMoi(S.cauHinh)
+  if (!phong || phong.ma === pb.ma) return { pb, nguoi_ky }
+  const listed = S.cauHinh.phong.find(({ ma }) => ma === phong.ma)
+  const head = nguoiCuaPhong(S.nhanSu, phong)[0]
+  return {
+    nguoi_ky,
+    pb: {
+      ma: phong.ma,
+      ten: phong.ten,
+      dept: phong.id,
+      email: listed?.email ?? '',
+      tp: head ? { ten: head.nguoi.ten, xh: head.nguoi.xh } : banSao(listed?.tp ?? { ten: '', xh: 'Ông' }),
+      cv: head ? cvCua(head.cd, phong.ma) : `Trưởng phòng ${phong.ma}`,
+      cd: head?.cd.cv ?? '',
+    },
+  }
+}
+
+/** What a copy takes over; days, numbers, files and signatures are the new package's own. */
+const COPIED = 'ten_goi mo_ta du_an nguon_von dia_diem vat_pct items bao_gia ncc ncc_can_kiem pb hd sd tm nt'.split(
+  ' ',
+) as (keyof Goi)[]
+
+const LEARNED: [path: string, label: string, unit: string][] = [
+  ['tm.han_gio', 'giờ hạn chót', ''],
+  ['hd.tg', 'thời gian thực hiện', ' ngày'],
+  ['hd.bh_thang', 'bảo hành', ' tháng'],
+]
+
+/** Where signed packages agree on another value than the default one. */
+function takeLessons(goi: Goi) {
+  const notes: string[] = []
+  for (const [path, label, unit] of LEARNED) {
+    const learned = S.kinhNghiem.mac[path]
+    if (!learned || String(learned.v) === String(fieldAt(goi, path) ?? '')) continue
+    const [part, field] = path.split('.') as [keyof Goi, string]
+    Object.assign(goi[part] as object, { [field]: learned.v })
+    notes.push(`${label} ${learned.v}${unit} (${learned.n} hồ sơ)`)
+  }
+  return notes
+}
+
+export interface NewPackage {
+  /** A package to copy. */
+  nguon?: Goi | null
+  /** Content to lay over the new package. */
+  noiDung?: Partial<Goi>
+  /** Deadline for quotations. */
+  han?: string
+  /** Asks for the department also for a copy or given content. */
+  hoiPhong?: boolean
+}
+
+let making = false
+
+/** Makes it and opens it; a refused write is an error. */
+export async function taoGoi(wanted: NewPackage = {}) {
+  if (making) return // a second press
+  making = true
+  try {
+    if (await roiGoi()) await make(wanted)
+  } finally {
+    making = false
+  }
+}
+
+async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
+  const phong = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
+  if (phong === 'huy') return
+  const { uid = '' } = modules.currentUser ?? {}
+  const goi = goiMoi(S.cauHinh, uid)
+  if (phong) {
+    Object.assign(goi, tpMacDinhPhong(phong))
+    if (goi.pb.email) goi.tm.email = goi.pb.email
+  }
+  if (nguon) {
+    for (const field of COPIED) if (nguon[field] !== undefined) Object.assign(goi, { [field]: banSao(nguon[field]) })
+    goi.ten_goi = `${nguon.ten_goi} (bản sao)`
+  }
+  if (noiDung) Object.assign(goi, banSao(noiDung))
+  if (han) goi.tm.han = han
+  const notes = nguon || noiDung ? [] : takeLessons(goi)
+
+  const name = userName()
+  const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
+  const ref = doc(collection(db, C_GOI))
+  await saveVersion(ref, { ...goi, ...stamps, sua_boi_ten: name }, 0)
+  await taiDsGoi().catch(console.error) // it is made all the same
+  S.tab = 'chung'
+  await moGoi(ref.id)
+  setTimeout(() => document.getElementById('f_ten_goi')?.focus(), 50)
+  if (notes.length) toast(`Theo kinh nghiệm các hồ sơ đã ký trước: ${notes.join(', ')} — sửa được nếu gói này khác.`)
+}
+
+const start = (wanted: () => NewPackage) => () =>
+  taoGoi(wanted()).catch((error: unknown) => {
+    console.error(error)
+    toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi')
+    redraw()
+  })
+
+on('click', '#btnGoiMoi, #btnGoiMoi2', start(() => ({}))) // prettier-ignore
+on('click', '#btnNhanBan', start(() => ({ nguon: S.goi }))) // prettier-ignore
+on(
+  'click',
+  '#btnGoiTap, #btnGoiTap2',
+  start(() => ({ noiDung: duLieuTapDuot(today()), han: hanTapDuot(today()) })),
+)

@@ -1,0 +1,129 @@
+// Opens, saves and deletes a package. What was typed stays until it is stored, or until the person gives it up.
+import { ask, type Dialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { chiMucCuaGoi, goiMoi } from '#hosomuasam/core/package'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { C_GOI, type Goi } from '#records/procurement'
+import { today } from '#utils/dates'
+import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
+import { userName } from '#utils/current-user'
+import { modules } from '#utils/modules'
+import { NewerVersion } from '#utils/versioned-save'
+import { byChange, taiDsGoi } from './lists'
+
+const texts = {
+  saved: '✓ Đã lưu',
+  waiting: 'Chưa lưu…',
+  saving: 'Đang lưu…',
+  conflict: '⚠ Chưa lưu — xung đột',
+  failed: '⚠ Lỗi lưu',
+}
+export const saveStatus = () => ({
+  text: texts[openGoi.state],
+  look: { saved: 'text-success', waiting: '', saving: '', conflict: 'text-danger', failed: 'text-danger' }[
+    openGoi.state
+  ],
+})
+
+openGoi.events = {
+  stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '', sua_boi_ten: userName() }),
+  state: redraw,
+  saved(id, stored) {
+    const row = { ...stored, id, sua_luc: new Date() }
+    S.dsGoi = [...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])].sort(byChange)
+    if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
+    redraw()
+  },
+  failed(error, id) {
+    const conflict = error instanceof NewerVersion
+    if (id !== openGoi.id)
+      toast(`Không lưu được gói trước: ${conflict ? 'vừa bị sửa ở nơi khác' : reasonOf(error)}`, 'loi')
+    else if (conflict) tellConflict(id, error.stored as Partial<Goi> | undefined)
+    else toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+  },
+}
+
+let conflictDialog: Dialog | undefined
+
+function tellConflict(id: string, stored: Partial<Goi> = {}) {
+  if (conflictDialog) return // it is still to be answered
+  const writer = stored.sua_boi_ten || stored.sua_boi || '?'
+  conflictDialog = hop(
+    'Gói này vừa được sửa ở nơi khác',
+    `${writer} đã lưu bản mới hơn trong lúc bạn đang sửa. Để không ghi đè mất phần của họ, app chưa lưu thay đổi của bạn. ` +
+      'Bấm Tải lại để lấy bản mới nhất (phần bạn vừa gõ sẽ mất — hãy chép lại nếu cần).',
+    [{ nhan: 'Tải lại bản mới', loai: 'chinh', xuLy: () => void moGoi(id, true) }, { nhan: 'Để sau' }],
+    () => (conflictDialog = undefined),
+  )
+}
+
+/** False when the person wants to stay with what could not be saved. */
+export async function roiGoi() {
+  if (await luuGoi()) return true
+  const leaves = await ask({
+    title: 'Gói đang mở chưa lưu được',
+    text: `Phần vừa sửa ở gói “${S.goi?.ten_goi || '(chưa đặt tên)'}” chưa lưu. Rời gói này thì phần đó mất.`,
+    yes: 'Bỏ phần chưa lưu',
+    no: 'Ở lại gói này',
+    danger: true,
+  })
+  if (leaves) conflictDialog?.close()
+  return leaves
+}
+
+let asked = 0
+
+/** `anew`: the stored package takes the place of what was typed here. */
+export async function moGoi(id: string, anew = false) {
+  const request = ++asked
+  if (!anew && !(await roiGoi())) return
+  let stored: Goi | undefined
+  try {
+    stored = (await getDocFromServer(doc(db, C_GOI, id))).data() as Goi | undefined
+  } catch (error) {
+    console.error(error)
+    return toast(`Không mở được gói: ${reasonOf(error)}`, 'loi')
+  }
+  if (request !== asked) return // another one was chosen meanwhile
+  if (!stored) return toast('Không tìm thấy gói', 'loi')
+  // Somebody may have typed on while it was read.
+  if (!anew && openGoi.unsaved && !(await roiGoi())) return
+  openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, stored._ver ?? 0)
+  S.xem = ''
+  history.replaceState(null, '', `?${new URLSearchParams({ goi: id })}`)
+  redraw()
+  scrollTo(0, 0)
+}
+
+export function dongGoi() {
+  openGoi.close()
+  history.replaceState(null, '', location.pathname)
+  redraw()
+}
+
+export function xoaGoi() {
+  const goi = S.goi
+  if (!goi) return
+  hop(
+    'Xoá gói thầu?',
+    `Gói ${goi.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
+    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(goi) }, { nhan: 'Huỷ' }],
+  )
+}
+
+async function hide(goi: Goi) {
+  goi.da_xoa = true
+  henLuu()
+  if (!(await luuGoi())) {
+    delete goi.da_xoa // else the next change would delete it after all
+    return
+  }
+  if (S.goi === goi) dongGoi()
+  await taiDsGoi().catch((error: unknown) => toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi'))
+  redraw()
+}
+
+on('click', '[data-goi]', ({ dataset }) => moGoi(dataset.goi!))
+on('click', '#btnXoaGoi', xoaGoi)

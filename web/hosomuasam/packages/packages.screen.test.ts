@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { goiMoi } from '#hosomuasam/core/package'
+import { docNhap } from '#hosomuasam/core/assistant-draft'
+import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { collection, db, doc, getDoc, getDocs, setDoc, updateDoc } from '#utils/db'
+import { ref, storage, uploadBytes } from '#utils/files'
+import { fromLinkText, toLinkText } from '#utils/link-data'
+import { publish } from '#utils/modules'
+import { moGoi, xoaGoi } from './open-package'
+import { taoGoi } from './new-package'
+import { taiDsGoi } from './lists'
+
+const stored = (more: Partial<Goi> = {}): Goi => ({
+  ...goiMoi(undefined, 'an', '2026-10-01'),
+  _ver: 1,
+  sua_boi: 'an',
+  ...more,
+})
+const low = { uid: 'an', role: 'user', department: 'kh' } as const
+const access = { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] } }
+
+async function begin(packages: Record<string, Goi>) {
+  const rows = Object.entries(packages).map(([id, goi]) => [`hsms_goi/${id}`, goi])
+  const backend = await withBackend({ ...access, ...Object.fromEntries(rows) }, { as: low })
+  publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
+  openGoi.close()
+  return backend
+}
+const press = (label: string) =>
+  vi.waitFor(() => {
+    const button = [...document.querySelectorAll('button')].reverse().find((one) => one.textContent?.trim() === label)
+    expect(button, label).toBeTruthy()
+    button!.click()
+  })
+const text = () => document.body.textContent
+
+test('two people in one package: the later one is told, keeps what was typed, and may take the newer one', async () => {
+  const { documents } = await begin({ a: stored({ ten_goi: 'mua bàn' }), b: stored() })
+  await moGoi('a')
+  S.goi!.ten_goi = 'mua ghế'
+  henLuu()
+  const saving = luuGoi()
+  S.goi!.dia_diem = 'kho' // typed while the first save is on its way
+  henLuu()
+  expect(await saving).toBe(true)
+  expect(documents.get('hsms_goi/a')).toMatchObject({ ten_goi: 'mua ghế', dia_diem: 'kho' })
+  expect(documents.get('hsms_chi_muc/a')).toMatchObject({ ten_goi: 'mua ghế', nam: '2026' })
+
+  const now = documents.get<Goi>('hsms_goi/a')!
+  documents.set('hsms_goi/a', { ...now, _ver: now._ver! + 1, sua_boi_ten: 'Bình', du_an: 'mới' })
+  S.goi!.dia_diem = 'xưởng'
+  henLuu()
+  expect(await luuGoi()).toBe(false)
+  expect(text()).toContain('Bình đã lưu bản mới hơn')
+  await press('Để sau')
+  const leaving = moGoi('b')
+  await press('Ở lại gói này')
+  await leaving
+  expect([S.goiId, S.goi!.dia_diem, openGoi.unsaved]).toEqual(['a', 'xưởng', true])
+  await press('Tải lại bản mới')
+  await vi.waitFor(() => expect(S.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
+
+  xoaGoi()
+  await press('Xoá')
+  await vi.waitFor(() => expect(S.goi).toBeNull())
+  expect([documents.get('hsms_goi/a')?.da_xoa, documents.get('hsms_chi_muc/a')?.da_xoa]).toEqual([true, true])
+})
+
+test('a copy keeps goods and terms, but neither days nor signatures', async () => {
+  const items = [{ ten: 'Máy in', dvt: 'cái', sl: 2, g: [1, 2, 3], dg: '' }]
+  const { documents } = await begin({
+    a: stored({ ten_goi: 'máy in', items, ngay: { dn: '2026-10-01' }, so: { hd: '7' }, hinh_thuc: 'chi_dinh' }),
+  })
+  await taoGoi({ nguon: documents.get<Goi>('hsms_goi/a') })
+  expect(S.goi).toMatchObject({ ten_goi: 'máy in (bản sao)', items, ngay: {}, so: {}, hinh_thuc: 'nho_le', _ver: 1 })
+  expect(S.goi?.tao_boi_ten).toBe('An')
+})
+
+test('nobody writes in the packages of others, nor past the version', async () => {
+  await begin({ own: stored(), other: stored({ tao_boi: 'binh' }) })
+  await taiDsGoi()
+  expect(S.dsGoi.map(({ id }) => id)).toEqual(['own'])
+  const refused = { code: 'permission-denied' }
+  const at = (path: string) => doc(db, path)
+  const file = (path: string) => uploadBytes(ref(storage, path), new Uint8Array([1]))
+  const attempts: [string, () => Promise<unknown>][] = [
+    ['all packages', () => getDocs(collection(db, 'hsms_goi'))],
+    ['another’s', () => getDoc(at('hsms_goi/other'))],
+    ['a change there', () => updateDoc(at('hsms_goi/other'), { _ver: 2, sua_boi: 'an' })],
+    ['taking it over', () => setDoc(at('hsms_goi/other'), stored({ _ver: 2 }))],
+    ['without a new version', () => updateDoc(at('hsms_goi/own'), { ten_goi: 'x' })],
+    ['in another’s name', () => setDoc(at('hsms_goi/new'), stored({ tao_boi: 'binh' }))],
+    ['the index', () => setDoc(at('hsms_chi_muc/own'), { gia: 0 })],
+    ['the settings', () => setDoc(at('hsms_cau_hinh/chung'), { cty_dc: 'x' })],
+    ['lessons of another package', () => setDoc(at('hsms_kinh_nghiem/other_x'), { goi_id: 'own' })],
+  ]
+  for (const [what, attempt] of attempts) await expect(attempt(), what).rejects.toMatchObject(refused)
+  await expect(file('hsms/other/1-a.pdf')).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  await file('hsms/own/1-a.pdf')
+  await updateDoc(at('hsms_goi/own'), { _ver: 2, sua_boi: 'an', ten_goi: 'x' })
+})
+
+test('what the assistant wrote down arrives whole, and only as much as a package takes', () => {
+  const draft = {
+    ten_goi: ' mua ghế xoay ',
+    items: Array.from({ length: 150 }, (_, n) => ({ ten: n ? `Ghế ${n}` : ' ' })),
+  }
+  const link = toLinkText({ ...draft, mo_ta: 'thay ghế gãy ở đội Ưu Việt ~~~???' })
+  expect(link).toMatch(/^[\w-]+$/)
+  const taken = docNhap(fromLinkText(link))
+  expect(taken).toMatchObject({ ten_goi: 'mua ghế xoay', mo_ta: 'thay ghế gãy ở đội Ưu Việt ~~~???' })
+  expect([taken.items?.length, 'du_an' in taken]).toEqual([99, false])
+  expect(() => fromLinkText(link.slice(0, -9))).toThrow()
+  const counts = ['abc', '0', undefined, '2.5'].map((sl) => ({ ten: 'a', sl }))
+  expect(docNhap({ items: counts }).items?.map(({ sl }) => sl)).toEqual(['', '', '', 2.5])
+  expect(docNhap('x')).toEqual({ ten_goi: '' })
+})

@@ -1,0 +1,78 @@
+// The person's packages beside the open one.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from '#components/screens'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
+import { quyTrinhGoi } from '#hosomuasam/core/procedure'
+import { on } from '#hosomuasam/events'
+import { chiXem, S, xemHet } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { modules } from '#utils/modules'
+
+/** The contract price once every line has one, else the estimate, VAT included. */
+export const giaGoi = (goi: Goi) =>
+  duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : tinhDuToan(goi.items ?? [], goi.vat_pct).tc
+
+const lower = (text: string) => text.toLocaleLowerCase('vi')
+
+export function veBen() {
+  const sought = lower(S.loc.trim())
+  // The open one as it is typed, not as it was stored.
+  const all = S.dsGoi.map((one) => (one.id === S.goiId && S.goi ? { ...S.goi, id: one.id } : one))
+  const found = all.filter(({ ten_goi, ncc }) => lower(`${ten_goi} ${ncc?.ten ?? ''}`).includes(sought))
+  return html`${
+      chiXem()
+        ? nothing
+        : html`<div class="k-bar mb-2">
+            <button type="button" class="btn btn-primary" id="btnGoiMoi">＋ Gói thầu mới</button>
+            <button type="button" class="btn btn-link px-0" id="btnGoiTap2" title="Gói có sẵn dữ liệu mẫu để làm quen">
+              🧪 Tạo gói tập dượt
+            </button>
+          </div>`
+    }
+    <input
+      class="form-control mb-2"
+      type="search"
+      id="locGoi"
+      placeholder="Tìm gói, nhà thầu…"
+      aria-label="Tìm gói, nhà thầu"
+    />
+    ${
+      found.length
+        ? html`<div class="list-group">${repeat(found, ({ id }) => id, card)}</div>`
+        : html`<p class="text-secondary">
+            ${
+              all.length
+                ? 'Không gói nào khớp từ khoá.'
+                : html`Chưa có gói thầu nào.<br />Bấm ＋ Gói thầu mới để bắt đầu.`
+            }
+          </p>`
+    }`
+}
+
+function card(goi: Goi & { id: string }) {
+  const check = quyTrinhGoi(goi)
+  const price = giaGoi(goi)
+  const isOpen = goi.id === S.goiId
+  const others = xemHet() && goi.tao_boi !== modules.currentUser?.uid
+  return html`<button
+    type="button"
+    class=${isOpen ? 'list-group-item list-group-item-action active' : 'list-group-item list-group-item-action'}
+    aria-current=${isOpen ? 'true' : nothing}
+    data-goi=${goi.id}
+  >
+    <b class="d-block">${goi.ten_goi || '(chưa đặt tên)'}</b>
+    <span class="d-block">${goi.ncc?.ten_thuong || goi.ncc?.ten || 'Chưa chọn nhà thầu'}</span>
+    ${others ? html`<span class="d-block">👤 ${goi.tao_boi_ten || 'người khác'} · ${goi.pb?.ma}</span>` : nothing}
+    <span class="d-flex justify-content-between gap-2">
+      <span>${check.ten}${check.muc === 'loi' ? ' — ⚠ sai hạn mức' : ''}</span>
+      <span class="k-num">${price ? `${dinhDangSo(price)} đ` : '—'}</span>
+    </span>
+  </button>`
+}
+
+on<HTMLInputElement>('input', '#locGoi', ({ value }) => {
+  S.loc = value
+  redraw()
+})

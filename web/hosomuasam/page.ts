@@ -1,0 +1,52 @@
+// What the procurement page holds in common: the open package, the lists, and what the main pane shows.
+import {
+  C_GOI,
+  type Contractor,
+  type Goi,
+  type IndexEntry,
+  type Lessons,
+  type MainDepartment,
+  type Signers,
+} from '#records/procurement'
+import { modules } from '#utils/modules'
+import { VersionedDraft } from '#utils/versioned-draft'
+import type { DepartmentEntry, PersonEntry } from './core/people'
+import { CAU_HINH_MAC_DINH } from './constants'
+
+/** The open package. Who changes it says `henLuu()`. */
+export const openGoi = new VersionedDraft<Goi>(C_GOI)
+export const henLuu = () => openGoi.changed()
+export const luuGoi = () => openGoi.save()
+
+export const S = {
+  get goi() {
+    return openGoi.doc
+  },
+  get goiId() {
+    return openGoi.id
+  },
+  cauHinh: CAU_HINH_MAC_DINH,
+  /** Saved signers by department code. */
+  tpPhong: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
+  nhaThau: [] as (Contractor & { id: string })[],
+  /** Newest change first. */
+  dsGoi: [] as (Goi & { id: string })[],
+  chiMuc: [] as IndexEntry[],
+  kinhNghiem: { mac: {}, khoang: {}, canhBao: {}, soBanKy: 0, soGoi: 0 } as Lessons,
+  phongBan: [] as DepartmentEntry[],
+  nhanSu: [] as PersonEntry[],
+  tab: 'chung',
+  /** Of the main pane: '' is the open package. A module that brings another one adds it to `panes`. */
+  xem: '' as '' | 'theodoi' | 'bangke',
+  /** The sidebar's filter. */
+  loc: '',
+}
+
+/** Further contents of the main pane, by `S.xem`. */
+export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
+
+/** Creates for every department, and keeps the settings. An auditor reads as an administrator, and writes nothing. */
+export const laAdmin = () => String(modules.currentUser?.role).toLowerCase() === 'admin'
+/** Sees the packages of everybody. */
+export const xemHet = laAdmin
+export const chiXem = () => !!modules.__RO_ACTIVE__

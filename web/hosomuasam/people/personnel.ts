@@ -1,0 +1,61 @@
+// The company's departments and people, read once for the life of the page.
+import { html, render } from 'lit-html'
+import { dsNhanSu, dsPhongBan, tenCd } from '#hosomuasam/core/people'
+import { S } from '#hosomuasam/page'
+import { type Department, DEPARTMENTS } from '#records/departments'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import { answered, collection, db, getDocs } from '#utils/db'
+import { modules } from '#utils/modules'
+
+let reading: Promise<typeof S.nhanSu> | undefined
+
+async function rowsOf<Row>(name: string) {
+  const found = answered(await getDocs(collection(db, name)))
+  return found.docs.map((one) => ({ ...(one.data() as Row), id: one.id }))
+}
+
+export function taiNhanSu() {
+  return (reading ??= read().catch((error: unknown) => {
+    reading = undefined // the next one tries again
+    throw error
+  }))
+}
+
+async function read() {
+  const orNone = <Row>(rows: Promise<Row[]>) => rows.catch((error: unknown) => (console.warn(error), [] as Row[]))
+  const [people, positions, departments] = await Promise.all([
+    rowsOf<Personnel>(PERSONNEL),
+    orNone(rowsOf<EmployeePosition>(EMPLOYEE_POSITIONS)),
+    orNone(rowsOf<Department>(DEPARTMENTS)),
+  ])
+  S.phongBan = dsPhongBan(departments)
+  S.nhanSu = dsNhanSu(people, positions)
+  suggest()
+  return S.nhanSu
+}
+
+/** Name fields offer them: `<input list="dsNhanSu">`. */
+function suggest() {
+  let list = document.getElementById('dsNhanSu')
+  if (!list) {
+    list = document.createElement('datalist')
+    list.id = 'dsNhanSu'
+    document.body.append(list)
+  }
+  render(
+    S.nhanSu.map(({ ten, cds }) => html`<option value=${ten} label=${cds.map(tenCd).join('; ')}></option>`),
+    list,
+  )
+}
+
+/** Departments of the signed-in person, the main one first. */
+export function phongCuaToi() {
+  const user = modules.currentUser
+  const held = S.nhanSu.find(({ id }) => id === user?.uid)?.cds ?? []
+  const ids = [
+    user?.department,
+    ...(user?.assignments ?? []).map((one) => one.departmentId),
+    ...held.map((cd) => cd.dept),
+  ]
+  return [...new Set(ids)].flatMap((id) => S.phongBan.find((one) => one.id === id) ?? [])
+}

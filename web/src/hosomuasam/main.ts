@@ -1,0 +1,126 @@
+// The procurement page: the person's packages beside the open one.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { topBar } from '#components/frame'
+import { narrow } from '#components/narrow'
+import { failure, redraw, show } from '#components/screens'
+import { veGoi } from '#hosomuasam/editor/editor'
+import { toast } from '#hosomuasam/messages'
+import { nhanNhapTroLy } from '#hosomuasam/packages/assistant-link'
+import { taiCauHinh, taiChiMuc, taiDsGoi } from '#hosomuasam/packages/lists'
+import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
+import { veTheoDoi } from '#hosomuasam/packages/overview'
+import { veBen } from '#hosomuasam/packages/sidebar'
+import { veChaoMung } from '#hosomuasam/packages/welcome'
+import { on } from '#hosomuasam/events'
+import { openGoi, panes, S } from '#hosomuasam/page'
+import { accountChip, UserProfile } from '#profile/user-profile'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
+import { auth } from '#utils/backend'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc, getDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { whenSignedIn } from '#utils/signed-in'
+import { saveBeforeLeaving } from '#utils/versioned-draft'
+
+/** Administrators, auditors, and the departments that the administration has named. */
+async function coQuyen({ role, department }: Personnel) {
+  if (['admin', 'auditor'].includes(String(role).toLowerCase())) return true
+  const access = (await getDoc(doc(db, 'appPermissions/hosomuasam_department_access'))).data() as
+    | DepartmentAccess
+    | undefined
+  return !!access?.allowAll || (!!department && !!access?.departments?.includes(department))
+}
+
+const locked = () =>
+  html`<div class="k-state">
+    <span class="k-icon" aria-hidden="true">🔒</span>
+    <strong>Bạn chưa được dùng app Hồ sơ mua sắm</strong>
+    <span
+      >Quản trị cấp quyền ở app
+      <b>Phân quyền → Thiết lập ứng dụng → “Hồ sơ mua sắm” → Phòng ban được dùng app</b>.</span
+    >
+  </div>`
+
+function veChinh() {
+  const pane = S.xem && panes[S.xem]
+  if (pane) return pane()
+  if (S.goi) return veGoi()
+  return S.dsGoi.length ? veTheoDoi() : veChaoMung()
+}
+
+const frame = (content: unknown) =>
+  html`${topBar({ title: '🧾 Hồ sơ mua sắm', user: html`<span id="userTen">${accountChip()}</span>` })}${content}`
+
+async function load() {
+  await Promise.all([taiCauHinh(), taiDsGoi(), taiChiMuc()])
+  const linked = new URLSearchParams(location.search).get('goi')
+  if (linked && S.dsGoi.some(({ id }) => id === linked)) await moGoi(linked)
+}
+
+async function signedIn({ uid, email }: User) {
+  try {
+    const record = (await getDoc(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
+    const user = setCurrentUser(uid, { email: email ?? '', ...record })
+    user.name = record?.hoTen || record?.name || email || ''
+    UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+    if (!(await coQuyen(user)))
+      return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
+    await load()
+  } catch (error) {
+    console.error(error)
+    toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi')
+    // Nothing was read: an empty list would say that there are no packages.
+    return show('page', () =>
+      frame(
+        html`<main class="k-main">
+          ${failure('Chưa tải được dữ liệu.', reasonOf(error), () => location.reload())}
+        </main>`,
+      ),
+    )
+  }
+  show('page', () =>
+    frame(
+      html`<div class="k-main">
+        <div class="row g-3">
+          <aside
+            id="ben"
+            class=${S.goi ? 'col-md-4 col-xl-3 d-none d-md-block' : 'col-md-4 col-xl-3'}
+            style=${narrow.matches ? nothing : 'position:sticky;top:0;max-height:100vh;overflow:auto'}
+            aria-label="Các gói thầu"
+          >
+            ${veBen()}
+          </aside>
+          <main
+            id="chinh"
+            class=${
+              // On phones the list beside it is the overview.
+              S.goi || S.xem || !S.dsGoi.length ? 'col-md-8 col-xl-9' : 'col-md-8 col-xl-9 d-none d-md-block'
+            }
+          >
+            ${
+              S.goi && !S.xem
+                ? html`<button type="button" class="btn btn-outline-secondary d-md-none mb-2" id="btnDsGoi">
+                    ← Các gói thầu
+                  </button>`
+                : ''
+            }
+            ${veChinh()}
+          </main>
+        </div>
+      </div>`,
+    ),
+  )
+  nhanNhapTroLy()
+}
+
+on('click', '#btnDsGoi', async () => {
+  if (await roiGoi()) dongGoi()
+})
+publish({ moGoi })
+saveBeforeLeaving(openGoi)
+whenSignedIn(signedIn)

@@ -1,0 +1,111 @@
+// A record that one person edits as a whole and that saves itself some time after the last change. Only one save runs at
+// a time, and none writes over what somebody else has saved meanwhile (`NewerVersion`).
+import { db, doc } from './db'
+import { saveVersion } from './versioned-save'
+
+/** `conflict` and `failed`: the changes are still here, and nowhere else. */
+export type DraftState = 'saved' | 'waiting' | 'saving' | 'conflict' | 'failed'
+
+export interface DraftEvents<Doc> {
+  /** What each save adds: who and when. */
+  stamps: () => object
+  state: (state: DraftState) => void
+  /** What is stored now. */
+  saved: (id: string, stored: Doc & { _ver: number }) => void
+  failed: (error: unknown, id: string) => void
+}
+
+/** What the store takes for one document, with room for its own marks. */
+const LARGEST = 1_000_000
+
+export class VersionedDraft<Doc extends object> {
+  id = ''
+  doc: Doc | null = null
+  version = 0
+  state: DraftState = 'saved'
+  events?: DraftEvents<Doc>
+  private edits = 0
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private running: Promise<boolean> | undefined
+
+  constructor(
+    readonly collection: string,
+    readonly delay = 1500,
+  ) {}
+
+  /** There are changes that are not stored. */
+  get unsaved() {
+    return this.edits > 0
+  }
+
+  /** Takes another record; changes of the former one that were not saved are dropped. */
+  open(id: string, record: Doc | null, version = 0) {
+    clearTimeout(this.timer)
+    Object.assign(this, { id, doc: record, version, edits: 0 })
+    this.tell('saved')
+  }
+  close() {
+    this.open('', null)
+  }
+
+  /** Say it after every change of `doc`. */
+  changed() {
+    if (!this.doc) return
+    this.edits++
+    if (this.state !== 'saving') this.tell('waiting')
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => void this.save(), this.delay)
+  }
+
+  /** Saves now. True when nothing is left to be saved; never fails. */
+  async save(): Promise<boolean> {
+    clearTimeout(this.timer)
+    while (this.running) await this.running
+    if (!this.doc || !this.unsaved) return true
+    this.running = this.once(this.doc)
+    const done = await this.running
+    this.running = undefined
+    return done && this.save()
+  }
+
+  private async once(record: Doc) {
+    const { id, version, edits } = this
+    const isOpen = () => this.doc === record
+    this.tell('saving')
+    try {
+      const next = { ...record, ...this.events?.stamps() }
+      if (new TextEncoder().encode(JSON.stringify(next)).length > LARGEST)
+        throw new Error('hồ sơ đã lớn hơn 1 MB — hãy bớt chữ ở các ô dài hoặc gỡ bản đã đọc')
+      const saved = await saveVersion(doc(db, this.collection, id), next, version)
+      if (isOpen()) {
+        this.version = saved
+        this.edits -= edits // those that came in meanwhile are left
+        this.tell(this.unsaved ? 'waiting' : 'saved')
+      }
+      this.events?.saved(id, { ...next, _ver: saved })
+      return true
+    } catch (error) {
+      if (isOpen()) this.tell((error as Error)?.name === 'NewerVersion' ? 'conflict' : 'failed')
+      this.events?.failed(error, id)
+      return false
+    }
+  }
+
+  private tell(state: DraftState) {
+    this.state = state
+    this.events?.state(state)
+  }
+}
+
+/** Nothing typed is lost by leaving the page: it is saved when the page goes out of sight, and the browser asks. */
+export function saveBeforeLeaving(...drafts: VersionedDraft<any>[]) {
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'hidden') for (const draft of drafts) void draft.save()
+  })
+  addEventListener('online', () => {
+    for (const draft of drafts) if (draft.state === 'failed') void draft.save()
+  })
+  addEventListener('beforeunload', (event) => {
+    if (drafts.some((draft) => draft.unsaved)) event.preventDefault()
+  })
+}
