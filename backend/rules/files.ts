@@ -14,6 +14,7 @@ import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
+import { productPictures } from './supplies'
 import { workerPhotos } from './workforce'
 
 const MB = 1024 ** 2
@@ -24,7 +25,6 @@ const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
 /** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
 const ofApplication: Record<string, string> = {
-  vpp_products: 'vpp',
   auditRecords: 'chatluong',
   equipmentRecords: 'chatluong',
   hdkpRecords: 'chatluong',
@@ -82,6 +82,7 @@ export const fileRules: FileRules = {
   qualityReports: reportFiles,
   sanluong: gardenPhotos,
   'sanluong/tailieu': lotDocuments,
+  vpp_products: productPictures,
   [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
   // Reports and minutes carry the signatures of others, but only their owner puts one there.
   userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },

@@ -22,6 +22,18 @@ export const known: Record<string, Record<string, string>> = {
     'dds:create': 'Lập tuyên bố thẩm định',
     'dds:approve': 'Duyệt tuyên bố thẩm định',
   },
+  vpp: {
+    'session:manage': 'Văn thư: đợt đăng ký, nhận văn bản đã ký',
+    'product:manage': 'Văn thư: danh mục sản phẩm',
+    'warehouse:issue': 'Xuất kho, thu hồi, danh sách mua',
+    'approve:lddv': 'Duyệt đơn của đơn vị',
+    'approve:cvp': 'Rà soát của Chánh văn phòng',
+    'approve:ldkhoi': 'Duyệt của lãnh đạo khối',
+    'approve:ld': 'Duyệt của lãnh đạo',
+    'report:view': 'Xem báo cáo',
+    'report:export': 'Xuất báo cáo',
+    'vpp:*': 'Mọi quyền văn phòng phẩm',
+  },
   sanluong: { 'giamsat:view': 'Theo dõi thực địa', 'lotrinhxe:view': 'Lộ trình xe mủ' },
 }
 
@@ -38,4 +50,5 @@ export const knownRoles: Record<string, Record<string, string>> = {
   'iso-hoso': { iso_owner: 'Thư ký ISO', iso_admin: 'Quản trị ISO' },
   sanxuat: { admin: 'Quản trị nhà máy', supervisor: 'Trưởng ca' },
   nortanegreen: { QUAN_TRI: 'Quản trị', NHAP_LIEU: 'Nhập liệu', XEM: 'Chỉ xem' },
+  vpp: { admin: 'Quản trị văn phòng phẩm', vanthu: 'Văn thư', kho: 'Thủ kho', cvp: 'Chánh văn phòng' },
 }

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { SupplyOrder } from '#records/supplies'
+import {
+  collection,
+  db,
+  deleteDoc,
+  deleteField,
+  doc,
+  getDocsFromServer,
+  query,
+  setDoc,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { ref, storage, uploadBytes } from '#utils/files'
+
+const refused = { code: 'permission-denied' }
+const items = [{ productId: 'a', name: 'Giấy', unit: 'Ram', quantity: 2 }]
+const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
+  requesterId: 'an',
+  sessionId: 's',
+  status: 'Chờ ký eOffice',
+  items,
+  itemCount: 2,
+  ...more,
+})
+const waiting = { status: 'Chờ Xuất Kho', vanBanKy: { so: '1' } } as const
+const issued = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', deliveryType: 'individual' } as const
+const documents = {
+  'vpp_sessions/s': { name: 'Quý 1', status: 'open' },
+  'vpp_products/a': { name: 'Giấy', status: 'active' },
+  'vpp_orders/mine': order({}),
+  'vpp_orders/theirs': order({ requesterId: 'binh' }),
+  'vpp_orders/ready': order(waiting),
+  'vpp_orders/issued': order(issued),
+  'vpp_orders/forTeam': order({ ...issued, deliveryType: 'department', delegateReceiverId: 'binh' }),
+  'vpp_templates/theirs': { userId: 'binh', name: 'Tháng' },
+  'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
+  'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
+}
+const person = (...roles: string[]) => ({ uid: 'an', role: 'user', appRolesCache: { vpp: { roles } } }) as const
+const at = (id: string) => doc(db, 'vpp_orders', id)
+const accepted = { ...waiting, vbSo: '1', vbHash: 'x' }
+const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 'an' } }
+const receipt = { deliveryStatus: 'Đã nhận', 'approvals.received': { receivedBy: 'an' } }
+
+test('an employee changes his own waiting order and confirms what he got, nothing else', async () => {
+  const { documents: stored, settled } = await withBackend(documents, { as: person() })
+  const more = [{ ...items[0]!, quantity: 5 }]
+  await updateDoc(at('mine'), { items: more, itemCount: 5 })
+  await setDoc(at('new'), order({}))
+  await updateDoc(at('issued'), receipt)
+  await settled()
+  expect(stored.get('vpp_sessions/s')!.orderCount).toBe(6)
+  const attempts: [string, () => Promise<unknown>][] = [
+    ['a count that is not the sum', () => updateDoc(at('mine'), { items: more, itemCount: 1 })],
+    ['half a box', () => updateDoc(at('mine'), { items: [{ ...items[0]!, quantity: 0.5 }], itemCount: 0.5 })],
+    ['past the letter', () => updateDoc(at('mine'), accepted)],
+    ['a colleague’s', () => updateDoc(at('theirs'), { items: more, itemCount: 5 })],
+    ['in another’s name', () => setDoc(at('other'), order({ requesterId: 'binh' }))],
+    ['born accepted', () => setDoc(at('other'), order(accepted))],
+    ['after the acceptance', () => updateDoc(at('ready'), { items: more, itemCount: 5 })],
+    ['deleted after it', () => deleteDoc(at('ready'))],
+    ['issued to himself', () => updateDoc(at('ready'), issue)],
+    ['received for the department', () => updateDoc(at('forTeam'), receipt)],
+    ['a session', () => updateDoc(doc(db, 'vpp_sessions/s'), { status: 'closed' })],
+    ['a product', () => setDoc(doc(db, 'vpp_products/b'), { name: 'Vàng' })],
+    ['a notice to all', () => setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))],
+    ['a colleague’s template', () => deleteDoc(doc(db, 'vpp_templates/theirs'))],
+    ['all templates', () => getDocsFromServer(collection(db, 'vpp_templates'))],
+  ]
+  for (const [what, attempt] of attempts) await expect(attempt(), what).rejects.toMatchObject(refused)
+  await expect(uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))).rejects.toMatchObject({
+    code: 'storage/unauthorized',
+  })
+  await getDocsFromServer(query(collection(db, 'vpp_templates'), where('userId', '==', 'an')))
+  await deleteDoc(at('mine'))
+})
+
+const notice = (type: string) => ({ type, createdBy: 'an', status: 'pending', sendToAll: true })
+
+test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
+  await withBackend(documents, { as: person('vanthu') })
+  await updateDoc(at('theirs'), accepted)
+  await setDoc(at('letter'), order({ ...accepted, requesterId: '' }))
+  await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })
+  await uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))
+  await setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))
+  await expect(updateDoc(at('ready'), issue)).rejects.toMatchObject(refused)
+
+  await withBackend(documents, { as: person('kho') })
+  await updateDoc(at('ready'), issue)
+  const recall = { status: 'Chờ Xuất Kho', deliveryStatus: deleteField(), 'approvals.warehouse': deleteField() }
+  await updateDoc(at('ready'), { ...recall, recallHistory: [{ recalledBy: 'an' }] })
+  await updateDoc(doc(db, 'vpp_sessions/s'), { purchaseStatus: { a: { purchased: true, notes: '' } } })
+  await expect(updateDoc(at('theirs'), accepted)).rejects.toMatchObject(refused)
+  await expect(updateDoc(doc(db, 'vpp_sessions/s'), { status: 'closed' })).rejects.toMatchObject(refused)
+  await updateDoc(at('issued'), receipt)
+  await expect(updateDoc(at('issued'), recall)).rejects.toMatchObject(refused)
+})

@@ -1,0 +1,203 @@
+// Office supplies: everybody orders for himself; the clerk takes the signed letters in and keeps sessions and catalogue,
+// the warehouse issues, and who gets the goods confirms them.
+import { isDeepStrictEqual } from 'node:util'
+import type { FileAsk, FileRule } from '#backend/files/contract'
+import type { Data } from '#backend/services'
+import { POSITIONS } from '#records/departments'
+import { EMPLOYEE_POSITIONS } from '#records/personnel'
+import {
+  type OrderLine,
+  SUPPLY_NOTICES,
+  SUPPLY_ORDERS,
+  SUPPLY_PRODUCTS,
+  SUPPLY_SESSIONS,
+  SUPPLY_SUBSCRIPTIONS,
+  SUPPLY_TEMPLATES,
+  type SupplyNotice,
+  type SupplyOrder,
+} from '#records/supplies'
+import { CHANGEABLE, ISSUED, PICTURE_LIMIT, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import { countOf } from '#vpp/core/lines'
+import { supplyRights } from '#vpp/core/rights'
+import { allowedIn } from './app-rights'
+import type { Ask, Rules } from './index'
+import { type Asker, changed, isAdmin, isOwn, mayWrite, opens, positionOf, staff } from './people'
+
+const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
+const reads = (ask: Asker) => opens(ask, 'vpp')
+const writes = (ask: Asker) => mayWrite(ask) && opens(ask, 'vpp')
+
+/** The same flags as on the page. */
+const rightsOf = (ask: Ask) => supplyRights(isAdmin(ask), (permission) => allowedIn(ask, 'vpp', permission))
+const isSupplyAdmin = (ask: Ask) => writes(ask) && rightsOf(ask).isAdmin
+const isClerk = (ask: Ask) => writes(ask) && rightsOf(ask).isVanthu
+const isWarehouse = (ask: Ask) => writes(ask) && rightsOf(ask).isWarehouse
+
+/** Heads a unit or approves further up: by right, or by one of the positions held. */
+function isApprover(ask: Ask) {
+  if (!writes(ask)) return false
+  const person = staff(ask)!
+  const held = ask.find(EMPLOYEE_POSITIONS, 'userId', '==', uidOf(ask)) as { positionId?: string }[]
+  const levels = [positionOf(person), ...held.map(({ positionId }) => positionId)].map((id) =>
+    id ? ask.get(`${POSITIONS}/${id}`)?.level : null,
+  )
+  const level = Math.min(...levels.filter((one): one is number => typeof one === 'number'))
+  const {
+    isApprover: approves,
+    isLDKhoi,
+    isLD,
+  } = supplyRights(false, (permission) => allowedIn(ask, 'vpp', permission), level)
+  return approves || isLDKhoi || isLD
+}
+
+// ---- orders
+
+const isWhole = (items: unknown): items is OrderLine[] =>
+  Array.isArray(items) &&
+  items.length > 0 &&
+  items.every((line: OrderLine) => Number.isInteger(line.quantity) && line.quantity > 0)
+const isCounted = ({ items, itemCount }: SupplyOrder) => isWhole(items) && itemCount === countOf(items)
+
+/** What was written down stays. */
+const isAddedTo = (before: unknown[] = [], after: unknown[] = []) =>
+  before.every((entry, at) => isDeepStrictEqual(entry, after[at]))
+
+const only = (ask: Ask, ...names: string[]) =>
+  changed(ask).every((name) => ['updatedAt', 'updatedBy', 'history'].includes(name) || names.includes(name))
+
+/** Of the stage entries no other than these. */
+const onlyStages = ({ doc, next }: Ask, ...stages: string[]) =>
+  changed({ doc: (doc?.approvals as Data) ?? {}, next: (next?.approvals as Data) ?? {} }).every((stage) =>
+    stages.includes(stage),
+  )
+
+interface Step {
+  from: readonly string[]
+  to: readonly string[]
+  may: (ask: Ask, order: SupplyOrder, next: SupplyOrder) => boolean
+}
+
+const READY: readonly string[] = [TT_SAU_KY, 'LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt']
+const DELIVERY = ['deliveryStatus', 'deliveryType', 'receiverId', 'receiverName']
+const DELEGATE = ['delegateReceiverId', 'delegateReceiverName']
+
+/** Who may take an order from which status to which: the first that fits allows it. */
+const steps: Step[] = [
+  {
+    from: CHANGEABLE,
+    to: CHANGEABLE,
+    may: (ask, order, next) =>
+      order.requesterId === uidOf(ask) &&
+      next.status === order.status &&
+      only(ask, 'items', 'itemCount', 'notes') &&
+      isCounted(next),
+  },
+  {
+    from: TT_CHO_VAN_BAN,
+    to: [TT_SAU_KY],
+    may: (ask, _, next) =>
+      isClerk(ask) &&
+      !!next.vanBanKy &&
+      only(ask, 'status', 'items', 'itemCount', 'vanBanKy', 'vbSo', 'vbHash', 'department', 'departmentId'),
+  },
+  {
+    from: READY,
+    to: [ISSUED],
+    may: (ask, _, next) =>
+      isWarehouse(ask) &&
+      next.deliveryStatus === 'Chờ xác nhận' &&
+      only(ask, 'status', 'approvals', ...DELIVERY, ...DELEGATE) &&
+      onlyStages(ask, 'warehouse'),
+  },
+  {
+    from: [ISSUED],
+    to: [TT_SAU_KY],
+    may: (ask, order, next) =>
+      isWarehouse(ask) &&
+      order.deliveryStatus !== 'Đã nhận' &&
+      !next.deliveryStatus &&
+      isAddedTo(order.recallHistory, next.recallHistory) &&
+      only(ask, 'status', 'approvals', 'recallHistory', ...DELIVERY, ...DELEGATE) &&
+      onlyStages(ask, 'warehouse'),
+  },
+  {
+    from: [ISSUED],
+    to: [ISSUED],
+    may: (ask, order, next) => {
+      const { deliveryType, delegateReceiverId, receiverId, requesterId } = order
+      const receivers = deliveryType === 'department' ? [delegateReceiverId] : [receiverId, requesterId]
+      return (
+        receivers.includes(uidOf(ask)) &&
+        order.deliveryStatus !== 'Đã nhận' &&
+        next.deliveryStatus === 'Đã nhận' &&
+        only(ask, 'deliveryStatus', 'approvals') &&
+        onlyStages(ask, 'received')
+      )
+    },
+  },
+]
+
+function writesOrder(ask: Ask) {
+  if (!writes(ask)) return false
+  const order = ask.doc as SupplyOrder | null
+  const next = ask.next as SupplyOrder | null
+  if (isSupplyAdmin(ask)) return true
+  if (!next) return order!.requesterId === uidOf(ask) && CHANGEABLE.includes(order!.status)
+  if (!order) {
+    if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
+    // A signed letter without an order in the page becomes one.
+    if (next.status === TT_SAU_KY) return isClerk(ask) && !!next.vanBanKy
+    return next.status === TT_CHO_KY && next.requesterId === uidOf(ask) && !next.vanBanKy && !next.vbHash
+  }
+  return (
+    isAddedTo(order.history, next.history) &&
+    steps.some(({ from, to, may }) => from.includes(order.status) && to.includes(next.status) && may(ask, order, next))
+  )
+}
+
+// ---- sessions, notices
+
+const BUYING = ['purchaseStatus', 'purchaseUpdatedAt', 'notifiedAt', 'notifiedBy', 'notifiedByName']
+const writesSession = (ask: Ask) =>
+  isClerk(ask) || (!!ask.doc && !!ask.next && isWarehouse(ask) && changed(ask).every((name) => BUYING.includes(name)))
+
+/** Everybody gets it on his phone: only who does what it tells may send it. */
+function sends(ask: Ask) {
+  const notice = ask.next as SupplyNotice | null
+  if (!notice || ask.doc || notice.createdBy !== uidOf(ask) || notice.status !== 'pending') return false
+  if (notice.type === 'NEW_SESSION') return isClerk(ask)
+  if (notice.type === 'GOODS_ARRIVED') return isWarehouse(ask)
+  return notice.type === 'ORDER_STATUS_CHANGE' && !notice.sendToAll && isApprover(ask)
+}
+
+const own = (ask: Ask) =>
+  (ask.doc ?? ask.next)?.userId === uidOf(ask) && (ask.next?.userId ?? uidOf(ask)) === uidOf(ask)
+
+export const rules: Rules = {
+  [SUPPLY_ORDERS]: { read: reads, write: writesOrder },
+  [SUPPLY_SESSIONS]: { read: reads, write: writesSession },
+  [SUPPLY_PRODUCTS]: { read: reads, write: isClerk },
+  [SUPPLY_TEMPLATES]: {
+    read: (ask) => reads(ask) && ask.doc?.userId === uidOf(ask),
+    write: (ask) => writes(ask) && own(ask),
+  },
+  [SUPPLY_NOTICES]: { read: isAdmin, write: sends },
+  [SUPPLY_SUBSCRIPTIONS]: {
+    read: (ask) => isAdmin(ask) || (isOwn(ask) && reads(ask)),
+    write: (ask) => isOwn(ask) && writes(ask),
+  },
+}
+
+/** Rules of files find no documents: what a position grants stands under the position's own id. */
+function isClerkForFiles(ask: FileAsk) {
+  const person = staff(ask)
+  const byPosition = person && ask.get(`positionRoles/${positionOf(person)}_vpp`)
+  const find = () => (byPosition ? [byPosition] : [])
+  return isClerk({ caller: ask.caller, get: ask.get, find } as Partial<Ask> as Ask)
+}
+
+export const productPictures: FileRule = {
+  read: (ask) => !!staff(ask),
+  write: isClerkForFiles,
+  limit: PICTURE_LIMIT,
+}

@@ -1,0 +1,143 @@
+// The office-supplies page: who is here, what they may do, and the tabs that follow from it.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { goTo, startFrame } from '#components/frame'
+import { lbOpen } from '#components/lightbox'
+import { empty, redraw, show, type TabFiles } from '#components/screens'
+import { toastRules } from '#components/toast'
+import { accountChip, logout, mountProfile } from '#profile/account'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { setCurrentUser } from '#utils/current-user'
+import { dayOf, showDay, showDayTime } from '#utils/dates'
+import { db, doc } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { whenIdle } from '#utils/idle'
+import { modules, publish } from '#utils/modules'
+import { watchOtherDevices } from '#utils/one-device'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
+import { supplyRights } from '#vpp/core/rights'
+import { slots, type SupplyUser, userPermissions } from '#vpp/page'
+import { loadPersonnelData, lookupDeptName, positionsHeld } from '#vpp/people'
+import { partsOffered, tabOfParts } from './parts'
+import { tabs } from './tabs'
+
+const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+for (const tab of tabs)
+  if (tab.parts) files[`./tabs/${tab.key}.ts`] = () => Promise.resolve((screens[tab.key] ??= tabOfParts(tab, files)))
+const screens: Record<string, unknown> = {}
+/** What runs from the sign-in on: the bell, push messages, given names. */
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+
+/** Hidden tabs that were asked for by name. */
+const asked = new Set<string>()
+const offered = () => [
+  {
+    label: 'Văn phòng phẩm',
+    tabs: tabs
+      .filter((tab) => (tab.parts ? partsOffered(tab, files).length : files[`./tabs/${tab.key}.ts`]))
+      .filter((tab) => (tab.for?.(userPermissions) ?? true) && (!tab.hidden || asked.has(tab.key)))
+      .map(({ key, label }) => ({ key, label, box: `tabContent${key[0]!.toUpperCase()}${key.slice(1)}` })),
+  },
+]
+
+/** `part`: one of the tab's screens, as `showTab('warehouse', 'purchaseList')`. */
+export function showTab(key: string, part?: string) {
+  asked.add(key)
+  return goTo(key, part)
+}
+
+const distinct = (all: string[]) => [...new Set(all.filter(Boolean))].join(' | ')
+
+/** Positions and departments of the person, under the title. */
+function duties() {
+  const user = modules.currentUser as SupplyUser | undefined
+  if (!user) return nothing
+  const positions = user.allPositions.map((one) => `${one.positionName}${one.isPrimary ? '' : ' (KN)'}`).join(' | ')
+  const departments = distinct(user.allPositions.map((one) => one.departmentName)) || user.departmentName
+  return [positions, departments].filter(Boolean).join(' · ')
+}
+
+const rightNames: Record<keyof typeof userPermissions, string> = {
+  isAdmin: 'Quản trị văn phòng phẩm',
+  isApprover: 'Lãnh đạo đơn vị',
+  isLDKhoi: 'Lãnh đạo khối',
+  isCVP: 'Chánh văn phòng',
+  isLD: 'Lãnh đạo',
+  isWarehouse: 'Thủ kho: xuất hàng',
+  isVanthu: 'Văn thư: đợt đăng ký, sản phẩm, văn bản',
+  canViewReport: 'Xem báo cáo',
+  canExportReport: 'Xuất báo cáo',
+}
+
+function showMyRights() {
+  const held = Object.entries(rightNames).filter(([flag]) => userPermissions[flag as keyof typeof userPermissions])
+  openDialog({
+    title: '🔑 Quyền của tôi',
+    body: () =>
+      html`<ul class="m-0">
+        <li>Đăng ký và nhận văn phòng phẩm</li>
+        ${held.map(([, name]) => html`<li>${name}</li>`)}
+      </ul>`,
+  })
+}
+
+const user = () =>
+  html`${slots.topBar.map((view) => view())}
+    <button type="button" class="btn btn-sm" id="btnMyPerms" title="Quyền của tôi" @click=${showMyRights}>🔑</button>
+    ${accountChip()}`
+
+export function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'>) {
+  const allows = (permission: string) => Permissions.hasPermissionWithOverrides('vpp', permission)
+  Object.assign(userPermissions, supplyRights(Permissions.isGlobalAdmin(), allows, positionLevel))
+}
+
+async function signedIn({ uid, email }: User) {
+  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
+    (snapshot) => snapshot.data() as Personnel | undefined,
+    (error: unknown) => {
+      console.error(error)
+      return undefined
+    },
+  )
+  if (!record)
+    return show('page', () =>
+      empty(
+        'Không đọc được hồ sơ nhân sự của tài khoản này.',
+        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
+      ),
+    )
+  Permissions.initFromUserData({ ...record, uid })
+  const [held, departmentName] = await Promise.all([
+    positionsHeld(uid, record),
+    lookupDeptName(record.department),
+    Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
+    Permissions.loadRoleDefinitionsFromFirestore(db, 'vpp'),
+  ])
+  const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
+  const more = { ...held, departmentName: departmentName || record.department || '', positionName }
+  Object.assign(setCurrentUser(uid, { email: email ?? '', ...record }), more)
+  loadUserPermissions(held)
+  startFrame({ title: '📎 Văn phòng phẩm', subtitle: duties, groups: offered, files, user })
+  mountProfile()
+  watchOtherDevices(uid)
+  for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
+  void whenIdle(5000).then(loadPersonnelData)
+  const link = new URLSearchParams(location.search).get('tab')
+  if (!(link && (await goTo(link)))) await goTo()
+  redraw()
+}
+
+const viewProductImage = (address: string, name: string) => lbOpen(address && safeUrl(address), name)
+
+toastRules({ ms: { success: 3000, info: 3000, warning: 3000, error: 3000 } })
+publish({ showTab, viewProductImage, logout, formatDate: showDay, formatDateTime: showDayTime, formatDateInput: dayOf })
+publish({
+  switchWarehouseTab: (part: string) => showTab('warehouse', part),
+  switchReportTab: (part: string) => showTab('reports', part),
+})
+whenSignedIn(signedIn)

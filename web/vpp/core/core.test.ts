@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import type { OrderLine, OrderStatus } from '#records/supplies'
+import { _vppExtractPeriodLabel, _vppTrang } from '#vpp/reports'
+import { calculateItemChanges, getAggregatedItemsForDept, outsideId } from './lines'
+import { taoMaDK } from './order-code'
+import { supplyRights } from './rights'
+import { getStatusClass } from './status'
+
+const line = (productId: string, quantity: number, name = productId): OrderLine => ({
+  productId,
+  name,
+  unit: 'Hộp',
+  quantity,
+})
+
+test('the code of an order has the month of Vietnam and only signs of the alphabet', () => {
+  expect(taoMaDK(new Date('2027-01-31T17:30:00Z'), () => 0)).toBe('VPP-2702-AAAA')
+  expect(taoMaDK(new Date('2027-01-31T16:59:00Z'), () => 1 - 2 ** -53)).toBe('VPP-2701-9999')
+})
+
+test('what an edit changed, and sums per product: lines outside the catalogue go by their names', () => {
+  const old = [line('a', 2), line('', 1, 'Thước'), line('b', 1)]
+  const changes = calculateItemChanges(old, [line('a', 5), line('', 1, 'Thước'), line('', 2, 'Kéo')])
+  expect(changes).toEqual({
+    added: [{ name: 'Kéo', quantity: 2, unit: 'Hộp' }],
+    removed: [{ name: 'b', quantity: 1, unit: 'Hộp' }],
+    modified: [{ name: 'a', oldQuantity: 2, newQuantity: 5, unit: 'Hộp' }],
+  })
+  expect(outsideId('Thước  KẺ')).toBe(outsideId('thước kẻ'))
+  const sums = getAggregatedItemsForDept([{ items: old }, {}, { items: [line('a', 3), line('', 4, 'Kéo')] }])
+  expect(sums.map(({ productName, totalQuantity }) => [productName, totalQuantity])).toEqual([
+    ['a', 5],
+    ['b', 1],
+    ['Kéo', 4],
+    ['Thước', 1],
+  ])
+})
+
+test.each<[OrderStatus, string]>([
+  ['Chờ Xuất Kho', 'pending'],
+  ['Cần Chỉnh Sửa', 'pending'],
+  ['Đã Xuất Kho', 'issued'],
+  ['LĐ Đã Duyệt', 'approved'],
+  ['Từ Chối', 'rejected'],
+])('%s counts as %s', (status, kind) => {
+  expect(getStatusClass(status)).toBe(`order-card-status order-status-${kind}`)
+})
+
+test('rights follow the permissions; a senior position alone heads a unit and nothing else', () => {
+  const allow = (held: string) => (asked: string) => asked === held
+  expect(Object.values(supplyRights(false, allow('vpp:*'))).every(Boolean)).toBe(true)
+  const head = supplyRights(false, () => false, 4)
+  expect(Object.entries(head).filter(([, held]) => held)).toEqual([['isApprover', true]])
+  expect(supplyRights(false, () => false, 5).isApprover).toBe(false)
+  expect(supplyRights(false, allow('product:manage'))).toMatchObject({ isVanthu: true, isWarehouse: false })
+})
+
+test('a sheet numbers its rows and sums what is a number', () => {
+  const rows = [
+    { 'Đơn vị': 'Kho', 'Tổng SL': 3 },
+    { 'Đơn vị': 'Xưởng', 'Tổng SL': 'không rõ' },
+  ]
+  const sheet = _vppTrang('S', 'T', 'P', rows)
+  expect(sheet.cot.map(({ ten, kieu }) => [ten, kieu])).toEqual([
+    ['STT', 'stt'],
+    ['Đơn vị', 'chu'],
+    ['Tổng SL', 'so'],
+  ])
+  expect(sheet).toMatchObject({
+    dong: [
+      [1, 'Kho', 3],
+      [2, 'Xưởng', 'không rõ'],
+    ],
+    tong: { gia: [null, null, 3] },
+  })
+  expect(_vppTrang('S', 'T', 'P', [])).toMatchObject({ cot: [{ ten: 'STT' }], dong: [], tong: undefined })
+  expect(['Đợt Quý 1/2026', 'tháng 3 năm 2026', 'Bổ sung'].map(_vppExtractPeriodLabel)).toEqual([
+    'Quý 1 NĂM 2026',
+    'Tháng 3 NĂM 2026',
+    'Bổ sung',
+  ])
+})

@@ -1,0 +1,55 @@
+// Order lines: what makes two of them the same product, sums, and what an edit changed.
+import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
+import { byText, fold } from '#utils/text'
+
+/** The product id of a line that the catalogue does not have: the same name is the same product. */
+export const outsideId = (name: string) => `ngoai:${fold(name)}`
+
+const nameOf = ({ productName, name }: Partial<OrderLine>) => productName || name || ''
+export const lineKey = (line: Partial<OrderLine>) => line.productId || nameOf(line)
+
+/** The sum of the quantities. */
+export const countOf = (items: readonly Partial<OrderLine>[] = []) =>
+  items.reduce((sum, { quantity }) => sum + (Number(quantity) || 0), 0)
+
+export function calculateItemChanges(before: readonly OrderLine[], after: readonly OrderLine[]) {
+  const [old, now] = [before, after].map((lines) => new Map(lines.map((line) => [lineKey(line), line])))
+  const changes: Required<Omit<LineChanges, 'itemsChanged'>> = { added: [], removed: [], modified: [] }
+  const short = ({ name, quantity, unit }: OrderLine) => ({ name, quantity, unit })
+  for (const [key, line] of now!) {
+    const was = old!.get(key)
+    if (!was) changes.added.push(short(line))
+    else if (was.quantity !== line.quantity)
+      changes.modified.push({
+        name: line.name,
+        oldQuantity: was.quantity,
+        newQuantity: line.quantity,
+        unit: line.unit,
+      })
+  }
+  for (const [key, line] of old!) if (!now!.has(key)) changes.removed.push(short(line))
+  return changes
+}
+
+export interface ProductSum {
+  productId: string
+  productName: string
+  unit: string
+  totalQuantity: number
+}
+
+/** One line per product over all orders, by name. */
+export function getAggregatedItemsForDept(orders: readonly Partial<Pick<SupplyOrder, 'items'>>[]): ProductSum[] {
+  const sums = new Map<string, ProductSum>()
+  for (const line of orders.flatMap(({ items }): Partial<OrderLine>[] => items ?? [])) {
+    const { productId = '', unit } = line
+    const key = lineKey(line)
+    let sum = sums.get(key)
+    if (!sum) {
+      sum = { productId, productName: nameOf(line) || 'Không xác định', unit: unit || 'Cái', totalQuantity: 0 }
+      sums.set(key, sum)
+    }
+    sum.totalQuantity += Number(line.quantity) || 0
+  }
+  return [...sums.values()].sort(byText(({ productName }) => productName))
+}

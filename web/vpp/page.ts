@@ -1,0 +1,106 @@
+// What all parts of the office-supplies page share: who is here, what they may do, and the lists of the page.
+import type { Department, Position } from '#records/departments'
+import type { OrderLine, SupplyProduct, SupplySession } from '#records/supplies'
+import type { View } from '#components/screens'
+import { showToast as show } from '#components/toast'
+import { auth } from '#utils/backend'
+import { type CurrentUser, userName } from '#utils/current-user'
+import { modules, publish } from '#utils/modules'
+import type { MessageType } from '#utils/notify'
+import type { SupplyRights } from './core/rights'
+
+/** A position that the person holds. */
+export interface HeldPosition {
+  positionId: string
+  positionName: string
+  departmentId: string
+  departmentName: string
+  /** False: held beside the main one. */
+  isPrimary: boolean
+  /** Smaller is more senior. */
+  level: number | null
+}
+
+export interface SupplyUser extends CurrentUser {
+  /** Of the main position; the record itself has the ids. */
+  departmentName: string
+  positionName: string
+  allPositions: HeldPosition[]
+  /** Names and ids of the departments that the person heads. */
+  approverDepartments: string[]
+  /** Of the most senior position. */
+  positionLevel: number | null
+}
+
+/** Who is signed in, with names in place of ids. */
+export function me() {
+  const user = modules.currentUser as SupplyUser | null | undefined
+  return {
+    id: user?.id ?? auth.currentUser?.uid ?? '',
+    name: userName(user),
+    email: user?.email ?? '',
+    department: user?.departmentName || '',
+    departmentId: user?.department || '',
+    approverDepartments: user?.approverDepartments ?? [],
+  }
+}
+
+export const userPermissions: SupplyRights = {
+  isAdmin: false,
+  isApprover: false,
+  isLDKhoi: false,
+  isCVP: false,
+  isLD: false,
+  isWarehouse: false,
+  isVanthu: false,
+  canViewReport: false,
+  canExportReport: false,
+}
+/** Auditors see what administrators see, without the buttons that write. */
+export const mayWrite = () => !modules.__RO_ACTIVE__
+
+// Lists are refilled, not replaced: whoever holds one sees the new rows.
+
+/** All sessions, the latest start first: `loadSessions` of `vpp/sessions`. */
+export const allSessions: SupplySession[] = []
+/** The active products by name: `loadProducts` of `vpp/products`. */
+export const allProducts: SupplyProduct[] = []
+export const cart: (OrderLine & { category?: string })[] = []
+
+/** Somebody who works here, with names beside the ids. */
+export interface Colleague {
+  id: string
+  name: string
+  /** Name of the department. */
+  department: string
+  departmentId: string
+  /** Name of the position. */
+  position: string
+  status?: string
+}
+// The next three: `loadPersonnelData` of `vpp/people`.
+export const allPersonnel: Colleague[] = []
+export const allDepartments: (Department & { id: string; name: string })[] = []
+export const allPositions: (Position & { id: string; name: string })[] = []
+
+export function refill<Row>(list: Row[], rows: readonly Row[]) {
+  list.length = 0
+  for (const row of rows) list.push(row)
+}
+
+/**
+ * Places that other subjects add a view to, from a file in `src/vpp/background`: `slots.topBar.push(bell)`.
+ * `order`: above the products of the order tab.
+ */
+export const slots: Record<'topBar' | 'order', View[]> = { topBar: [], order: [] }
+
+const types: unknown[] = ['success', 'error', 'warning', 'info'] satisfies MessageType[]
+/** This page says the type first. */
+export const showToast = (type: MessageType, message: string) => show(message, type)
+
+publish({ userPermissions, allSessions, allProducts, cart, allPersonnel, allDepartments, allPositions })
+publish({
+  // Shared widgets call it by the suite's order, with the message first.
+  showToast: (one: string, other: string = 'success') =>
+    types.includes(one) && !types.includes(other) ? show(other, one as MessageType) : show(one, other as MessageType),
+})

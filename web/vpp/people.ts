@@ -1,0 +1,136 @@
+// The positions that somebody holds, and the company's people, departments and positions as this page lists them.
+import { redraw } from '#components/screens'
+import { DEPARTMENTS, type Department, type Position, POSITIONS } from '#records/departments'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { byText } from '#utils/text'
+import { headsUnit } from './core/rights'
+import {
+  allDepartments,
+  allPersonnel,
+  allPositions,
+  type Colleague,
+  type HeldPosition,
+  refill,
+  showToast,
+  type SupplyUser,
+} from './page'
+
+type Held = Pick<SupplyUser, 'allPositions' | 'approverDepartments' | 'positionLevel'>
+
+/** One entry for each pair of position and department. */
+export function addPosition(held: Held, position: HeldPosition) {
+  const { positionId, departmentId, departmentName, level } = position
+  if (held.allPositions.some((one) => one.positionId === positionId && one.departmentId === departmentId)) return
+  held.allPositions.push(position)
+  if (level !== null) held.positionLevel = Math.min(level, held.positionLevel ?? level)
+  if (!headsUnit(level)) return
+  for (const one of [departmentName, departmentId])
+    if (one && !held.approverDepartments.includes(one)) held.approverDepartments.push(one)
+}
+
+const posLevelMap = new Map<string, { level: number | null; name: string } | null>()
+
+/** Null when there is no such position, or it cannot be read; it is asked for once. */
+export async function lookupPosLevel(id?: string) {
+  if (!id) return null
+  if (posLevelMap.has(id)) return posLevelMap.get(id)!
+  const entry = await getDoc(doc(db, POSITIONS, id)).then(
+    (found) => found.data() as Position | undefined,
+    () => undefined,
+  )
+  const known = entry ? { level: entry.level ?? null, name: entry.name || entry.tenChucVu || '' } : null
+  posLevelMap.set(id, known)
+  return known
+}
+
+export async function lookupDeptName(id?: string) {
+  if (!id) return null
+  try {
+    const entry = (await getDoc(doc(db, DEPARTMENTS, id))).data() as Department | undefined
+    return entry?.name || entry?.tenDonVi || null
+  } catch {
+    return null
+  }
+}
+
+/** The main position of the record, those beside it, and their departments by name. */
+export async function positionsHeld(uid: string, record: Personnel) {
+  const held: Held = { allPositions: [], approverDepartments: [], positionLevel: null }
+  const main: EmployeePosition = {
+    positionId: record.positionId || record.position || record.assignments?.[0]?.positionId,
+    departmentId: record.department || record.assignments?.[0]?.departmentId,
+    isPrimary: true,
+  }
+  const further = await Promise.all(
+    ['userId', 'personnelId'].map((field) =>
+      getDocs(query(collection(db, EMPLOYEE_POSITIONS), where(field, '==', uid))).then(
+        ({ docs }) => docs.map((one) => one.data() as EmployeePosition),
+        () => [],
+      ),
+    ),
+  )
+  const all = [main, ...(record.assignments ?? []), ...further.flat()].filter((one) => one.positionId)
+  const known = await Promise.all(
+    all.map(async (one): Promise<HeldPosition> => {
+      const [position, department] = await Promise.all([
+        lookupPosLevel(one.positionId),
+        one.departmentName || lookupDeptName(one.departmentId),
+      ])
+      return {
+        positionId: one.positionId!,
+        positionName: position?.name || one.positionName || '',
+        departmentId: one.departmentId ?? '',
+        departmentName: department ?? '',
+        isPrimary: !!one.isPrimary,
+        level: position?.level ?? null,
+      }
+    }),
+  )
+  for (const one of known) addPosition(held, one)
+  return held
+}
+
+let loading: Promise<boolean> | undefined
+
+/** Fills `allPersonnel`, `allDepartments` and `allPositions`; a tab that needs them awaits it. False: not loaded. */
+export function loadPersonnelData(): Promise<boolean> {
+  return (loading ??= read().then((done) => {
+    if (!done) loading = undefined
+    return done
+  }))
+}
+
+async function read() {
+  try {
+    const [people, departments, positions] = await Promise.all([
+      CatalogCache.list<Personnel>(db, PERSONNEL),
+      CatalogCache.list<Department>(db, DEPARTMENTS),
+      CatalogCache.list<Position>(db, POSITIONS),
+    ])
+    const name = byText((one: { name: string }) => one.name)
+    refill(allDepartments, departments.map((one) => ({ ...one, name: one.name || one.tenDonVi || '' })).sort(name))
+    refill(allPositions, positions.map((one) => ({ ...one, name: one.name || one.tenChucVu || '' })).sort(name))
+    const named = (list: { id: string; name: string }[], id = '') => list.find((one) => one.id === id)?.name ?? id
+    const colleague = ({ id, status, ...one }: Personnel & { id: string }): Colleague => ({
+      id,
+      name: one.hoTen || one.name || one.username || '',
+      department: named(allDepartments, one.department),
+      departmentId: one.department ?? '',
+      position: named(allPositions, one.positionId || one.position),
+      status,
+    })
+    refill(allPersonnel, people.filter(({ status = 'active' }) => status === 'active').map(colleague))
+    console.debug('[VPP]', allPersonnel.length, allDepartments.length, allPositions.length)
+    redraw()
+    return true
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', 'Lỗi tải dữ liệu nhân sự')
+    return false
+  }
+}
+
+/** For a filter: `<select>${choices(departmentNames(), chosen, '-- Tất cả đơn vị --')}` */
+export const departmentNames = () => allDepartments.map(({ name }) => name).filter(Boolean)

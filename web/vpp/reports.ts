@@ -1,0 +1,51 @@
+// Excel reports of the office-supplies page: `BaoCaoExcel.xuatNhieu({ tenTep: _vppTep('DonHang'), trang: [_vppTrang(…)] })`.
+import { showDay, today, type StoredDate } from '#utils/dates'
+import type { Cell } from '#utils/excel'
+import type { ReportSheet } from '#utils/excel-report'
+import { fileName } from '#utils/text'
+import { VPP_CONG, VPP_COT } from './constants'
+
+/** A sheet from records whose keys are the titles of its columns. */
+export function _vppTrang(
+  sheet: string,
+  tieuDe: string,
+  phuDe: string,
+  records: readonly Record<string, Cell>[],
+  huong: 'doc' | 'ngang' = 'doc',
+): ReportSheet {
+  const keys = Object.keys(records[0] ?? {})
+  const numbered = keys[0] !== 'STT'
+  const column = (ten: string) => {
+    const [rong, kieu] = VPP_COT[ten] ?? [12, 'chu']
+    return { ten, rong, kieu }
+  }
+  const sum = (key: string) => records.reduce((total, record) => total + (Number(record[key]) || 0), 0)
+  const sums = keys.map((key) => (VPP_CONG.includes(key) ? sum(key) : null))
+  return {
+    sheet,
+    tieuDe,
+    phuDe,
+    huong,
+    cot: [...(numbered ? [column('STT')] : []), ...keys.map(column)],
+    dong: records.map((record, at) => [...(numbered ? [at + 1] : []), ...keys.map((key) => record[key] ?? '')]),
+    tong: keys.some((key) => VPP_CONG.includes(key))
+      ? { nhan: 'TỔNG CỘNG', gia: [...(numbered ? [null] : []), ...sums] }
+      : undefined,
+  }
+}
+
+/** "Quý 1 NĂM 2026", "Tháng 3 NĂM 2026" from the name of a session; else the name itself. */
+export function _vppExtractPeriodLabel(name = '') {
+  const quarter = /Qu[íiýy]\s*(\d)[/\-năm\s]*(\d{4})/i.exec(name)
+  if (quarter) return `Quý ${quarter[1]} NĂM ${quarter[2]}`
+  const month = /Th[áa]ng\s*(\d{1,2})[/\-năm\s]*(\d{4})/i.exec(name)
+  return month ? `Tháng ${month[1]} NĂM ${month[2]}` : name
+}
+
+/** The session at the head of a subtitle. */
+export const _vppDot = (name?: string) => (name ? `Đợt: ${name}` : 'Tất cả đợt')
+/** The day, behind " · ngày lập ". */
+export const _vppNgay = (now = new Date()) => showDay(now)
+/** The day in the name of a file. */
+export const _vnDate = (date?: StoredDate) => (showDay(date ?? null) || showDay(today())).replaceAll('/', '-')
+export const _vppTep = (name: string) => fileName(/\.xlsx$/i.test(name) ? name : `${name}.xlsx`)
