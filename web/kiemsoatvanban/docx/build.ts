@@ -1,5 +1,5 @@
 // A new Word file from corrected text, with tracked changes and comments or as a clean copy.
-import type { Segment } from '#kiemsoatvanban/corrections/segments'
+import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
 import { compressed, dongZip } from './container'
 import { AUTHOR, CT_COMMENTS, escapeXml, KHAI_BAO, markTime, REL_COMMENTS, W } from './xml'
 

@@ -43,13 +43,12 @@ export function _phanChinh(parts: PackagePart[], decoder: { decode(bytes: Uint8A
 }
 
 /** The paragraph's runs, without what is deleted or moved away. */
-export function _cacRun(p: Element): Element[] {
-  return elements(p).flatMap((node) =>
-    isWord(node, 'r') ? [node] : isWord(node, 'del', 'moveFrom', 'pPr') ? [] : _cacRun(node),
-  )
-}
+export const _cacRun = (p: Element): Element[] => elements(p).flatMap(runsIn)
 
-const contentOf = (run: Element) => elements(run).filter((node) => !isWord(node, 'rPr'))
+export const runsIn = (node: Element): Element[] =>
+  isWord(node, 'r') ? [node] : isWord(node, 'del', 'moveFrom', 'pPr') ? [] : _cacRun(node)
+
+export const contentOf = (run: Element) => elements(run).filter((node) => !isWord(node, 'rPr'))
 
 /** One run per piece of content, so that each is a text, a tab, or nothing to read. */
 export function _bungRun(run: Element) {
@@ -98,6 +97,14 @@ export function _moHinh(doc: Document): WordModel {
     full += text
   }
   return { paras, full }
+}
+
+/** The paragraph of an offset. On the empty line between two, a start belongs to the next and an end to the one before. */
+export function _viTri({ paras }: WordModel, offset: number, isStart: boolean): { i: number; o: number } {
+  const i = paras.findIndex(({ bd, text }) => offset <= bd + text.length)
+  if (i < 0) return { i: paras.length - 1, o: paras.at(-1)?.text.length ?? 0 }
+  const o = offset - paras[i]!.bd
+  return o >= 0 ? { i, o } : isStart ? { i, o: 0 } : { i: i - 1, o: paras[i - 1]!.text.length }
 }
 
 /** Text in a `w:t`, its outer blanks kept. */

@@ -1,0 +1,69 @@
+// Finds a passage in the document's text, also where the AI typed its blanks, quotes or dashes another way.
+
+const folded = new Map<string, string>()
+for (const [as, signs] of [
+  ['"', '“”„‟″«»'],
+  ["'", '‘’‚‛′`´'],
+  ['-', '‐‑‒–—―−'],
+  ['•', '·∙●▪'],
+  ['Đ', 'ÐƉ'],
+  ['đ', 'ð'],
+] as const)
+  for (const sign of signs) folded.set(sign, as)
+
+/** The text with single blanks and plain signs, and for each of its characters the place in the input. */
+export function _chuanHoa(text: string): { s: string; map: number[] } {
+  let s = ''
+  const map: number[] = []
+  for (let at = 0; at < text.length; at++) {
+    const blank = /\s/.test(text[at]!)
+    if (blank && (!s || s.endsWith(' '))) continue
+    s += blank ? ' ' : (folded.get(text[at]!) ?? text[at]!)
+    map.push(at)
+  }
+  if (s.endsWith(' ')) {
+    s = s.slice(0, -1)
+    map.pop()
+  }
+  return { s, map }
+}
+
+/** Occurrences, also those that overlap. */
+function count(text: string, passage: string, first: number) {
+  let times = 0
+  for (let at = first; at >= 0; at = text.indexOf(passage, at + 1)) times++
+  return times
+}
+
+export interface Place {
+  start: number
+  end: number
+  /** How often the passage occurs; the first one counts. */
+  soLan: number
+}
+
+export function timViTri(text: string, passage: string): Place | null {
+  if (!passage) return null
+  const exact = text.indexOf(passage)
+  if (exact >= 0) return { start: exact, end: exact + passage.length, soLan: count(text, passage, exact) }
+  const { s: wanted } = _chuanHoa(passage)
+  if (!wanted) return null
+  const { s, map } = _chuanHoa(text)
+  const at = s.indexOf(wanted)
+  if (at < 0) return null
+  return { start: map[at]!, end: map[at + wanted.length - 1]! + 1, soLan: count(s, wanted, at) }
+}
+
+const isBoundary = (sign: string | undefined) => /[\s.,;:!?)\]”"'…]/.test(sign ?? '')
+
+/** How much of the beginning and of the end two passages share, in whole words. */
+export function _phanChung(before: string, after: string): { dau: number; cuoi: number } {
+  const most = Math.min(before.length, after.length)
+  let dau = 0
+  while (dau < most && before[dau] === after[dau]) dau++
+  while (dau > 0 && dau < before.length && !isBoundary(before[dau])) dau--
+  let cuoi = 0
+  while (cuoi < most - dau && before.at(-1 - cuoi) === after.at(-1 - cuoi)) cuoi++
+  while (cuoi > 0 && !isBoundary(before[before.length - cuoi])) cuoi--
+  return { dau, cuoi }
+}
