@@ -9,8 +9,11 @@ export const REVISION_FILES = 'kiemsoatvanban/ban-sua'
 export interface Edit {
   /** Numbers of the findings that it mends. */
   items: number[]
+  /** "replace", "insert_after" or "delete" */
   kind: string
+  /** A passage of the document, word by word. */
   find: string
+  /** What takes its place or follows it; empty for a deletion. */
   replace: string
   reason: string
 }

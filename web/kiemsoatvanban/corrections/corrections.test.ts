@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { askAi } from '#backend/outside/ai'
+import '#backend/functions/document-corrections'
+import type { Edit } from '#records/document-revisions'
 import { _votMang, docKetQuaTuChinh } from './core/answer'
 import { apDungSua } from './core/apply'
-import type { Edit } from './core/edits'
 import { chiaLoTuChinh, chonDiemCanSua, dungDanhSachTuChinh } from './core/findings'
 import { _phanChung, timViTri } from './core/locate'
 import { vanBanSauSua } from './core/segments'
@@ -135,4 +137,16 @@ test('a run survives batches that fail or are cut off', async () => {
   asked.length = 0
   await run(1, ['{}'])
   expect(asked).toEqual([[expect.any(String), expect.stringMatching(/đoạn 39\.[^]*\(1 điểm\)/), undefined]])
+})
+
+test('without an AI service the suggestions come behind their passages', async () => {
+  const found = chonDiemCanSua([
+    { status: 'fail', quote: 'đoạn "3". Hết\ndòng', suggestion: 'nêu căn cứ' },
+    { status: 'missing', suggestion: 'thêm điều khoản' },
+  ])
+  const { edits, notDone } = await composeEdits(text, found, async (system, wanted) => {
+    return (await askAi({ app: 'kiemsoatvanban', system, text: wanted })).text ?? ''
+  })
+  expect(edits).toMatchObject([{ items: [1], find: 'đoạn "3". Hết\ndòng', replace: ' (nêu căn cứ)' }])
+  expect(notDone).toMatchObject([{ item: 2 }])
 })

@@ -1,18 +1,13 @@
 // Has the AI correct the findings of an analysis, batch by batch.
+import type { callAI as askAi } from '#kiemsoatvanban/ai'
+import type { Edit } from '#records/document-revisions'
 import { docKetQuaTuChinh } from './core/answer'
-import type { Edit, NotDone } from './core/edits'
+import type { NotDone } from './core/edits'
 import { chiaLoTuChinh, dungDanhSachTuChinh, type NumberedFinding } from './core/findings'
 import { dungPhanChungTuChinh, TU_CHINH_PROMPT } from './core/prompt'
 
 const LARGEST_BATCH = 12
 const AT_ONCE = 4
-
-type AskAi = (
-  system: string,
-  text: string,
-  files: [],
-  options?: { textShared: string; warm?: boolean },
-) => Promise<string>
 
 /**
  *   const { edits, notDone, chon } = await composeEdits(text, findings, callAI, (done, all) => …)
@@ -22,7 +17,7 @@ type AskAi = (
 export async function composeEdits(
   text: string,
   findings: NumberedFinding[],
-  callAI: AskAi,
+  callAI: typeof askAi,
   progress: (loXong: number, soLo: number) => void = () => {},
 ) {
   const batches = chiaLoTuChinh(text, findings, LARGEST_BATCH)

@@ -1,5 +1,6 @@
 // Writes edits into an uploaded Word file, with their comments; its formatting stays as it was.
-import type { Choices, Edit } from '#kiemsoatvanban/corrections/core/edits'
+import type { Choices } from '#kiemsoatvanban/corrections/core/edits'
+import type { Edit } from '#records/document-revisions'
 import { _xmlComment, commentsPart } from './build'
 import { docZip, ghiZip, type PackagePart } from './container'
 import { _phanChinh } from './model'

@@ -1,7 +1,8 @@
 // Writes edits into the text of a Word file as tracked changes: refused, the old text stands there again, accepted, the new one.
 import { chotSua, type PlacedEdit } from '#kiemsoatvanban/corrections/core/apply'
-import type { Choices, Edit } from '#kiemsoatvanban/corrections/core/edits'
+import type { Choices } from '#kiemsoatvanban/corrections/core/edits'
 import { _phanChung } from '#kiemsoatvanban/corrections/core/locate'
+import type { Edit } from '#records/document-revisions'
 import type { WordOptions } from './build'
 import { _mau, _runMoi, continuesList, formatOf, mainFormat, paragraphLike } from './formatting'
 import {

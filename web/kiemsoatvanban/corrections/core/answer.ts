@@ -1,5 +1,6 @@
 // Reads the AI's edits, also from an answer that was cut off.
-import type { Edit, NotDone } from './edits'
+import type { Edit } from '#records/document-revisions'
+import type { NotDone } from './edits'
 
 /** The whole objects of an array in JSON text that may end anywhere. */
 export function _votMang(answer: string, name: string): Record<string, unknown>[] {

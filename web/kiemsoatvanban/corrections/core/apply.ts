@@ -1,5 +1,6 @@
 // Places the chosen edits in a text, refuses those that collide, and gives the corrected text in pieces.
-import type { Choices, Edit, Verdict } from './edits'
+import type { Edit } from '#records/document-revisions'
+import type { Choices, Verdict } from './edits'
 import { _phanChung, timViTri } from './locate'
 import type { Segment } from './segments'
 

@@ -1,16 +1,4 @@
-// What the AI proposes for a document: edits, and findings that it leaves alone.
-
-export interface Edit {
-  /** Numbers of the findings that it mends. */
-  items: number[]
-  /** "replace", "insert_after" or "delete" */
-  kind: string
-  /** A passage of the document, word by word. */
-  find: string
-  /** What takes its place or follows it; empty for a deletion. */
-  replace: string
-  reason: string
-}
+// What goes with the edits that the AI proposes for a document: findings that it leaves alone, choices, verdicts.
 
 export interface NotDone {
   /** The finding's number; 0 when the AI gave none. */

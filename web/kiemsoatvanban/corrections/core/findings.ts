@@ -1,18 +1,9 @@
 // The findings of an analysis that call for a correction, and how they are laid before the AI.
+import type { Finding } from '#records/assessments'
 import { timViTri } from './locate'
 
 /** Findings of any other status stay as they are. */
 export const TRANG_THAI_CAN_SUA: Record<string, string> = { fail: 'Vi phạm', warning: 'Cảnh báo', missing: 'Thiếu' }
-
-export interface Finding {
-  status?: string
-  regulation?: string
-  article?: string
-  /** The sentence of the document, word by word. */
-  quote?: string
-  detail?: string
-  suggestion?: string
-}
 
 export interface NumberedFinding {
   /** Its place among all findings, counted from 1. */
