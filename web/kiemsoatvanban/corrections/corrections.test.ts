@@ -115,7 +115,7 @@ test('a run survives batches that fail or are cut off', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const asked: [string, string, object | undefined][] = []
   const run = (count: number, answers: (string | Error)[]) =>
-    composeEdits(text, findings(count), async (system, wanted, _files, options) => {
+    composeEdits(text, findings(count), async (system, wanted = '', _files, options) => {
       asked.push([system, wanted, options])
       if (options?.warm) throw new Error('lạnh')
       const answer = answers.shift()!
@@ -145,7 +145,7 @@ test('without an AI service the suggestions come behind their passages', async (
     { status: 'missing', suggestion: 'thêm điều khoản' },
   ])
   const { edits, notDone } = await composeEdits(text, found, async (system, wanted) => {
-    return (await askAi({ app: 'kiemsoatvanban', system, text: wanted })).text ?? ''
+    return (await askAi({ app: 'kiemsoatvanban', system, text: wanted })).text
   })
   expect(edits).toMatchObject([{ items: [1], find: 'đoạn "3". Hết\ndòng', replace: ' (nêu căn cứ)' }])
   expect(notDone).toMatchObject([{ item: 2 }])
