@@ -1,18 +1,13 @@
-// The carbon footprint of 2025, and who works on it.
+// The carbon footprint of 2025, and who works on it (granted in `roles.ts`).
 import { PERSONNEL } from '#records/personnel'
-import { USER_ROLES } from '#records/rights'
 import { companyDocuments } from '#nortanegreen/company-data'
 import type { CarbonRole } from '#nortanegreen/rights'
 import type { SampleRecords } from './index'
 
-const roles: Record<string, CarbonRole> = { admin: 'QUAN_TRI', vanphong: 'NHAP_LIEU' }
+const grant = (role: CarbonRole) => ({ appRolesCache: { nortanegreen: { roles: [role] } } })
 
-export function sample(): SampleRecords {
-  const records: SampleRecords = companyDocuments()
-  for (const [uid, role] of Object.entries(roles)) {
-    const grant = { nortanegreen: { roles: [role], departments: [] } }
-    records[`${USER_ROLES}/${uid}`] = { appRoles: grant }
-    records[`${PERSONNEL}/${uid}`] = { appRolesCache: { nortanegreen: { roles: [role] } } }
-  }
-  return records
-}
+export const sample = (): SampleRecords => ({
+  ...companyDocuments(),
+  [`${PERSONNEL}/vanphong`]: grant('QUAN_TRI'),
+  [`${PERSONNEL}/sanxuat`]: grant('NHAP_LIEU'),
+})

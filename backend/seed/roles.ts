@@ -25,7 +25,12 @@ const further = { eudr: { truy_xuat: 'Cán bộ truy xuất', duyet: 'Người d
 /** As the people's records have them. */
 const granted: Record<string, UserRoles['appRoles']> = {
   doitruong: { sanluong: { roles: ['user'], departments: [] } },
-  vanphong: { sanluong: { roles: ['viewer'], departments: [] }, nhansu: { roles: ['nhan_su'], departments: [] } },
+  vanphong: {
+    sanluong: { roles: ['viewer'], departments: [] },
+    nhansu: { roles: ['nhan_su'], departments: [] },
+    nortanegreen: { roles: ['QUAN_TRI'], departments: [] },
+  },
+  sanxuat: { nortanegreen: { roles: ['NHAP_LIEU'], departments: [] } },
 }
 
 export function sample(): SampleRecords {

@@ -16,6 +16,7 @@ import type {
 import { compareText } from '#utils/text'
 import type { EngineInput } from './engine/input'
 import { ganNhanSanPham } from './engine/product-labels'
+import type { RunOptions } from './engine/run'
 
 /** An open period, table by table. */
 export interface PeriodData {
@@ -70,12 +71,12 @@ export function lineList({ dong_lci, san_pham, dia_diem }: Pick<PeriodData, 'don
   })
 }
 
-/** Stored as a list, as its JSON text, or as names parted by semicolons. */
-function siteNames(stored: unknown): string[] {
+/** Names that are stored as a list, as its JSON text, or parted by semicolons. */
+export function storedList(stored: unknown): string[] {
   if (typeof stored !== 'string') return Array.isArray(stored) ? stored.map(String).filter(Boolean) : []
   try {
     const read: unknown = JSON.parse(stored)
-    if (Array.isArray(read)) return siteNames(read)
+    if (Array.isArray(read)) return storedList(read)
   } catch {
     // Names as people type them.
   }
@@ -114,7 +115,7 @@ export function engineInput(data: PeriodData): EngineInput {
     })),
     he_so: factorsOf(data),
     dong_lci: lineList(data).map((line) => {
-      const receiving = [...siteNames(line.dia_diem_nhan_phan_bo), ...siteNames(line.dia_diem_phan_bo)]
+      const receiving = [...storedList(line.dia_diem_nhan_phan_bo), ...storedList(line.dia_diem_phan_bo)]
       return {
         id: line.id,
         lop: line.lop,
@@ -143,3 +144,9 @@ export function engineInput(data: PeriodData): EngineInput {
     he_so_dan_xuat: data.he_so_dan_xuat,
   }
 }
+
+/** The period's own settings of the calculation; 0 is one. */
+export const tuyChonEngine = (period: CarbonPeriod): RunOptions => ({
+  bat_dinh: { nguong: period.nguong_bat_dinh ?? 0.05, mac_dinh_pct: period.bat_dinh_mac_dinh_pct ?? 20 },
+  do_nhay: { bien_dong: period.bien_dong_do_nhay ?? 0.1 },
+})

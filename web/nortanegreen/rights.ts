@@ -34,3 +34,9 @@ export const isLocked = (period?: Pick<CarbonPeriod, 'trang_thai'> | null) =>
   ['KHOA', 'DA_THAM_TRA'].includes(period?.trang_thai ?? '')
 
 export const LOCKED = 'Kỳ báo cáo đang khóa số liệu'
+
+export const REFUSALS: Record<CarbonRight, string> = {
+  quan_tri: 'Chỉ tài khoản quản trị mới làm được việc này',
+  sua_du_lieu: 'Tài khoản chỉ có quyền xem',
+  xuat: 'Tài khoản không có quyền xuất hồ sơ',
+}

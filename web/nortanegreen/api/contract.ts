@@ -235,8 +235,8 @@ export interface CarbonApi {
     chamChatLuong: (period: Id) => Promise<QualityScore[]>
     /** Saved runs of this period, newest first, without their results. */
     lanTinh: (period: Id) => Promise<Omit<SavedRun, 'ket_qua_json'>[]>
-    /** The newest 500 entries of the change log. */
-    nhatKy: (period: Id) => Promise<CarbonLogEntry[]>
+    /** The newest 500 entries of the change log, without the values before and after. */
+    nhatKy: (period: Id) => Promise<Omit<CarbonLogEntry, 'truoc' | 'sau'>[]>
   }
   ghi: {
     /** Answers the new record's id. */

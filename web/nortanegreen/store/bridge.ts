@@ -1,18 +1,17 @@
 // How the footprint's store reaches the documents.
 import {
-  answered,
   collection,
   deleteDoc,
   doc,
   type Firestore,
+  getCountFromServer,
   getDocFromServer,
-  getDocs,
   onSnapshot,
   runTransaction,
   setDoc,
   updateDoc,
 } from '#utils/db'
-import { readNewest } from '#utils/whole-collection'
+import { readMany, readNewest } from '#utils/whole-collection'
 
 /** Fields, with the document's id. */
 export type StoredRecord = Record<string, unknown> & { id: string }
@@ -26,10 +25,13 @@ export function taoCauNoiCompat(firestore: Firestore) {
       return found.exists() ? { ...found.data(), id: found.id } : null
     },
 
+    /** Past the SDK, which would answer with what a listener of the page has heard so far. */
     async docs(path: string): Promise<StoredRecord[]> {
-      const { docs } = answered(await getDocs(collection(firestore, path)))
-      return docs.map((one) => ({ ...one.data(), id: one.id }))
+      const found = await readMany<object>(collection(firestore, path))
+      return found.map(({ id, data }) => ({ ...data, id }))
     },
+
+    dem: async (path: string) => (await getCountFromServer(collection(firestore, path))).data().count,
 
     /** The documents with the largest values of a field; of each only the named fields travel. */
     async moiNhat(path: string, field: string, most: number, fields: string[]): Promise<StoredRecord[]> {

@@ -5,6 +5,17 @@ let last = 0
 /** A whole number that desktop databases can keep as a key. Microseconds: two people do not meet, and one never does. */
 export const maMoi = () => (last = Math.max(last + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000)))
 
+/** The same number for the same text, on every device: the id of what may exist once. */
+export function idOf(text: string) {
+  let [high, low] = [0xdeadbeef, 0x41c6ce57]
+  for (const sign of text.normalize('NFC')) {
+    const code = sign.codePointAt(0)!
+    high = Math.imul(high ^ code, 2654435761)
+    low = Math.imul(low ^ code, 1597334677)
+  }
+  return 2 ** 32 * (0x1fffff & low) + (high >>> 0)
+}
+
 /** The number that a document's id stands for. */
 export const maId = (id: string | number) => (/^\d+$/.test(String(id)) ? Number(id) : id) as number
 

@@ -62,8 +62,8 @@ interface Store {
 
 export function savedRuns({ bridge, duong, create, nguoi, chanKhoaKy, kho }: Store) {
   /** Newest first, without their results. */
-  const heads = async (period: CarbonPeriod, most: number) =>
-    (await bridge.moiNhat(duong('lan_tinh', String(period.id)), 'tinh_luc', most, [...HEAD])).map(
+  const heads = async (period: number | string, most: number) =>
+    (await bridge.moiNhat(duong('lan_tinh', String(period)), 'tinh_luc', most, [...HEAD])).map(
       (run) => ({ ...run, id: maId(run.id) }) as unknown as RunHead,
     )
 
@@ -101,13 +101,13 @@ export function savedRuns({ bridge, duong, create, nguoi, chanKhoaKy, kho }: Sto
       return id
     },
 
-    danhSachLanTinh: (period: CarbonPeriod) => heads(period, 1000),
+    danhSachLanTinh: (period: number | string) => heads(period, 1000),
 
     /** The newest of all periods of an enterprise; the open period's without a name. */
     async danhSachLanTinhToanDoanhNghiep(enterprise?: number | string | null, gioiHan = 100): Promise<RunSummary[]> {
       const all: RunSummary[] = []
       for (const period of await kho.danhSachDuAn(enterprise ?? kho.layDuAn().doanh_nghiep_id))
-        for (const run of await heads(period, gioiHan))
+        for (const run of await heads(period.id, gioiHan))
           all.push({
             id: run.id,
             du_an_id: period.id,

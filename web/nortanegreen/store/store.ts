@@ -5,6 +5,7 @@ import {
   CARBON_FACTORS,
   CARBON_PERIODS,
   type CarbonEnterprise,
+  type CarbonLogEntry,
   type CarbonPeriod,
   type TemplatePresence,
 } from '#records/carbon'
@@ -23,7 +24,7 @@ const ROOTS: Record<string, string> = {
 }
 
 /** Somebody whose last sign of life is older has left the template. */
-const HAN_CO_MAT_MS = 60_000
+const HAN_CO_MAT_MS = 90_000
 /** Without an answer for so long, the network is as good as none. */
 const PATIENCE = 30_000
 
@@ -41,6 +42,8 @@ export interface Extras {
   ghi_chu?: string
   doanh_nghiep_id?: number | null
   du_an_id?: number | null
+  /** For what may exist once: an id made of what it is about. Where it is taken, the record there is changed. */
+  id?: number
 }
 interface Options {
   /** Name of the person at this page. */
@@ -62,7 +65,8 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     if (!open) throw new Error('Chưa mở kỳ báo cáo nào')
     return open
   }
-  const duong = (table: string, period = opened().id) => ROOTS[table] ?? `${CARBON_PERIODS}/${period}/${table}`
+  const duong = (table: string, period?: string) =>
+    ROOTS[table] ?? `${CARBON_PERIODS}/${period ?? opened().id}/${table}`
   const rows = (table: string) => opened().lists.get(table) ?? []
   const find = (table: string, id: unknown) => rows(table).find((row) => String(row.id) === String(id))
 
@@ -82,10 +86,11 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       else bridge.docs(path).then(take, failed)
     })
 
+  const close = ({ stops }: OpenPeriod) => stops.splice(0).forEach((stop) => stop())
+
   async function openPeriod(id: number | string) {
     if (!(await bridge.layDoc(CARBON_PERIODS, String(id)))) throw new Error(`Không tìm thấy kỳ báo cáo ${id}`)
     const period: OpenPeriod = { id: String(id), lists: new Map(), stops: [] }
-    const close = ({ stops }: OpenPeriod) => stops.splice(0).forEach((stop) => stop())
     let timer: ReturnType<typeof setTimeout> | undefined
     const late = new Promise<never>((_, failed) => {
       timer = setTimeout(() => failed(new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')), PATIENCE)
@@ -114,16 +119,19 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     return period as unknown as CarbonPeriod
   }
 
-  function periodData(): PeriodData {
-    const du_an = layDuAn()
-    const tables = Object.fromEntries(BANG_NAP_KHI_MO.map((table) => [table, rows(table)]))
+  function dataOf({ id, lists }: OpenPeriod): PeriodData {
+    const row = (table: string, wanted: unknown) => lists.get(table)?.find((one) => String(one.id) === String(wanted))
+    const du_an = row('du_an', id) as CarbonPeriod | undefined
+    if (!du_an) throw new Error(`Không tìm thấy kỳ báo cáo ${id}`)
+    const tables = Object.fromEntries(BANG_NAP_KHI_MO.map((table) => [table, lists.get(table) ?? []]))
     return {
       ...(tables as unknown as PeriodData),
       du_an,
-      doanh_nghiep: (find('doanh_nghiep', du_an.doanh_nghiep_id) ?? null) as CarbonEnterprise | null,
-      he_so_tat_ca: rows('he_so_phat_thai') as unknown as PeriodData['he_so_tat_ca'],
+      doanh_nghiep: (row('doanh_nghiep', du_an.doanh_nghiep_id) ?? null) as CarbonEnterprise | null,
+      he_so_tat_ca: (lists.get('he_so_phat_thai') ?? []) as unknown as PeriodData['he_so_tat_ca'],
     }
   }
+  const periodData = () => dataOf(opened())
   const list = <Name extends Table & keyof PeriodData>(table: Name) => rows(table) as unknown as PeriodData[Name]
 
   /** An enterprise and the period's own record stay open: somebody must be able to unlock it. */
@@ -164,11 +172,28 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       opening = next.catch(() => {})
       return next
     },
+    dongKy() {
+      if (open) close(open)
+      open = null
+    },
     get duAnId() {
       return open && open.id
     },
     layDuAn,
-    duLieu: periodData,
+    layBanGhiDuAn: async (id: number | string) =>
+      (await bridge.layDoc(CARBON_PERIODS, String(id))) as CarbonPeriod | null,
+    nguoi,
+    /** Everything of a period: the open one as it stands, any other from the server. */
+    async duLieu(id: number | string): Promise<PeriodData> {
+      if (String(id) === open?.id) return periodData()
+      const tables = [...Object.keys(ROOTS), ...BANG_NAP_KHI_MO]
+      const lists = await Promise.all(tables.map((table) => bridge.docs(duong(table, String(id)))))
+      return dataOf({
+        id: String(id),
+        stops: [],
+        lists: new Map(lists.map((list, at) => [tables[at]!, list.map(withNumber)])),
+      })
+    },
     lay: (table: string, id: number | string) => find(table, id),
 
     danhSachSanPham: () => productList(periodData()),
@@ -192,6 +217,28 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         .sort((one, other) => compareText(other.ky_du_lieu, one.ky_du_lieu) || compareText(one.ma, other.ma))
     },
 
+    async danhSachDoanhNghiep() {
+      const [all, periods] = await Promise.all([bridge.docs(CARBON_ENTERPRISES), kho.danhSachDuAn()])
+      return (all.map(withNumber) as unknown as CarbonEnterprise[])
+        .map((one) => ({
+          ...one,
+          so_du_an: periods.filter((period) => String(period.doanh_nghiep_id) === String(one.id)).length,
+        }))
+        .sort((one, other) => compareText(one.ma, other.ma))
+    },
+
+    demNhatKy: (period: number | string) => bridge.dem(duong('nhat_ky', String(period))),
+
+    /** The newest entries, without the values before and after. */
+    async danhSachNhatKy(period: number | string, most = 500) {
+      const fields = ['bang', 'ban_ghi_id', 'hanh_dong', 'nguoi', 'ghi_chu']
+      const entries = await bridge.moiNhat(duong('nhat_ky', String(period)), 'luc', most, fields)
+      type Entry = Omit<CarbonLogEntry, 'truoc' | 'sau'> & { id: string }
+      return (entries as unknown as Entry[]).sort(
+        (one, other) => compareText(other.luc, one.luc) || compareText(other.id, one.id),
+      )
+    },
+
     async them(table: string, fields: object, extras: Extras = {}) {
       chanKhoaKy(table)
       const { id: _, ...record } = fields as Record<string, unknown>
@@ -200,7 +247,12 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         if (extras.du_an_id != null) record.du_an_id = extras.du_an_id
       }
       record.tao_luc ??= timeText()
-      const id = await create(table, record)
+      if (extras.id !== undefined && !(await bridge.taoDoc(duong(table), String(extras.id), record))) {
+        const { tao_luc: _made, ...changes } = record
+        await kho.sua(table, extras.id, changes, extras)
+        return extras.id
+      }
+      const id = extras.id ?? (await create(table, record))
       await arrived(table, id)
       await kho.ghiNhatKy(null, table, id, 'THEM', null, record, extras.nguoi, extras.ghi_chu)
       return id
@@ -261,6 +313,12 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
           ),
         ),
       ),
+
+    /** Announces that somebody has the template open; without one, that he has left. */
+    baoCoMat: (uid: string, template: number | string | null, ten = '') =>
+      template === null
+        ? bridge.xoaDoc(duong('dang_nhap'), uid)
+        : bridge.ghiDoc(duong('dang_nhap'), uid, { bieu_mau_id: template, uid, ten, luc: Date.now() }),
 
     khiDoiDuLieu: (callback: () => void) => void listeners.add(callback),
   }

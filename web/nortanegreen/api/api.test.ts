@@ -1,0 +1,225 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { CarbonLogEntry, InventoryLine } from '#records/carbon'
+import { companyDocuments } from '#nortanegreen/company-data'
+import { tuyChonEngine } from '#nortanegreen/engine-input'
+import type { CarbonRole } from '#nortanegreen/rights'
+import { db } from '#utils/db'
+import { api, khoiTaoApiNortaneGreen } from './api'
+import { analyse } from './import'
+
+const PERIOD = 'cfpDuAn/2025'
+const bieuMau = (id: number, fields: object) => ({
+  [`${PERIOD}/bieu_mau/${id}`]: { ma: `BM-${id}`, ten: '', ...fields },
+})
+const templates = {
+  ...bieuMau(1, { lop: '["NT_VAT_TU"]', nhom: ['Phân bón'], thu_tu: 2 }),
+  ...bieuMau(2, { lop: ['NT_VAT_TU'], nhom: ['Không có'], thu_tu: 1 }),
+}
+
+async function start(role: CarbonRole | 'suite', documents: object = { ...companyDocuments(), ...templates }) {
+  const grant = { roles: [role] }
+  const person =
+    role === 'suite'
+      ? { uid: 'an', role: 'admin' as const }
+      : { uid: 'an', role: 'user' as const, appRolesCache: { nortanegreen: grant } }
+  const backend = await withBackend(documents as Record<string, object>, { as: person })
+  opened?.dongKy()
+  const store = (opened = khoiTaoApiNortaneGreen({
+    firestore: db,
+    nguoi: 'an',
+    vaiTro: person.role,
+    capRieng: grant,
+    uid: 'an',
+  }))
+  if (backend.documents.get(PERIOD)) await api.duAn.lay(2025)
+  return { ...backend, documents: backend.documents, files: backend.files, store }
+}
+
+let opened: ReturnType<typeof khoiTaoApiNortaneGreen> | undefined
+afterEach(() => {
+  vi.restoreAllMocks()
+  opened?.dongKy()
+})
+
+test('who may only look computes and saves nothing; the open period is not opened again', async () => {
+  const { store, documents } = await start('XEM')
+  const open = vi.spyOn(store, 'moKy')
+  expect(await api.duAn.lay(2025)).toMatchObject({ id: 2025 })
+  expect(open).not.toHaveBeenCalled()
+  expect((await api.tinh.chay(2025)).vet_kiem_toan).toHaveLength(1292)
+  const refused = 'Tài khoản chỉ có quyền xem'
+  for (const write of [
+    () => api.tinh.chay(2025, true),
+    () => api.ghi.them('dong_lci', {}, { du_an_id: 2025 }),
+    () => api.bieuMau.ghi(1, []),
+    () => api.duAn.nhanBan(2025, { ma: 'a', ten: 'b' }, { giu_so_luong: true }),
+  ])
+    await expect(write()).rejects.toThrow(refused)
+  await expect(api.nguoiDung.danhSach()).rejects.toThrow('quản trị')
+  expect(documents.count(`${PERIOD}/nhat_ky`)).toBe(0)
+  expect(tuyChonEngine({ id: 1, ma: '', ten: '', nguong_bat_dinh: 0 }).bat_dinh).toMatchObject({
+    nguong: 0,
+    mac_dinh_pct: 20,
+  })
+})
+
+test('a template is written whole or not at all, and only where a value is new', async () => {
+  const { documents } = await start('NHAP_LIEU')
+  const [empty, fertiliser] = await api.bieuMau.danhSach(2025)
+  expect([empty?.so_dong, empty?.ty_le_hoan_thanh, fertiliser?.so_dong]).toEqual([0, 1, 36])
+  const lines = await api.bieuMau.dong(1)
+  const [first, second] = lines as [(typeof lines)[0], (typeof lines)[0]]
+  const count = () => documents.count(`${PERIOD}/nhat_ky`)
+  await expect(
+    api.bieuMau.ghi(1, [
+      { id: first.id, so_luong: 1 },
+      { id: second.id, so_luong: 'ba' },
+    ]),
+  ).rejects.toThrow(`Giá trị không phải số ở dòng "${second.ten_vat_tu}"`)
+  await expect(api.bieuMau.ghi(1, [{ id: 371, so_luong: 1 }])).rejects.toThrow(
+    'Dòng 371 không thuộc phạm vi biểu mẫu BM-1',
+  )
+  expect(await api.bieuMau.ghi(1, [{ id: first.id, so_luong: String(first.so_luong) }])).toMatchObject({
+    da_ghi: 0,
+    bo_qua: 1,
+  })
+  expect(count()).toBe(0)
+  expect(
+    await api.bieuMau.ghi(
+      1,
+      [
+        { id: first.id, so_luong: '' },
+        { id: second.id, so_luong: 7 },
+      ],
+      'quý 1',
+    ),
+  ).toMatchObject({
+    da_ghi: 2,
+    chi_tiet: [{ cu: first.so_luong, moi: null }, { moi: 7 }],
+  })
+  const notes = documents.list<CarbonLogEntry>(`${PERIOD}/nhat_ky`).map(({ data }) => data.ghi_chu)
+  expect(notes).toEqual(['Nhập theo biểu mẫu BM-1 – quý 1', 'Nhập theo biểu mẫu BM-1 – quý 1'])
+  expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 10 })
+  expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 0 })
+  const covered = (await api.bieuMau.danhSach(2025)).filter(({ ma }) => ma.startsWith('BM-CFP'))
+  expect(covered.reduce((sum, { so_dong }) => sum + so_dong, 0)).toBe(371)
+})
+
+test('a form that shows an old record overwrites nothing of others; one score for each data set', async () => {
+  const { documents } = await start('NHAP_LIEU')
+  const goc = { ten: 'SVR 3L', san_luong: 3200, mo_ta: null }
+  documents.update(`${PERIOD}/san_pham/1`, { san_luong: 9 })
+  await api.ghi.sua('san_pham', 1, { ...goc, ten: 'Mới' }, { du_an_id: 2025, goc })
+  expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 9 })
+  await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
+  await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
+  await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
+  expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])
+})
+
+test('an import replaces what the same source brought before; sites are made, unknown products named', async () => {
+  const rows = [
+    ['Bảng kê'],
+    ['Vật tư', 'SL', 'Nơi', 'SP'],
+    ['Axit', '1.234,5', 'Nhà máy mới', 'svr-3l'],
+    ['Muối', 'nhiều', '', ''],
+    ['Vôi', 2, '', 'X9'],
+    ['', '', '', ''],
+    ['Tổng cộng', 99, '', ''],
+  ]
+  const anh_xa = { ten_vat_tu: 0, so_luong: 1, dia_diem: 2, ma_san_pham: 3 }
+  const request = { sheet: 'A', dong_tieu_de: 2, anh_xa, lop: 'NM_NGUON', quy_tac_phan_bo: 'TRUC_TIEP' }
+  const found = analyse(rows, { ...request, dia_diem_mac_dinh: 'nhà máy mới ', ma_san_pham: ['SVR3L'] })
+  expect(found.tom_tat).toMatchObject({ so_dong_hop_le: 2, so_dong_loi: 2, thieu_ef: 2 })
+  expect(found.dong[0]).toMatchObject({ so_luong: 1234.5, ma_san_pham: 'SVR3L' })
+  expect(found.loi[0]).toMatchObject({ dong: 4, thong_bao: 'Số lượng "nhiều" không phải số' })
+
+  const { documents } = await start('NHAP_LIEU')
+  const write = () => api.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })
+  expect(await write()).toEqual({ da_them: 2, dia_diem_moi: ['Nhà máy mới'], san_pham_thieu: ['X9'] })
+  expect(await write()).toMatchObject({ da_them: 2, dia_diem_moi: [] })
+  const where: [string, '==', string][] = [['nguon_import', '==', 'a.xlsx']]
+  const stored = documents.list<InventoryLine>(`${PERIOD}/dong_lci`, { where }).map(({ data }) => data)
+  expect(stored).toMatchObject([{ san_pham_id: 1, so_luong: 1234.5 }, { san_pham_id: null }])
+  expect(documents.count(`${PERIOD}/dong_lci`)).toBe(373)
+})
+
+test('a period is copied with its structure, and deleted with everything in it', async () => {
+  const { documents } = await start('QUAN_TRI')
+  const { du_an_id } = await api.duAn.nhanBan(
+    2025,
+    { ma: 'K26', ten: 'Mới', ky_du_lieu: '2026' },
+    { giu_so_luong: false },
+  )
+  expect((await api.duAn.danhSach()).map(({ ma }) => ma)).toEqual(['K26', 'CFP-2025'])
+  const [lines, old] = [await api.danhMuc.lci(du_an_id), await api.danhMuc.lci(2025)]
+  const named = (all: typeof lines) =>
+    all.map((line) => [line.dia_diem_ten, line.san_pham_ma, line.ten_vat_tu].join()).sort()
+  expect(named(lines)).toEqual(named(old))
+  expect(lines.filter((line) => line.so_luong !== null)).toEqual([])
+  await api.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
+  await expect(api.ghi.xoa('du_an', 2025)).rejects.toThrow('đang khóa')
+  await api.ghi.xoa('du_an', du_an_id)
+  expect(documents.list('dong_lci', { group: true })).toHaveLength(371)
+  const entries = documents.list<CarbonLogEntry>(`${PERIOD}/nhat_ky`).map(({ data }) => [data.bang, data.hanh_dong])
+  expect(entries).toContainEqual(['du_an', 'XOA'])
+})
+
+test('evidence files keep their digest, are shared by content, and go with their last record', async () => {
+  const { files, settled } = await start('NHAP_LIEU')
+  const file = () => new File(['hóa đơn'], 'hd.txt', { type: 'text/plain' })
+  const [one] = await api.dinhKem.them(2025, 1, [file()])
+  const [other] = await api.dinhKem.them(2025, 2, [file()])
+  expect(await api.dinhKem.dem(2025)).toEqual({
+    1: { so_tep: 1, tong_kich_thuoc: 10 },
+    2: { so_tep: 1, tong_kich_thuoc: 10 },
+  })
+  expect(await api.dinhKem.xemTruoc(one!.id)).toMatchObject({ xem_duoc: true, noi_dung: 'hóa đơn', nguyen_ven: true })
+  await files.put(one!.duong_dan, 'khác', 'text/plain')
+  expect(await api.dinhKem.kiemTra(2025)).toMatchObject({
+    tong: 2,
+    mat_tep: [],
+    sai_bam: [{ id: one!.id }, { id: other!.id }],
+  })
+  expect(await api.dinhKem.xemTruoc(one!.id)).toMatchObject({ nguyen_ven: false })
+  await api.dinhKem.go(one!.id)
+  await settled()
+  expect(files.find(one!.duong_dan)).not.toBeNull()
+  await api.dinhKem.go(other!.id)
+  await settled()
+  expect(files.find(one!.duong_dan)).toBeNull()
+})
+
+test('accounts: the first administrator is named by the suite’s, and one always stays', async () => {
+  const binh = { username: 'binh', hoTen: 'Bình', role: 'user', status: 'active' }
+  const people = { 'categoryPersonnel/binh': binh }
+  await start('QUAN_TRI', people) // by a copied record, without a grant
+  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: false })
+  await expect(api.nguoiDung.them({ ten_dang_nhap: 'binh', vai_tro: 'QUAN_TRI' })).rejects.toThrow('đầu tiên')
+
+  const { documents } = await start('suite', people)
+  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: true })
+  await expect(api.nguoiDung.them({ ten_dang_nhap: 'ai', vai_tro: 'QUAN_TRI' })).rejects.toThrow('Nhân sự')
+  await api.nguoiDung.them({ ten_dang_nhap: 'Binh', vai_tro: 'QUAN_TRI' })
+  expect(await api.phien.trangThai()).toMatchObject({
+    co_tai_khoan: true,
+    nguoi_dung: { id: 'an', vai_tro: 'QUAN_TRI' },
+  })
+  for (const work of [
+    () => api.nguoiDung.sua('binh', { kich_hoat: false }),
+    () => api.nguoiDung.sua('binh', { vai_tro: 'XEM' }),
+    () => api.nguoiDung.xoa('binh'),
+  ])
+    await expect(work()).rejects.toThrow('ít nhất một tài khoản quản trị')
+  await api.nguoiDung.them({ ten_dang_nhap: 'an', vai_tro: 'QUAN_TRI' })
+  await expect(api.nguoiDung.xoa('an')).rejects.toThrow('đang dùng')
+  await api.nguoiDung.sua('binh', { kich_hoat: false })
+  expect(await api.nguoiDung.danhSach()).toMatchObject([
+    { id: 'an' },
+    { id: 'binh', vai_tro: 'QUAN_TRI', kich_hoat: false },
+  ])
+  await api.nguoiDung.xoa('binh')
+  expect(await api.nguoiDung.danhSach()).toHaveLength(1)
+  expect(documents.count('permissionAuditLogs')).toBe(3)
+})

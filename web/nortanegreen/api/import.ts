@@ -1,0 +1,151 @@
+// Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
+import { dayOf } from '#utils/dates'
+import { readTable, readSheets, type ReadSheet } from '#utils/excel'
+import { readNumber } from '#utils/numbers'
+import { fold, normCode } from '#utils/text'
+import type { ImportAnalysis, ImportField, ImportLine, ImportRequest, ImportSheet } from './contract'
+
+/** Field, its label, and the headings under which workbooks have it. */
+const FIELDS: [ma: string, nhan: string, headings: string[]][] = [
+  [
+    'ten_vat_tu',
+    'Tên vật tư / hoạt động',
+    ['Tên vật tư', 'Vật tư', 'Tên hoạt động', 'Hoạt động', 'Thông số', 'Nội dung', 'Tên'],
+  ],
+  ['so_luong', 'Số lượng', ['Số lượng', 'Lượng', 'Khối lượng', 'Tổng lượng']],
+  ['don_vi', 'Đơn vị tính', ['Đơn vị tính', 'ĐVT', 'Đơn vị']],
+  ['dia_diem', 'Địa điểm', ['Địa điểm', 'Nhà máy', 'Nông trường', 'Đội', 'Cơ sở']],
+  ['nhom', 'Nhóm', ['Nhóm', 'Nhóm vật tư', 'Loại vật tư']],
+  ['ef_code', 'Mã hệ số phát thải', ['Mã EF', 'EF code', 'Mã hệ số', 'EF']],
+  ['ma_san_pham', 'Mã sản phẩm', ['Mã sản phẩm', 'Sản phẩm', 'Chủng loại']],
+  ['evidence_id', 'Mã bằng chứng', ['Mã bằng chứng', 'Bằng chứng', 'Evidence']],
+  ['chung_tu', 'Chứng từ', ['Chứng từ', 'Số chứng từ', 'Hóa đơn']],
+  ['chu_du_lieu', 'Chủ dữ liệu', ['Chủ dữ liệu', 'Bộ phận', 'Người cung cấp']],
+  ['trang_thai', 'Trạng thái', ['Trạng thái', 'Tình trạng']],
+  ['ngay_cap_nhat', 'Ngày cập nhật', ['Ngày cập nhật', 'Ngày']],
+  ['ghi_chu', 'Ghi chú', ['Ghi chú']],
+]
+const REQUIRED = new Set(['ten_vat_tu', 'so_luong'])
+
+export const truongDich = (): ImportField[] => FIELDS.map(([ma, nhan]) => ({ ma, nhan, bat_buoc: REQUIRED.has(ma) }))
+
+/** 0 → A, 26 → AA */
+const letters = (column: number): string =>
+  (column >= 26 ? letters(Math.floor(column / 26) - 1) : '') + String.fromCharCode(65 + (column % 26))
+const textOf = (cell: unknown) =>
+  String(cell ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+function structure({ name, rows }: ReadSheet): ImportSheet {
+  const names = Object.fromEntries(FIELDS.map(([ma, , headings]) => [ma, headings]))
+  const table = readTable(rows, names, ['ten_vat_tu'])
+  const named = rows
+    .slice(0, 40)
+    .findIndex((row) => row.filter((cell) => typeof cell === 'string' && cell.trim()).length > 1)
+  const heading = table?.heading ?? named
+  let width = 0
+  for (const row of rows) for (let at = width; at < row.length; at++) if (textOf(row[at])) width = at + 1
+  const columns = Array.from({ length: width }, (_, chi_so) => ({
+    chi_so,
+    chu_cai: letters(chi_so),
+    tieu_de: textOf(rows[heading]?.[chi_so]),
+  }))
+  const filled = rows.slice(heading + 1).filter((row) => row.some((cell) => textOf(cell)))
+  return {
+    ten: name,
+    so_dong: rows.length,
+    dong_tieu_de: heading < 0 ? null : heading + 1,
+    cot: columns,
+    goi_y: { ...(table?.columns as Record<string, number> | undefined) },
+    xem_truoc: filled
+      .slice(0, 8)
+      .map((row) => Object.fromEntries(columns.map((one) => [one.chu_cai, row[one.chi_so] ?? '']))),
+  }
+}
+
+export const docCauTruc = async (file: Blob) => ({
+  sheet: (await readSheets(file))
+    .filter(({ rows }) => rows.some((row) => row.some((cell) => textOf(cell))))
+    .map(structure),
+})
+
+/** Rows of a table that only add up others. */
+const isTotal = (name: string) => /^(tong|tong cong|cong|total)( |:|$)/.test(fold(name))
+
+export function analyse(rows: readonly (readonly unknown[])[], request: ImportRequest): ImportAnalysis {
+  const { anh_xa, lop, quy_tac_phan_bo, dia_diem_mac_dinh } = request
+  if (anh_xa.ten_vat_tu === undefined || anh_xa.so_luong === undefined)
+    throw new Error('Chọn cột cho tên vật tư và số lượng trước khi phân tích')
+  const products = new Map(request.ma_san_pham.map((code) => [normCode(code), code]))
+  const loi: ImportAnalysis['loi'] = []
+  const dong: ImportLine[] = []
+  for (const [at, row] of rows.entries()) {
+    if (at < (request.dong_tieu_de ?? 0)) continue
+    const cell = (field: string) => (anh_xa[field] === undefined ? '' : row[anh_xa[field]])
+    const read = (field: string) => textOf(cell(field)) || null
+    const [dong_nguon, ten_vat_tu, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
+    if (!Object.keys(anh_xa).some(read)) continue
+    const so_luong = readNumber(amount)
+    const thong_bao = !ten_vat_tu
+      ? 'Thiếu tên vật tư'
+      : isTotal(ten_vat_tu)
+        ? 'Dòng tổng, không phải dòng dữ liệu'
+        : so_luong === null && textOf(amount)
+          ? `Số lượng "${textOf(amount)}" không phải số`
+          : ''
+    if (thong_bao || !ten_vat_tu) {
+      loi.push({ dong: dong_nguon, ten_vat_tu: ten_vat_tu ?? '', thong_bao })
+      continue
+    }
+    const [typed, dia_diem, don_vi] = [read('ma_san_pham'), read('dia_diem') ?? dia_diem_mac_dinh, read('don_vi')]
+    const ma_san_pham = typed && (products.get(normCode(typed)) ?? typed)
+    const direct = quy_tac_phan_bo === 'TRUC_TIEP'
+    const date = cell('ngay_cap_nhat')
+    const khac = {
+      ...Object.fromEntries(
+        ['evidence_id', 'chung_tu', 'chu_du_lieu', 'trang_thai', 'ghi_chu'].map((field) => [field, read(field) ?? '']),
+      ),
+      ngay_cap_nhat: (typeof date === 'number' && dayOf(date)) || textOf(date),
+    }
+    const canh_bao = [
+      so_luong === null && 'Chưa có số lượng',
+      so_luong !== null && so_luong < 0 && 'Số lượng âm',
+      !don_vi && 'Thiếu đơn vị tính',
+      !dia_diem && 'Chưa có địa điểm',
+      direct && !ma_san_pham && 'Chưa có mã sản phẩm',
+      ma_san_pham && !products.has(normCode(ma_san_pham)) && `Mã sản phẩm ${ma_san_pham} không có trong danh mục`,
+    ].filter((one) => typeof one === 'string')
+    dong.push({
+      dong_nguon,
+      lop,
+      quy_tac_phan_bo,
+      dia_diem,
+      nhom: read('nhom'),
+      ten_vat_tu,
+      so_luong,
+      don_vi,
+      ef_code: read('ef_code'),
+      // Shared lines belong to no single product.
+      ma_san_pham: direct ? ma_san_pham : null,
+      canh_bao,
+      khac,
+    })
+  }
+  return {
+    tom_tat: {
+      so_dong_hop_le: dong.length,
+      so_dong_loi: loi.length,
+      so_canh_bao: dong.reduce((sum, { canh_bao }) => sum + canh_bao.length, 0),
+      thieu_ef: dong.filter(({ ef_code }) => !ef_code).length,
+    },
+    loi,
+    dong,
+  }
+}
+
+export async function phanTich(file: Blob, request: ImportRequest) {
+  const sheet = (await readSheets(file)).find(({ name }) => name === request.sheet)
+  if (!sheet) throw new Error(`Tệp không có sheet ${request.sheet}`)
+  return analyse(sheet.rows, request)
+}
