@@ -183,6 +183,7 @@ test('evidence files keep their digest, are shared by content, and go with their
     sai_bam: [{ id: one!.id }, { id: other!.id }],
   })
   expect(await api.dinhKem.xemTruoc(one!.id)).toMatchObject({ nguyen_ven: false })
+  await expect(api.dinhKem.them(2025, 3, [file()])).rejects.toThrow('đã bị thay đổi')
   await api.dinhKem.go(one!.id)
   await settled()
   expect(files.find(one!.duong_dan)).not.toBeNull()

@@ -55,7 +55,7 @@ export function attachments(store: CarbonStore, mustEdit: (period?: number) => v
     if (!file) throw new Error('Không tìm thấy tệp đính kèm')
     return file
   }
-  const content = async ({ duong_dan, ten_goc }: EvidenceFile) => {
+  const content = async ({ duong_dan, ten_goc }: Pick<EvidenceFile, 'duong_dan' | 'ten_goc'>) => {
     try {
       return new Blob([await getBytes(fileAt(duong_dan))])
     } catch (error) {
@@ -100,6 +100,10 @@ export function attachments(store: CarbonStore, mustEdit: (period?: number) => v
         const ma_bam = await sha256(file)
         const duong_dan = `${CARBON_FILES}/${period}/${ma_bam}`
         if (!(await exists(duong_dan))) await uploadFile(duong_dan, file)
+        else if ((await sha256(await content({ duong_dan, ten_goc: file.name }))) !== ma_bam)
+          throw new Error(
+            `Bản của ${file.name} trong kho đã bị thay đổi. Gỡ bản đó khỏi mọi mã bằng chứng rồi đính kèm lại.`,
+          )
         const record = {
           bang_chung_id: evidence,
           ten_goc: file.name,
