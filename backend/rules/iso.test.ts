@@ -34,6 +34,44 @@ test('a confidential record reaches only its own people, also in a list of all',
   await vi.waitFor(() => expect(shown()).toEqual(['made', 'own']), 5000)
 })
 
+test('what a record says stays: its people give it another file, confirm it, or propose its disposal', async () => {
+  const record = { documentId: 'd', status: 'active', createdBy: 'an', filledBy: 'an', isConfidential: false }
+  await withBackend(
+    {
+      'isoDocuments/d': { docCode: 'TT-01', status: 'active' },
+      'isoRecords/own': { ...record, formData: { x: 1 }, signatures: [{ uid: 'binh' }] },
+      'isoRecords/other': { ...record, createdBy: 'binh', filledBy: 'binh' },
+      'isoRecordTemplates/t': { name: 'Mẫu' },
+    },
+    { as: low },
+  )
+  const change = (id: string, data: object) => updateDoc(doc(db, `isoRecords/${id}`), data)
+  const add = (id: string, data: object) => setDoc(doc(db, `isoRecords/${id}`), { ...record, ...data })
+  const mine = { uid: 'an', role: 'Người lập' }
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['other values', () => change('own', { formData: { x: 2 } })],
+    [
+      'a confirmation in the name of somebody else',
+      () => change('own', { signatures: [{ uid: 'binh' }, { uid: 'chi' }] }),
+    ],
+    ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
+    ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
+    ['a file that is not its own', () => change('own', { filePath: 'iso/d/TT-01.pdf' })],
+    ['a file for the record of somebody else', () => change('other', { fileName: 'a.pdf' })],
+    ['a record made in the name of somebody else', () => add('a', { filledBy: 'binh' })],
+    ['a record that does not say whether it is confidential', () => add('b', { isConfidential: null })],
+    ['a record of no document', () => add('c', { documentId: 'gone' })],
+    ['a template', () => updateDoc(doc(db, 'isoRecordTemplates/t'), { name: 'Khác' })],
+  ]
+  for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  await add('new', { filePath: 'iso/d/records/new/a.pdf' })
+  await change('own', { signatures: [{ uid: 'binh' }, mine] })
+  await change('other', { signatures: [mine], updatedBy: 'an' })
+  await change('own', { filePath: 'iso/records/own/v2.pdf', versionCount: 2 })
+  await change('own', { status: 'pending_disposal', dispositionRequestedBy: 'an', dispositionReason: 'Hết hạn' })
+  await expect(change('own', { status: 'active' })).rejects.toMatchObject(refused)
+})
+
 test('the file of a confidential record is as closed as the record, and no stored file is written over', async () => {
   const record = { documentId: 'd', createdBy: 'binh', filledBy: 'binh' }
   const { files } = await withBackend(

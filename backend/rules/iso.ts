@@ -223,6 +223,22 @@ const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
       () => record()?.filledBy === uidOf(ask),
     ))
 
+const RECORD_FILE = ['fileUrl', 'filePath', 'fileName', 'fileType', 'fileSize']
+const NEW_FILE = [...RECORD_FILE, 'versionCount', 'lastUpdatedNote', 'lastUpdatedBy', 'lastUpdatedAt']
+const DISPOSAL = ['status', 'dispositionRequestedBy', 'dispositionRequestedAt', 'dispositionReason']
+
+/** Its file lies in its own folder: who disposes of a record removes what it names. */
+const namesOwnFile = (id: string, { filePath, documentId }: IsoRecord) =>
+  !filePath || [`iso/${documentId}/records/${id}/`, `iso/records/${id}/`].some((folder) => filePath.startsWith(folder))
+
+/** Confirmations are added in one's own name; those that there are stay. */
+function confirms(uid: string, { signatures: before = [] }: IsoRecord, { signatures: now = [] }: IsoRecord) {
+  const added = now.slice(before.length)
+  const kept = JSON.stringify(now.slice(0, before.length)) === JSON.stringify(before)
+  return kept && added.length === 1 && added[0]!.uid === uid
+}
+
+/** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
 function writesRecord(ask: Ask) {
   if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return true
@@ -230,16 +246,19 @@ function writesRecord(ask: Ask) {
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
   if (!next) return doc?.createdBy === uid && !['pending_disposal', 'disposed'].includes(doc.status ?? '')
-  if (typeof next.isConfidential !== 'boolean') return false
-  if (!doc)
-    return next.createdBy === uid && next.filledBy === uid && next.status === 'active' && !!docAt(ask, next.documentId)
-  const fixed = ['documentId', 'createdBy', 'createdAt', 'filledBy']
-  return (
-    (doc.createdBy === uid || doc.filledBy === uid) &&
-    doc.status !== 'disposed' &&
-    next.status !== 'disposed' &&
-    !changed(ask).some((name) => fixed.includes(name))
-  )
+  if (next.filePath !== doc?.filePath && !namesOwnFile(ask.id, next)) return false
+  if (!doc) {
+    const own = next.createdBy === uid && next.filledBy === uid
+    return own && next.status === 'active' && typeof next.isConfidential === 'boolean' && !!docAt(ask, next.documentId)
+  }
+  if (doc.status === 'disposed') return false
+  const names = changed(ask).filter((name) => !TRACES.includes(name))
+  const only = (fields: string[]) => names.every((name) => fields.includes(name))
+  if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(uid, doc, next)
+  if (doc.createdBy !== uid && doc.filledBy !== uid) return false
+  if (only(NEW_FILE)) return true
+  const proposes = next.status === 'pending_disposal' && next.dispositionRequestedBy === uid
+  return only(DISPOSAL) && doc.status !== 'pending_disposal' && proposes
 }
 
 export const rules: Rules = {

@@ -8,7 +8,7 @@ import {
   type Annex,
   type IsoDocument,
 } from '#records/iso-documents'
-import { ISO_RECORDS } from '#records/iso-records'
+import { ISO_RECORD_TEMPLATES, ISO_RECORDS } from '#records/iso-records'
 import { addDays, today } from '#utils/dates'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
 import type { SampleRecords } from './index'
@@ -128,7 +128,39 @@ const annexes: Record<string, Annex[]> = {
     { id: 'bm06', code: 'BM-06', name: 'Phiếu lấy mẫu mủ nguyên liệu', type: 'form', fileType: 'xlsx' },
     { id: 'pl2', code: 'Phụ lục 2', name: 'Lưu đồ lấy mẫu', type: 'diagram' },
   ],
-  'iso-tt-kph': [{ id: 'bm01', code: 'BM-01', name: 'Phiếu báo không phù hợp', type: 'form' }],
+  'iso-tt-kph': [
+    {
+      id: 'bm01',
+      code: 'BM-01',
+      name: 'Phiếu báo không phù hợp',
+      type: 'form',
+      formSchema: [
+        { name: 'ngay', label: 'Ngày phát hiện', type: 'date', required: true },
+        { name: 'gio', label: 'Giờ', type: 'time' },
+        {
+          name: 'noi',
+          label: 'Nơi phát hiện',
+          type: 'select',
+          options: ['Vườn cây', 'Nhà máy', 'Kho'],
+          required: true,
+        },
+        { name: 'gia', label: 'Đơn giá', type: 'number', unit: 'đ/kg', hint: 'Giá tại ngày phát hiện' },
+        { name: 'mo_ta', label: 'Mô tả', type: 'textarea' },
+        {
+          name: 'lo',
+          label: 'Các lô bị ảnh hưởng',
+          type: 'table',
+          columns: [
+            { name: 'ma', label: 'Mã lô', required: true },
+            { name: 'kg', label: 'Khối lượng', type: 'number', unit: 'kg' },
+            { name: 'tien', label: 'Thiệt hại', type: 'text', unit: 'đ', computed: true, formula: 'ROUND(kg * gia)' },
+            { name: 'tach', label: 'Đã tách riêng', type: 'checkbox' },
+          ],
+        },
+        { name: 'ky', label: 'Người lập phiếu', type: 'signature', required: true },
+      ],
+    },
+  ],
 }
 
 const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
@@ -247,5 +279,23 @@ export async function sample({ files }: Backend): Promise<SampleRecords> {
   })
   records[`${ISO_RECORDS}/iso-kph-1`] = record(1, 'Lô mủ SVR 3L lẫn tạp chất', false)
   records[`${ISO_RECORDS}/iso-kph-2`] = record(2, 'Khiếu nại của khách hàng về độ nhớt', true)
+  const template = {
+    name: 'Biên bản họp xem xét',
+    documentId: 'iso-tt-kph',
+    description: 'Dùng cho các cuộc họp trước năm 2024',
+    fields: [
+      { name: 'ngay_hop', label: 'Ngày họp', type: 'date', required: true },
+      { name: 'ket_luan', label: 'Kết luận', type: 'textarea', required: false },
+    ],
+  }
+  records[`${ISO_RECORD_TEMPLATES}/iso-mau-hop`] = { ...template, createdAt: new Date(), createdBy: 'admin' }
+  records[`${ISO_RECORDS}/iso-hop`] = {
+    ...record(3, 'Họp xem xét khiếu nại', false),
+    mode: 'online',
+    formTemplateId: 'iso-mau-hop',
+    formTemplateName: template.name,
+    formSchema: template.fields,
+    formData: { ngay_hop: addDays(day, -3), ket_luan: 'Đổi lô hàng.\nTheo dõi độ nhớt hằng tuần.' },
+  }
   return records
 }

@@ -122,3 +122,13 @@ export const OFFICE_VIEWERS = {
 
 /** How long a record is kept when nobody says otherwise. */
 export const RETENTION_YEARS = 5
+
+/** The kinds of records. */
+export const RECORD_TYPES: Record<string, string> = {
+  form: 'Biểu mẫu',
+  log: 'Sổ theo dõi',
+  report: 'Báo cáo',
+  minutes: 'Biên bản',
+  certificate: 'Chứng chỉ, kết quả thử nghiệm',
+  other: 'Khác',
+}

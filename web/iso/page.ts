@@ -1,7 +1,7 @@
 // What all screens of the management system's page read: its lists, filled by listeners, and who the person is there.
 import type { Department } from '#records/departments'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
-import type { IsoRecord } from '#records/iso-records'
+import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
 import { holdsIsoRole, type IsoPerson } from './core/roles'
 
@@ -10,7 +10,7 @@ export const allVersions: IsoVersion[] = []
 export const allFolders: IsoFolder[] = []
 /** Those that the person may read. */
 export const allRecords: IsoRecord[] = []
-export const allTemplates: { id: string; [field: string]: unknown }[] = []
+export const allTemplates: IsoRecordTemplate[] = []
 /** Everybody's only where `readAcks.full`, else the person's own. */
 export const allReadAcks: (ReadAck & { id: string })[] = []
 export const readAcks = { full: false }

@@ -46,4 +46,19 @@ export interface IsoRecord {
   dispositionRequestedBy?: string | null
   dispositionRequestedAt?: StoredDate
   dispositionReason?: string | null
+  /** Confirmations on the page; only ever added to. */
+  signatures?: { uid: string; name?: string; role?: string; at?: string; dataHash?: string }[]
+}
+
+/** A form of its own, from before annexes had theirs; older records name one. */
+export interface IsoRecordTemplate {
+  id: string
+  name: string
+  documentId: string
+  description?: string
+  fields: FormSchemaField[]
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
 }

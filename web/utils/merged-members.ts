@@ -15,3 +15,20 @@ export const changes = <Fields extends object>(next: Fields, shown: Partial<Fiel
   Object.fromEntries(
     Object.entries(next).filter(([name, value]) => value !== shown[name as keyof Fields]),
   ) as Partial<Fields>
+
+/** The same for a list, whose rows are known by a key: rows added, changed and removed by both. */
+export function mergedRows<Row extends object>(
+  before: readonly Row[],
+  mine: readonly Row[],
+  stored: readonly Row[],
+  key: (row: Row) => string,
+): Row[] {
+  const at = (list: readonly Row[], row: Row) => list.find((one) => key(one) === key(row))
+  const kept = mine.flatMap((row) => {
+    const [old, now] = [at(before, row), at(stored, row)]
+    if (!old) return [row]
+    if (now) return [mergedMembers(old, row, now)]
+    return JSON.stringify(old) === JSON.stringify(row) ? [] : [row] // removed elsewhere, but changed here
+  })
+  return [...kept, ...stored.filter((row) => !at(before, row) && !at(mine, row))]
+}

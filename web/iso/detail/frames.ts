@@ -16,15 +16,6 @@ import { escapeHtml, safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 
-declare module '#utils/modules' {
-  interface Modules {
-    /** The dialog that makes a record, for this document and annex. */
-    openRecordModal: (docId?: string) => unknown
-    openRecordModalForAttachment: (docId: string, annexId: string) => unknown
-    viewOnlineRecord: (id: string) => unknown
-  }
-}
-
 const table = (heads: string[], rows: unknown) =>
   html`<div class="k-scroll">
     <table class="table k-table k-stack tbl">
@@ -159,12 +150,15 @@ export function recordFrame(doc: IsoDocument) {
       ${
         modules.isAdmin && modules.openRecordModal
           ? html`<button
-              type="button"
-              class="btn btn-outline-secondary k-push"
-              @click=${() => modules.openRecordModal?.(doc.id)}
-            >
-              + Thêm hồ sơ
-            </button>`
+                type="button"
+                class="btn btn-outline-secondary k-push"
+                @click=${() => modules.openRecordModal?.(doc.id)}
+              >
+                + Thêm hồ sơ
+              </button>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => modules.openTemplateManager?.()}>
+                📐 Mẫu form
+              </button>`
           : nothing
       }
     </div>

@@ -10,9 +10,9 @@ import { showToast } from '#components/toast'
 import { extensionOf, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments } from '#iso/names'
 import { allRecords, docOf } from '#iso/page'
-import { isCycle, rcPeriodLabel, rcRecentPeriods, rcRecordPeriod } from '#iso/records/core/cycles'
+import { periodChoice } from '#iso/records/core/cycles'
 import { generateRecordCode } from '#iso/records/core/record-code'
-import { storeFileRecord } from '#iso/records/file-record'
+import { storeRecord } from '#iso/records/create/store-record'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { newWorkbook, workbookBytes } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -43,17 +43,11 @@ export async function openSheetEditor(context: SheetContext) {
   if (extensionOf(name) !== 'xlsx') return showToast('Chỉ hỗ trợ file .xlsx/.xls', 'warning')
   const parent = docOf(docId)
   const annex = getDocAttachments(parent).find(({ id }) => id === attachmentId)
-  const cycle = annex?.recordCycle
-  const periods = isCycle(cycle) ? rcRecentPeriods(cycle, 6).reverse() : []
-  const made = new Set(
-    allRecords
-      .filter((record) => record.attachmentId === attachmentId && record.status !== 'disposed')
-      .map((record) => rcRecordPeriod(record, cycle)),
-  )
+  const periods = periodChoice(annex, allRecords)
   const record = {
     code: generateRecordCode(annex?.code ?? '', allRecords),
     title: annex?.name ?? name,
-    period: [...periods].reverse().find((key) => !made.has(key)) ?? periods[0] ?? '',
+    period: periods.proposed,
     isConfidential: false,
   }
   let book: Workbook | undefined
@@ -84,8 +78,8 @@ export async function openSheetEditor(context: SheetContext) {
         if (autoSaveCallback) return autoSaveCallback(file)
         if (!parent) throw new Error('Tài liệu không tồn tại')
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
-        await storeFileRecord({ doc: parent, annex, file, ...record })
-        showToast('Đã lưu hồ sơ', 'success')
+        const sent = await storeRecord({ doc: parent, annex, file, ...record })
+        showToast(sent ? 'Đã lưu hồ sơ' : 'Đã lưu hồ sơ — trên máy này, sẽ gửi khi có mạng', 'success')
       },
     },
   })
@@ -103,20 +97,14 @@ export async function openSheetEditor(context: SheetContext) {
       <div class="row g-2 mb-3 align-items-end">
         ${field('code', 'Mã hồ sơ', 'col-12 col-md-3')} ${field('title', 'Tên hồ sơ', 'col-12 col-md-4')}
         ${
-          periods.length
+          periods.choices.length
             ? html`<label class="col-7 col-md-3"
                 ><span class="form-label">Kỳ</span
                 ><select
                   class="form-select"
                   @change=${({ target }: Event) => (record.period = (target as HTMLSelectElement).value)}
                 >
-                  ${choices(
-                    periods.map((value) => ({
-                      value,
-                      label: `${rcPeriodLabel(cycle, value)}${made.has(value) ? ' — đã có hồ sơ' : ''}`,
-                    })),
-                    record.period,
-                  )}
+                  ${choices(periods.choices, record.period)}
                 </select></label
               >`
             : nothing

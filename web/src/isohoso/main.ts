@@ -17,6 +17,7 @@ import {
 } from '#iso/mirrors'
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { bell } from '#iso/notifications'
+import '#iso/records/operations'
 import { watchTables } from '#iso/table-labels'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'

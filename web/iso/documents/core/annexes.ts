@@ -1,7 +1,7 @@
 // The annexes of a document while they are edited.
 import { isCycle, RECORD_CYCLES } from '#iso/records/core/cycles'
 import type { Annex } from '#records/iso-documents'
-import { mergedMembers } from '#utils/merged-members'
+import { mergedRows } from '#utils/merged-members'
 
 /** `file`: chosen and not yet stored. */
 export type WorkingAnnex = Annex & { file?: File }
@@ -47,13 +47,5 @@ export function cleanAnnex(annex: WorkingAnnex): Annex {
 }
 
 /** What one person made of the list, on top of what others have stored meanwhile. */
-export function mergedAnnexes(before: readonly Annex[], mine: readonly Annex[], stored: readonly Annex[]): Annex[] {
-  const at = (list: readonly Annex[], id: string) => list.find((one) => one.id === id)
-  const kept = mine.flatMap((annex) => {
-    const [old, now] = [at(before, annex.id), at(stored, annex.id)]
-    if (!old) return [annex]
-    if (now) return [mergedMembers(old, annex, now)]
-    return JSON.stringify(old) === JSON.stringify(annex) ? [] : [annex] // removed elsewhere, but changed here
-  })
-  return [...kept, ...stored.filter(({ id }) => !at(before, id) && !at(mine, id))]
-}
+export const mergedAnnexes = (before: readonly Annex[], mine: readonly Annex[], stored: readonly Annex[]) =>
+  mergedRows(before, mine, stored, ({ id }) => id)

@@ -115,6 +115,24 @@ export function rcRecentPeriods(cycle: string | undefined, n: number, day = toda
 export const rcRecordPeriod = (record: Partial<IsoRecord>, cycle: string | undefined) =>
   record.period || rcPeriodKey(cycle, record.filledAt || record.createdAt || record.recordDate)
 
+/** The last periods of an annex for a choice, newest first; proposed is the oldest without a record, else this one. */
+export function periodChoice(annex: Annex | undefined, records: readonly IsoRecord[], day = today()) {
+  const cycle = annex?.recordCycle
+  const made = new Set(
+    records
+      .filter(({ attachmentId, status }) => attachmentId === annex?.id && status !== 'disposed')
+      .map((record) => rcRecordPeriod(record, cycle)),
+  )
+  const keys = rcRecentPeriods(cycle, 6, day)
+  return {
+    choices: [...keys].reverse().map((value) => ({
+      value,
+      label: `${rcPeriodLabel(cycle, value)}${made.has(value) ? ' — đã có hồ sơ' : ''}`,
+    })),
+    proposed: keys.find((key) => !made.has(key)) ?? keys.at(-1) ?? '',
+  }
+}
+
 export interface CycleRow {
   doc: IsoDocument
   att: Annex

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { openDialog, type Dialog } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { keyFields } from '#iso/records/core/field-keys'
@@ -22,6 +22,21 @@ const kinds: Record<Kind, string> = {
   table: '📋 Bảng nhiều dòng',
 }
 const kindChoices = Object.entries(kinds).map(([value, label]) => ({ value, label }))
+const templateKinds = new Set(['text', 'number', 'date', 'select', 'textarea', 'signature'])
+
+/** A template has fewer kinds of fields, without formulas, and their keys are typed. */
+type Place = 'field' | 'column' | 'template'
+const offeredKinds = (place: Place, kind: string) =>
+  place === 'field'
+    ? kindChoices
+    : kindChoices.filter(
+        ({ value }) => value === kind || (place === 'column' ? value !== 'table' : templateKinds.has(value)),
+      )
+const labels: Record<Place, string> = {
+  field: 'Tên trường (người điền nhìn thấy)',
+  column: 'Tên cột',
+  template: 'Nhãn hiển thị',
+}
 
 /** Each card keeps its fields while others move around it. */
 const ids = new WeakMap<FormSchemaField, number>()
@@ -86,8 +101,15 @@ function unitAndFormula(field: FormSchemaField) {
     }`
 }
 
-/** A field, or a column of a table in it. */
-function card(field: FormSchemaField, at: number, list: FormSchemaField[], isColumn = false): unknown {
+function card(field: FormSchemaField, at: number, list: FormSchemaField[], place: Place): unknown {
+  const isTemplate = place === 'template'
+  const remove = async () => {
+    const sure =
+      !isTemplate || (await ask({ title: 'Xóa trường này?', yes: 'Xóa trường', no: 'Giữ lại', danger: true }))
+    if (!sure) return
+    list.splice(list.indexOf(field), 1)
+    redraw()
+  }
   const move = (step: number) => {
     list.splice(at + step, 0, ...list.splice(at, 1))
     redraw()
@@ -107,17 +129,30 @@ function card(field: FormSchemaField, at: number, list: FormSchemaField[], isCol
   return html`<fieldset class="border rounded p-2 mb-2">
     <div class="d-flex gap-1 align-items-center mb-1">
       <strong class="flex-fill"
-        >${at + 1}. ${field.label || (/^field_\d+$/.test(field.name) ? '' : field.name) || '(chưa đặt)'}</strong
+        >${at + 1}.
+        ${field.label || (!isTemplate && /^field_\d+$/.test(field.name) ? '' : field.name) || '(chưa đặt)'}</strong
       >
       ${button('↑', 'Lên', () => move(-1), !at)} ${button('↓', 'Xuống', () => move(1), at === list.length - 1)}
-      ${button('🗑️', 'Xóa', () => {
-        list.splice(at, 1)
-        redraw()
-      })}
+      ${button('🗑️', 'Xóa', () => void remove())}
     </div>
     <div class="row g-2">
+      ${
+        isTemplate
+          ? html`<label class="col-12 col-md-6"
+              ><span class="form-label">Khóa (key)</span>
+              <input
+                class="form-control font-monospace"
+                placeholder="vd: ngayApDung"
+                .value=${live(field.name)}
+                @input=${(event: Event) => {
+                  field.name = valueOf(event)
+                  redraw()
+                }}
+            /></label>`
+          : nothing
+      }
       <label class="col-12 col-md-6"
-        ><span class="form-label">${isColumn ? 'Tên cột' : 'Tên trường (người điền nhìn thấy)'}</span>
+        ><span class="form-label">${labels[place]}</span>
         <input
           class="form-control"
           placeholder="vd: Ngày áp dụng"
@@ -137,7 +172,7 @@ function card(field: FormSchemaField, at: number, list: FormSchemaField[], isCol
             redraw()
           }}
         >
-          ${choices(isColumn ? kindChoices.filter(({ value }) => value !== 'table') : kindChoices, kind)}
+          ${choices(offeredKinds(place, kind), kind)}
         </select></label
       >
       <label class="col-5 col-md-2 form-check align-self-end ps-5 mb-2">
@@ -149,20 +184,22 @@ function card(field: FormSchemaField, at: number, list: FormSchemaField[], isCol
         />
         <span class="form-check-label">Bắt buộc</span>
       </label>
-      ${kind === 'select' ? options(field) : nothing} ${kind === 'table' ? nothing : unitAndFormula(field)}
+      ${kind === 'select' ? options(field) : nothing}
+      ${kind === 'table' || isTemplate ? nothing : unitAndFormula(field)}
     </div>
     ${
       kind === 'table'
         ? html`<div class="mt-2 ps-md-3">
-            ${cards((field.columns ??= []), true)} ${addButton(field.columns, '+ Thêm cột')}
+            ${fieldCards((field.columns ??= []), 'column')} ${addButton(field.columns, '+ Thêm cột')}
           </div>`
         : nothing
     }
   </fieldset>`
 }
 
-const cards = (list: FormSchemaField[], isColumn = false) =>
-  repeat(list, idOf, (field, at) => card(field, at, list, isColumn))
+/** They change the list and its fields. */
+export const fieldCards = (list: FormSchemaField[], place: Place = 'field') =>
+  repeat(list, idOf, (field, at) => card(field, at, list, place))
 
 function newField(list: FormSchemaField[]): FormSchemaField {
   const numbers = list.map(({ name }) => Number(/^field_(\d+)$/.exec(name)?.[1] ?? 0))
@@ -202,7 +239,7 @@ export function openSchemaDesigner({ title, fields, save, isNew, id = 'modalAtta
       dialog.changed ||= JSON.stringify(working) !== start // buttons change it, too
       return html`${
         working.length
-          ? cards(working)
+          ? fieldCards(working)
           : html`<p class="text-secondary">Chưa có trường nào — bấm <b>+ Thêm trường</b> để bắt đầu thiết kế form.</p>`
       }
       ${addButton(working, '+ Thêm trường')}`

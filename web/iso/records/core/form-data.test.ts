@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import type { FormSchemaField } from '#records/iso-documents'
+import { fmCollect, fmRecalcAll, type FormValues, shownValue, startForm } from './form-data'
+
+const fields: FormSchemaField[] = [
+  { name: 'gia', label: 'Giá', type: 'number', required: true },
+  { name: 'sau', computed: true, formula: 'truoc * 2' },
+  { name: 'truoc', computed: true, formula: 'gia + 1' },
+  { name: 'dong_y', label: 'Đồng ý', type: 'checkbox', required: true },
+  {
+    name: 'lo',
+    label: 'Các lô',
+    type: 'table',
+    required: true,
+    columns: [
+      { name: 'ma', label: 'Mã lô', required: true },
+      { name: 'kg', type: 'number' },
+      { name: 'tien', computed: true, formula: 'kg * gia', required: true },
+      { name: 'co_thue', computed: true, formula: 'tien * 2' },
+      { name: 'dat', type: 'checkbox', required: true },
+    ],
+  },
+]
+
+test('formulas see the fields before them as they are now, and rows see the form and their own cells', () => {
+  const values: FormValues = { gia: 2.5, lo: [{ kg: 4 }, { kg: 10, gia: 99 }] }
+  fmRecalcAll(fields, values)
+  expect(values).toMatchObject({ sau: '0', truoc: '3.5', lo: [{ tien: '10', co_thue: '20' }, { tien: '25' }] })
+  fmRecalcAll(fields, values)
+  expect(values.sau).toBe('7')
+})
+
+test('missing entries are named once, and rows in which nobody typed are left out', () => {
+  const values = startForm(fields)
+  fmRecalcAll(fields, values) // gives the empty row a computed 0
+  expect(fmCollect(fields, values)).toEqual({
+    data: { gia: '', sau: expect.any(String), truoc: '1', dong_y: false, lo: [] },
+    missing: ['Giá', 'Đồng ý', 'Các lô'],
+  })
+  const typed = { gia: ' ', dong_y: true, lo: [{ kg: 1 }, { kg: 2 }, { ma: '', dat: false }, { ma: 'L3' }] }
+  const { data, missing } = fmCollect(fields, typed)
+  expect(missing).toEqual(['Các lô → Mã lô'])
+  expect(data.lo).toHaveLength(3)
+  expect(data).toMatchObject({ gia: ' ', lo: [{ ma: '', kg: 1, dat: false }, {}, { ma: 'L3', kg: '' }] })
+})
+
+test('values read as people write them', () => {
+  const cases: [Partial<FormSchemaField>, unknown, string][] = [
+    [{ type: 'number' }, 27.5, '27,5'],
+    [{ computed: true }, '393.75', '393,75'],
+    [{ type: 'text' }, '7.5', '7.5'], // a clause
+    [{ type: 'date' }, '2026-09-21', '21/09/2026'],
+    [{ type: 'checkbox' }, undefined, '☐'],
+    [{}, null, ''],
+  ]
+  for (const [field, value, text] of cases) expect(shownValue({ name: 'x', ...field }, value)).toBe(text)
+})

@@ -1,0 +1,77 @@
+// What is typed into an online form: rows of its tables, computed fields, what is missing, and how a value reads.
+import type { FormSchemaField } from '#records/iso-documents'
+import { showDay } from '#utils/dates'
+import { fmEval } from './formula'
+
+/** Values by the keys of their fields; under the key of a table the list of its rows. */
+export type FormValues = Record<string, unknown>
+type Fields = readonly FormSchemaField[]
+
+export const isTable = ({ type }: FormSchemaField) => type === 'table'
+export const labelOf = ({ label, name }: FormSchemaField) => label || name
+
+/** The rows that are stored, or typed, under a table's key. */
+export const rowsOf = (values: FormValues | undefined, { name }: FormSchemaField) =>
+  Array.isArray(values?.[name]) ? (values[name] as FormValues[]) : []
+
+/** Nothing typed yet: every table has one row. */
+export const startForm = (fields: Fields): FormValues =>
+  Object.fromEntries(fields.filter(isTable).map(({ name }) => [name, [{}]]))
+
+const valueOf = (field: FormSchemaField, values: FormValues) =>
+  field.type === 'checkbox' && !field.computed ? !!values[field.name] : (values[field.name] ?? '')
+
+const scopeOf = (fields: Fields, values: FormValues) =>
+  Object.fromEntries(fields.map((field) => [field.name, valueOf(field, values)]))
+
+/** In the order of the form: a formula sees the computed fields before it as they are now, later ones as they were. */
+export function fmRecalcAll(fields: Fields, values: FormValues) {
+  const compute = (list: Fields, into: FormValues, scope: FormValues) => {
+    for (const { name, computed, formula } of list) if (computed) into[name] = scope[name] = fmEval(formula, scope)
+  }
+  const plain = fields.filter((field) => !isTable(field))
+  const scope = scopeOf(plain, values)
+  compute(plain, values, scope)
+  for (const table of fields.filter(isTable))
+    for (const row of rowsOf(values, table)) {
+      const columns = table.columns ?? []
+      compute(columns, row, { ...scope, ...scopeOf(columns, row) })
+    }
+}
+
+const isEmpty = (value: unknown) => value === '' || value === null || value === undefined
+
+/**
+ * The form as it is stored, and the required entries that are missing. Rows in which nobody filled in anything are left
+ * out, whatever their formulas made of it.
+ */
+export function fmCollect(fields: Fields, values: FormValues): { data: FormValues; missing: string[] } {
+  const data: FormValues = {}
+  const missing: string[] = []
+  for (const field of fields) {
+    const { name, required, computed, columns = [] } = field
+    if (!isTable(field)) {
+      data[name] = valueOf(field, values)
+      if (required && !computed && (isEmpty(data[name]) || data[name] === false)) missing.push(labelOf(field))
+      continue
+    }
+    const typed = columns.some((column) => !column.computed) ? columns.filter((column) => !column.computed) : columns
+    const rows = rowsOf(values, field)
+      .map((row) => scopeOf(columns, row))
+      .filter((row) => typed.some((column) => !isEmpty(row[column.name]) && row[column.name] !== false))
+    for (const column of columns)
+      if (column.required && !column.computed && rows.some((row) => isEmpty(row[column.name])))
+        missing.push(`${labelOf(field)} → ${labelOf(column)}`)
+    if (required && !rows.length) missing.push(labelOf(field))
+    data[name] = rows
+  }
+  return { data, missing }
+}
+
+/** A stored value as people read it; '' for none. */
+export function shownValue({ type, computed }: FormSchemaField, value: unknown): string {
+  if (type === 'checkbox' && !computed) return value ? '☑' : '☐'
+  const text = String(value ?? '')
+  if (type === 'date') return showDay(text) || text
+  return (type === 'number' || computed) && /^-?\d+\.\d+$/.test(text) ? text.replace('.', ',') : text
+}

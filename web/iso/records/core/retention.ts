@@ -1,0 +1,36 @@
+// How long a record is kept: its last day from a typed period, and where it stands today.
+import type { IsoRecord } from '#records/iso-records'
+import { today } from '#utils/dates'
+
+const PERIOD = /(\d+(?:[.,]\d+)?)\s*(năm|nam|year|y|tháng|thang|month|mon|m|ngày|ngay|day|d)/
+const YEARS = ['năm', 'nam', 'year', 'y']
+const DAYS = ['ngày', 'ngay', 'day', 'd']
+
+/** "5 năm", "90 ngày", "12m" from this day on; '' for no period, undefined for a text that says none ("vĩnh viễn"). */
+export function expiryOf(text: string, from = today()): string | undefined {
+  const typed = text.normalize('NFC').trim().toLowerCase()
+  if (!typed) return ''
+  const found = PERIOD.exec(typed)
+  if (!found) return undefined
+  const count = Math.round(Number(found[1]!.replace(',', '.')))
+  const unit = found[2]!
+  const [year, month, day] = from.split('-').map(Number) as [number, number, number]
+  // A day that its month does not have rolls over into the next one: 31 January and a month is 3 March.
+  const end = YEARS.includes(unit)
+    ? new Date(Date.UTC(year + count, month - 1, day))
+    : DAYS.includes(unit)
+      ? new Date(Date.UTC(year, month - 1, day + count))
+      : new Date(Date.UTC(year, month - 1 + count, day))
+  return end.getUTCFullYear() <= 9999 ? end.toISOString().slice(0, 10) : undefined // false for no date at all, too
+}
+
+export type RecordStatus = 'active' | 'warn' | 'expired' | 'pending_disposal' | 'disposed'
+const WARN_DAYS = 30
+
+/** `warn` and `expired` are never stored: they follow from the last day. */
+export function _recordStatus({ status, expiryDate }: Partial<IsoRecord>, now = Date.now()): RecordStatus {
+  if (status === 'disposed' || status === 'pending_disposal') return status
+  const left = (Date.parse(expiryDate ?? '') - now) / 86_400_000
+  if (left < 0) return 'expired'
+  return left <= WARN_DAYS ? 'warn' : 'active'
+}

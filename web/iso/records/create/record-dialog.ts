@@ -1,0 +1,341 @@
+// The dialog in which a record is made: of which document and annex, until when it is kept, its file or its online form.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { type Dialog, openDialog } from '#components/dialog'
+import { misread } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { type Item, searchSelect } from '#components/select'
+import { showToast } from '#components/toast'
+import { uploadZone } from '#components/upload-zone'
+import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
+import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
+import { getDocAttachments, getDocStandards, isForAll } from '#iso/names'
+import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
+import { periodChoice } from '#iso/records/core/cycles'
+import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-data'
+import { generateRecordCode } from '#iso/records/core/record-code'
+import { expiryOf } from '#iso/records/core/retention'
+import { fmRenderForm } from '#iso/records/form/online-form'
+import type { Annex, FormSchemaField } from '#records/iso-documents'
+import { safeUrl } from '#utils/html'
+import { publish } from '#utils/modules'
+import { byText } from '#utils/text'
+import { newRecordId, RETENTION, storeRecord } from './store-record'
+
+interface Draft {
+  id: string
+  docId: string
+  annex?: Annex
+  code: string
+  title: string
+  type: string
+  retention: string
+  expiryDate: string
+  period: string
+  remarks: string
+  isConfidential: boolean
+  mode: 'online' | 'upload'
+  file?: File
+  /** The annex's form as it was when the annex was chosen. */
+  form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
+}
+
+const newDraft = (docId: string): Draft => ({
+  id: newRecordId(),
+  docId,
+  code: '',
+  title: '',
+  type: 'form',
+  retention: RETENTION,
+  expiryDate: expiryOf(RETENTION)!,
+  period: '',
+  remarks: '',
+  isConfidential: false,
+  mode: 'upload',
+})
+
+// ---- document and annex
+
+let kept: { key: string; items: Item[] } | undefined
+/** Documents in force, and the one from which the dialog was opened; the same list again while nothing has changed. */
+function documentItems(own: string) {
+  const offered = allDocs.filter(({ id, status }) => status === 'active' || id === own)
+  const items = offered
+    .sort(byText(({ docCode }) => docCode))
+    .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` }))
+  const key = JSON.stringify(items)
+  if (kept?.key !== key) kept = { key, items }
+  return kept.items
+}
+
+const annexItems = new WeakMap<readonly Annex[], Item[]>()
+function itemsOf(annexes: readonly Annex[]) {
+  const items =
+    annexItems.get(annexes) ??
+    annexes.map(({ id, code, name, type }) => ({
+      value: id,
+      text: `[${code}] ${name} — ${ATTACHMENT_TYPES[type ?? ''] ?? type ?? ''}`,
+    }))
+  annexItems.set(annexes, items)
+  return items
+}
+
+function chooseAnnex(draft: Draft, id: string, period?: string) {
+  const annex = getDocAttachments(docOf(draft.docId)).find((one) => one.id === id)
+  const fields = annex?.formSchema ?? []
+  const periods = periodChoice(annex, allRecords)
+  draft.annex = annex
+  draft.period = periods.choices.some(({ value }) => value === period) ? period! : periods.proposed
+  draft.form = annex && fields.length ? formOf(annex, fields) : undefined
+  draft.mode = draft.form ? 'online' : 'upload'
+  if (annex) {
+    draft.code ||= generateRecordCode(annex.code, allRecords)
+    draft.title ||= annex.name
+  }
+  redraw()
+}
+const formOf = ({ id, code, name }: Annex, fields: FormSchemaField[]) => ({
+  id: `att:${id}`,
+  name: `${code} — ${name}`,
+  fields,
+  values: startForm(fields),
+})
+
+function aboutAnnex({ name, code, fileName = '', fileSize, fileUrl, externalApp: other }: Annex) {
+  return html`<div class="col-12" id="recordAttachmentInfo">
+    <div class="border rounded p-2">
+      📎 <b>${name}</b><br />
+      Mã: ${code}${fileName ? ` · ${fileName} (${formatFileSize(fileSize)})` : ''}
+      ${fileUrl ? html` <a href=${safeUrl(fileUrl)} target="_blank" rel="noopener">⤓ Tải mẫu chuẩn</a>` : nothing}
+    </div>
+    ${
+      other
+        ? html`<div class="alert alert-warning mt-2 mb-0">
+            ↗ <b>Biểu mẫu này được nhập ở ${other.app}</b> — màn hình "${other.label}". Số liệu chính thức nằm ở đó,
+            đừng nhập lại vào đây. <a href=${safeUrl(other.url)} target="_blank" rel="noopener">Mở màn hình đó ↗</a>
+          </div>`
+        : nothing
+    }
+  </div>`
+}
+
+// ---- the fields
+
+const field = (label: string, input: unknown, look = 'col-12 col-md-6', required = false) =>
+  html`<div class=${look}>
+    <label class="w-100"><span class=${required ? 'form-label k-req' : 'form-label'}>${label}</span>${input}</label>
+  </div>`
+
+type Texts = 'code' | 'title' | 'retention' | 'remarks'
+const text = (draft: Draft, name: Texts, id: string, then?: () => void) =>
+  html`<input
+    class="form-control"
+    id=${id}
+    .value=${live(draft[name])}
+    @input=${({ target }: Event) => {
+      draft[name] = (target as HTMLInputElement).value
+      then?.()
+    }}
+  />`
+
+const select = (draft: Draft, name: 'type' | 'period', id: string, items: { value: string; label: string }[]) =>
+  html`<select
+    class="form-select"
+    id=${id}
+    @change=${({ target }: Event) => (draft[name] = (target as HTMLSelectElement).value)}
+  >
+    ${choices(items, draft[name])}
+  </select>`
+
+const recordTypes = Object.entries(RECORD_TYPES).map(([value, label]) => ({ value, label }))
+
+function standardsOf(docId: string) {
+  const doc = docOf(docId)
+  const codes = doc ? getDocStandards(doc) : []
+  return isForAll(codes) ? '' : codes.map((code) => STANDARD_LABELS[code] ?? code).join(', ')
+}
+
+function about(draft: Draft, own: string) {
+  const annexes = getDocAttachments(docOf(draft.docId))
+  const periods = periodChoice(draft.annex, allRecords).choices
+  const standards = standardsOf(draft.docId)
+  const retentionTyped = () => {
+    draft.expiryDate = expiryOf(draft.retention) ?? draft.expiryDate
+    redraw()
+  }
+  return html`<div class="row g-3">
+    <div class="col-12 col-md-6">
+      <span class="form-label k-req">Tài liệu chủ</span>${searchSelect({
+        id: 'recordDocId',
+        label: 'Tài liệu chủ',
+        items: documentItems(own),
+        value: draft.docId,
+        choose: (id) => {
+          if (id === draft.docId) return
+          draft.docId = id
+          chooseAnnex(draft, '')
+        },
+        placeholder: '— Chọn tài liệu —',
+      })}
+      ${standards ? html`<div class="form-text">Tiêu chuẩn: ${standards}</div>` : nothing}
+    </div>
+    ${
+      annexes.length
+        ? html`<div class="col-12 col-md-6">
+            <span class="form-label">Phụ lục / biểu mẫu</span>${searchSelect({
+              id: 'recordAttachmentId',
+              label: 'Phụ lục / biểu mẫu',
+              items: itemsOf(annexes),
+              value: draft.annex?.id ?? '',
+              choose: (id) => {
+                if (id !== (draft.annex?.id ?? '')) chooseAnnex(draft, id)
+              },
+              placeholder: '— Chọn mẫu chuẩn —',
+            })}
+          </div>`
+        : nothing
+    }
+    ${draft.annex ? aboutAnnex(draft.annex) : nothing}
+    ${field('Mã hồ sơ', text(draft, 'code', 'recordCode'), 'col-12 col-md-4', true)}
+    ${field('Tên hồ sơ', text(draft, 'title', 'recordTitle'), 'col-12 col-md-8', true)}
+    ${periods.length ? field('Kỳ', select(draft, 'period', 'recordPeriod', periods), 'col-12 col-md-4') : nothing}
+    ${field('Loại hồ sơ', select(draft, 'type', 'recordType', recordTypes), 'col-12 col-md-4')}
+    ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped), 'col-6 col-md-2')}
+    ${field(
+      'Lưu đến ngày',
+      dateField({ id: 'recordExpiry', value: draft.expiryDate, change: (day) => (draft.expiryDate = day) }),
+      'col-6 col-md-3',
+    )}
+    ${field('Ghi chú', text(draft, 'remarks', 'recordRemarks'), periods.length ? 'col-12 col-md-7' : 'col-12 col-md-8')}
+    <div class="col-12 col-md-4 align-self-end">
+      <label class="form-check mb-2"
+        ><input
+          class="form-check-input"
+          type="checkbox"
+          id="recordConfidential"
+          .checked=${live(draft.isConfidential)}
+          @change=${({ target }: Event) => (draft.isConfidential = (target as HTMLInputElement).checked)}
+        /><span class="form-check-label">🔒 Hồ sơ mật</span></label
+      >
+    </div>
+  </div>`
+}
+
+// ---- its file, or its form
+
+const modes = { online: '📐 Điền trực tuyến', upload: '📎 Tải file lên' }
+
+function modeSwitch(draft: Draft) {
+  const one = (mode: Draft['mode'], id: string) =>
+    html`<input
+        type="radio"
+        class="btn-check"
+        name="recordMode"
+        id=${id}
+        value=${mode}
+        .checked=${live(draft.mode === mode)}
+        @change=${() => {
+          draft.mode = mode
+          redraw()
+        }}
+      /><label class="btn btn-outline-secondary" for=${id}>${modes[mode]}</label>`
+  return html`<div class="btn-group mt-3" id="recModeSwitch" role="group" aria-label="Cách lập hồ sơ">
+    ${one('online', 'recModeOnline')}${one('upload', 'recModeUpload')}
+  </div>`
+}
+
+function content(draft: Draft, dialog: Dialog) {
+  const { form, file } = draft
+  if (form && draft.mode === 'online')
+    return html`<div class="mt-3" id="recordOnlineFields">
+      <p class="text-secondary">
+        Điền trực tiếp — không cần tải mẫu Word/Excel về. Trường có <b class="text-danger">*</b> là bắt buộc.
+      </p>
+      ${keyed(
+        form,
+        fmRenderForm(form.fields, form.values, () => (dialog.changed = true)),
+      )}
+    </div>`
+  return html`<div class="mt-3" id="recModeUploadBox">
+    ${uploadZone({
+      id: 'inputRecord',
+      text: file ? `📎 ${file.name} (${formatFileSize(file.size)})` : '📎 Kéo thả hoặc chọn file hồ sơ',
+      note: file ? 'Bấm để chọn file khác' : 'PDF, Word, Excel hoặc ảnh, đến 20 MB',
+      pick: ([picked]) => {
+        if (!isTaken(picked!, ANNEX_KINDS, 'Hồ sơ chỉ chấp nhận:')) return
+        draft.file = picked
+        dialog.changed = true
+        redraw()
+      },
+    })}
+  </div>`
+}
+
+function refuse(why: string) {
+  showToast(why, 'error')
+  return false
+}
+
+/** False while something is missing. */
+async function save(draft: Draft) {
+  const { mode, form, file, annex, docId } = draft
+  if (!docId || !draft.code.trim() || !draft.title.trim()) return refuse('Nhập đủ trường bắt buộc')
+  const doc = docOf(docId)
+  if (!doc) return refuse('Tài liệu không tồn tại')
+  if (mode === 'upload' && !file) return refuse('Chọn file hồ sơ')
+  const online = mode === 'online' && form
+  if (online && misread('recordOnlineFields')) return false
+  const filled = online && fmCollect(form.fields, form.values)
+  if (filled && filled.missing.length) return refuse(`Thiếu trường bắt buộc: ${filled.missing.join(', ')}`)
+  const content = online && filled ? { form: { ...form, data: filled.data } } : { file }
+  const { id, code, title, type, period, retention, expiryDate, remarks, isConfidential } = draft
+  const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }
+  const sent = await storeRecord({ ...about, ...content })
+  const told = online ? '✅ Đã lưu hồ sơ (form online)' : 'Đã lưu hồ sơ'
+  showToast(sent ? told : `${told} — trên máy này, sẽ gửi khi có mạng`, 'success')
+  return true
+}
+
+function open(docId = '') {
+  if (readOnly()) {
+    showToast('Bạn đang ở chế độ chỉ xem', 'warning')
+    return undefined
+  }
+  const draft = newDraft(docOf(docId) ? docId : '')
+  openDialog({
+    id: 'modalRecord',
+    title: '+ Tạo hồ sơ mới',
+    size: 'xl',
+    body: (dialog) => [about(draft, docId), draft.form ? modeSwitch(draft) : nothing, content(draft, dialog)],
+    save: {
+      label: '💾 Lưu hồ sơ',
+      get busy() {
+        return `Đang lưu… ${uploadProgress()}`
+      },
+      run: () => save(draft),
+    },
+  })
+  return draft
+}
+
+/** For this document, or one that is chosen in the dialog. */
+export function openRecordModal(docId?: string) {
+  open(docId)
+}
+
+/** For one annex, and for one of its last periods if it has a cycle. */
+export function openRecordModalForAttachment(docId: string, annexId: string, period?: string) {
+  const draft = open(docId)
+  if (draft) chooseAnnex(draft, annexId, period)
+}
+
+publish({ openRecordModal, openRecordModalForAttachment })
+declare module '#utils/modules' {
+  interface Modules {
+    openRecordModal: typeof openRecordModal
+    openRecordModalForAttachment: typeof openRecordModalForAttachment
+  }
+}

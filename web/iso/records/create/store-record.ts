@@ -1,0 +1,83 @@
+// A new record under an annex of a document: a stored file, or a form that was filled in online.
+import { RETENTION_YEARS } from '#iso/constants'
+import { extensionOf, storeFile } from '#iso/documents/files'
+import { getDocStandards } from '#iso/names'
+import { me } from '#iso/page'
+import type { FormValues } from '#iso/records/core/form-data'
+import { isCycle, rcPeriodKey } from '#iso/records/core/cycles'
+import { expiryOf } from '#iso/records/core/retention'
+import type { Annex, FormSchemaField, IsoDocument } from '#records/iso-documents'
+import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
+import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+export const RETENTION = `${RETENTION_YEARS} năm`
+export const newRecordId = () => doc(collection(db, ISO_RECORDS)).id
+
+export interface FilledForm {
+  id: string
+  name: string
+  fields: FormSchemaField[]
+  data: FormValues
+}
+
+export interface NewRecord {
+  /** Kept over several tries, so that they make one record. */
+  id?: string
+  doc: IsoDocument
+  annex?: Annex
+  code: string
+  title: string
+  type?: string
+  /** Of an annex with a cycle; else the one that holds today. */
+  period?: string
+  retention?: string
+  expiryDate?: string
+  remarks?: string
+  isConfidential: boolean
+  file?: File
+  /** In place of the file. */
+  form?: FilledForm
+}
+
+/** Files that were stored when writing their record failed. */
+const storedFiles = new WeakMap<File, { folder: string; url: string; path: string }>()
+
+async function fileFields(file: File, folder: string) {
+  let stored = storedFiles.get(file)
+  if (stored?.folder !== folder) storedFiles.set(file, (stored = { folder, ...(await storeFile(file, folder)) }))
+  const { url, path } = stored
+  return { fileUrl: url, filePath: path, fileName: file.name, fileType: extensionOf(file.name), fileSize: file.size }
+}
+
+/** False while the record waits on this device for the network. */
+export async function storeRecord(record: NewRecord): Promise<boolean> {
+  const { id = newRecordId(), doc: parent, annex, file, form, retention = RETENTION } = record
+  const standards = getDocStandards(parent)
+  const cycle = annex?.recordCycle
+  const fields: Omit<IsoRecord, 'id' | 'filledAt' | 'createdAt'> = {
+    documentId: parent.id,
+    standards,
+    standard: parent.standard || standards[0] || '',
+    recordCode: record.code.trim(),
+    title: record.title.trim(),
+    type: record.type ?? 'form',
+    mode: form ? 'online' : 'upload',
+    retentionPeriod: retention,
+    expiryDate: (record.expiryDate ?? expiryOf(retention)) || null,
+    filledBy: me(),
+    createdBy: me(),
+    department: modules.userData?.department ?? '',
+    status: 'active',
+    remarks: record.remarks ?? '',
+    isConfidential: record.isConfidential,
+    ...(annex && { attachmentId: annex.id, attachmentCode: annex.code, attachmentName: annex.name }),
+    ...(isCycle(cycle) && { recordCycle: cycle, period: record.period || rcPeriodKey(cycle) }),
+    ...(form
+      ? { formTemplateId: form.id, formTemplateName: form.name, formData: form.data, formSchema: form.fields }
+      : file && (await fileFields(file, `iso/${parent.id}/records/${id}`))),
+  }
+  const times = { filledAt: serverTimestamp(), createdAt: serverTimestamp() }
+  return whenSaved(setDoc(doc(db, ISO_RECORDS, id), { ...fields, ...times }))
+}

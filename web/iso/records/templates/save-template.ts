@@ -1,0 +1,58 @@
+// Writes a record template: what is wrong with it, and what of it others have changed meanwhile.
+import { me } from '#iso/page'
+import type { FormSchemaField } from '#records/iso-documents'
+import { ISO_RECORD_TEMPLATES, type IsoRecordTemplate } from '#records/iso-records'
+import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { changes, mergedRows } from '#utils/merged-members'
+
+export interface TemplateForm {
+  id: string
+  name: string
+  documentId: string
+  description: string
+  fields: FormSchemaField[]
+  /** As the form first showed it; none for a new one. */
+  shown?: IsoRecordTemplate
+}
+
+const keysOf = (fields: readonly FormSchemaField[]) => new Set(fields.map(({ name }) => name))
+
+export function templateProblem({ name, documentId, fields }: Omit<TemplateForm, 'id'>): string {
+  if (!name.trim()) return 'Nhập tên mẫu'
+  if (!documentId) return 'Chọn tài liệu chủ'
+  if (!fields.length) return 'Mẫu cần có ít nhất 1 trường'
+  if (keysOf(fields).size < fields.length) return 'Khóa (key) các trường phải duy nhất'
+  return fields.every((field) => /^[a-z][a-z0-9_]*$/i.test(field.name))
+    ? ''
+    : 'Khóa phải bắt đầu bằng chữ, chỉ dùng chữ/số/_'
+}
+
+function mergedFields(before: FormSchemaField[], mine: FormSchemaField[], stored: FormSchemaField[]) {
+  const old = keysOf(before)
+  const taken = stored.find((field) => !old.has(field.name) && keysOf(mine).has(field.name))
+  if (taken) throw new Error(`Người khác vừa thêm một trường cùng khóa "${taken.name}" — đổi khóa của bạn rồi lưu lại.`)
+  return mergedRows(before, mine, stored, ({ name }) => name)
+}
+
+export async function storeTemplate({ id, shown, ...form }: TemplateForm) {
+  const place = doc(db, ISO_RECORD_TEMPLATES, id)
+  const name = form.name.trim()
+  const description = form.description.trim()
+  const next = { name, documentId: form.documentId, description }
+  const stamp = { updatedAt: serverTimestamp(), updatedBy: me() }
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() as IsoRecordTemplate | undefined
+    if (!shown)
+      // The id is the form's own: a second try writes the same template.
+      return transaction.set(place, {
+        ...next,
+        fields: form.fields,
+        createdAt: serverTimestamp(),
+        createdBy: me(),
+        ...stamp,
+      })
+    if (!stored) throw new Error('Mẫu này vừa bị xóa.')
+    const fields = mergedFields(shown.fields, form.fields, stored.fields)
+    return transaction.update(place, { ...changes(next, { description: '', ...shown }), fields, ...stamp })
+  })
+}
