@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
-import { cycleRows, rcDueDate, rcPeriodEnd, rcPeriodKey, rcPeriodLabel, rcRecentPeriods } from './cycles'
+import { cycleRows, periodChoice, rcDueDate, rcPeriodEnd, rcPeriodKey, rcPeriodLabel, rcRecentPeriods } from './cycles'
 
 test('periods, their ends, due days and names', () => {
   const cases: [cycle: string, day: string, key: string, end: string, due: string, label: string][] = [
@@ -49,4 +49,21 @@ test('which periods miss their record', () => {
   expect(states('2026-10-06', record({ filledAt: '2026-10-02' }))).toEqual(['2026-09 late', '2026-10 1'])
   expect(states('2026-10-06', record({ period: '2026-09', status: 'disposed' }))[0]).toBe('2026-09 late')
   expect(states('2026-10-06', record({ period: '2026-Q3' }))[0]).toBe('2026-09 late') // from before the cycle changed
+})
+
+test('a new record is proposed for the oldest period that has none', () => {
+  const annex = { id: 'a', code: 'BM-05', name: 'Sổ', recordCycle: 'monthly' as const }
+  const months = ['2026-04', '2026-05', '2026-06', '2026-07', '2026-08', '2026-09']
+  const proposed = (...missing: string[]) => {
+    const made = months.filter((month) => !missing.includes(month))
+    const records = made.map((period) => ({ id: period, documentId: 'd', attachmentId: 'a', period }))
+    const disposed = { id: 'x', documentId: 'd', attachmentId: 'a', period: '2026-07', status: 'disposed' }
+    return periodChoice(annex, [...records, disposed], '2026-09-21')
+  }
+  expect(proposed('2026-07', '2026-09').proposed).toBe('2026-07')
+  expect(proposed().proposed).toBe('2026-09')
+  expect(proposed('2026-09').choices.slice(0, 2)).toEqual([
+    { value: '2026-09', label: 'Tháng 9/2026' },
+    { value: '2026-08', label: 'Tháng 8/2026 — đã có hồ sơ' },
+  ])
 })

@@ -162,6 +162,7 @@ function about(draft: Draft, own: string) {
   const annexes = getDocAttachments(docOf(draft.docId))
   const periods = periodChoice(draft.annex, allRecords).choices
   const standards = standardsOf(draft.docId)
+  const quarter = periods.length ? 'col-6 col-md-3' : 'col-6 col-md-4'
   const retentionTyped = () => {
     draft.expiryDate = expiryOf(draft.retention) ?? draft.expiryDate
     redraw()
@@ -201,15 +202,15 @@ function about(draft: Draft, own: string) {
     ${draft.annex ? aboutAnnex(draft.annex) : nothing}
     ${field('Mã hồ sơ', text(draft, 'code', 'recordCode'), 'col-12 col-md-4', true)}
     ${field('Tên hồ sơ', text(draft, 'title', 'recordTitle'), 'col-12 col-md-8', true)}
-    ${periods.length ? field('Kỳ', select(draft, 'period', 'recordPeriod', periods), 'col-12 col-md-4') : nothing}
-    ${field('Loại hồ sơ', select(draft, 'type', 'recordType', recordTypes), 'col-12 col-md-4')}
-    ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped), 'col-6 col-md-2')}
+    ${periods.length ? field('Kỳ', select(draft, 'period', 'recordPeriod', periods), quarter) : nothing}
+    ${field('Loại hồ sơ', select(draft, 'type', 'recordType', recordTypes), periods.length ? quarter : 'col-12 col-md-4')}
+    ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped), quarter)}
     ${field(
       'Lưu đến ngày',
       dateField({ id: 'recordExpiry', value: draft.expiryDate, change: (day) => (draft.expiryDate = day) }),
-      'col-6 col-md-3',
+      quarter,
     )}
-    ${field('Ghi chú', text(draft, 'remarks', 'recordRemarks'), periods.length ? 'col-12 col-md-7' : 'col-12 col-md-8')}
+    ${field('Ghi chú', text(draft, 'remarks', 'recordRemarks'), 'col-12 col-md-8')}
     <div class="col-12 col-md-4 align-self-end">
       <label class="form-check mb-2"
         ><input

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { drawNow } from '#components/screens'
+import { allDocs } from '#iso/page'
+import type { Annex } from '#records/iso-documents'
+import { openRecordModalForAttachment } from './record-dialog'
+
+const formSchema: Annex['formSchema'] = [
+  {
+    name: 'lo',
+    label: 'Lô',
+    type: 'table',
+    columns: [
+      { name: 'kg', type: 'number' },
+      { name: 'x2', computed: true, formula: 'kg * 2' },
+    ],
+  },
+]
+const field = (name: string) => document.querySelector<HTMLInputElement>(`[name="${name}"]`)
+const byId = (id: string) => document.getElementById(id) as HTMLInputElement | null
+const press = (title: string) => document.querySelector<HTMLElement>(`[title="${title}"]`)!.click()
+
+test('an annex with a form is filled in on the page, and may still be a file', () => {
+  const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ cân', formSchema }
+  allDocs.push({ id: 'd', docCode: 'TT-01', title: 'Cân', status: 'active', attachments: [annex] })
+  openRecordModalForAttachment('d', 'a')
+  drawNow()
+  expect(byId('recordCode')!.value).toMatch(/^BM-05_\d{6}_001$/)
+  expect(byId('recModeOnline')!.checked).toBe(true)
+
+  const kg = field('tbl_lo__0__kg')!
+  kg.value = '1,5'
+  kg.dispatchEvent(new Event('input', { bubbles: true }))
+  drawNow()
+  expect(field('tbl_lo__0__x2')!.value).toBe('3')
+  press('Xoá dòng') // the only row is emptied
+  drawNow()
+  expect([field('tbl_lo__0__kg')!.value, field('tbl_lo__1__kg')]).toEqual(['', null])
+
+  byId('recModeUpload')!.dispatchEvent(new Event('change'))
+  drawNow()
+  expect([byId('recordOnlineFields'), !!byId('recModeUploadBox')]).toEqual([null, true])
+})

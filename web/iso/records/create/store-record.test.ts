@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { storeTemplate } from '#iso/records/templates/save-template'
+import type { Annex, IsoDocument } from '#records/iso-documents'
+import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { storeRecord } from './store-record'
+
+const doc: IsoDocument = { id: 'd', docCode: 'TT-01', status: 'active', standards: ['9001', '14001'] }
+const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ nhiệt độ', recordCycle: 'monthly' }
+const about = { doc, annex, code: ' BM-05_202609_001 ', title: 'Tháng 9', isConfidential: true }
+
+const start = async (role: 'user' | 'admin', documents = {}) => {
+  publish({ userData: { id: 'an', department: 'kt' }, isAdmin: role === 'admin' })
+  return withBackend({ 'isoDocuments/d': doc, ...documents }, { as: { uid: 'an', role, department: 'kt' } })
+}
+
+test('anybody makes a record: a form with its fields as they are now, or a file, never both', async () => {
+  const { documents, files } = await start('user')
+  const fields = [{ name: 'nhiet_do', label: 'Nhiệt độ' }]
+  const form = { id: 'att:a', name: 'BM-05 — Sổ nhiệt độ', fields, data: { nhiet_do: 27 } }
+  expect(await storeRecord({ ...about, form, period: '2026-08', retention: 'vĩnh viễn' })).toBe(true)
+  const file = new File(['%PDF'], 'Phiếu.PDF', { type: 'application/pdf' })
+  await storeRecord({ ...about, file, isConfidential: false })
+  const stored = documents.list<IsoRecord>('isoRecords').map(({ data }) => data)
+  expect(stored).toHaveLength(2)
+  const online = stored.find(({ mode }) => mode === 'online')!
+  expect(online).toMatchObject({
+    recordCode: 'BM-05_202609_001',
+    standard: '9001',
+    period: '2026-08',
+    expiryDate: null,
+    formData: { nhiet_do: 27 },
+    formSchema: fields,
+    department: 'kt',
+    isConfidential: true,
+  })
+  expect(online).not.toHaveProperty('fileUrl')
+  const upload = stored.find(({ mode }) => mode === 'upload')!
+  expect(upload).toMatchObject({ fileType: 'pdf', period: today().slice(0, 7), retentionPeriod: '5 năm' })
+  expect(upload).not.toHaveProperty('formData')
+  expect(files.url(upload.filePath!)).toBeTruthy()
+})
+
+test('two people work on a template, and nothing of either is lost', async () => {
+  const field = (name: string, label = name) => ({ name, label, type: 'text' as const })
+  const shown: IsoRecordTemplate = { id: 't', name: 'Mẫu', documentId: 'd', fields: [field('a'), field('b')] }
+  const { documents } = await start('admin', {
+    'isoRecordTemplates/t': { ...shown, name: 'Tên mới', fields: [field('a'), field('b', 'B'), field('c')] },
+  })
+  const form = { ...shown, description: '', shown }
+  await storeTemplate({ ...form, fields: [field('d'), field('a', 'A'), field('b')] })
+  const stored = documents.get<IsoRecordTemplate>('isoRecordTemplates/t')!
+  expect(stored.name).toBe('Tên mới')
+  expect(stored.fields.map(({ label }) => label)).toEqual(['d', 'A', 'B', 'c'])
+  await expect(storeTemplate({ ...form, fields: [...shown.fields, field('c', 'Khác')] })).rejects.toThrow(
+    'cùng khóa "c"',
+  )
+})
