@@ -201,16 +201,17 @@ export function fmRenderView(fields: Fields, data: FormValues = {}) {
   const single = fields.filter((field) => !isTable(field))
   return html`${
     single.length
-      ? html`<table class="table k-table">
+      ? html`<table class="table">
           <tbody>
             ${single.map((field) => {
               const text = shownValue(field, data[field.name])
               return html`<tr>
-                <th scope="row" class="k-wrap w-50">${labelOf(field)}</th>
-                <td class="k-wrap k-lines">
+                <th scope="row" class="w-50">${labelOf(field)}</th>
+                <td>
                   ${
                     text
-                      ? html`${text}${field.unit ? html` <span class="text-secondary">${field.unit}</span>` : nothing}`
+                      ? html`<span class="k-lines">${text}</span
+                          >${field.unit ? html` <span class="text-secondary">${field.unit}</span>` : nothing}`
                       : none
                   }
                 </td>
