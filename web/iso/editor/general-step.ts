@@ -5,11 +5,12 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
+import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS, TYPE_LABELS } from '#iso/constants'
 import { proposeCode } from '#iso/documents/core/codes'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { getDeptName } from '#iso/names'
-import { allDocs, allPersonnel } from '#iso/page'
+import { allDocs, allPersonnel, loaded } from '#iso/page'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -18,6 +19,7 @@ import { field, radio, setText, text, ticks } from './fields'
 import { presetReviewer } from './sending-step'
 
 function suggest(form: DocForm) {
+  if (!loaded.has('docs')) return showToast('Danh sách tài liệu chưa tải xong, thử lại sau', 'warning')
   const { code, hint } = proposeCode({ typed: form.docCode, type: form.type, department: form.department }, allDocs)
   if (code) {
     form.docCode = code

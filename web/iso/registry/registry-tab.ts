@@ -132,7 +132,6 @@ function withoutFiles() {
 }
 
 function list() {
-  if (!loaded.has('docs') && !getActiveDocs().length) return skeleton()
   const docs = getFilteredActiveDocs()
   if (currentViewMode === 'tree' && (docs.length || !isSearching()))
     return html`<div class="card p-2">${treeView(docs)}</div>`
@@ -141,6 +140,7 @@ function list() {
   return html`<div class="card">${empty(what, nothing, '📗')}</div>`
 }
 
-export const view = () => [bar(), withoutFiles(), list()]
+/** Without the list nothing can be found, nor a code proposed for a new document. */
+export const view = () => (loaded.has('docs') || getActiveDocs().length ? [bar(), withoutFiles(), list()] : skeleton())
 
 publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })
