@@ -3,8 +3,8 @@ import { withBackend } from '#backend/testing'
 import { subscribeRecords } from '#iso/mirrors'
 import { allRecords } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
-import { collection, db, deleteDoc, doc, getDoc, getDocsFromServer, setDoc, updateDoc } from '#utils/db'
-import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { collection, db, deleteDoc, doc, getDoc, getDocsFromServer, query, setDoc, updateDoc, where } from '#utils/db'
+import { deleteObject, getDownloadURL, listAll, ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 
 const refused = { code: 'permission-denied' }
@@ -95,6 +95,62 @@ test('the file of a confidential record is as closed as the record, and no store
   await expect(deleteObject(ref(storage, 'iso/d/a.pdf'))).rejects.toMatchObject(unauthorized)
   await write('iso/d/records/new/a') // the record is written after its file
   await expect(read('iso/d/records/new/a')).resolves.toContain('token')
+})
+
+test('the trail and the earlier files of a record are as closed as the record, and only added to', async () => {
+  const record = { documentId: 'd', status: 'active', createdBy: 'binh', filledBy: 'binh', filePath: 'iso/records/x/a' }
+  const step = { action: 'download', fromUid: 'binh', comment: 'Bí mật' }
+  const { files } = await withBackend(
+    {
+      'isoRecords/open': { ...record, isConfidential: false },
+      'isoRecords/own': { ...record, isConfidential: true, filledBy: 'an', filePath: 'iso/records/own/a' },
+      'isoRecords/secret': { ...record, isConfidential: true },
+      'isoRecordAuditSteps/open': { ...step, recordId: 'open' },
+      'isoRecordAuditSteps/secret': { ...step, recordId: 'secret' },
+      'isoRecordAuditSteps/gone': { ...step, recordId: 'gone' },
+      'isoRecordVersions/open': { parentRecordId: 'open', version: 1 },
+      'isoRecordVersions/secret': { parentRecordId: 'secret', version: 1 },
+    },
+    { as: low },
+  )
+  for (const [name, field] of [
+    ['isoRecordAuditSteps', 'recordId'],
+    ['isoRecordVersions', 'parentRecordId'],
+  ] as const) {
+    const list = collection(db, name)
+    expect((await getDocsFromServer(query(list, where(field, '==', 'open')))).size, name).toBe(1)
+    const closed = [
+      list,
+      query(list, where(field, '==', 'secret')),
+      query(list, where(field, '==', 'gone')),
+      query(list, where(field, 'in', ['open', 'secret'])),
+      query(list, where('fromUid', '==', 'binh')),
+      query(list, where('version', '==', 1)),
+    ]
+    for (const one of closed) await expect(getDocsFromServer(one), name).rejects.toMatchObject(refused)
+    await expect(getDoc(doc(db, `${name}/secret`))).rejects.toMatchObject(refused)
+  }
+  await files.put('iso/d/records/secret/Khiếu nại.pdf', 'x', 'text/plain', { by: 'binh' })
+  for (const folder of ['iso', 'iso/d', 'iso/d/rec', 'iso/d/records', 'iso/d/records/secret', 'iso/records'])
+    await expect(listAll(ref(storage, folder)), folder).rejects.toMatchObject({ code: 'storage/unauthorized' })
+
+  const note = (recordId: string, data: object) =>
+    setDoc(doc(collection(db, 'isoRecordAuditSteps')), { ...step, fromUid: 'an', recordId, ...data })
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['in the name of somebody else', () => note('open', { fromUid: 'binh' })],
+    ['about a record that one may not read', () => note('secret', {})],
+    ['an approval', () => note('own', { action: 'disposition_approved' })],
+    ['a deletion that did not happen', () => note('own', { action: 'delete' })],
+    ['a new file that there is not', () => note('own', { action: 'file_update' })],
+    ['an entry that was there', () => updateDoc(doc(db, 'isoRecordAuditSteps/open'), { comment: '' })],
+    ['an entry taken out', () => deleteDoc(doc(db, 'isoRecordAuditSteps/open'))],
+    [
+      'an earlier file that the record did not have',
+      () => setDoc(doc(db, 'isoRecordVersions/x'), { parentRecordId: 'own', archivedBy: 'an', pdfPath: 'iso/d/a.pdf' }),
+    ],
+  ]
+  for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  await note('open', {})
 })
 
 test('each step with a document is taken by whose turn it is', async () => {

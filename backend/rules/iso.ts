@@ -11,6 +11,7 @@ import {
   mayTake,
   REVISION_MERGE_FIELDS,
 } from '#iso/documents/core/workflow'
+import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
 import {
   ISO_DOCUMENTS,
@@ -26,7 +27,15 @@ import {
   type Notice,
   type ReadAck,
 } from '#records/iso-documents'
-import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
+import {
+  ISO_RECORD_STEPS,
+  ISO_RECORD_TEMPLATES,
+  ISO_RECORD_VERSIONS,
+  ISO_RECORDS,
+  type IsoRecord,
+  type IsoRecordStep,
+  type IsoRecordVersion,
+} from '#records/iso-records'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, opens, staff } from './people'
 
@@ -228,7 +237,7 @@ const NEW_FILE = [...RECORD_FILE, 'versionCount', 'lastUpdatedNote', 'lastUpdate
 const DISPOSAL = ['status', 'dispositionRequestedBy', 'dispositionRequestedAt', 'dispositionReason']
 
 /** Its file lies in its own folder: who disposes of a record removes what it names. */
-const namesOwnFile = (id: string, { filePath, documentId }: IsoRecord) =>
+export const namesOwnFile = (id: string, { filePath, documentId }: IsoRecord) =>
   !filePath || [`iso/${documentId}/records/${id}/`, `iso/records/${id}/`].some((folder) => filePath.startsWith(folder))
 
 /** Confirmations are added in one's own name; those that there are stay. */
@@ -245,7 +254,7 @@ function writesRecord(ask: Ask) {
   const uid = uidOf(ask)
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
-  if (!next) return doc?.createdBy === uid && !['pending_disposal', 'disposed'].includes(doc.status ?? '')
+  if (!next) return !!doc && mayDeleteRecord(doc, uid)
   if (next.filePath !== doc?.filePath && !namesOwnFile(ask.id, next)) return false
   if (!doc) {
     const own = next.createdBy === uid && next.filledBy === uid
@@ -255,11 +264,59 @@ function writesRecord(ask: Ask) {
   const names = changed(ask).filter((name) => !TRACES.includes(name))
   const only = (fields: string[]) => names.every((name) => fields.includes(name))
   if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(uid, doc, next)
-  if (doc.createdBy !== uid && doc.filledBy !== uid) return false
+  if (!ownsRecord(doc, uid)) return false
   if (only(NEW_FILE)) return true
   const proposes = next.status === 'pending_disposal' && next.dispositionRequestedBy === uid
   return only(DISPOSAL) && doc.status !== 'pending_disposal' && proposes
 }
+
+const recordAt = (ask: Asker, id: unknown) =>
+  id ? (ask.get(`${ISO_RECORDS}/${String(id)}`) as IsoRecord | null) : null
+
+/** What tells of a record is as open as the record. That of a deleted one is the administration's. */
+const tellsOf = (name: 'recordId' | 'parentRecordId') => (ask: Ask) =>
+  isOpenTo(ask, () => recordAt(ask, ask.doc?.[name]))
+
+/** Only added to: in one's own name, together with what it tells of. */
+function adds(ask: Ask, fits: (before: IsoRecord, after: IsoRecord | null) => boolean) {
+  if (!mayWrite(ask) || !ask.next) return false
+  if (ask.doc) return !changed(ask).length
+  if (isIsoAdmin(ask)) return true
+  const { recordId, parentRecordId, fromUid, archivedBy } = ask.next as Partial<IsoRecordStep & IsoRecordVersion>
+  const id = recordId ?? parentRecordId
+  const before = recordAt(ask, id)
+  return (
+    (fromUid ?? archivedBy) === uidOf(ask) &&
+    !!before &&
+    isOpenTo(ask, () => before) &&
+    fits(before, ask.after(`${ISO_RECORDS}/${id}`) as IsoRecord | null)
+  )
+}
+
+const writesRecordStep = (ask: Ask) =>
+  adds(ask, (before, after) => {
+    switch ((ask.next as unknown as IsoRecordStep).action) {
+      case 'download':
+        return !!after
+      case 'delete':
+        return !after
+      case 'disposition_request':
+        return before.status !== 'pending_disposal' && after?.status === 'pending_disposal'
+      case 'file_update':
+        return !!after && after.filePath !== before.filePath
+      case 'esign':
+        return (after?.signatures ?? []).length > (before.signatures ?? []).length
+      default:
+        return false
+    }
+  })
+
+/** The file that the record leaves with this commit. */
+const writesRecordVersion = (ask: Ask) =>
+  adds(ask, (before, after) => {
+    const { pdfPath } = ask.next as unknown as IsoRecordVersion
+    return !!after && pdfPath === before.filePath && after.filePath !== before.filePath
+  })
 
 export const rules: Rules = {
   [ISO_DOCUMENTS]: { read: (ask) => !!staff(ask), write: writesDocument },
@@ -271,6 +328,8 @@ export const rules: Rules = {
     write: acknowledges,
   },
   [ISO_RECORDS]: { read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
+  [ISO_RECORD_STEPS]: { read: tellsOf('recordId'), write: writesRecordStep },
+  [ISO_RECORD_VERSIONS]: { read: tellsOf('parentRecordId'), write: writesRecordVersion },
   [ISO_RECORD_TEMPLATES]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
   [NOTIFICATIONS]: {
     read: (ask) => !!staff(ask) && ((ask.doc as Notice | null)?.targetIds ?? []).includes(uidOf(ask)),
@@ -286,6 +345,7 @@ const recordOf = ({ rest }: FileAsk) => (rest[0] === 'records' ? rest[1] : rest[
 
 /** A record's file is as open as the record; before that is written, and after its deletion, it is its sender's alone. */
 function readsFile(ask: FileAsk) {
+  if (!ask.file) return seesAll(ask) // a list of the files in a folder: their names tell, too
   const id = recordOf(ask)
   if (id === undefined) return !!staff(ask)
   const record = ask.get(`${ISO_RECORDS}/${id}`)

@@ -132,3 +132,21 @@ export const RECORD_TYPES: Record<string, string> = {
   certificate: 'Chứng chỉ, kết quả thử nghiệm',
   other: 'Khác',
 }
+
+/** What happened to a record. */
+export const RECORD_STEP_LABELS: Record<string, string> = {
+  create: '📄 Tạo hồ sơ',
+  disposition_request: '📋 Đề xuất thanh lý',
+  disposition_approved: '✅ Phê duyệt thanh lý — file đã xoá',
+  disposition_cancelled: '↩ Hủy đề xuất thanh lý',
+  download: '⤓ Tải file',
+  update_metadata: '✏️ Sửa metadata',
+}
+/** Colours of the theme, for the line on which these stand. */
+export const RECORD_STEP_COLOURS: Record<string, string> = {
+  disposition_request: 'var(--k-warn)',
+  disposition_approved: 'var(--k-bad)',
+  disposition_cancelled: 'var(--k-idle)',
+  download: 'var(--k-info)',
+  update_metadata: 'var(--k-c3)',
+}

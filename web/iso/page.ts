@@ -38,6 +38,7 @@ declare module '#utils/modules' {
 
 export const hasIsoRole = (role: string) => holdsIsoRole(modules.userData, role)
 export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
+export const recordOf = (id: string | null | undefined) => (id ? allRecords.find((one) => one.id === id) : undefined)
 /** A document that was just made comes with the next answer of the list. */
 export async function whenListed(id: string) {
   for (let tries = 0; !docOf(id) && tries < 50; tries++) await new Promise((done) => setTimeout(done, 100))

@@ -4,6 +4,8 @@ import type { StoredDate } from './values'
 
 export const ISO_RECORDS = 'isoRecords'
 export const ISO_RECORD_TEMPLATES = 'isoRecordTemplates'
+export const ISO_RECORD_STEPS = 'isoRecordAuditSteps'
+export const ISO_RECORD_VERSIONS = 'isoRecordVersions'
 
 export interface IsoRecord {
   id: string
@@ -46,8 +48,53 @@ export interface IsoRecord {
   dispositionRequestedBy?: string | null
   dispositionRequestedAt?: StoredDate
   dispositionReason?: string | null
+  dispositionApprovedBy?: string
+  dispositionApprovedAt?: StoredDate
+  disposedAt?: StoredDate
+  /** The number of its current file; the first one, which has none, is 1. */
+  versionCount?: number
+  lastUpdatedNote?: string
+  lastUpdatedBy?: string
+  lastUpdatedAt?: StoredDate
+  updatedAt?: StoredDate
+  updatedBy?: string
   /** Confirmations on the page; only ever added to. */
   signatures?: { uid: string; name?: string; role?: string; at?: string; dataHash?: string }[]
+}
+
+export type RecordAction =
+  | 'download'
+  | 'disposition_request'
+  | 'disposition_approved'
+  | 'disposition_cancelled'
+  | 'delete'
+  | 'file_update'
+  | 'esign'
+
+/** What happened to a record. Only added to; it outlives the record. */
+export interface IsoRecordStep {
+  recordId: string
+  action: RecordAction
+  fromUid: string
+  fromName?: string
+  comment?: string
+  timestamp: StoredDate
+}
+
+/** A file that a newer one has replaced; it stays where it is. */
+export interface IsoRecordVersion {
+  parentRecordId: string
+  version: number
+  pdfUrl: string
+  pdfPath: string
+  fileName: string
+  fileSize: number
+  fileType: string
+  archivedAt: StoredDate
+  archivedBy: string
+  /** The path of the file that took its place. */
+  replacedBy: string
+  archiveReason: string
 }
 
 /** A form of its own, from before annexes had theirs; older records name one. */

@@ -4,3 +4,21 @@ import { later, publish } from '#utils/modules'
 publish(later(() => import('./create/record-dialog'), 'openRecordModal', 'openRecordModalForAttachment'))
 publish(later(() => import('./form/record-view'), 'viewOnlineRecord'))
 publish(later(() => import('./templates/manager'), 'openTemplateManager', 'openTemplateDesigner'))
+publish(later(() => import('./disposal/dialogs'), 'openDispositionModal', 'cancelDisposition', 'deleteRecord'))
+publish(later(() => import('./trail/dialog'), 'openRecordAuditModal'))
+publish(later(() => import('./trail/download'), 'trackRecordDownload'))
+
+declare module '#utils/modules' {
+  interface Modules {
+    /** `approve` is for administrators. */
+    openDispositionModal: (recordId: string, mode: 'request' | 'approve') => unknown
+    cancelDisposition: (recordId: string) => unknown
+    deleteRecord: (recordId: string) => unknown
+    openRecordAuditModal: (recordId: string) => unknown
+    /** Opens the file in a tab of its own and notes it in the record's trail. */
+    trackRecordDownload: (recordId?: string, fileUrl?: string | null) => unknown
+    openRecordDetail: (recordId: string) => unknown
+    openUpdateRecordFileModal: (recordId: string) => unknown
+    openRecordVersionsHistory: (recordId: string) => unknown
+  }
+}

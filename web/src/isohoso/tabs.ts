@@ -26,5 +26,6 @@ export const tabs: IsoTab[] = [
 export const SCREENS = tabFiles({
   active: () => import('#iso/registry/registry-tab'),
   workflow: () => import('#iso/documents/workflow-tab'),
+  records: () => import('#iso/records/records-tab'),
   archive: () => import('#iso/documents/archive-tab'),
 })

@@ -1,0 +1,68 @@
+// Which records a list shows.
+import { getDocStandards } from '#iso/names'
+import type { IsoDocument } from '#records/iso-documents'
+import type { IsoRecord } from '#records/iso-records'
+import { dayOf } from '#utils/dates'
+import { fold } from '#utils/text'
+import { _recordStatus } from './retention'
+import { ownsRecord } from './rights'
+
+/** '' for what is not chosen. */
+export interface RecordChoice {
+  search: string
+  status: string
+  /** `mine`, `dept`, else all. */
+  scope: string
+  documentId: string
+  attachmentId: string
+  creator: string
+  standard: string
+  from: string
+  to: string
+}
+
+export const fillerOf = ({ filledBy, createdBy }: IsoRecord) => filledBy || createdBy || ''
+
+const hays = new WeakMap<IsoRecord, string>()
+/** What the search looks in, folded once. The rows of tables are left out. */
+function hayOf(record: IsoRecord) {
+  let hay = hays.get(record)
+  if (hay === undefined) {
+    const { recordCode, title, remarks, fileName, attachmentCode, attachmentName, formData = {} } = record
+    const values = Object.values(formData).filter((value) => typeof value !== 'object')
+    const texts = [recordCode, title, remarks, fileName, attachmentCode, attachmentName, ...values]
+    hays.set(record, (hay = fold(texts.map((text) => text ?? '').join(' '))))
+  }
+  return hay
+}
+
+export function filterRecords(
+  records: readonly IsoRecord[],
+  docs: readonly IsoDocument[],
+  choice: RecordChoice,
+  who: { uid: string; isAdmin: boolean; department?: string },
+): IsoRecord[] {
+  const byId = new Map(docs.map((doc) => [doc.id, doc]))
+  const search = fold(choice.search)
+  const { from, to } = choice
+  return records.filter((record) => {
+    const mine = ownsRecord(record, who.uid)
+    if (record.isConfidential && !who.isAdmin && !mine) return false
+    if (choice.scope === 'mine' && !mine) return false
+    if (choice.scope === 'dept' && who.department && record.department !== who.department) return false
+    if (choice.documentId && record.documentId !== choice.documentId) return false
+    if (choice.attachmentId && record.attachmentId !== choice.attachmentId) return false
+    if (choice.creator && fillerOf(record) !== choice.creator) return false
+    if (choice.status && _recordStatus(record) !== choice.status) return false
+    const parent = byId.get(record.documentId)
+    if (choice.standard) {
+      const own = getDocStandards(record)
+      if (!(own.length || !parent ? own : getDocStandards(parent)).includes(choice.standard)) return false
+    }
+    if (from || to) {
+      const day = dayOf(record.createdAt)
+      if (!day || (from && day < from) || (to && day > to)) return false
+    }
+    return !search || `${hayOf(record)} ${parent ? fold(`${parent.docCode} ${parent.title}`) : ''}`.includes(search)
+  })
+}

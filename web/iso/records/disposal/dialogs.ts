@@ -1,0 +1,124 @@
+// What people are asked before a record is disposed of or deleted.
+import { html, nothing } from 'lit-html'
+import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { getPersonName } from '#iso/names'
+import { docOf, me, readOnly, recordOf } from '#iso/page'
+import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
+import { _recordStatus } from '#iso/records/core/retention'
+import type { IsoRecord } from '#records/iso-records'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { approveDisposition, removeRecord, requestDisposition, withdrawDisposition } from './changes'
+
+const about = (record: IsoRecord) =>
+  html`<p>
+    <b>${record.recordCode}</b> — ${record.title}<br /><span class="text-secondary"
+      >Tài liệu chủ: ${docOf(record.documentId)?.docCode ?? '?'} · Người tạo:
+      ${getPersonName(record.filledBy || record.createdBy) || '?'} · Tạo: ${showDay(record.createdAt)} · Hết hạn:
+      ${showDay(record.expiryDate) || '—'}</span
+    >
+  </p>`
+
+let open: Dialog | undefined
+
+export function openDispositionModal(id: string, mode: 'request' | 'approve') {
+  const shown = recordOf(id)
+  if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
+  const approves = mode === 'approve'
+  if (readOnly() || !(modules.isAdmin || (!approves && ownsRecord(shown, me()))))
+    return showToast('Không có quyền thanh lý hồ sơ này', 'error')
+  let comment = ''
+  const hint = shown.dispositionReason ? `Lý do đề xuất: ${shown.dispositionReason}` : ''
+  open = openDialog({
+    id: 'modalDispositionAction',
+    title: approves ? '✅ Phê duyệt thanh lý — XOÁ FILE' : '📋 Đề xuất thanh lý hồ sơ',
+    body: () =>
+      html`${about(recordOf(id) ?? shown)}
+        ${
+          approves
+            ? html`<p class="alert alert-danger py-2">
+                ⚠️ File của hồ sơ sẽ bị xoá khỏi kho lưu trữ và không khôi phục được. Thông tin và nhật ký vẫn được giữ.
+              </p>`
+            : nothing
+        }
+        <label class="w-100"
+          ><span class=${approves ? 'form-label' : 'form-label k-req'}
+            >${approves ? 'Nhận xét phê duyệt' : 'Lý do thanh lý'}</span
+          ><textarea
+            class="form-control"
+            rows="3"
+            placeholder=${approves ? hint : 'VD: Hết thời hạn lưu theo quy định'}
+            @input=${({ target }: Event) => (comment = (target as HTMLTextAreaElement).value.trim())}
+          ></textarea>
+        </label>`,
+    save: {
+      label: approves ? '✅ Phê duyệt & Xoá file' : '📋 Gửi đề xuất',
+      danger: approves,
+      run: async () => {
+        if (approves) {
+          await approveDisposition(recordOf(id) ?? shown, comment)
+          return showToast('🔴 Đã thanh lý — file đã xoá khỏi Storage', 'success')
+        }
+        if (!comment) {
+          showToast('Phải nhập lý do thanh lý', 'error')
+          return false
+        }
+        await requestDisposition(id, comment)
+        showToast('📋 Đã gửi đề xuất thanh lý — chờ admin phê duyệt', 'success')
+      },
+    },
+  })
+}
+
+async function done(work: () => Promise<unknown>, success: string, failed: string) {
+  try {
+    await work()
+    showToast(success, 'success')
+  } catch (error) {
+    console.error(error)
+    showToast(`${failed}: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export async function cancelDisposition(id: string) {
+  if (!modules.isAdmin) return
+  const title = 'Hủy đề xuất thanh lý? Hồ sơ sẽ trở lại trạng thái Hết hạn.'
+  if (!(await ask({ title, yes: 'Hủy đề xuất', no: 'Giữ lại' })) || !recordOf(id)) return
+  await done(() => withdrawDisposition(id), 'Đã hủy đề xuất thanh lý', 'Lỗi')
+}
+
+function whyNot(record: IsoRecord) {
+  if (readOnly()) return 'Không có quyền xoá hồ sơ này'
+  if (modules.isAdmin || mayDeleteRecord(record, me())) return ''
+  if (record.createdBy === me() && record.status === 'pending_disposal')
+    return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'
+  return record.filledBy === me() && record.createdBy !== me()
+    ? 'Bạn là người điền hồ sơ này, không phải người tạo — nhờ người tạo hoặc quản trị ISO xoá'
+    : 'Không có quyền xoá hồ sơ này'
+}
+
+export async function deleteRecord(id: string) {
+  const record = recordOf(id)
+  if (!record) return showToast('Không tìm thấy hồ sơ', 'error')
+  const problem = whyNot(record)
+  if (problem) return showToast(problem, 'error')
+  const sure = await ask({
+    title: `Xoá VĨNH VIỄN hồ sơ "${record.recordCode || id} — ${record.title ?? ''}"?`,
+    text: `• Trạng thái hiện tại: ${_recordStatus(record)}
+• File trong kho lưu trữ cũng sẽ bị xoá
+• Nhật ký vẫn giữ lại để truy vết
+
+Hành động KHÔNG hoàn tác. Tiếp tục?`,
+    yes: 'Xoá hồ sơ',
+    no: 'Giữ lại',
+    danger: true,
+  })
+  if (!sure) return
+  showToast('Đang xoá...', 'info')
+  await done(() => removeRecord(id), '✅ Đã xoá hồ sơ', 'Lỗi xoá')
+}
+
+const confirmDispositionAction = () => open?.save()
+
+publish({ openDispositionModal, confirmDispositionAction, cancelDisposition, deleteRecord })

@@ -1,0 +1,52 @@
+// What can be done with a record, as small buttons beside its name.
+import { html, nothing } from 'lit-html'
+import { me, readOnly } from '#iso/page'
+import { _recordStatus } from '#iso/records/core/retention'
+import { ownsRecord } from '#iso/records/core/rights'
+import type { IsoRecord } from '#records/iso-records'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+const button = (sign: string, title: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link px-1" title=${title} aria-label=${title} @click=${run}>
+    ${sign}
+  </button>`
+
+export function _renderRecordActions(record: IsoRecord) {
+  const { id } = record
+  const status = _recordStatus(record)
+  const isAdmin = !!modules.isAdmin && !readOnly()
+  const may = isAdmin || (ownsRecord(record, me()) && !readOnly())
+  const hasFile = !!record.fileUrl && record.mode !== 'online'
+  const pending = status === 'pending_disposal'
+  return html`${
+    status === 'disposed'
+      ? html`<small class="text-secondary" title=${record.dispositionReason ?? nothing}
+          >🔴 ${showDay(record.disposedAt)}</small
+        >`
+      : nothing
+  }${
+    pending && isAdmin
+      ? [
+          button('✅', 'Phê duyệt thanh lý', () => modules.openDispositionModal?.(id, 'approve')),
+          button('↩', 'Hủy đề xuất', () => modules.cancelDisposition?.(id)),
+        ]
+      : nothing
+  }${pending && !isAdmin ? html`<small class="text-secondary">Chờ admin duyệt</small>` : nothing}${
+    (status === 'expired' || status === 'warn') && may
+      ? button('📋', 'Đề xuất thanh lý', () => modules.openDispositionModal?.(id, 'request'))
+      : nothing
+  }${
+    hasFile && may && status !== 'disposed' && modules.openUpdateRecordFileModal
+      ? button('📝', 'Cập nhật file (lưu lịch sử phiên bản)', () => modules.openUpdateRecordFileModal?.(id))
+      : nothing
+  }${
+    hasFile && modules.openRecordVersionsHistory
+      ? button('📚', 'Lịch sử các phiên bản file', () => modules.openRecordVersionsHistory?.(id))
+      : nothing
+  }${button('🕒', 'Xem nhật ký', () => modules.openRecordAuditModal?.(id))}${
+    may ? button('🗑️', 'Xoá vĩnh viễn', () => modules.deleteRecord?.(id)) : nothing
+  }`
+}
+
+publish({ _renderRecordActions })

@@ -1,0 +1,126 @@
+// Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { capped } from '#components/data-table'
+import { empty, redraw } from '#components/screens'
+import { allDocs, allRecords, loaded, readOnly } from '#iso/page'
+import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+let _rcSoKy = 6
+let _rcChiThieu = true
+let open = false
+
+export const rcBuildRows = (periods = 6) => cycleRows(allDocs, allRecords, periods)
+/** Of one department's documents, or of all. */
+export const rcOverdueCount = (department?: string) =>
+  rcBuildRows().filter(({ tre, doc }) => tre && (!department || doc.department === department)).length
+
+export function rcSetSoKy(periods: unknown) {
+  _rcSoKy = Number(periods) || 6
+  redraw()
+}
+export function rcSetChiThieu(only: boolean) {
+  _rcChiThieu = only
+  redraw()
+}
+
+function state({ tre, chuaToiHan, records }: CycleRow) {
+  if (tre) return html`<span class="k-st bad">Quá hạn</span>`
+  if (chuaToiHan) return html`<span class="k-st warn">Chưa tới hạn</span>`
+  const [first] = records
+  const text = `Đã có ${records.length} hồ sơ`
+  return modules.openRecordDetail && records.length === 1
+    ? html`<button type="button" class="btn btn-link" @click=${() => modules.openRecordDetail?.(first!.id)}>
+        ✓ ${first!.recordCode}
+      </button>`
+    : html`<span class="k-st ok">${text}</span>`
+}
+
+const row = (one: CycleRow) =>
+  html`<tr>
+    <td class="k-wrap"><b>${one.doc.docCode}</b></td>
+    <td class="k-wrap"><b>${one.att.code}</b> ${one.att.name}</td>
+    <td>${one.label}</td>
+    <td>${showDay(one.due)}</td>
+    <td>${state(one)}</td>
+    <td>
+      ${
+        one.records.length || readOnly()
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn btn-link"
+              @click=${() => modules.openRecordModalForAttachment?.(one.doc.id, one.att.id, one.key)}
+            >
+              + Lập hồ sơ
+            </button>`
+      }
+    </td>
+  </tr>`
+
+function table() {
+  const rows = rcBuildRows(_rcSoKy).filter(({ records }) => !_rcChiThieu || !records.length)
+  return html`<div class="k-bar align-items-center p-2 mb-0">
+      <label class="d-flex align-items-center gap-2"
+        >Số kỳ gần nhất
+        <select
+          class="form-select w-auto"
+          @change=${({ target }: Event) => rcSetSoKy((target as HTMLSelectElement).value)}
+        >
+          ${choices(['3', '6', '12', '24'], String(_rcSoKy))}
+        </select></label
+      >
+      <label class="form-check mb-0"
+        ><input
+          type="checkbox"
+          class="form-check-input"
+          .checked=${_rcChiThieu}
+          @change=${({ target }: Event) => rcSetChiThieu((target as HTMLInputElement).checked)}
+        /><span class="form-check-label">Chỉ kỳ chưa có hồ sơ</span></label
+      >
+    </div>
+    ${
+      rows.length
+        ? html`<div class="k-scroll" style="max-height:45vh">
+            <table class="table k-table k-stack tbl">
+              <thead>
+                <tr>
+                  <th>Tài liệu</th>
+                  <th>Biểu mẫu</th>
+                  <th>Kỳ</th>
+                  <th>Hạn lập</th>
+                  <th>Tình trạng</th>
+                  <th></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(rows, 400, 6, row, 'kỳ')}
+              </tbody>
+            </table>
+          </div>`
+        : empty(_rcChiThieu ? 'Không có kỳ nào thiếu hồ sơ' : 'Chưa có biểu mẫu nào có chu kỳ lập hồ sơ', nothing, '✅')
+    }`
+}
+
+export function cyclePanel() {
+  if (!loaded.has('docs') || !loaded.has('records')) return nothing // everything would look late
+  const late = rcOverdueCount()
+  return html`<details
+    class="card mb-3"
+    ?open=${open}
+    @toggle=${({ target }: Event) => {
+      open = (target as HTMLDetailsElement).open
+      redraw()
+    }}
+  >
+    <summary class="card-header">
+      📅 Kỳ hạn lập hồ sơ
+      ${late ? html`<span class="k-st bad">${late} kỳ quá hạn</span>` : html`<span class="k-st ok">0 kỳ quá hạn</span>`}
+    </summary>
+    ${open ? table() : nothing}
+  </details>`
+}
+
+publish({ rcBuildRows, rcOverdueCount, rcSetSoKy, rcSetChiThieu, renderRecordCyclePanel: redraw })

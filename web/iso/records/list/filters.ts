@@ -1,0 +1,151 @@
+// The filters of the records tab: their values are read at every drawing.
+import { html, nothing } from 'lit-html'
+import { type Choice, choices } from '#components/choices'
+import { dateField, showDate } from '#components/date-field'
+import { redraw, typed } from '#components/screens'
+import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
+import { getPersonName } from '#iso/names'
+import { allDocs, allRecords, docOf, me } from '#iso/page'
+import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
+import type { IsoRecord } from '#records/iso-records'
+import { modules, publish } from '#utils/modules'
+import { byText } from '#utils/text'
+
+const SELECTS = ['recordsFilterDoc', 'recordsFilterAttachment', 'recordsFilterCreator', 'recordsFilterStd']
+const DATES = ['recordsDateFrom', 'recordsDateTo']
+const MORE = [...SELECTS, ...DATES]
+
+const distinct = (values: (string | undefined)[]) => [...new Set(values)].filter((value) => !!value) as string[]
+
+const documentChoices = (): Choice[] =>
+  distinct(allRecords.map(({ documentId }) => documentId)).flatMap((value) => {
+    const doc = docOf(value)
+    return doc ? [{ value, label: `${doc.docCode} — ${doc.title}` }] : []
+  })
+const creatorChoices = (): Choice[] =>
+  distinct(allRecords.map(fillerOf)).map((value) => ({ value, label: getPersonName(value) }))
+/** Those of the chosen document. */
+function annexChoices(documentId: string): Choice[] {
+  const own = allRecords.filter(
+    (record) => record.attachmentId && record.attachmentCode && (!documentId || record.documentId === documentId),
+  )
+  const labels = new Map(
+    own.map((record) => [record.attachmentId!, `${record.attachmentCode} — ${record.attachmentName ?? ''}`]),
+  )
+  return [...labels].map(([value, label]) => ({ value, label })).sort(byText(({ value }) => value))
+}
+
+/** A choice that is no longer offered counts as none. */
+const valid = (id: string, offered: Choice[]) => {
+  const value = typed(id)
+  return value && offered.some((one) => one.value === value) ? value : ''
+}
+
+function read() {
+  const documents = documentChoices()
+  const documentId = valid('recordsFilterDoc', documents)
+  const annexes = annexChoices(documentId)
+  const creators = creatorChoices()
+  const choice: RecordChoice = {
+    search: typed('searchRecords'),
+    status: typed('recordsFilterStatus'),
+    scope: typed('recordsFilterScope'),
+    documentId,
+    attachmentId: valid('recordsFilterAttachment', annexes),
+    creator: valid('recordsFilterCreator', creators),
+    standard: typed('recordsFilterStd'),
+    from: typed('recordsDateFrom'),
+    to: typed('recordsDateTo'),
+  }
+  return { documents, annexes, creators, choice }
+}
+
+export const _filterRecords = (): IsoRecord[] =>
+  filterRecords(allRecords, allDocs, read().choice, {
+    uid: me(),
+    isAdmin: !!modules.isAdmin,
+    department: modules.userData?.department,
+  })
+
+let moreOpen = false
+function toggleRecordFilters() {
+  moreOpen = !moreOpen
+  redraw()
+}
+
+function resetRecordFilters() {
+  for (const id of [...MORE, 'searchRecords', 'recordsFilterStatus']) {
+    const field = document.getElementById(id) as HTMLInputElement | null
+    if (field) field.value = ''
+    if (field?.type === 'date') showDate(field)
+  }
+  redraw()
+}
+
+const select = (id: string, label: string, items: Choice[], first?: string) =>
+  html`<select class="form-select w-auto mw-100" id=${id} aria-label=${label} @change=${redraw}>
+    ${choices(items, undefined, first)}
+  </select>`
+
+const statuses: Choice[] = [
+  { value: 'active', label: 'Hiệu lực' },
+  { value: 'warn', label: 'Sắp hết hạn' },
+  { value: 'expired', label: 'Hết hạn' },
+  { value: 'pending_disposal', label: 'Chờ duyệt thanh lý' },
+  { value: 'disposed', label: 'Đã thanh lý' },
+]
+const scopes: Choice[] = [
+  { value: 'all', label: 'Tất cả hồ sơ' },
+  { value: 'mine', label: 'Hồ sơ của tôi' },
+  { value: 'dept', label: 'Phòng ban của tôi' },
+]
+
+export const mainFilters = () =>
+  html`<input
+      class="form-control w-auto"
+      type="search"
+      id="searchRecords"
+      placeholder="🔍 Tìm mã, tên, nội dung…"
+      aria-label="Tìm hồ sơ"
+      @input=${redraw}
+    />
+    ${select('recordsFilterStatus', 'Trạng thái', statuses, 'Mọi trạng thái')}
+    ${select('recordsFilterScope', 'Phạm vi', scopes)} ${moreButton()}`
+
+/** Says how many of the folded filters hold something: else people take the others for lost records. */
+function moreButton() {
+  const count = MORE.filter(typed).length
+  return html`<button
+    type="button"
+    class=${count || moreOpen ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+    aria-expanded=${moreOpen}
+    aria-controls="recordsMoreFilters"
+    @click=${toggleRecordFilters}
+  >
+    ⚙️ Bộ lọc khác${count ? ` (${count})` : nothing}
+  </button>`
+}
+
+export function moreFilters() {
+  const { documents, annexes, creators } = read()
+  const standards = STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! }))
+  return html`<div class="k-bar align-items-center" id="recordsMoreFilters" ?hidden=${!moreOpen}>
+    ${select('recordsFilterDoc', 'Tài liệu', documents, '— Tất cả tài liệu —')}
+    ${select('recordsFilterAttachment', 'Phụ lục', annexes, '— Tất cả phụ lục —')}
+    ${select('recordsFilterCreator', 'Người tạo', creators, '— Tất cả người tạo —')}
+    ${select('recordsFilterStd', 'Tiêu chuẩn', standards, 'Mọi tiêu chuẩn')}
+    <div class="d-flex align-items-center gap-1">
+      ${dateField({ id: 'recordsDateFrom', label: 'Lập từ ngày', change: redraw })} –
+      ${dateField({ id: 'recordsDateTo', label: 'Lập đến ngày', change: redraw })}
+    </div>
+    <button type="button" class="btn btn-outline-secondary" @click=${resetRecordFilters}>Xoá lọc</button>
+  </div>`
+}
+
+publish({
+  _filterRecords,
+  _populateRecordsFilters: redraw,
+  _updateRecFilterBtn: redraw,
+  toggleRecordFilters,
+  resetRecordFilters,
+})

@@ -1,0 +1,60 @@
+// Several records at once: which are selected, and the proposal to dispose of them.
+import { ask, askReason } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { allRecords, readOnly } from '#iso/page'
+import { _recordStatus } from '#iso/records/core/retention'
+import { requestDisposition } from '#iso/records/disposal/changes'
+import { publish } from '#utils/modules'
+import { _filterRecords } from './filters'
+
+/** Also of records that the filters hide. */
+export const selectedRecordIds = new Set<string>()
+
+export function toggleRecordSelection(id: string, selected: boolean) {
+  if (selected) selectedRecordIds.add(id)
+  else selectedRecordIds.delete(id)
+  redraw()
+}
+export function toggleAllRecords(selected: boolean) {
+  for (const { id } of _filterRecords()) toggleRecordSelection(id, selected)
+}
+export function clearRecordsSelection() {
+  selectedRecordIds.clear()
+  redraw()
+}
+
+export async function bulkRequestDisposition() {
+  if (!selectedRecordIds.size || readOnly()) return
+  const eligible = allRecords.filter(
+    (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
+  )
+  const count = eligible.length
+  if (!count) return showToast('Không có hồ sơ nào đủ điều kiện thanh lý', 'warning')
+  const skipped = selectedRecordIds.size - count
+  const text = `(VD: Hết kỳ lưu trữ Q4/2025)${skipped ? `\n\n⚠️ ${skipped} hồ sơ đã ở trạng thái khác sẽ bỏ qua.` : ''}`
+  const reason = await askReason(`Nhập lý do thanh lý chung cho ${count} hồ sơ:`, { text, yes: 'Tiếp tục' })
+  if (!reason) return
+  const question = `Gửi đề xuất thanh lý cho ${count} hồ sơ với lý do:`
+  if (!(await ask({ title: question, text: `"${reason}"\n\nTiếp tục?`, yes: 'Gửi đề xuất' }))) return
+  let sent = 0
+  for (const { id } of eligible)
+    try {
+      await requestDisposition(id, reason, ' (đề xuất hàng loạt)')
+      sent++
+    } catch (error) {
+      console.error('[disposal]', id, error)
+    }
+  const failed = count - sent
+  showToast(`📋 Đã gửi ${sent} đề xuất${failed ? `, lỗi ${failed}` : ''}`, sent ? 'success' : 'error')
+  clearRecordsSelection()
+}
+
+publish({
+  selectedRecordIds,
+  toggleRecordSelection,
+  toggleAllRecords,
+  clearRecordsSelection,
+  updateBulkBar: redraw,
+  bulkRequestDisposition,
+})

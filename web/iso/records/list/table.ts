@@ -1,0 +1,118 @@
+// Records as a table: one can be opened, several selected.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { capped } from '#components/data-table'
+import { narrow } from '#components/narrow'
+import { getPersonName } from '#iso/names'
+import { docOf } from '#iso/page'
+import { _statusBadge } from '#iso/records/badge'
+import { fillerOf } from '#iso/records/core/filter'
+import type { IsoRecord } from '#records/iso-records'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { selectedRecordIds, toggleAllRecords, toggleRecordSelection } from './selection'
+
+/** Rows that are drawn at once; the filters find the others. */
+const MOST = 500
+
+const checked = (event: Event) => (event.target as HTMLInputElement).checked
+
+function underDocument({ documentId, attachmentCode, attachmentName }: IsoRecord) {
+  const parent = docOf(documentId)
+  return html`${
+    parent
+      ? html`<button
+          type="button"
+          class="btn btn-link p-0"
+          data-apart
+          @click=${() => modules.openDocDetail?.(parent.id)}
+        >
+          ${parent.docCode}
+        </button>`
+      : html`<span class="text-secondary">—</span>`
+  }${
+    attachmentCode
+      ? html`<small class="d-block text-secondary"
+          >Mẫu ${attachmentCode}${attachmentName ? ` — ${attachmentName}` : ''}</small
+        >`
+      : nothing
+  }`
+}
+
+function row(record: IsoRecord) {
+  const { id, recordCode, title, mode, fileUrl, isConfidential } = record
+  const selected = selectedRecordIds.has(id)
+  const open = (event: Event) => {
+    if (!(event.target as Element).closest('[data-apart]')) void modules.openRecordDetail?.(id)
+  }
+  return html`<tr
+    class=${selected && !narrow.matches ? 'table-success' : nothing}
+    style="cursor:pointer"
+    @click=${open}
+  >
+    <td data-label="Chọn" data-apart>
+      <input
+        type="checkbox"
+        class="form-check-input"
+        aria-label="Chọn ${recordCode}"
+        .checked=${live(selected)}
+        @change=${(event: Event) => toggleRecordSelection(id, checked(event))}
+      />
+    </td>
+    <td class="k-wrap" data-label="Hồ sơ">
+      <div>
+        ${mode === 'online' ? '📐 ' : fileUrl ? '📎 ' : ''}<b>${recordCode}</b>
+        ${
+          isConfidential
+            ? html`<span class="badge bg-info-subtle text-info-emphasis" title="Hồ sơ mật">🔒 Mật</span>`
+            : nothing
+        }
+        <small class="d-block text-secondary">${title}</small>
+      </div>
+    </td>
+    <td data-label="Trạng thái">${_statusBadge(record)}</td>
+    <td class="k-wrap" data-label="Tài liệu / mẫu"><div>${underDocument(record)}</div></td>
+    <td data-label="Người lập">
+      <div>
+        ${getPersonName(fillerOf(record))}<small class="d-block text-secondary">${showDay(record.createdAt)}</small>
+      </div>
+    </td>
+    <td data-label="Hết hạn lưu">${showDay(record.expiryDate) || '—'}</td>
+    <td data-label="">
+      ${modules.openRecordDetail ? html`<button type="button" class="btn btn-link">Xem</button>` : nothing}
+    </td>
+  </tr>`
+}
+
+export function _renderRecordsTable(records: readonly IsoRecord[]) {
+  const all = records.length > 0 && records.every(({ id }) => selectedRecordIds.has(id))
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table k-stack tbl">
+      <thead>
+        <tr>
+          <th>
+            <input
+              type="checkbox"
+              class="form-check-input"
+              title="Chọn tất cả"
+              aria-label="Chọn tất cả"
+              .checked=${live(all)}
+              @change=${(event: Event) => toggleAllRecords(checked(event))}
+            />
+          </th>
+          <th>Hồ sơ</th>
+          <th>Trạng thái</th>
+          <th>Theo tài liệu / mẫu</th>
+          <th>Người lập</th>
+          <th>Hết hạn lưu</th>
+          <th></th>
+        </tr>
+      </thead>
+      <tbody>
+        ${capped(records, MOST, 7, row, (rest) => `… và ${rest} hồ sơ nữa — hãy tìm hoặc lọc`)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+publish({ _renderRecordsTable })

@@ -1,0 +1,106 @@
+// The records that the person may read: which periods lack one, the filters, and the list as a table or a tree.
+import { html, nothing } from 'lit-html'
+import { openMenu } from '#components/menu'
+import { empty, redraw, skeleton } from '#components/screens'
+import { allRecords, loaded, readOnly } from '#iso/page'
+import type { IsoRecord } from '#records/iso-records'
+import { instantOf } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { cyclePanel } from './list/cycle-panel'
+import { bulkExportSelected, exportRecordsExcel } from './list/exports'
+import { _filterRecords, mainFilters, moreFilters } from './list/filters'
+import { bulkRequestDisposition, clearRecordsSelection, selectedRecordIds } from './list/selection'
+import { _renderRecordsTable } from './list/table'
+import { _renderRecordsTree, recordsTreeCollapseAll, recordsTreeExpandAll } from './list/tree'
+
+let currentRecordsViewMode = 'table'
+function setRecordsViewMode(mode: string) {
+  currentRecordsViewMode = mode
+  redraw()
+}
+
+const button = (label: unknown, run: () => unknown, look = 'btn btn-outline-secondary') =>
+  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+
+const views = [
+  { key: 'table', label: '☰ Bảng' },
+  { key: 'tree', label: '🌳 Cây' },
+]
+const viewSwitch = () =>
+  html`<div class="btn-group" role="group" aria-label="Cách xem">
+      ${views.map(
+        ({ key, label }) =>
+          html`<button
+            type="button"
+            class=${key === currentRecordsViewMode ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+            aria-pressed=${key === currentRecordsViewMode}
+            @click=${() => setRecordsViewMode(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+    </div>
+    ${
+      currentRecordsViewMode === 'tree'
+        ? [button('Mở tất cả', recordsTreeExpandAll), button('Thu gọn', recordsTreeCollapseAll)]
+        : nothing
+    }`
+
+const more = (event: Event) =>
+  openMenu(event, [
+    { label: '📥 Xuất Excel theo bộ lọc', run: exportRecordsExcel },
+    modules.isAdmin && { label: '📐 Mẫu form', run: () => modules.openTemplateManager?.(), apart: true },
+  ])
+
+const bar = () =>
+  html`<div class="k-bar align-items-center" role="search">
+      ${mainFilters()} ${viewSwitch()}
+      <div class="k-push d-flex gap-2">
+        <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${more}>Việc khác ▾</button>
+        ${readOnly() ? nothing : button('+ Tạo hồ sơ mới', () => modules.openRecordModal?.(), 'btn btn-primary')}
+      </div>
+    </div>
+    ${moreFilters()}`
+
+const bulkBar = () =>
+  selectedRecordIds.size
+    ? html`<div class="k-bar align-items-center alert alert-success py-2">
+        <b>${selectedRecordIds.size} hồ sơ đã chọn</b>
+        ${readOnly() ? nothing : button('📋 Đề xuất thanh lý', bulkRequestDisposition)}
+        ${button('📥 Xuất Excel', bulkExportSelected)} ${button('Bỏ chọn', clearRecordsSelection)}
+      </div>`
+    : nothing
+
+/** Newest first; one that the server has not dated goes last. */
+const madeAt = ({ createdAt }: IsoRecord) =>
+  typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
+
+function list() {
+  if (!loaded.has('records') && !allRecords.length) return html`<div class="card">${skeleton()}</div>`
+  const records = _filterRecords().sort((a, b) => madeAt(b) - madeAt(a))
+  if (!records.length)
+    return html`<div class="card">
+      ${
+        allRecords.length
+          ? empty(
+              'Không có hồ sơ khớp bộ lọc',
+              `Có ${allRecords.length} hồ sơ trong app — bỏ bớt điều kiện lọc để xem.`,
+              '🔍',
+            )
+          : empty(
+              '⚠ Chưa có hồ sơ nào trong app',
+              'Hồ sơ lập theo biểu mẫu của tài liệu chưa được nhập lên. Bấm "+ Tạo hồ sơ mới" và chọn biểu mẫu; biểu mẫu nhập ở app khác (↗) thì hồ sơ nằm ở app đó.',
+              '📚',
+            )
+      }
+    </div>`
+  return html`<p class="mb-2">Tổng: <b>${records.length}</b> hồ sơ / ${allRecords.length} (đã lọc)</p>
+    ${bulkBar()}
+    <div class="card">
+      ${currentRecordsViewMode === 'tree' ? html`<div class="p-2">${_renderRecordsTree(records)}</div>` : _renderRecordsTable(records)}
+    </div>`
+}
+
+export const view = () => [cyclePanel(), bar(), list()]
+
+publish({ renderRecordsList: redraw, setRecordsViewMode })
