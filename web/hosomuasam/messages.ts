@@ -21,12 +21,19 @@ export interface HopButton {
 const looks = { '': 'btn btn-outline-secondary', chinh: 'btn btn-primary', do: 'btn btn-danger' }
 
 /** A dialog with its own buttons; the main one stands last. */
-export function hop(title: string, body: unknown, buttons: HopButton[], closed?: () => void): Dialog {
+export function hop(
+  title: string,
+  body: unknown,
+  buttons: HopButton[],
+  closed?: () => void,
+  size?: 'lg' | 'xl',
+): Dialog {
   const press = (button: HopButton, dialog: Dialog) => () => {
     if (button.xuLy?.(dialog.element) !== false) dialog.close()
   }
   return openDialog({
     title,
+    size,
     body: () => (typeof body === 'function' ? (body as () => unknown)() : body),
     cancel: '',
     guard: false,

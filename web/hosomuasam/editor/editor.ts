@@ -5,6 +5,8 @@ import { vietHoaDau } from '#hosomuasam/core/names'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { saveStatus } from '#hosomuasam/packages/open-package'
 import { chiXem, S } from '#hosomuasam/page'
+import { veThanhPhan } from '#hosomuasam/people/signing'
+import { veDonViSuDung } from '#hosomuasam/people/user-units'
 import { o } from './fields'
 
 export function veGoi() {
@@ -44,6 +46,7 @@ export function veGoi() {
         }
       </div>
       <section class="card card-body" id="thanTab">
+        ${veThanhPhan()}
         <h3 class="h5">Gói thầu</h3>
         ${o(
           'ten_goi',
@@ -57,6 +60,7 @@ export function veGoi() {
           required: true,
           placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
         })}
+        ${veDonViSuDung(goi)}
       </section>`,
   )
 }

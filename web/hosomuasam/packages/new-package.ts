@@ -3,7 +3,7 @@
 import { html } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { cvCua, type DepartmentEntry, nguoiCuaPhong } from '#hosomuasam/core/people'
+import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
 import { banSao, goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
 import { on } from '#hosomuasam/events'
@@ -104,7 +104,7 @@ export function tpMacDinhPhong(phong?: DepartmentEntry | null): { pb: MainDepart
       email: listed?.email ?? '',
       tp: head ? { ten: head.nguoi.ten, xh: head.nguoi.xh } : banSao(listed?.tp ?? { ten: '', xh: 'Ông' }),
       cv: head ? cvCua(head.cd, phong.ma) : `Trưởng phòng ${phong.ma}`,
-      cd: head?.cd.cv ?? '',
+      cd: head ? tenCd(head.cd) : '',
     },
   }
 }

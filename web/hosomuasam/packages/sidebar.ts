@@ -29,6 +29,7 @@ export function veBen() {
             <button type="button" class="btn btn-link px-0" id="btnGoiTap2" title="Gói có sẵn dữ liệu mẫu để làm quen">
               🧪 Tạo gói tập dượt
             </button>
+            <button type="button" class="btn btn-link px-0" id="btnCauHinh">⚙ Cấu hình</button>
           </div>`
     }
     <input

@@ -1,5 +1,6 @@
 // The company's departments and people, read once for the life of the page.
 import { html, render } from 'lit-html'
+import { redraw } from '#components/screens'
 import { dsNhanSu, dsPhongBan, tenCd } from '#hosomuasam/core/people'
 import { S } from '#hosomuasam/page'
 import { type Department, DEPARTMENTS } from '#records/departments'
@@ -19,6 +20,14 @@ export function taiNhanSu() {
     reading = undefined // the next one tries again
     throw error
   }))
+}
+
+let background = false
+/** For blocks that also work without suggestions: reads the lists once behind them. */
+export function nhanSuNgam() {
+  if (background || S.nhanSu.length) return
+  background = true
+  taiNhanSu().then(redraw, (error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
 }
 
 async function read() {

@@ -121,6 +121,7 @@ async function signedIn({ uid, email }: User) {
 on('click', '#btnDsGoi', async () => {
   if (await roiGoi()) dongGoi()
 })
+on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())
 publish({ moGoi })
 saveBeforeLeaving(openGoi)
 whenSignedIn(signedIn)

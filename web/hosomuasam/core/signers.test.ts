@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { Goi } from '#records/procurement'
+import { goiMoi } from './package'
+import type { PersonEntry } from './people'
+import { choKy, chonLanhDao, chonNguoi, docCho, doiPhong, ghiCho, lanhDao, theoPhongChinh } from './signers'
+
+const person = (ten: string, ...held: [cv: string, dept: string][]): PersonEntry => ({
+  id: ten,
+  ten,
+  xh: 'Bà',
+  cds: held.map(([cv, dept]) => ({ cv, dept, phong: dept })),
+})
+const phong = (ma: string, ten: string) => ({ id: ma.toLowerCase(), ma, ten, ten_day: `Phòng ${ten}`, thu_tu: 1 })
+const records = {
+  phongBan: [phong('KHVT', 'Kế hoạch'), phong('TCKT', 'Kế toán'), phong('HC', 'Hành chính')],
+  nhanSu: [
+    person('Lê An', ['Phó phòng', 'khvt'], ['Trưởng phòng', 'tckt']),
+    person('Lê An', ['Chuyên viên', 'hc']),
+    person('Võ Bình', ['Phó Tổng Giám đốc', '']),
+    person('Đỗ Chi', ['Tổng Giám đốc', '']),
+  ],
+}
+const goi = (more: Partial<Goi> = {}) => ({ ...goiMoi(undefined, 'u', '2026-10-01'), ...more })
+
+test('signers of participating departments: other departments inherit nobody', () => {
+  const { nguoi_ky } = goi()
+  expect(choKy({}, 'tp_tckt')).toMatchObject({ ma: 'TCKT', ten: 'Châu Ngọc Diệp', xh: 'Bà' })
+  const other = { ...nguoi_ky, tp_tckt: { ma: 'HC' } as typeof nguoi_ky.tp_tckt }
+  expect(choKy({ nguoi_ky: other }, 'tp_tckt')).toEqual({
+    ma: 'HC',
+    ten: '',
+    xh: 'Ông',
+    cd: '',
+    phong: 'HC',
+    cv: 'Trưởng phòng HC',
+    dept: '',
+  })
+})
+
+test('a slot is filled by a name, a department or a leader', () => {
+  const slot = docCho(goi(), 'pb')
+  // In the slot's department first, though she holds a higher position elsewhere.
+  expect(chonNguoi(slot, 'le an', records)).toMatchObject({ ten: 'Lê An', cv: 'Phó phòng KHVT', xh: 'Bà' })
+  expect(chonNguoi(slot, 'Lê A', records)).toBeNull()
+  expect(doiPhong(slot, records.phongBan[1]!, records)).toMatchObject({ ma: 'TCKT', cv: 'Trưởng phòng TCKT' })
+  expect(doiPhong(slot, records.phongBan[2]!, records)).toMatchObject({ ten: '', cd: '', cv: 'Trưởng phòng HC' })
+  const titles = lanhDao(records).map(({ id }) => chonLanhDao(docCho(goi(), 'tgd'), id, records).cv)
+  expect(titles).toEqual(['Tổng Giám đốc', 'Phó Tổng giám đốc'])
+})
+
+test('e-mail and user units follow the main department unless they were set otherwise', () => {
+  const unit = (ten: string) => ({ ten, xh: 'Ông', cv: '', dv: '' })
+  const cases: [before: Partial<Goi>, ma: string, email: string, units: (string | undefined)[]][] = [
+    [{ tm: { email: 'old@x' }, sd_ds: [unit('Vu Dinh Phong')] }, 'HC', 'new@x', ['Lê An']],
+    [{ tm: { email: '' }, sd_ds: [] }, 'HC', 'new@x', ['Lê An']],
+    [{ tm: { email: 'own@x' }, sd_ds: [unit('Khác')] }, 'HC', 'own@x', ['Khác']],
+    [{ tm: { email: 'old@x' }, sd_ds: [unit('Vũ Đình Phong'), unit('B')] }, 'HC', 'new@x', ['Vũ Đình Phong', 'B']],
+    [{ tm: { email: 'old@x' }, sd_ds: [unit('Vũ Đình Phong')] }, 'KHVT', 'new@x', ['Vũ Đình Phong']],
+  ]
+  for (const [before, ma, email, units] of cases) {
+    const one = goi(before)
+    const old = { ...docCho(one, 'pb'), email: 'old@x' }
+    const now = { ...old, ma, ten: 'Lê An', email: 'new@x' }
+    ghiCho(one, 'pb', now)
+    theoPhongChinh(one, old, now)
+    expect([one.tm.email, one.sd_ds?.map(({ ten }) => ten)]).toEqual([email, units])
+    expect(docCho(one, 'pb')).toEqual(now)
+  }
+})

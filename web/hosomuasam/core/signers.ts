@@ -1,0 +1,157 @@
+// The people who sign a package's documents. Each has a slot, which is filled from the personnel records or by hand.
+import { CAU_HINH_MAC_DINH, CHO_KY } from '#hosomuasam/constants'
+import type { DepartmentSigner, Goi, MainDepartment, Signers, UserUnit } from '#records/procurement'
+import { boDau } from './names'
+import {
+  cvCua,
+  type DepartmentEntry,
+  hangCd,
+  type HeldPosition,
+  nguoiCuaPhong,
+  type PersonEntry,
+  tenCd,
+  thuocPhong,
+} from './people'
+
+/** A package, or the signers that a department keeps for new ones. */
+export interface Composition {
+  pb: MainDepartment
+  nguoi_ky: Partial<Signers>
+}
+type Participating = (typeof CHO_KY)[number]['k']
+export type SlotKey = 'pb' | 'tgd' | Participating
+export interface SignSlot extends DepartmentSigner {
+  email: string
+}
+
+const trimmed = (text: string | undefined) => (text ?? '').trim()
+
+/** A participating department's signer as printed. */
+export function choKy({ nguoi_ky }: { nguoi_ky?: Partial<Signers> }, key: Participating): DepartmentSigner {
+  const row = CHO_KY.find(({ k }) => k === key)!
+  const usual = CAU_HINH_MAC_DINH[key]
+  const own: Partial<DepartmentSigner> = nguoi_ky?.[key] ?? {}
+  // Another department does not inherit this one's people.
+  const slot: Partial<DepartmentSigner> = own.ma && own.ma.trim() !== usual.ma ? own : { ...usual, ...own }
+  const ma = trimmed(slot.ma) || row.ma
+  const isUsual = ma === row.ma
+  return {
+    ma,
+    ten: trimmed(slot.ten),
+    xh: slot.xh || 'Ông',
+    cd: slot.cd ?? '',
+    phong: slot.phong || (isUsual ? row.phong : ma),
+    cv: trimmed(slot.cv) || (isUsual ? row.cv : `Trưởng phòng ${ma}`),
+    dept: own.dept ?? '',
+  }
+}
+
+export function docCho(source: Partial<Composition>, key: SlotKey): SignSlot {
+  const none = { ma: '', phong: '', dept: '', email: '' }
+  if (key === 'tgd') {
+    const { ten = '', xh = '', cv = '', cd = '' } = source.nguoi_ky?.tgd ?? {}
+    return { ...none, ten, xh: xh || 'Ông', cv: cv || 'Tổng Giám đốc', cd }
+  }
+  if (key !== 'pb') return { ...none, ...choKy(source, key) }
+  const { ma = '', ten: phong = '', dept = '', tp, cv, cd = '', email = '' } = source.pb ?? {}
+  const title = cv ?? (ma ? `Trưởng phòng ${ma}` : '')
+  return { ma, phong, dept, ten: tp?.ten ?? '', xh: tp?.xh || 'Ông', cv: title, cd, email }
+}
+
+export function ghiCho(source: Composition, key: SlotKey, slot: SignSlot) {
+  const { ma, phong, dept, ten, xh, cv, cd, email } = slot
+  if (key === 'tgd') source.nguoi_ky.tgd = { ten, xh, cv, cd }
+  else if (key !== 'pb') source.nguoi_ky[key] = { ten, xh, ma, phong, dept, cv, cd }
+  else
+    source.pb = { ...source.pb, ma, ten: phong, dept, tp: { ten, xh }, cv, cd, email: email || source.pb?.email || '' }
+}
+
+// ---- filling a slot from the personnel records
+
+/** Several people may have one name. */
+export const nguoiTheoTen = (people: PersonEntry[], typed: string) => {
+  const name = boDau(typed)
+  return name ? people.filter(({ ten }) => boDau(ten) === name) : []
+}
+
+export const timPhong = (departments: DepartmentEntry[], { dept, ma }: Pick<SignSlot, 'dept' | 'ma'>) =>
+  departments.find(({ id }) => id === dept) ?? departments.find((one) => one.ma === ma)
+
+export const caoNhat = (positions: HeldPosition[]) => [...positions].sort((a, b) => hangCd(a.cv) - hangCd(b.cv))[0]
+
+interface Records {
+  nhanSu: PersonEntry[]
+  phongBan: DepartmentEntry[]
+}
+
+/** Somebody who signs for a department from another one is printed with the title that he really has. */
+function withPosition(slot: SignSlot, position: HeldPosition, { phongBan }: Records): SignSlot {
+  const own = timPhong(phongBan, slot)
+  const theirs = own && thuocPhong(position, own) ? own : phongBan.find((one) => thuocPhong(position, one))
+  return { ...slot, cd: tenCd(position), cv: cvCua(position, theirs?.ma ?? '') }
+}
+
+/** Its first candidate signs; without one the name is left for the person to type. */
+export function doiPhong(slot: SignSlot, phong: DepartmentEntry, { nhanSu }: Records): SignSlot {
+  const first = nguoiCuaPhong(nhanSu, phong)[0]
+  const { ma, ten, id: dept } = phong
+  const at = { ...slot, ma, phong: ten, dept }
+  if (!first) return { ...at, ten: '', cd: '', cv: `Trưởng phòng ${ma}` }
+  return { ...at, ten: first.nguoi.ten, xh: first.nguoi.xh, cd: tenCd(first.cd), cv: cvCua(first.cd, ma) }
+}
+
+/** Null: no such person, the typed name stands. */
+export function chonNguoi(slot: SignSlot, typed: string, records: Records): SignSlot | null {
+  const found = nguoiTheoTen(records.nhanSu, typed)
+  const phong = timPhong(records.phongBan, slot)
+  const inside = (one: PersonEntry) => (phong ? one.cds.filter((position) => thuocPhong(position, phong)) : [])
+  const person = found.find((one) => inside(one).length) ?? found[0]
+  const position = person && (caoNhat(inside(person)) ?? caoNhat(person.cds))
+  return position ? withPosition({ ...slot, ten: person.ten, xh: person.xh }, position, records) : null
+}
+
+/** What a person may be called in this slot. */
+export const chucDanh = (slot: SignSlot, { nhanSu }: Records) =>
+  nguoiTheoTen(nhanSu, slot.ten).flatMap(({ cds }) => cds)
+
+export function chonChucDanh(slot: SignSlot, label: string, records: Records): SignSlot {
+  const position = chucDanh(slot, records).find((one) => tenCd(one) === label)
+  return position ? withPosition(slot, position, records) : slot
+}
+
+/** The general director and the deputies; `id` is what the selection holds. */
+export const lanhDao = ({ nhanSu }: Records) =>
+  nhanSu
+    .flatMap((nguoi) => nguoi.cds.map((cd, at) => ({ id: `${nguoi.id}|${at}`, nguoi, cd })))
+    .filter(({ cd }) => hangCd(cd.cv) <= 1)
+    .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))
+
+export function chonLanhDao(slot: SignSlot, id: string, records: Records): SignSlot {
+  const found = lanhDao(records).find((one) => one.id === id)
+  if (!found) return slot
+  const { nguoi, cd } = found
+  const cv = /phó/iu.test(cd.cv.normalize('NFC')) ? 'Phó Tổng giám đốc' : 'Tổng Giám đốc'
+  return { ...slot, ten: nguoi.ten, xh: nguoi.xh, cd: tenCd(cd), cv }
+}
+
+// ---- what follows from the main department
+
+const isSame = (a: string, b: string) => boDau(a) === boDau(b)
+
+/** The address for quotations and the user units follow it, unless somebody has set them otherwise. */
+export function theoPhongChinh(goi: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignSlot, now: SignSlot) {
+  if (now.email && (!goi.tm.email || goi.tm.email === old.email)) goi.tm.email = now.email
+  const [first, ...others] = dsSuDung(goi)
+  if (now.ma === 'KHVT' || !now.ten || others.length || (first && !isSame(first.ten, old.ten))) return
+  goi.sd_ds = [{ ten: now.ten, xh: now.xh, cv: now.cv, dv: `Phòng ${now.ma}` }]
+}
+
+/** The units that use the goods and sign for them; older packages have a single one in `sd`. */
+export const dsSuDung = ({ sd_ds, sd }: Pick<Goi, 'sd' | 'sd_ds'>): UserUnit[] =>
+  (sd_ds ?? [sd]).filter((unit) => [unit?.ten, unit?.cv, unit?.dv].some((text) => text?.trim()))
+
+/** "Quản đốc" of "Nhà máy Veloa" is printed as "Quản đốc Nhà máy Veloa". */
+export function cvDonVi({ cv, phong }: HeldPosition) {
+  if (!phong || hangCd(cv) <= 1 || boDau(cv).includes(boDau(phong))) return cv
+  return /phòng$/iu.test(cv) ? `${cv} ${phong.replace(/^phòng\s+/iu, '')}` : `${cv} ${phong}`
+}

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { S } from '#hosomuasam/page'
+import { publish } from '#utils/modules'
+import { moCauHinh } from './settings'
+
+const records = {
+  'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
+  'categoryDepartments/kh': { name: 'Phòng Kế hoạch', code: 'KHVT' },
+  'categoryDepartments/hc': { name: 'Phòng Hành chính', code: 'HC' },
+  'categoryPersonnel/an': { hoTen: 'Lê An', assignments: [{ positionName: 'Trưởng phòng', departmentId: 'hc' }] },
+}
+const field = (selector: string) => document.querySelector<HTMLInputElement>(`.modal ${selector}`)!
+const type = (selector: string, value: string) => {
+  field(selector).value = value
+  field(selector).dispatchEvent(new Event(selector.startsWith('select') ? 'change' : 'input', { bubbles: true }))
+}
+const press = (label: string) =>
+  [...document.querySelectorAll('button')].find((one) => one.textContent?.trim().startsWith(label))!.click()
+
+test('settings: an administrator writes what he changed; a department keeps only its own signers', async () => {
+  const { documents } = await withBackend({
+    ...records,
+    'hsms_cau_hinh/chung': {
+      dieule_ngay: '2025-06-20',
+      tm_dt: '1',
+      kh_ms: { so: '7', ngay: '2026-01-05', nam: '2026' },
+    },
+  })
+  publish({ currentUser: { uid: 'admin', role: 'admin' } })
+  S.cauHinh = { ...S.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
+  await moCauHinh()
+  documents.set('hsms_cau_hinh/chung', { ...documents.get<object>('hsms_cau_hinh/chung'), tm_dt: '2' }) // a colleague
+  type('[data-ch=dieule_ngay]', '')
+  type('[data-ch="kh_ms.ngay"]', '5/10')
+  type('[data-ch=cty_dc]', ' Số 1 ')
+  press('Lưu cấu hình')
+  await vi.waitFor(() => expect(document.querySelector('.modal')).toBeNull())
+  expect(documents.get('hsms_cau_hinh/chung')).toMatchObject({
+    dieule_ngay: '2025-06-20',
+    tm_dt: '2',
+    cty_dc: 'Số 1',
+    kh_ms: { so: '7', ngay: '', nam: '2026' },
+  })
+
+  await withBackend(records, { as: { uid: 'u', role: 'user', department: 'kh' } })
+  publish({ currentUser: { uid: 'u', role: 'user', department: 'kh' } })
+  await moCauHinh()
+  expect(document.querySelector('.modal-footer')!.textContent!.trim()).toBe('Đóng')
+  type('select[data-tp=pb][data-tp-f=phong]', 'hc')
+  await vi.waitFor(() => expect(field('[data-tp=pb][data-tp-f=ten]').value).toBe('Lê An'))
+  expect(document.querySelector('[data-tp-luu]')).toBeNull()
+  press('Đóng')
+})

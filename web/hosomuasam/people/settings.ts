@@ -1,0 +1,113 @@
+// The dialog "⚙ Cấu hình": what new packages begin with.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { ddmm, docNgay } from '#hosomuasam/core/dates'
+import { hop, toast } from '#hosomuasam/messages'
+import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
+import { laAdmin, S } from '#hosomuasam/page'
+import { C_CH, type ProcurementSettings } from '#records/procurement'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { fieldAt } from '#utils/field-at'
+import { modules } from '#utils/modules'
+import { phongCuaToi, taiNhanSu } from './personnel'
+import { veThanhPhan, working } from './signing'
+
+const days = new Set(['dieule_ngay', 'kh_ms.ngay'])
+const shown = (path: string) => {
+  const value = String(fieldAt(S.cauHinh, path) ?? '')
+  return days.has(path) ? ddmm(value) : value
+}
+
+function field(path: string, label: string, placeholder?: string) {
+  const id = `ch_${path.replace('.', '_')}`
+  return html`<div class="col-sm-6 col-lg">
+    <label class="form-label" for=${id}>${label}</label>
+    <input
+      class="form-control"
+      id=${id}
+      data-ch=${path}
+      autocomplete="off"
+      inputmode=${days.has(path) ? 'numeric' : nothing}
+      placeholder=${placeholder ?? (days.has(path) ? 'dd/mm/yyyy' : nothing)}
+      ?readonly=${!laAdmin()}
+      .defaultValue=${shown(path)}
+    />
+  </div>`
+}
+
+const body = () =>
+  html`<p>
+      Áp cho gói tạo MỚI. Gói đã có giữ thành phần ký của nó (sửa ở thẻ “Thông tin chung” từng gói). Thành phần ký mặc
+      định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
+      đó.${laAdmin() ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
+    </p>
+    ${veThanhPhan(true)}
+    <h3 class="h5 mt-4">
+      Kế hoạch năm (căn cứ tờ trình chỉ định thầu — chỉ dùng cho gói NẰM TRONG kế hoạch; gói phát sinh không cần)
+    </h3>
+    <div class="row g-2">
+      ${field('kh_ms.so', 'Số QĐ HĐQT', '1152')} ${field('kh_ms.ngay', 'Ngày QĐ')}
+      ${field('kh_ms.nam', 'Kế hoạch năm', '2026')}
+    </div>
+    <h3 class="h5 mt-4">Công ty</h3>
+    <div class="row g-2">
+      ${field('cty_dc', 'Địa chỉ công ty (thư mời, hợp đồng)')}
+      ${field('dieule_ngay', 'Ngày ĐHĐCĐ thông qua Điều lệ (căn cứ trong quyết định)')}
+    </div>
+    <div class="row g-2 mt-0">
+      ${field('tm_dt', 'Điện thoại nhận báo giá')} ${field('tm_email', 'Email nhận báo giá')}
+    </div>`
+
+export async function moCauHinh() {
+  await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
+  working.composition = tpMacDinhPhong(phongCuaToi()[0])
+  const dialog = hop(
+    '⚙ Cấu hình',
+    body,
+    laAdmin()
+      ? [
+          {
+            nhan: 'Lưu cấu hình',
+            loai: 'chinh',
+            xuLy(element) {
+              void save(element).then((done) => done && dialog.close())
+              return false // what was typed stays until it is stored
+            },
+          },
+          { nhan: 'Huỷ' },
+        ]
+      : [{ nhan: 'Đóng' }],
+    () => (working.composition = null),
+    'xl',
+  )
+}
+
+/** What the person has changed; the rest may have been changed by somebody else meanwhile. */
+function changes(element: HTMLElement) {
+  const found: Record<string, unknown> & { kh_ms?: Record<string, string> } = {}
+  for (const { dataset, value, defaultValue } of element.querySelectorAll<HTMLInputElement>('[data-ch]')) {
+    const path = dataset.ch!
+    if (value === defaultValue) continue
+    const text = days.has(path) ? docNgay(value) : value.trim()
+    if (path.startsWith('kh_ms.')) found.kh_ms = { ...found.kh_ms, [path.slice(6)]: text ?? '' }
+    else if (path !== 'dieule_ngay' || text) found[path] = text
+  }
+  return found as Partial<ProcurementSettings>
+}
+
+async function save(element: HTMLElement) {
+  const changed = changes(element)
+  try {
+    const stamps = { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' }
+    await setDoc(doc(db, C_CH, 'chung'), { ...changed, ...stamps }, { merge: true })
+  } catch (error) {
+    console.error(error)
+    toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+    return false
+  }
+  S.cauHinh = { ...S.cauHinh, ...changed, kh_ms: { ...S.cauHinh.kh_ms, ...changed.kh_ms } }
+  toast('Đã lưu cấu hình')
+  redraw()
+  return true
+}

@@ -1,0 +1,252 @@
+// The block "Thành phần thực hiện & ký": who signs the open package, or the packages that a department will make.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { CHO_KY } from '#hosomuasam/constants'
+import { banSao } from '#hosomuasam/core/package'
+import { nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
+import {
+  chonChucDanh,
+  chonLanhDao,
+  chonNguoi,
+  chucDanh,
+  type Composition,
+  docCho,
+  doiPhong,
+  ghiCho,
+  lanhDao,
+  type SignSlot,
+  type SlotKey,
+  theoPhongChinh,
+  timPhong,
+} from '#hosomuasam/core/signers'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { taiCauHinh } from '#hosomuasam/packages/lists'
+import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
+import { chiXem, henLuu, laAdmin, S } from '#hosomuasam/page'
+import { C_CH } from '#records/procurement'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { nhanSuNgam, phongCuaToi } from './personnel'
+
+/** What the settings dialog works on; null while it is closed. */
+export const working = { composition: null as Composition | null }
+const inSettings = (element: Element) => !!element.closest('[data-tp-nguon=cauhinh]')
+
+const slotId = (settings: boolean, key: string, field: string) => `tp_${settings ? 'ch_' : ''}${key}_${field}`
+
+function typedField(settings: boolean, key: SlotKey, field: 'ten' | 'cv', value: string, label: string) {
+  return html`<input
+    class="form-control"
+    id=${slotId(settings, key, field)}
+    data-tp=${key}
+    data-tp-f=${field}
+    list=${field === 'ten' ? 'dsNhanSu' : nothing}
+    placeholder=${field === 'ten' ? 'Người ký — gõ để chọn' : 'Chức vụ in trong văn bản'}
+    aria-label=${label}
+    autocomplete="off"
+    ?readonly=${chiXem()}
+    .value=${unlessTyped(value)}
+  />`
+}
+
+function chosenField(
+  key: SlotKey,
+  field: string,
+  label: string,
+  items: { value: string; label: string }[],
+  now: string,
+) {
+  return html`<select class="form-select" data-tp=${key} data-tp-f=${field} aria-label=${label} ?disabled=${chiXem()}>
+    ${choices(items, now, items.some(({ value }) => value === now) ? undefined : '— chọn —')}
+  </select>`
+}
+
+function row(source: Partial<Composition>, settings: boolean, key: SlotKey, title: string) {
+  const slot = docCho(source, key)
+  const name = `${title}: người ký`
+  const positions = chucDanh(slot, S).map(tenCd)
+  const leaders = lanhDao(S)
+  const now = timPhong(S.phongBan, slot)
+  const departments = S.phongBan.map(({ id, ma, ten }) => ({ value: id, label: `${ma} — ${ten}` }))
+  return html`<div class="row g-2 mb-2 align-items-center" role="group" aria-label=${title}>
+    <div class="col-lg-3">
+      <b>${title}</b>${
+        key !== 'tgd' && !now && slot.ma ? html`<span class="d-block">Phòng ${slot.phong || slot.ma}</span>` : nothing
+      }
+    </div>
+    ${
+      key === 'tgd'
+        ? leaders.length
+          ? html`<div class="col-sm-6 col-lg-3">
+              ${chosenField(
+                key,
+                'ld',
+                `${title}: chọn từ danh sách`,
+                leaders.map(({ id, nguoi, cd }) => ({ value: id, label: `${nguoi.ten} (${cd.cv})` })),
+                leaders.find(({ nguoi, cd }) => nguoi.ten === slot.ten && [tenCd(cd), cd.cv].includes(slot.cd))?.id ??
+                  leaders.find(({ nguoi }) => nguoi.ten === slot.ten)?.id ??
+                  '',
+              )}
+            </div>`
+          : nothing
+        : departments.length
+          ? html`<div class="col-sm-6 col-lg-3">
+              ${chosenField(key, 'phong', `${title}: phòng`, departments, now?.id ?? '')}
+            </div>`
+          : nothing
+    }
+    <div class="col-sm-6 col-lg-3">${typedField(settings, key, 'ten', slot.ten, name)}</div>
+    <div class="col-sm-6 col-lg-3">
+      ${typedField(settings, key, 'cv', slot.cv, `${title}: chức vụ`)}
+      ${
+        positions.length > 1 && key !== 'tgd'
+          ? html`<div class="mt-1">
+              ${chosenField(
+                key,
+                'cd',
+                `${title}: ký với tư cách`,
+                positions.map((label) => ({ value: label, label })),
+                slot.cd,
+              )}
+            </div>`
+          : nothing
+      }
+    </div>
+  </div>`
+}
+
+/** May the person change what this department's new packages begin with? The server asks the same. */
+const ownsDefaults = (ma: string) => laAdmin() || phongCuaToi().some((one) => one.ma === ma)
+
+/** Of the open package, or of the settings dialog. */
+export function veThanhPhan(settings = false) {
+  const source = settings ? working.composition : S.goi
+  if (!source) return nothing
+  nhanSuNgam()
+  const { ma } = source.pb
+  return html`<section data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
+    <h3 class="h5">Thành phần thực hiện & ký</h3>
+    ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
+    ${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
+    ${
+      chiXem() || !ma
+        ? nothing
+        : html`<div class="k-bar">
+            <button type="button" class="btn btn-outline-secondary" data-tp-lay>
+              ↻ Lấy lại mặc định của phòng ${ma}
+            </button>
+            ${
+              ownsDefaults(ma)
+                ? html`<button type="button" class="btn btn-outline-secondary" data-tp-luu>
+                    Lưu làm mặc định của phòng ${ma}
+                  </button>`
+                : nothing
+            }
+          </div>`
+    }
+  </section>`
+}
+
+type Field = HTMLInputElement | HTMLSelectElement
+
+/** One edit in the block. */
+export function suaTP(field: Field) {
+  const settings = inSettings(field)
+  const source = settings ? working.composition : S.goi
+  if (!source || chiXem()) return
+  const key = field.dataset.tp as SlotKey
+  const what = field.dataset.tpF!
+  const old = docCho(source, key)
+  const next = edited(old, key, what, field, settings)
+  if (!next) return
+  ghiCho(source, key, next)
+  if (!settings) {
+    if (key === 'pb' && (what === 'phong' || what === 'ten')) sauDoiPhongChinh(old, next)
+    henLuu()
+  }
+  redraw()
+}
+
+function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settings: boolean): SignSlot | null {
+  const { value } = field
+  if (what === 'cd') return chonChucDanh(slot, value, S)
+  if (what === 'ld') return chonLanhDao(slot, value, S)
+  if (what === 'ten') {
+    const found = chonNguoi(slot, value, S)
+    if (found && found.ten !== value) {
+      field.value = found.ten // as the records write it, the cursor behind it
+      if (field instanceof HTMLInputElement) field.setSelectionRange(found.ten.length, found.ten.length)
+    }
+    return found ?? { ...slot, ten: value.trim() }
+  }
+  if (what !== 'phong') return { ...slot, [what]: value }
+
+  const phong = S.phongBan.find(({ id }) => id === value)
+  if (!phong) return null
+  if (settings && key === 'pb') {
+    working.composition = tpMacDinhPhong(phong)
+    redraw()
+    return null
+  }
+  if (!nguoiCuaPhong(S.nhanSu, phong).length)
+    toast(`Phòng ${phong.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'vang')
+  const email = S.cauHinh.phong.find(({ ma }) => ma === phong.ma)?.email ?? ''
+  return { ...doiPhong(slot, phong, S), email: key === 'pb' ? email : '' }
+}
+
+/** In the open package, after its main department or that one's head has changed. */
+export function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
+  if (!S.goi) return
+  if (now.ma !== old.ma && S.tpPhong[now.ma])
+    toast(
+      `Phòng ${now.ma} có thành phần ký mặc định riêng — bấm “↻ Lấy lại … của phòng ${now.ma}” nếu muốn dùng`,
+      'vang',
+    )
+  theoPhongChinh(S.goi, old, now)
+}
+
+/** Puts the department's signers of today back. */
+async function takeDefaults(button: HTMLElement) {
+  const settings = inSettings(button)
+  const source = settings ? working.composition : S.goi
+  const phong = source && timPhong(S.phongBan, docCho(source, 'pb'))
+  if (!source || !phong) return toast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'loi')
+  try {
+    await taiCauHinh()
+  } catch (error) {
+    return toast(`Không đọc được thành phần ký mặc định: ${reasonOf(error)}`, 'loi')
+  }
+  if (source !== (settings ? working.composition : S.goi)) return // another one was opened meanwhile
+  const old = docCho(source, 'pb')
+  Object.assign(source, tpMacDinhPhong(phong))
+  if (!settings) {
+    theoPhongChinh(S.goi!, old, docCho(source, 'pb'))
+    henLuu()
+  }
+  redraw()
+  toast(`Đã lấy thành phần ký mặc định của phòng ${phong.ma}`)
+}
+
+async function keepDefaults(button: HTMLElement) {
+  const source = inSettings(button) ? working.composition : S.goi
+  if (!source) return
+  const { pb, nguoi_ky } = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
+  try {
+    const stamps = { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' }
+    await setDoc(doc(db, C_CH, `tp_${pb.ma}`), { pb, nguoi_ky, ...stamps })
+  } catch (error) {
+    console.error(error)
+    return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+  }
+  S.tpPhong[pb.ma] = { pb, nguoi_ky }
+  toast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`)
+}
+
+on<Field>('input', 'input[data-tp-f]', suaTP)
+on<Field>('change', 'select[data-tp-f]', suaTP)
+on('click', '[data-tp-lay]', takeDefaults)
+on('click', '[data-tp-luu]', keepDefaults)

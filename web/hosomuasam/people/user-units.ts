@@ -1,0 +1,110 @@
+// The units that will use the goods: they sign the acceptance beside the departments.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { caoNhat, cvDonVi, dsSuDung, nguoiTheoTen } from '#hosomuasam/core/signers'
+import { fieldId } from '#hosomuasam/editor/fields'
+import { on } from '#hosomuasam/events'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Goi, UserUnit } from '#records/procurement'
+import { nhanSuNgam } from './personnel'
+
+const blank = (): UserUnit => ({ ten: '', xh: 'Ông', cv: '', dv: '' })
+
+/** The open package's own list, never without a row. */
+function units(goi: Goi) {
+  if (!goi.sd_ds?.length) {
+    const older = dsSuDung(goi).map(({ ten, xh, cv, dv }) => ({ ten, xh: xh || 'Ông', cv, dv }))
+    goi.sd_ds = older.length ? older : [blank()]
+  }
+  return goi.sd_ds
+}
+
+function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: string, placeholder: string) {
+  const path = `sd_ds.${at}.${name}`
+  return html`<div class="col-sm">
+    <input
+      class="form-control"
+      id=${fieldId(path)}
+      data-k=${path}
+      data-sd-ten=${name === 'ten' ? at : nothing}
+      list=${name === 'ten' ? 'dsNhanSu' : nothing}
+      aria-label=${`${label}, đơn vị ${at + 1}`}
+      placeholder=${placeholder}
+      autocomplete="off"
+      ?readonly=${chiXem()}
+      .value=${unlessTyped(value)}
+    />
+  </div>`
+}
+
+export function veDonViSuDung(goi: Goi) {
+  nhanSuNgam()
+  return html`<section>
+    <h3 class="h5">Đơn vị sử dụng ký xác nhận</h3>
+    <p class="text-secondary mb-2">(ngoài các phòng ở khối Thành phần thực hiện & ký)</p>
+    ${repeat(
+      units(goi),
+      (unit) => unit,
+      (unit, at) =>
+        html`<div class="row g-2 mb-2">
+          <div class="col-auto">
+            <select class="form-select" data-k="sd_ds.${at}.xh" aria-label="Ông / Bà" ?disabled=${chiXem()}>
+              ${choices(['Ông', 'Bà'], unit.xh)}
+            </select>
+          </div>
+          ${typed(at, 'ten', unit.ten, 'Người ký', 'Người ký — gõ để chọn')}
+          ${typed(at, 'cv', unit.cv, 'Chức vụ', 'Chức vụ (Quản đốc NM CBCS …)')}
+          ${typed(at, 'dv', unit.dv, 'Đơn vị', 'Đơn vị — đầu ô ký (NMCBCS Veloa)')}
+          ${
+            chiXem()
+              ? nothing
+              : html`<div class="col-auto">
+                  <button
+                    type="button"
+                    class="btn btn-link text-danger"
+                    title="Bỏ đơn vị này"
+                    aria-label="Bỏ đơn vị này"
+                    data-sd-bo=${at}
+                  >
+                    ✕
+                  </button>
+                </div>`
+          }
+        </div>`,
+    )}
+    ${
+      chiXem()
+        ? nothing
+        : html`<button type="button" class="btn btn-outline-secondary" id="btnThemDonVi">+ Thêm đơn vị sử dụng</button>`
+    }
+  </section>`
+}
+
+/** A known name brings its title, and what was not typed of position and unit. */
+export function dienDonViSuDung(field: HTMLInputElement) {
+  const unit = S.goi?.sd_ds?.[Number(field.dataset.sdTen)]
+  const person = nguoiTheoTen(S.nhanSu, field.value)[0]
+  const position = person && caoNhat(person.cds)
+  if (!unit || !position || chiXem()) return
+  Object.assign(unit, { ten: person.ten, xh: person.xh })
+  unit.cv ||= cvDonVi(position)
+  unit.dv ||= position.phong.replace(/^phòng\s+/iu, 'Phòng ')
+  if (field.value !== person.ten) field.value = person.ten
+  henLuu()
+  redraw()
+}
+
+on<HTMLInputElement>('input', '[data-sd-ten]', dienDonViSuDung)
+on('click', '#btnThemDonVi', () => {
+  S.goi?.sd_ds?.push(blank())
+  henLuu()
+  redraw()
+})
+on('click', '[data-sd-bo]', ({ dataset }) => {
+  S.goi?.sd_ds?.splice(Number(dataset.sdBo), 1)
+  henLuu()
+  redraw()
+})
