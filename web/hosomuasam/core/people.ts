@@ -77,9 +77,9 @@ export const cvCua = ({ cv }: HeldPosition, ma: string) => (/phòng$/iu.test(cv)
 export const thuocPhong = (position: HeldPosition, phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
   position.dept ? position.dept === phong.id : fold(position.phong) === fold(phong.ten_day)
 
-/** Heads and deputies of a department, the highest first. */
+/** Heads and deputies of a department, the highest first. The company's leaders approve, whatever their department. */
 export const nguoiCuaPhong = (people: PersonEntry[], phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
   people
     .flatMap((nguoi) => nguoi.cds.filter((cd) => thuocPhong(cd, phong)).map((cd) => ({ nguoi, cd })))
-    .filter(({ cd }) => hangCd(cd.cv) <= RANKS.length)
+    .filter(({ cd }) => hangCd(cd.cv) > 1 && hangCd(cd.cv) <= RANKS.length)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))

@@ -150,8 +150,11 @@ export function theoPhongChinh(goi: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignS
 export const dsSuDung = ({ sd_ds, sd }: Pick<Goi, 'sd' | 'sd_ds'>): UserUnit[] =>
   (sd_ds ?? [sd]).filter((unit) => [unit?.ten, unit?.cv, unit?.dv].some((text) => text?.trim()))
 
+const BARE =
+  /^(?:phó )?(?:quản đốc|giám đốc|đội trưởng|tổ trưởng|trưởng ban|phòng)$|^(?:trưởng phòng|đội phó|tổ phó)$/iu
+
 /** "Quản đốc" of "Nhà máy Veloa" is printed as "Quản đốc Nhà máy Veloa". */
 export function cvDonVi({ cv, phong }: HeldPosition) {
-  if (!phong || hangCd(cv) <= 1 || boDau(cv).includes(boDau(phong))) return cv
+  if (!phong || !BARE.test(cv.normalize('NFC'))) return cv
   return /phòng$/iu.test(cv) ? `${cv} ${phong.replace(/^phòng\s+/iu, '')}` : `${cv} ${phong}`
 }

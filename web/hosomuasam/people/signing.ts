@@ -128,7 +128,7 @@ export function veThanhPhan(settings = false) {
   if (!source) return nothing
   nhanSuNgam()
   const { ma } = source.pb
-  return html`<section data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
+  return html`<section class="mb-4" data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
     <h3 class="h5">Thành phần thực hiện & ký</h3>
     ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
     ${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}

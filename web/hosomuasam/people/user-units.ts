@@ -24,7 +24,7 @@ function units(goi: Goi) {
 
 function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: string, placeholder: string) {
   const path = `sd_ds.${at}.${name}`
-  return html`<div class="col-sm">
+  return html`<div class="col-12 col-sm">
     <input
       class="form-control"
       id=${fieldId(path)}
@@ -42,7 +42,7 @@ function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: stri
 
 export function veDonViSuDung(goi: Goi) {
   nhanSuNgam()
-  return html`<section>
+  return html`<section class="mt-4">
     <h3 class="h5">Đơn vị sử dụng ký xác nhận</h3>
     <p class="text-secondary mb-2">(ngoài các phòng ở khối Thành phần thực hiện & ký)</p>
     ${repeat(
@@ -55,13 +55,10 @@ export function veDonViSuDung(goi: Goi) {
               ${choices(['Ông', 'Bà'], unit.xh)}
             </select>
           </div>
-          ${typed(at, 'ten', unit.ten, 'Người ký', 'Người ký — gõ để chọn')}
-          ${typed(at, 'cv', unit.cv, 'Chức vụ', 'Chức vụ (Quản đốc NM CBCS …)')}
-          ${typed(at, 'dv', unit.dv, 'Đơn vị', 'Đơn vị — đầu ô ký (NMCBCS Veloa)')}
           ${
             chiXem()
               ? nothing
-              : html`<div class="col-auto">
+              : html`<div class="col-auto order-sm-last">
                   <button
                     type="button"
                     class="btn btn-link text-danger"
@@ -73,6 +70,9 @@ export function veDonViSuDung(goi: Goi) {
                   </button>
                 </div>`
           }
+          ${typed(at, 'ten', unit.ten, 'Người ký', 'Người ký — gõ để chọn')}
+          ${typed(at, 'cv', unit.cv, 'Chức vụ', 'Chức vụ (Quản đốc NM CBCS …)')}
+          ${typed(at, 'dv', unit.dv, 'Đơn vị', 'Đơn vị — đầu ô ký (NMCBCS Veloa)')}
         </div>`,
     )}
     ${
