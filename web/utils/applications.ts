@@ -38,7 +38,7 @@ export const applications: Application[] = [
     about: 'Ví dầu, trạm bơm',
     for: 'everybody',
   },
-  { page: 'app-vpp', id: 'vpp', icon: '📎', name: 'Văn phòng phẩm', about: 'Đặt hàng, duyệt', unfinished: true },
+  { page: 'app-vpp', id: 'vpp', icon: '📎', name: 'Văn phòng phẩm', about: 'Đặt hàng, duyệt' },
   {
     page: 'app-isohoso',
     id: 'iso-hoso',

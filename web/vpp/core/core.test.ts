@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { OrderLine, OrderStatus } from '#records/supplies'
 import { _vppExtractPeriodLabel, _vppTrang } from '#vpp/reports'
-import { calculateItemChanges, getAggregatedItemsForDept, outsideId } from './lines'
+import { calculateItemChanges, getAggregatedItemsForDept, mergeLines, outsideId } from './lines'
 import { taoMaDK } from './order-code'
+import { closedNow } from './ordering-window'
 import { supplyRights } from './rights'
 import { getStatusClass } from './status'
 
@@ -79,4 +80,22 @@ test('a sheet numbers its rows and sums what is a number', () => {
     'Tháng 3 NĂM 2026',
     'Bổ sung',
   ])
+})
+
+test('an edit changes only its own lines of an order that others have changed meanwhile', () => {
+  const opened = [line('a', 1), line('b', 1), line('c', 1)]
+  const edited = [line('a', 4), line('c', 1), line('d', 2)]
+  const stored = [line('a', 1), line('b', 7), line('c', 9), line('e', 5)]
+  const merged = mergeLines(opened, edited, stored)
+  expect(merged.map(({ productId, quantity }) => productId + quantity)).toEqual(['a4', 'c9', 'e5', 'd2'])
+  expect(mergeLines(opened, opened, [line('a', 1)])).toEqual([line('a', 1)]) // taken out elsewhere
+})
+
+test('a session takes orders to the last second of its last day in Vietnam', () => {
+  const session = { startDate: new Date('2026-12-01'), endDate: new Date('2026-12-15') }
+  const at = (time: string) => closedNow(session, new Date(time))
+  expect(at('2026-11-30T16:59:59Z')).toBe('Đợt đăng ký chưa mở. Thời gian: 01/12/2026 - 15/12/2026')
+  expect(at('2026-11-30T17:00:00Z')).toBe('')
+  expect(at('2026-12-15T16:59:59.999Z')).toBe('')
+  expect(at('2026-12-15T17:00:00Z')).toBe('Đợt đăng ký đã đóng. Thời gian: 01/12/2026 - 15/12/2026')
 })

@@ -31,6 +31,18 @@ export function calculateItemChanges(before: readonly OrderLine[], after: readon
   return changes
 }
 
+/**
+ * What was changed in an opened copy, on the lines as they are stored by now: of each product the edit wins, and what
+ * the edit left alone stays as stored.
+ */
+export function mergeLines(opened: readonly OrderLine[], edited: readonly OrderLine[], stored: readonly OrderLine[]) {
+  const [before, now] = [opened, edited].map((lines) => new Map(lines.map((line) => [lineKey(line), line])))
+  const touched = (key: string) => before!.get(key)?.quantity !== now!.get(key)?.quantity
+  const kept = stored.flatMap((line) => (touched(lineKey(line)) ? (now!.get(lineKey(line)) ?? []) : line))
+  const there = new Set(stored.map(lineKey))
+  return [...kept, ...edited.filter((line) => !there.has(lineKey(line)) && touched(lineKey(line)))]
+}
+
 export interface ProductSum {
   productId: string
   productName: string

@@ -1,0 +1,35 @@
+// The cart: at most one line for each product, kept until it is sent or the page is left.
+import { redraw } from '#components/screens'
+import { publish } from '#utils/modules'
+import { countOf } from '#vpp/core/lines'
+import { allProducts, cart, showToast } from '#vpp/page'
+
+export const cartCount = () => countOf(cart)
+/** After every change of `cart`. */
+export const updateCartUI = redraw
+
+/** A typed quantity: a whole number, at least 1. */
+export const wholeQuantity = (typed: unknown) => Math.max(1, Number.parseInt(String(typed), 10) || 1)
+
+export function addToCart(productId: string) {
+  const product = allProducts.find(({ id }) => id === productId)
+  if (!product) return
+  const line = cart.find((one) => one.productId === productId)
+  if (line) line.quantity++
+  else cart.push({ productId, name: product.name, unit: product.unit, quantity: 1 })
+  updateCartUI()
+  showToast('success', `Đã thêm ${product.name}`)
+}
+
+export function setCartQty(at: number, typed: unknown) {
+  if (cart[at]) cart[at].quantity = wholeQuantity(typed)
+  updateCartUI()
+}
+export const updateQty = (at: number, by: number) => setCartQty(at, (cart[at]?.quantity ?? 1) + by)
+
+export function removeFromCart(at: number) {
+  cart.splice(at, 1)
+  updateCartUI()
+}
+
+publish({ addToCart, updateCartUI, setCartQty, updateQty, removeFromCart })

@@ -1,0 +1,174 @@
+// The order tab: products, the cart beside them, and the person's own orders below.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { type Dialog, openDialog } from '#components/dialog'
+import { lbOpen } from '#components/lightbox'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import type { SupplyProduct } from '#records/supplies'
+import { safeUrl } from '#utils/html'
+import { NHOM_SP } from '#vpp/constants'
+import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
+import { allProducts, cart, mayWrite, slots } from '#vpp/page'
+import { loadProducts, productsRead } from '#vpp/products/products'
+import { loadSessions, openSessions } from '#vpp/sessions/sessions'
+import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
+import { quantityLine } from './quantity'
+import { ordering, submitOrder } from './submit'
+
+let started = false
+export function open() {
+  if (started) return
+  started = true
+  void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
+}
+
+const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
+  html`<div class="card h-100 position-relative">
+    <button
+      type="button"
+      class="btn text-start p-2 h-100 d-flex flex-column gap-1"
+      aria-label="Thêm ${name}"
+      ?disabled=${!mayWrite()}
+      @click=${() => addToCart(id)}
+    >
+      ${
+        imageUrl
+          ? html`<img
+              src=${safeUrl(imageUrl)}
+              alt=${name}
+              loading="lazy"
+              class="w-100"
+              style="height:5rem;object-fit:contain"
+            />`
+          : html`<span class="fs-3 text-center w-100" aria-hidden="true">📦</span>`
+      }
+      <strong class="flex-fill">${name}</strong>
+      <span class="d-flex w-100 align-items-center text-secondary"
+        ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}<span
+          class="ms-auto text-primary fs-5 lh-1"
+          aria-hidden="true"
+          >+</span
+        ></span
+      >
+    </button>
+    ${
+      imageUrl
+        ? html`<button
+            type="button"
+            class="btn btn-sm btn-light position-absolute top-0 end-0 m-1"
+            aria-label="Xem ảnh ${name}"
+            @click=${() => lbOpen(safeUrl(imageUrl), name)}
+          >
+            🔍
+          </button>`
+        : nothing
+    }
+  </div>`
+
+export function renderProductGrid() {
+  if (productsRead.state === 'loading') return skeleton()
+  if (productsRead.state === 'failed')
+    return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())
+  const term = typed('productSearch').toLowerCase()
+  const found = allProducts.filter(({ name }) => name.toLowerCase().includes(term))
+  if (!found.length) return empty('Không tìm thấy sản phẩm', nothing, '🔍')
+  return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(9rem,1fr))">
+    ${repeat(found, ({ id }) => id, card)}
+  </div>`
+}
+
+/** Drawn beside the products, and on small screens in a dialog. */
+const cartLines = () =>
+  cart.length
+    ? repeat(
+        cart,
+        ({ productId }) => productId,
+        ({ name, unit, quantity }, at) =>
+          quantityLine({
+            name,
+            unit,
+            quantity,
+            set: (typedQuantity) => setCartQty(at, typedQuantity),
+            remove: () => removeFromCart(at),
+          }),
+      )
+    : html`<p class="text-secondary text-center py-3 m-0">Chưa có sản phẩm nào trong giỏ</p>`
+
+const sessionSelect = (id: string) =>
+  html`<label class="form-label k-req" for=${id}>Đợt đăng ký</label>
+    <select
+      class="form-select mb-2"
+      id=${id}
+      @change=${({ target }: Event) => {
+        ordering.sessionId = (target as HTMLSelectElement).value
+        redraw()
+      }}
+    >
+      ${choices(openSessions(), ordering.sessionId, '-- Chọn đợt đăng ký --')}
+    </select>`
+
+const sendButton = (after = () => {}) =>
+  html`<button
+    type="button"
+    class="btn btn-primary w-100 mt-2"
+    ?disabled=${ordering.sending}
+    aria-busy=${ordering.sending}
+    @click=${async () => (await submitOrder()) && after()}
+  >
+    ${ordering.sending ? 'Đang gửi…' : '📤 Gửi đơn đăng ký'}
+  </button>`
+
+function openCart() {
+  const dialog: Dialog = openDialog({
+    id: 'cartModal',
+    title: '🛒 Giỏ hàng',
+    guard: false,
+    body: () => html`${sessionSelect('cartSession')} ${cartLines()} ${sendButton(() => dialog.close())}`,
+  })
+}
+
+export const view = () =>
+  html`${slots.order.map((one) => one())}
+    <div class="row g-3">
+      <section class=${mayWrite() ? 'col-lg-8' : 'col-12'} aria-label="Sản phẩm">
+        <div class="k-bar mb-2">
+          <input
+            type="search"
+            class="form-control"
+            style="max-width:22rem"
+            id="productSearch"
+            placeholder="🔍 Tìm sản phẩm…"
+            aria-label="Tìm sản phẩm"
+            @input=${redraw}
+          />
+        </div>
+        ${renderProductGrid()}
+      </section>
+      ${
+        mayWrite()
+          ? html`<aside class="col-lg-4 d-none d-lg-block" aria-label="Giỏ hàng">
+              <div class="card p-3 sticky-top" style="top:.75rem;z-index:3">
+                <h2 class="h6 d-flex">🛒 Giỏ hàng <span class="ms-auto">${cartCount()} SP</span></h2>
+                ${sessionSelect('orderSession')}
+                <div style="max-height:50vh;overflow:auto">${cartLines()}</div>
+                ${sendButton()}
+              </div>
+            </aside>`
+          : nothing
+      }
+    </div>
+    ${myOrdersView()}
+    ${
+      mayWrite()
+        ? html`<button
+            type="button"
+            class="btn btn-primary btn-lg rounded-pill shadow position-fixed d-lg-none"
+            style="right:1rem;bottom:1rem;z-index:5"
+            aria-label="Mở giỏ hàng, ${cartCount()} sản phẩm"
+            @click=${openCart}
+          >
+            🛒 <span class="badge text-bg-light">${cartCount()}</span>
+          </button>`
+        : nothing
+    }`

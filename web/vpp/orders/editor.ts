@@ -1,0 +1,140 @@
+// The lines of a stored order under edit: by its requester while it waits, by an administrator until it is issued.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { openDialog } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { wholeQuantity } from '#vpp/cart/cart'
+import { quantityLine } from '#vpp/cart/quantity'
+import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
+import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
+import { allProducts, showToast, userPermissions } from '#vpp/page'
+import { historyEntry } from './history'
+
+let editingOrderItems: OrderLine[] = []
+
+const LATE = 'Chỉ có thể sửa đơn đang chờ duyệt'
+const mayEdit = ({ status }: SupplyOrder, asApprover: boolean) =>
+  CHANGEABLE.includes(status) || (asApprover && userPermissions.isAdmin && status === TT_SAU_KY)
+
+export const editMyOrder = (id: string) => openEditor(id, false)
+export const editOrderAsApprover = (id: string) => openEditor(id, true)
+
+async function openEditor(id: string, asApprover: boolean) {
+  let order: SupplyOrder
+  try {
+    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
+    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
+    order = { ...(found.data() as SupplyOrder), id }
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi mở sửa đơn')
+  }
+  if (!mayEdit(order, asApprover)) return showToast('error', LATE)
+  editingOrderItems = (order.items ?? []).map((line) => ({ ...line }))
+  const dialog = openDialog({
+    id: 'editOrderModal',
+    title: '✏️ Sửa đơn hàng',
+    size: 'lg',
+    body: () =>
+      html`<div class="alert alert-warning p-2">
+          <strong>Đang sửa đơn #${id.slice(-8).toUpperCase()}</strong>
+          <div>Đợt: ${order.sessionName || 'Chưa xác định'}</div>
+        </div>
+        ${renderEditOrderItems(() => (dialog.changed = true))}
+        <h3 class="h6 mt-3">➕ Thêm sản phẩm mới</h3>
+        <div class="k-bar">
+          <select class="form-select" id="editOrderProduct" aria-label="Sản phẩm" style="flex:1 1 14rem">
+            ${choices(
+              allProducts.map(({ id: value, name, unit }) => ({ value, label: `${name} (${unit || 'Cái'})` })),
+              undefined,
+              '-- Chọn sản phẩm --',
+            )}
+          </select>
+          <input
+            class="form-control"
+            id="editOrderQuantity"
+            type="number"
+            min="1"
+            placeholder="SL"
+            aria-label="Số lượng"
+            .defaultValue=${'1'}
+            style="width:5rem"
+          />
+          <button type="button" class="btn btn-outline-secondary" @click=${addProductToEditOrder}>➕ Thêm</button>
+        </div>`,
+    save: { label: '💾 Lưu đơn', run: () => saveEdit(order, asApprover) },
+  })
+}
+
+/** `changed` is told of every press. */
+export function renderEditOrderItems(changed = () => {}) {
+  if (!editingOrderItems.length) return html`<p class="text-secondary">Đơn hàng trống</p>`
+  const then = (change: () => void) => {
+    change()
+    changed()
+    redraw()
+  }
+  return repeat(editingOrderItems, lineKey, (line, at) =>
+    quantityLine({
+      ...line,
+      sign: '🗑',
+      set: (quantity) => then(() => (line.quantity = wholeQuantity(quantity))),
+      remove: () => then(() => editingOrderItems.splice(at, 1)),
+    }),
+  )
+}
+
+export function addProductToEditOrder() {
+  const productId = typed('editOrderProduct')
+  if (!productId) return showToast('error', 'Vui lòng chọn sản phẩm')
+  const product = allProducts.find(({ id }) => id === productId)
+  if (!product) return
+  const quantity = wholeQuantity(typed('editOrderQuantity'))
+  const line = editingOrderItems.find((one) => one.productId === productId)
+  if (line) line.quantity += quantity
+  else editingOrderItems.push({ productId, name: product.name, unit: product.unit, quantity })
+  ;(document.getElementById('editOrderProduct') as HTMLSelectElement).value = ''
+  ;(document.getElementById('editOrderQuantity') as HTMLInputElement).value = '1'
+  redraw()
+  showToast('success', `Đã thêm ${product.name}`)
+}
+
+/** The order may have been accepted, or changed on another device, since it was opened. */
+async function saveEdit(opened: SupplyOrder, asApprover: boolean) {
+  if (!editingOrderItems.length) {
+    showToast('error', 'Đơn hàng trống')
+    return false
+  }
+  const place = doc(db, SUPPLY_ORDERS, opened.id)
+  const saved = await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
+    if (!stored || !mayEdit(stored, asApprover)) return false
+    const items = mergeLines(opened.items ?? [], editingOrderItems, stored.items ?? [])
+    const changes = calculateItemChanges(stored.items ?? [], items)
+    transaction.update(place, {
+      items,
+      itemCount: countOf(items),
+      updatedAt: serverTimestamp(),
+      history: arrayUnion(historyEntry('edited', { changes })),
+    })
+    return true
+  })
+  if (!saved) {
+    showToast('error', LATE)
+    return false
+  }
+  showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
+  void modules.loadMyOrders?.()
+  return true
+}
+
+publish({ editMyOrder, editOrderAsApprover, addProductToEditOrder })
+declare module '#utils/modules' {
+  interface Modules {
+    loadMyOrders: () => Promise<void>
+  }
+}

@@ -1,0 +1,183 @@
+// The person's own orders: to follow, to copy into the cart, and while they wait to change or take back.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, openDialog, reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { instantOf, showDayTime } from '#utils/dates'
+import { answered, collection, db, doc, getDocFromServer, getDocs, query, runTransaction, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
+import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
+import { countOf } from '#vpp/core/lines'
+import { statusLook } from '#vpp/core/status'
+import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
+import { editMyOrder } from './editor'
+import { showOrderTimeline, viewOrder } from './order-view'
+import { getApprovalProgressHtml } from './progress'
+
+const _myOrdersAll: SupplyOrder[] = []
+const PART = 10
+let _myOrdersShown = PART
+const reading = { done: false, problem: '' }
+
+export async function loadMyOrders() {
+  try {
+    const { docs } = answered(await getDocs(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id))))
+    const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
+    const orders = docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as SupplyOrder), id: one.id }))
+    refill(
+      _myOrdersAll,
+      orders.sort((a, b) => time(b) - time(a)),
+    )
+    _myOrdersShown = PART
+    Object.assign(reading, { done: true, problem: '' })
+  } catch (error) {
+    console.error('[VPP]', error)
+    reading.problem = reasonOf(error)
+  }
+  redraw()
+}
+
+export async function deleteMyOrder(id: string) {
+  if (!(await ask({ title: 'Xóa đơn hàng này?', yes: 'Xóa đơn', no: 'Giữ lại', danger: true }))) return
+  const place = doc(db, SUPPLY_ORDERS, id)
+  try {
+    const deleted = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
+      if (stored && !CHANGEABLE.includes(stored.status)) return false
+      transaction.delete(place)
+      return true
+    })
+    if (deleted) showToast('success', 'Đã xóa đơn hàng')
+    else showToast('error', 'Chỉ có thể xóa đơn đang chờ duyệt')
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi xóa đơn')
+  }
+  await loadMyOrders()
+}
+
+export async function copyOrderToCart(id: string) {
+  let items: SupplyOrder['items']
+  try {
+    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
+    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
+    items = (found.data() as SupplyOrder).items ?? []
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi sao chép đơn hàng')
+  }
+  if (!items.length) return showToast('warning', 'Đơn không có sản phẩm nào')
+  if (cart.length) {
+    const text = 'Bạn muốn:\n- OK: Thêm vào giỏ hàng hiện tại\n- Cancel: Hủy thao tác'
+    const title = `Giỏ hàng hiện có ${cart.length} sản phẩm.`
+    if (!(await ask({ title, text, yes: 'OK', no: 'Cancel' }))) return
+  }
+  let copied = 0
+  for (const { productId, name, unit, quantity, ...line } of items) {
+    const product = allProducts.find((one) => one.id === productId)
+    if (!product) continue
+    copied++
+    const there = cart.find((one) => one.productId === productId)
+    if (there) there.quantity += quantity
+    else {
+      const category = (line as { category?: string }).category || product.category
+      cart.push({ productId, name: name || product.name, unit: unit || product.unit, category, quantity })
+    }
+  }
+  redraw()
+  const skipped = items.length - copied
+  if (skipped) showToast('warning', `Đã sao chép ${copied} SP. ${skipped} SP không còn tồn tại.`)
+  else showToast('success', `Đã sao chép ${copied} sản phẩm vào giỏ hàng`)
+  return true
+}
+
+/** Earlier orders, one of which fills the cart. */
+export function openCopyDialog() {
+  const dialog = openDialog({
+    id: 'copyOrderModal',
+    title: '📋 Sao chép từ đơn trước',
+    guard: false,
+    body: () =>
+      html`<div class="list-group">
+        ${_myOrdersAll.map(
+          ({ id, maDK, sessionName, items, createdAt }) =>
+            html`<button
+              type="button"
+              class="list-group-item list-group-item-action"
+              @click=${async () => (await copyOrderToCart(id)) && dialog.close()}
+            >
+              <strong>${maDK || id.slice(-6)}</strong> · ${sessionName || '-'} · ${showDayTime(createdAt)}
+              <div class="text-secondary">${items.map(({ name, quantity }) => `${name} x${quantity}`).join(', ')}</div>
+            </button>`,
+        )}
+      </div>`,
+  })
+}
+
+const badges: Record<string, string> = { warn: 'k-st warn', ok: 'k-st ok', bad: 'k-st bad', info: 'k-st info' }
+/** An order's status, as lists show it. */
+export const statusBadge = (status?: string) =>
+  html`<span class=${badges[statusLook(status)] ?? 'k-st'}>${status || 'N/A'}</span>`
+
+function orderCard(order: SupplyOrder) {
+  const { id, maDK, sessionName, createdAt, status, items, itemCount } = order
+  const changeable = mayWrite() && CHANGEABLE.includes(status)
+  const button = (label: string, press: () => unknown) =>
+    html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${press}>${label}</button>`
+  return html`<article class="card p-3 d-flex flex-column gap-2" data-order=${id}>
+    <div class="d-flex flex-wrap gap-2 align-items-center">
+      <strong>${maDK || id.slice(-6).toUpperCase()}</strong> ${statusBadge(status)}
+      <span class="text-secondary ms-auto">${showDayTime(createdAt)}</span>
+    </div>
+    <div>${sessionName || '-'} · ${items.length} mặt hàng · ${itemCount || countOf(items)} SP</div>
+    ${getApprovalProgressHtml(order)}
+    <div class="d-flex flex-wrap gap-1 mt-auto">
+      ${button('👁 Chi tiết', () => viewOrder(id))} ${button('🕘 Tiến trình', () => showOrderTimeline(id))}
+      ${status === TT_CHO_KY ? button('🖨 Giấy đề nghị', () => inGiayDeNghiTheoId(id)) : nothing}
+      ${mayWrite() ? button('📋 Sao chép', () => copyOrderToCart(id)) : nothing}
+      ${changeable ? [button('✏️ Sửa', () => editMyOrder(id)), button('🗑 Xóa', () => deleteMyOrder(id))] : nothing}
+    </div>
+  </article>`
+}
+
+export function myOrdersView() {
+  const more = _myOrdersAll.length - _myOrdersShown
+  const list = () => {
+    if (!reading.done) return reading.problem ? nothing : skeleton()
+    if (!_myOrdersAll.length) return empty('Bạn chưa có đơn nào')
+    return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,24rem),1fr))">
+        ${repeat(_myOrdersAll.slice(0, _myOrdersShown), ({ id }) => id, orderCard)}
+      </div>
+      ${
+        more > 0
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary mt-2"
+              @click=${() => {
+                _myOrdersShown += PART
+                redraw()
+              }}
+            >
+              Xem thêm (${more})
+            </button>`
+          : nothing
+      }`
+  }
+  return html`<section class="mt-4 mb-5" aria-label="Đơn của tôi">
+    <div class="k-bar align-items-center mb-2">
+      <h2 class="h5 m-0">📋 Đơn của tôi</h2>
+      ${
+        mayWrite() && _myOrdersAll.length
+          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openCopyDialog}>
+              📋 Sao chép đơn cũ
+            </button>`
+          : nothing
+      }
+    </div>
+    ${reading.problem ? failure(`Lỗi tải đơn: ${reading.problem}`, '', () => void loadMyOrders()) : nothing} ${list()}
+  </section>`
+}
+
+publish({ loadMyOrders, deleteMyOrder, copyOrderToCart })

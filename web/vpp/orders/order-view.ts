@@ -1,0 +1,129 @@
+// One order in full, for every list of the page, and its timeline.
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { showDayTime } from '#utils/dates'
+import { db, doc, getDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { countOf } from '#vpp/core/lines'
+import { showToast } from '#vpp/page'
+import { renderOrderHistory } from './history'
+import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
+
+/** The order in the open dialog. */
+export let _donDangXem = ''
+
+async function read(id: string) {
+  const found = await getDoc(doc(db, SUPPLY_ORDERS, id))
+  return found.exists() ? { ...(found.data() as SupplyOrder), id } : undefined
+}
+
+function badge(status = '') {
+  const look = status.includes('Chờ')
+    ? 'k-st warn'
+    : status.includes('Duyệt')
+      ? 'k-st ok'
+      : status.includes('Từ')
+        ? 'k-st bad'
+        : 'k-st warn'
+  return html`<span class=${look}>${status}</span>`
+}
+
+function content(order: SupplyOrder) {
+  const { id, status, requesterName, department, createdAt, sessionName, items, itemCount, notes, history } = order
+  return html`<dl class="k-facts">
+      <dt>MÃ ĐƠN</dt>
+      <dd>${id}</dd>
+      <dt>TRẠNG THÁI</dt>
+      <dd>${badge(status)}</dd>
+      <dt>NGƯỜI ĐẶT</dt>
+      <dd>${requesterName}</dd>
+      <dt>ĐƠN VỊ</dt>
+      <dd>${department}</dd>
+      <dt>NGÀY TẠO</dt>
+      <dd>${showDayTime(createdAt)}</dd>
+      <dt>ĐỢT ĐĂNG KÝ</dt>
+      <dd>${sessionName || '-'}</dd>
+    </dl>
+    <h3 class="h6 mt-3">📦 Danh sách sản phẩm</h3>
+    <div class="k-scroll">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            <th>#</th>
+            <th>Sản phẩm</th>
+            <th class="k-num">SL</th>
+            <th>ĐVT</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${items.map(
+            ({ name, productName, quantity, unit }, at) =>
+              html`<tr>
+                <td>${at + 1}</td>
+                <td class="k-wrap">${name || productName}</td>
+                <td class="k-num">${quantity}</td>
+                <td>${unit}</td>
+              </tr>`,
+          )}
+        </tbody>
+        <tfoot>
+          <tr>
+            <td></td>
+            <td>TỔNG SỐ LƯỢNG:</td>
+            <td class="k-num">${itemCount || countOf(items)}</td>
+            <td></td>
+          </tr>
+        </tfoot>
+      </table>
+    </div>
+    ${notes?.employee ? html`<p><strong>Ghi chú:</strong> ${notes.employee}</p>` : nothing}
+    ${notes?.approver ? html`<p><strong>Ghi chú duyệt:</strong> ${notes.approver}</p>` : nothing}
+    ${getRejectReasonHtml(order)}
+    <h3 class="h6 mt-3">📜 Lịch sử đơn hàng</h3>
+    ${renderOrderHistory(history)}`
+}
+
+export async function viewOrder(id: string) {
+  try {
+    const order = await read(id)
+    if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
+    _donDangXem = id
+    openDialog({ id: 'orderModal', size: 'lg', title: `Đơn ${order.maDK || ''}`, body: () => content(order) })
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', 'Lỗi xem đơn hàng')
+  }
+}
+
+export async function showOrderTimeline(id: string) {
+  let shown: unknown = 'Đang tải...'
+  openDialog({ id: 'timelineModal', title: '🕘 Tiến trình đơn hàng', body: () => shown })
+  try {
+    const order = await read(id)
+    shown = order
+      ? html`${getApprovalProgressHtml(order)} ${stages(order)}
+          <div class="mt-3">${renderOrderHistory(order.history)}</div>`
+      : 'Không tìm thấy đơn hàng'
+  } catch (error) {
+    console.error('[VPP]', error)
+    shown = 'Lỗi tải dữ liệu'
+  }
+  redraw()
+}
+
+/** What is known by the stage entries: sent, issued, received leave no history. */
+function stages({ createdAt, requesterName, approvals = {} }: SupplyOrder) {
+  const { warehouse, received } = approvals
+  const lines: [string, SupplyOrder['createdAt'] | undefined, string | undefined][] = [
+    ['📝 Gửi đơn', createdAt, requesterName],
+    ['📦 Xuất kho', warehouse?.issuedAt, warehouse?.issuedByName],
+    ['✔️ Đã nhận', received?.receivedAt, received?.receivedByName],
+  ]
+  return html`<ul class="list-unstyled mt-3 mb-0">
+    ${lines.map(([what, at, who]) => (at ? html`<li>${what}: ${showDayTime(at)}${who ? ` – ${who}` : ''}</li>` : nothing))}
+  </ul>`
+}
+
+publish({ viewOrder, showOrderTimeline })

@@ -1,0 +1,153 @@
+// The dialog of one product, with its picture.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog, reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
+import { newCode } from '#utils/codes'
+import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { safeUrl } from '#utils/html'
+import { publish } from '#utils/modules'
+import { fileName } from '#utils/text'
+import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
+import { showToast } from '#vpp/page'
+import { adminProducts, reloadProducts } from './products'
+
+const picture = { file: null as File | null, preview: '', kept: '', sending: false }
+
+export function resetProductImagePreview() {
+  if (picture.preview.startsWith('blob:')) URL.revokeObjectURL(picture.preview)
+  Object.assign(picture, { file: null, preview: '', kept: '', sending: false })
+  redraw()
+}
+
+/** A picture that is too large leaves the field as it was. */
+export function previewProductImage(input: HTMLInputElement) {
+  const file = input.files?.[0]
+  input.value = ''
+  if (!file) return
+  if (file.size > PICTURE_LIMIT) return showToast('error', 'Ảnh quá lớn (tối đa 5MB)')
+  const { kept } = picture
+  resetProductImagePreview()
+  Object.assign(picture, { file, kept, preview: URL.createObjectURL(file) })
+  redraw()
+}
+
+export async function uploadProductImage(file: File, productId: string) {
+  picture.sending = true
+  redraw()
+  try {
+    const place = ref(storage, `${SUPPLY_PRODUCTS}/${productId}_${Date.now()}_${fileName(file.name)}`)
+    await uploadBytes(place, file, { contentType: file.type })
+    return await getDownloadURL(place)
+  } catch (error) {
+    console.error('Upload error:', error)
+    throw error
+  } finally {
+    picture.sending = false
+    redraw()
+  }
+}
+
+const pictureField = () =>
+  html`<div class="col-12 d-flex align-items-center gap-3">
+    <label class="k-drop p-2 text-center" style="width:8rem;min-height:6rem">
+      <input
+        type="file"
+        class="visually-hidden"
+        id="productImage"
+        accept="image/*"
+        @change=${({ target }: Event) => previewProductImage(target as HTMLInputElement)}
+      />
+      ${
+        picture.preview
+          ? html`<img src=${safeUrl(picture.preview)} alt="Ảnh sản phẩm" style="max-width:100%;max-height:6rem" />`
+          : html`<span class="fs-3" aria-hidden="true">📷</span><strong>Tải ảnh</strong>`
+      }
+    </label>
+    ${picture.sending ? html`<span role="status">Đang tải ảnh lên…</span>` : nothing}
+    ${
+      picture.preview && !picture.sending
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${resetProductImagePreview}>
+            Bỏ ảnh
+          </button>`
+        : nothing
+    }
+  </div>`
+
+const field = (id: string, label: string, value: string) =>
+  html`<div class="col-md-6">
+    <label class="form-label k-req" for=${id}>${label}</label>
+    <input class="form-control" id=${id} autocomplete="off" .value=${unlessTyped(value)} />
+  </div>`
+
+const select = (id: string, label: string, options: ReturnType<typeof choices>, value: string) =>
+  html`<div class="col-md-6">
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} .value=${unlessTyped(value)}>
+      ${options}
+    </select>
+  </div>`
+
+const statuses = [
+  { value: 'active', label: 'Hoạt động' },
+  { value: 'inactive', label: 'Tạm ngưng' },
+]
+
+export function openProductModal(id?: string) {
+  const product = id ? adminProducts.find((one) => one.id === id) : undefined
+  if (id && !product) return
+  const { name = '', unit = '', category = 'Văn phòng', status = 'active', imageUrl = '' } = product ?? {}
+  resetProductImagePreview()
+  Object.assign(picture, { kept: imageUrl, preview: imageUrl })
+  const newId = newCode() // sent twice, it is stored once
+  const groups = [...new Set([...Object.keys(NHOM_SP), category])]
+  openDialog({
+    id: 'productModal',
+    title: product ? '✏️ Sửa Sản Phẩm' : '📦 Thêm Sản Phẩm',
+    size: 'lg',
+    body: () =>
+      html`<div class="row g-3">
+        ${pictureField()} ${field('productName', 'Tên sản phẩm', name)} ${field('productUnit', 'Đơn vị tính', unit)}
+        ${select('productCategory', 'Nhóm', choices(groups), category)}
+        ${select('productStatus', 'Trạng thái', choices(statuses), status === 'active' ? status : 'inactive')}
+      </div>`,
+    save: { label: '💾 Lưu sản phẩm', run: () => saveProduct(newId, product) },
+    closed: resetProductImagePreview,
+  })
+}
+
+async function saveProduct(newId: string, product?: SupplyProduct) {
+  const [name, unit, category, status] = ['Name', 'Unit', 'Category', 'Status'].map((one) => typed(`product${one}`))
+  if (!name || !unit) {
+    showToast('error', 'Vui lòng điền tên và đơn vị')
+    return false
+  }
+  try {
+    if (picture.file) {
+      picture.kept = await uploadProductImage(picture.file, product?.id ?? `temp_${Date.now()}`)
+      picture.file = null // a second try of the save does not store it again
+    }
+    const data: Record<string, string | undefined> = { name, unit, category, status, imageUrl: picture.kept }
+    if (product) {
+      const before: Record<string, unknown> = { imageUrl: '', status: 'active', ...product }
+      const changed = Object.entries(data).filter(([key, value]) => value !== before[key])
+      const fields = { ...Object.fromEntries(changed), updatedAt: serverTimestamp() }
+      await updateDoc(doc(db, SUPPLY_PRODUCTS, product.id), fields)
+    } else {
+      const stamps = { createdAt: serverTimestamp(), updatedAt: serverTimestamp() }
+      await setDoc(doc(db, SUPPLY_PRODUCTS, newId), { ...data, ...stamps })
+    }
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi lưu sản phẩm: ${reasonOf(error)}`)
+    return false
+  }
+  showToast('success', product ? 'Cập nhật sản phẩm thành công' : 'Thêm sản phẩm thành công')
+  void reloadProducts()
+  return true
+}
+
+publish({ openProductModal })

@@ -1,0 +1,111 @@
+// The tab of the catalogue, for who keeps it.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { lbOpen } from '#components/lightbox'
+import { empty, failure, skeleton } from '#components/screens'
+import type { SupplyProduct } from '#records/supplies'
+import { safeUrl } from '#utils/html'
+import { mayWrite } from '#vpp/page'
+import { openProductModal } from './product-form'
+import { adminProducts, adminRead, deleteProduct, loadAdminProducts } from './products'
+
+export const open = () => loadAdminProducts(adminRead.term)
+
+let waiting: ReturnType<typeof setTimeout> | undefined
+function search({ target }: Event) {
+  clearTimeout(waiting)
+  const term = (target as HTMLInputElement).value.trim().toLowerCase()
+  waiting = setTimeout(() => void loadAdminProducts(term), 250)
+}
+
+const row = ({ id, name, unit, category, status, imageUrl }: SupplyProduct) =>
+  html`<tr>
+    <td>
+      ${
+        imageUrl
+          ? html`<button
+              type="button"
+              class="btn btn-link p-0"
+              aria-label="Xem ảnh ${name}"
+              @click=${() => lbOpen(safeUrl(imageUrl), name)}
+            >
+              <img src=${safeUrl(imageUrl)} alt="" width="40" height="40" loading="lazy" style="object-fit:cover" />
+            </button>`
+          : html`<span class="fs-4" aria-hidden="true">📦</span>`
+      }
+    </td>
+    <td><strong>${name}</strong></td>
+    <td>${unit || '-'}</td>
+    <td>${category || '-'}</td>
+    <td>${status === 'active' ? '✅ Hoạt động' : '⏸️ Tạm ngưng'}</td>
+    <td class="text-end text-nowrap">
+      ${
+        mayWrite()
+          ? html`<button
+                type="button"
+                class="btn btn-link"
+                title="Sửa sản phẩm"
+                aria-label="Sửa ${name}"
+                @click=${() => openProductModal(id)}
+              >
+                ✏️
+              </button>
+              <button
+                type="button"
+                class="btn btn-link"
+                title="Xóa sản phẩm"
+                aria-label="Xóa ${name}"
+                @click=${() => deleteProduct(id)}
+              >
+                🗑
+              </button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+
+const list = () => {
+  if (adminRead.state === 'loading') return skeleton()
+  if (adminRead.state === 'failed')
+    return html`<div class="card-body">
+      ${failure('Lỗi tải dữ liệu', 'Kiểm tra mạng rồi thử lại.', () => void open())}
+    </div>`
+  if (!adminProducts.length) return empty('Chưa có sản phẩm nào', nothing, '📦')
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          <th>Ảnh</th>
+          <th>Tên sản phẩm</th>
+          <th>Đơn vị</th>
+          <th>Nhóm</th>
+          <th>Trạng thái</th>
+          <th class="text-end">Thao tác</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${repeat(adminProducts, ({ id }) => id, row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+export const view = () =>
+  html`<div class="k-bar mb-2">
+      <input
+        type="search"
+        class="form-control w-auto"
+        id="adminProductSearch"
+        placeholder="Tìm tên, mã, nhóm…"
+        aria-label="Tìm sản phẩm"
+        @input=${search}
+      />
+      ${
+        mayWrite()
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openProductModal()}>
+              + Thêm sản phẩm
+            </button>`
+          : nothing
+      }
+    </div>
+    <div class="card">${list()}</div>`

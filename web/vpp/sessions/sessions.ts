@@ -1,0 +1,81 @@
+// The ordering sessions: read for the whole page, opened, changed and closed by the clerk.
+import { ask } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import {
+  answered,
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocs,
+  orderBy,
+  query,
+  serverTimestamp,
+  updateDoc,
+} from '#utils/db'
+import { publish } from '#utils/modules'
+import { allSessions, me, refill, showToast } from '#vpp/page'
+
+/** `failed`: nothing has been read yet, and the last try went wrong. */
+export const sessionsRead = { done: false, failed: false }
+
+export async function loadSessions() {
+  try {
+    const found = answered(await getDocs(query(collection(db, SUPPLY_SESSIONS), orderBy('startDate', 'desc'))))
+    refill(
+      allSessions,
+      found.docs.map((one) => ({ ...(one.data() as SupplySession), id: one.id })),
+    )
+    Object.assign(sessionsRead, { done: true, failed: false })
+  } catch (error) {
+    console.error('[VPP]', error)
+    sessionsRead.failed = true
+    showToast('error', 'Lỗi tải đợt đăng ký')
+  }
+  redraw()
+}
+
+const named = ({ id: value, name: label }: SupplySession) => ({ value, label })
+/** For the order form: `choices(openSessions(), chosen, '-- Chọn đợt đăng ký --')` */
+export const openSessions = () => allSessions.filter(({ status }) => status === 'open').map(named)
+/** For filters: `choices(sessionChoices(), chosen, '-- Tất cả đợt --')` */
+export const sessionChoices = () => allSessions.map(named)
+
+const nameOf = (id: string) => allSessions.find((one) => one.id === id)?.name ?? ''
+
+export async function closeSession(id: string) {
+  const text = 'Sau khi đóng, nhân viên không thể đăng ký mới trong đợt này.'
+  if (!(await ask({ title: `Đóng đợt "${nameOf(id)}"?`, text, yes: 'Đóng đợt' }))) return
+  try {
+    const { id: closedBy, name: closedByName } = me()
+    await updateDoc(doc(db, SUPPLY_SESSIONS, id), {
+      status: 'closed',
+      closedAt: serverTimestamp(),
+      closedBy,
+      closedByName,
+    })
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi đóng đợt')
+  }
+  showToast('success', 'Đã đóng đợt đăng ký')
+  await loadSessions()
+}
+
+/** Its orders stay, with their copy of the name. */
+export async function deleteSession(id: string) {
+  const title = `Xóa đợt "${nameOf(id)}"?`
+  const text = 'Hành động này không thể hoàn tác!'
+  if (!(await ask({ title, text, yes: 'Xóa đợt', no: 'Giữ lại', danger: true }))) return
+  try {
+    await deleteDoc(doc(db, SUPPLY_SESSIONS, id))
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi xóa đợt đăng ký')
+  }
+  showToast('success', 'Đã xóa đợt đăng ký')
+  await loadSessions()
+}
+
+publish({ loadSessions, closeSession, deleteSession })
