@@ -89,7 +89,13 @@ export async function submitOrder() {
     ordering.sending = false
     redraw()
   }
-  refill(cart, [])
+  // What was added while it was on its way stays in the cart.
+  const sent = new Map(order.items.map(({ productId, quantity }) => [productId, quantity]))
+  const left = cart.map((line) => ({ ...line, quantity: line.quantity - (sent.get(line.productId) ?? 0) }))
+  refill(
+    cart,
+    left.filter(({ quantity }) => quantity > 0),
+  )
   redraw()
   void loadMyOrders()
   void loadSessions()

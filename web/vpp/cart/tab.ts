@@ -43,7 +43,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
             />`
           : html`<span class="fs-3 text-center w-100" aria-hidden="true">📦</span>`
       }
-      <strong class="flex-fill">${name}</strong>
+      <strong class="flex-fill text-wrap">${name}</strong>
       <span class="d-flex w-100 align-items-center text-secondary"
         ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}<span
           class="ms-auto text-primary fs-5 lh-1"
