@@ -1,8 +1,23 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { type Person, withBackend } from '#backend/testing'
 import { STRANGER_ALERTS } from '#records/checkins'
+import { FACES } from '#records/faces'
+import { COL } from '#records/garden'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS } from '#records/guards'
-import { arrayUnion, db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import {
+  arrayUnion,
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  serverTimestamp,
+  setDoc,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { callFunction } from '#utils/functions'
 import { live, ref, set, update } from '#utils/live'
 
 const refused = { code: 'permission-denied' }
@@ -78,4 +93,43 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   await ways.point(ago(15))
   await expect(ways.point(ago(5))).rejects.toMatchObject(refused)
   await update(node, { gpsStatus: 'denied' })
+})
+
+test('faces are read by whose device keeps them: their unit, the person, and who keeps the attendance', async () => {
+  const face = { status: 'active', faceDescriptor: [1] }
+  const company = {
+    [`${COL.doi}/A`]: { idphongban: 'A', ten_doi: 'Đội sản xuất Veloa' },
+    [`${COL.doi}/B`]: { idphongban: 'B', ten_doi: 'Đội sản xuất Sivoa' },
+    [`${COL.workers}/LOW1`]: { idphongban: 'A' },
+    [`${FACES}/nv_A`]: { ...face, doiId: 'A' },
+    [`${FACES}/nv_B`]: { ...face, doiId: 'B' },
+    [`${FACES}/an`]: face,
+    [`${FACES}/gone`]: { status: 'deleted', name: 'Lành' },
+  }
+  const seen = async (person: Partial<Person>) => {
+    await withBackend(company, { as: { uid: 'an', role: 'user', ...person } })
+    const all = collection(db, FACES)
+    const asked = {
+      A: getDocsFromServer(query(all, where('doiId', '==', 'A'))),
+      B: getDocsFromServer(query(all, where('doiId', '==', 'B'))),
+      all: getDocsFromServer(query(all, where('status', '==', 'active'))),
+      own: getDocFromServer(doc(db, FACES, 'an')),
+      other: getDocFromServer(doc(db, FACES, 'nv_B')),
+      gone: getDocFromServer(doc(db, FACES, 'gone')),
+    }
+    const ended = await Promise.allSettled(Object.values(asked))
+    return Object.keys(asked)
+      .filter((_, at) => ended[at]!.status === 'fulfilled')
+      .join(' ')
+  }
+  const position = (positionName: string, departmentName: string) => ({
+    assignments: [{ isPrimary: true, departmentId: '', positionId: '', positionName, departmentName }],
+  })
+  expect(await seen({})).toBe('own')
+  expect(await callFunction('facesTakenBack', { ids: ['gone', 'nv_B', 'nobody', 'a/b', 7] })).toEqual(['gone'])
+  expect(await seen({ employeeCode: 'low1' })).toBe('A own')
+  expect(await seen(position('Đội trưởng', 'Đội sản xuất Sivoa'))).toBe('B own other')
+  expect(await seen(position('Nhân viên', 'Phòng Kế hoạch'))).toBe('own')
+  const keeper = { appRolesCache: { diemdanh: { roles: ['diemdanh_admin'] } } }
+  expect(await seen(keeper)).toBe('A B all own other gone')
 })

@@ -1,11 +1,11 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
-import { administersAttendance, guards, reviews } from '#diemdanh/core/roles'
-import { matchNongTruong } from '#diemdanh/place/core/lots'
+import { administersAttendance, guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
+import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
+import { DEPARTMENTS } from '#records/departments'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
@@ -87,18 +87,23 @@ function unitOfFace({ id, doc, next, get }: Ask) {
   return (worker && worker.idphongban) || doc?.doiId || next?.doiId
 }
 
-/** The people of a unit enrol each other; whose unit nobody knows may do so everywhere, as managers do. */
-function enrolsFor(ask: Ask, unit: unknown) {
-  if (watches(ask)) return true
-  if (kinds(ask).some(guards)) return false
-  const { employeeCode, code, assignments = [] } = staff(ask)!
-  const number = documentId((employeeCode || code || '').toUpperCase())
-  const own = (ask.get(`${COL.workers}/${number}`) as Worker | null)?.idphongban
-  if (own) return own === unit
-  const names = assignments.map(({ departmentName }) => departmentName)
-  const team = Object.values(teams).find((name) => names.some((department) => matchNongTruong(name, department)))
-  const title = unit && (ask.get(`${COL.doi}/${documentId(String(unit))}`) as Unit | null)?.ten_doi
-  return !team || matchNongTruong(team, String(title ?? ''))
+/** Whose faces the caller's device keeps: all units, one, or none ('') beside his own. The page offers the same ones. */
+function unitOfCaller(ask: Ask) {
+  const mine = kinds(ask)
+  if (mine.some(seesEverybody)) return 'all'
+  const { employeeCode, code, assignments = [], department } = staff(ask)!
+  const number = (employeeCode || code || '').toUpperCase()
+  const own = number && (ask.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
+  if (own) return own
+  const main = assignments.find(({ isPrimary }) => isPrimary)?.departmentName
+  const name = main || (department && (ask.get(`${DEPARTMENTS}/${department}`)?.name as string))
+  const units = ask.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
+  const unit = name ? units.find(({ ten_doi }) => isSameUnit(ten_doi, name)) : undefined
+  return unit ? unit.idphongban || unit.id : mine.some(leads) ? 'all' : ''
+}
+const isOfCaller = (ask: Ask, unit: () => unknown) => {
+  const own = unitOfCaller(ask)
+  return own === 'all' || (!!own && own === unit())
 }
 
 /** Minutes between the server's times in a record and its own clock. */
@@ -120,13 +125,18 @@ function isAgreed(ask: Ask) {
 
 /** Everybody enrols himself. Only administrators of attendance take a face out. */
 const enrolment: Rule = {
-  read: (ask) => !!staff(ask),
+  read: (ask) =>
+    !!staff(ask) &&
+    either(
+      () => isOfCaller(ask, () => ask.doc?.doiId),
+      () => isOwn(ask),
+    ),
   write: (ask) => {
     if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
     if (kinds(ask).some(administersAttendance)) return true
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
-    return isOwn(ask) || enrolsFor(ask, unitOfFace(ask))
+    return isOwn(ask) || (!kinds(ask).some(guards) && isOfCaller(ask, () => unitOfFace(ask)))
   },
 }
 

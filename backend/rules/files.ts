@@ -37,7 +37,7 @@ const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').so
 
 /** Photos that prove something are never replaced, and only administrators take them out. */
 const evidence: FileRule = {
-  read,
+  read: (ask) => read(ask) && (!!ask.file || isAdmin(ask)), // nobody else lists the folder
   write: (ask) => (ask.next ? !ask.file && writes(ask, 'diemdanh') : isAdmin(ask)),
   limit: 16 * MB,
 }

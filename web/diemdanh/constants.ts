@@ -43,6 +43,8 @@ export const WARNING_EVERY = 30_000
 /** Milliseconds after which a device fetches the faces of its unit anew, and administrators' devices fill in missing units. */
 export const FACE_SYNC_EVERY = 4 * 3_600_000
 export const FACE_FIX_EVERY = 7 * 86_400_000
+/** How often an open page asks which faces were taken back. */
+export const TAKEN_BACK_EVERY = 5 * 60_000
 /** People shown in the list of faces; a name or a reception point brings the others. */
 export const ROSTER_ROWS = 60
 

@@ -4,6 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { drawNow, redraw, typed } from '#components/screens'
 import { frameOf, jpegOf } from '#diemdanh/camera/camera'
+import { allowedUnits, catalogue, loadCat } from '#diemdanh/enrolment/catalogue'
+import { enrolmentId } from '#diemdanh/enrolment/core/roster'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, isManager, showLoading } from '#diemdanh/page'
 import { NO_FACE_REASON } from '#records/checkins'
@@ -38,11 +40,19 @@ const FRESH = 600_000
 let people: { list: Listed[]; at: number } | undefined
 
 /** All that the list shows of an enrolment: the numbers of a face stay at the server. */
-const shown = ['name', 'employeeCode', 'assignedLot', 'faceImages'].map((fieldPath) => ({ fieldPath }))
+const shown = ['name', 'employeeCode', 'assignedLot', 'faceImages', 'status'].map((fieldPath) => ({ fieldPath }))
 
+/** Of the units whose faces this person's device may keep. */
 async function enrolled(): Promise<[id: string, face: FaceEnrolment][]> {
-  const found = await readWhole(collection(db, FACES), [['status', '==', 'active']], { select: { fields: shown } })
-  return found.map(({ id, data }) => [id, data as FaceEnrolment])
+  await loadCat()
+  const units = allowedUnits()
+  if (!units.length) return []
+  const [field, value] = units.length > 1 ? ['status', 'active'] : ['doiId', units[0]!.id]
+  const found = await readWhole(collection(db, FACES), [[field!, '==', value!]], { select: { fields: shown } })
+  return found.flatMap(({ id, data }) => {
+    const face = data as FaceEnrolment
+    return face.status === 'active' ? [[id, face]] : []
+  })
 }
 /** Without a network. */
 const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>
@@ -63,9 +73,11 @@ async function knownPeople() {
     }),
     CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL).catch(() => []),
   ])
+  const workers = catalogue?.workers.map(({ code, name }) => ({ id: enrolmentId(catalogue!, code), name, code }))
   const list = peopleOf(
     faces,
     staff.map((person) => [person.id, person]),
+    workers,
   )
   if (fresh) people = { list, at: Date.now() }
   return list

@@ -1,5 +1,5 @@
 // Units, reception points, workers and accounts, read once per page; and the enrolments of a unit.
-import { isManager, me } from '#diemdanh/page'
+import { isManager, me, seesAllUnits } from '#diemdanh/page'
 import { FACES, type FaceEnrolment } from '#records/faces'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
@@ -28,7 +28,8 @@ export const loadCat = () =>
     },
   ))
 
-export const allowedUnits = () => (catalogue ? allowed(catalogue, me() ?? {}, isManager()) : [])
+export const allowedUnits = () =>
+  catalogue ? allowed(catalogue, me() ?? {}, { all: seesAllUnits(), leads: isManager() }) : []
 
 /** Of a worker, by the code. */
 export function lookup(code: string) {

@@ -4,15 +4,17 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { FACE_FIX_EVERY, FACE_SYNC_EVERY } from '#diemdanh/constants'
+import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
 import { known } from '#diemdanh/faces/device-list'
 import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
 import { _laGiamSat, addCard, isDiemdanhAdmin, me, showToast } from '#diemdanh/page'
+import { whenOnline } from '#diemdanh/network'
 import { FACES, type FaceEnrolment } from '#records/faces'
 import { instantOf, showDay, timeOf } from '#utils/dates'
 import { inBatches } from '#utils/batches'
-import { collection, db, doc, getDocFromServer, onSnapshot, query, where } from '#utils/db'
+import { collection, db, doc, getDocFromServer } from '#utils/db'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
+import { callFunction } from '#utils/functions'
 import { readWhole } from '#utils/whole-collection'
 import { allowedUnits, catalogue, forgetUnitFaces, loadCat, unitFaces } from './catalogue'
 import { type ListedUnit, myUnit, planSync, workerOf } from './core/roster'
@@ -39,21 +41,18 @@ export function deviceUnit() {
 }
 
 /** Taken back by an administrator or by the person: no device goes on recognising the face. */
-let watching: (() => void) | undefined
+export async function dropTakenBack() {
+  const faces = navigator.onLine ? await getAllRegisteredFaces().catch(() => []) : []
+  if (!faces.length) return
+  const gone = await callFunction<string[]>('facesTakenBack', { ids: faces.map(({ employeeId }) => employeeId) })
+  for (const id of gone) await deleteFaceDescriptor(id)
+}
+/** At each contact with the server, and while the page stays open. */
 export function watchTakenBack() {
-  watching ??= onSnapshot(
-    query(collection(db, FACES), where('status', '==', 'deleted')),
-    async ({ docs, metadata }) => {
-      if (metadata.fromCache || !docs.length) return
-      const gone = new Set(docs.map(({ id }) => id))
-      const faces = await getAllRegisteredFaces().catch(() => [])
-      for (const { employeeId } of faces) if (gone.has(employeeId)) await deleteFaceDescriptor(employeeId)
-    },
-    (error) => {
-      console.warn('[faces]', error)
-      watching = undefined
-    },
-  )
+  const look = () => dropTakenBack().catch((error) => console.warn('[faces]', error))
+  void look()
+  whenOnline(5, look)
+  setInterval(look, TAKEN_BACK_EVERY)
 }
 
 let syncing = false
@@ -68,9 +67,10 @@ export async function sync(force = false) {
     const last = lastSync()
     const uid = me()?.uid ?? ''
     const same = last?.unit === unit && last.uid === uid
-    if (!unit || (!force && same && Date.now() - last.at < FACE_SYNC_EVERY)) return undefined
+    if (!unit && allowedUnits().length) return undefined // not chosen yet
+    if (!force && same && Date.now() - last.at < FACE_SYNC_EVERY) return undefined
     redraw()
-    const records = [...(await unitFaces(unit, true))]
+    const records = unit ? [...(await unitFaces(unit, true))] : []
     if (uid && !records.some(({ id }) => id === uid)) {
       const own = await getDocFromServer(doc(db, FACES, uid)).catch(() => undefined)
       if (own?.exists()) records.push({ ...(own.data() as FaceEnrolment), id: uid })

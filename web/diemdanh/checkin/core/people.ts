@@ -1,4 +1,5 @@
-// Who can be checked in by hand: people with a face enrolment, then everybody else who works here.
+// Who can be checked in by hand: people with a face enrolment, then everybody else who works here, with an account or
+// without one: whoever refuses the use of his face has no enrolment.
 import type { FaceEnrolment } from '#records/faces'
 import { isEmployed, type Personnel } from '#records/personnel'
 import type { Person } from './record'
@@ -11,7 +12,12 @@ export interface Listed extends Person {
 /** Older records name the code otherwise. */
 type Staff = Personnel & { displayName?: string; maNV?: string; maNhanVien?: string }
 
-export function peopleOf(faces: [id: string, face: FaceEnrolment][], staff: [id: string, person: Staff][]): Listed[] {
+/** `workers` are those of the gardens, under the ids that their enrolments would have. */
+export function peopleOf(
+  faces: [id: string, face: FaceEnrolment][],
+  staff: [id: string, person: Staff][],
+  workers: readonly { id: string; name: string; code: string }[] = [],
+): Listed[] {
   const gone = new Set(staff.filter(([, person]) => !isEmployed(person)).map(([id]) => id))
   const enrolled = faces
     .filter(([id]) => !gone.has(id))
@@ -24,7 +30,11 @@ export function peopleOf(faces: [id: string, face: FaceEnrolment][], staff: [id:
     if (!name || known.has(id) || gone.has(id)) return []
     return [{ id, name, employeeCode: person.employeeCode || person.maNV || person.maNhanVien || '', assignedLot: '' }]
   })
-  return [...enrolled, ...others]
+  const listed = new Set([...known, ...staff.map(([id]) => id)])
+  const withoutAccount = workers
+    .filter(({ id, name }) => name && !listed.has(id))
+    .map(({ id, name, code: employeeCode }) => ({ id, name, employeeCode, assignedLot: '' }))
+  return [...enrolled, ...others, ...withoutAccount]
 }
 
 const ROWS = 30

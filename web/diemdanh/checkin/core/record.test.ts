@@ -42,10 +42,15 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
       ['b', { name: 'Lê Bình', maNV: 'CN2' } as object],
       ['nobody', {}],
     ],
+    [
+      { id: 'a', name: 'Lê An', code: 'CN1' },
+      { id: 'nv_CN9', name: 'Lê Từ Chối', code: 'CN9' },
+    ],
   )
   expect(findPeople(people, ' lê ').map(({ id, employeeCode }) => [id, employeeCode])).toEqual([
     ['a', 'CN1'],
     ['b', 'CN2'],
+    ['nv_CN9', 'CN9'],
   ])
   expect(findPeople(people, 'cn2')).toHaveLength(1)
 })

@@ -50,11 +50,12 @@ test('a unit lists its workers by given name, with the state of their faces; nam
     ['VA1', 'yes'],
   ])
   expect(['VA1', 'VA/2', 'SV1'].map((code) => enrolmentId(catalogue, code))).toEqual(['lanh', 'nv_VA_2', 'nv_SV1'])
-  const units = (person: object, all = false) => allowedUnits(catalogue, person, all).map(({ id }) => id)
+  const units = (person: object, rights = {}) => allowedUnits(catalogue, person, rights).map(({ id }) => id)
   expect(units({ employeeCode: 'sv1' })).toEqual(['SV'])
   expect(units({ departmentName: 'ĐỘI SẢN XUẤT VELOA' })).toEqual(['VA'])
-  expect(units({ departmentName: 'Nhà máy' })).toEqual(['SV', 'VA'])
-  expect(units({ employeeCode: 'sv1' }, true)).toEqual(['SV', 'VA'])
+  expect(units({ departmentName: 'Nhà máy' })).toEqual([])
+  expect(units({ departmentName: 'Nhà máy' }, { leads: true })).toEqual(['SV', 'VA'])
+  expect(units({ employeeCode: 'sv1' }, { all: true })).toEqual(['SV', 'VA'])
 })
 
 test('a device keeps the faces of its unit, its own and those nobody can place; what was taken back goes', () => {

@@ -110,18 +110,21 @@ interface Person {
   departmentName?: string
 }
 
+const unitKey = (name: string | undefined) => fold(extractKeyName(name))
+/** "Đội sản xuất Veloa" and "Veloa". */
+export const isSameUnit = (one: string | undefined, other: string) =>
+  !!unitKey(other) && unitKey(one) === unitKey(other)
+
 export function myUnit({ byCode, units }: Catalogue, { employeeCode, departmentName }: Person) {
   const own = byCode.get(up(employeeCode))?.unit
   if (own) return own
-  const key = fold(extractKeyName(departmentName))
-  return key ? units.find(({ name }) => fold(extractKeyName(name)) === key)?.id : undefined
+  return units.find(({ name }) => isSameUnit(name, departmentName ?? ''))?.id
 }
 
-/** Whose own unit nobody knows may choose every one. */
-export function allowedUnits(catalogue: Catalogue, person: Person, all: boolean) {
+/** Who leads people, but no unit that anybody knows, may choose every one; others keep nobody's face but their own. */
+export function allowedUnits(catalogue: Catalogue, person: Person, { all = false, leads = false } = {}) {
   const own = all ? undefined : myUnit(catalogue, person)
-  const allowed = own ? catalogue.units.filter(({ id }) => id === own) : []
-  return allowed.length ? allowed : catalogue.units
+  return own ? catalogue.units.filter(({ id }) => id === own) : all || leads ? catalogue.units : []
 }
 
 // ---- whose face is enrolled
