@@ -40,3 +40,10 @@ export const REFUSALS: Record<CarbonRight, string> = {
   sua_du_lieu: 'Tài khoản chỉ có quyền xem',
   xuat: 'Tài khoản không có quyền xuất hồ sơ',
 }
+
+/** The roles as screens name them. */
+export const NHAN_VAI_TRO: Record<CarbonRole, string> = {
+  QUAN_TRI: 'Quản trị',
+  NHAP_LIEU: 'Nhập liệu',
+  XEM: 'Chỉ xem',
+}

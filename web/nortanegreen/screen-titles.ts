@@ -9,8 +9,6 @@ export const SCREENS = {
   sanPham: 'Sản phẩm & địa điểm',
   heSo: 'Hệ số phát thải',
   bangChung: 'Hồ sơ bằng chứng',
-  dongBo: 'Đồng bộ NortaneGreen',
-  tongQuan: 'Kết quả CFP',
   vetKiemToan: 'Vết kiểm toán',
   chongTrung: 'Chống trùng số liệu',
   kiemTraQA: 'Kiểm tra chất lượng',

@@ -1,6 +1,6 @@
 import { EmailAuthProvider, reauthenticateWithCredential, updatePassword } from 'firebase/auth'
 import { html } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, type DialogOptions, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { PROFILE_CHANGES } from '#records/profile-changes'
 import { addDoc, collection } from '#utils/db'
@@ -35,8 +35,10 @@ async function change({ auth, db, getCurrentUser }: ProfileHost, current: string
   )
 }
 
+/** True when the password was changed, once the dialog is closed. */
 export function openPassword(host: ProfileHost) {
   let message = ''
+  let changed = false
   const field = (id: string, label: string, autocomplete: 'current-password' | 'new-password', hint = '') =>
     html`<div class="mb-3">
       <label class="form-label k-req" for=${id}>${label}</label>
@@ -48,7 +50,7 @@ export function openPassword(host: ProfileHost) {
       (id) => element.querySelector<HTMLInputElement>(`#${id}`)!.value,
     ) as [string, string, string]
 
-  openDialog({
+  const settings: DialogOptions = {
     id: 'uprofilePwdModal',
     title: 'Đổi mật khẩu',
     guard: false,
@@ -71,8 +73,10 @@ export function openPassword(host: ProfileHost) {
           message = messages[(error as { code?: string }).code ?? ''] ?? (reasonOf(error) || 'Lỗi đổi mật khẩu')
           return false
         }
+        changed = true
         showToast('Đổi mật khẩu thành công', 'success')
       },
     },
-  })
+  }
+  return new Promise<boolean>((answer) => openDialog({ ...settings, closed: () => answer(changed) }))
 }

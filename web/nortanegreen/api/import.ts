@@ -1,7 +1,7 @@
 // Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
 import { dayOf } from '#utils/dates'
 import { readTable, readSheets, type ReadSheet } from '#utils/excel'
-import { readNumber } from '#utils/numbers'
+import { readAmount } from '#utils/numbers'
 import { fold, normCode } from '#utils/text'
 import type { ImportAnalysis, ImportField, ImportLine, ImportRequest, ImportSheet } from './contract'
 
@@ -86,7 +86,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
     const read = (field: string) => textOf(cell(field)) || null
     const [dong_nguon, ten_vat_tu, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
     if (!Object.keys(anh_xa).some(read)) continue
-    const so_luong = readNumber(amount)
+    const so_luong = readAmount(amount)
     const thong_bao = !ten_vat_tu
       ? 'Thiếu tên vật tư'
       : isTotal(ten_vat_tu)

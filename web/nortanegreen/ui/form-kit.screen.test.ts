@@ -1,0 +1,104 @@
+import { html } from 'lit-html'
+import { expect, test, vi } from 'vitest'
+import { type BanGhi, BM, type Truong } from './form-kit'
+import { TI } from './tools'
+
+const $ = <Found extends HTMLElement = HTMLInputElement>(selector: string) => document.querySelector<Found>(selector)!
+const enter = (selector: string) =>
+  $(selector).dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+const message = () => $('#ht-thong-bao')?.textContent.trim()
+
+const fields: Truong[] = [
+  { ma: 'ma', nhan: 'Mã', batBuoc: true, kiemTra: (value) => value === 'A' && 'Đã có' },
+  { ma: 'sl', nhan: 'Sản lượng', kieu: 'number', batBuoc: true, kiemTra: (value) => +value < 0 && 'Không âm' },
+  { ma: 'diem', nhan: 'Điểm', kieu: 'cham', batBuoc: true },
+  {
+    ma: 'loai',
+    nhan: 'Loại',
+    kieu: 'select',
+    chon: [
+      { gt: null, nhan: '—' },
+      { gt: 1, nhan: 'Một' },
+    ],
+    giaTri: 1,
+  },
+  { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea' },
+]
+
+test('a form asks for required values first, then numbers, then its own checks, and keeps what a failed save held', async () => {
+  const luu = vi.fn<(values: BanGhi) => Promise<void>>().mockRejectedValueOnce(new Error('Mất mạng'))
+  const saved = BM.moForm({
+    tieuDe: 'Sản phẩm',
+    truong: fields,
+    duoiForm: html`<table>
+      <tr>
+        <td><input id="o" /></td>
+      </tr>
+    </table>`,
+    kiemTra: ({ ghi_chu }) => ghi_chu === 'x' && 'Ghi chú quá ngắn',
+    luu,
+  })
+  const wrong = () => [...document.querySelectorAll('.loi-truong')].map((line) => line.textContent)
+  enter('#f-ma')
+  expect(wrong()).toEqual(['Bắt buộc nhập', 'Bắt buộc nhập', 'Bắt buộc nhập'])
+  expect(message()).toBe('Còn 3 trường chưa hợp lệ')
+  $('#f-ma').value = 'A'
+  $('#f-sl').value = 'nhiều'
+  $('[name="diem"][value="4"]').checked = true
+  enter('#f-ma')
+  expect(wrong()).toEqual(['Đã có', 'Phải là số'])
+  $('#f-ma').value = ' B '
+  $('#f-sl').value = '-1,5'
+  enter('#f-ma')
+  expect(wrong()).toEqual(['Không âm'])
+  $('#f-sl').value = '1,5'
+  $('#f-ghi_chu').value = 'x'
+  enter('#f-ma')
+  expect([wrong(), message()]).toEqual([[], 'Ghi chú quá ngắn'])
+  $('#f-ghi_chu').value = ''
+  enter('#f-ghi_chu')
+  enter('#o')
+  expect(luu).not.toHaveBeenCalled()
+
+  enter('#bm-huy')
+  await vi.waitFor(() => expect(message()).toBe('Mất mạng'))
+  expect($('#f-ma').value).toBe(' B ')
+  $('#bm-luu').click()
+  $('#bm-luu').click()
+  expect(await saved).toBe(true)
+  expect(luu.mock.calls.slice(1)).toEqual([[{ ma: 'B', sl: 1.5, diem: 4, loai: '1', ghi_chu: null }]])
+  expect($('#lop-phu').classList).not.toContain('hien')
+})
+
+test('Esc leaves a confirmation without an answer and frees what a dialog holds', async () => {
+  const answered = vi.fn()
+  const khiDong = vi.fn()
+  const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  void BM.xacNhan('Xóa', 'Xóa thật?').then(answered)
+  escape()
+  BM.mo({ tieuDe: 'Tệp', than: '<b>a</b>', khiDong })
+  expect($('.modal-body').textContent.trim()).toBe('<b>a</b>')
+  escape()
+  escape()
+  await Promise.resolve()
+  expect(answered).not.toHaveBeenCalled()
+  expect(khiDong).toHaveBeenCalledOnce()
+  const sure = BM.xacNhan('Xóa', 'Xóa thật?')
+  $('#xn-ok').click()
+  expect(await sure).toBe(true)
+})
+
+test('quantities are read as people and spreadsheets write them, and written so that they are read again', () => {
+  const read = ['1.234,5', '1,234.5', '1.234', '0,125', ' ', null, 'mười'].map(TI.docSo)
+  expect(read).toEqual([1234.5, 1234.5, 1234, 0.125, null, null, NaN])
+  for (const value of [0, 12, 1234, 1.234, 0.125, 1234.567]) expect(TI.docSo(TI.chuSo(value))).toBe(value)
+  expect(TI.ngay('2025-12-31 22:50:00')).toBe('01/01/2026 05:50')
+  const csv = TI.sangCSV(
+    [{ a: 'Mủ "tạp"', b: 1.5 }],
+    [
+      { nhan: 'A', lay: ({ a }) => a },
+      { nhan: 'B', lay: ({ b }) => b },
+    ],
+  )
+  expect(csv).toBe('\uFEFF"A","B"\r\n"Mủ ""tạp""","1.5"')
+})

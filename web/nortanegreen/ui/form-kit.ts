@@ -1,0 +1,389 @@
+// `BM`: the one dialog of the footprint's screens, its confirmations, and forms from field descriptions.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { reasonOf } from '#components/dialog'
+import { placeBeside } from '#components/mount'
+import { readTyped, settleNumber, typedNumber } from '#components/number-field'
+import { drawNow, forget, show } from '#components/screens'
+import { publish } from '#utils/modules'
+
+export interface Nut {
+  nhan: string
+  /** `chinh`: the main button; `nguy-hiem`: what it does cannot be taken back. */
+  kieu?: 'chinh' | 'nguy-hiem' | ''
+  id: string
+}
+export interface HopThoai {
+  tieuDe: unknown
+  phu?: unknown
+  /** A template; a function is drawn again at every `redraw()`. */
+  than?: unknown
+  nut?: Nut[]
+  rong?: boolean
+  sauKhiMo?: (dialog: HTMLElement) => void
+  /** After it was closed: frees what the dialog holds (a file's address, a timer, a listener). */
+  khiDong?: () => void
+}
+
+export type GiaTri = string | number | null
+/** Values by field name; a field that the form does not show is absent. */
+export type BanGhi = Record<string, GiaTri>
+
+export interface Truong {
+  ma: string
+  nhan: string
+  kieu?: 'text' | 'number' | 'select' | 'textarea' | 'cham'
+  giaTri?: unknown
+  batBuoc?: boolean
+  goiY?: unknown
+  goiYNhap?: string
+  /** Over both columns. */
+  rongHet?: boolean
+  chon?: readonly { gt: string | number | null; nhan: string }[]
+  buoc?: number | string
+  /** A hint for the person's keyboard; nobody checks it. */
+  min?: number
+  dong?: number
+  /** What a text field suggests. */
+  danhSach?: readonly string[]
+  /** A text field that shows dots. */
+  matKhau?: boolean
+  /** What is wrong with a value, in words. */
+  kiemTra?: (value: string | number, all: BanGhi) => string | null | undefined | false
+}
+export interface NhomTruong {
+  tieuDe: string
+  truong: Truong[]
+}
+
+export interface BieuMau extends Omit<HopThoai, 'nut'> {
+  truong?: Truong[]
+  nhomTruong?: NhomTruong[]
+  /** After the fields: sub-tables. Enter moves inside them and does not save. */
+  duoiForm?: unknown
+  kiemTra?: (values: BanGhi) => string | null | undefined | false
+  luu: (values: BanGhi) => unknown
+  nhanLuu?: string
+}
+
+let dangMo: HopThoai | null = null
+let message = { text: '', wrong: false }
+let opener: Element | null = null
+
+const looks = { chinh: 'btn btn-primary', 'nguy-hiem': 'btn btn-danger', '': 'btn btn-outline-secondary' }
+
+function bocLopPhu() {
+  const known = document.getElementById('lop-phu')
+  if (known) return known
+  const overlay = document.createElement('div')
+  overlay.id = 'lop-phu'
+  overlay.className = 'd-none'
+  overlay.style.background = 'rgba(0, 0, 0, .5)'
+  overlay.addEventListener('mousedown', ({ target }) => {
+    if (target === overlay) BM.dong()
+  })
+  document.addEventListener('keydown', (event) => {
+    // A dialog of the suite may stand above.
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !dangMo) return
+    if (!document.querySelector('#dialogs .modal')) BM.dong()
+  })
+  placeBeside('dialogs').before(overlay)
+  return overlay
+}
+
+/** The page below cannot be reached while a dialog is open. */
+function holdPage(held: boolean) {
+  const page = document.getElementById('page')
+  if (page) page.inert = held
+  document.body.style.overflow = held ? 'hidden' : ''
+}
+
+const frame = (dialog: HopThoai, buttons: Nut[]) =>
+  html`<div
+    class=${dialog.rong ? 'modal-dialog modal-xl modal-dialog-scrollable' : 'modal-dialog modal-lg modal-dialog-scrollable'}
+    role="dialog"
+    aria-modal="true"
+    aria-labelledby="ht-tieu-de"
+    tabindex="-1"
+  >
+    <div class="modal-content">
+      <div class="modal-header">
+        <h2 class="modal-title h5" id="ht-tieu-de">
+          ${dialog.tieuDe} ${dialog.phu ? html`<small class="text-secondary fw-normal">${dialog.phu}</small>` : nothing}
+        </h2>
+        <button type="button" class="btn btn-link ms-auto fs-4 lh-1 p-1" id="ht-x" title="Đóng" aria-label="Đóng">
+          ×
+        </button>
+      </div>
+      <div class="modal-body">
+        ${typeof dialog.than === 'function' ? (dialog.than as () => unknown)() : dialog.than}
+      </div>
+      <div class="modal-footer">
+        <span
+          id="ht-thong-bao"
+          class=${message.wrong ? 'me-auto text-danger fw-semibold' : 'me-auto text-secondary'}
+          role="status"
+          >${message.text}</span
+        >
+        ${buttons.map(
+          ({ nhan, kieu = '', id }) => html`<button type="button" class=${looks[kieu]} id=${id}>${nhan}</button>`,
+        )}
+      </div>
+    </div>
+  </div>`
+
+const fieldId = (ma: string) => `f-${ma}`
+const shownValue = (value: unknown) => (value == null ? '' : String(value))
+const wrapper = (root: ParentNode, ma: string) => root.querySelector<HTMLElement>(`[data-truong="${CSS.escape(ma)}"]`)
+
+function input(field: Truong) {
+  const { ma, kieu = 'text', giaTri, batBuoc = false, chon = [] } = field
+  const id = fieldId(ma)
+  if (kieu === 'select')
+    return html`<select class="form-select" id=${id} ?required=${batBuoc}>
+      ${chon.map(
+        ({ gt, nhan }) =>
+          html`<option value=${shownValue(gt)} ?selected=${shownValue(gt) === shownValue(giaTri)}>${nhan}</option>`,
+      )}
+    </select>`
+  if (kieu === 'textarea')
+    return html`<textarea
+      class="form-control"
+      id=${id}
+      rows=${field.dong ?? 3}
+      .defaultValue=${shownValue(giaTri)}
+    ></textarea>`
+  if (kieu === 'cham')
+    return html`<span class="d-flex gap-3">
+      ${[1, 2, 3, 4, 5].map(
+        (mark) =>
+          html`<label class="form-check"
+            ><input
+              class="form-check-input"
+              type="radio"
+              name=${ma}
+              value=${mark}
+              ?checked=${giaTri != null && giaTri !== '' && Number(giaTri) === mark}
+            />
+            ${mark}</label
+          >`,
+      )}
+    </span>`
+  // Browsers of another language drop the comma from their own number fields: "1,5" would become 15.
+  if (kieu === 'number')
+    return html`<input
+      class="form-control"
+      id=${id}
+      inputmode="decimal"
+      autocomplete="off"
+      step=${field.buoc ?? 'any'}
+      min=${field.min ?? nothing}
+      ?required=${batBuoc}
+      .defaultValue=${typedNumber(giaTri)}
+      @change=${({ target }: Event) => settleNumber(target as HTMLInputElement)}
+    />`
+  return html`<input
+    class="form-control"
+    id=${id}
+    type=${field.matKhau ? 'password' : 'text'}
+    autocomplete=${field.matKhau ? 'new-password' : 'off'}
+    placeholder=${field.goiYNhap ?? nothing}
+    list=${field.danhSach ? `dl-${ma}` : nothing}
+    ?required=${batBuoc}
+    .defaultValue=${shownValue(giaTri)}
+  />`
+}
+
+function valueOf(root: ParentNode, { ma, kieu }: Truong): GiaTri | undefined {
+  if (kieu === 'cham') {
+    const chosen = root.querySelector<HTMLInputElement>(`input[type="radio"][name="${CSS.escape(ma)}"]:checked`)
+    return chosen ? Number(chosen.value) : null
+  }
+  const element = root.querySelector<HTMLInputElement>(`#${CSS.escape(fieldId(ma))}`)
+  if (!element) return undefined
+  const text = element.value.trim()
+  if (!text) return null
+  return kieu === 'number' ? (readTyped(text) ?? NaN) : text
+}
+
+function problemOf({ kieu, batBuoc, kiemTra }: Truong, value: GiaTri, all: BanGhi) {
+  if (value === null || value === '') return batBuoc ? 'Bắt buộc nhập' : ''
+  if (kieu === 'number' && !Number.isFinite(value)) return 'Phải là số'
+  return kiemTra?.(value, all) || ''
+}
+
+export const BM = {
+  get dangMo() {
+    return dangMo
+  },
+
+  /** In place of the open one, whose `khiDong` does not run: `dong` first where it holds something. */
+  mo(dialog: HopThoai) {
+    const overlay = bocLopPhu()
+    if (!dangMo) opener = document.activeElement
+    dangMo = dialog
+    message = { text: '', wrong: false }
+    overlay.className = 'modal d-block hien'
+    const buttons = dialog.nut ?? [{ nhan: 'Đóng', id: 'ht-dong' }]
+    show('lop-phu', () => keyed(dialog, frame(dialog, buttons)))
+    drawNow() // also what other views draw into it
+    holdPage(true)
+    const element = overlay.querySelector<HTMLElement>('[role="dialog"]')!
+    for (const id of ['ht-x', 'ht-dong']) element.querySelector(`#${id}`)?.addEventListener('click', () => BM.dong())
+    setTimeout(() => {
+      if (dangMo !== dialog) return
+      const first = element.querySelector<HTMLElement>('input, select, textarea')
+      ;(first ?? element.querySelector<HTMLElement>('.modal-footer button'))?.focus()
+    }, 30)
+    dialog.sauKhiMo?.(element)
+    return element
+  },
+
+  dong() {
+    const closed = dangMo
+    dangMo = null
+    const overlay = document.getElementById('lop-phu')
+    if (closed && overlay) {
+      show('lop-phu', () => nothing)
+      forget('lop-phu')
+      overlay.className = 'd-none'
+      holdPage(false)
+      if (opener?.isConnected) (opener as HTMLElement).focus()
+    }
+    closed?.khiDong?.()
+  },
+
+  /** What the open dialog says beside its buttons. */
+  thongBao(text?: string | null, kind?: 'loi' | '') {
+    if (!dangMo) return
+    message = { text: text ?? '', wrong: kind === 'loi' }
+    drawNow()
+  },
+
+  /** Leaving by Esc, × or beside the dialog answers nothing: the caller goes no further. */
+  xacNhan: (title: unknown, content: unknown, how: { nhanDongY?: string; nguyHiem?: boolean } = {}) =>
+    new Promise<boolean>((answer) => {
+      const element = BM.mo({
+        tieuDe: title,
+        than: html`<p class="k-lines m-0">${content}</p>`,
+        nut: [
+          { nhan: 'Hủy', id: 'xn-huy' },
+          { nhan: how.nhanDongY ?? 'Xác nhận', kieu: how.nguyHiem ? 'nguy-hiem' : 'chinh', id: 'xn-ok' },
+        ],
+      })
+      const choose = (id: string, sure: boolean) =>
+        element.querySelector(id)!.addEventListener('click', () => {
+          BM.dong()
+          answer(sure)
+        })
+      choose('#xn-huy', false)
+      choose('#xn-ok', true)
+    }),
+
+  truong(field: Truong) {
+    const { ma, nhan, kieu, batBuoc, goiY, rongHet, danhSach } = field
+    const look = rongHet ? 'col-12' : 'col-12 col-md-6'
+    const name = html`<span class="form-label d-block"
+      >${nhan}${batBuoc ? html`<b class="text-danger"> *</b>` : nothing}</span
+    >`
+    const rest = html`${input(field)}${
+      danhSach
+        ? html`<datalist id="dl-${ma}">${danhSach.map((one) => html`<option value=${one}></option>`)}</datalist>`
+        : nothing
+    }${goiY ? html`<span class="form-text d-block">${goiY}</span>` : nothing}`
+    // A label around radio buttons would choose the first of them.
+    return kieu === 'cham'
+      ? html`<div class=${look} data-truong=${ma} role="radiogroup" aria-label=${nhan}>${name}${rest}</div>`
+      : html`<label class=${look} data-truong=${ma}>${name}${rest}</label>`
+  },
+  luoiForm: (fields: readonly Truong[]) => html`<div class="row g-3">${fields.map((field) => BM.truong(field))}</div>`,
+  nhomTruong: (title: string, fields: readonly Truong[]) =>
+    html`<fieldset class="border rounded p-3 mb-3">
+      <legend class="float-none w-auto px-2 fs-6 fw-semibold mb-0">${title}</legend>
+      ${BM.luoiForm(fields)}
+    </fieldset>`,
+
+  docForm(root: ParentNode, fields: readonly Truong[]) {
+    const values: BanGhi = {}
+    for (const field of fields) {
+      const value = valueOf(root, field)
+      if (value !== undefined) values[field.ma] = value
+    }
+    return values
+  },
+
+  /** One line for each field that is wrong; each is marked, too. */
+  kiemTraForm(root: ParentNode, fields: readonly Truong[], values: BanGhi) {
+    for (const old of root.querySelectorAll('.loi-truong')) old.remove()
+    for (const marked of root.querySelectorAll('[data-truong].loi')) {
+      marked.classList.remove('loi')
+      for (const field of marked.querySelectorAll('.is-invalid')) field.classList.remove('is-invalid')
+    }
+    return fields.flatMap((field) => {
+      const problem = problemOf(field, values[field.ma] ?? null, values)
+      if (!problem) return []
+      const place = wrapper(root, field.ma)
+      const line = document.createElement('span')
+      line.className = 'loi-truong d-block text-danger'
+      line.textContent = problem
+      place?.classList.add('loi')
+      place?.querySelector('.form-control, .form-select')?.classList.add('is-invalid')
+      place?.append(line)
+      return [`${field.nhan}: ${problem}`]
+    })
+  },
+
+  /** True once it was saved, false for "Hủy". What fails is said in the form, which keeps everything typed. */
+  moForm: (form: BieuMau) =>
+    new Promise<boolean>((answer) => {
+      const { nhomTruong: groups, truong = [], than, duoiForm, sauKhiMo, kiemTra, luu, nhanLuu = 'Lưu', ...rest } = form
+      const fields = groups?.flatMap((group) => group.truong) ?? truong
+      const body = html`${groups ? groups.map((group) => BM.nhomTruong(group.tieuDe, group.truong)) : BM.luoiForm(truong)}`
+      const part = (content: unknown) => (typeof content === 'function' ? (content as () => unknown)() : content)
+
+      async function save(dialog: HTMLElement, button: HTMLButtonElement) {
+        const opened = dangMo
+        const values = BM.docForm(dialog, fields)
+        const wrong = BM.kiemTraForm(dialog, fields, values)
+        if (wrong.length) return BM.thongBao(`Còn ${wrong.length} trường chưa hợp lệ`, 'loi')
+        const problem = kiemTra?.(values)
+        if (problem) return BM.thongBao(problem, 'loi')
+        button.disabled = true
+        BM.thongBao('Đang lưu…')
+        try {
+          await luu(values)
+          if (dangMo === opened) BM.dong()
+          answer(true)
+        } catch (error) {
+          console.error(error)
+          button.disabled = false
+          if (dangMo === opened) BM.thongBao(reasonOf(error), 'loi')
+        }
+      }
+
+      BM.mo({
+        ...rest,
+        than: () => html`${part(than)}${body}${part(duoiForm)}`,
+        nut: [
+          { nhan: 'Hủy', id: 'bm-huy' },
+          { nhan: nhanLuu, kieu: 'chinh', id: 'bm-luu' },
+        ],
+        sauKhiMo(dialog) {
+          dialog.querySelector('#bm-huy')!.addEventListener('click', () => {
+            BM.dong()
+            answer(false)
+          })
+          sauKhiMo?.(dialog)
+          const button = dialog.querySelector<HTMLButtonElement>('#bm-luu')!
+          button.addEventListener('click', () => void save(dialog, button))
+          dialog.addEventListener('keydown', (event) => {
+            if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
+            if ((event.target as Element).closest('textarea, table')) return
+            event.preventDefault()
+            button.click()
+          })
+        },
+      })
+    }),
+}
+publish({ BM })

@@ -1,0 +1,145 @@
+// `TP`: the cards, tables, figure tiles, badges, notes and bars of the footprint's screens.
+import { html, nothing } from 'lit-html'
+import { empty } from '#components/screens'
+import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+
+/** Good, bad, warning, quiet, news. */
+export type Loai = 'dat' | 'loi' | 'canh-bao' | 'mo' | 'tin' | ''
+
+const BADGES = {
+  dat: 'k-st ok',
+  loi: 'k-st bad',
+  'canh-bao': 'k-st warn',
+  mo: 'k-st',
+  tin: 'k-st info',
+  '': 'k-st info',
+}
+const NOTES = { loi: 'alert alert-danger', 'canh-bao': 'alert alert-warning', '': 'alert alert-light border' }
+const FIGURES = {
+  dat: 'text-success',
+  loi: 'text-danger',
+  'canh-bao': 'text-warning-emphasis',
+  mo: '',
+  tin: '',
+  '': '',
+}
+const EDGES = {
+  dat: '--k-ok',
+  loi: '--k-bad',
+  'canh-bao': '--k-warn',
+  mo: '--k-edge',
+  tin: '--k-info',
+  '': '--k-green',
+}
+
+export interface Cot<Row> {
+  nhan: unknown
+  /** Numbers stand on the right. */
+  so?: boolean
+  /** Secondary: quieter, and long texts wrap. */
+  nho?: boolean
+  /** Codes and formulas. */
+  ma?: boolean
+  lay: (row: Row, at: number) => unknown
+}
+export interface Thanh {
+  ten: unknown
+  gia_tri: number
+  /** A fraction. */
+  ty_trong?: number
+}
+
+const cell = ({ so, nho, ma }: Cot<never>) =>
+  [so && 'k-num', nho && 'text-secondary', nho && !so && !ma && 'k-wrap', ma && 'font-monospace']
+    .filter(Boolean)
+    .join(' ')
+
+export const TP = {
+  the: (title: unknown, body: unknown, how: { phu?: unknown; hanhDong?: unknown; khit?: boolean } = {}) =>
+    html`<section class="card mb-3">
+      <div class="card-header k-bar align-items-center">
+        <h2 class="h6 m-0">${title}</h2>
+        ${how.phu ? html`<span class="text-secondary">${how.phu}</span>` : nothing}
+        ${how.hanhDong ? html`<span class="k-bar k-push">${how.hanhDong}</span>` : nothing}
+      </div>
+      ${how.khit ? body : html`<div class="card-body">${body}</div>`}
+    </section>`,
+
+  /** `cuon`: scrolls by itself under its heads. */
+  bang<Row>(
+    columns: readonly Cot<Row>[],
+    rows: readonly Row[] | null | undefined,
+    { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.' } = {},
+  ) {
+    const looks = columns.map((column) => cell(column as Cot<never>))
+    return html`<div class="k-scroll" style=${cuon ? 'max-height:70vh' : nothing}>
+      <table class=${thap ? 'table table-hover table-sm k-table' : 'table table-hover k-table'}>
+        <thead>
+          <tr>
+            ${columns.map(({ nhan, so }) => html`<th class=${so ? 'k-num' : nothing}>${nhan}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${
+            rows?.length
+              ? rows.map(
+                  (row, at) =>
+                    html`<tr>
+                      ${columns.map(({ lay }, place) => html`<td class=${looks[place]!}>${lay(row, at)}</td>`)}
+                    </tr>`,
+                )
+              : html`<tr>
+                  <td class="text-center text-secondary py-4" colspan=${columns.length}>${trongText}</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>`
+  },
+
+  /** Tiles stand in a row: `TP.hangSo(TP.oSo(…), TP.oSo(…))`. */
+  oSo: (label: unknown, value: unknown, how: { mau?: Loai; chuThich?: unknown; donVi?: string } = {}) =>
+    html`<div class="k-kpi" style="border-left-color:var(${EDGES[how.mau ?? '']})">
+      ${label}<b class=${FIGURES[how.mau ?? '']}>${value}${how.donVi ? html`<small> ${how.donVi}</small>` : nothing}</b
+      >${how.chuThich ? html`<span class="text-secondary">${how.chuThich}</span>` : nothing}
+    </div>`,
+  hangSo: (...tiles: unknown[]) => html`<div class="k-kpis mb-3">${tiles}</div>`,
+
+  nhan: (text: unknown, kind: Loai = '', title?: string) =>
+    html`<span class=${BADGES[kind]} title=${title ?? nothing}>${text}</span>`,
+  ghiChu: (content: unknown, kind: 'loi' | 'canh-bao' | '' = '') => html`<div class=${NOTES[kind]}>${content}</div>`,
+  trong: (title: string, explanation?: unknown) =>
+    empty(title, explanation ? html`<span>${explanation}</span>` : nothing),
+
+  /** A list of bars, the longest over the whole width. */
+  cotNgang(
+    items: readonly Thanh[],
+    how: { dinhDang?: (value: number) => string; donVi?: string; trongText?: string } = {},
+  ) {
+    const { dinhDang = (value) => showNumber(value, 0), donVi } = how
+    const longest = Math.max(0, ...items.map(({ gia_tri }) => gia_tri))
+    if (!items.length) return html`<p class="text-secondary m-0">${how.trongText ?? 'Chưa có dữ liệu.'}</p>`
+    return html`<div class="d-grid gap-2">
+      ${items.map(({ ten, gia_tri, ty_trong }) => {
+        const width = longest > 0 ? Math.max(0, (100 * gia_tri) / longest) : 0
+        return html`<div>
+          <div class="d-flex justify-content-between gap-3">
+            <span class="text-break">${ten}</span>
+            <span class="text-nowrap"
+              ><b>${dinhDang(gia_tri)}</b>${donVi ? ` ${donVi}` : nothing}${
+                ty_trong === undefined || !Number.isFinite(ty_trong)
+                  ? nothing
+                  : html` <span class="text-secondary">· ${showNumber(ty_trong * 100, 1)}%</span>`
+              }</span
+            >
+          </div>
+          <div class="progress" style="height:.5rem" aria-hidden="true">
+            <div class="progress-bar" style="width:${width}%"></div>
+          </div>
+        </div>`
+      })}
+    </div>`
+  },
+}
+publish({ TP })

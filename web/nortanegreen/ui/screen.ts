@@ -1,0 +1,50 @@
+// What a screen of the footprint is, and the context that the page gives to each of them.
+import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
+import type { ListedLine, SignInState, SystemInfo } from '#nortanegreen/api/contract'
+import type { RunResult } from '#nortanegreen/engine/run'
+import type { CarbonRight } from '#nortanegreen/rights'
+
+/** Screens add the lists that they load: `declare module '#nortanegreen/ui/screen' { interface NguCanh { raSoatDS?: … } }`. */
+export interface NguCanh {
+  /** The open period; null when there is none. */
+  duAnId: number | null
+  duAn: CarbonPeriod | null
+  doanhNghiep: CarbonEnterprise | null
+  kyKhoa: boolean
+  /** The open period's last result; screens show their empty state without one. */
+  ketQua: RunResult | null
+  /** The lines as they were when it was computed. */
+  lciDS: ListedLine[]
+  phien: SignInState | null
+  heThong: SystemInfo | null
+  manHinhHienTai: number
+
+  coQuyen: (right: CarbonRight) => boolean
+  /** May the person write now: has the right, and the period is not locked? */
+  duocSua: () => boolean
+  /** Loads and draws the current screen again. For a change of the screen's own state `redraw()` is enough. */
+  veLai: () => Promise<void>
+  /** Computes again, saves the run when asked to, and draws. After every write that changes figures. */
+  tinhLai: (save?: boolean) => Promise<void>
+  /** After a period was deleted. */
+  napLaiDuAn: (wasOpen: boolean) => Promise<void>
+  /** After the open period's record was changed. */
+  napLaiDuAnHienTai: () => Promise<void>
+  napLaiPhien: () => Promise<void>
+  /** Makes a period the open one. */
+  chonDuAn: (period: number | string | null) => Promise<void>
+  /** By the title in the menu; false when there is no such screen. */
+  moManHinhTheoTen: (title: string) => boolean
+  /** Called instead of drawing when data of the open period change, here or elsewhere. Gone when another screen opens. */
+  dangSua?: (() => void) | null
+}
+
+/** What the file of a screen exports, under the screen's key. Title, icon and group stand in the page's list. */
+export interface ManHinh {
+  /** Reads what the screen shows onto the context. */
+  nap?: (ctx: NguCanh) => unknown
+  /** A lit template, drawn again at every `redraw()`; what somebody types stays. Handlers belong into it (`@click`). */
+  ve: (ctx: NguCanh) => unknown
+  /** After the screen was loaded and drawn: again after each `veLai`, on the same elements. */
+  sauKhiVe?: (ctx: NguCanh) => void
+}

@@ -1,0 +1,83 @@
+import { html } from 'lit-html'
+import { expect, test, vi } from 'vitest'
+import { redraw, show } from '#components/screens'
+import { api } from '#nortanegreen/api/api'
+import type { SignInState } from '#nortanegreen/api/contract'
+import { frame } from './frame'
+import { manHinh } from './screens'
+import { ctx, khiDoiDuLieu, khoiDong } from './shell'
+
+const periods = [2024, 2025].map((id) => ({ id, ma: `K${id}`, ten: `Kỳ ${id}`, doanh_nghiep_id: 1, ky_du_lieu: '' }))
+const phien: SignInState = {
+  co_tai_khoan: true,
+  nguoi_dung: { vai_tro: 'QUAN_TRI' } as never,
+  quyen: [],
+  duoc_tao_quan_tri: false,
+}
+const state = { phien, locked: false }
+Object.assign(api, {
+  phien: { trangThai: async () => state.phien },
+  heThong: { thongTin: async () => ({}) },
+  duAn: {
+    danhSach: async () => periods,
+    lay: async (id: number) => periods.find((one) => one.id === id),
+    dangKhoa: async () => state.locked,
+  },
+  doanhNghiep: { danhSach: async () => [{ id: 1, ma: 'DN' }] },
+  danhMuc: { lci: async () => [] },
+  tinh: { chay: vi.fn(async () => ({})) },
+})
+const ve = vi.fn(
+  () =>
+    html`<input id="tim" /><button id="sua-du-an">Sửa kỳ</button><button id="xoa">Xóa</button
+      ><button id="csv">Xuất CSV</button>`,
+)
+manHinh.splice(0, Infinity, { khoa: 'thu', ten: 'Thử', ky: '', nhom: 'N', tai: async () => ({ thu: { ve } }) })
+
+const closed = () => [...document.querySelectorAll<HTMLButtonElement>('#noi-dung button:disabled')].map(({ id }) => id)
+const title = () => document.querySelector<HTMLElement>('#xoa')?.title
+async function start(quyen: SignInState['quyen'], locked = false) {
+  Object.assign(state, { phien: { ...phien, quyen }, locked })
+  await khoiDong()
+}
+
+test('writing buttons follow the rights and the lock; a restart keeps the period, a change elsewhere what is typed', async () => {
+  document.body.innerHTML = '<div id="page"></div>'
+  show('page', frame)
+  await start(['xuat'])
+  expect([closed(), title()]).toEqual([['sua-du-an', 'xoa'], 'Tài khoản chỉ có quyền xem'])
+  await ctx.chonDuAn('2025')
+  await start(['sua_du_lieu'], true)
+  expect(ctx.duAnId).toBe(2025)
+  expect([closed(), title()]).toEqual([['sua-du-an', 'xoa'], 'Kỳ báo cáo đang khóa số liệu'])
+  await start(['quan_tri', 'sua_du_lieu'], true)
+  expect(closed()).toEqual(['xoa'])
+  await start(['quan_tri', 'sua_du_lieu'])
+  expect(closed()).toEqual([])
+
+  document.querySelector<HTMLInputElement>('#tim')!.value = 'phân'
+  await ctx.veLai()
+  expect(document.querySelector<HTMLInputElement>('#tim')!.value).toBe('phân')
+  const dangSua = (ctx.dangSua = vi.fn())
+  ve.mockClear()
+  khiDoiDuLieu()
+  expect(dangSua).toHaveBeenCalledOnce()
+  expect(ve).not.toHaveBeenCalled()
+
+  vi.mocked(api.tinh.chay).mockRejectedValueOnce(new Error('hỏng'))
+  const before = ctx.ketQua
+  await ctx.tinhLai()
+  expect(ctx.ketQua).toBe(before)
+})
+
+test('without a period a screen says so; a database without an administrator opens for nobody', async () => {
+  await ctx.chonDuAn('')
+  expect(document.querySelector('#noi-dung')!.textContent).toContain('Chưa chọn kỳ báo cáo')
+  state.phien = { ...phien, co_tai_khoan: false }
+  void khoiDong()
+  const text = () => document.querySelector('#noi-dung')!.textContent
+  await vi.waitFor(() => expect(text()).toContain('Chỉ quản trị viên của bộ ứng dụng'))
+  expect(text()).not.toContain('Tạo tài khoản')
+  redraw()
+  expect(document.querySelector<HTMLElement>('#menu')!.inert).toBe(true)
+})

@@ -1,0 +1,294 @@
+// The frame of the footprint's page: sign-in gate, the open period, its result, and one screen at a time.
+import { html } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { reasonOf } from '#components/dialog'
+import { drawNow, failure, redraw, show } from '#components/screens'
+import { showToast } from '#components/toast'
+import { api } from '#nortanegreen/api/api'
+import { SCREENS } from '#nortanegreen/screen-titles'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { DN } from '#nortanegreen/ui/sign-in'
+import { TP } from '#nortanegreen/ui/parts'
+import type { CarbonPeriod } from '#records/carbon'
+import { deviceText } from '#utils/device-store'
+import { publish } from '#utils/modules'
+import { manHinh } from './screens'
+
+export const NO_RIGHT = 'Tài khoản chỉ có quyền xem'
+export const LOCKED = 'Kỳ báo cáo đang khóa số liệu'
+
+/** What the frame shows around the screen. */
+export const khung = {
+  tieuDe: '',
+  ky: '',
+  phu: '',
+  /** The menu leads nowhere while nobody may come in. */
+  khoa: true,
+  menuMo: false,
+  dsKy: [] as { id: number; nhan: string }[],
+  /** How much is running. */
+  dangNap: 0,
+  /** It takes a while by now. */
+  cham: false,
+}
+
+export const ctx: NguCanh = {
+  duAnId: null,
+  duAn: null,
+  doanhNghiep: null,
+  kyKhoa: false,
+  ketQua: null,
+  lciDS: [],
+  phien: null,
+  heThong: null,
+  manHinhHienTai: 0,
+  coQuyen: (right) => !!ctx.phien?.quyen.includes(right),
+  duocSua: () => !lyDoKhoa(),
+  veLai: () => moManHinh(ctx.manHinhHienTai, true),
+  tinhLai,
+  napLaiDuAn,
+  napLaiDuAnHienTai,
+  napLaiPhien,
+  chonDuAn,
+  moManHinhTheoTen(title) {
+    const at = manHinh.findIndex(({ ten }) => ten === title)
+    if (at >= 0) void moManHinh(at)
+    return at >= 0
+  },
+}
+
+/** Why the person may not write now. */
+export function lyDoKhoa() {
+  if (!ctx.coQuyen('sua_du_lieu')) return NO_RIGHT
+  return ctx.kyKhoa ? LOCKED : ''
+}
+
+function baoLoi(error: unknown) {
+  console.error(error)
+  showToast(reasonOf(error), 'error')
+}
+
+/** Holds the page while something runs, and tells of it when it takes a while. */
+async function cho<Answer>(work: () => Promise<Answer>) {
+  khung.dangNap++
+  const slow = setTimeout(() => {
+    khung.cham = true
+    redraw()
+  }, 300)
+  redraw()
+  try {
+    return await work()
+  } finally {
+    clearTimeout(slow)
+    if (!--khung.dangNap) khung.cham = false
+    redraw()
+  }
+}
+
+// ---- screens
+
+/** Titles that need no open period. */
+const WITHOUT_PERIOD: string[] = [SCREENS.quanTri, SCREENS.taiKhoan]
+const WRITES = /^(sửa|xóa|thêm|chép|gỡ|chấm|bỏ|nhân bản|ghi|đính kèm)/
+
+/** Buttons that write are recognised by how their captions begin. */
+function apDungQuyen() {
+  const reason = lyDoKhoa()
+  if (!reason) return
+  const opens = reason === LOCKED && ctx.coQuyen('quan_tri')
+  for (const button of document.querySelectorAll<HTMLButtonElement>('#noi-dung button')) {
+    if (!WRITES.test(button.textContent.trim().normalize('NFC').toLowerCase())) continue
+    if (opens && button.id === 'sua-du-an') continue
+    button.disabled = true
+    button.title = reason
+  }
+}
+
+function hien(content: () => unknown) {
+  show('noi-dung', () => {
+    queueMicrotask(apDungQuyen) // once it is drawn
+    // Buttons that were closed by hand do not come back in the same element.
+    return keyed(`${lyDoKhoa()} ${ctx.coQuyen('quan_tri')}`, content())
+  })
+}
+
+function dat(title: string, icon: string) {
+  Object.assign(khung, { tieuDe: title, ky: icon })
+  redraw()
+}
+
+let turn = 0
+
+/** `again`: the screen stays, with its place and what was typed. */
+export async function moManHinh(index: number, again = false): Promise<void> {
+  const screen = manHinh[index]
+  if (!screen) return
+  const mine = ++turn
+  ctx.manHinhHienTai = index
+  if (!again) ctx.dangSua = null
+  khung.menuMo = false
+  dat(screen.ten, screen.ky)
+  if (!ctx.duAnId && !WITHOUT_PERIOD.includes(screen.ten))
+    return hien(() =>
+      TP.trong('Chưa chọn kỳ báo cáo', 'Vào mục Doanh nghiệp & kỳ để tạo kỳ mới, hoặc nạp bộ dữ liệu mẫu để bắt đầu.'),
+    )
+  await cho(async () => {
+    try {
+      if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, ManHinh>)[screen.khoa])
+      await screen.nap?.(ctx)
+      if (mine !== turn) return // another one was opened meanwhile
+      hien(() => keyed(screen, screen.ve!(ctx)))
+      if (!again) scrollTo(0, 0)
+      drawNow()
+      screen.sauKhiVe?.(ctx)
+    } catch (error) {
+      if (mine !== turn) return
+      console.error(error)
+      hien(() => failure('Không mở được màn hình này.', reasonOf(error), () => void moManHinh(index)))
+    }
+  })
+}
+
+/** Data of the open period have changed, here or elsewhere. */
+export function khiDoiDuLieu() {
+  if (khung.khoa || !ctx.duAnId) return
+  if (ctx.dangSua) ctx.dangSua()
+  else void ctx.veLai()
+}
+
+// ---- the open period
+
+async function napDanhSachDuAn(): Promise<CarbonPeriod[]> {
+  const periods = await api.duAn.danhSach()
+  const enterprises = periods.length ? await api.doanhNghiep.danhSach() : []
+  khung.dsKy = periods.map(({ id, ma, ky_du_lieu, doanh_nghiep_id }) => {
+    const owner = enterprises.find((one) => one.id === doanh_nghiep_id)
+    const name = `${owner?.ma || owner?.ten || ''} · ${ma}`
+    return { id, nhan: ky_du_lieu ? `${name} — ${ky_du_lieu}` : name }
+  })
+  redraw()
+  return periods
+}
+
+let choice = 0
+
+export async function chonDuAn(period: number | string | null) {
+  const mine = ++choice
+  const id = Number(period) || null
+  Object.assign(ctx, { duAnId: id, ketQua: null, lciDS: [] })
+  if (!id) {
+    Object.assign(ctx, { duAn: null, doanhNghiep: null, kyKhoa: false })
+    khung.phu = ''
+    return ctx.veLai()
+  }
+  try {
+    await cho(async () => {
+      const duAn = await api.duAn.lay(id)
+      const [kyKhoa, enterprises] = await Promise.all([api.duAn.dangKhoa(id), api.doanhNghiep.danhSach()])
+      if (mine !== choice) return
+      const doanhNghiep = enterprises.find((one) => one.id === duAn.doanh_nghiep_id) ?? null
+      Object.assign(ctx, { duAn, kyKhoa, doanhNghiep })
+      capNhatTieuDePhu()
+    })
+  } catch (error) {
+    if (mine !== choice) return
+    baoLoi(error)
+    return chonDuAn(null)
+  }
+  if (mine === choice) await tinhLai()
+}
+
+function capNhatTieuDePhu() {
+  const names = [ctx.doanhNghiep?.ten, ctx.duAn?.ten || ctx.duAn?.ma, ctx.kyKhoa && '🔒 đã khóa số liệu']
+  khung.phu = names.filter(Boolean).join(' · ')
+}
+
+export async function tinhLai(save = false) {
+  const id = ctx.duAnId
+  if (!id) return
+  try {
+    await cho(async () => {
+      const result = await api.tinh.chay(id, save)
+      if (id !== ctx.duAnId) return
+      ctx.ketQua = result
+      ctx.lciDS = await api.danhMuc.lci(id)
+    })
+    if (save) showToast('Đã lưu kết quả lần tính.')
+  } catch (error) {
+    return baoLoi(error)
+  }
+  await ctx.veLai()
+}
+
+async function napLaiDuAn(wasOpen: boolean) {
+  const [first] = await napDanhSachDuAn()
+  await (wasOpen ? chonDuAn(first?.id ?? null) : ctx.veLai())
+}
+
+async function napLaiDuAnHienTai() {
+  await napDanhSachDuAn()
+  await chonDuAn(ctx.duAnId)
+}
+
+async function napLaiPhien() {
+  ctx.phien = await api.phien.trangThai()
+  await ctx.veLai()
+}
+
+// ---- start
+
+const trong = () =>
+  TP.the(
+    'Cơ sở dữ liệu đang trống',
+    html`<p>
+        Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải,
+        371 dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.
+      </p>
+      <span class="k-bar">
+        <button type="button" class="btn btn-primary" @click=${napMau}>Nạp bộ dữ liệu Dorvan</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => ctx.moManHinhTheoTen(SCREENS.quanTri)}>
+          Tự tạo doanh nghiệp mới
+        </button>
+      </span>`,
+  )
+
+async function napMau() {
+  try {
+    const { du_an_id } = await cho(() => api.seed.dorvan())
+    await napDanhSachDuAn()
+    ctx.manHinhHienTai = 0
+    await chonDuAn(du_an_id)
+  } catch (error) {
+    baoLoi(error)
+  }
+}
+
+/** Starts the page, and starts it again after a sign-in or when the database was replaced. */
+export async function khoiDong(): Promise<void> {
+  try {
+    const phien = (ctx.phien = await cho(() => api.phien.trangThai()))
+    khung.khoa = phien.co_tai_khoan ? !phien.nguoi_dung : api.LA_WEB
+    if (khung.khoa) {
+      khung.phu = ''
+      dat('Đăng nhập', 'tai-khoan')
+      await DN.moKhoaPhien(phien)
+      return await khoiDong()
+    }
+    const periods = await cho(async () => {
+      ctx.heThong = await api.heThong.thongTin()
+      return napDanhSachDuAn()
+    })
+    if (!periods.length) {
+      Object.assign(ctx, { duAnId: null, duAn: null, ketQua: null })
+      dat('Bắt đầu', 'doanh-nghiep')
+      return hien(trong)
+    }
+    const known = ctx.duAnId ?? Number(deviceText('nortanegreen_ky'))
+    await chonDuAn((periods.find(({ id }) => id === known) ?? periods[0]!).id)
+  } catch (error) {
+    console.error(error)
+    show('noi-dung', () => failure('Chưa tải được dữ liệu.', reasonOf(error), () => void khoiDong()))
+  }
+}
+
+publish({ khoiDong })
