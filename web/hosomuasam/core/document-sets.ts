@@ -106,6 +106,12 @@ export function soDot(hd: Pick<Goi['hd'], 'dot'> | undefined): number {
   return before.length + (hd?.dot?.length && sum(before) < 100 ? 1 : 0)
 }
 
+/** Steps of the procedure, from the request to the acceptance. */
+const BUOC: Record<string, number> = { dn: 1, tm: 1, ttdt: 3, qddt: 3, nt: 5, pl: 5 }
+/** The step in which a document is made. */
+export const buocCuaVanBan = ({ ngay }: Pick<PackageDocument, 'ngay'>, { hinh_thuc }: Form) =>
+  hinh_thuc === 'duoi_50' ? 1 : (BUOC[ngay ?? ''] ?? 4)
+
 /** The documents that this package needs. */
 export const vanBanCuaGoi = (goi: Form & Pick<Goi, 'pl' | 'hd'>): PackageDocument[] =>
   boVanBan(goi).filter(({ tuyChon }) => {

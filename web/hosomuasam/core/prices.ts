@@ -1,5 +1,5 @@
 // What a package costs: the estimate from its quotations, the contract, the VAT by rates, the instalments.
-import type { Amount, GoodsLine } from '#records/procurement'
+import type { Amount, GoodsLine, Goi } from '#records/procurement'
 import { sum } from '#utils/numbers'
 import { lamTron, pct, so } from './numbers'
 
@@ -77,4 +77,13 @@ export function chiaDot<Part extends { pct: Amount }>(price: number, parts: Part
     left -= tien
     return { ...part, so: at + 1, tien }
   })
+}
+
+/** The instalments that get something, numbered anew: the last one takes what the others leave. */
+export function chiaDotHieuLuc(price: number, hd: Pick<Goi['hd'], 'dot' | 'buoc_dot'> | undefined) {
+  const parts = hd?.dot ?? []
+  const before = parts.slice(0, -1).filter((part) => so(part.pct) > 0)
+  const rest = 100 - sum(before.map((part) => so(part.pct)))
+  const last = parts.at(-1)
+  return chiaDot(price, last && rest > 0 ? [...before, { ...last, pct: rest }] : before, hd?.buoc_dot)
 }

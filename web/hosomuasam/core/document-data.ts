@@ -1,0 +1,401 @@
+// What the documents of a package are filled with: one flat record, whose names stand in the templates as [[name]].
+// A value that is missing prints "……"; an empty one prints nothing.
+import {
+  BEN_A,
+  CAN_CU_CHUNG,
+  CAN_CU_DAU_THAU,
+  CAN_CU_HOP_DONG,
+  CHO_KY,
+  HAN_MUC_QUY_CHE,
+  NGAY_TRONG,
+  NOI_LAP,
+  QUY_CHE,
+  SO_TRONG,
+} from '#hosomuasam/constants'
+import type { Goi, WordingRule } from '#records/procurement'
+import { today } from '#utils/dates'
+import { settings } from '#utils/settings'
+import { ddmm, tachNgay } from './dates'
+import { VAN_BAN, VAN_BAN_CHI_DINH } from './document-sets'
+import { boDau, docSo, gonDaySo, tenThuong, vietHoaDau } from './names'
+import { dinhDangSo, so } from './numbers'
+import { cauTienDo, lyDoMacDinh } from './package'
+import { chiaDotHieuLuc, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
+import { lyDoPhatSinh } from './procedure'
+import { luaChonNhaThau, ycKyThuat } from './requirements'
+import { choKy, docCho, dsSuDung } from './signers'
+
+const upper = (text: string) => text.toLocaleUpperCase('vi')
+const trimmed = (value: unknown) => String(value ?? '').trim()
+/** Missing instead of empty, so that the document leaves room for it. */
+const orBlank = (value: unknown) => trimmed(value) || undefined
+const amount = (value: unknown) => (so(value) ? dinhDangSo(value) : undefined)
+/** "Mười lăm nghìn đồng" */
+const inWords = (value: number) => vietHoaDau(docSo(value))
+
+// ---- signatures
+
+interface Signature {
+  /** Head of the box, position, name. */
+  dv: string
+  cv: string
+  ten: string
+}
+type Column = 1 | 2 | 3 | 4
+/** Names in `c1_ten` to `c4_ten`; one of the marks says how many boxes the row has. */
+export type SignatureRow = { [Part in `c${Column}_${'dv' | 'cv' | 'ten'}`]?: string } & Partial<
+  Record<'ky1' | 'ky2' | 'ky3' | 'ky4', true>
+>
+
+/** Rows of at most three, filled evenly; nobody signs twice. */
+function signatureRows(all: Signature[]): SignatureRow[] {
+  const people = all.filter(({ ten }, at) => !ten || all.findIndex((one) => boDau(one.ten) === boDau(ten)) === at)
+  const rows = Math.ceil(people.length / 3)
+  const width = Math.ceil(people.length / rows)
+  return Array.from({ length: rows }, (_, row) => {
+    const boxes = people.slice(row * width, (row + 1) * width)
+    const cells = boxes.flatMap((box, at) =>
+      Object.entries(box).map(([part, text]): [string, string] => [`c${at + 1}_${part}`, text]),
+    )
+    return { ...Object.fromEntries(cells), [`ky${boxes.length}`]: true }
+  })
+}
+
+const withTitle = (xh: string | undefined, ten: string) => (ten ? `${xh || 'Ông'} ${ten}` : undefined)
+
+function signers(goi: Goi) {
+  const head = docCho(goi, 'pb')
+  const pb_ma = trimmed(head.ma) || 'KHVT'
+  const co_pb = pb_ma !== 'KHVT'
+  const leader = docCho(goi, 'tgd')
+  const slots = CHO_KY.map(({ k }) => choKy(goi, k))
+  // The main department signs first, and only once.
+  const departments = [{ ...head, ma: pb_ma }, ...slots.filter(({ ma }) => ma !== pb_ma)]
+  const boxes = departments.map(({ ma, cv, ten }) => ({ dv: `PHÒNG ${upper(ma)}`, cv, ten: trimmed(ten) }))
+  const contractor = { dv: 'ĐẠI DIỆN BÊN B', cv: trimmed(goi.ncc.cv), ten: trimmed(goi.ncc.dd) }
+  const units = dsSuDung(goi).map(({ dv, cv, ten }) => ({ dv: upper(dv ?? ''), cv: cv ?? '', ten: trimmed(ten) }))
+  const isDeputy = /^phó/iu.test(leader.cv.normalize('NFC'))
+  const participants = departments.map(({ xh, ten, cv }) => ({ ten: withTitle(xh, ten), cv }))
+  return {
+    pb_ma,
+    pb_ten: head.phong.replace(/^phòng\s+/iu, ''),
+    pb_hoa: upper(head.phong.replace(/^phòng\s+/iu, '')),
+    pb_tp: trimmed(head.ten),
+    pb_cv_hoa: upper(head.cv),
+    co_pb,
+    tp_khvt: slots[0]!.ten,
+    tp_khvt_cv_hoa: upper(slots[0]!.cv),
+    tgd: trimmed(leader.ten),
+    tgd_xh: leader.xh,
+    tgd_cv: leader.cv,
+    tgd_ky: isDeputy ? `KT. TỔNG GIÁM ĐỐC\n${upper(leader.cv)}` : upper(leader.cv),
+    hdkt_bon: boxes.length > 3,
+    ...Object.fromEntries(
+      [0, 1, 2, 3].flatMap((at) => [
+        [`hdkt${at + 1}_ten`, boxes[at]?.ten ?? ''],
+        [`hdkt${at + 1}_dv`, boxes[at]?.dv ?? ''],
+      ]),
+    ),
+    tham_gia: participants,
+    su_dung: dsSuDung(goi).map(({ xh, ten, cv, dv }) => ({ ten: withTitle(xh, ten), cv, dv })),
+    ky_tt: signatureRows([...boxes, contractor]),
+    ky_hang: signatureRows([...boxes, ...units, contractor]),
+  }
+}
+
+// ---- days and numbers
+
+const everyDocument = [...VAN_BAN, ...VAN_BAN_CHI_DINH]
+
+/** Of each document: `hd_ngay` "05/10/2026", `hd_dd`, `hd_mm`, `hd_yyyy`, `hd_so`, and `hd_so_in` with room for a number. */
+function datesAndNumbers({ ngay, so: numbers }: Pick<Goi, 'ngay' | 'so'>) {
+  const values: Record<string, string> = {}
+  for (const { ngay: code, so: number } of everyDocument) {
+    if (code) {
+      const day = tachNgay(ngay?.[code])
+      values[`${code}_ngay`] = day.ngay || NGAY_TRONG
+      for (const part of ['dd', 'mm', 'yyyy'] as const) values[`${code}_${part}`] = day[part] || SO_TRONG
+    }
+    if (number) {
+      values[`${number}_so`] = trimmed(numbers?.[number])
+      values[`${number}_so_in`] = trimmed(numbers?.[number]) || SO_TRONG
+    }
+  }
+  return values
+}
+
+// ---- goods and prices
+
+/** "Thuế GTGT 8% (mục 1–3)"; the items are named only where rates differ. */
+const taxLines = (groups: VatGroup[]) =>
+  groups.map(({ pct, muc, tien }) => ({
+    nhan: `Thuế GTGT ${dinhDangSo(pct)}%${groups.length > 1 ? ` (mục ${gonDaySo(muc)})` : ''}`,
+    tien: dinhDangSo(tien),
+  }))
+
+function goods(goi: Goi) {
+  const estimate = tinhDuToan(goi.items ?? [], goi.vat_pct)
+  const contract = tinhHopDong(goi.items ?? [], goi.vat_pct)
+  const priced = duGiaNhaThau(goi)
+  const { yc } = ycKyThuat(goi)
+  const items = estimate.dong.map((line, at) => ({
+    stt: String(at + 1),
+    ten: trimmed(line.ten),
+    dvt: trimmed(line.dvt),
+    sl: so(line.sl) ? dinhDangSo(line.sl) : '',
+    yc: yc[at] ?? '',
+    ...Object.fromEntries([0, 1, 2].map((j) => [`g${j + 1}`, amount(line.g?.[j]) ?? ''])),
+    gtb: amount(line.gtb) ?? '',
+    ttdt: amount(line.ttdt) ?? '',
+    dg: amount(line.dg) ?? '',
+    tt: amount(contract.dong[at]!.tt) ?? '',
+  }))
+  return {
+    items,
+    dt_tong: dinhDangSo(estimate.tong),
+    dt_vats: taxLines(estimate.vats),
+    dt_tc: dinhDangSo(estimate.tc),
+    hd_tien_hang: priced ? dinhDangSo(contract.tienHang) : undefined,
+    hd_vats: priced ? taxLines(contract.vats) : [],
+    hd_gia: dinhDangSo(contract.gia),
+    Hd_chu: priced ? inWords(contract.gia) : undefined,
+    estimate,
+    contract,
+  }
+}
+
+/** What the acceptance is about, as long as nobody has written it. */
+export const noiDungMacDinh = ({ ten_goi, dia_diem }: Pick<Goi, 'ten_goi' | 'dia_diem'>) =>
+  `Nghiệm thu khối lượng, chất lượng hàng hóa và công việc của gói thầu “${ten_goi || '…'}” tại ${dia_diem || '…'} theo hợp đồng đã ký.`
+
+// ---- the record
+
+export type DocumentData = ReturnType<typeof duLieuVanBan>
+
+export function duLieuVanBan(goi: Goi) {
+  const { estimate, contract, ...prices } = goods(goi)
+  const { ncc, tm, hd, nt, pl } = goi
+  const parts = chiaDotHieuLuc(contract.gia, hd)
+  const advance = parts.find((one) => one.so === so(goi.tu?.dot || 1)) ?? parts[0]
+  const quoted = luaChonNhaThau(goi)
+  const ncc_ten = upper(trimmed(ncc.ten))
+  const base = {
+    ...datesAndNumbers(goi),
+    ...signers(goi),
+    ...prices,
+    cty_ten: settings.companyName,
+    cty_hoa: upper(settings.companyName),
+    tap_doan_hoa: upper(settings.groupName),
+    cty_dc: orBlank(goi.cty_dc),
+    cty_mst: BEN_A.mst,
+    cty_dt: BEN_A.dt,
+    cty_tk: BEN_A.tk,
+    cty_nh: BEN_A.nh,
+    noi_lap: NOI_LAP,
+    dieule_ngay: ddmm(goi.dieule_ngay) || NGAY_TRONG,
+    quy_che: QUY_CHE,
+    can_cu_chung: CAN_CU_CHUNG.map((cau) => ({ cau })),
+    can_cu_dau_thau: CAN_CU_DAU_THAU.map((cau) => ({ cau })),
+    can_cu_hop_dong: CAN_CU_HOP_DONG.map((cau) => ({ cau })),
+
+    ten_goi: trimmed(goi.ten_goi) || '…',
+    Ten_goi: vietHoaDau(trimmed(goi.ten_goi)) || '…',
+    dn_lydo: trimmed(goi.dn_lydo) || lyDoMacDinh(goi),
+    du_an: orBlank(goi.du_an),
+    nguon_von: orBlank(goi.nguon_von),
+    thoi_gian_th: orBlank(goi.thoi_gian_th),
+    dia_diem: orBlank(goi.dia_diem),
+    muc_dich: trimmed(goi.muc_dich) || 'Phục vụ sản xuất',
+
+    tm_han: ddmm(tm.han) || NGAY_TRONG,
+    tm_han_gio: orBlank(tm.han_gio),
+    tm_hieuluc: orBlank(tm.hieuluc),
+    tm_dt: orBlank(tm.dt),
+    tm_email: orBlank(tm.email),
+    yc_han: ddmm(goi.yc_han) || NGAY_TRONG,
+    bbtt_gio: orBlank(goi.bbtt.gio),
+    bbtt_gio_kt: orBlank(goi.bbtt.gio_kt),
+    bao_gia: quoted.map((one, at) => ({
+      stt: String(at + 1),
+      ten: tenGon(one.ten),
+      gia: one.gia === null ? '(chưa đủ các mục)' : dinhDangSo(one.gia),
+      ghi_chu: one.thapNhat ? 'Giá thấp nhất' : '',
+    })),
+
+    ncc_ten: ncc_ten || undefined,
+    ncc_ten_thuong: trimmed(ncc.ten_thuong) || (ncc_ten ? tenThuong(ncc_ten) : undefined),
+    ncc_dc: orBlank(ncc.dc),
+    ncc_mst: orBlank(ncc.mst),
+    ncc_dt: orBlank(ncc.dt),
+    ncc_tk: orBlank(ncc.tk),
+    ncc_nh: orBlank(ncc.nh),
+    ncc_dd: trimmed(ncc.dd),
+    ncc_dai_dien: withTitle(ncc.dd_xh, trimmed(ncc.dd)),
+    ncc_cv: orBlank(ncc.cv),
+    ncc_cv_hoa: upper(trimmed(ncc.cv)) || 'GIÁM ĐỐC',
+
+    hd_hinhthuc: orBlank(hd.hinhthuc),
+    hd_tg: orBlank(hd.tg),
+    hd_tt_han: orBlank(hd.tt_han),
+    hd_bh_thang: orBlank(hd.bh_thang),
+    tien_do: cauTienDo(parts),
+    dot:
+      parts.length > 1
+        ? parts.map((one) => ({
+            cau: `Đợt ${one.so}: ${dinhDangSo(one.pct)}% giá trị hợp đồng, ${one.dk}, tương ứng với số tiền ${dinhDangSo(one.tien)} VNĐ (bằng chữ: ${docSo(one.tien)}).`,
+          }))
+        : [],
+    tu_dot: String(advance?.so ?? 1),
+    tu_pct: advance && dinhDangSo(advance.pct),
+    tu_tien: advance && amount(advance.tien),
+    Tu_chu: advance?.tien ? inWords(advance.tien) : undefined,
+
+    pl_tg: orBlank(pl?.tg),
+    pl_lydo: orBlank(pl?.lydo),
+
+    nt_gio_bd: orBlank(nt.gio_bd),
+    nt_gio_kt: orBlank(nt.gio_kt),
+    nt_noidung: trimmed(nt.noidung) || noiDungMacDinh(goi),
+    nt_chatluong: orBlank(nt.chatluong),
+    nt_ykien: orBlank(nt.ykien),
+    nt_ketluan: orBlank(nt.ketluan),
+
+    _thay_chu: goi.thay_chu as WordingRule[] | undefined,
+  }
+  return {
+    ...base,
+    nt_can_cu: canCuNghiemThu(goi, base).map((cau) => ({ cau })),
+    ...duLieuChiDinh(goi, base, estimate, hd),
+  }
+}
+
+/** A name wholly in capitals in normal case; any other stays as it was typed. */
+const tenGon = (name: string) => (name === upper(name) ? tenThuong(name) : name.trim())
+
+type Base = { pb_ma: string; pb_ten: string; pb_tp: string; tp_khvt: string; co_pb: boolean; ncc_ten_thuong?: string }
+
+/** On which papers the acceptance rests: those that have a day. */
+export function canCuNghiemThu(goi: Goi, { pb_ma, pb_ten, ncc_ten_thuong }: Omit<Base, 'pb_tp' | 'tp_khvt' | 'co_pb'>) {
+  const name = trimmed(goi.ten_goi) || '…'
+  const G = `gói thầu “${name}”`
+  const number = (code: string) => trimmed(goi.so?.[code]) || SO_TRONG
+  const day = (code: string) => ddmm(goi.ngay?.[code])
+  const direct = goi.hinh_thuc === 'chi_dinh'
+  const by = direct ? '' : ` của phòng ${pb_ten} công ty`
+  const plan = direct ? 'phê duyệt dự toán mua sắm và kế hoạch lựa chọn nhà thầu' : 'phê duyệt dự toán mua sắm nhỏ lẻ'
+  const planned = direct ? 'phê duyệt dự toán và kế hoạch lựa chọn nhà thầu' : plan
+  const result = direct ? 'phê duyệt kết quả lựa chọn nhà thầu' : 'phê duyệt kết quả mua sắm nhỏ lẻ'
+  const submission = (code: string, about: string) =>
+    `Tờ trình số ${number(code)}/TTr-${pb_ma}, ngày ${day(code)}${by} về việc ${about}, ${G}.`
+  const decision = (code: string, about: string) =>
+    `Quyết định số ${number(code)}/QĐ-CSDV, ngày ${day(code)} về việc ${about}, ${G}.`
+  const sentences: [code: string, sentence: string][] = [
+    ['dn', `Giấy đề nghị ngày ${day('dn')} của phòng ${pb_ten} công ty về việc ${name}.`],
+    ['ttdt', submission('ttdt', plan)],
+    ['qddt', decision('qddt', planned)],
+    ['ttkq', submission('ttkq', result)],
+    ['qdkq', decision('qdkq', result)],
+    [
+      'hd',
+      `Hợp đồng mua bán, số ${number('hd')}/HĐ-CSDV, ngày ${day('hd')} được ký giữa Công ty CP Cao su Dorvan (chủ đầu tư) và ${ncc_ten_thuong || '…'} (nhà thầu).`,
+    ],
+    [
+      'pl',
+      `Phụ lục hợp đồng số ${number('pl')}/PLHĐ-CSDV ngày ${day('pl')} về việc kéo dài thời gian thực hiện hợp đồng.`,
+    ],
+  ]
+  return sentences.flatMap(([code, sentence]) => (day(code) && (code !== 'pl' || goi.pl?.co) ? sentence : []))
+}
+
+/** What only direct appointments print: their plan, and why this form. */
+export function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
+  const { kh_ms, khlcnt: plan } = goi
+  const outside = goi.kh_loai === 'phat_sinh'
+  const reason = vietHoaDau(lyDoPhatSinh(goi)) || '……'
+  const names = (goi.bao_gia ?? []).map((head) => trimmed(head?.ten)).filter(Boolean)
+  const decided = tachNgay(goi.ngay?.qddt)
+  const duration = trimmed(hd?.tg)
+  /** A cell that was cleared stays empty; one that was never written prints what is usual. */
+  const cell = (key: 'ht' | 'pt' | 'tg_tc' | 'bat_dau' | 'tg_goi' | 'tuy_chon', usual: string) => plan[key] ?? usual
+  const point = 'điểm a khoản 4 Điều 9 Quy định ban hành kèm'
+  const why =
+    tc > HAN_MUC_QUY_CHE.chi_dinh
+      ? `Gói thầu thuộc trường hợp được chỉ định thầu theo ${point} ${QUY_CHE} (nêu rõ trường hợp: …).`
+      : `Giá gói thầu ${dinhDangSo(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${QUY_CHE} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
+  return {
+    kh_trong: !outside,
+    kh_ps: outside,
+    ps_lydo: reason === '……' ? '…….' : `${reason.replace(/[.;\s]+$/, '')}.`,
+    kh_ms_so:
+      trimmed(kh_ms?.so)
+        .normalize('NFC')
+        .replace(/\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
+    kh_ms_ngay: ddmm(kh_ms?.ngay) || NGAY_TRONG,
+    kh_ms_nam:
+      trimmed(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy || tachNgay(goi.ngay?.ttdt).yyyy || today().slice(0, 4),
+    so_bg: String(names.length || 3).padStart(2, '0'),
+    bg_ds: names.map(tenGon).join(', ') || '…',
+    muc_dich: trimmed(goi.muc_dich) || 'Phục vụ sản xuất',
+    Dt_chu: inWords(tc),
+    ht_giai_trinh: trimmed(plan.giai_trinh) || why,
+    kl_tom_tat: plan.tom_tat || goi.ten_goi || '',
+    kl_ht: cell('ht', 'Chỉ định thầu rút gọn'),
+    kl_pt: cell('pt', ''),
+    kl_tg_tc: cell('tg_tc', '30 ngày'),
+    kl_bat_dau: cell('bat_dau', decided.yyyy && `Tháng ${+decided.mm} năm ${decided.yyyy}`),
+    kl_tg_goi: cell('tg_goi', duration && `${duration} ngày`),
+    kl_tuy_chon: cell('tuy_chon', 'Không'),
+    khvt_cot: base.co_pb ? 'P.KHVT' : '',
+    khvt_cot_tp: base.co_pb ? base.tp_khvt : '',
+    pb_cot: base.co_pb ? `Phòng ${base.pb_ma}` : '',
+    pb_cot_tp: base.co_pb ? base.pb_tp : '',
+  }
+}
+
+// ---- the accountants' form
+
+export interface PaymentPart {
+  tieuDe: string
+  dong: { dien_giai: string; tien: number }[]
+  cong: number
+  chu: string
+}
+
+const part = (tieuDe: string, ...dong: PaymentPart['dong']): PaymentPart => {
+  const cong = dong.reduce((total, { tien }) => total + tien, 0)
+  return { tieuDe, dong, cong, chu: `${inWords(cong)}.` }
+}
+
+/** What to write into the payment request. */
+export function dongGiayThanhToan(goi: Goi): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
+  const data = datesAndNumbers(goi)
+  const name = trimmed(goi.ten_goi) || '…'
+  const { gia } = tinhHopDong(goi.items ?? [], goi.vat_pct)
+  if (goi.hinh_thuc === 'duoi_50') {
+    const { so: number, ngay } = goi.hoa_don ?? {}
+    const invoice = trimmed(number)
+      ? ` theo hóa đơn số ${trimmed(number)}${ddmm(ngay) && ` ngày ${ddmm(ngay)}`}`
+      : ' (có hóa đơn)'
+    const dien_giai = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
+    const tien = duGiaNhaThau(goi) ? gia : tinhDuToan(goi.items ?? [], goi.vat_pct).tc
+    return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
+  }
+  const parts = chiaDotHieuLuc(gia, goi.hd)
+  const advance = parts.find((one) => one.so === so(goi.tu?.dot || 1)) ?? parts[0]
+  const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
+  const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
+  const back = advance &&
+    parts.length > 1 && {
+      dien_giai: `Hoàn ứng (Tạm ứng theo giấy đề nghị tạm ứng ngày ${data.tu_ngay})`,
+      tien: -advance.tien,
+    }
+  return {
+    tamUng: advance
+      ? part(`Tạm ứng đợt ${advance.so}`, {
+          dien_giai: `Thanh toán tiền tạm ứng đợt ${advance.so} theo ${contract} về Gói thầu: ${vietHoaDau(name)}`,
+          tien: advance.tien,
+        })
+      : null,
+    thanhToan: part('Thanh toán (có hóa đơn)', whole, ...(back ? [back] : [])),
+  }
+}
