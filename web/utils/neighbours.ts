@@ -12,5 +12,14 @@ declare module './modules' {
 
     /** Queues the push message that a session has been opened; `endDate` as `YYYY-MM-DD`. Never fails. */
     notifyNewSession: (id: string, name: string, endDate: string) => Promise<void>
+
+    // ---- the document-control page
+
+    /** Shows the law with this number in the register. */
+    navigateToDoc: (number: string) => unknown
+    /** "original": the pages of the PDF; else the text. */
+    switchViewerTab: (tab: string) => unknown
+    /** Marks a citation in the pages of the PDF. */
+    findInOriginalPdf: (text: string) => unknown
   }
 }

@@ -1,0 +1,292 @@
+// Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
+import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
+import type { LegalReference } from '#kiemsoatvanban/page'
+import type { InternalDocument } from '#records/internal-documents'
+import { CLEARED, type LegalDocument } from '#records/legal-documents'
+import { isRelatedDomain } from './field-of-law'
+
+export interface Law extends LegalDocument {
+  id: string
+}
+
+export interface SentLaw {
+  title: string
+  number: string
+  fullText: string
+  /** Named by the document itself, or what amends or replaces such a law. */
+  priority?: boolean
+  amendedBy?: string
+  replacedBy?: string
+  /** It amends the law with this number. */
+  isAmendmentOf?: string
+  /** It replaces the law with this number, which has expired. */
+  isReplacementOf?: string
+  /** Out of force, sent for reference only. */
+  _expired?: boolean
+  /** Not the document names it, but the text of another chosen law. */
+  _deepRef?: boolean
+  _referencedBy?: string
+}
+
+export interface RelatedLaw {
+  title: string
+  number: string
+  fullText: string
+  /** The law in `relatedTo` amends this one, or has replaced it. */
+  relationType: 'amends' | 'replaced-by-priority'
+  relatedTo: string
+}
+
+/** A law that the analysis needed and could not send. */
+export interface LawWithoutContent {
+  number: string
+  title: string
+  /** '' where the register does not have it. */
+  id: string
+  referencedBy: string[]
+}
+
+export interface UsedLaw {
+  number: string
+  title: string
+  role: 'match' | 'amendment' | 'replacement' | 'amended' | 'replaced' | 'cited'
+  relatedTo: string
+  hasContent: boolean
+  expired: boolean
+  replacedBy: string
+}
+
+export interface ExpiringLaw {
+  number: string
+  title: string
+  expiredDate: string
+  replacedBy: string
+}
+
+export interface InternalText {
+  title: string
+  number: string
+  fullText: string
+}
+
+export interface Selection {
+  allLegalDocs: SentLaw[]
+  relatedDocs: RelatedLaw[]
+  noContent: LawWithoutContent[]
+  used: UsedLaw[]
+  expired: ExpiringLaw[]
+  expiring: ExpiringLaw[]
+  intPriority: InternalText[]
+  intOther: InternalText[]
+  /** Keys of the laws that the AI gets to read. */
+  sent: Set<string>
+}
+
+export const THE_UPLOAD = 'Văn bản tải lên'
+/** Laws that only other laws cite: the AI reads some, the rest would drown the document. */
+const MOST_CITED = 8
+const DAY = /\d{4}-\d{2}-\d{2}/
+
+const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
+const isOut = ({ status }: LegalDocument) => status === 'expired' || status === 'replaced'
+const endOf = ({ expiredDate = '' }: LegalDocument) => DAY.exec(expiredDate)?.[0] ?? ''
+
+interface Wanted {
+  upload: string
+  references: readonly LegalReference[]
+  /** With their full texts. */
+  register: readonly Law[]
+  internal: readonly InternalDocument[]
+  today: string
+}
+
+export function selectDocuments({ upload, references, register, internal, today }: Wanted): Selection {
+  const text = upload.toLowerCase()
+  const byKey = new Map<string, Law>()
+  for (const law of register) {
+    const key = numberKey(law.number)
+    // Of two records with one number the one with a text counts.
+    if (key && !byKey.get(key)?.fullText) byKey.set(key, law)
+  }
+  const find = (number: string) => byKey.get(numberKey(number))
+  const hasEnded = (law: LegalDocument) => !!endOf(law) && endOf(law) <= today
+  /** Also where it is marked so and nobody knows the day. */
+  const isOver = (law: LegalDocument) => hasEnded(law) || (isOut(law) && !endOf(law))
+
+  const allLegalDocs: SentLaw[] = []
+  const used: UsedLaw[] = []
+  const lacking = new Map<string, LawWithoutContent>()
+  const added = new Set<string>()
+
+  const lack = (number: string, title: string, id: string, by: string) => {
+    const known = lacking.get(numberKey(number))
+    if (!known) lacking.set(numberKey(number), { number, title, id, referencedBy: [by] })
+    else if (!known.referencedBy.includes(by)) known.referencedBy.push(by)
+  }
+  const use = (law: Law, role: UsedLaw['role'], relatedTo = '') => {
+    const { number = '', title = '', fullText } = law
+    const replacedBy = known(law.replacedBy)
+    const expired = isOver(law)
+    used.push({ number, title: title || number, role, relatedTo, hasContent: !!fullText, expired, replacedBy })
+  }
+  const send = (law: Law, marks: Partial<SentLaw>) => {
+    const { number = '', title = '', fullText = '' } = law
+    allLegalDocs.push({ title: title || number, number, fullText, ...marks })
+  }
+
+  // ---- what the document names, with what amends and replaces it
+  const priorityNumbers = new Set<string>()
+  for (const law of namedLaws(text, references, register)) {
+    const { number = '', title = '', fullText = '', id } = law
+    const key = numberKey(number)
+    priorityNumbers.add(key)
+    if (added.has(key)) continue
+    added.add(key)
+    const replacedBy = known(law.replacedBy)
+    const amendedBy = known(law.amendedBy)
+    use(law, 'match')
+    if (hasEnded(law) && replacedBy) console.info(`[phan-tich] ${number} hết hiệu lực, dùng ${replacedBy}`)
+    else if (fullText) send(law, { priority: true, amendedBy, replacedBy, ...(isOver(law) && { _expired: true }) })
+    else lack(number, title || number, id, THE_UPLOAD)
+
+    for (const amending of amendedBy.split(',')) {
+      const amendment = find(amending)
+      if (!amendment?.fullText || added.has(numberKey(amending))) continue
+      added.add(numberKey(amending))
+      use(amendment, 'amendment', number)
+      send(amendment, { priority: true, isAmendmentOf: number })
+    }
+    if (!replacedBy) continue
+    const named = findNumber(replacedBy, 'words') || replacedBy
+    const replacement = find(named)
+    if (replacement?.fullText) {
+      if (added.has(numberKey(named))) continue
+      added.add(numberKey(named))
+      use(replacement, 'replacement', number)
+      send(replacement, { priority: true, isReplacementOf: number })
+    } else if (replacement)
+      lack(replacement.number!, replacement.title || named, replacement.id, `${number} (hết HL, cần VB thay thế)`)
+    else {
+      console.info(`[phan-tich] ${named} thay thế ${number}, chưa có trong CSDL`)
+      lack(named, `VB thay thế ${number} (chưa có trong CSDL)`, '', `${number} (hết HL)`)
+    }
+  }
+
+  // ---- what those amend or have replaced
+  const relatedDocs: RelatedLaw[] = []
+  for (const law of register) {
+    const { number = '', title = '', fullText = '' } = law
+    if (!numberKey(number) || !fullText || priorityNumbers.has(numberKey(number))) continue
+    const amendedBy = known(law.amendedBy)
+    const amending = find(amendedBy)
+    if (priorityNumbers.has(numberKey(amendedBy)) && !(amending && isOut(amending) && known(amending.replacedBy))) {
+      relatedDocs.push({ title, number, fullText, relationType: 'amends', relatedTo: amendedBy })
+      continue
+    }
+    for (const replacing of findNumbers(known(law.replacedBy)))
+      if (priorityNumbers.has(numberKey(replacing)))
+        relatedDocs.push({ title, number, fullText, relationType: 'replaced-by-priority', relatedTo: replacing })
+  }
+  for (const { number, relationType, relatedTo } of relatedDocs) {
+    const key = numberKey(number)
+    const law = find(number)!
+    if (added.has(key)) continue
+    added.add(key)
+    use(law, relationType === 'amends' ? 'amended' : 'replaced', relatedTo)
+    // The document is held against the law in force: what that has replaced is only named.
+    if (relationType === 'amends' && !isOver(law)) send(law, { amendedBy: relatedTo })
+  }
+
+  // ---- what the chosen laws cite
+  const [parent] = allLegalDocs
+  const registered = new Set(byKey.keys())
+  const cited: { law: Law; by: string }[] = []
+  const beyond = new Map<string, { number: string; referencedBy: string[] }>()
+  for (const { number: by, fullText } of allLegalDocs)
+    for (const number of new Set(findNumbers(fullText))) {
+      if (!isInSet(number, registered)) {
+        const entry = beyond.get(numberKey(number)) ?? { number, referencedBy: [] }
+        if (!entry.referencedBy.includes(by)) entry.referencedBy.push(by)
+        beyond.set(numberKey(number), entry)
+        continue
+      }
+      const law = find(number)
+      if (!law || added.has(numberKey(number)) || hasEnded(law) || isOut(law)) continue
+      if (!isRelatedDomain(parent!, law, text)) continue
+      added.add(numberKey(number))
+      cited.push({ law, by })
+    }
+  for (const { law, by } of cited.filter(({ law: { fullText } }) => fullText).slice(0, MOST_CITED)) {
+    use(law, 'cited', by)
+    send(law, { _deepRef: true, _referencedBy: by, amendedBy: known(law.amendedBy) })
+  }
+  for (const { law, by } of cited) if (!law.fullText) lack(law.number!, law.title || law.number!, law.id, by)
+
+  // ---- what the register lacks
+  for (const { text: said, matchedLegalDocId } of references) {
+    const number = findNumber(said)
+    if (number && !matchedLegalDocId && !isInSet(number, registered)) lack(number, said, '', THE_UPLOAD)
+  }
+  for (const { number, referencedBy } of beyond.values())
+    for (const by of referencedBy) lack(number, `VB số ${number}`, '', by)
+
+  const sent = new Set(allLegalDocs.map(({ number }) => numberKey(number)))
+  const isWorthAdding = ({ number }: LawWithoutContent) => {
+    if (sent.has(numberKey(number))) return false
+    const law = find(number)
+    if (!law) return true
+    if (isOut(law) || known(law.replacedBy) || law.relatedDocs?.some(({ relation }) => relation === 'thaythet'))
+      return false
+    return !hasEnded(law) && (!parent?.priority || isRelatedDomain(parent, law, text))
+  }
+
+  const named = used.map((one) => find(one.number)!)
+  const about = ({ number = '', title = '', expiredDate = '', replacedBy }: Law): ExpiringLaw => ({
+    number,
+    title: title || number,
+    expiredDate: DAY.exec(expiredDate)?.[0] ?? '',
+    replacedBy: known(replacedBy),
+  })
+  return {
+    allLegalDocs,
+    relatedDocs,
+    noContent: [...lacking.values()].filter(isWorthAdding),
+    used,
+    expired: named.filter(isOver).map(about),
+    expiring: named.filter((law) => endOf(law) > today).map(about),
+    ...sortInternal(text, references, internal),
+    sent,
+  }
+}
+
+/** The laws that citations were matched to, then those whose titles stand in the document. */
+function namedLaws(text: string, references: readonly LegalReference[], register: readonly Law[]) {
+  const byId = new Map(register.map((law) => [law.id, law]))
+  const cited = references.flatMap(({ matchedLegalDocId }) => byId.get(matchedLegalDocId) ?? [])
+  const titled = register.filter(
+    ({ title = '' }) => title.trim().length >= 10 && text.includes(title.trim().toLowerCase()),
+  )
+  return [...new Set([...cited, ...titled])].filter(({ number }) => numberKey(number))
+}
+
+/** Rules of the company that the document refers to, and all others. */
+function sortInternal(text: string, references: readonly LegalReference[], internal: readonly InternalDocument[]) {
+  const cited = references.map((reference) => reference.text.toLowerCase())
+  const isDirect = ({ number = '', title = '', referencedLaws = [] }: InternalDocument) => {
+    if (number.trim() && text.includes(number.trim().toLowerCase())) return true
+    const words = title
+      .toLowerCase()
+      .split(/\s+/)
+      .filter((word) => word.length > 3)
+    const found = words.filter((word) => text.includes(word)).length
+    if (found >= (words.length <= 3 ? 1 : 2)) return true
+    return referencedLaws.some((law) => law.number && cited.some((one) => one.includes(law.number.toLowerCase())))
+  }
+  const intPriority: InternalText[] = []
+  const intOther: InternalText[] = []
+  for (const one of internal) {
+    const { number = '', title = '', fullText } = one
+    if (fullText) (isDirect(one) ? intPriority : intOther).push({ title, number, fullText })
+  }
+  return { intPriority, intOther }
+}

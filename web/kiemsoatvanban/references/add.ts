@@ -1,0 +1,92 @@
+// Laws that the open document cites and the register lacks: they are added with what the citation says, to be completed.
+import { findNumber, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
+import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
+import { type LegalReference, me, page, readOnly } from '#kiemsoatvanban/page'
+import { showToast } from '#kiemsoatvanban/ui'
+import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
+import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { modules } from '#utils/modules'
+import { documentId } from '#utils/text'
+import { matchLaw } from './core/citations'
+
+/** By the letters behind the year: "NĐ-CP" is a decree. */
+const CODES: [RegExp, string][] = [
+  [/TTLT/, 'thongtulientich'],
+  [/NĐ/, 'nghidinh'],
+  [/TT/, 'thongtu'],
+  [/NQ/, 'nghiquyet'],
+  [/QĐ/, 'quyetdinh'],
+  [/CT/, 'chithi'],
+  [/PL/, 'phaplenh'],
+]
+const typeOf = (number: string) => CODES.find(([code]) => code.test(number.toUpperCase()))?.[1] ?? 'luat'
+
+/** One of each law: citations that give a number which the register does not have. */
+export function missingFromRegister(references: readonly LegalReference[]) {
+  const registered = new Set(page.legalDocsCache.map(({ number }) => numberKey(number)).filter(Boolean))
+  const missing = new Map<string, LegalReference>()
+  for (const one of references) {
+    const number = findNumber(one.text)
+    if (!one.matchedLegalDocId && number && !isInSet(number, registered)) {
+      const key = numberKey(number)
+      if (!missing.has(key)) missing.set(key, one)
+    }
+  }
+  return [...missing.values()]
+}
+
+/**
+ * Adds a law unless the register has its number; answers the id of a new record. The id is made of the number: two people
+ * who add the same law at the same time make one record.
+ */
+export async function addLaw(law: LegalDocument): Promise<string | undefined> {
+  const laws = collection(db, LEGAL_DOCUMENTS)
+  const { number = '', title } = law
+  const key = numberKey(number)
+  if (!key && !title) return undefined
+  if (key) {
+    if (page.legalDocsCache.some((known) => numberKey(known.number) === key)) return undefined
+    if (!(await getDocsFromServer(query(laws, where('number', '==', number), limit(1)))).empty) return undefined
+  }
+  const ref = key ? doc(laws, documentId(key)) : doc(laws)
+  return runTransaction(db, async (transaction) => {
+    if ((await transaction.get(ref)).exists()) return undefined
+    const empty = { issuedBy: '', issuedDate: '', effectiveDate: '', expiredDate: '', replacedBy: '', amendedBy: '' }
+    transaction.set(ref, {
+      ...empty,
+      type: 'luat',
+      status: 'active',
+      summary: '',
+      keywords: '',
+      title: '',
+      ...law,
+      number,
+      fullTextUrl: '',
+      fullText: '',
+      relatedDocs: [],
+      needsReview: true,
+      hasFullText: false,
+      createdAt: serverTimestamp(),
+      updatedAt: serverTimestamp(),
+      createdBy: me(),
+    })
+    return ref.id
+  })
+}
+
+export async function addCited(references: readonly LegalReference[]) {
+  if (readOnly()) return
+  if (!page.legalDocsCacheReady) return showToast('CSDL đang tải, hãy thử lại sau giây lát', 'warning')
+  let added = 0
+  for (const one of references) {
+    const number = findNumber(one.text)
+    const type = Object.hasOwn(DEFAULT_EXT_TYPES, one.type) ? one.type : typeOf(number)
+    if (await addLaw({ type, number, title: one.text.replace(/\s+/g, ' ') })) added++
+  }
+  if (!added) showToast('Văn bản đã có trong CSDL', 'info')
+  else showToast(`Đã thêm ${added} văn bản vào CSDL. Cần bổ sung thông tin và nội dung ở tab CSDL.`, 'success')
+  await modules.loadLegalDocs?.(true)
+  for (const one of page.detectedReferences) one.matchedLegalDocId ||= matchLaw(one.text, page.legalDocsCache)?.id ?? ''
+}
+
+export const addAllMissingToCSDL = () => addCited(missingFromRegister(page.detectedReferences))

@@ -1,0 +1,92 @@
+// Laws that the last analysis found cited and missing from the register: looked up and added in one step.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import { callAI } from '#kiemsoatvanban/ai'
+import { formatDateVN } from '#kiemsoatvanban/core/format'
+import { readOnly } from '#kiemsoatvanban/page'
+import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import type { LegalDocument } from '#records/legal-documents'
+import { modules } from '#utils/modules'
+import { addLaw } from './add'
+import { LOOKUP_PROMPT, readLaws } from './core/lookup'
+
+interface Missing {
+  number: string
+  title: string
+}
+
+const AT_ONCE = 10
+
+export let _missingReferencedVbs: readonly Missing[] = []
+let added = 0
+
+export function setMissingReferencedVbs(laws: readonly Missing[]) {
+  _missingReferencedVbs = laws
+  added = 0
+  redraw()
+}
+
+const LABEL = '↻ Bổ sung tất cả vào CSDL'
+
+export function missingVbSection() {
+  if (added)
+    return html`<div class="alert alert-success m-0">
+      ✅ Đã bổ sung ${added} VB vào CSDL. Hãy bổ sung nội dung cho từng VB ở tab CSDL.
+    </div>`
+  const count = _missingReferencedVbs.length
+  if (!count) return nothing
+  return html`<div class="k-bar align-items-center" id="missingVbSection">
+    <span>${count} văn bản được viện dẫn chưa có trong CSDL.</span>
+    ${readOnly() ? nothing : busyButton(LABEL, addAllMissingReferencedVbs, { busy: 'Đang tra cứu…' })}
+  </div>`
+}
+
+async function lookUp(wanted: readonly Missing[]) {
+  const found: LegalDocument[] = []
+  for (let at = 0; at < wanted.length; at += AT_ONCE) {
+    const some = wanted.slice(at, at + AT_ONCE)
+    const list = some.map(({ number, title }) => `- ${number}: ${title}`).join('\n')
+    found.push(...readLaws(await callAI(LOOKUP_PROMPT, list, [], { useSearch: true }), some))
+  }
+  return found
+}
+
+export async function addAllMissingReferencedVbs() {
+  if (readOnly() || !_missingReferencedVbs.length) return
+  const found = await lookUp(_missingReferencedVbs)
+  if (!found.length) return showToast('Không tra cứu được thông tin', 'warning')
+  const sure = await showCustomConfirm({
+    title: `Thêm ${found.length} văn bản vào CSDL?`,
+    subtitle: 'Thông tin do AI tra cứu, cần người kiểm tra lại',
+    icon: '📚',
+    body: html`<ul class="mb-0 ps-3 overflow-auto" style="max-height:50vh">
+      ${found.map(
+        ({ number, title, issuedBy, effectiveDate }) =>
+          html`<li>
+            <strong>${number}</strong> ${title}
+            <small class="text-secondary d-block">${issuedBy} · Hiệu lực: ${formatDateVN(effectiveDate)}</small>
+          </li>`,
+      )}
+    </ul>`,
+    confirmText: 'Thêm vào CSDL',
+  })
+  if (!sure) return
+  const saved = await withProgress(`Đang lưu ${found.length} VB...`, async () => {
+    let count = 0
+    for (const law of found)
+      try {
+        if (await addLaw(law)) count++
+      } catch (error) {
+        console.error('Save error:', error)
+      }
+    return count
+  })
+  if (!saved) return showToast('Không thêm được VB nào (có thể đã tồn tại)', 'warning')
+  showToast(`Đã thêm ${saved} VB! Cần bổ sung nội dung (fullText) cho từng VB.`, 'success')
+  _missingReferencedVbs = []
+  added = saved
+  redraw()
+  await modules.loadLegalDocs?.(true)
+}

@@ -1,0 +1,118 @@
+// What the register knows of a clicked citation.
+import { html, nothing, render } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { placeBeside } from '#components/mount'
+import { findNumber } from '#kiemsoatvanban/core/document-number'
+import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'
+import { typeLabel } from '#kiemsoatvanban/document-types/labels'
+import { page, readOnly } from '#kiemsoatvanban/page'
+import { modules } from '#utils/modules'
+import { addCited } from './add'
+
+const WIDTH = 420
+
+/** `index`: the citation's place in `page.detectedReferences`. */
+export function showRefPopup(event: Event, index: number) {
+  event.stopPropagation()
+  const reference = page.detectedReferences[index]
+  if (!reference) return
+  const clicked = event.target as Element
+  const { left, bottom } = (clicked.closest('.legal-ref') ?? clicked).getBoundingClientRect()
+  const { text, type, matchedLegalDocId } = reference
+  const law = page.legalDocsCache.find(({ id }) => id === matchedLegalDocId)
+  const facts = law && [
+    law.issuedBy && `Cơ quan: ${law.issuedBy}`,
+    law.effectiveDate && `Hiệu lực: ${law.effectiveDate}`,
+    law.summary,
+  ]
+  const said = facts ? facts.filter(Boolean).join('\n') || 'Đã lưu trong CSDL' : 'Chưa có trong CSDL.'
+  const follow = (event: Event) => {
+    event.preventDefault()
+    closeRefPopup()
+    void modules.navigateToDoc?.(law!.number!)
+  }
+  const findOriginal = () => {
+    closeRefPopup()
+    void modules.findInOriginalPdf?.(text)
+  }
+  const place = `left:${Math.max(8, Math.min(left, innerWidth - WIDTH))}px;top:${bottom + 8}px`
+  render(
+    html`<div
+      class="card shadow position-fixed"
+      id="refPopup"
+      role="dialog"
+      aria-labelledby="popupTitle"
+      style="${place};width:${WIDTH - 20}px;max-width:calc(100vw - 16px);max-height:60vh;overflow:auto;z-index:1000"
+    >
+      <div class="card-body d-grid gap-2">
+        <div class="d-flex gap-2">
+          <strong class="flex-fill" id="popupTitle">${typeLabel('external', type)}: ${text}</strong>
+          <button type="button" class="btn-close" aria-label="Đóng" @click=${closeRefPopup}></button>
+        </div>
+        <div class="k-lines" id="popupInfo">${said}</div>
+        <div class="k-bar">
+          <a
+            class="btn btn-outline-secondary"
+            id="popupLink"
+            target="_blank"
+            rel="noopener"
+            href=${law?.fullTextUrl ? safeUrl(law.fullTextUrl) : buildSearchUrl(text)}
+            >🔗 Xem văn bản</a
+          >
+          ${
+            law
+              ? html`<a class="btn btn-outline-secondary" id="popupCsdlLink" href="?tab=database" @click=${follow}
+                  >📚 Mở trong CSDL</a
+                >`
+              : nothing
+          }
+          ${
+            // An article has no record of its own, nor has a citation without a number.
+            !law && findNumber(text) && !readOnly()
+              ? html`<span id="popupAddBtn" data-index=${index}>${busyButton('➕ Thêm vào CSDL', addRefToCSDL)}</span>`
+              : nothing
+          }
+          ${
+            page.pdfBlobUrl
+              ? html`<button
+                  type="button"
+                  class="btn btn-outline-secondary"
+                  id="popupFindOriginal"
+                  @click=${findOriginal}
+                >
+                  🔍 Tìm trong file gốc
+                </button>`
+              : nothing
+          }
+        </div>
+      </div>
+    </div>`,
+    holder(),
+  )
+  setTimeout(() => document.addEventListener('click', closeRefPopupHandler), 10)
+}
+
+let box: HTMLElement | undefined
+function holder() {
+  box ??= document.createElement('div')
+  if (!box.isConnected) placeBeside('dialogs').append(box)
+  return box
+}
+
+export function closeRefPopup() {
+  document.removeEventListener('click', closeRefPopupHandler)
+  if (box) render(nothing, box)
+}
+
+export function closeRefPopupHandler(event: Event) {
+  if (!document.getElementById('refPopup')?.contains(event.target as Node)) closeRefPopup()
+}
+
+/** Adds the citation whose position the button carries. */
+export async function addRefToCSDL() {
+  const at = document.getElementById('popupAddBtn')?.dataset.index
+  const reference = at ? page.detectedReferences[Number(at)] : undefined
+  if (!reference) return
+  await addCited([reference])
+  closeRefPopup()
+}
