@@ -50,7 +50,7 @@ test('findings lead into the text, and the text is whole again afterwards', asyn
     [],
   ])
   expect(document.getElementById('overlayLegend')!.textContent).toContain('2/3')
-  document.querySelector<HTMLElement>('.overlay-fail')!.click()
+  document.querySelector<HTMLElement>('mark.overlay-fail')!.click()
   expect(document.getElementById('overlayPopup')!.textContent).toContain('<b>sai</b>')
   await goBackToResults()
   expect(document.getElementById('overlayPopup')).toBeNull()
