@@ -41,6 +41,8 @@ export interface Cot<Row> {
   nho?: boolean
   /** Codes and formulas. */
   ma?: boolean
+  /** The row's buttons, which stay in sight. */
+  cuoi?: boolean
   lay: (row: Row, at: number) => unknown
 }
 export interface Thanh {
@@ -50,8 +52,14 @@ export interface Thanh {
   ty_trong?: number
 }
 
-const cell = ({ so, nho, ma }: Cot<never>) =>
-  [so && 'k-num', nho && 'text-secondary', nho && !so && !ma && 'k-wrap', ma && 'font-monospace']
+const cell = ({ so, nho, ma, cuoi }: Cot<never>) =>
+  [
+    so && 'k-num',
+    cuoi && 'k-end k-acts text-end',
+    nho && 'text-secondary',
+    nho && !so && !ma && 'k-wrap',
+    ma && 'font-monospace',
+  ]
     .filter(Boolean)
     .join(' ')
 
@@ -77,7 +85,7 @@ export const TP = {
       <table class=${thap ? 'table table-hover table-sm k-table' : 'table table-hover k-table'}>
         <thead>
           <tr>
-            ${columns.map(({ nhan, so }) => html`<th class=${so ? 'k-num' : nothing}>${nhan}</th>`)}
+            ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end' : so ? 'k-num' : nothing}>${nhan}</th>`)}
           </tr>
         </thead>
         <tbody>
@@ -112,13 +120,13 @@ export const TP = {
   trong: (title: string, explanation?: unknown) =>
     empty(title, explanation ? html`<span>${explanation}</span>` : nothing),
 
-  /** A list of bars, the longest over the whole width. */
+  /** A list of bars; `day` fills the whole width, else the longest does. */
   cotNgang(
     items: readonly Thanh[],
-    how: { dinhDang?: (value: number) => string; donVi?: string; trongText?: string } = {},
+    how: { dinhDang?: (value: number) => string; donVi?: string; trongText?: string; day?: number } = {},
   ) {
     const { dinhDang = (value) => showNumber(value, 0), donVi } = how
-    const longest = Math.max(0, ...items.map(({ gia_tri }) => gia_tri))
+    const longest = how.day ?? Math.max(0, ...items.map(({ gia_tri }) => gia_tri))
     if (!items.length) return html`<p class="text-secondary m-0">${how.trongText ?? 'Chưa có dữ liệu.'}</p>`
     return html`<div class="d-grid gap-2">
       ${items.map(({ ten, gia_tri, ty_trong }) => {

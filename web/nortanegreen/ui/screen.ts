@@ -35,6 +35,10 @@ export interface NguCanh {
   chonDuAn: (period: number | string | null) => Promise<void>
   /** By the title in the menu; false when there is no such screen. */
   moManHinhTheoTen: (title: string) => boolean
+  /** Loads another screen's file, for what it publishes; nothing happens when there is no such screen. */
+  taiManHinh: (title: string) => Promise<void>
+  /** Holds the page while something runs, and tells of it when it takes a while. */
+  cho: <Answer>(work: () => Promise<Answer>) => Promise<Answer>
   /** Called instead of drawing when data of the open period change, here or elsewhere. Gone when another screen opens. */
   dangSua?: (() => void) | null
 }

@@ -72,7 +72,7 @@ function thanhKy() {
     </button>
     <select
       class="form-select"
-      style="flex:1;min-width:0;max-width:26rem"
+      style="flex:1;min-width:12rem;max-width:26rem"
       id="chon-du-an"
       aria-label="Kỳ báo cáo"
       ?disabled=${khung.khoa}

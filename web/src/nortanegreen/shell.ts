@@ -12,7 +12,7 @@ import { TP } from '#nortanegreen/ui/parts'
 import type { CarbonPeriod } from '#records/carbon'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { manHinh } from './screens'
+import { manHinh, type MucMenu } from './screens'
 
 export const NO_RIGHT = 'Tài khoản chỉ có quyền xem'
 export const LOCKED = 'Kỳ báo cáo đang khóa số liệu'
@@ -50,6 +50,11 @@ export const ctx: NguCanh = {
   napLaiDuAnHienTai,
   napLaiPhien,
   chonDuAn,
+  cho,
+  async taiManHinh(title) {
+    const screen = manHinh.find(({ ten }) => ten === title)
+    if (screen) await tai(screen)
+  },
   moManHinhTheoTen(title) {
     const at = manHinh.findIndex(({ ten }) => ten === title)
     if (at >= 0) void moManHinh(at)
@@ -119,6 +124,10 @@ function dat(title: string, icon: string) {
 
 let turn = 0
 
+async function tai(screen: MucMenu) {
+  if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, ManHinh>)[screen.khoa])
+}
+
 /** `again`: the screen stays, with its place and what was typed. */
 export async function moManHinh(index: number, again = false): Promise<void> {
   const screen = manHinh[index]
@@ -134,7 +143,7 @@ export async function moManHinh(index: number, again = false): Promise<void> {
     )
   await cho(async () => {
     try {
-      if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, ManHinh>)[screen.khoa])
+      await tai(screen)
       await screen.nap?.(ctx)
       if (mine !== turn) return // another one was opened meanwhile
       hien(() => keyed(screen, screen.ve!(ctx)))

@@ -1,0 +1,102 @@
+// The audit trail of the last run, entry by entry, with filters and a CSV file of all of it.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw, typed } from '#components/screens'
+import type { TrailEntry } from '#nortanegreen/engine/footprint'
+import { type Cot, TP } from '#nortanegreen/ui/parts'
+import type { ManHinh } from '#nortanegreen/ui/screen'
+import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import { nhanLyDo } from './exclusion-labels'
+
+/** More rows make old computers slow. */
+const MOST = 3000
+
+const columns: Cot<TrailEntry>[] = [
+  { nhan: 'Mã', ma: true, nho: true, lay: (one) => one.audit_id },
+  { nhan: 'Sản phẩm', lay: (one) => one.ma_san_pham ?? '—' },
+  { nhan: 'Lớp nguồn', nho: true, lay: (one) => one.ten_lop },
+  { nhan: 'Địa điểm', nho: true, lay: (one) => one.dia_diem || '—' },
+  { nhan: 'Vật tư', lay: (one) => one.ten_vat_tu },
+  { nhan: 'SL nguồn', so: true, lay: (one) => TI.soLuong(one.so_luong_nguon, 2) },
+  { nhan: 'Tỷ lệ', so: true, lay: (one) => TI.pct(one.ty_le_phan_bo, 3) },
+  { nhan: 'SL phân bổ', so: true, lay: (one) => TI.soLuong(one.so_luong_phan_bo) },
+  { nhan: 'ĐVT', lay: (one) => one.don_vi },
+  { nhan: 'EF', so: true, lay: (one) => (one.ef === null ? '—' : TI.so(one.ef, 6)) },
+  { nhan: 'Phát thải', so: true, lay: (one) => (one.duoc_tinh ? html`<b>${TI.so(one.phat_thai, 2)}</b>` : '—') },
+  { nhan: 'Phạm vi', nho: true, lay: (one) => one.pham_vi },
+  {
+    nhan: 'Kết quả',
+    lay: (one) =>
+      one.duoc_tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(nhanLyDo(one.ly_do_loai), 'mo', one.ly_do_loai ?? undefined),
+  },
+]
+
+const file: CsvColumn<TrailEntry>[] = [
+  { nhan: 'Audit ID', lay: (one) => one.audit_id },
+  { nhan: 'Sản phẩm', lay: (one) => one.ma_san_pham },
+  { nhan: 'Lớp nguồn', lay: (one) => one.ten_lop },
+  { nhan: 'Địa điểm', lay: (one) => one.dia_diem },
+  { nhan: 'Nhóm', lay: (one) => one.nhom },
+  { nhan: 'Vật tư', lay: (one) => one.ten_vat_tu },
+  { nhan: 'SL nguồn', lay: (one) => one.so_luong_nguon },
+  { nhan: 'Tỷ lệ phân bổ', lay: (one) => one.ty_le_phan_bo },
+  { nhan: 'SL phân bổ', lay: (one) => one.so_luong_phan_bo },
+  { nhan: 'Đơn vị', lay: (one) => one.don_vi },
+  { nhan: 'Mã EF', lay: (one) => one.ef_code },
+  { nhan: 'EF', lay: (one) => one.ef },
+  { nhan: 'Phát thải kgCO2e', lay: (one) => one.phat_thai },
+  { nhan: 'Phạm vi', lay: (one) => one.pham_vi },
+  { nhan: 'Được tính', lay: (one) => (one.duoc_tinh ? 'CÓ' : 'KHÔNG') },
+  { nhan: 'Lý do loại', lay: (one) => one.ly_do_loai },
+  { nhan: 'Evidence ID', lay: (one) => one.evidence_id },
+]
+
+export function locVet(trail: readonly TrailEntry[], by: { text: string; product: string; counted: string }) {
+  return TI.loc(trail, by.text, ['ten_vat_tu', 'dia_diem', 'ef_code', 'audit_id']).filter(
+    (one) => (!by.product || one.ma_san_pham === by.product) && (!by.counted || one.duoc_tinh === (by.counted === '1')),
+  )
+}
+
+export const vetKiemToan: ManHinh = {
+  ve({ ketQua }) {
+    if (!ketQua) return TP.trong('Chưa có kết quả')
+    const { vet_kiem_toan: trail, san_pham } = ketQua
+    const found = locVet(trail, { text: typed('tim-vet'), product: typed('loc-sp'), counted: typed('loc-tinh') })
+    return html`<div class="k-bar align-items-center mb-3">
+        <input
+          class="form-control w-auto"
+          type="search"
+          id="tim-vet"
+          aria-label="Tìm trong vết kiểm toán"
+          placeholder="Tìm vật tư, địa điểm, mã EF…"
+          @input=${redraw}
+        />
+        <select class="form-select w-auto" id="loc-sp" aria-label="Sản phẩm" @change=${redraw}>
+          ${choices(
+            san_pham.map(({ ma, nhan }) => ({ value: ma, label: nhan })),
+            undefined,
+            'Tất cả sản phẩm',
+          )}
+        </select>
+        <select class="form-select w-auto" id="loc-tinh" aria-label="Được tính hay bị loại" @change=${redraw}>
+          <option value="">Tất cả dòng</option>
+          <option value="1">Được tính</option>
+          <option value="0">Bị loại</option>
+        </select>
+        <span class="text-secondary" id="dem-vet"
+          >${found.length}/${trail.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
+        >
+        <button
+          type="button"
+          class="btn btn-outline-secondary k-push"
+          id="xuat-vet"
+          @click=${() => TI.taiXuong('vet-kiem-toan.csv', TI.sangCSV(trail, file))}
+        >
+          Xuất CSV
+        </button>
+      </div>
+      <div class="card" id="bang-vet">
+        ${TP.bang(columns, found.slice(0, MOST), { thap: true, trongText: 'Không có dòng nào khớp bộ lọc.' })}
+      </div>`
+  },
+}

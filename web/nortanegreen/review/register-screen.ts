@@ -1,0 +1,254 @@
+// The review register: people's judgements on hotspots and allocation, what is watched, and what was corrected.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import type { ReviewRecord } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import { type Hotspot, khoaRaSoat } from '#nortanegreen/engine/hotspots'
+import { BM, type Truong } from '#nortanegreen/ui/form-kit'
+import { type Loai, TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import { dayOf, showDay } from '#utils/dates'
+import { publish } from '#utils/modules'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    raSoatDS?: ReviewRecord[]
+  }
+}
+
+type Level = NonNullable<ReviewRecord['muc']>
+type Kind = NonNullable<ReviewRecord['loai']>
+type Status = NonNullable<ReviewRecord['tinh_trang']>
+
+export const NHAN_MUC: Record<Level, { nhan: string; loai: Loai; moTa: string }> = {
+  DO: { nhan: 'ĐỎ', loai: 'loi', moTa: 'Bất thường trọng yếu – phải xác minh bằng chứng gốc trước thẩm tra' },
+  CAM: { nhan: 'CAM', loai: 'canh-bao', moTa: 'Cường độ cao hoặc chưa khớp tổng – đối chiếu chứng từ nguồn' },
+  VANG: { nhan: 'VÀNG', loai: '', moTa: 'Trong mặt bằng – theo dõi định kỳ' },
+  DAT: { nhan: 'ĐẠT', loai: 'dat', moTa: 'Đã đối soát xong, không còn vướng mắc' },
+}
+export const NHAN_LOAI: Record<Kind, { nhan: string; moTa: string }> = {
+  HOTSPOT: {
+    nhan: 'Hotspot cần xác minh',
+    moTa: 'Dòng vật tư kéo CFP lên hoặc lệch mặt bằng nội bộ. Xuất ra sheet 19 và 21 của workbook thẩm tra.',
+  },
+  PHAN_BO: {
+    nhan: 'Kiểm soát phân bổ',
+    moTa: 'Kết luận về vật tư dùng chung đã phân bổ hết và chỉ một lần. Xuất ra sheet 20.',
+  },
+  THEO_DOI: {
+    nhan: 'Theo dõi cải tiến',
+    moTa: 'Điểm chưa đủ bằng chứng để kết luận nhưng cũng chưa đủ trọng yếu để dừng hồ sơ. Ghi ra để kỳ sau thu thập, thay vì để trôi. Xuất ra sheet 20.',
+  },
+  SUA_LOI: {
+    nhan: 'Sửa lỗi đã thực hiện',
+    moTa: 'Thay đổi đã thực hiện trên dữ liệu hoặc cách tính, để lần thẩm tra sau hiểu vì sao số kỳ này khác số đã trình trước đó. Xuất ra sheet 19.',
+  },
+}
+export const NHAN_TINH_TRANG: Record<Status, string> = { MO: 'Mở', DANG_XU_LY: 'Đang xử lý', DONG: 'Đóng' }
+
+const trangThaiMuc = (level: ReviewRecord['muc']) => {
+  const known = level && NHAN_MUC[level]
+  return level ? TP.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing
+}
+
+const pick = (labels: Record<string, string>) => Object.entries(labels).map(([gt, nhan]) => ({ gt, nhan }))
+
+function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
+  const products = ctx.ketQua?.san_pham ?? []
+  const code = record.ma_san_pham
+  const gone = code && !products.some(({ ma }) => ma === code) ? [{ gt: code, nhan: code }] : []
+  const levels = Object.entries(NHAN_MUC).map(([gt, { nhan, moTa }]) => ({ gt, nhan: `${nhan} – ${moTa}` }))
+  return [
+    { ma: 'tieu_de', nhan: 'Nội dung rà soát', batBuoc: true, rongHet: true, giaTri: record.tieu_de },
+    {
+      ma: 'loai',
+      nhan: 'Loại ghi nhận',
+      kieu: 'select',
+      batBuoc: true,
+      giaTri: record.loai ?? 'HOTSPOT',
+      chon: Object.entries(NHAN_LOAI).map(([gt, { nhan }]) => ({ gt, nhan })),
+    },
+    {
+      ma: 'ma_san_pham',
+      nhan: 'Sản phẩm',
+      kieu: 'select',
+      giaTri: code,
+      chon: [{ gt: null, nhan: 'Toàn hệ' }, ...products.map(({ ma, nhan }) => ({ gt: ma, nhan })), ...gone],
+    },
+    {
+      ma: 'muc',
+      nhan: 'Mức',
+      kieu: 'select',
+      batBuoc: true,
+      rongHet: true,
+      giaTri: record.muc ?? 'VANG',
+      chon: levels,
+    },
+    { ma: 'nhan_dinh', nhan: 'Nhận định', kieu: 'textarea', rongHet: true, giaTri: record.nhan_dinh },
+    { ma: 'ket_luan', nhan: 'Kết luận, quyết định', kieu: 'textarea', rongHet: true, giaTri: record.ket_luan },
+    { ma: 'phu_trach', nhan: 'Người chủ trì', giaTri: record.phu_trach },
+    {
+      ma: 'han_xu_ly',
+      nhan: 'Hạn xử lý',
+      giaTri: showDay(record.han_xu_ly as string | null),
+      goiYNhap: 'ngày/tháng/năm',
+      kiemTra: (value) => !dayOf(value) && 'Ngày viết như 31/12/2026',
+    },
+    {
+      ma: 'tinh_trang',
+      nhan: 'Tình trạng',
+      kieu: 'select',
+      batBuoc: true,
+      giaTri: record.tinh_trang ?? 'MO',
+      chon: pick(NHAN_TINH_TRANG),
+    },
+  ]
+}
+
+async function moForm(ctx: NguCanh, record: Partial<ReviewRecord>) {
+  const owner = { du_an_id: ctx.duAnId }
+  const saved = await BM.moForm({
+    tieuDe: record.id ? 'Sửa ghi nhận rà soát' : 'Thêm ghi nhận rà soát',
+    phu: record.id ? record.tieu_de : undefined,
+    rong: true,
+    truong: truongRaSoat(ctx, record),
+    async luu(values) {
+      const fields = { ...values, han_xu_ly: dayOf(values.han_xu_ly) || null }
+      if (record.id) await api.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
+      else await api.ghi.them('ra_soat', fields, owner)
+    },
+  })
+  if (saved) await ctx.veLai()
+}
+
+const tuHotspot = ({ ma_san_pham, tieu_de, muc, ly_do_muc }: Hotspot): Partial<ReviewRecord> => ({
+  loai: 'HOTSPOT',
+  ma_san_pham,
+  tieu_de,
+  muc,
+  nhan_dinh: ly_do_muc,
+})
+
+async function xoa(ctx: NguCanh, id: number) {
+  const record = ctx.raSoatDS?.find((one) => one.id === id)
+  if (!record) return
+  const sure = await BM.xacNhan(
+    'Xóa ghi nhận rà soát',
+    html`Xóa "<b>${record.tieu_de}</b>" khỏi sổ rà soát? Nội dung này sẽ không còn trong workbook thẩm tra xuất ra.`,
+    { nhanDongY: 'Xóa', nguyHiem: true },
+  )
+  if (!sure) return
+  try {
+    await api.ghi.xoa('ra_soat', id, { du_an_id: ctx.duAnId })
+  } catch (error) {
+    BM.mo({ tieuDe: 'Không xóa được', than: reasonOf(error) })
+    return
+  }
+  await ctx.veLai()
+}
+
+function dongHotspot(ctx: NguCanh) {
+  const hotspots = ctx.ketQua?.phan_tich_ra_soat.hotspot ?? []
+  const judged = (ctx.raSoatDS ?? []).map((record) => ({ record, key: khoaRaSoat(record.ma_san_pham, record.tieu_de) }))
+  return TP.the(
+    'Hotspot của lần tính này',
+    TP.bang(
+      [
+        { nhan: 'Mức đề xuất', lay: (one) => trangThaiMuc(one.muc) },
+        { nhan: 'Sản phẩm', lay: (one) => one.ten_san_pham },
+        { nhan: 'Vật tư', lay: (one) => html`<b>${one.tieu_de}</b>` },
+        { nhan: 'Tỷ trọng', so: true, lay: (one) => TI.pct(one.ty_trong) },
+        { nhan: 'Phát thải', so: true, lay: (one) => TI.so(one.phat_thai) },
+        { nhan: 'Lý do', nho: true, lay: (one) => one.ly_do_muc },
+        {
+          nhan: 'Đã ghi nhận',
+          lay(one, at) {
+            const key = khoaRaSoat(one.ma_san_pham, one.tieu_de)
+            const records = judged.filter((entry) => entry.key === key)
+            return records.length
+              ? records.map(({ record }) => trangThaiMuc(record.muc))
+              : html`<button
+                  type="button"
+                  class="btn btn-link"
+                  data-hs=${at}
+                  @click=${() => void moForm(ctx, tuHotspot(one))}
+                >
+                  Ghi nhận
+                </button>`
+          },
+        },
+      ],
+      hotspots,
+      { trongText: ctx.ketQua ? 'Không có hotspot nào.' : 'Chưa có kết quả' },
+    ),
+    { phu: `${hotspots.length} dòng`, khit: true },
+  )
+}
+
+function nhomGhiNhan(ctx: NguCanh, kind: Kind) {
+  const { nhan, moTa } = NHAN_LOAI[kind]
+  const names = new Map(ctx.ketQua?.san_pham.map((one) => [one.ma, one.nhan]))
+  const records = (ctx.raSoatDS ?? []).filter(({ loai }) => (loai ?? 'HOTSPOT') === kind)
+  return TP.the(
+    nhan,
+    html`<p class="text-secondary px-3 pt-2 mb-2">${moTa}</p>
+      ${TP.bang(
+        [
+          { nhan: 'Mức', lay: (one) => trangThaiMuc(one.muc) },
+          { nhan: 'Nội dung', lay: (one) => html`<b>${one.tieu_de}</b>` },
+          { nhan: 'Sản phẩm', lay: (one) => names.get(one.ma_san_pham ?? '') ?? (one.ma_san_pham || 'Toàn hệ') },
+          { nhan: 'Kết luận', nho: true, lay: (one) => one.ket_luan || one.nhan_dinh },
+          { nhan: 'Chủ trì', lay: (one) => one.phu_trach },
+          { nhan: 'Hạn', lay: (one) => showDay(one.han_xu_ly as string | null) },
+          {
+            nhan: 'Tình trạng',
+            lay: ({ tinh_trang }) => (tinh_trang ? (NHAN_TINH_TRANG[tinh_trang] ?? tinh_trang) : ''),
+          },
+          {
+            nhan: '',
+            cuoi: true,
+            lay: (one) =>
+              html`<button
+                  type="button"
+                  class="btn btn-link"
+                  data-sua-rs=${one.id}
+                  @click=${() => void moForm(ctx, one)}
+                >
+                  Sửa</button
+                ><button
+                  type="button"
+                  class="btn btn-link text-danger"
+                  data-xoa-rs=${one.id}
+                  @click=${() => void xoa(ctx, one.id!)}
+                >
+                  Xóa
+                </button>`,
+          },
+        ],
+        records,
+        { cuon: false, trongText: 'Chưa có ghi nhận nào.' },
+      )}`,
+    {
+      phu: `${records.length} ghi nhận`,
+      khit: true,
+      hanhDong: html`<button
+        type="button"
+        class="btn btn-sm btn-outline-secondary"
+        data-them-rs=${kind}
+        @click=${() => void moForm(ctx, { loai: kind })}
+      >
+        Thêm ghi nhận
+      </button>`,
+    },
+  )
+}
+
+export const soRaSoat: ManHinh = {
+  async nap(ctx) {
+    ctx.raSoatDS = await api.danhMuc.raSoat(ctx.duAnId!)
+  },
+  ve: (ctx) => html`${dongHotspot(ctx)}${(Object.keys(NHAN_LOAI) as Kind[]).map((kind) => nhomGhiNhan(ctx, kind))}`,
+}
+
+publish({ MH_RS: { soRaSoat, NHAN_MUC, NHAN_LOAI, NHAN_TINH_TRANG } })
