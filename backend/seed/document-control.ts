@@ -51,6 +51,42 @@ const laws: Record<string, LegalDocument> = {
     summary: 'Tiêu chuẩn lao động; quyền, nghĩa vụ của người lao động và người sử dụng lao động.',
     keywords: 'lao động, hợp đồng, thời giờ làm việc',
   },
+  // Made up: what the checks and the list's filters are tried on.
+  'tt-901': {
+    type: 'thongtu',
+    number: '901/2023/TT-BCS',
+    title: 'Thông tư quy định chất lượng mủ cao su nguyên liệu (mẫu)',
+    issuedBy: 'Bộ Cao su',
+    issuedDate: '2023-05-10',
+    effectiveDate: '2023-07-01',
+    expiredDate: addDays(today(), 40),
+    replacedBy: '902/2026/TT-BCS',
+    summary: 'Yêu cầu đối với mủ nước và mủ tạp khi giao nhận.',
+    keywords: 'cao su, mủ, chất lượng',
+    fullText:
+      'Điều 1. Mủ nước giao tại trạm phải được lọc và ghi hàm lượng cao su khô.\n' +
+      'Điều 2. Việc chọn nhà thầu vận chuyển theo Luật Đấu thầu số 22/2023/QH15 và Nghị định số 214/2025/NĐ-CP.',
+  },
+  'tt-902': {
+    type: 'thongtu',
+    number: '902/2026/TT-BCS',
+    title: 'Thông tư thay thế Thông tư số 901/2023/TT-BCS (mẫu)',
+    issuedBy: 'Bộ Cao su',
+    issuedDate: addDays(today(), -20),
+    effectiveDate: addDays(today(), 40),
+    keywords: 'cao su, mủ, chất lượng',
+  },
+  'qd-903': {
+    type: 'quyetdinh',
+    number: '903/2022/QĐ-BCS',
+    title: 'Quyết định về hồ sơ vườn cây (mẫu)',
+    issuedBy: 'Bộ Cao su',
+    issuedDate: '2022-03-01',
+    effectiveDate: '2022-04-01',
+    status: 'amended',
+    amendedBy: '904/2024/QĐ-BCS',
+    keywords: 'cao su, vườn cây, hồ sơ',
+  },
 }
 
 const rule: InternalDocument = {

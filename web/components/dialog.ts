@@ -303,6 +303,7 @@ export function reasonOf(error: unknown) {
   if (isPartMissing(error)) return PART_MISSING
   if (/unavailable|network|timeout|deadline/.test(code ?? '') || /client is offline/.test(message))
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
   return message || String(error)
 }
 

@@ -47,8 +47,12 @@ const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
 
 /** All of them hold. */
-export type Where = readonly (readonly [field: string, operator: '==' | '>=' | '<=', value: string | number | Date])[]
-const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL' }
+export type Where = readonly (readonly [
+  field: string,
+  operator: '==' | '>=' | '<=' | '>',
+  value: string | number | Date,
+])[]
+const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL', '>': 'GREATER_THAN' }
 const filterOf = (conditions: Where) => ({
   compositeFilter: {
     op: 'AND',

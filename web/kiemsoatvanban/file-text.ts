@@ -1,0 +1,14 @@
+// The plain text of an uploaded file, by its extension.
+import { wordText } from '#kiemsoatvanban/docx/model'
+import { pageTexts } from '#utils/pdf'
+
+export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+
+/** '' for other kinds, and for scans. A damaged file is an error, and so is a Word file of before 2007. */
+export async function fileText(file: File, { betweenPages = '\n' } = {}): Promise<string> {
+  const kind = extensionOf(file)
+  if (kind === 'txt') return file.text()
+  if (kind === 'docx' || kind === 'doc') return wordText(new Uint8Array(await file.arrayBuffer()))
+  if (kind === 'pdf') return (await pageTexts(file)).join(betweenPages)
+  return ''
+}

@@ -1,0 +1,126 @@
+// Deleting laws, one or many, and the sample records for a new register.
+import { askReason, reasonOf } from '#components/dialog'
+import { type Progress, withProgress } from '#components/progress'
+import { isAdmin, type LegalEntry, me, page, readOnly } from '#kiemsoatvanban/page'
+import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
+import { inBatches } from '#utils/batches'
+import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
+import { readWhole } from '#utils/whole-collection'
+import { findDuplicates, findIncomplete, incompleteLine, LACKS } from './core/clean-up'
+import { loadLegalDocs, loading } from './documents'
+
+function mayDelete() {
+  if (!isAdmin()) showToast('Chỉ quản trị viên mới được xóa văn bản pháp luật', 'error')
+  return isAdmin()
+}
+
+export async function deleteLegalDoc(docId: string, docName: string) {
+  if (!mayDelete()) return false
+  const message = `Xóa văn bản "${docName}"?\n\nHành động này không thể hoàn tác.`
+  if (!(await showCustomConfirm({ message, icon: '🗑️', confirmText: 'Xóa văn bản', danger: true }))) return false
+  try {
+    await withProgress('Đang xóa...', () => deleteDoc(doc(db, LEGAL_DOCUMENTS, docId)))
+  } catch (error) {
+    console.error(error)
+    showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  showToast('Đã xóa văn bản', 'success')
+  await loadLegalDocs(true)
+  return true
+}
+
+/** What is deleted for good is chosen from the list as it is stored now, and from all of it. */
+async function wholeRegister() {
+  await withProgress('Đang tải văn bản...', () => loadLegalDocs(true))
+  if (!loading.failed) return page.legalDocsCache
+  showToast('Lỗi tải dữ liệu', 'error')
+  return undefined
+}
+
+/** Answers how many are gone. */
+const deleteAll = (text: string, laws: readonly LegalEntry[]) =>
+  withProgress(text, async (progress: Progress) => {
+    let deleted = 0
+    for (const [at, { id }] of laws.entries()) {
+      progress.say(text, at, laws.length)
+      try {
+        await deleteDoc(doc(db, LEGAL_DOCUMENTS, id))
+        deleted++
+      } catch (error) {
+        console.error(`[register] ${id}`, error)
+      }
+    }
+    return deleted
+  })
+
+export async function deleteDuplicateDocs() {
+  const laws = mayDelete() && (await wholeRegister())
+  if (!laws) return
+  const { groups, spare } = findDuplicates(laws)
+  if (!groups) return showToast('Không có VB trùng số hiệu', 'success')
+  const lines = spare.slice(0, 10).map(({ number, title }) => `- ${number} (${(title || number!).slice(0, 40)})\n`)
+  const more = spare.length > 10 ? `... và ${spare.length - 10} VB khác` : ''
+  const message =
+    `Phát hiện ${groups} số hiệu trùng (${spare.length} bản trùng).\n\n` +
+    `Sẽ giữ lại bản có nhiều thông tin nhất, xóa bản còn lại:\n${lines.join('')}${more}\n\nXóa ${spare.length} VB trùng?`
+  if (!(await showCustomConfirm({ message, icon: '🧹', confirmText: 'Xóa văn bản trùng', danger: true }))) return
+  const deleted = await deleteAll('Xóa VB trùng...', spare)
+  showToast(`Đã xóa ${deleted} VB trùng`, 'success')
+  await loadLegalDocs(true)
+}
+
+export async function deleteIncompleteDocs() {
+  const laws = mayDelete() && (await wholeRegister())
+  if (!laws) return
+  const lists = findIncomplete(laws)
+  const [a, b, c, d] = lists.map(({ length }) => length)
+  if (!d) return showToast('Tất cả VB đều đầy đủ thông tin!', 'info')
+  const text =
+    `CHỌN VB CẦN XÓA:\n\n1. Thiếu TÊN (${a} VB) - chỉ có số hiệu\n2. Thiếu CƠ QUAN ban hành (${b} VB)\n` +
+    `3. Thiếu NGÀY ban hành + hiệu lực (${c} VB)\n4. TẤT CẢ VB thiếu bất kỳ trường nào (${d} VB)\n\n` +
+    'Nhập số (1-4) hoặc nhấn Cancel:'
+  const answer = await askReason('🧹 Xóa văn bản thiếu thông tin', {
+    text,
+    label: 'Số',
+    yes: 'Tiếp tục',
+    optional: true,
+  })
+  if (!answer) return
+  const chosen = ['1', '2', '3', '4'].indexOf(answer.trim())
+  if (chosen < 0) return showToast('Lựa chọn không hợp lệ', 'warning')
+  const label = LACKS[chosen]!
+  const list = lists[chosen]!
+  if (!list.length) return showToast(`Không có VB nào ${label}`, 'info')
+  const message =
+    `Sẽ xóa ${list.length} VB ${label}:\n\n${list.map(incompleteLine).join('\n')}\n\n` +
+    '⚠ KHÔNG xóa VB đầy đủ thông tin nhưng chưa có nội dung toàn văn.\n\nXác nhận xóa?'
+  if (!(await showCustomConfirm({ message, icon: '🧹', confirmText: 'Xóa văn bản', danger: true }))) return
+  const deleted = await deleteAll(`Đang xóa ${list.length} VB...`, list)
+  showToast(`Đã xóa ${deleted}/${list.length} VB ${label}`, 'success')
+  await loadLegalDocs(true)
+}
+
+export async function seedLegalDocs() {
+  if (readOnly()) return
+  const laws = collection(db, LEGAL_DOCUMENTS)
+  try {
+    const [fresh, known] = await withProgress('Đang thêm dữ liệu mẫu...', async () => {
+      const { SAMPLE_LAWS } = await import('./sample-laws')
+      const stored = await readWhole(laws, [], { select: { fields: [{ fieldPath: 'number' }] } })
+      const numbers = new Set(stored.map(({ data }) => (data as LegalDocument).number))
+      const missing = SAMPLE_LAWS.filter(({ number }) => !numbers.has(number))
+      await inBatches(db, missing, (batch, law) =>
+        batch.set(doc(laws), { ...law, createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me() }),
+      )
+      return [missing.length, SAMPLE_LAWS.length - missing.length]
+    })
+    if (!fresh) return showToast('Tất cả văn bản đã tồn tại trong CSDL', 'info')
+    showToast(`Đã thêm ${fresh} văn bản mới (bỏ qua ${known} trùng)`, 'success')
+    void loadLegalDocs(true)
+  } catch (error) {
+    console.error(error)
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}

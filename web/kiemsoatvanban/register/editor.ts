@@ -1,0 +1,395 @@
+// The form of a law: what it is, its dates, its related documents, and its full text from a file or the clipboard.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { choices } from '#components/choices'
+import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { typeChoices } from '#kiemsoatvanban/document-types/labels'
+import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
+import { openTVPL } from '#kiemsoatvanban/library'
+import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { LEGAL_DOCUMENTS, type LegalDocument, type RelatedDocument, type Relation } from '#records/legal-documents'
+import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
+import { mergeRelated, typeByNumber } from './core/edit'
+import { lawById, loadLegalDocs, storedLaw } from './documents'
+
+/** Fields by their elements; the dates and the full text are kept as entered, the others without blanks around. */
+const inputs = {
+  ldType: 'type',
+  ldNumber: 'number',
+  ldTitle: 'title',
+  ldIssuedBy: 'issuedBy',
+  ldIssuedDate: 'issuedDate',
+  ldEffectiveDate: 'effectiveDate',
+  ldStatus: 'status',
+  ldSummary: 'summary',
+  ldKeywords: 'keywords',
+  ldUrl: 'fullTextUrl',
+  ldFullText: 'fullText',
+} as const
+type Form = Record<(typeof inputs)[keyof typeof inputs], string>
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+const field = (id: string) => document.getElementById(id) as Field | null
+
+let dialog: Dialog | undefined
+let editingDocId: string | undefined
+/** A new record has its id from the start: saving again after a lost answer makes no second one. */
+let newId = ''
+let editingRelatedDocs: RelatedDocument[] = []
+let shown: LegalDocument = {}
+/** As the form first showed them. */
+let first = {} as Form
+let firstRelated: readonly RelatedDocument[] = []
+let textUnread = false
+let fileStatus = ''
+
+const readForm = () =>
+  Object.fromEntries(
+    Object.entries(inputs).map(([id, name]) => {
+      const { value = '' } = field(id) ?? {}
+      return [name, name === 'fullText' ? value : value.trim()]
+    }),
+  ) as Form
+
+/** Without an id a new record; `prefill` goes into its fields. */
+export async function openLegalDocModal(docId?: string, prefill: LegalDocument = {}) {
+  if (readOnly()) return
+  shown = prefill
+  textUnread = false
+  if (docId) {
+    try {
+      const stored = await withProgress('Đang tải văn bản...', () => storedLaw(docId))
+      if (!stored) {
+        showToast('Văn bản này đã bị xóa khỏi CSDL', 'error')
+        return void loadLegalDocs(true)
+      }
+      shown = stored
+    } catch (error) {
+      console.error('[register]', error)
+      const listed = lawById(docId)
+      if (!listed) return showToast(`Không tải được văn bản: ${reasonOf(error)}`, 'error')
+      shown = listed
+      textUnread = listed.hasFullText
+    }
+  }
+  dialog?.close()
+  editingDocId = docId
+  newId = doc(collection(db, LEGAL_DOCUMENTS)).id
+  firstRelated = shown.relatedDocs ?? []
+  editingRelatedDocs = firstRelated.map((related) => ({ ...related }))
+  fileStatus = ''
+  const mine = openDialog({
+    id: 'legalDocModal',
+    title: docId ? 'Sửa văn bản pháp luật' : 'Thêm văn bản pháp luật',
+    size: 'lg',
+    body: form,
+    save: { label: '💾 Lưu văn bản', run: () => saveLegalDoc() },
+    closed: () => {
+      if (dialog === mine) dialog = undefined
+    },
+  })
+  dialog = mine
+  await Promise.resolve() // the selects take their value after their options
+  first = readForm()
+}
+
+export const editLegalDoc = (docId: string) => openLegalDocModal(docId)
+export const closeLegalDocModal = () => dialog?.close()
+
+/** A law that the register lacks: the form with its number, above the register. */
+export async function addMissingVbToCsdl(number: string) {
+  await goTo('database', 'external')
+  await openLegalDocModal(undefined, { number, type: typeByNumber(number) })
+}
+
+// ---- the form
+
+const text = (id: string, label: string, value = '', { wide = false, required = false, note = '' } = {}) =>
+  html`<div class=${wide ? 'col-12' : 'col-12 col-md-6'}>
+    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
+    <input class="form-control" id=${id} autocomplete="off" .value=${unlessTyped(value)} />
+    ${note ? html`<div class="form-text">${note}</div>` : nothing}
+  </div>`
+
+/** What no calendar holds, such as "không rõ", is shown below and stays until a day is chosen. */
+const day = (id: string, label: string, value = '') => {
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(value)
+  return html`<div class="col-12 col-md-6">
+    <label class="form-label" for=${id}>${label}</label>
+    ${dateField({ id, value: isDay ? value : '' })}
+    ${value && !isDay ? html`<div class="form-text">Đang ghi: ${value}</div>` : nothing}
+  </div>`
+}
+
+const select = (id: string, label: string, value: string, options: { value: string; label: string }[]) => {
+  const all = options.some((option) => option.value === value) ? options : [...options, { value, label: value }]
+  return html`<div class="col-12 col-md-6">
+    <label class="form-label" for=${id}>${label}</label>
+    <select class="form-select" id=${id} .value=${unlessTyped(value)}>
+      ${choices(all)}
+    </select>
+  </div>`
+}
+const named = (names: Record<string, string>) => Object.entries(names).map(([value, label]) => ({ value, label }))
+
+const form = () =>
+  html`<div class="row g-3">
+      ${select('ldType', 'Loại văn bản', shown.type || 'luat', typeChoices('external'))}
+      ${text('ldNumber', 'Số hiệu', shown.number, { required: true })}
+      ${text('ldTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
+      ${text('ldIssuedBy', 'Cơ quan ban hành', shown.issuedBy)}
+      ${select('ldStatus', 'Tình trạng', shown.status || 'active', named(STATUS_NAMES))}
+      ${day('ldIssuedDate', 'Ngày ban hành', shown.issuedDate)}
+      ${day('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate)}
+      <div class="col-12">
+        <label class="form-label" for="ldSummary">Tóm tắt</label>
+        <textarea class="form-control" id="ldSummary" rows="2" .defaultValue=${shown.summary ?? ''}></textarea>
+      </div>
+      ${text('ldKeywords', 'Từ khóa', shown.keywords, { wide: true })}
+      <div class="col-12">
+        <label class="form-label" for="ldUrl">Địa chỉ trên thư viện pháp luật</label>
+        <div class="d-flex gap-2">
+          <input
+            class="form-control"
+            id="ldUrl"
+            type="url"
+            autocomplete="off"
+            .value=${unlessTyped(shown.fullTextUrl)}
+          />
+          <button type="button" class="btn btn-outline-secondary text-nowrap" @click=${openUrlAndCopy}>
+            🔗 Mở trang
+          </button>
+        </div>
+      </div>
+    </div>
+    ${fullTextPart()} ${relatedPart()}`
+
+const fullTextPart = () =>
+  html`<h3 class="h6 mt-4">Nội dung toàn văn</h3>
+    ${
+      textUnread
+        ? html`<div class="alert alert-warning" role="alert">
+            ⚠️ Không tải được nội dung đang lưu. Nếu để trống ô dưới đây, nội dung đó được giữ nguyên.
+          </div>`
+        : nothing
+    }
+    <div class="k-bar align-items-center mb-2">
+      <input
+        class="form-control"
+        style="flex:1 1 14rem;width:auto"
+        type="file"
+        id="ldFileUpload"
+        aria-label="Lấy nội dung từ tệp"
+        accept=".txt,.doc,.docx,.pdf"
+        @change=${({ target }: Event) => extractLegalFileText(target as HTMLInputElement)}
+      />
+      <button type="button" class="btn btn-outline-secondary" @click=${() => pasteFromClipboard('ldFullText')}>
+        Dán từ clipboard
+      </button>
+    </div>
+    <div class="form-text mb-2" id="ldFileStatus" role="status">${fileStatus}</div>
+    <textarea
+      class="form-control"
+      id="ldFullText"
+      rows="8"
+      aria-label="Nội dung toàn văn"
+      .defaultValue=${shown.fullText ?? ''}
+      @input=${updateCharCount}
+    ></textarea>
+    <div class="form-text text-end" id="ldCharCount">
+      ${(field('ldFullText')?.value ?? shown.fullText ?? '').length.toLocaleString('vi-VN')} ký tự
+    </div>`
+
+const relatedPart = () =>
+  html`<h3 class="h6 mt-3">Văn bản liên quan</h3>
+    <ul class="list-group mb-2" id="ldRelatedList">
+      ${
+        editingRelatedDocs.length
+          ? editingRelatedDocs.map(
+              ({ relation, number, title, note }, at) =>
+                html`<li class="list-group-item d-flex gap-2 align-items-center py-1">
+                  <span class="k-st info">${relationName(relation)}</span>
+                  <span class="flex-fill"
+                    >${title || number}${title && number ? ` (${number})` : ''}${note ? html` - <em>${note}</em>` : ''}</span
+                  >
+                  <button
+                    type="button"
+                    class="btn btn-link text-danger"
+                    aria-label="Bỏ ${title || number}"
+                    @click=${() => removeRelatedDoc(at)}
+                  >
+                    ✕
+                  </button>
+                </li>`,
+            )
+          : html`<li class="list-group-item text-secondary">Chưa có văn bản liên quan</li>`
+      }
+    </ul>
+    <div class="row g-2 align-items-end" @keydown=${addByEnter}>
+      <div class="col-6 col-md-2">
+        <label class="form-label" for="ldRelRelation">Quan hệ</label>
+        <select class="form-select" id="ldRelRelation">
+          ${choices(named(RELATION_NAMES))}
+        </select>
+      </div>
+      <div class="col-6 col-md-3">
+        <label class="form-label" for="ldRelNumber">Số hiệu</label>
+        <input class="form-control" id="ldRelNumber" autocomplete="off" />
+      </div>
+      <div class="col-12 col-md-3">
+        <label class="form-label" for="ldRelTitle">Tên văn bản</label>
+        <input class="form-control" id="ldRelTitle" autocomplete="off" />
+      </div>
+      <div class="col-12 col-md-2">
+        <label class="form-label" for="ldRelNote">Ghi chú</label>
+        <input class="form-control" id="ldRelNote" autocomplete="off" />
+      </div>
+      <div class="col-12 col-md-2">
+        <button type="button" class="btn btn-outline-secondary w-100" @click=${addRelatedDoc}>Thêm</button>
+      </div>
+    </div>`
+
+function addByEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return
+  event.preventDefault()
+  addRelatedDoc()
+}
+
+function changed() {
+  if (dialog) dialog.changed = true
+  redraw()
+}
+
+/** Counter and list are drawn from what the form holds. */
+export const updateCharCount = () => redraw()
+export const renderRelatedDocsList = () => redraw()
+
+export function addRelatedDoc() {
+  const [relation, ...boxes] = ['ldRelRelation', 'ldRelNumber', 'ldRelTitle', 'ldRelNote'].map((id) => field(id)!)
+  const [number = '', title = '', note = ''] = boxes.map(({ value }) => value.trim())
+  if (!number && !title) return showToast('Vui lòng nhập số hiệu hoặc tên văn bản', 'warning')
+  editingRelatedDocs.push({ relation: relation!.value as Relation, number, title, note })
+  for (const box of boxes) box.value = ''
+  changed()
+}
+
+export function removeRelatedDoc(at: number) {
+  editingRelatedDocs.splice(at, 1)
+  changed()
+}
+
+// ---- the full text
+
+export async function extractLegalFileText(input: HTMLInputElement) {
+  const file = input.files?.[0]
+  if (!file) return
+  const say = (status: string) => {
+    fileStatus = status
+    redraw()
+  }
+  const mine = dialog
+  say('Đang trích xuất...')
+  try {
+    const found = await fileText(file, { betweenPages: '\n\n' })
+    if (dialog !== mine) return
+    if (!found.trim()) return say('⚠️ Không trích xuất được text. Hãy paste thủ công.')
+    field('ldFullText')!.value = found
+    changed()
+    say(`✅ Trích xuất thành công (${found.length.toLocaleString('vi-VN')} ký tự)`)
+  } catch (error) {
+    console.error(error)
+    if (dialog !== mine) return
+    say(
+      extensionOf(file) === 'doc'
+        ? '⚠️ File .doc (Word cũ) không hỗ trợ. Hãy mở bằng Word → Save As → .docx rồi upload lại, hoặc copy nội dung và bấm "Dán từ clipboard".'
+        : `❌ Lỗi: ${reasonOf(error)}`,
+    )
+  }
+}
+
+export async function pasteFromClipboard(targetId: string) {
+  let pasted: string
+  try {
+    pasted = (await navigator.clipboard.readText()).trim()
+  } catch {
+    return showToast('Không đọc được clipboard. Hãy dán thủ công (Ctrl+V) vào ô nội dung.', 'error')
+  }
+  if (!pasted) return showToast('Clipboard trống. Hãy copy nội dung trước.', 'error')
+  const target = field(targetId)
+  if (!target) return
+  target.value = pasted
+  changed()
+  showToast(`Đã dán ${pasted.length} ký tự`, 'info')
+}
+
+export function openUrlAndCopy() {
+  const address = field('ldUrl')!.value.trim()
+  if (!address) return showToast('Vui lòng nhập URL trước', 'error')
+  openTVPL(address)
+  showToast(
+    'Trang đã mở. Hãy bấm vào tab "Nội dung", chọn tất cả (Ctrl+A) rồi copy (Ctrl+C), quay lại bấm "Dán từ clipboard"',
+    'info',
+    6000,
+  )
+}
+
+// ---- saving
+
+/** Tells the dialog whether it may close. */
+export async function saveLegalDoc() {
+  const now = readForm()
+  const { number, title } = now
+  if (!number || !title) {
+    showToast('Vui lòng nhập số hiệu và tên văn bản', 'warning')
+    return false
+  }
+  const stamps = { updatedAt: serverTimestamp(), updatedBy: me() }
+  const id = editingDocId
+  try {
+    if (id) {
+      await change(id, now, stamps)
+      showToast('Đã cập nhật văn bản', 'success')
+    } else {
+      await loadLegalDocs()
+      const known = page.legalDocsCache.some((law) => law.number?.toLowerCase() === number.toLowerCase())
+      const message = `VB số "${number}" đã tồn tại trong CSDL.\nBạn vẫn muốn thêm?`
+      if (known && !(await showCustomConfirm({ message, icon: '📚', confirmText: 'Vẫn thêm' }))) return false
+      const fields = { ...now, relatedDocs: editingRelatedDocs }
+      await runTransaction(db, async (transaction) => {
+        const ref = doc(db, LEGAL_DOCUMENTS, newId)
+        // It is there when the answer to an earlier press was lost.
+        if ((await transaction.get(ref)).exists()) transaction.update(ref, { ...fields, ...stamps })
+        else transaction.set(ref, { ...fields, ...stamps, createdAt: serverTimestamp(), createdBy: me() })
+      })
+      showToast('Đã thêm văn bản mới', 'success')
+    }
+  } catch (error) {
+    console.error(error)
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  closeLegalDocModal()
+  void loadLegalDocs(true)
+  return true
+}
+
+/** Only what this person changed: a colleague's changes of the same law stay, and so does a text that was not read. */
+const change = (id: string, now: Form, stamps: object) =>
+  runTransaction(db, async (transaction) => {
+    const ref = doc(db, LEGAL_DOCUMENTS, id)
+    const stored = (await transaction.get(ref)).data() as LegalDocument | undefined
+    if (!stored) throw new Error('Văn bản này đã bị xóa khỏi CSDL.')
+    const names = (Object.keys(now) as (keyof Form)[]).filter((name) => now[name] !== first[name])
+    if (!stored.type) names.push('type')
+    if (!stored.status) names.push('status')
+    transaction.update(ref, {
+      ...Object.fromEntries(names.map((name) => [name, now[name]])),
+      relatedDocs: mergeRelated(stored.relatedDocs, firstRelated, editingRelatedDocs),
+      ...stamps,
+    })
+  })

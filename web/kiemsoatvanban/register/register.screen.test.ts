@@ -1,0 +1,78 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { page } from '#kiemsoatvanban/page'
+import { setCurrentUser } from '#utils/current-user'
+import { deleteDuplicateDocs } from './clean-up'
+import { loadLegalDocs, loading } from './documents'
+import { closeLegalDocModal, openLegalDocModal, saveLegalDoc } from './editor'
+
+const at = (minute: number) => new Date(Date.UTC(2026, 0, 5, 1, minute))
+const type = (id: string, value: string) => ((document.getElementById(id) as HTMLInputElement).value = value)
+const said = () => document.getElementById('toasts')?.textContent ?? ''
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  document.body.replaceChildren()
+})
+
+test('the list holds every dated record, newest first, without full texts', async () => {
+  const laws = Object.fromEntries(
+    Array.from({ length: 51 }, (_, minute) => [
+      `legal_documents/${minute}`,
+      {
+        number: `${minute}/2020/NĐ-CP`,
+        createdAt: at(minute),
+        fullText: minute % 2 ? 'Điều 1' : '',
+        replacedBy: '_cleared',
+      },
+    ]),
+  )
+  await withBackend({ ...laws, 'legal_documents/undated': { number: '99/2020/NĐ-CP' } })
+  await loadLegalDocs()
+  expect(page.legalDocsCache.map(({ id }) => Number(id))).toEqual(Array.from({ length: 51 }, (_, at) => 50 - at))
+  expect(page.legalDocsCache[1]).toMatchObject({ hasFullText: true, replacedBy: '', _replacedByCleared: true })
+  expect(page.legalDocsCache[1]).not.toHaveProperty('fullText')
+  expect(page.legalDocsCache[0]!.hasFullText).toBe(false)
+
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')))
+  await loadLegalDocs(true)
+  vi.unstubAllGlobals()
+  expect([loading.failed, page.legalDocsCache.length]).toEqual([true, 51])
+})
+
+test('two persons edit a law at the same time, and an unread full text stays', async () => {
+  const stored = {
+    number: '1/2020/NĐ-CP',
+    title: 'Cũ',
+    issuedDate: 'không rõ',
+    fullText: 'Điều 1.\r\nĐiều 2.',
+    relatedDocs: [{ title: 'a' }],
+    needsReview: true,
+    createdAt: at(1),
+  }
+  const backend = await withBackend({ 'legal_documents/a': stored }, { as: { uid: 'an', role: 'user' } })
+  setCurrentUser('an', { role: 'user' })
+  await openLegalDocModal('a')
+  backend.documents.update('legal_documents/a', {
+    issuedBy: 'Chính phủ',
+    relatedDocs: [{ title: 'a' }, { title: 'b' }],
+  })
+  type('ldTitle', ' Mới ')
+  expect(await saveLegalDoc()).toBe(true)
+  expect(backend.documents.get('legal_documents/a')).toMatchObject({
+    ...stored,
+    createdAt: expect.anything(),
+    title: 'Mới',
+    type: 'luat',
+    status: 'active',
+    issuedBy: 'Chính phủ',
+    relatedDocs: [{ title: 'a' }, { title: 'b' }],
+    updatedBy: 'an',
+  })
+
+  await loadLegalDocs(true)
+  await deleteDuplicateDocs()
+  expect(said()).toContain('Chỉ quản trị viên mới được xóa văn bản pháp luật')
+  closeLegalDocModal()
+})
