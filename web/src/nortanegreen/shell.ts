@@ -158,11 +158,32 @@ export async function moManHinh(index: number, again = false): Promise<void> {
   })
 }
 
+/** A template with a hundred lines comes as a hundred changes. */
+const TOGETHER = 300
+let planned: ReturnType<typeof setTimeout> | undefined
+
 /** Data of the open period have changed, here or elsewhere. */
 export function khiDoiDuLieu() {
   if (khung.khoa || !ctx.duAnId) return
   if (ctx.dangSua) ctx.dangSua()
-  else void ctx.veLai()
+  else planned ??= setTimeout(() => void docLai(), TOGETHER)
+}
+
+async function docLai() {
+  planned = undefined
+  const id = ctx.duAnId
+  if (!id || ctx.dangSua) return
+  try {
+    // Somebody may have locked it.
+    const [duAn, kyKhoa] = await Promise.all([api.duAn.lay(id), api.duAn.dangKhoa(id)])
+    if (id !== ctx.duAnId) return
+    Object.assign(ctx, { duAn, kyKhoa })
+    capNhatTieuDePhu()
+  } catch (error) {
+    console.warn(error)
+    return napLaiDuAn(true).catch(baoLoi) // or deleted it
+  }
+  await ctx.veLai()
 }
 
 // ---- the open period
