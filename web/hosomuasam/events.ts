@@ -23,3 +23,7 @@ function listen(kind: Kind) {
   })
   return []
 }
+
+/** Somebody serves this element: screens leave out the buttons of modules that the page does not load. */
+export const coNguoiLo = (selector: string) =>
+  Object.values(served).some((all) => all.some((one) => one.selector.split(/,\s*/).includes(selector)))

@@ -36,6 +36,18 @@ export const S = {
   phongBan: [] as DepartmentEntry[],
   nhanSu: [] as PersonEntry[],
   tab: 'chung',
+  /** The step that the person looks at, from 1; null: the current one. */
+  buocXem: null as number | null,
+  /** The step box is folded. */
+  anBuoc: false,
+  /** Open groups of the documents tab, by step; null: those of the current step. */
+  moNhom: null as Set<number> | null,
+  /** The goods tab shows the contractor's prices. */
+  hienNT: false,
+  /** The AI wrote the reason, and nobody has touched it since. */
+  lyDoTuAi: false,
+  /** Earlier wordings of the reason, to go back to. */
+  lyDoCu: [] as unknown[],
   /** Of the main pane: '' is the open package. A module that brings another one adds it to `panes`. */
   xem: '' as '' | 'theodoi' | 'bangke',
   /** The sidebar's filter. */

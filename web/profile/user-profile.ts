@@ -91,7 +91,7 @@ async function openProfileModal() {
 }
 
 async function openChangePasswordModal() {
-  ;(await load(() => import('./password-dialog')))?.openPassword(host)
+  void (await load(() => import('./password-dialog')))?.openPassword(host)
 }
 
 async function load<File>(file: () => Promise<File>) {

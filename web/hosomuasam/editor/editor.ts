@@ -1,66 +1,95 @@
-// The open package: its name and state, and what describes it.
+// The open package: its name and state, figures, steps, and the tabs with its content.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
-import { quyTrinhGoi } from '#hosomuasam/core/procedure'
+import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
 import { chiXem, S } from '#hosomuasam/page'
-import { veThanhPhan } from '#hosomuasam/people/signing'
-import { veDonViSuDung } from '#hosomuasam/people/user-units'
-import { o } from './fields'
+import type { Finding, Goi } from '#records/procurement'
+import { veKpi, veNhanQuyTrinh } from './figures'
+import { veTabChung } from './general-tab'
+import './go-to'
+import { parts, tabViews } from './parts'
+import { veBuoc, vePill, vePopBuoc } from './steps'
+
+export const TAB: [key: string, label: string][] = [
+  ['chung', 'Thông tin chung'],
+  ['hang', 'Hàng hoá & báo giá'],
+  ['hd', 'Nhà thầu & hợp đồng'],
+  ['vb', 'Văn bản'],
+  ['tt', 'Thanh toán'],
+  ['kt', 'Kiểm tra'],
+]
+Object.assign(tabViews, { chung: veTabChung })
 
 export function veGoi() {
   const goi = S.goi!
   const status = saveStatus()
-  const check = quyTrinhGoi(goi)
+  const findings = parts.kiemGoi?.(goi)
   return keyed(
     goi, // another package, or the same read anew: new fields
-    html`<div class="k-bar align-items-start flex-nowrap mb-3">
-        <div>
+    html`<div class="k-bar align-items-start mb-3">
+        <div class="flex-fill" style="flex-basis:20rem">
           <h2 class="h4 mb-1">${vietHoaDau(goi.ten_goi) || 'Gói thầu chưa đặt tên'}</h2>
           <div>${goi.du_an} · <b id="trangThaiLuu" class=${status.look} role="status">${status.text}</b></div>
-          <div id="nhanQT"><b>Quy trình: ${check.ten}</b> ${check.loiNgan ? `⚠ ${check.loiNgan}` : nothing}</div>
+          ${veNhanQuyTrinh(goi)}
         </div>
-        ${
-          chiXem()
-            ? nothing
-            : html`<div class="k-push d-flex gap-2">
-                <button
-                  type="button"
-                  class="btn btn-outline-secondary"
-                  id="btnNhanBan"
-                  title="Tạo gói mới chép hàng hoá, nhà thầu, điều khoản của gói này"
-                >
-                  ⎘ Nhân bản
-                </button>
-                <button
-                  type="button"
-                  class="btn btn-outline-secondary"
-                  id="btnXoaGoi"
-                  title="Xoá gói"
-                  aria-label="Xoá gói"
-                >
-                  🗑
-                </button>
-              </div>`
-        }
+        <div class="k-push d-flex gap-2">${chiXem() ? nothing : copyButton} ${wholeSetButton()} ${removeButton()}</div>
       </div>
-      <section class="card card-body" id="thanTab">
-        ${veThanhPhan()}
-        <h3 class="h5">Gói thầu</h3>
-        ${o(
-          'ten_goi',
-          html`Tên gói thầu <small>(viết thường chữ đầu, như trong văn bản: “lắp đặt …”)</small>`,
-          'text',
-          { required: true },
+      ${parts.veCanhDinhKy?.()}
+      <div class="mb-3">${veKpi(goi, findings)}</div>
+      ${veBuoc(goi)}
+      <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">
+        ${vePill(goi)}
+        ${TAB.filter(([key]) => tabViews[key]).map(
+          ([key, label]) =>
+            html`<button
+              type="button"
+              class=${key === shownTab() ? 'nav-link active' : 'nav-link'}
+              aria-current=${key === shownTab() ? 'true' : nothing}
+              data-tab=${key}
+            >
+              ${label} ${key === 'kt' && findings ? badge(findings) : nothing}
+            </button>`,
         )}
-        ${o('du_an', 'Thuộc dự án')} ${o('nguon_von', 'Nguồn vốn')}
-        ${o('thoi_gian_th', 'Thời gian thực hiện', 'text', { placeholder: 'Tháng 10 năm 2026' })}
-        ${o('dia_diem', 'Địa điểm lắp đặt / giao hàng', 'text', {
-          required: true,
-          placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
-        })}
-        ${veDonViSuDung(goi)}
-      </section>`,
+      </nav>
+      ${vePopBuoc(goi)}
+      <section class="card card-body" id="thanTab">${veTab(goi)}</section>`,
   )
 }
+
+const shownTab = () => (tabViews[S.tab] ? S.tab : 'chung')
+const veTab = (goi: Goi) => keyed(shownTab(), tabViews[shownTab()]!(goi))
+
+const copyButton = html`<button
+  type="button"
+  class="btn btn-outline-secondary"
+  id="btnNhanBan"
+  title="Tạo gói mới chép hàng hoá, nhà thầu, điều khoản của gói này"
+>
+  ⎘ Nhân bản
+</button>`
+const wholeSetButton = () =>
+  coNguoiLo('#btnTaiBo')
+    ? html`<button type="button" class="btn btn-primary" id="btnTaiBo">⬇ Tải cả bộ (.zip)</button>`
+    : nothing
+const removeButton = () =>
+  chiXem()
+    ? nothing
+    : html`<button type="button" class="btn btn-outline-secondary" id="btnXoaGoi" title="Xoá gói" aria-label="Xoá gói">
+        🗑
+      </button>`
+
+/** Of the checks tab: errors, else notes, else that all is well. */
+function badge(findings: Finding[]) {
+  const errors = findings.filter(({ muc }) => muc === 'loi').length
+  const look = errors ? 'badge text-bg-danger' : findings.length ? 'badge text-bg-warning' : 'badge text-bg-success'
+  return html`<span class=${look} id="demKT">${errors || findings.length || '✓'}</span>`
+}
+
+on('click', '[data-tab]', ({ dataset }) => {
+  if (!S.goi) return
+  Object.assign(S, { tab: dataset.tab!, xem: '' })
+  redraw()
+})

@@ -1,5 +1,7 @@
 // Fields that are bound to a path of the open package: what is typed goes straight into it and is saved by itself.
 import { html, nothing } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
+import { type Choice, choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
@@ -16,6 +18,12 @@ export interface FieldOptions {
   /** Suggestions: the id of a datalist. */
   list?: string
   rows?: number
+  /** A text area grows with its text. */
+  grows?: boolean
+  /** Where no label stands beside it. */
+  name?: string
+  /** Came from a quotation or from the AI, and nobody has looked at it. */
+  unchecked?: boolean
 }
 
 export const fieldId = (path: string) => `f_${path.replace(/\W/g, '_')}`
@@ -31,34 +39,83 @@ const shown = (path: string, kind: FieldKind) => {
 export function o(path: string, label: unknown, kind: FieldKind = 'text', options: FieldOptions = {}) {
   const id = fieldId(path)
   const value = unlessTyped(shown(path, kind))
-  const { placeholder = kind === 'date' ? 'dd/mm/yyyy' : undefined, required, list, rows = 3 } = options
+  const { placeholder = kind === 'date' ? 'dd/mm/yyyy' : undefined, required, list, rows = 3, name, grows } = options
+  const look = options.unchecked ? 'form-control border-warning bg-warning-subtle' : 'form-control'
   const field =
     kind === 'area'
       ? html`<textarea
-          class="form-control"
+          class=${look}
           id=${id}
           data-k=${path}
           rows=${rows}
           placeholder=${placeholder ?? nothing}
+          aria-label=${name ?? nothing}
           ?readonly=${chiXem()}
           .value=${value}
+          ${grows ? ref((area) => fit(area as HTMLTextAreaElement | undefined)) : nothing}
         ></textarea>`
       : html`<input
-          class="form-control"
+          class=${kind === 'so' ? `${look} text-end` : look}
           id=${id}
           data-k=${path}
           data-t=${kind === 'date' ? 'ngay' : kind === 'so' ? 'so' : nothing}
           inputmode=${kind === 'date' ? 'numeric' : kind === 'so' ? 'decimal' : nothing}
           placeholder=${placeholder ?? nothing}
           list=${list ?? nothing}
+          aria-label=${name ?? nothing}
           autocomplete="off"
           ?readonly=${chiXem()}
           .value=${value}
         />`
-  if (!label) return field
-  const look = required ? 'form-label k-req' : 'form-label'
-  return html`<div class="mb-2"><label class=${look} for=${id}>${label}</label>${field}</div>`
+  return labelled(id, label, required, field)
 }
+
+const labelled = (id: string, label: unknown, required: boolean | undefined, field: unknown) =>
+  label
+    ? html`<div class="mb-2">
+        <label class="form-label" for=${id}
+          >${label}${required ? html` <span class="text-danger" title="bắt buộc">●</span>` : nothing}</label
+        >${field}
+      </div>`
+    : field
+
+function fit(area?: HTMLTextAreaElement) {
+  if (!area) return
+  area.style.height = 'auto'
+  area.style.height = `${area.scrollHeight + 2}px`
+}
+
+/** A selection bound to a path; `number`: it holds numbers. */
+export function chonO(
+  path: string,
+  label: unknown,
+  items: Choice[],
+  chosen: unknown,
+  { required, number }: { required?: boolean; number?: boolean } = {},
+) {
+  const id = fieldId(path)
+  return labelled(
+    id,
+    label,
+    required,
+    html`<select class="form-select" id=${id} data-k=${path} data-t=${number ? 'so' : nothing} ?disabled=${chiXem()}>
+      ${choices(items, String(chosen ?? ''))}
+    </select>`,
+  )
+}
+
+export const danhDauO = (path: string, label: unknown) =>
+  html`<div class="form-check mb-2">
+    <input
+      class="form-check-input"
+      type="checkbox"
+      id=${fieldId(path)}
+      data-k=${path}
+      ?disabled=${chiXem()}
+      .checked=${unlessTyped(!!fieldAt(S.goi, path))}
+    />
+    <label class="form-check-label" for=${fieldId(path)}>${label}</label>
+  </div>`
 
 /** Writes a value into the open package; steps that are missing are made on the way. */
 export function ghiO(path: string, value: unknown) {
@@ -80,6 +137,7 @@ on<Field>('input', '[data-k]', (field) => {
   const blank = !field.value.trim()
   ghiO(k!, t === 'so' ? (blank ? '' : so(field.value)) : field.value)
   henLuu()
+  redraw() // what is computed from it
 })
 
 on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
@@ -93,6 +151,7 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
     return // what was typed is there already
   }
   henLuu()
+  redraw()
 })
 
 function takeDay(field: Field, path: string) {

@@ -91,7 +91,7 @@ export async function moGoi(id: string, anew = false) {
   // Somebody may have typed on while it was read.
   if (!anew && openGoi.unsaved && !(await roiGoi())) return
   openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, stored._ver ?? 0)
-  S.xem = ''
+  Object.assign(S, { xem: '', buocXem: null, moNhom: null, lyDoTuAi: false, lyDoCu: [] })
   history.replaceState(null, '', `?${new URLSearchParams({ goi: id })}`)
   redraw()
   scrollTo(0, 0)

@@ -1,15 +1,16 @@
 // What somebody without packages sees: the way of a package in six steps.
 import { html, nothing } from 'lit-html'
+import { TEN_BUOC } from '#hosomuasam/core/steps'
 import { chiXem } from '#hosomuasam/page'
 
-const steps: [title: string, line: string][] = [
-  ['Đề nghị & mời báo giá', 'Tên gói, địa điểm, danh mục hàng (dán từ Excel được). App soạn Giấy đề nghị + Thư mời báo giá.'],
-  ['Nhận báo giá, lập dự toán', 'File PDF / ảnh 3 báo giá — bấm 🤖 Đọc báo giá, app tự điền giá, thuế suất. App chọn hình thức theo QCMS.'],
-  ['Duyệt dự toán', 'Ghi ngày, số tờ trình và quyết định khi văn thư cấp.'],
-  ['Chọn nhà thầu, ký hợp đồng', 'Chọn từ các đơn vị đã báo giá, nhập đơn giá sau thương thảo, chốt cách thanh toán.'],
-  ['Nghiệm thu', 'Người đơn vị sử dụng, ngày nghiệm thu.'],
-  ['Thanh toán', 'Hoá đơn, chứng từ; app soạn sẵn dòng diễn giải cho Giấy thanh toán.'],
-] // prettier-ignore
+const lines = [
+  'Tên gói, địa điểm, danh mục hàng (dán từ Excel được). App soạn Giấy đề nghị + Thư mời báo giá.',
+  'File PDF / ảnh 3 báo giá — bấm 🤖 Đọc báo giá, app tự điền giá, thuế suất. App chọn hình thức theo QCMS.',
+  'Ghi ngày, số tờ trình và quyết định khi văn thư cấp.',
+  'Chọn từ các đơn vị đã báo giá, nhập đơn giá sau thương thảo, chốt cách thanh toán.',
+  'Người đơn vị sử dụng, ngày nghiệm thu.',
+  'Hoá đơn, chứng từ; app soạn sẵn dòng diễn giải cho Giấy thanh toán.',
+]
 
 export const veChaoMung = () =>
   html`<section class="card card-body">
@@ -19,7 +20,7 @@ export const veChaoMung = () =>
       thanh toán và báo sai sót. Ở mỗi bước, khung “việc cần làm” chỉ đúng ô cần nhập.
     </p>
     <ol>
-      ${steps.map(([title, line]) => html`<li class="mb-2"><b>${title}</b><br />${line}</li>`)}
+      ${TEN_BUOC.map((title, at) => html`<li class="mb-2"><b>${title}</b><br />${lines[at]}</li>`)}
     </ol>
     ${
       chiXem()

@@ -1,0 +1,93 @@
+// The open package's figures, and the procedure that its price allows.
+import { html, nothing } from 'lit-html'
+import { tiles } from '#components/tiles'
+import { HINH_THUC } from '#hosomuasam/constants'
+import { soDot, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
+import { quyTrinhGoi } from '#hosomuasam/core/procedure'
+import { on } from '#hosomuasam/events'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { redraw } from '#components/screens'
+import type { Finding, Goi, ProcedureForm } from '#records/procurement'
+import { parts } from './parts'
+
+export function veKpi(goi: Goi, findings: Finding[] = []) {
+  const estimate = tinhDuToan(goi.items, goi.vat_pct)
+  const contract = duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : 0
+  const saved = estimate.tc - contract
+  const rates = estimate.vats.map(({ pct }) => `${dinhDangSo(pct)}%`).join(' + ')
+  const share = dinhDangSo(Math.round((saved / estimate.tc) * 1000) / 10)
+  const errors = findings.filter(({ muc }) => muc === 'loi').length
+  const progress = parts.tienDo?.(goi)
+  const red = 'var(--bs-danger)'
+  return tiles([
+    {
+      label: 'Giá dự toán',
+      value: estimate.tc ? dinhDangSo(estimate.tc) : '—',
+      note: estimate.tc ? `đồng · đã gồm VAT ${rates}` : `${goi.items.length} mặt hàng — chưa đủ báo giá`,
+    },
+    {
+      label: 'Giá hợp đồng',
+      value: contract ? dinhDangSo(contract) : '—',
+      note: contract ? `đồng · ${goi.ncc.ten_thuong}` : 'chưa nhập đơn giá nhà thầu',
+    },
+    {
+      label: 'Tiết kiệm so dự toán',
+      value: estimate.tc && contract ? dinhDangSo(saved) : '—',
+      note: estimate.tc && contract ? `${share}%` : '',
+      colour: estimate.tc && saved < 0 ? red : undefined,
+    },
+    ...(progress
+      ? [
+          {
+            label: goi.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
+            value: `${progress.daXong}/${progress.soBuoc}`,
+            note: errors ? html`<b class="text-danger d-inline fs-6">${errors}</b> lỗi cần sửa` : 'không có lỗi',
+            colour: errors ? red : undefined,
+          },
+        ]
+      : []),
+  ])
+}
+
+const looks = { ok: 'k-st ok', chua_gia: 'k-st', loi: 'k-st bad', luuy: 'k-st warn' }
+
+export function veNhanQuyTrinh(goi: Goi) {
+  const check = quyTrinhGoi(goi)
+  const instalments = soDot(goi.hd)
+  const other = check.muc === 'loi' && (check.goiY === 'nho_le' || check.goiY === 'chi_dinh') ? check.goiY : ''
+  return html`<div id="nhanQT" class="k-bar align-items-center mt-1">
+    <span
+      ><b>Quy trình: ${check.ten}</b> · ${vanBanCuaGoi(goi).length} văn bản ·
+      ${instalments > 1 ? `thanh toán ${instalments} đợt (có tạm ứng)` : 'thanh toán một lần'}</span
+    >
+    ${
+      check.loiNgan
+        ? html`<span class="${looks[check.muc]} text-wrap">${check.muc === 'luuy' ? '' : '⚠ '}${check.loiNgan}</span>`
+        : nothing
+    }
+    ${
+      other && !chiXem()
+        ? html`<button type="button" class="btn btn-primary btn-sm" data-doi-ht=${other}>
+            Đổi sang ${HINH_THUC[other]}
+          </button>`
+        : nothing
+    }
+    <button
+      type="button"
+      class="btn btn-link btn-sm p-0"
+      data-tab="chung"
+      title="Hình thức lựa chọn nhà thầu ở thẻ “Thông tin chung” quyết định bộ văn bản"
+    >
+      Đổi hình thức…
+    </button>
+  </div>`
+}
+
+on('click', '[data-doi-ht]', ({ dataset }) => {
+  if (!S.goi || chiXem()) return
+  S.goi.hinh_thuc = dataset.doiHt as ProcedureForm
+  henLuu()
+  redraw()
+})

@@ -1,0 +1,162 @@
+// "Thông tin chung": who signs, what is bought by which procedure, and why.
+import { html, nothing } from 'lit-html'
+import { HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { lyDoMacDinh } from '#hosomuasam/core/package'
+import { vietHoaDau } from '#hosomuasam/core/names'
+import { goiYHinhThuc, lyDoPhatSinh, quyTrinhGoi } from '#hosomuasam/core/procedure'
+import { coNguoiLo } from '#hosomuasam/events'
+import { chiXem, S } from '#hosomuasam/page'
+import { veThanhPhan } from '#hosomuasam/people/signing'
+import { veDonViSuDung } from '#hosomuasam/people/user-units'
+import type { Goi, ProcedureForm } from '#records/procurement'
+import { chonO, o } from './fields'
+
+const hint = (text: unknown) => html`<small class="fw-normal text-secondary">${text}</small>`
+
+export const veTabChung = (goi: Goi) =>
+  html`${veThanhPhan()}
+    <div class="row g-4">
+      <div class="col-lg-6">
+        <h3 class="h5">Gói thầu</h3>
+        ${veHinhThuc(goi)} ${veKhlcnt(goi)}
+        ${o('ten_goi', html`Tên gói thầu ${hint('(viết thường chữ đầu, như trong văn bản: “lắp đặt …”)')}`, 'text', {
+          required: true,
+        })}
+        ${o('du_an', 'Thuộc dự án')} ${o('nguon_von', 'Nguồn vốn')}
+        ${o('thoi_gian_th', 'Thời gian thực hiện', 'text', { placeholder: 'Tháng 10 năm 2026' })}
+        ${o('dia_diem', 'Địa điểm lắp đặt / giao hàng', 'text', {
+          required: true,
+          placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
+        })}
+      </div>
+      <div class="col-lg-6">${reason(goi)}</div>
+    </div>
+    ${veDonViSuDung(goi)}
+    <p class="text-secondary mt-3 mb-0">
+      ● = bắt buộc. Không biết bắt đầu từ đâu? Làm theo khung “Bước … · việc cần làm” phía trên — bấm từng việc, app đưa
+      tới đúng ô.
+    </p>`
+
+const reason = (goi: Goi) =>
+  html`<h3 class="h5">Lý do đề nghị ${hint('(đoạn mở đầu Giấy đề nghị)')}</h3>
+    ${o(
+      'mo_ta',
+      html`Diễn giải sơ bộ
+      ${hint(
+        '(ý chính, viết gọn — vd “cải tạo phòng thử nghiệm đáp ứng yêu cầu ISO/IEC 17025 về điều kiện môi trường”)',
+      )}`,
+      'area',
+    )}
+    ${
+      coNguoiLo('#btnAiLyDo') && !chiXem()
+        ? html`<div class="k-bar mb-2">
+            <button type="button" class="btn btn-primary" id="btnAiLyDo">✨ AI soạn lời văn</button>
+            ${
+              S.lyDoCu.length
+                ? html`<button type="button" class="btn btn-outline-secondary" id="btnLyDoHoanTac">
+                    ↶ Trả lại bản trước
+                  </button>`
+                : nothing
+            }
+          </div>`
+        : nothing
+    }
+    ${o('dn_lydo', html`Lời văn trong Giấy đề nghị ${hint('(sửa thẳng ở đây — in đúng như ô này)')}`, 'area', {
+      rows: 5,
+      grows: true,
+      placeholder: lyDoMacDinh(goi),
+      unchecked: S.lyDoTuAi,
+    })}
+    ${
+      coNguoiLo('#btnAiLyDo') && !chiXem()
+        ? html`${
+              goi.dn_lydo
+                ? html`<div class="mb-2">
+                    <label class="form-label" for="aiYeuCau"
+                      >Chưa ưng? Ghi góp ý rồi bấm ✨ để AI sửa lại bản trên
+                      ${hint('(vd “ngắn hơn”, “nhấn mạnh độ chính xác kết quả thử nghiệm”, “bỏ câu cuối”)')}</label
+                    ><input class="form-control" id="aiYeuCau" autocomplete="off" />
+                  </div>`
+                : nothing
+            }
+            <p class="text-secondary">
+              Để trống = câu mặc định (hiện mờ). AI chỉ diễn đạt lại ý bạn nhập — không tự thêm số liệu, số văn bản,
+              điều khoản; có số lạ app sẽ báo. Bản AI tô vàng tới khi bạn sửa/duyệt.
+            </p>`
+        : html`<p class="text-secondary">Để trống = câu mặc định (hiện mờ).</p>`
+    }`
+
+export function veHinhThuc(goi: Goi) {
+  const { ht, gia } = quyTrinhGoi(goi)
+  const suggested = goiYHinhThuc(gia, so(goi.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
+  const forms = Object.entries(HINH_THUC) as [ProcedureForm, string][]
+  return html`${chonO(
+      'hinh_thuc',
+      html`Hình thức lựa chọn nhà thầu ${hint('(QCMS, Điều 9)')}`,
+      forms.map(([value, name]) => ({ value, label: value === suggested ? `${name} — gợi ý theo giá` : name })),
+      ht,
+      { required: true },
+    )}
+    <p class="text-secondary">
+      ${gia ? `Giá dự toán ${dinhDangSo(gia)} đ ⇒ theo hạn mức: ${HINH_THUC[suggested]}` : 'Chưa có giá dự toán.'} · Nhỏ
+      lẻ ≤ 200 triệu/lần (50 triệu trở lên phải duyệt kết quả) · Chỉ định ≤ 500 triệu · Chào hàng cạnh tranh ≤ 10 tỷ
+      (qua mạng).
+    </p>`
+}
+
+export function veKhlcnt(goi: Goi) {
+  const purpose = (label: string) => o('muc_dich', label, 'text', { placeholder: 'Phục vụ sản xuất' })
+  if ((goi.hinh_thuc || 'nho_le') === 'nho_le') return purpose('Mục đích đầu tư (in ở tờ trình dự toán)')
+  if (goi.hinh_thuc !== 'chi_dinh') return nothing
+  const cell = (path: string, label: string, placeholder: string) => o(path, label, 'text', { placeholder })
+  return html`<fieldset class="border rounded p-3 mb-3">
+    <h4 class="h6">Kế hoạch lựa chọn nhà thầu ${hint('(Mẫu 02 PL01 QCMS — in vào tờ trình và QĐ duyệt KHLCNT)')}</h4>
+    ${chonO(
+      'kh_loai',
+      'Gói này',
+      [
+        { value: 'trong', label: 'Nằm trong kế hoạch năm — tờ trình dẫn Quyết định duyệt kế hoạch' },
+        {
+          value: 'phat_sinh',
+          label: 'Phát sinh ngoài kế hoạch — dẫn Giấy đề nghị + nêu lý do phát sinh (QCMS Điều 7 khoản 1b)',
+        },
+      ],
+      goi.kh_loai === 'phat_sinh' ? 'phat_sinh' : 'trong',
+      { required: true },
+    )}
+    ${
+      goi.kh_loai === 'phat_sinh'
+        ? outOfPlan(goi)
+        : html`<div class="row g-2">
+            <div class="col-sm">${cell('kh_ms.so', 'Số QĐ duyệt kế hoạch năm', '1152')}</div>
+            <div class="col-sm">${o('kh_ms.ngay', 'Ngày QĐ', 'date')}</div>
+            <div class="col-sm">${cell('kh_ms.nam', 'Kế hoạch năm', '2026')}</div>
+          </div>`
+    }
+    ${cell('khlcnt.tom_tat', 'Tóm tắt công việc chính của gói thầu', goi.ten_goi)}
+    <div class="row row-cols-1 row-cols-xl-2 gx-2 align-items-end">
+      <div class="col">${cell('khlcnt.tg_tc', 'Thời gian tổ chức LCNT', '30 ngày')}</div>
+      <div class="col">${cell('khlcnt.bat_dau', 'Thời gian bắt đầu tổ chức LCNT', 'Tháng … năm …')}</div>
+      <div class="col">${cell('khlcnt.tg_goi', 'Thời gian thực hiện gói thầu', `${goi.hd.tg || 15} ngày`)}</div>
+      <div class="col">${cell('khlcnt.pt', 'Phương thức LCNT', '(để trống như bộ 2025)')}</div>
+      <div class="col">${cell('khlcnt.tuy_chon', 'Tùy chọn mua thêm', 'Không')}</div>
+      <div class="col">${purpose('Mục đích đầu tư')}</div>
+    </div>
+    ${o('khlcnt.giai_trinh', 'Giải trình hình thức (để trống = câu mặc định theo QCMS + NĐ 214 Điều 78)', 'area')}
+  </fieldset>`
+}
+
+function outOfPlan(goi: Goi) {
+  const known = lyDoPhatSinh({ ...goi, ps_lydo: '' })
+  const how = known
+    ? 'để trống thì tờ trình dùng lý do trong Giấy đề nghị, hiện mờ bên dưới; chỉ ghi khi muốn viết khác'
+    : 'chưa có lý do trong Giấy đề nghị: viết ở khung “Lý do đề nghị” bên phải, hoặc ghi riêng ở đây'
+  return html`${o('ps_lydo', html`Sự cần thiết, nguyên nhân phát sinh ${hint(`(KHÔNG bắt buộc — ${how})`)}`, 'area', {
+      placeholder: vietHoaDau(known) || 'vd: Máy … hư hỏng đột xuất ngày …, ảnh hưởng …',
+    })}
+    <p class="text-secondary">
+      Tờ trình và QĐ duyệt dự toán + KHLCNT sẽ ghi “Căn cứ Giấy đề nghị ngày … của Phòng … đã được Ban Tổng Giám đốc
+      Công ty chấp thuận” thay cho câu căn cứ kế hoạch năm.
+    </p>`
+}

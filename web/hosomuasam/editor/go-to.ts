@@ -1,0 +1,33 @@
+// Leads to the field or the button where something is to be done, whatever tab it stands on.
+import { drawNow } from '#components/screens'
+import { buocCuaVanBan, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { on } from '#hosomuasam/events'
+import { S } from '#hosomuasam/page'
+import { buocDangXem } from './steps'
+
+/** The documents' step in which a path is filled in. */
+function stepOf(path: string) {
+  const code = /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ?? { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt' }[path.split('.')[0]!]
+  const found = code && vanBanCuaGoi(S.goi!).find((vb) => vb.ngay === code || vb.so === code)
+  return found ? buocCuaVanBan(found, S.goi!) : undefined
+}
+
+export function denO(tab: string, k?: string, nut?: string) {
+  if (!S.goi) return
+  Object.assign(S, { tab, xem: '' })
+  if (tab === 'vb') {
+    const step = (k && stepOf(k)) || buocDangXem(S.goi)
+    S.moNhom = new Set([...(S.moNhom ?? [buocDangXem(S.goi)]), step])
+  }
+  if (k?.endsWith('.dg')) S.hienNT = true
+  drawNow()
+  const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
+  const element = field ?? (nut ? document.getElementById(nut) : null)
+  if (!element) return document.getElementById('thanTab')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  element.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  const flashed = element.closest('.mb-2, td') ?? element
+  flashed.animate?.([{ background: 'var(--bs-warning-bg-subtle)', offset: 0.6 }, { background: 'transparent' }], 2200)
+  if (field) setTimeout(() => field.focus({ preventScroll: true }), 350)
+}
+
+on('click', '[data-den]', ({ dataset }) => denO(dataset.den!, dataset.denK, dataset.denNut))

@@ -1,0 +1,53 @@
+// What other subjects bring into the editor's screens. Each sets its part when its file is loaded (`parts.cacBuoc =
+// cacBuoc`); until then the screens go without it. Buttons need nothing here: they show as soon as somebody says
+// `on('click', '#btnDocBaoGia', …)`.
+import type { PackageDocument } from '#hosomuasam/core/document-sets'
+import type { Finding, Goi } from '#records/procurement'
+
+/** Where something is filled in: a field by its path in the package (`k`), or an element by its id (`nut`). */
+export interface Target {
+  tab: string
+  k?: string
+  nut?: string
+}
+/** `bat`: the step is not done without it. */
+export interface Task extends Target {
+  ten: string
+  xong: boolean
+  bat: boolean
+}
+export interface Step {
+  /** From 1. */
+  so: number
+  ten: string
+  viec: Task[]
+  vb: PackageDocument[]
+  xong: boolean
+  coLam?: boolean
+}
+
+export interface Parts {
+  /** Findings of the steps that the package has reached. */
+  kiemGoi: (goi: Goi) => Finding[]
+  /** How many documents count, and how many are done. */
+  tienDo: (goi: Goi) => { soBuoc: number; daXong: number }
+  cacBuoc: (goi: Goi) => Step[]
+  /** One past the last when all are done. */
+  buocHienTai: (steps: Step[]) => number
+  /** Its signed copy is there and valid. */
+  daKyHopLe: (goi: Goi, vb: PackageDocument) => boolean
+  /** Its signed copy with the buttons for it. */
+  oBanKy: (vb: PackageDocument) => unknown
+  /** Above the documents: what concerns all signed copies. */
+  veBanKyChung: () => unknown
+  /** Above the figures: the package is a periodic payment. */
+  veCanhDinhKy: () => unknown
+  /** Files of a column: "0" to "2" quotations, "nt" the contractor's offer, "hd" the invoice. */
+  dsTep: (cot: string) => unknown
+  /** Reads quotation files that were dropped: "0" to "2", or "gop" for all columns. */
+  moDocBaoGia: (cot: string, files: File[]) => unknown
+}
+export const parts: Partial<Parts> = {}
+
+/** Further tabs by their key, beside the editor's own. */
+export const tabViews: Record<string, (goi: Goi) => unknown> = {}

@@ -1,0 +1,179 @@
+// The step box: where the package stands and what is to be done next. The steps themselves come from `parts.cacBuoc`.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { ddmm } from '#hosomuasam/core/dates'
+import { dauVanBan } from '#hosomuasam/core/fingerprint'
+import { coNguoiLo, on } from '#hosomuasam/events'
+import { S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { parts, type Step, type Target, type Task } from './parts'
+
+function stepsOf(goi: Goi) {
+  const steps = parts.cacBuoc?.(goi) ?? []
+  return { steps, current: parts.buocHienTai?.(steps) ?? 1 }
+}
+
+/** The number of the step that is shown: the chosen one, else the current one. */
+export function buocDangXem(goi: Goi) {
+  const { steps, current } = stepsOf(goi)
+  return Math.min(S.buocXem ?? current, steps.length || 1)
+}
+
+/** Leads to the field or the button where something is done: `nutDenO({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
+export const nutDenO = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link p-0') =>
+  html`<button type="button" class=${look} data-den=${tab} data-den-k=${k} data-den-nut=${nut}>${label}</button>`
+
+export const veViec = (task: Task) =>
+  nutDenO(
+    task,
+    html`<span aria-label=${task.xong ? 'xong' : 'chưa xong'}>${task.xong ? '✓' : '○'}</span> ${task.ten}${
+        task.bat || task.xong ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
+      }`,
+    task.xong ? 'btn btn-link text-start text-secondary p-1' : 'btn btn-link text-start p-1',
+  )
+
+/** Has the document been downloaded, and has its data changed since? */
+export function nhanDaTai(goi: Goi, vb: PackageDocument) {
+  const taken = goi.da_tai?.[vb.khuon]
+  if (!taken || (!goi.tap && vb.ngay && parts.daKyHopLe?.(goi, vb))) return nothing
+  const day = ddmm(taken.luc)
+  return taken.h === dauVanBan(goi, vb, vanBanCuaGoi(goi))
+    ? html`<span class="k-st ok" title="Đã tải ${day} — dữ liệu chưa đổi">đã tải ${day.slice(0, 5)}</span>`
+    : html`<span
+        class="k-st warn"
+        title="Dữ liệu dùng trong văn bản này đã thay đổi sau khi tải ${day} — tải lại bản mới"
+        >⚠ đổi sau khi tải — tải lại</span
+      >`
+}
+
+/** The button that downloads a document. */
+export const nutTai = (vb: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
+  coNguoiLo('[data-tai]')
+    ? html`<button type="button" class=${look} data-tai=${vb.khuon} title="Tải ${vb.ten}">⬇ ${label}</button>`
+    : nothing
+
+function chip(step: Step, current: number, shown: number) {
+  const look = step.xong ? 'text-success' : step.so === current ? 'fw-bold' : 'text-secondary'
+  return html`<li class="nav-item">
+    <button
+      type="button"
+      class="nav-link ${step.so === shown ? 'active' : look}"
+      data-buoc=${step.so}
+      title=${step.ten}
+      aria-current=${step.so === shown ? 'step' : nothing}
+    >
+      ${step.xong ? '✓' : `${step.so}.`} ${step.ten}
+    </button>
+  </li>`
+}
+
+export function veBuoc(goi: Goi) {
+  const { steps, current } = stepsOf(goi)
+  const shown = steps[buocDangXem(goi) - 1]
+  if (!shown) return nothing
+  const chips = html`<ol class="k-tabs nav nav-pills rounded list-unstyled mb-0 flex-fill" aria-label="Các bước">
+    ${steps.map((step) => chip(step, current, shown.so))}
+  </ol>`
+  if (S.anBuoc)
+    return html`<section class="card card-body py-2 mb-3">
+      <div class="k-bar align-items-center">
+        ${chips}<button type="button" class="btn btn-link" id="btnMoBuoc">Hiện việc cần làm ▾</button>
+      </div>
+    </section>`
+  const next = steps[shown.so]
+  return html`<section class="card card-body py-2 mb-3">
+    <div class="k-bar align-items-center">
+      ${chips}<button type="button" class="btn btn-link" id="btnAnBuoc" title="Thu gọn khung việc cần làm">
+        Thu gọn ▴
+      </button>
+    </div>
+    ${
+      current > steps.length
+        ? html`<p class="my-2">🎉 Đã đi hết ${steps.length} bước — bộ hồ sơ hoàn tất.</p>`
+        : nothing
+    }
+    <h3 class="h6 mt-2 mb-1">
+      Bước ${shown.so} · ${shown.ten}
+      ${
+        shown.xong
+          ? html`<span class="text-success">✓ Đã xong</span>`
+          : shown.so === current
+            ? html`<span class="k-st info">Đang làm</span>`
+            : shown.so > current
+              ? html`<span class="k-st">Chưa tới — làm xong bước trước</span>`
+              : nothing
+      }
+    </h3>
+    <div class="row row-cols-1 row-cols-lg-2 g-0">
+      ${shown.viec.map((task) => html`<div class="col">${veViec(task)}</div>`)}
+    </div>
+    ${
+      shown.vb.length
+        ? html`<div class="mt-2">
+            <b>Văn bản của bước:</b>
+            ${shown.vb.map(
+              (vb) =>
+                html`<div class="k-bar align-items-center mt-1">
+                  ${nutTai(vb, vb.ten)} ${coNguoiLo('[data-tai]') ? nothing : vb.ten} ${nhanDaTai(goi, vb)}
+                  ${vb.ngay ? parts.oBanKy?.(vb) : nothing}
+                </div>`,
+            )}
+          </div>`
+        : nothing
+    }
+    ${
+      shown.xong && next
+        ? html`<div class="mt-2">
+            <button type="button" class="btn btn-primary" data-buoc=${next.so}>
+              Sang bước ${next.so}: ${next.ten} →
+            </button>
+          </div>`
+        : nothing
+    }
+  </section>`
+}
+
+let popOpen = false
+
+export function vePill(goi: Goi) {
+  const { steps, current } = stepsOf(goi)
+  if (!steps.length) return nothing
+  const left = steps[current - 1]?.viec.filter(({ bat, xong }) => bat && !xong).length ?? 0
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary btn-sm"
+    id="pillBuoc"
+    title="Việc còn lại của bước đang làm"
+    aria-expanded=${popOpen ? 'true' : 'false'}
+  >
+    ${current > steps.length ? `✓ Đã đủ ${steps.length} bước` : `Bước ${current}/${steps.length} · còn ${left} việc ▾`}
+  </button>`
+}
+
+export function vePopBuoc(goi: Goi) {
+  const { steps, current } = stepsOf(goi)
+  const step = steps[current - 1]
+  return step && popOpen
+    ? html`<section class="card card-body py-2 mb-2" id="popBuoc">
+        <div class="d-flex justify-content-between align-items-center">
+          <b>Bước ${current} · ${step.ten}</b>
+          <button type="button" class="btn btn-link" id="btnDongPop" title="Đóng" aria-label="Đóng">✕</button>
+        </div>
+        ${step.viec.map((task) => html`<div>${veViec(task)}</div>`)}
+      </section>`
+    : nothing
+}
+
+const turn = (change: () => void) => () => {
+  change()
+  redraw()
+}
+on('click', '#btnAnBuoc', turn(() => (S.anBuoc = true))) // prettier-ignore
+on('click', '#btnMoBuoc', turn(() => (S.anBuoc = false))) // prettier-ignore
+on('click', '#pillBuoc', turn(() => (popOpen = !popOpen))) // prettier-ignore
+on('click', '#btnDongPop', turn(() => (popOpen = false))) // prettier-ignore
+on('click', '[data-buoc]', ({ dataset }) => {
+  S.buocXem = Number(dataset.buoc)
+  redraw()
+})
