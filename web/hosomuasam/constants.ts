@@ -154,5 +154,21 @@ export const HAI_DOT = [
   { pct: 50, dk: 'còn lại sau khi đã hoàn thiện công trình, kèm theo chứng từ liên quan' },
 ]
 
+/** The condition of a payment in one go. */
+export const MOT_DOT = [{ pct: 100, dk: 'sau khi nghiệm thu, kèm theo chứng từ liên quan' }]
+/** Steps to which instalments are rounded, in dong. */
+export const BUOC_DOT = [1, 1000, 10_000, 100_000, 1_000_000]
+
+/** A contractor's details as forms name them. */
+export const NHAN_NCC = {
+  dc: 'Địa chỉ',
+  mst: 'Mã số thuế',
+  dt: 'Điện thoại',
+  dd: 'Người đại diện',
+  cv: 'Chức vụ',
+  tk: 'Số tài khoản',
+  nh: 'Ngân hàng',
+}
+
 /** Positions whose holders sign nothing. */
 export const CD_THAP = /nhân viên|công nhân|bảo vệ|lái xe|tạp vụ|thực tập|học việc/iu

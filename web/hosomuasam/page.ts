@@ -42,8 +42,8 @@ export const S = {
   anBuoc: false,
   /** Open groups of the documents tab, by step; null: those of the current step. */
   moNhom: null as Set<number> | null,
-  /** The goods tab shows the contractor's prices. */
-  hienNT: false,
+  /** The goods tab shows the contractor's prices; null: once there are some. */
+  hienNT: null as boolean | null,
   /** The AI wrote the reason, and nobody has touched it since. */
   lyDoTuAi: false,
   /** Earlier wordings of the reason, to go back to. */

@@ -7,10 +7,14 @@ import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
 import { chiXem, S } from '#hosomuasam/page'
 import type { Finding, Goi } from '#records/procurement'
+import { veTabHopDong } from './contract-tab'
+import { veTabVanBan } from './documents-tab'
 import { veKpi, veNhanQuyTrinh } from './figures'
 import { veTabChung } from './general-tab'
 import './go-to'
+import { veTabHang } from './goods-tab'
 import { parts, tabViews } from './parts'
+import { veTabThanhToan } from './payment-tab'
 import { veBuoc, vePill, vePopBuoc } from './steps'
 
 export const TAB: [key: string, label: string][] = [
@@ -21,7 +25,13 @@ export const TAB: [key: string, label: string][] = [
   ['tt', 'Thanh toán'],
   ['kt', 'Kiểm tra'],
 ]
-Object.assign(tabViews, { chung: veTabChung })
+Object.assign(tabViews, {
+  chung: veTabChung,
+  hang: veTabHang,
+  hd: veTabHopDong,
+  vb: veTabVanBan,
+  tt: veTabThanhToan,
+})
 
 export function veGoi() {
   const goi = S.goi!

@@ -22,6 +22,8 @@ export interface FieldOptions {
   grows?: boolean
   /** Where no label stands beside it. */
   name?: string
+  /** In a table. */
+  small?: boolean
   /** Came from a quotation or from the AI, and nobody has looked at it. */
   unchecked?: boolean
 }
@@ -40,7 +42,7 @@ export function o(path: string, label: unknown, kind: FieldKind = 'text', option
   const id = fieldId(path)
   const value = unlessTyped(shown(path, kind))
   const { placeholder = kind === 'date' ? 'dd/mm/yyyy' : undefined, required, list, rows = 3, name, grows } = options
-  const look = options.unchecked ? 'form-control border-warning bg-warning-subtle' : 'form-control'
+  const look = `form-control${options.small ? ' form-control-sm' : ''}${options.unchecked ? ' border-warning bg-warning-subtle' : ''}`
   const field =
     kind === 'area'
       ? html`<textarea

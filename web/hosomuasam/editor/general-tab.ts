@@ -8,7 +8,6 @@ import { goiYHinhThuc, lyDoPhatSinh, quyTrinhGoi } from '#hosomuasam/core/proced
 import { coNguoiLo } from '#hosomuasam/events'
 import { chiXem, S } from '#hosomuasam/page'
 import { veThanhPhan } from '#hosomuasam/people/signing'
-import { veDonViSuDung } from '#hosomuasam/people/user-units'
 import type { Goi, ProcedureForm } from '#records/procurement'
 import { chonO, o } from './fields'
 
@@ -32,7 +31,6 @@ export const veTabChung = (goi: Goi) =>
       </div>
       <div class="col-lg-6">${reason(goi)}</div>
     </div>
-    ${veDonViSuDung(goi)}
     <p class="text-secondary mt-3 mb-0">
       ● = bắt buộc. Không biết bắt đầu từ đâu? Làm theo khung “Bước … · việc cần làm” phía trên — bấm từng việc, app đưa
       tới đúng ô.

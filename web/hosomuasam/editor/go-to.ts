@@ -7,7 +7,9 @@ import { buocDangXem } from './steps'
 
 /** The documents' step in which a path is filled in. */
 function stepOf(path: string) {
-  const code = /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ?? { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt' }[path.split('.')[0]!]
+  const code =
+    /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ??
+    { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt', nt: 'nt', sd_ds: 'nt' }[path.split('.')[0]!]
   const found = code && vanBanCuaGoi(S.goi!).find((vb) => vb.ngay === code || vb.so === code)
   return found ? buocCuaVanBan(found, S.goi!) : undefined
 }

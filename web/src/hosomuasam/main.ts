@@ -7,6 +7,7 @@ import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { failure, redraw, show } from '#components/screens'
+import { taiNhaThau } from '#hosomuasam/contractors/book'
 import { veGoi } from '#hosomuasam/editor/editor'
 import { toast } from '#hosomuasam/messages'
 import { nhanNhapTroLy } from '#hosomuasam/packages/assistant-link'
@@ -57,7 +58,7 @@ const frame = (content: unknown) =>
   html`${topBar({ title: '🧾 Hồ sơ mua sắm', user: html`<span id="userTen">${accountChip()}</span>` })}${content}`
 
 async function load() {
-  await Promise.all([taiCauHinh(), taiDsGoi(), taiChiMuc()])
+  await Promise.all([taiCauHinh(), taiNhaThau(), taiDsGoi(), taiChiMuc()])
   const linked = new URLSearchParams(location.search).get('goi')
   if (linked && S.dsGoi.some(({ id }) => id === linked)) await moGoi(linked)
 }

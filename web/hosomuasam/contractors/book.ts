@@ -1,0 +1,58 @@
+// The book of contractors that all packages share. An entry belongs to whoever made it.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
+import { tenThuong } from '#hosomuasam/core/names'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { laAdmin, S } from '#hosomuasam/page'
+import { C_NT } from '#records/procurement'
+import { answered, collection, db, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
+import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
+
+export async function taiNhaThau() {
+  const found = answered(await getDocs(collection(db, C_NT)))
+  S.nhaThau = found.docs.map((one) => ({ ...(one.data() as BookEntry), id: one.id })).sort(byText(({ ten }) => ten))
+}
+
+/** Keeps the open package's contractor. */
+export async function luuNhaThau() {
+  const ncc = S.goi?.ncc
+  if (!ncc?.ten.trim()) return toast('Chưa có tên nhà thầu', 'loi')
+  const { uid = '' } = modules.currentUser ?? {}
+  const record = {
+    ...ncc,
+    ten_thuong: ncc.ten_thuong || tenThuong(ncc.ten),
+    sua_luc: serverTimestamp(),
+    sua_boi: uid,
+  }
+  const book = collection(db, C_NT)
+  const code = maTrongDanhBa(ncc.mst)
+  const ref = code ? doc(book, code) : doc(book)
+  try {
+    const taken = await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data()
+      if (stored && stored.tao_boi !== uid && !laAdmin()) return true
+      // What is blank in this package is no reason to forget it.
+      const filled = Object.fromEntries(Object.entries(record).filter(([, value]) => value !== ''))
+      if (stored) transaction.set(ref, filled, { merge: true })
+      else transaction.set(ref, { ...record, tao_boi: uid })
+      return false
+    })
+    if (taken)
+      return toast(
+        `Nhà thầu MST ${ncc.mst} đã có trong danh bạ (người khác lưu) — chỉ người đó hoặc CNTT sửa được. ` +
+          'Gói này vẫn dùng đúng thông tin bạn nhập.',
+        'loi',
+      )
+  } catch (error) {
+    console.error(error)
+    return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+  }
+  toast('Đã lưu vào danh bạ nhà thầu')
+  await taiNhaThau().catch(console.error) // it is stored all the same
+  redraw()
+}
+
+on('click', '#btnLuuNhaThau', luuNhaThau)

@@ -1,0 +1,63 @@
+// Who gets the contract: one of the quoting firms, or somebody from the book.
+import { redraw } from '#components/screens'
+import { dongKhacGia, nhaThauTuBaoGia } from '#hosomuasam/core/contractors'
+import { so } from '#hosomuasam/core/numbers'
+import { goiMoi } from '#hosomuasam/core/package'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Contractor, Goi } from '#records/procurement'
+
+/** Prices that were negotiated already are replaced only on demand. */
+export function chonNhaThauTuBaoGia(j: number) {
+  const goi = S.goi
+  const quotation = goi?.bao_gia[j]
+  if (!goi || !quotation?.ten?.trim()) return
+  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau)
+  Object.assign(goi, { ncc, ncc_can_kiem: canKiem })
+  henLuu()
+  redraw()
+  const others = dongKhacGia(goi, j)
+  if (!others) return finish(goi, j, true)
+  hop(
+    'Ghi đè đơn giá nhà thầu?',
+    `Cột “Đơn giá NT” đã có ${others} dòng khác giá báo giá ${j + 1} (có thể là giá sau thương thảo).`,
+    [
+      { nhan: `Chép giá báo giá ${j + 1}`, loai: 'chinh', xuLy: () => finish(goi, j, true) },
+      { nhan: 'Giữ giá đang có', xuLy: () => finish(goi, j, false) },
+    ],
+  )
+}
+
+function finish(goi: Goi, j: number, copies: boolean) {
+  if (S.goi !== goi) return // another one was opened meanwhile
+  if (copies) for (const line of goi.items) if (so(line.g?.[j]) > 0) line.dg = line.g[j]!
+  henLuu()
+  redraw()
+  const { ncc } = goi
+  const blank = [ncc.dc, ncc.mst, ncc.dd, ncc.tk, ncc.nh].filter((value) => !value).length
+  toast(
+    `Nhà thầu: ${ncc.ten_thuong}.` +
+      (copies ? ` Đã chép đơn giá báo giá ${j + 1}.` : '') +
+      (blank ? ` Còn ${blank} ô thông tin trống — điền tay (báo giá không ghi).` : ''),
+    blank ? 'vang' : '',
+  )
+}
+
+function takeFromBook(id: string) {
+  const entry = S.nhaThau.find((one) => one.id === id)
+  if (!S.goi || !entry) return
+  const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
+  const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
+  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: [] })
+  henLuu()
+  redraw()
+}
+
+on<HTMLSelectElement>('change', '#chonNhaThau', (select) => {
+  const { value } = select
+  select.value = '' // the fields show who was chosen
+  if (chiXem() || !value) return
+  if (value.startsWith('bg:')) chonNhaThauTuBaoGia(Number(value.slice(3)))
+  else takeFromBook(value)
+})

@@ -1,0 +1,51 @@
+// Goods lines pasted from a spreadsheet or a Word table.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import { docDongDan } from '#hosomuasam/core/contractors'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { henLuu, S } from '#hosomuasam/page'
+
+export function moDanExcel() {
+  const goi = S.goi
+  if (!goi) return
+  const body = html`<p class="mb-1">Chép các dòng hàng (không cần dòng tiêu đề) rồi dán vào ô dưới. Thứ tự cột:</p>
+    <p class="mb-1">
+      <b>Tên hàng</b> <span class="text-danger">●</span> · <b>ĐVT</b> <span class="text-danger">●</span> ·
+      <b>Số lượng</b> <span class="text-danger">●</span> · Báo giá 1 · Báo giá 2 · Báo giá 3 · Đơn giá nhà thầu · Yêu
+      cầu kỹ thuật · VAT %
+    </p>
+    <p class="text-secondary">Chỉ 3 cột đầu là bắt buộc. Cột STT ở đầu (nếu có) tự bỏ.</p>
+    <textarea
+      class="form-control text-nowrap"
+      rows="10"
+      placeholder="Dán vào đây (Ctrl+V)"
+      aria-label="Các dòng hàng"
+    ></textarea>
+    <div class="form-check mt-2">
+      <input class="form-check-input" type="checkbox" id="danThayHet" />
+      <label class="form-check-label" for="danThayHet">Thay toàn bộ danh sách hiện có (bỏ chọn = thêm vào cuối)</label>
+    </div>`
+  const add = (element: HTMLElement) => {
+    const lines = docDongDan(element.querySelector('textarea')!.value)
+    if (!lines.length) {
+      toast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'loi')
+      return false
+    }
+    if (S.goi !== goi) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
+    const replaces = element.querySelector<HTMLInputElement>('#danThayHet')!.checked
+    goi.items = replaces ? lines : [...goi.items, ...lines]
+    henLuu()
+    redraw()
+    return toast(`Đã thêm ${lines.length} dòng`)
+  }
+  hop(
+    'Dán bảng hàng hoá từ Excel / Word',
+    body,
+    [{ nhan: 'Thêm vào bảng', loai: 'chinh', xuLy: add }, { nhan: 'Huỷ' }],
+    undefined,
+    'lg',
+  )
+}
+
+on('click', '#btnDanExcel', moDanExcel)

@@ -1,0 +1,72 @@
+// The contractor of a package: taken from a quotation and from the book of contractors.
+import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
+import { boDau, tenThuong } from './names'
+import { so } from './numbers'
+
+export type BookEntry = Contractor & { id: string }
+
+/** The document of a tax code in the book; '' for what cannot be one, so that typed text never becomes a path. */
+export const maTrongDanhBa = (mst: string | undefined) => {
+  const code = (mst ?? '').replace(/\s/g, '')
+  return /^\d[\d-]*$/.test(code) ? code : ''
+}
+
+const bare = (mst: string | undefined) => (mst ?? '').replace(/\s/g, '')
+
+function known(quotation: Quotation, book: BookEntry[]) {
+  const [code, name] = [bare(quotation.ncc?.mst), boDau(quotation.ten)]
+  return book.find((one) => (code && bare(one.mst) === code) || (name && boDau(one.ten) === name))
+}
+
+/** Of a quotation, besides the names. */
+const DETAILS = ['dc', 'mst', 'dt', 'dd', 'cv', 'tk', 'nh'] as const
+
+/** Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says. */
+export function nhaThauTuBaoGia(quotation: Quotation, book: BookEntry[]): { ncc: Contractor; canKiem: string[] } {
+  const entry = known(quotation, book)
+  const read = (key: (typeof DETAILS)[number]) => quotation.ncc?.[key]?.trim() || entry?.[key] || ''
+  return {
+    ncc: {
+      ten: (entry?.ten || quotation.ten.trim()).toLocaleUpperCase('vi'),
+      ten_thuong: entry?.ten_thuong || tenThuong(quotation.ten),
+      dc: read('dc'),
+      mst: read('mst'),
+      dt: read('dt'),
+      dd: read('dd'),
+      dd_xh: entry?.dd_xh || 'Ông',
+      cv: read('cv') || 'Giám đốc',
+      tk: read('tk'),
+      nh: read('nh'),
+    },
+    canKiem: DETAILS.filter((key) => quotation.ncc?.[key]?.trim() && !entry?.[key]),
+  }
+}
+
+/** Lines whose negotiated price is another one than the quotation's. */
+export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
+  items.filter(({ dg, g }) => so(dg) > 0 && so(dg) !== so(g?.[j])).length
+
+// ---- rows pasted from a spreadsheet
+
+/** Cells with line breaks come between quotation marks. */
+function cellsOf(text: string): string[][] {
+  const rows: string[][] = [[]]
+  for (const [, quoted, plain = '', end] of text.matchAll(
+    /(?:"((?:[^"]|"")*)"(?=\t|\r?\n|$)|([^\t\r\n]*))(\t|\r?\n|$)/g,
+  )) {
+    rows.at(-1)!.push((quoted?.replaceAll('""', '"') ?? plain).trim())
+    if (end !== '\t') rows.push([])
+  }
+  return rows.filter((cells) => cells.some(Boolean))
+}
+
+export function docDongDan(text: string): GoodsLine[] {
+  const price = (cell = '') => so(cell) || ''
+  return cellsOf(text).flatMap((cells) => {
+    if (cells.length > 3 && /^\d+$/.test(cells[0]!)) cells.shift() // the running number
+    const [ten, dvt = '', sl = '', g1, g2, g3, dg, yc = '', rate = ''] = cells
+    const vat = rate.replace('%', '').trim()
+    const line = { dvt, sl: so(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(dg), yc }
+    return ten ? [{ ten, ...line, vat: vat && so(vat) }] : []
+  })
+}

@@ -1,0 +1,272 @@
+// "Nhà thầu & hợp đồng": who gets the contract, its terms, instalments and extension.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from '#components/screens'
+import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
+import '#hosomuasam/contractors/book'
+import '#hosomuasam/contractors/choice'
+import { soDot } from '#hosomuasam/core/document-sets'
+import { tenThuong } from '#hosomuasam/core/names'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { banSao } from '#hosomuasam/core/package'
+import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
+import { luaChonNhaThau } from '#hosomuasam/core/requirements'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { chonO, danhDauO, o } from './fields'
+
+export const veTabHopDong = (goi: Goi) =>
+  html`<div class="row g-4">
+    <div class="col-lg-6">${contractor(goi)}</div>
+    <div class="col-lg-6">${terms(goi)}</div>
+  </div>`
+
+function contractor(goi: Goi) {
+  const unchecked = (key: string) => !!goi.ncc_can_kiem?.includes(key)
+  const field = (key: keyof typeof NHAN_NCC) =>
+    o(
+      `ncc.${key}`,
+      html`${NHAN_NCC[key]} ${unchecked(key) ? html`<small class="text-warning-emphasis">— kiểm lại</small>` : nothing}`,
+      'text',
+      { unchecked: unchecked(key) },
+    )
+  return html`<h3 class="h5">Nhà thầu</h3>
+    ${chiXem() ? nothing : choice(goi)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
+    ${o('ncc.ten_thuong', 'Tên trong câu văn (viết thường)')} ${field('dc')}
+    <div class="row gx-2">
+      <div class="col-sm-6">${field('mst')}</div>
+      <div class="col-sm-6">${field('dt')}</div>
+      <div class="col-4 col-sm-2">
+        ${chonO(
+          'ncc.dd_xh',
+          'Ông / Bà',
+          ['Ông', 'Bà'].map((value) => ({ value, label: value })),
+          goi.ncc.dd_xh || 'Ông',
+        )}
+      </div>
+      <div class="col-8 col-sm-6">${field('dd')}</div>
+      <div class="col-sm-4">${field('cv')}</div>
+      <div class="col-sm-6">${field('tk')}</div>
+      <div class="col-sm-6">${field('nh')}</div>
+    </div>
+    ${
+      chiXem()
+        ? nothing
+        : html`<div class="k-bar">
+            ${
+              goi.ncc_can_kiem?.length
+                ? html`<button type="button" class="btn btn-primary" id="btnDaDoiChieu">
+                    ✓ Đã đối chiếu thông tin nhà thầu
+                  </button>`
+                : nothing
+            }
+            <button type="button" class="btn btn-outline-secondary" id="btnLuuNhaThau">Lưu vào danh bạ nhà thầu</button>
+          </div>`
+    }`
+}
+
+function choice(goi: Goi) {
+  const quoted = luaChonNhaThau(goi)
+  return html`<div class="mb-2">
+    <label class="form-label" for="chonNhaThau">Lấy từ báo giá hoặc danh bạ</label>
+    <select class="form-select" id="chonNhaThau">
+      <option value="">— chọn nhà thầu —</option>
+      ${
+        quoted.length
+          ? html`<optgroup label="Đơn vị đã báo giá">
+              ${quoted.map(
+                ({ j, ten, gia, thapNhat }) =>
+                  html`<option value="bg:${j}">
+                    Báo giá ${j + 1}: ${ten} —
+                    ${gia ? `${dinhDangSo(gia)} đ` : 'chưa đủ giá'}${thapNhat ? ' (thấp nhất)' : ''}
+                  </option>`,
+              )}
+            </optgroup>`
+          : nothing
+      }
+      ${
+        S.nhaThau.length
+          ? html`<optgroup label="Danh bạ nhà thầu">
+              ${S.nhaThau.map(
+                ({ id, ten, ten_thuong, mst }) =>
+                  html`<option value=${id}>${ten_thuong || ten}${mst ? ` — MST ${mst}` : ''}</option>`,
+              )}
+            </optgroup>`
+          : nothing
+      }
+    </select>
+  </div>`
+}
+
+function terms(goi: Goi) {
+  const { hd } = goi
+  return html`<h3 class="h5">Điều khoản hợp đồng</h3>
+    ${o('hd.hinhthuc', 'Loại hợp đồng')}
+    <div class="row gx-2 align-items-end">
+      <div class="col-sm">${o('hd.tg', 'Thời gian thực hiện (ngày)', 'so')}</div>
+      <div class="col-sm">${o('hd.tt_han', 'Thanh toán sau nghiệm thu (ngày)', 'so')}</div>
+      <div class="col-sm">${o('hd.bh_thang', 'Bảo hành (tháng)', 'so')}</div>
+    </div>
+    <h4 class="h6 mt-2">Thanh toán ${hd.xac_nhan ? html`<span class="k-st ok">đã xác nhận</span>` : nothing}</h4>
+    ${
+      chiXem()
+        ? nothing
+        : html`<div class="k-bar mb-2" id="chonNhanhTT" role="group" aria-label="Chọn nhanh cách thanh toán">
+            <button type="button" class="btn btn-outline-secondary" data-tt="mot">Một lần 100%</button>
+            <button type="button" class="btn btn-outline-secondary" data-tt="hai">2 đợt 50% – 50%</button>
+            ${
+              hd.xac_nhan
+                ? nothing
+                : html`<button type="button" class="btn btn-outline-secondary" data-tt="giu">
+                    ✓ Giữ như đang ghi
+                  </button>`
+            }
+          </div>`
+    }
+    ${instalments(goi)}
+    <h4 class="h6 mt-4">Phụ lục gia hạn</h4>
+    ${danhDauO('pl.co', 'Hợp đồng có phụ lục gia hạn')}
+    ${
+      goi.pl.co
+        ? html`<div class="row gx-2">
+            <div class="col-sm-4">${o('pl.tg', 'Gia hạn thành (ngày)', 'so')}</div>
+            <div class="col-sm-8">${o('pl.lydo', 'Lý do gia hạn')}</div>
+          </div>`
+        : nothing
+    }`
+}
+
+function instalments(goi: Goi) {
+  const { hd } = goi
+  const price = duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : 0
+  const amounts = chiaDotHieuLuc(price, hd)
+  const before = hd.dot.slice(0, -1).reduce((sum, { pct }) => sum + so(pct), 0)
+  const count = soDot(hd)
+  return html`${repeat(
+      hd.dot,
+      (part) => part,
+      (_, at) =>
+        html`<div class="row gx-2 align-items-start mb-2">
+          <div class="col-3 col-sm-2">${o(`hd.dot.${at}.pct`, '', 'so', { name: `Phần trăm đợt ${at + 1}` })}</div>
+          <div class="col">
+            ${o(`hd.dot.${at}.dk`, '', 'text', { name: `Điều kiện đợt ${at + 1}`, placeholder: 'khi nào trả' })}
+          </div>
+          ${
+            chiXem() || hd.dot.length < 2
+              ? nothing
+              : html`<div class="col-auto">
+                  <button
+                    type="button"
+                    class="btn btn-link text-danger"
+                    data-bo-dot=${at}
+                    title="Bỏ đợt này"
+                    aria-label="Bỏ đợt ${at + 1}"
+                  >
+                    ✕
+                  </button>
+                </div>`
+          }
+        </div>`,
+    )}
+    ${
+      before + so(hd.dot.at(-1)?.pct) === 100
+        ? nothing
+        : html`<p class="text-danger">
+            Các đợt cộng lại ${dinhDangSo(before + so(hd.dot.at(-1)?.pct))}% — đợt cuối luôn nhận phần còn lại
+            (${dinhDangSo(Math.max(0, 100 - before))}%).
+          </p>`
+    }
+    ${
+      price
+        ? html`<p>
+            ${amounts.map((part) => html`Đợt ${part.so}: <b>${dinhDangSo(part.tien)} đ</b>${part === amounts.at(-1) ? '' : ' · '}`)}
+          </p>`
+        : nothing
+    }
+    <div class="row gx-2 align-items-end">
+      ${
+        chiXem()
+          ? nothing
+          : html`<div class="col-auto mb-2">
+              <button type="button" class="btn btn-outline-secondary" id="btnThemDot">＋ Thêm đợt</button>
+            </div>`
+      }
+      <div class="col">
+        ${chonO(
+          'hd.buoc_dot',
+          'Làm tròn số tiền đợt (đồng)',
+          [...new Set([...BUOC_DOT, so(hd.buoc_dot) || 1000])].map((step) => ({
+            value: String(step),
+            label: dinhDangSo(step),
+          })),
+          so(hd.buoc_dot) || 1000,
+          { number: true },
+        )}
+      </div>
+      ${
+        count > 1
+          ? html`<div class="col">
+              ${chonO(
+                'tu.dot',
+                'Đợt trả tạm ứng',
+                amounts.map((part) => ({ value: String(part.so), label: `Đợt ${part.so}` })),
+                goi.tu.dot,
+                { number: true },
+              )}
+            </div>`
+          : nothing
+      }
+    </div>`
+}
+
+/** "mot", "hai", or anything else: as it is. */
+export function chonNhanhThanhToan(kind: string) {
+  if (!S.goi || chiXem()) return
+  const { hd } = S.goi
+  if (kind === 'mot') hd.dot = banSao(MOT_DOT)
+  if (kind === 'hai') hd.dot = banSao(HAI_DOT)
+  confirmTerms()
+  toast(
+    {
+      mot: 'Thanh toán MỘT lần 100% — hợp đồng ghi “một (01) lần”, không có tạm ứng',
+      hai: 'Thanh toán 2 đợt 50% – 50% (đợt 1 = tạm ứng)',
+    }[kind] ?? 'Đã xác nhận thời gian & cách thanh toán',
+  )
+}
+
+function confirmTerms() {
+  if (!S.goi || chiXem()) return
+  S.goi.hd.xac_nhan = true
+  henLuu()
+  redraw()
+}
+
+on('click', '[data-tt]', ({ dataset }) => chonNhanhThanhToan(dataset.tt!))
+on('input', '[data-k^="hd."]', confirmTerms)
+on('click', '#btnThemDot', () => {
+  S.goi?.hd.dot.push({ pct: '', dk: '' })
+  confirmTerms()
+})
+on('click', '[data-bo-dot]', ({ dataset }) => {
+  S.goi?.hd.dot.splice(Number(dataset.boDot), 1)
+  confirmTerms()
+})
+
+// ---- the contractor's details
+
+const checked = (done: (key: string) => boolean) => {
+  if (!S.goi?.ncc_can_kiem?.length || chiXem()) return
+  S.goi.ncc_can_kiem = S.goi.ncc_can_kiem.filter((key) => !done(key))
+  henLuu()
+  redraw()
+}
+on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === `ncc.${key}`))
+on('click', '#btnDaDoiChieu', () => checked(() => true))
+on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
+  if (!S.goi || chiXem() || S.goi.ncc.ten_thuong.trim() || !value.trim()) return
+  S.goi.ncc.ten_thuong = tenThuong(value)
+  henLuu()
+  redraw()
+})

@@ -1,0 +1,144 @@
+// "Văn bản": every document of the package with its day, its number, and what only this document says.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { ddmm, ngayGoiY } from '#hosomuasam/core/dates'
+import { noiDungMacDinh } from '#hosomuasam/core/document-data'
+import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { tenBuoc } from '#hosomuasam/core/steps'
+import { on } from '#hosomuasam/events'
+import { chiXem, S } from '#hosomuasam/page'
+import { veDonViSuDung } from '#hosomuasam/people/user-units'
+import type { Goi } from '#records/procurement'
+import { datNgay, o } from './fields'
+import { parts } from './parts'
+import { buocDangXem, nhanDaTai, nutTai } from './steps'
+
+/** Open groups: the person's, else the current step's; all as long as nobody knows the current step. */
+const isOpen = (goi: Goi, step: number) => (S.moNhom ? S.moNhom.has(step) : !parts.cacBuoc || step === buocDangXem(goi))
+
+export function veTabVanBan(goi: Goi) {
+  const documents = vanBanCuaGoi(goi)
+  const steps = [...new Set(documents.map((vb) => buocCuaVanBan(vb, goi)))].sort((a, b) => a - b)
+  return html`${parts.veBanKyChung?.()}
+    ${steps.map((step) => {
+      const own = documents.filter((vb) => buocCuaVanBan(vb, goi) === step)
+      const dated = own.filter(({ ngay }) => ngay && goi.ngay[ngay]).length
+      const open = isOpen(goi, step)
+      return html`<section class="mb-3">
+        <h3 class="h6 border-bottom">
+          <button
+            type="button"
+            class="btn btn-link w-100 text-start px-0 d-flex justify-content-between"
+            data-nhom=${step}
+            aria-expanded=${open ? 'true' : 'false'}
+          >
+            <span>${open ? '▾' : '▸'} Bước ${step} · ${tenBuoc(goi)[step - 1]}</span>
+            <span class="text-secondary">${dated}/${own.filter(({ ngay }) => ngay).length} đã có ngày</span>
+          </button>
+        </h3>
+        ${open ? own.map((vb) => row(goi, vb)) : nothing}
+      </section>`
+    })}
+    <section>
+      <h3 class="h6 border-bottom pb-2">In trong nhiều văn bản</h3>
+      <div class="row gx-2">
+        <div class="col-sm-8">${o('cty_dc', 'Địa chỉ Công ty')}</div>
+        <div class="col-sm-4">${o('dieule_ngay', 'Ngày thông qua Điều lệ', 'date')}</div>
+      </div>
+    </section>`
+}
+
+/** A department's documents end in its own code. */
+const suffix = (goi: Goi, { duoi = '', pb }: PackageDocument) =>
+  pb && goi.pb.ma ? duoi.replace(/KHVT$/, goi.pb.ma) : duoi
+
+function row(goi: Goi, vb: PackageDocument) {
+  const details = vb.ngay && DETAILS[vb.ngay]?.(goi)
+  const number = vb.so
+  return html`<div class="border-bottom py-2">
+    <div class="row gx-3 gy-1 align-items-center">
+      <div class="col-12 col-xl-4">
+        <b>${vb.ma} · ${vb.ten}</b><span class="d-block text-secondary">${vb.ben}</span>
+      </div>
+      <div class="col-6 col-md-3 col-xl-2">
+        ${vb.ngay ? o(`ngay.${vb.ngay}`, '', 'date', { name: `Ngày ${vb.ten}` }) : nothing} ${nutNgayGoiY(goi, vb)}
+      </div>
+      <div class="col-6 col-md-4 col-xl-3">
+        ${
+          number
+            ? html`<div class="input-group">
+                ${o(`so.${number}`, '', 'text', { name: `Số ${vb.ten}`, placeholder: 'Số' })}<span
+                  class="input-group-text px-1"
+                  >${suffix(goi, vb)}</span
+                >
+              </div>`
+            : nothing
+        }
+      </div>
+      <div class="col-12 col-md k-bar align-items-center">
+        ${nutTai(vb, 'Tải Word')} ${nhanDaTai(goi, vb)} ${vb.ngay ? parts.oBanKy?.(vb) : nothing}
+      </div>
+    </div>
+    ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
+  </div>`
+}
+
+export function nutNgayGoiY(goi: Goi, { ngay }: PackageDocument) {
+  const day = ngay && !chiXem() ? ngayGoiY(goi, ngay, S.kinhNghiem) : ''
+  return day
+    ? html`<button
+        type="button"
+        class="btn btn-link btn-sm p-0"
+        data-goi-y=${ngay}
+        data-ngay=${day}
+        title="Gợi ý theo văn bản trước, hạn chót nhận báo giá và khoảng ngày ở các hồ sơ đã ký trước"
+      >
+        ↳ gợi ý ${ddmm(day)}
+      </button>`
+    : nothing
+}
+
+const at = (width: string, field: unknown) => html`<div class=${width}>${field}</div>`
+const narrow = 'col-6 col-md-3'
+
+/** What only one document says, by its date code. */
+const DETAILS: Record<string, (goi: Goi) => unknown> = {
+  tm: () => [
+    at(narrow, o('tm.han', 'Hạn chót nhận báo giá', 'date')),
+    at(narrow, o('tm.han_gio', 'Giờ hạn chót')),
+    at(narrow, o('tm.hieuluc', 'Báo giá có hiệu lực (ngày)', 'so')),
+    at(narrow, o('tm.dt', 'Điện thoại nhận báo giá')),
+    at('col-12 col-md-6', o('tm.email', 'E-mail nhận báo giá')),
+  ],
+  yc: ({ hinh_thuc }) =>
+    at(
+      'col-12 col-md-6',
+      o('yc_han', hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', 'date'),
+    ),
+  bbtt: () => [at(narrow, o('bbtt.gio', 'Bắt đầu lúc')), at(narrow, o('bbtt.gio_kt', 'Kết thúc lúc'))],
+  nt: (goi) => [
+    at(narrow, o('nt.gio_bd', 'Bắt đầu lúc')),
+    at(narrow, o('nt.gio_kt', 'Kết thúc lúc')),
+    at('col-12', o('nt.noidung', 'Nội dung nghiệm thu', 'area', { rows: 2, placeholder: noiDungMacDinh(goi) })),
+    at('col-md-4', o('nt.chatluong', 'Chất lượng', 'area', { rows: 2 })),
+    at('col-md-4', o('nt.ykien', 'Ý kiến', 'area', { rows: 2 })),
+    at('col-md-4', o('nt.ketluan', 'Kết luận', 'area', { rows: 2 })),
+    at('col-12', veDonViSuDung(goi)),
+  ],
+}
+
+on('click', '[data-goi-y]', ({ dataset }) => {
+  if (S.goi && !chiXem()) datNgay(`ngay.${dataset.goiY!}`, dataset.ngay!)
+})
+on('click', '[data-nhom]', ({ dataset }) => {
+  const goi = S.goi!
+  const step = Number(dataset.nhom)
+  const open = new Set(
+    vanBanCuaGoi(goi)
+      .map((vb) => buocCuaVanBan(vb, goi))
+      .filter((one) => isOpen(goi, one)),
+  )
+  if (!open.delete(step)) open.add(step)
+  S.moNhom = open
+  redraw()
+})

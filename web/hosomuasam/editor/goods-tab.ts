@@ -1,0 +1,223 @@
+// "Hàng hoá & báo giá": the lines with the prices of three quotations and of the contractor.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask } from '#components/dialog'
+import { drawNow, empty, redraw } from '#components/screens'
+import '#hosomuasam/contractors/paste-goods'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { gonDaySo } from '#hosomuasam/core/names'
+import { tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
+import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/core/requirements'
+import { coNguoiLo, on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { GoodsLine, Goi } from '#records/procurement'
+import { fieldId, o } from './fields'
+import { parts } from './parts'
+
+const showsContractor = ({ items }: Goi) => S.hienNT ?? items.some(({ dg }) => so(dg) > 0)
+const button = (id: string, label: string, look = 'btn btn-outline-secondary') =>
+  html`<button type="button" class=${look} id=${id}>${label}</button>`
+const served = (id: string, label: string, look?: string) => (coNguoiLo(`#${id}`) ? button(id, label, look) : nothing)
+
+export function veTabHang(goi: Goi) {
+  const ranks = luaChonNhaThau(goi)
+  const withNT = showsContractor(goi)
+  const required = ycKyThuat(goi).yc
+  return html`${
+      chiXem()
+        ? nothing
+        : html`<div class="k-bar mb-2">
+            ${button('btnThemDong', '＋ Thêm dòng')} ${button('btnDanExcel', '📋 Dán từ Excel / Word')}
+            ${served('btnDocBaoGia', '🤖 Đọc báo giá', 'btn btn-primary')}
+            ${served('btnLocYcKt', '✨ AI lọc yêu cầu kỹ thuật')}
+            <span class="k-push">${button('btnCotNT', withNT ? 'Ẩn cột Đơn giá NT' : 'Hiện cột Đơn giá NT')}</span>
+          </div>`
+    }
+    <div class="k-scroll">
+      <table class="table k-table k-edit align-top mb-2">
+        <thead>
+          <tr>
+            <th>STT</th>
+            <th style="min-width:17rem">Tên hàng, yêu cầu kỹ thuật</th>
+            <th style="min-width:4.5rem">ĐVT</th>
+            <th style="min-width:5rem">Số lượng</th>
+            ${[0, 1, 2].map((j) => quotationHead(j, ranks))}
+            ${withNT ? html`<th style="min-width:8rem">Đơn giá NT${parts.dsTep?.('nt')}</th>` : nothing}
+            <th style="min-width:4.5rem">VAT %</th>
+            <th><span class="visually-hidden">Xoá</span></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(
+            goi.items,
+            (line) => line,
+            (line, at) => row(line, at, withNT, required[at]),
+          )}
+        </tbody>
+        ${goi.items.length ? totals(goi, ranks, withNT) : nothing}
+      </table>
+    </div>
+    ${
+      goi.items.length
+        ? estimate(goi)
+        : empty('Chưa có hàng hoá.', 'Bấm ＋ Thêm dòng, hoặc dán bảng từ Excel / Word.', '📦')
+    }
+    <div class="row g-2 mt-2">
+      <div class="col-sm-4">${o('vat_pct', 'VAT % của dòng chưa ghi thuế suất', 'so')}</div>
+      <div class="col-sm-4">
+        ${o('han_muc_nho_le', 'Hạn mức nhỏ lẻ riêng của gói (đồng)', 'so', { placeholder: '200.000.000' })}
+      </div>
+    </div>`
+}
+
+const quotationHead = (j: number, ranks: RankedQuotation[]) =>
+  html`<th style="min-width:9.5rem" data-bao-gia=${j}>
+    <span class="d-flex justify-content-between align-items-center"
+      >Báo giá
+      ${j + 1}${
+        coNguoiLo('[data-them-bg]') && !chiXem()
+          ? html`<button
+              type="button"
+              class="btn btn-link btn-sm p-0"
+              data-them-bg=${j}
+              title="Thêm file báo giá ${j + 1}"
+              aria-label="Thêm file báo giá ${j + 1}"
+            >
+              📎
+            </button>`
+          : nothing
+      }</span
+    >
+    ${o(`bao_gia.${j}.ten`, '', 'text', { name: `Đơn vị báo giá ${j + 1}`, placeholder: 'Đơn vị báo giá', small: true })}
+    ${ranks.find((one) => one.j === j)?.thapNhat ? html`<span class="k-st ok">thấp nhất</span>` : nothing}
+    ${parts.dsTep?.(String(j))}
+  </th>`
+
+function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
+  const cell = (path: string, name: string, kind: 'text' | 'so' = 'so', more = {}) =>
+    o(`items.${at}.${path}`, '', kind, { name: `${name}, dòng ${at + 1}`, small: true, ...more })
+  const noVat = line.vat === '' || line.vat == null
+  return html`<tr>
+    <td class="k-num pt-2">${at + 1}</td>
+    <td>
+      ${cell('ten', 'Tên hàng', 'text', { placeholder: 'Tên hàng' })}
+      <div class="mt-1">
+        ${o(`items.${at}.yc`, '', 'area', {
+          name: `Yêu cầu kỹ thuật, dòng ${at + 1}`,
+          placeholder: required || 'Yêu cầu kỹ thuật (in ở thư mời báo giá)',
+          rows: 1,
+          grows: true,
+          small: true,
+        })}
+      </div>
+    </td>
+    <td>${cell('dvt', 'Đơn vị tính', 'text')}</td>
+    <td>${cell('sl', 'Số lượng')}</td>
+    ${[0, 1, 2].map((j) => html`<td>${cell(`g.${j}`, `Giá báo giá ${j + 1}`)}</td>`)}
+    ${withNT ? html`<td>${cell('dg', 'Đơn giá nhà thầu')}</td>` : nothing}
+    <td>${cell('vat', 'Thuế suất VAT', 'so', { unchecked: noVat, placeholder: noVat ? '?' : undefined })}</td>
+    <td>
+      ${
+        chiXem()
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              data-bo-dong=${at}
+              title="Bỏ dòng này"
+              aria-label="Bỏ dòng ${at + 1}"
+            >
+              ✕
+            </button>`
+      }
+    </td>
+  </tr>`
+}
+
+function totals(goi: Goi, ranks: RankedQuotation[], withNT: boolean) {
+  const price = (amount: number | null | undefined) => html`<td class="k-num">${amount ? dinhDangSo(amount) : ''}</td>`
+  return html`<tfoot>
+    <tr class="fw-bold">
+      <td colspan="4">Cộng, gồm VAT (đồng)</td>
+      ${[0, 1, 2].map((j) => price(ranks.find((one) => one.j === j)?.gia))}
+      ${withNT ? price(tinhHopDong(goi.items, goi.vat_pct).gia) : nothing}
+      <td colspan="2"></td>
+    </tr>
+  </tfoot>`
+}
+
+function estimate(goi: Goi) {
+  const { tong, vats, tc } = tinhDuToan(goi.items, goi.vat_pct)
+  if (!tc) return nothing
+  const taxes = vats.map(({ pct, tien, muc }) => `VAT ${dinhDangSo(pct)}% (mục ${gonDaySo(muc)}) ${dinhDangSo(tien)}`)
+  return html`<p class="mb-0">
+    Dự toán theo giá trung bình các báo giá: tiền hàng ${dinhDangSo(tong)} + ${taxes.join(' + ')} =
+    <b>${dinhDangSo(tc)} đồng</b>
+  </p>`
+}
+
+// ---- lines
+
+const blank = (): GoodsLine => ({
+  ten: '',
+  dvt: '',
+  sl: '',
+  g: ['', '', ''],
+  kt: ['', '', ''],
+  yc: '',
+  dg: '',
+  vat: '',
+})
+
+on('click', '#btnThemDong', () => {
+  if (!S.goi || chiXem()) return
+  S.goi.items.push(blank())
+  henLuu()
+  drawNow()
+  document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()
+})
+on('click', '#btnCotNT', () => {
+  S.hienNT = !showsContractor(S.goi!)
+  redraw()
+})
+on('click', '[data-bo-dong]', async ({ dataset }) => {
+  const goi = S.goi
+  const line = goi?.items[Number(dataset.boDong)]
+  if (!goi || !line || chiXem()) return
+  const holds = [line.ten, line.yc, line.dg, ...line.g].some(Boolean)
+  const text = `Bỏ dòng “${line.ten || '(chưa có tên)'}” cùng giá của nó?`
+  if (holds && !(await ask({ title: 'Bỏ dòng hàng', text, yes: 'Bỏ dòng', no: 'Giữ lại', danger: true }))) return
+  const at = goi.items.indexOf(line) // others may have gone meanwhile
+  if (S.goi !== goi || at < 0) return
+  goi.items.splice(at, 1)
+  henLuu()
+  redraw()
+})
+
+// ---- files dropped on the tab
+
+const drags = (event: Event) => (event as DragEvent).dataTransfer?.types.includes('Files')
+const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && !chiXem()
+const mark = (over: boolean) => document.getElementById('thanTab')?.classList.toggle('k-over-drop', over)
+
+on('dragover', 'body', (_, event) => {
+  if (!takesFiles() || !drags(event)) return
+  event.preventDefault()
+  mark(true)
+})
+on('dragleave', 'body', (_, event) => {
+  if (!(event as DragEvent).relatedTarget) mark(false) // it left the window
+})
+on('drop', 'body', (_, event) => {
+  mark(false)
+  if (!takesFiles() || !drags(event)) return
+  event.preventDefault()
+  const target = event.target as HTMLElement
+  if (target.closest('.modal')) return
+  const files = [...(event as DragEvent).dataTransfer!.files].filter(
+    ({ type, name }) => type === 'application/pdf' || type.startsWith('image/') || /\.pdf$/i.test(name),
+  )
+  if (!files.length) return toast('Chỉ nhận file PDF hoặc ảnh (JPG, PNG…)', 'loi')
+  return parts.moDocBaoGia!(target.closest<HTMLElement>('[data-bao-gia]')?.dataset.baoGia ?? 'gop', files)
+})

@@ -1,0 +1,81 @@
+// "Thanh toán": the invoice, the papers of the short path, the lines of the payment request, and whether it is paid.
+import { html, nothing } from 'lit-html'
+import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
+import { soDot } from '#hosomuasam/core/document-sets'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { coNguoiLo, on } from '#hosomuasam/events'
+import { chiXem } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { danhDauO, o } from './fields'
+import { parts } from './parts'
+
+export function veTabThanhToan(goi: Goi) {
+  const request = dongGiayThanhToan(goi)
+  const advance = soDot(goi.hd) > 1 ? request.tamUng : null
+  return html`<div class="row g-4">
+    <div class="col-lg-5">
+      ${
+        goi.hinh_thuc === 'duoi_50'
+          ? html`<h3 class="h5">Chứng từ</h3>
+              ${danhDauO('chung_tu.dn_duyet', 'Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)')}
+              ${danhDauO('chung_tu.hoa_don', 'Đã nhận hoá đơn VAT hợp lệ của nhà cung cấp')}`
+          : nothing
+      }
+      <h3 class="h5">Hoá đơn</h3>
+      <div class="row gx-2">
+        <div class="col-sm-4">${o('hoa_don.so', 'Số hoá đơn')}</div>
+        <div class="col-sm-4">${o('hoa_don.kyhieu', 'Ký hiệu')}</div>
+        <div class="col-sm-4">${o('hoa_don.ngay', 'Ngày hoá đơn', 'date')}</div>
+      </div>
+      ${parts.dsTep?.('hd')}
+      ${
+        coNguoiLo('#tepHoaDon') && !chiXem()
+          ? html`<button type="button" class="btn btn-outline-secondary" id="btnTepHoaDon">📎 Lưu file hoá đơn</button>
+              <input
+                type="file"
+                id="tepHoaDon"
+                accept=".pdf,application/pdf,image/*"
+                multiple
+                hidden
+                aria-label="File hoá đơn"
+              />`
+          : nothing
+      }
+      <h3 class="h5 mt-4">Đã trả tiền?</h3>
+      ${danhDauO('thanh_toan.xong', 'Đã thanh toán xong')}
+      ${goi.thanh_toan?.xong ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
+    </div>
+    <div class="col-lg-7">
+      <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>
+      ${advance ? part(advance) : nothing} ${part(request.thanhToan)}
+    </div>
+  </div>`
+}
+
+const part = ({ tieuDe, dong, cong, chu }: PaymentPart) =>
+  html`<table class="table k-table">
+    <caption class="caption-top fw-bold text-body">
+      ${tieuDe}
+    </caption>
+    <thead>
+      <tr>
+        <th>Diễn giải</th>
+        <th class="k-num">Số tiền (đ)</th>
+      </tr>
+    </thead>
+    <tbody>
+      ${dong.map(
+        ({ dien_giai, tien }) =>
+          html`<tr>
+            <td class="k-wrap">${dien_giai}</td>
+            <td class="k-num">${dinhDangSo(tien)}</td>
+          </tr>`,
+      )}
+      <tr class="fw-bold">
+        <td class="k-wrap">Cộng: ${chu}</td>
+        <td class="k-num">${dinhDangSo(cong)}</td>
+      </tr>
+    </tbody>
+  </table>`
+
+on('click', '#btnTepHoaDon', () => document.getElementById('tepHoaDon')?.click())
