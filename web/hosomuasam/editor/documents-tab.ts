@@ -28,7 +28,7 @@ export function veTabVanBan(goi: Goi) {
         <h3 class="h6 border-bottom">
           <button
             type="button"
-            class="btn btn-link w-100 text-start px-0 d-flex justify-content-between"
+            class="btn btn-link w-100 text-start text-wrap px-0 d-flex flex-wrap justify-content-between"
             data-nhom=${step}
             aria-expanded=${open ? 'true' : 'false'}
           >

@@ -6,6 +6,7 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { banSao } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
@@ -83,8 +84,11 @@ const labelled = (id: string, label: unknown, required: boolean | undefined, fie
 
 function fit(area?: HTMLTextAreaElement) {
   if (!area) return
-  area.style.height = 'auto'
-  area.style.height = `${area.scrollHeight + 2}px`
+  // Once it stands on the page.
+  queueMicrotask(() => {
+    area.style.height = 'auto'
+    if (area.scrollHeight) area.style.height = `${area.scrollHeight + 2}px`
+  })
 }
 
 /** A selection bound to a path; `number`: it holds numbers. */
@@ -124,9 +128,17 @@ export function ghiO(path: string, value: unknown) {
   const steps = path.split('.')
   const last = steps.pop()!
   let at = S.goi as unknown as Record<string, unknown>
-  for (const [n, step] of steps.entries())
+  for (const [n, step] of steps.entries()) {
+    noHoles(at, step, {})
     at = (at[step] ??= /^\d+$/.test(steps[n + 1] ?? last) ? [] : {}) as Record<string, unknown>
+  }
+  noHoles(at, last, '')
   at[last] = value
+}
+
+/** The store takes no list with holes. */
+function noHoles(list: unknown, index: string, filler: unknown) {
+  if (Array.isArray(list)) while (list.length < Number(index)) list.push(banSao(filler))
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement

@@ -12,7 +12,7 @@ import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
 import type { GoodsLine, Goi } from '#records/procurement'
-import { fieldId, o } from './fields'
+import { type FieldKind, fieldId, o } from './fields'
 import { parts } from './parts'
 
 const showsContractor = ({ items }: Goi) => S.hienNT ?? items.some(({ dg }) => so(dg) > 0)
@@ -39,7 +39,7 @@ export function veTabHang(goi: Goi) {
         <thead>
           <tr>
             <th>STT</th>
-            <th style="min-width:17rem">Tên hàng, yêu cầu kỹ thuật</th>
+            <th style="min-width:15rem">Tên hàng, yêu cầu kỹ thuật</th>
             <th style="min-width:4.5rem">ĐVT</th>
             <th style="min-width:5rem">Số lượng</th>
             ${[0, 1, 2].map((j) => quotationHead(j, ranks))}
@@ -72,7 +72,7 @@ export function veTabHang(goi: Goi) {
 }
 
 const quotationHead = (j: number, ranks: RankedQuotation[]) =>
-  html`<th style="min-width:9.5rem" data-bao-gia=${j}>
+  html`<th style="min-width:8.7rem" data-bao-gia=${j}>
     <span class="d-flex justify-content-between align-items-center"
       >Báo giá
       ${j + 1}${
@@ -95,21 +95,15 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
   </th>`
 
 function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
-  const cell = (path: string, name: string, kind: 'text' | 'so' = 'so', more = {}) =>
+  const cell = (path: string, name: string, kind: FieldKind = 'so', more = {}) =>
     o(`items.${at}.${path}`, '', kind, { name: `${name}, dòng ${at + 1}`, small: true, ...more })
   const noVat = line.vat === '' || line.vat == null
   return html`<tr>
     <td class="k-num pt-2">${at + 1}</td>
     <td>
-      ${cell('ten', 'Tên hàng', 'text', { placeholder: 'Tên hàng' })}
+      ${cell('ten', 'Tên hàng', 'area', { placeholder: 'Tên hàng', rows: 1, grows: true })}
       <div class="mt-1">
-        ${o(`items.${at}.yc`, '', 'area', {
-          name: `Yêu cầu kỹ thuật, dòng ${at + 1}`,
-          placeholder: required || 'Yêu cầu kỹ thuật (in ở thư mời báo giá)',
-          rows: 1,
-          grows: true,
-          small: true,
-        })}
+        ${cell('yc', 'Yêu cầu kỹ thuật', 'area', { placeholder: required || 'Yêu cầu kỹ thuật (in ở thư mời báo giá)', rows: 1, grows: true })}
       </div>
     </td>
     <td>${cell('dvt', 'Đơn vị tính', 'text')}</td>
@@ -123,7 +117,7 @@ function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
           ? nothing
           : html`<button
               type="button"
-              class="btn btn-link text-danger"
+              class="btn btn-link text-danger px-1"
               data-bo-dong=${at}
               title="Bỏ dòng này"
               aria-label="Bỏ dòng ${at + 1}"

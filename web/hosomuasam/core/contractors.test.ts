@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { docDongDan, maTrongDanhBa, nhaThauTuBaoGia } from './contractors'
+import { goiMoi } from './package'
+
+test.each<[string, object[]]>([
+  ['1\tCáp mạng\tcuộn\t2', [{ ten: 'Cáp mạng', dvt: 'cuộn', sl: 2, vat: '' }]],
+  ['12\tcái\t3', [{ ten: '12', dvt: 'cái', sl: 3 }]], // three cells: no running number
+  [
+    'Máy in\tcái\t1.500\t1.200.000\t\t0\t990.000\t"- Khổ A4\n- In ""hai mặt"""\t8%\r\n\t\t\r\nMực\thộp\t2,5\r\n',
+    [
+      { ten: 'Máy in', sl: 1500, g: [1_200_000, '', ''], dg: 990_000, yc: '- Khổ A4\n- In "hai mặt"', vat: 8 },
+      { ten: 'Mực', sl: 2.5, dg: '', yc: '' },
+    ],
+  ],
+  ['Ống 21" loại\tm\t3\n"A" mới\tm\t4', [{ ten: 'Ống 21" loại' }, { ten: '"A" mới', sl: 4 }]],
+  ['\tcái\t3\n \n', []],
+])('pasted rows: %j', (text, lines) => {
+  expect(docDongDan(text)).toMatchObject(lines)
+  expect(docDongDan(text)).toHaveLength(lines.length)
+})
+
+test('the book wins for the names, the quotation for the details; what only the quotation says is to be checked', () => {
+  const entry = { ...goiMoi(undefined).ncc, id: '39', ten: 'CÔNG TY AN PHÁT', ten_thuong: 'Công ty An Phát' }
+  const book = [{ ...entry, mst: '39 00', dd_xh: 'Bà', dc: 'cũ', nh: 'ACB' }]
+  const quoted = { ten: 'Cty An Phat', ncc: { mst: '3900', dc: 'mới', tk: '123' } }
+  expect(nhaThauTuBaoGia(quoted, book)).toEqual({
+    ncc: {
+      ten: 'CÔNG TY AN PHÁT',
+      ten_thuong: 'Công ty An Phát',
+      dc: 'mới',
+      mst: '3900',
+      dt: '',
+      dd: '',
+      dd_xh: 'Bà',
+      cv: 'Giám đốc',
+      tk: '123',
+      nh: 'ACB',
+    },
+    canKiem: ['tk'],
+  })
+  expect(nhaThauTuBaoGia({ ten: 'CÔNG TY TNHH BÌNH MINH' }, book).ncc.ten_thuong).toBe('Công ty TNHH Bình Minh')
+})
+
+test('only a tax code becomes a document of the book', () => {
+  expect(['3900 1234', '0301-001', 'a/b', '../x', '-', ''].map(maTrongDanhBa)).toEqual(['39001234', '0301-001', '', '', '', '']) // prettier-ignore
+})

@@ -1,0 +1,120 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
+import { luuNhaThau, taiNhaThau } from '#hosomuasam/contractors/book'
+import { chonNhaThauTuBaoGia } from '#hosomuasam/contractors/choice'
+import { goiMoi } from '#hosomuasam/core/package'
+import { luuGoi, S } from '#hosomuasam/page'
+import { moGoi } from '#hosomuasam/packages/open-package'
+import type { Goi } from '#records/procurement'
+import { today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { veGoi } from './editor'
+import { denO } from './go-to'
+
+const low = { uid: 'an', role: 'user', department: 'kh' } as const
+const line = (ten: string, price: number, dg: number | string = '') => ({
+  ten,
+  dvt: 'cái',
+  sl: 2,
+  g: [price, price + 10, ''],
+  dg,
+  vat: 8,
+})
+const year = today().slice(0, 4)
+
+async function begin(more: Partial<Goi> = {}) {
+  const goi = {
+    ...goiMoi(undefined, 'an', `${year}-10-01`),
+    _ver: 1,
+    sua_boi: 'an',
+    ten_goi: 'mua máy in',
+    items: [line('Máy in', 1000, 900), line('Mực', 100)],
+    bao_gia: [{ ten: 'Công ty An Phát', ncc: { mst: '3900' } }],
+    ...more,
+  }
+  const { documents } = await withBackend(
+    { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] }, 'hsms_goi/a': goi },
+    { as: low },
+  )
+  publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
+  document.body.innerHTML = '<div id="chinh"></div><div id="dialogs"></div><div id="toasts"></div>'
+  show('chinh', () => S.goi && veGoi())
+  await moGoi('a')
+  drawNow()
+  return documents
+}
+const field = (path: string) => document.querySelector<HTMLInputElement>(`[data-k="${path}"]`)!
+function type(path: string, value: string) {
+  const element = field(path)
+  element.focus()
+  element.value = value
+  element.dispatchEvent(new Event('input', { bubbles: true }))
+  element.dispatchEvent(new Event('change', { bubbles: true }))
+  element.blur()
+  drawNow()
+  return element
+}
+const text = () => document.body.textContent!
+const press = (label: string) =>
+  vi.waitFor(() => {
+    const button = [...document.querySelectorAll('button')].reverse().find((one) => one.textContent?.trim() === label)
+    expect(button, label).toBeTruthy()
+    button!.click()
+  })
+
+test('days, numbers and terms go into the package as they are typed', async () => {
+  const documents = await begin({ ngay: { dn: `${year}-10-01`, tm: `${year}-10-02`, hd: `${year}-10-20` } })
+  denO('vb', 'ngay.dn')
+  expect(type('ngay.dn', '31/02').classList).toContain('is-invalid')
+  expect(S.goi!.ngay.dn).toBe(`${year}-10-01`)
+  type('ngay.dn', `5/10/${year}`)
+  expect(S.goi!.ngay).toMatchObject({ dn: `${year}-10-05`, tm: `${year}-10-05`, hd: `${year}-10-20` })
+  expect(field('ngay.tm').value).toBe(`05/10/${year}`)
+
+  denO('hang', 'items.0.dg') // shows the column of the contractor's prices
+  expect(type('items.0.sl', '1500').value).toBe('1.500')
+  expect(type('items.0.dg', '').value).toBe('')
+  type('bao_gia.2.ten', 'Ba')
+  expect(S.goi!.items[0]).toMatchObject({ sl: 1500, dg: '' })
+
+  denO('hd', 'hd.tg')
+  expect(text()).toContain('thanh toán 2 đợt (có tạm ứng)')
+  type('hd.tg', '20')
+  await press('Một lần 100%')
+  drawNow()
+  expect(text()).toContain('thanh toán một lần')
+  expect(await luuGoi()).toBe(true)
+  expect(documents.get<Goi>('hsms_goi/a')).toMatchObject({
+    hd: { tg: 20, xac_nhan: true, dot: [{ pct: 100 }] },
+    bao_gia: [{ ten: 'Công ty An Phát' }, {}, { ten: 'Ba' }],
+  })
+})
+
+test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {
+  const documents = await begin()
+  chonNhaThauTuBaoGia(0)
+  expect(S.goi!.ncc).toMatchObject({ ten: 'CÔNG TY AN PHÁT', mst: '3900' })
+  await press('Giữ giá đang có')
+  expect(S.goi!.items.map(({ dg }) => dg)).toEqual([900, ''])
+  chonNhaThauTuBaoGia(0)
+  await press('Chép giá báo giá 1')
+  expect(S.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
+
+  denO('hd', 'ncc.mst')
+  expect(field('ncc.mst').className).toContain('warning')
+  type('ncc.mst', '3901')
+  expect([S.goi!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
+
+  documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'binh' })
+  await luuNhaThau()
+  expect(documents.get('hsms_nha_thau/3901')).toMatchObject({ ten: 'CŨ' })
+  expect(text()).toContain('đã có trong danh bạ (người khác lưu)')
+  documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'an' })
+  await luuNhaThau()
+  expect(documents.get('hsms_nha_thau/3901')).toMatchObject({ ten: 'CÔNG TY AN PHÁT', tk: '77', tao_boi: 'an' })
+  S.goi!.ncc.mst = 'a/b'
+  await luuNhaThau()
+  await taiNhaThau()
+  expect(S.nhaThau.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
+})
