@@ -1,7 +1,6 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { signedContent } from '#records/corrective-actions'
 import { FORM_TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
@@ -53,7 +52,7 @@ import {
   ENV_SHEETS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
-import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
@@ -175,13 +174,6 @@ function signedBy(field: string, rule: Rule, whole = (record: Data) => record): 
   }
 }
 
-/** Nor does a corrective action with its signed copy: what the management system writes on it is its own. */
-const keepsSigned = ({ doc, next }: Ask) =>
-  !next ||
-  !Array.isArray(doc?.tepDaKy) ||
-  !doc.tepDaKy.length ||
-  signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
-
 const assured = [OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
 
 /** Corrective actions are raised for the findings of a signed round as well: their links are no part of it. */
@@ -198,7 +190,8 @@ const validation: Rule = {
     (ask.id === FIRST_VALIDATION && !ask.doc && worksInLab(ask) && isDeepStrictEqual(ask.next?.data, MV_2023_DATA)),
 }
 
-const keeps = register('canInput', 'canApprove', 'canManageHR')
+/** Corrective actions, nonconforming work and complaints. */
+export const keeps = register('canInput', 'canApprove', 'canManageHR')
 
 const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
 /** What follows a signed evaluation, its corrective action and next steps, is no part of it. */
@@ -217,13 +210,6 @@ function evaluates(ask: Ask) {
 const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
 export const rules: Rules = {
-  [ISO_NCRS]: {
-    read: record.read,
-    // The laboratory writes its own records, the administrators those of the management system.
-    write: (ask) =>
-      keepsSigned(ask) &&
-      (isAdmin(ask) || ([ask.doc, ask.next].every((one) => !one || one.domain === 'lab17025') && keeps.write(ask))),
-  },
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,
   [COMPLAINTS]: keeps,

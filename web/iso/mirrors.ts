@@ -2,9 +2,11 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { DEPARTMENTS } from '#records/departments'
+import { ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_VERSIONS } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { PERSONNEL } from '#records/personnel'
+import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, query, where, type FirestoreError, type Query } from '#utils/db'
 import { liveList } from '#utils/live-list'
@@ -12,14 +14,17 @@ import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { personLabel } from './names'
 import {
+  allAuditPlans,
   allDepartments,
   allDocs,
   allFolders,
+  allNCRs,
   allPersonnel,
   allReadAcks,
   allRecords,
   allTemplates,
   allVersions,
+  failed as lost,
   hasIsoRole,
   loaded,
   me,
@@ -43,7 +48,15 @@ function follow<Row extends { id: string }>(
   failed = (error: FirestoreError) => console.error(`[${name}]`, error),
 ) {
   stops.get(name)?.()
-  const list = liveList<Row>(source, { rows, changed: () => changed(name, list?.fromCache ?? true), failed })
+  lost.delete(name)
+  const list = liveList<Row>(source, {
+    rows,
+    changed: () => changed(name, list?.fromCache ?? true),
+    failed(error) {
+      lost.add(name)
+      failed(error)
+    },
+  })
   stops.set(name, list.stop)
 }
 
@@ -55,6 +68,13 @@ export const subscribeDocs = () =>
 export const subscribeVersions = () => follow('versions', collection(db, ISO_VERSIONS), allVersions)
 export const subscribeFolders = () => follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
+
+export const subscribeNCRs = () =>
+  follow('ncrs', collection(db, ISO_NCRS), allNCRs, (error) => console.error('isoNCRs error:', error))
+export const subscribeAuditPlans = () =>
+  follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
+    console.error('isoAuditPlans error:', error),
+  )
 
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
@@ -130,5 +150,7 @@ publish({
   subscribeTemplates,
   subscribeReadAcks,
   subscribeRecords,
+  subscribeNCRs,
+  subscribeAuditPlans,
   loadPersonnel,
 })

@@ -22,8 +22,8 @@ const waiting: Record<string, [icon: string, title: string]> = {
   draft: ['📝', 'Nháp chưa gửi xem xét'],
 }
 /** Days around the end of a record's retention in which its people hear of it. */
-const BEFORE = 30
-const AFTER = 90
+export const BEFORE = 30
+export const AFTER = 90
 
 export function _gatherNotifications(): Notification[] {
   const open = (id: string) => () => modules.openDocDetail?.(id)

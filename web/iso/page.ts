@@ -1,5 +1,6 @@
 // What all screens of the management system's page read: its lists, filled by listeners, and who the person is there.
 import type { Department } from '#records/departments'
+import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
 import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
@@ -11,6 +12,9 @@ export const allFolders: IsoFolder[] = []
 /** Those that the person may read. */
 export const allRecords: IsoRecord[] = []
 export const allTemplates: IsoRecordTemplate[] = []
+/** The whole register, the laboratory's entries among them. */
+export const allNCRs: Nonconformity[] = []
+export const allAuditPlans: AuditPlan[] = []
 /** Everybody's only where `readAcks.full`, else the person's own. */
 export const allReadAcks: (ReadAck & { id: string })[] = []
 export const readAcks = { full: false }
@@ -18,9 +22,24 @@ export const readAcks = { full: false }
 export const allPersonnel: IsoPerson[] = []
 export const allDepartments: (Department & { id: string })[] = []
 /** Lists that the server has answered; before that they are unknown, not empty. */
-export const loaded = new Set<'docs' | 'folders' | 'versions' | 'records' | 'templates' | 'acks' | 'people'>()
+export const loaded = new Set<
+  'docs' | 'folders' | 'versions' | 'records' | 'templates' | 'acks' | 'people' | 'ncrs' | 'plans'
+>()
+/** Lists that could not be followed: what they show may be old. */
+export const failed = new Set<typeof loaded extends Set<infer One> ? One : never>()
 
-publish({ allDocs, allFolders, allVersions, allRecords, allTemplates, allReadAcks, allPersonnel, allDepartments })
+publish({
+  allDocs,
+  allFolders,
+  allVersions,
+  allRecords,
+  allTemplates,
+  allNCRs,
+  allAuditPlans,
+  allReadAcks,
+  allPersonnel,
+  allDepartments,
+})
 
 declare module '#utils/modules' {
   interface Modules {
@@ -39,10 +58,14 @@ declare module '#utils/modules' {
 export const hasIsoRole = (role: string) => holdsIsoRole(modules.userData, role)
 export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
 export const recordOf = (id: string | null | undefined) => (id ? allRecords.find((one) => one.id === id) : undefined)
+export const ncrOf = (id: string | null | undefined) => (id ? allNCRs.find((one) => one.id === id) : undefined)
+export const planOf = (id: string | null | undefined) => (id ? allAuditPlans.find((one) => one.id === id) : undefined)
 /** A document that was just made comes with the next answer of the list. */
 export async function whenListed(id: string) {
   for (let tries = 0; !docOf(id) && tries < 50; tries++) await new Promise((done) => setTimeout(done, 100))
 }
 export const me = () => modules.userData?.id ?? ''
+/** The secretary and the administrators. */
+export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')
 /** Auditors see the page, and change nothing. */
 export const readOnly = () => !!modules.__RO_ACTIVE__

@@ -8,8 +8,10 @@ import { empty, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
   loadPersonnel,
+  subscribeAuditPlans,
   subscribeDocs,
   subscribeFolders,
+  subscribeNCRs,
   subscribeReadAcks,
   subscribeRecords,
   subscribeTemplates,
@@ -78,6 +80,8 @@ async function signedIn({ uid, email }: User) {
   subscribeVersions()
   subscribeRecords()
   subscribeTemplates()
+  subscribeNCRs()
+  subscribeAuditPlans()
   void loadPersonnel()
   const link = new URLSearchParams(location.search)
   const linked = link.get('docId')
@@ -95,4 +99,7 @@ publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 publish(later(() => import('#iso/detail/detail'), 'openDocDetail'))
 publish(later(() => import('#iso/detail/downloads'), 'downloadDocFile', 'downloadDocPdfWithWatermark'))
 publish(later(() => import('#iso/editor/editor'), 'openCreateDocModal', 'openEditDoc', 'openAttachmentsEditor'))
+publish(later(() => import('#iso/nonconformities/ncr-dialog'), 'openNCRModal'))
+publish(later(() => import('#iso/audits/run-dialog'), 'openAuditExecute'))
+publish(later(() => import('#iso/laboratory/status-dialog'), 'openLabStatus', 'exportLab17025Coverage'))
 whenSignedIn(signedIn)

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { CHEMICALS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
-import { _hanThat } from '#src/chatluong/frame/core/expiry'
+import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
 import { QlclXemXet } from '#src/chatluong/registers/reviews/reviews'
-import { QlclNCC, reviewDue } from '#src/chatluong/registers/suppliers/suppliers'
+import { QlclNCC } from '#src/chatluong/registers/suppliers/suppliers'
 import { modules } from '#utils/modules'
 
 const stored = {

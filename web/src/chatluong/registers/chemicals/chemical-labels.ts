@@ -6,7 +6,7 @@ import { drawNow, forget, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Chemical } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
-import { _hanThat } from '#src/chatluong/frame/core/expiry'
+import { _hanThat } from '#utils/laboratory-expiry'
 import { _bmHaiDong } from '#src/chatluong/frame/form-templates'
 
 /** What stands on the label below the name; rows without a value are left out. */

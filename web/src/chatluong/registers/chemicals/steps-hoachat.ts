@@ -1,6 +1,6 @@
 // Reference standards: what is known of them, and whether they may still be used.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
-import { _hanThat } from '#src/chatluong/frame/core/expiry'
+import { _hanThat } from '#utils/laboratory-expiry'
 import { ARL05 } from '#src/chatluong/equipment/core/control-intervals'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'

@@ -1,7 +1,8 @@
 // External providers: who calibrates, delivers and tests for the laboratory, and whether they are approved.
 import { html, nothing } from 'lit-html'
 import { SUPPLIERS, type Supplier } from '#records/laboratory-registers'
-import { addMonths, showDay } from '#utils/dates'
+import { showDay } from '#utils/dates'
+import { reviewDue } from '#utils/laboratory-expiry'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { peopleNames } from '#src/chatluong/frame/organisation'
@@ -19,12 +20,6 @@ export const NCC_LOAI: Kinds = [
   ['pt', 'Thử nghiệm thành thạo'],
   ['khac', 'Khác'],
 ]
-
-/** When the provider has to be evaluated again; '' without a cycle or a day to count from. */
-export function reviewDue({ chuKyThang, ngayDanhGiaLai, ngayPheDuyet }: Partial<Supplier>) {
-  const from = ngayDanhGiaLai || ngayPheDuyet
-  return chuKyThang && from ? addMonths(from, chuKyThang) : ''
-}
 
 const register: Register<Supplier> = labRegister<Supplier>({
   book: recordBook(SUPPLIERS),

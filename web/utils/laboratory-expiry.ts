@@ -1,5 +1,6 @@
-import type { Chemical } from '#records/laboratory-registers'
-import { addMonths } from '#utils/dates'
+// Until when the laboratory may use a bottle, and when a provider has to be evaluated again.
+import type { Chemical, Supplier } from '#records/laboratory-registers'
+import { addMonths } from './dates'
 
 export interface Expiry {
   day: string
@@ -21,4 +22,10 @@ export function _hanThat(row: Partial<Chemical>): Expiry | undefined {
     ends.push({ day: addMonths(row.ngayMo, row.thangSauMo), reason: 'hạn sau khi mở nắp' })
   if (row.hanTuPha) ends.push({ day: row.hanTuPha, reason: 'hạn dung dịch tự pha' })
   return ends.reduce<Expiry | undefined>((first, one) => (first && first.day <= one.day ? first : one), undefined)
+}
+
+/** When the provider has to be evaluated again; '' without a cycle or a day to count from. */
+export function reviewDue({ chuKyThang, ngayDanhGiaLai, ngayPheDuyet }: Partial<Supplier>) {
+  const from = ngayDanhGiaLai || ngayPheDuyet
+  return chuKyThang && from ? addMonths(from, chuKyThang) : ''
 }

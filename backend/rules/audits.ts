@@ -1,0 +1,97 @@
+// The register of nonconformities, which the laboratory and the management system share, and internal audits: an audit is
+// planned by the administrators, and answered by its auditor until it is completed.
+import { isDeepStrictEqual } from 'node:util'
+import { mayRun } from '#iso/audits/core/audits'
+import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
+import { signedContent } from '#records/corrective-actions'
+import { type AuditPlan, ISO_AUDIT_PLANS, type Nonconformity, QUESTION_SETS } from '#records/iso-audits'
+import { ISO_NCRS } from '#records/shared-register'
+import type { Ask, Rules } from './index'
+import { isIsoAdmin, isIsoOwner } from './iso'
+import { keeps } from './laboratory'
+import { changed, mayWrite, staff } from './people'
+
+const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
+
+/** A corrective action with its signed copy stays as it is: what the management system writes on it is its own. */
+function keepsSigned({ doc, next }: Ask) {
+  if (!Array.isArray(doc?.tepDaKy) || !doc.tepDaKy.length) return true
+  return !!next && signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
+}
+
+/** The laboratory deletes its nonconforming work; corrective actions leave the register through the administrators. */
+function writesForLaboratory(ask: Ask) {
+  const both = [ask.doc, ask.next].filter((one) => one !== null)
+  if (!both.every(isLaboratory)) return false
+  return (!!ask.next || ask.doc?.labKind === 'nonconforming') && keeps.write(ask)
+}
+
+const planAt = (ask: Ask, id: unknown) =>
+  id ? (ask.get(`${ISO_AUDIT_PLANS}/${String(id)}`) as AuditPlan | null) : null
+
+const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'sourcePlanId', 'sourceItemIdx']
+/** What is told of the check of a corrective action. */
+const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
+
+/** The history is only added to, in one's own name. */
+function addsHistory(uid: string, { history: before = [] }: Nonconformity, { history: now = [] }: Nonconformity) {
+  const added = now.slice(before.length)
+  return isDeepStrictEqual(now.slice(0, before.length), before) && added.length === 1 && added[0]!.by === uid
+}
+
+function writesNonconformity(ask: Ask) {
+  if (!mayWrite(ask) || !ask.next) return false
+  const uid = uidOf(ask)
+  const ncr = ask.doc as Nonconformity | null
+  const next = ask.next as unknown as Nonconformity
+  if (isLaboratory(next)) return false
+  if (!ncr) {
+    const plan = planAt(ask, next.sourcePlanId)
+    const found = !next.sourcePlanId || (!!plan && mayRun(plan, uid, isIsoOwner(ask)))
+    return (
+      found &&
+      next.createdBy === uid &&
+      next.status === 'open' &&
+      !next.effectiveness &&
+      addsHistory(uid, {} as Nonconformity, next)
+    )
+  }
+  if (!mayChange(ncr, uid, isIsoOwner(ask))) return false
+  const names = changed(ask)
+  if (names.some((name) => FIXED.includes(name))) return false
+  if (statusOf(next) === statusOf(ncr)) return !names.some((name) => [...CONCLUSION, 'history'].includes(name))
+  const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
+  const concludes = step?.from === 'verifying'
+  const result = next.status === 'closed' ? 'effective' : 'not_effective'
+  return (
+    !!step &&
+    addsHistory(uid, ncr, next) &&
+    (concludes
+      ? next.verifiedBy === uid && next.effectiveness === result
+      : CONCLUSION.every((name) => !names.includes(name) || !ask.next![name]))
+  )
+}
+
+const ANSWERED = ['checklist', 'status', 'conclusion', 'completedAt', 'completedBy', 'updatedAt']
+const questions = ({ checklist = [] }: AuditPlan) =>
+  checklist.map(({ clause, question, note }) => [clause || '', question || '', note || ''])
+
+function answersAudit(ask: Ask) {
+  const [plan, next] = [ask.doc, ask.next] as [AuditPlan | null, AuditPlan | null]
+  if (!mayWrite(ask) || !plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
+  const ends = next.status === 'completed'
+  return (
+    (ends ? next.completedBy === uidOf(ask) : next.status === 'in_progress' && !next.completedBy) &&
+    changed(ask).every((name) => ANSWERED.includes(name)) &&
+    isDeepStrictEqual(questions(next), questions(plan))
+  )
+}
+
+export const rules: Rules = {
+  [ISO_NCRS]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => keepsSigned(ask) && (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
+  },
+  [ISO_AUDIT_PLANS]: { read: (ask) => !!staff(ask), write: (ask) => isIsoAdmin(ask) || answersAudit(ask) },
+  [QUESTION_SETS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
+}

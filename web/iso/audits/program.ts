@@ -1,0 +1,172 @@
+// The year's audit programme: the departments against the months, and as a report.
+import { html, nothing } from 'lit-html'
+import { narrow } from '#components/narrow'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { reasonOf } from '#components/dialog'
+import { STANDARD_LABELS } from '#iso/constants'
+import { getDeptName, getPersonName } from '#iso/names'
+import { allAuditPlans, allDepartments, readOnly } from '#iso/page'
+import type { AuditPlan } from '#records/iso-audits'
+import { showDay, showShortDay, today } from '#utils/dates'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { modules, publish } from '#utils/modules'
+import { byText } from '#utils/text'
+import { _apPlanStyle, countsOf } from './core/audits'
+import { openAuditPlanModal } from './plan-dialog'
+import { openAuditChecklistEditor } from './question-editor'
+import { openAuditExecute } from './run-dialog'
+
+let _apYear = +today().slice(0, 4)
+
+export function openAuditPlanFor(department: string, month: number) {
+  openAuditPlanModal(null, {
+    department,
+    plannedDate: `${_apYear}-${String(month).padStart(2, '0')}-15`,
+    name: `Đánh giá nội bộ ${getDeptName(department)} — T${month}/${_apYear}`,
+  })
+}
+
+const plansOfYear = () =>
+  allAuditPlans
+    .filter(({ plannedDate = '' }) => plannedDate.startsWith(`${_apYear}-`))
+    .sort(({ plannedDate: a = '' }, { plannedDate: b = '' }) => (a < b ? -1 : a > b ? 1 : 0))
+
+export async function exportAuditProgram() {
+  const [plans, day] = [plansOfYear(), today()]
+  if (!plans.length) return showToast(`Năm ${_apYear} chưa có kế hoạch nào`, 'warning')
+  const nhom = 'KẾT QUẢ'
+  try {
+    await BaoCaoExcel.xuat({
+      tenTep: `Chuong-trinh-danh-gia-noi-bo-${_apYear}.xlsx`,
+      sheet: `Chuong trinh ${_apYear}`,
+      huong: 'ngang',
+      tieuDe: `CHƯƠNG TRÌNH ĐÁNH GIÁ NỘI BỘ NĂM ${_apYear}`,
+      phuDe: `${plans.length} buổi đánh giá`,
+      ghiChu: ['Phát hiện: số câu hỏi đánh giá kết luận không phù hợp (nhẹ hoặc nặng).'],
+      cot: [
+        { ten: 'STT', rong: 5, kieu: 'stt' },
+        { ten: 'Ngày', rong: 10, kieu: 'ma' },
+        { ten: 'Phòng ban', rong: 18, kieu: 'chu' },
+        { ten: 'Tiêu chuẩn', rong: 14, kieu: 'ma' },
+        { ten: 'Tên buổi đánh giá', rong: 26, kieu: 'chu' },
+        { ten: 'Người đánh giá', rong: 16, kieu: 'chu' },
+        { ten: 'Phạm vi', rong: 22, kieu: 'chu' },
+        { ten: 'Trạng thái', rong: 12, kieu: 'ma' },
+        { ten: 'Đạt / tổng câu', rong: 9, kieu: 'ma', nhom },
+        { ten: 'Phát hiện', rong: 8, kieu: 'so', nhom },
+        { ten: 'Kết luận', rong: 24, kieu: 'chu', nhom },
+      ],
+      dong: plans.map((plan, at) => {
+        const items = plan.checklist ?? []
+        const { passed, findings } = countsOf(items)
+        return [
+          at + 1,
+          showDay(plan.plannedDate),
+          getDeptName(plan.department),
+          STANDARD_LABELS[plan.standard ?? ''] ?? plan.standard ?? '',
+          plan.name ?? '',
+          getPersonName(plan.auditorUid),
+          plan.scope ?? '',
+          _apPlanStyle(plan, day).label,
+          items.length ? `${passed}/${items.length}` : '',
+          findings,
+          plan.conclusion ?? '',
+        ]
+      }),
+    })
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export function renderAuditProgram() {
+  const day = today()
+  const plans = plansOfYear()
+  const admin = !!modules.isAdmin && !readOnly()
+  // Shifts and other parts of a factory are audited with it; they stand here when they have a plan of their own.
+  const rows = allDepartments
+    .filter(({ id, type }) => !type || plans.some(({ department }) => department === id))
+    .sort(byText(({ id }) => getDeptName(id)))
+  const unplanned = rows.filter(({ id }) => !plans.some(({ department }) => department === id))
+  const turn = (by: number) => () => {
+    _apYear += by
+    redraw()
+  }
+  const chip = (plan: AuditPlan) => {
+    const { bg, color, label } = _apPlanStyle(plan, day)
+    return html`<button
+      type="button"
+      class="btn btn-sm text-start text-wrap"
+      style="background:${bg};color:${color}"
+      title="${plan.name} · ${showDay(plan.plannedDate)} · ${label}"
+      @click=${() => openAuditExecute(plan.id)}
+    >
+      <b>${showShortDay(plan.plannedDate)}</b> ${label}
+    </button>`
+  }
+  const none = html`<span class="k-st bad">chưa có kế hoạch</span>`
+  const months = Array.from({ length: 12 }, (_, at) => at + 1)
+  const add = (id: string, month: number, label: unknown = '+') =>
+    admin
+      ? html`<button
+          type="button"
+          class="btn btn-sm btn-link"
+          aria-label="Lập kế hoạch ${getDeptName(id)} tháng ${month}"
+          @click=${() => openAuditPlanFor(id, month)}
+        >
+          ${label}
+        </button>`
+      : nothing
+  const cards = () =>
+    rows.map(({ id }) => {
+      const own = plans.filter(({ department }) => department === id)
+      return html`<div class="border-bottom p-3 d-grid gap-2">
+        <b>${getDeptName(id)}</b>${own.length ? own.map(chip) : none}${add(id, +day.slice(5, 7), '+ Lập kế hoạch')}
+      </div>`
+    })
+  const grid = () =>
+    html`<div class="k-scroll">
+      <table class="table k-table align-middle">
+        <thead>
+          <tr>
+            <th>Phòng ban</th>
+            ${months.map((month) => html`<th class="text-center">T${month}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map(({ id }) => {
+            const own = plans.filter(({ department }) => department === id)
+            return html`<tr>
+              <td>${getDeptName(id)} ${own.length ? nothing : html`<div>${none}</div>`}</td>
+              ${months.map((month) => {
+                const here = own.filter(({ plannedDate = '' }) => +plannedDate.slice(5, 7) === month)
+                return html`<td class="text-center px-1">
+                  ${here.length ? html`<div class="d-grid gap-1">${here.map(chip)}</div>` : add(id, month)}
+                </td>`
+              })}
+            </tr>`
+          })}
+        </tbody>
+      </table>
+    </div>`
+  return html`<div class="k-bar align-items-center">
+      <button type="button" class="btn btn-outline-secondary" aria-label="Năm trước" @click=${turn(-1)}>←</button>
+      <b>Năm ${_apYear}</b>
+      <button type="button" class="btn btn-outline-secondary" aria-label="Năm sau" @click=${turn(1)}>→</button>
+      <span class="text-secondary">${plans.length} buổi đánh giá · ${unplanned.length} phòng ban chưa có kế hoạch</span>
+      <div class="k-push d-flex flex-wrap gap-2">
+        <button type="button" class="btn btn-outline-secondary" @click=${exportAuditProgram}>📊 Xuất Excel</button>
+        ${
+          admin
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${openAuditChecklistEditor}>
+                📝 Bộ câu hỏi
+              </button>`
+            : nothing
+        }
+      </div>
+    </div>
+    <div class="card">${narrow.matches ? cards() : grid()}</div>`
+}
+
+publish({ openAuditPlanFor, exportAuditProgram })

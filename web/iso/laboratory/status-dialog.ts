@@ -1,0 +1,120 @@
+// The laboratory's ISO/IEC 17025 system at a glance: what needs attention, and which clause is managed where.
+import { html, nothing } from 'lit-html'
+import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { empty, failure, skeleton } from '#components/screens'
+import { today } from '#utils/dates'
+import { type Rows, saveSheets } from '#utils/excel'
+import { modules, publish } from '#utils/modules'
+import { _LAB_LEVEL, addressOf, lab17025CoverageRows, type Place } from './core/coverage'
+import { _labStatus, isLoading, loadLab17025Status } from './status'
+
+/** For spreadsheets. */
+export function lab17025SheetRows() {
+  const coverage = lab17025CoverageRows().map(({ clause, title, level, where }) => ({
+    'Điều khoản': clause,
+    'Yêu cầu': title,
+    'Mức phủ': _LAB_LEVEL[level].label,
+    'Nơi quản lý': where.map(({ label, app }) => `${label} (app ${app})`).join('; '),
+  }))
+  const status = (_labStatus()?.items ?? []).map(({ label, n, sub = '', list = [] }) => ({
+    Mục: label,
+    'Số lượng': n,
+    'Chi tiết': sub,
+    'Danh sách': list.join('; '),
+  }))
+  return { coverage, status }
+}
+
+export function exportLab17025Coverage() {
+  const { coverage, status } = lab17025SheetRows()
+  const sheets: { name: string; rows: Rows }[] = [{ name: 'Phu dieu khoan 17025', rows: coverage }]
+  if (status.length) sheets.push({ name: 'Tinh trang PTN', rows: status })
+  return saveSheets(sheets, `Phu-dieu-khoan-ISO17025-${today()}.xlsx`)
+}
+
+export const _labWhereHtml = (place: Place, dialog?: Dialog) =>
+  place.app === 'Chất lượng'
+    ? html`<a href=${addressOf(place)}>${place.label} ↗</a> <small class="text-secondary">(app Chất lượng)</small>`
+    : html`<button
+        type="button"
+        class="btn btn-link p-0 align-baseline"
+        @click=${() => {
+          dialog?.close()
+          void modules.switchTab?.(place.go!)
+        }}
+      >
+        ${place.label}
+      </button>`
+
+function state() {
+  const status = _labStatus()
+  if (!status)
+    return isLoading()
+      ? skeleton()
+      : failure('Không tải được tình trạng phòng thí nghiệm.', 'Kiểm tra mạng rồi thử lại.', () => {
+          void loadLab17025Status(true)
+        })
+  const { items, errors } = status
+  return html`${
+    errors.length
+      ? html`<div class="alert alert-warning k-lines"><b>Chưa đọc được:</b> ${errors.join('\n')}</div>`
+      : nothing
+  }
+  ${
+    items.length
+      ? html`<ul class="list-unstyled d-grid gap-2">
+          ${items.map(
+            ({ label, n, sub, list = [] }) =>
+              html`<li>
+                <b>${label}${n ? `: ${n}` : nothing}</b>${sub ? ` · ${sub}` : nothing}${
+                  list.length ? html`<div class="text-secondary">${list.join('; ')}</div>` : nothing
+                }
+              </li>`,
+          )}
+        </ul>`
+      : errors.length
+        ? nothing
+        : empty('Không có mục nào cần chú ý', nothing, '✅')
+  }`
+}
+
+export function openLabStatus() {
+  void loadLab17025Status()
+  openDialog({
+    id: 'modalLab17025',
+    title: '🔬 Phòng thí nghiệm 17025',
+    size: 'lg',
+    guard: false,
+    body: (dialog) =>
+      html`${state()}
+        <h3 class="h6 mt-4">Các điều khoản của ISO/IEC 17025</h3>
+        <div class="k-scroll">
+          <table class="table k-table k-stack tbl">
+            <thead>
+              <tr>
+                <th>Điều khoản</th>
+                <th>Yêu cầu</th>
+                <th>Mức phủ</th>
+                <th>Nơi quản lý</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${lab17025CoverageRows().map(
+                ({ clause, title, level, where }) =>
+                  html`<tr>
+                    <td>${clause}</td>
+                    <td class="k-wrap">${title}</td>
+                    <td><span class=${_LAB_LEVEL[level].look}>${_LAB_LEVEL[level].label}</span></td>
+                    <td class="k-wrap">${where.map((place) => html`<div>${_labWhereHtml(place, dialog)}</div>`)}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>`,
+    buttons: () =>
+      html`${busyButton('📊 Xuất Excel', exportLab17025Coverage, { look: 'btn btn-outline-secondary' })}
+      ${busyButton('↻ Cập nhật', () => loadLab17025Status(true), { busy: 'Đang tải…' })}`,
+  })
+}
+
+publish({ lab17025SheetRows, exportLab17025Coverage, openLabStatus })

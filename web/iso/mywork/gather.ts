@@ -1,0 +1,229 @@
+// Everything that waits for the signed-in person, from the page's lists.
+import { calcNextReview } from '#iso/documents/core/review-day'
+import { isDrafter } from '#iso/documents/core/workflow'
+import { unreadDocs } from '#iso/documents/reading'
+import { revisionInProgress } from '#iso/documents/core/revision'
+import { _labStatus } from '#iso/laboratory/status'
+import { getDeptName, getPersonName } from '#iso/names'
+import { AFTER, BEFORE } from '#iso/notifications'
+import { deadlineOf, statusOf } from '#iso/nonconformities/core/register'
+import { allAuditPlans, allDocs, allNCRs, allRecords, isOwner, me } from '#iso/page'
+import { STANDARD_LABELS } from '#iso/constants'
+import type { IsoDocument } from '#records/iso-documents'
+import { showDay, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { daysTo, type DueTag, dueTag } from './core/due'
+
+export interface WorkItem {
+  icon: string
+  color: string
+  label: string
+  code?: string
+  title?: string
+  meta?: (string | undefined)[]
+  due?: DueTag
+  days?: number
+  /** 0: waits for the person's decision; 1: returned; 2: review due; 3: not sent yet. */
+  sort?: number
+  btn: string
+  run: () => unknown
+}
+export type Work = Record<'act' | 'read' | 'ncr' | 'audit' | 'rec' | 'admin' | 'lab', WorkItem[]>
+
+const [INFO, OK, WARN, BAD, IDLE] = ['info', 'ok', 'warn', 'bad', 'idle'].map((look) => `var(--k-${look})`) as [
+  string,
+  string,
+  string,
+  string,
+  string,
+]
+/** Days before its periodic review at which a document's owner hears of it. */
+const REVIEW = 30
+
+const NCR_TASKS = {
+  open: 'Phân tích nguyên nhân, lập hành động khắc phục',
+  corrective_action: 'Đang khắc phục',
+  verifying: 'Chờ xác minh hiệu lực',
+}
+
+function ofDocument(document: IsoDocument, work: Work, day: string) {
+  const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId } = document
+  const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
+    code,
+    title,
+    run: () => modules.openDocDetail?.(id),
+    ...fields,
+  })
+  const revision = revisionOfDocId ? `Bản soát xét lần ${currentVersion}` : ''
+  const { act, admin } = work
+  if (status === 'review' && pendingFor === me()) {
+    const drafter = `Người soạn: ${getPersonName(document.drafterUid || document.createdBy)}`
+    act.push(
+      item({ icon: '👀', color: INFO, label: 'Chờ bạn xem xét', meta: [drafter, revision], sort: 0, btn: 'Xem xét' }),
+    )
+  } else if (status === 'approved' && pendingFor === me()) {
+    const meta = [`Đã xem xét: ${getPersonName(document.reviewerUid)}`, revision]
+    act.push(item({ icon: '✅', color: OK, label: 'Chờ bạn phê duyệt', meta, sort: 0, btn: 'Phê duyệt' }))
+  } else if (status === 'rejected' && isDrafter(document, me()))
+    act.push(
+      item({ icon: '↩️', color: BAD, label: 'Bị trả về — sửa rồi gửi lại', meta: [revision], sort: 1, btn: 'Sửa' }),
+    )
+  else if (status === 'draft' && isDrafter(document, me()))
+    act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
+  if (status !== 'active') return
+  const days = daysTo(calcNextReview(document.effectiveDate, document.reviewCycleMonths), day)
+  if (days === undefined || days > REVIEW) return
+  if (document.owner === me() && !revisionInProgress(allDocs, id))
+    act.push(
+      item({
+        icon: '🔁',
+        color: WARN,
+        label: 'Tới hạn soát xét định kỳ',
+        meta: [`Lần soát xét hiện tại: ${currentVersion || '—'}`],
+        due: dueTag(days, 'Hạn rà lại'),
+        days,
+        sort: 2,
+        btn: 'Mở',
+      }),
+    )
+  if (modules.isAdmin && days < 0)
+    admin.push(
+      item({
+        icon: '⏰',
+        color: BAD,
+        label: 'Tài liệu quá hạn soát xét',
+        meta: [`Chủ tài liệu: ${getPersonName(document.owner) || '—'}`],
+        due: dueTag(days),
+        days,
+        btn: 'Mở',
+      }),
+    )
+}
+
+function ofRecords({ rec, admin }: Work, day: string) {
+  for (const {
+    id,
+    status,
+    recordCode: code,
+    title,
+    filledBy,
+    createdBy,
+    expiryDate,
+    dispositionReason,
+  } of allRecords) {
+    if (status === 'disposed') continue
+    if (status === 'pending_disposal') {
+      if (modules.isAdmin)
+        admin.push({
+          icon: '📋',
+          color: WARN,
+          label: 'Đề xuất thanh lý chờ duyệt',
+          code,
+          title,
+          meta: [dispositionReason ?? ''],
+          btn: 'Duyệt',
+          run: () => modules.openDispositionModal?.(id, 'approve'),
+        })
+      continue
+    }
+    if (filledBy !== me() && createdBy !== me()) continue
+    const days = daysTo(expiryDate, day)
+    if (days === undefined || days > BEFORE || days < -AFTER) continue
+    rec.push({
+      icon: '🗂️',
+      color: days < 0 ? BAD : WARN,
+      label: days < 0 ? 'Hồ sơ đã hết hạn lưu — đề xuất thanh lý' : 'Hồ sơ sắp hết hạn lưu',
+      code,
+      title,
+      due: dueTag(days, 'Hết hạn lưu'),
+      days,
+      btn: 'Xem',
+      run: () => modules.switchTab?.('records'),
+    })
+  }
+}
+
+function ofNonconformities({ ncr }: Work, day: string) {
+  for (const one of allNCRs) {
+    const status = statusOf(one)
+    if (status === 'closed' || !me() || one.assigneeUid !== me()) continue
+    const days = daysTo(deadlineOf(one), day)
+    ncr.push({
+      icon: '⚠️',
+      color: one.severity === 'major' ? BAD : WARN,
+      label: NCR_TASKS[status],
+      code: one.ncrCode,
+      title: (one.description ?? '').split('\n')[0],
+      meta: [one.clause && `Điều khoản ${one.clause}`],
+      due: dueTag(days, status === 'verifying' ? 'Hạn kiểm lại' : undefined),
+      days,
+      btn: 'Mở',
+      run: () => modules.openNCRModal?.(one.id),
+    })
+  }
+}
+
+function ofAudits({ audit }: Work, day: string) {
+  for (const { id, name, auditorUid, status, plannedDate, standard = '', department } of allAuditPlans) {
+    if (status === 'completed' || !me() || auditorUid !== me()) continue
+    const days = daysTo(plannedDate, day)
+    audit.push({
+      icon: '🔍',
+      color: INFO,
+      label: status === 'in_progress' ? 'Đang đánh giá, chưa hoàn tất' : 'Đánh giá nội bộ theo kế hoạch',
+      title: name,
+      meta: [STANDARD_LABELS[standard] ?? standard, getDeptName(department), `Ngày ${showDay(plannedDate)}`],
+      due: dueTag(days, 'Ngày đánh giá'),
+      days,
+      btn: 'Thực hiện',
+      run: () => modules.openAuditExecute?.(id),
+    })
+  }
+}
+
+/** Documents to confirm; "read all" confirms exactly these. */
+export const _mwUnreadIds: string[] = []
+
+export function gatherMyWork(day = today()): Work {
+  const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }
+  for (const document of allDocs) ofDocument(document, work, day)
+  const unread = unreadDocs()
+  _mwUnreadIds.splice(0, Infinity, ...unread.map(({ id }) => id))
+  work.read = unread.map(({ id, docCode: code, title, currentVersion, effectiveDate }) => ({
+    icon: '📖',
+    color: INFO,
+    label: 'Cần đọc và xác nhận',
+    code,
+    title,
+    meta: [`Lần soát xét ${currentVersion || 0}`, `Hiệu lực ${showDay(effectiveDate)}`],
+    btn: 'Đọc',
+    run: () => modules.openDocDetail?.(id),
+  }))
+  ofRecords(work, day)
+  ofNonconformities(work, day)
+  ofAudits(work, day)
+  if (isOwner())
+    work.lab = (_labStatus()?.items ?? []).map(({ label, n, sub, list = [] }) => ({
+      icon: '🔬',
+      color: WARN,
+      label,
+      title: n ? `${n} mục` : '',
+      meta: [sub, list.slice(0, 5).join(', ') + (list.length > 5 ? '…' : '')],
+      btn: 'Xem',
+      run: () => modules.openLabStatus?.(),
+    }))
+  for (const items of Object.values(work))
+    items.sort((a, b) => (a.sort ?? 0) - (b.sort ?? 0) || (a.days ?? Infinity) - (b.days ?? Infinity) || 0)
+  return work
+}
+export const countOf = (work: Work) => Object.values(work).reduce((sum, items) => sum + items.length, 0)
+
+publish({ gatherMyWork, _mwUnreadIds })
+declare module '#utils/modules' {
+  interface Modules {
+    openNCRModal: (id?: string | null) => unknown
+    openAuditExecute: (planId: string) => unknown
+    openLabStatus: () => unknown
+    openCreateDocModal: () => unknown
+  }
+}

@@ -1,0 +1,137 @@
+// The person's own work: documents, nonconformities, audits and records that wait for somebody.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { empty, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { ackReadAll } from '#iso/documents/reading'
+import { loadOnce } from '#iso/laboratory/status'
+import { _cleanPersonName } from '#iso/names'
+import { allDocs, isOwner, loaded, readOnly } from '#iso/page'
+import { modules } from '#utils/modules'
+import { countOf, gatherMyWork, type Work, type WorkItem } from './gather'
+
+interface Section {
+  key: keyof Work
+  tile: string
+  title: string
+  colour: string
+  for?: () => boolean
+}
+const sections: Section[] = [
+  { key: 'act', tile: 'Cần xử lý', title: '⚡ Cần bạn xử lý', colour: 'var(--k-bad)' },
+  { key: 'read', tile: 'Tài liệu cần đọc', title: '📖 Tài liệu cần đọc và xác nhận', colour: 'var(--k-info)' },
+  { key: 'ncr', tile: 'Sự không phù hợp', title: '⚠️ Sự không phù hợp bạn phụ trách', colour: 'var(--k-warn)' },
+  { key: 'audit', tile: 'Đánh giá được giao', title: '🔍 Đánh giá nội bộ được giao', colour: 'var(--k-info)' },
+  { key: 'rec', tile: 'Hồ sơ tới hạn lưu', title: '🗂️ Hồ sơ tới hạn lưu trữ', colour: 'var(--k-warn)' },
+  {
+    key: 'admin',
+    tile: 'Việc quản trị ISO',
+    title: '🛡️ Việc của quản trị ISO',
+    colour: 'var(--k-bad)',
+    for: () => !!modules.isAdmin,
+  },
+  {
+    key: 'lab',
+    tile: 'Phòng thí nghiệm 17025',
+    title: '🔬 Phòng thí nghiệm 17025 cần chú ý (mở ở app Chất lượng)',
+    colour: 'var(--k-warn)',
+    for: isOwner,
+  },
+]
+
+const item = ({ icon, color, label, code, title, meta = [], due, btn, run }: WorkItem) => {
+  const about = meta.filter(Boolean).join(' · ')
+  return html`<li class="d-flex gap-3 align-items-center border-top px-3 py-2">
+    <span class="fs-5" aria-hidden="true">${icon}</span>
+    <div class="flex-fill" style="min-width:0;overflow-wrap:anywhere">
+      <small class="fw-bold" style="color:${color}">${label}</small>
+      <div>${code ? html`<b>${code}</b> — ` : nothing}${title}</div>
+      ${
+        about || due
+          ? html`<small class="text-secondary"
+              >${about} ${due ? html`<span class=${due.look}>${due.text}</span>` : nothing}</small
+            >`
+          : nothing
+      }
+    </div>
+    <button type="button" class="btn btn-outline-secondary" @click=${run}>${btn}</button>
+  </li>`
+}
+
+function section({ key, title }: Section, items: readonly WorkItem[]) {
+  if (!items.length) return nothing
+  return html`<section class="card" id="mw-${key}">
+    <div class="card-header d-flex flex-wrap gap-2 align-items-center">
+      <h2 class="h6 m-0">${title} <span class="badge text-bg-light border">${items.length}</span></h2>
+      ${
+        key === 'read' && items.length > 1 && !readOnly()
+          ? html`<span class="ms-auto"
+              >${busyButton(`✅ Đã đọc tất cả (${items.length})`, ackReadAll, { look: 'btn btn-outline-secondary' })}</span
+            >`
+          : nothing
+      }
+    </div>
+    <ul class="list-unstyled m-0">
+      ${items.map(item)}
+    </ul>
+  </section>`
+}
+
+export function view() {
+  if (isOwner()) loadOnce()
+  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  const work = gatherMyWork()
+  const total = countOf(work)
+  const { hoTen, name } = modules.userData ?? {}
+  const person = _cleanPersonName(hoTen || name)
+  const offered = sections.filter((one) => !one.for || one.for())
+  return html`<div id="myWorkContainer" class="d-grid gap-3">
+    <div class="k-bar align-items-center">
+      <div>
+        <h2 class="h5 m-0">Xin chào${person ? `, ${person}` : nothing}</h2>
+        <span>${total ? html`Bạn có <b>${total}</b> việc đang chờ xử lý` : 'Hiện không có việc nào chờ bạn'}</span>
+      </div>
+      <div class="k-push d-flex flex-wrap gap-2">
+        ${
+          readOnly()
+            ? nothing
+            : html`<button type="button" class="btn btn-primary" @click=${() => modules.openCreateDocModal?.()}>
+                  + Soạn tài liệu</button
+                ><button type="button" class="btn btn-outline-secondary" @click=${() => modules.openRecordModal?.()}>
+                  + Tạo hồ sơ
+                </button>`
+        }
+        <button type="button" class="btn btn-outline-secondary" @click=${() => modules.switchTab?.('active')}>
+          📚 Tra cứu tài liệu
+        </button>
+        ${
+          isOwner()
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLabStatus?.()}>
+                🔬 Phòng thí nghiệm 17025
+              </button>`
+            : nothing
+        }
+      </div>
+    </div>
+    ${tiles(
+      offered.map(({ key, tile, colour }) => ({
+        label: tile,
+        value: work[key].length,
+        colour: work[key].length ? colour : 'var(--k-idle)',
+        onClick: () => document.getElementById(`mw-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
+      })),
+      'Việc đang chờ',
+    )}
+    ${
+      total
+        ? offered.map((one) => section(one, work[one.key]))
+        : html`<div class="card">
+            ${empty(
+              'Bạn đã xử lý xong mọi việc',
+              'Tài liệu chờ duyệt, tài liệu cần đọc, sự không phù hợp hay hồ sơ tới hạn sẽ hiện ở đây.',
+              '✅',
+            )}
+          </div>`
+    }
+  </div>`
+}

@@ -1,0 +1,121 @@
+// Stores nonconformities of the management system: new ones with their number, changes, and steps with their history.
+import { me, isOwner } from '#iso/page'
+import type { AuditPlan, NcrStep, Nonconformity } from '#records/iso-audits'
+import { ISO_AUDIT_PLANS } from '#records/iso-audits'
+import { ISO_NCRS } from '#records/shared-register'
+import {
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+import { today } from '#utils/dates'
+import { FIELD_LABELS, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
+
+export type Field = keyof typeof FIELD_LABELS
+export const fields = Object.keys(FIELD_LABELS) as Field[]
+export type Values = Record<Field, string>
+export const valuesOf = (ncr: Partial<Nonconformity>) =>
+  Object.fromEntries(fields.map((name) => [name, ncr[name] ?? (name === 'severity' ? 'minor' : '')])) as Values
+
+/** What was found in an audit, by its question. */
+export interface Source {
+  sourcePlanId: string
+  sourceItemIdx: number
+}
+
+const entry = (action: string, note = ''): NcrStep => ({ at: new Date().toISOString(), action, by: me(), note })
+
+/** Asks the server for this year's numbers: pages stay open for days. */
+export async function _nextNcrCode() {
+  const year = today().slice(0, 4)
+  const own = [where('ncrCode', '>=', `NCR-${year}-`), where('ncrCode', '<', `NCR-${year}.`)]
+  const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+  return nextNcrCode(
+    docs.map((one) => one.data().ncrCode as string),
+    year,
+  )
+}
+
+/** One entry for a finding, from whatever device; `id` is that of a new entry, also when it is sent again. */
+export async function addNcr(id: string, values: Values, source?: Source) {
+  const ncrCode = await _nextNcrCode()
+  const place = doc(db, ISO_NCRS, source ? `${source.sourcePlanId}_${source.sourceItemIdx}` : id)
+  return runTransaction(db, async (transaction) => {
+    const there = (await transaction.get(place)).data() as Nonconformity | undefined
+    if (there && source) throw new Error(`Phát hiện này đã có phiếu ${there.ncrCode ?? ''}`.trim())
+    if (there) return there.ncrCode ?? '' // the first answer was lost on its way
+    if (source) {
+      const plan = (await transaction.get(doc(db, ISO_AUDIT_PLANS, source.sourcePlanId))).data() as
+        | AuditPlan
+        | undefined
+      if (!plan || plan.status === 'completed') throw new Error('Buổi đánh giá này đã hoàn tất hoặc đã bị xoá.')
+    }
+    transaction.set(place, {
+      ...values,
+      ...source,
+      ncrCode,
+      status: 'open',
+      effectiveness: '',
+      history: [entry('create')],
+      createdAt: serverTimestamp(),
+      createdBy: me(),
+      updatedAt: serverTimestamp(),
+    })
+    return ncrCode
+  })
+}
+
+const conclusions: Partial<Record<Step['action'], () => object>> = {
+  done: () => ({ effectiveness: '', verifiedBy: '', verifiedAtStr: '', verifiedAt: null }),
+  effective: () => concluded('effective'),
+  not_effective: () => concluded('not_effective'),
+}
+const concluded = (effectiveness: string) => ({
+  effectiveness,
+  verifiedBy: me(),
+  verifiedAtStr: today(),
+  verifiedAt: serverTimestamp(),
+})
+
+/**
+ * Writes what this person changed, and takes the step. `shown` is what the form began with; where somebody else has
+ * changed the same field meanwhile it takes that over and fails, so that the next try knows what it replaces.
+ */
+export async function changeNcr(id: string, values: Values, shown: Values, step?: Step) {
+  const place = doc(db, ISO_NCRS, id)
+  await runTransaction(db, async (transaction) => {
+    const now = (await transaction.get(place)).data() as Nonconformity | undefined
+    if (!now) throw new Error('Phiếu này vừa bị xoá ở nơi khác.')
+    if (!mayChange(now, me(), isOwner())) throw new Error('Phiếu đã đóng, hoặc bạn không phụ trách phiếu này.')
+    if (step && statusOf(now) !== step.from) throw new Error('Phiếu vừa được chuyển bước ở nơi khác.')
+    const stored = valuesOf(now)
+    const changed = fields.filter((name) => values[name] !== shown[name])
+    const clashes = changed.filter((name) => stored[name] !== shown[name] && stored[name] !== values[name])
+    for (const name of clashes) shown[name] = stored[name]
+    if (clashes.length) {
+      const theirs = clashes.map((name) => `${FIELD_LABELS[name]}: "${stored[name] || '(để trống)'}"`).join('\n')
+      throw new Error(`Người khác vừa sửa:\n${theirs}\nLưu lần nữa để thay bằng nội dung của bạn.`)
+    }
+    const own = Object.fromEntries(changed.map((name) => [name, values[name]]))
+    const missing = step?.needs.filter((name) => !{ ...stored, ...own }[name].trim()) ?? []
+    if (missing.length) throw new Error(`Cần nhập trước: ${missing.map((name) => FIELD_LABELS[name]).join(', ')}`)
+    const note = step?.from === 'verifying' ? { ...stored, ...own }.verifyNote : ''
+    transaction.update(place, {
+      ...own,
+      ...(step && {
+        status: step.to,
+        history: [...(now.history ?? []), entry(step.action, note)],
+        ...conclusions[step.action]?.(),
+      }),
+      updatedAt: serverTimestamp(),
+    })
+  })
+}
+
+export const removeNcr = (id: string) => deleteDoc(doc(db, ISO_NCRS, id))

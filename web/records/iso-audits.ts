@@ -1,0 +1,87 @@
+// Internal audits of the management system: plans with their questions and answers, the question sets, and the
+// nonconformities as the management system reads them in the shared register.
+import type { SharedStatus } from './shared-register'
+import type { StoredDate } from './values'
+
+export const ISO_AUDIT_PLANS = 'isoAuditPlans'
+/** The question sets that the company has changed, by standard. */
+export const QUESTION_SETS = 'isoConfig/auditChecklists'
+
+export interface Question {
+  clause: string
+  question: string
+}
+/** Passed, a small or large nonconformity, not applicable; '' for not answered. */
+export type Result = '' | 'pass' | 'minor' | 'major' | 'na'
+export interface AuditItem extends Question {
+  status?: Result
+  evidence?: string
+  note?: string
+}
+
+export interface AuditPlan {
+  id: string
+  name?: string
+  standard?: string
+  department?: string
+  /** `YYYY-MM-DD` */
+  plannedDate?: string
+  auditorUid?: string
+  scope?: string
+  /** Missing: planned. A completed audit is final. */
+  status?: 'planned' | 'in_progress' | 'completed'
+  /** Copied from the question set when the plan was made: their places never change. */
+  checklist?: AuditItem[]
+  conclusion?: string
+  completedAt?: StoredDate
+  completedBy?: string
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  updatedBy?: string
+}
+
+export interface NcrStep {
+  /** ISO time. */
+  at: string
+  /** A key of `NCR_ACTION_LABELS`. */
+  action: string
+  by: string
+  note: string
+}
+
+/** An entry of the register `ISO_NCRS`. Those of the laboratory carry its own fields as well. */
+export interface Nonconformity {
+  id: string
+  ncrCode?: string
+  /** Missing: open. */
+  status?: SharedStatus | ''
+  severity?: string
+  description?: string
+  clause?: string
+  evidence?: string
+  immediateAction?: string
+  assigneeUid?: string
+  dueDate?: string
+  rootCause?: string
+  similarCheck?: string
+  correctiveAction?: string
+  verifyDueDate?: string
+  effectiveness?: '' | 'effective' | 'not_effective'
+  verifyNote?: string
+  verifiedBy?: string
+  verifiedAtStr?: string
+  verifiedAt?: StoredDate
+  history?: NcrStep[]
+  /** The audit and its question from which it was raised. */
+  sourcePlanId?: string
+  sourceItemIdx?: number
+  createdAt?: StoredDate
+  createdBy?: string
+  updatedAt?: StoredDate
+  /** `lab17025`: the laboratory's, which edits it on its own page. */
+  domain?: string
+  labKind?: string
+  /** Signed scans of a corrective action: with one it is locked. */
+  tepDaKy?: unknown[]
+}
