@@ -105,7 +105,7 @@ export function renderAuditProgram() {
       <b>${showShortDay(plan.plannedDate)}</b> ${label}
     </button>`
   }
-  const none = html`<span class="k-st bad">chưa có kế hoạch</span>`
+  const none = html`<small class="text-danger">✕ chưa có kế hoạch</small>`
   const months = Array.from({ length: 12 }, (_, at) => at + 1)
   const add = (id: string, month: number, label: unknown = '+') =>
     admin
@@ -138,7 +138,7 @@ export function renderAuditProgram() {
           ${rows.map(({ id }) => {
             const own = plans.filter(({ department }) => department === id)
             return html`<tr>
-              <td>${getDeptName(id)} ${own.length ? nothing : html`<div>${none}</div>`}</td>
+              <td>${getDeptName(id)} ${own.length ? nothing : none}</td>
               ${months.map((month) => {
                 const here = own.filter(({ plannedDate = '' }) => +plannedDate.slice(5, 7) === month)
                 return html`<td class="text-center px-1">

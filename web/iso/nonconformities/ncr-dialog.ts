@@ -89,7 +89,7 @@ function field(form: Form, name: Field, look = 'col-12') {
   }
   const id = `ncr_${name}`
   const type = ({ target }: Event) => set((target as HTMLInputElement).value)
-  const needed = name === 'description' || (edits && !!nextSteps(form).some(({ needs }) => needs.includes(name)))
+  const needed = edits && (name === 'description' || nextSteps(form).some(({ needs }) => needs.includes(name)))
   const input = () => {
     if (name.endsWith('Date')) return dateField({ id, value: values[name], change: set, disabled: !edits })
     if (name === 'assigneeUid')

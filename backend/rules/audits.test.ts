@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+
+const refused = { code: 'permission-denied' }
+const low = { uid: 'an', role: 'user', department: 'kt' } as const
+const items = [{ clause: '4.1', question: 'A?', status: '', evidence: '', note: '' }]
+const at = (path: string) => doc(db, path)
+
+test('an audit is answered by its auditor until it is completed, and its questions stay', async () => {
+  const plan = { name: 'P', auditorUid: 'an', status: 'planned', checklist: items }
+  const { documents } = await withBackend(
+    {
+      'isoAuditPlans/own': plan,
+      'isoAuditPlans/theirs': { ...plan, auditorUid: 'binh' },
+      'isoAuditPlans/done': { ...plan, status: 'completed' },
+      'isoConfig/auditChecklists': { lists: {} },
+    },
+    { as: low },
+  )
+  const answered = { status: 'in_progress', checklist: [{ ...items[0], status: 'pass' }] }
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['somebody else’s audit', () => updateDoc(at('isoAuditPlans/theirs'), answered)],
+    ['a completed audit', () => updateDoc(at('isoAuditPlans/done'), answered)],
+    [
+      'an easier question',
+      () => updateDoc(at('isoAuditPlans/own'), { ...answered, checklist: [{ ...items[0], question: 'B?' }] }),
+    ],
+    ['a question left out', () => updateDoc(at('isoAuditPlans/own'), { ...answered, checklist: [] })],
+    ['another auditor', () => updateDoc(at('isoAuditPlans/own'), { ...answered, auditorUid: 'binh' })],
+    [
+      'completed in the name of somebody else',
+      () => updateDoc(at('isoAuditPlans/own'), { status: 'completed', completedBy: 'binh' }),
+    ],
+    ['a new plan', () => setDoc(at('isoAuditPlans/new'), plan)],
+    ['a deletion', () => deleteDoc(at('isoAuditPlans/own'))],
+    ['the question sets', () => setDoc(at('isoConfig/auditChecklists'), { lists: { '9001': [] } })],
+  ]
+  for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  await updateDoc(at('isoAuditPlans/own'), answered)
+  await updateDoc(at('isoAuditPlans/own'), { status: 'completed', completedBy: 'an', conclusion: 'Tốt' })
+  await expect(updateDoc(at('isoAuditPlans/own'), answered)).rejects.toMatchObject(refused)
+  expect(documents.get('isoAuditPlans/own')).toMatchObject({ status: 'completed' })
+})
+
+const step = (action: string, by = 'an') => ({ at: '2026-11-20T01:00:00.000Z', action, by, note: '' })
+
+test('a nonconformity is changed by its own people, step by step, and deleted by administrators', async () => {
+  const ncr = {
+    ncrCode: 'NCR-2026-001',
+    status: 'open',
+    createdBy: 'binh',
+    assigneeUid: 'an',
+    history: [step('create', 'binh')],
+  }
+  await withBackend(
+    {
+      'isoNCRs/own': ncr,
+      'isoNCRs/theirs': { ...ncr, assigneeUid: 'chi' },
+      'isoNCRs/closed': { ...ncr, status: 'closed' },
+      'isoNCRs/lab': { ...ncr, domain: 'lab17025', labKind: 'car' },
+      'isoAuditPlans/p': { auditorUid: 'binh', checklist: items },
+    },
+    { as: low },
+  )
+  const fresh = { ncrCode: 'NCR-2026-002', status: 'open', createdBy: 'an', history: [step('create')] }
+  const own = (data: object) => updateDoc(at('isoNCRs/own'), data)
+  const history = (...more: object[]) => [step('create', 'binh'), ...more]
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['somebody else’s', () => updateDoc(at('isoNCRs/theirs'), { rootCause: 'X' })],
+    ['a closed one', () => updateDoc(at('isoNCRs/closed'), { rootCause: 'X' })],
+    ['the laboratory’s', () => updateDoc(at('isoNCRs/lab'), { rootCause: 'X' })],
+    [
+      'past the check',
+      () =>
+        own({ status: 'closed', effectiveness: 'effective', verifiedBy: 'an', history: history(step('effective')) }),
+    ],
+    ['a step without its entry', () => own({ status: 'corrective_action' })],
+    [
+      'a step in the name of somebody else',
+      () => own({ status: 'corrective_action', history: history(step('start', 'binh')) }),
+    ],
+    ['a history that is shortened', () => own({ history: [] })],
+    ['a number', () => own({ ncrCode: 'NCR-2026-009' })],
+    ['a deletion', () => deleteDoc(at('isoNCRs/own'))],
+    ['a new one in the name of somebody else', () => setDoc(at('isoNCRs/a'), { ...fresh, createdBy: 'binh' })],
+    [
+      'a finding of an audit that is not theirs',
+      () => setDoc(at('isoNCRs/b'), { ...fresh, sourcePlanId: 'p', sourceItemIdx: 0 }),
+    ],
+    ['a new one for the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, domain: 'lab17025' })],
+  ]
+  for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  await setDoc(at('isoNCRs/new'), fresh)
+  await own({ rootCause: 'X', status: 'corrective_action', history: history(step('start')) })
+})
+
+test('a corrective action with its signed copy stays, also for administrators, until the copy is taken out', async () => {
+  const signed = { domain: 'lab17025', labKind: 'car', carCode: 'HĐKP-2026-001', tepDaKy: [{ ten: 'a.pdf' }] }
+  const { documents } = await withBackend({ 'isoNCRs/a': signed })
+  await expect(deleteDoc(at('isoNCRs/a'))).rejects.toMatchObject(refused)
+  await expect(updateDoc(at('isoNCRs/a'), { carCode: 'X' })).rejects.toMatchObject(refused)
+  await updateDoc(at('isoNCRs/a'), { tepDaKy: [] })
+  await deleteDoc(at('isoNCRs/a'))
+  expect(documents.get('isoNCRs/a')).toBeFalsy()
+})
