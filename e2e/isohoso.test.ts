@@ -10,7 +10,7 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
     documents.list<IsoDocument>('isoDocuments').find(({ data }) => data.title === 'Xác định chỉ số PRI')!
   const pdf = await files.get(documents.get<IsoDocument>('isoDocuments/iso-tt-cl')!.pdfPath!)
 
-  const drafter = await suite.open('/app-isohoso', { as: 'kiemnghiem' })
+  const drafter = await suite.open('/app-isohoso?tab=active', { as: 'kiemnghiem' })
   await drafter.getByRole('button', { name: '+ Tạo tài liệu' }).click()
   await drafter.getByRole('button', { name: 'Đề xuất mã' }).click()
   await drafter.locator('#docTitle').fill('Xác định chỉ số PRI')

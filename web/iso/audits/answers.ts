@@ -64,6 +64,11 @@ export function answersOf(planId: string): Answers {
     async send() {
       while (sending) await sending
       if (!waiting.length) return
+      if (globalThis.navigator?.onLine === false) {
+        answers.state = 'Không có mạng: câu trả lời được giữ trên máy này.'
+        answers.failed = true
+        return redraw()
+      }
       answers.state = 'Đang lưu…'
       answers.failed = false
       redraw()
