@@ -30,7 +30,7 @@ export const veViec = (task: Task) =>
     html`<span aria-label=${task.xong ? 'xong' : 'chưa xong'}>${task.xong ? '✓' : '○'}</span> ${task.ten}${
         task.bat || task.xong ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
       }`,
-    task.xong ? 'btn btn-link text-start text-secondary p-1' : 'btn btn-link text-start p-1',
+    task.xong ? 'btn btn-link text-start text-wrap text-secondary p-1' : 'btn btn-link text-start text-wrap p-1',
   )
 
 /** Has the document been downloaded, and has its data changed since? */
@@ -72,28 +72,25 @@ export function veBuoc(goi: Goi) {
   const { steps, current } = stepsOf(goi)
   const shown = steps[buocDangXem(goi) - 1]
   if (!shown) return nothing
-  const chips = html`<ol class="k-tabs nav nav-pills rounded list-unstyled mb-0 flex-fill" aria-label="Các bước">
+  const chips = html`<ol class="k-tabs nav nav-pills list-unstyled border-0 p-0 mb-0" aria-label="Các bước">
     ${steps.map((step) => chip(step, current, shown.so))}
   </ol>`
   if (S.anBuoc)
     return html`<section class="card card-body py-2 mb-3">
-      <div class="k-bar align-items-center">
-        ${chips}<button type="button" class="btn btn-link" id="btnMoBuoc">Hiện việc cần làm ▾</button>
+      ${chips}
+      <div class="text-end">
+        <button type="button" class="btn btn-link btn-sm" id="btnMoBuoc">Hiện việc cần làm ▾</button>
       </div>
     </section>`
   const next = steps[shown.so]
   return html`<section class="card card-body py-2 mb-3">
-    <div class="k-bar align-items-center">
-      ${chips}<button type="button" class="btn btn-link" id="btnAnBuoc" title="Thu gọn khung việc cần làm">
-        Thu gọn ▴
-      </button>
-    </div>
+    ${chips}
     ${
       current > steps.length
         ? html`<p class="my-2">🎉 Đã đi hết ${steps.length} bước — bộ hồ sơ hoàn tất.</p>`
         : nothing
     }
-    <h3 class="h6 mt-2 mb-1">
+    <h3 class="h6 mt-2 mb-1 d-flex flex-wrap align-items-center gap-2">
       Bước ${shown.so} · ${shown.ten}
       ${
         shown.xong
@@ -104,6 +101,9 @@ export function veBuoc(goi: Goi) {
               ? html`<span class="k-st">Chưa tới — làm xong bước trước</span>`
               : nothing
       }
+      <button type="button" class="btn btn-link btn-sm ms-auto" id="btnAnBuoc" title="Thu gọn khung việc cần làm">
+        Thu gọn ▴
+      </button>
     </h3>
     <div class="row row-cols-1 row-cols-lg-2 g-0">
       ${shown.viec.map((task) => html`<div class="col">${veViec(task)}</div>`)}

@@ -77,7 +77,7 @@ function card(goi: Goi & { id: string }) {
         ? html`<span class="d-flex align-items-center gap-2">
             <span class="progress flex-fill" role="presentation"
               ><span
-                class="progress-bar"
+                class=${isOpen ? 'progress-bar bg-dark' : 'progress-bar'}
                 style="width:${Math.round((progress.daXong / (progress.soBuoc || 1)) * 100)}%"
               ></span
             ></span>
