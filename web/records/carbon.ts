@@ -222,6 +222,9 @@ export interface DerivedFactor extends Stamps {
   don_vi_goc?: Text
   don_vi_dung?: Text
   diem_dqi?: Amount
+  /** On what it rests, and when another factor takes its place. */
+  gia_dinh?: Text
+  dieu_kien_thay_the?: Text
   /** JSON text of `FactorComponent[]`. */
   thanh_phan_json?: Text
   /** JSON text of `UnitConversion[]`. */

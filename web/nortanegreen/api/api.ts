@@ -201,8 +201,16 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         const wanted = template(id)
         const { bo_qua, chi_tiet } = quantityChanges(wanted, lines(), changes)
         const ghi_chu = `Nhập theo biểu mẫu ${wanted.ma}${note ? ` – ${note}` : ''}`
-        for (const { id: line, moi } of chi_tiet) await store.sua('dong_lci', line, { so_luong: moi }, { ghi_chu })
-        return { da_ghi: chi_tiet.length, bo_qua, chi_tiet }
+        const seen = new Map(changes.map((change) => [String(change.id), change.cu]))
+        const [written, xung_dot]: [typeof chi_tiet, number[]] = [[], []]
+        for (const change of chi_tiet) {
+          const cu = seen.get(String(change.id))
+          const daThay = cu === undefined ? undefined : { so_luong: cu }
+          const { da_doi } = await store.sua('dong_lci', change.id, { so_luong: change.moi }, { ghi_chu, daThay })
+          if (da_doi) written.push(change)
+          else xung_dot.push(change.id)
+        }
+        return { da_ghi: written.length, bo_qua, chi_tiet: written, xung_dot }
       },
       nhomCoSan: async (period) => nhomCoSan(await api.danhMuc.lci(period)),
       async them(period, fields) {

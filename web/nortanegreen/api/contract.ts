@@ -106,6 +106,8 @@ export type TemplateFields = Partial<Omit<EntryTemplate, 'id'>>
 export interface TemplateWriteReport {
   da_ghi: number
   bo_qua: number
+  /** Lines that somebody else changed meanwhile. */
+  xung_dot: Id[]
   chi_tiet: {
     id: Id
     ten_vat_tu: string | null
@@ -259,7 +261,8 @@ export interface CarbonApi {
     dong: (template: Id) => Promise<ListedLine[]>
     ghi: (
       template: Id,
-      changes: { id: Id; so_luong: number | string | null }[],
+      /** `cu`: the quantity that the person saw; where somebody else has changed it since, the line is not written. */
+      changes: { id: Id; so_luong: number | string | null; cu?: number | null }[],
       note?: string | null,
     ) => Promise<TemplateWriteReport>
     nhomCoSan: (period: Id) => Promise<Record<string, string[]>>

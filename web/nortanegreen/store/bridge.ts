@@ -68,6 +68,14 @@ export function taoCauNoiCompat(firestore: Firestore) {
     ghiDoc: (path: string, id: string, fields: object) => setDoc(at(path, id), fields),
     capNhatDoc: (path: string, id: string, fields: Record<string, unknown>) =>
       updateDoc(at(path, id), fields as object),
+    /** Only where the named fields still have these values; false where one has another. */
+    capNhatNeu: (path: string, id: string, fields: Record<string, unknown>, seen: Record<string, unknown>) =>
+      runTransaction(firestore, async (transaction) => {
+        const found = (await transaction.get(at(path, id))).data() as Record<string, unknown> | undefined
+        if (!found || Object.entries(seen).some(([name, value]) => (found[name] ?? null) !== value)) return false
+        transaction.update(at(path, id), fields as object)
+        return true
+      }),
     xoaDoc: (path: string, id: string) => deleteDoc(at(path, id)),
   }
 }

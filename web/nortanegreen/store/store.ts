@@ -44,6 +44,8 @@ export interface Extras {
   du_an_id?: number | null
   /** For what may exist once: an id made of what it is about. Where it is taken, the record there is changed. */
   id?: number
+  /** What the person saw in these fields: where one has changed since, nothing is written. */
+  daThay?: Record<string, unknown>
 }
 interface Options {
   /** Name of the person at this page. */
@@ -139,11 +141,13 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     if (open && table !== 'du_an' && table !== 'doanh_nghiep' && isLocked(layDuAn())) throw new Error(LOCKED)
   }
 
-  /** Until the listener has brought a new record: screens compute right after a write. */
-  const arrived = (table: string, id: number) =>
+  /** Until the listener has brought what was written: screens compute right after a write. */
+  const arrived = (table: string, id: number | string, changes: [string, unknown][] = []) =>
     new Promise<void>((done) => {
       const check = () => {
-        if (theoDoi && open?.lists.has(table) && !find(table, id)) return
+        const row = find(table, id)
+        const there = row && changes.every(([name, value]) => (row[name] ?? null) === value)
+        if (theoDoi && open?.lists.has(table) && !there) return
         arrivals.delete(check)
         clearTimeout(timer)
         done()
@@ -266,9 +270,14 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const changes = Object.entries(fields).filter(([name, value]) => value !== undefined && name !== 'id')
       if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
       const sau = { ...Object.fromEntries(changes), sua_luc: timeText() }
-      await bridge.capNhatDoc(duong(table), String(id), sau).catch((error: unknown) => {
-        throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
-      })
+      if (extras.daThay) {
+        if (!(await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay)))
+          return { da_doi: 0, truoc, sau: truoc }
+        await arrived(table, id, changes)
+      } else
+        await bridge.capNhatDoc(duong(table), String(id), sau).catch((error: unknown) => {
+          throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
+        })
       const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
       await kho.ghiNhatKy(null, table, id, 'SUA', before, sau, extras.nguoi, extras.ghi_chu)
       return { da_doi: 1, truoc, sau: { ...truoc, ...sau } }

@@ -6,6 +6,7 @@ import { placeBeside } from '#components/mount'
 import { readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { drawNow, forget, show } from '#components/screens'
 import { publish } from '#utils/modules'
+import { TI } from './tools'
 
 export interface Nut {
   nhan: string
@@ -19,6 +20,8 @@ export interface HopThoai {
   /** A template; a function is drawn again at every `redraw()`. */
   than?: unknown
   nut?: Nut[]
+  /** In the footer, before what the dialog says; drawn again like `than`. */
+  chan?: () => unknown
   rong?: boolean
   sauKhiMo?: (dialog: HTMLElement) => void
   /** After it was closed: frees what the dialog holds (a file's address, a timer, a listener). */
@@ -32,7 +35,8 @@ export type BanGhi = Record<string, GiaTri>
 export interface Truong {
   ma: string
   nhan: string
-  kieu?: 'text' | 'number' | 'select' | 'textarea' | 'cham'
+  /** `luong`: a quantity, where "1.500" is over a thousand; a `number` reads it as one and a half. */
+  kieu?: 'text' | 'number' | 'luong' | 'select' | 'textarea' | 'cham'
   giaTri?: unknown
   batBuoc?: boolean
   goiY?: unknown
@@ -119,6 +123,7 @@ const frame = (dialog: HopThoai, buttons: Nut[]) =>
         ${typeof dialog.than === 'function' ? (dialog.than as () => unknown)() : dialog.than}
       </div>
       <div class="modal-footer">
+        ${dialog.chan?.()}
         <span
           id="ht-thong-bao"
           class=${message.wrong ? 'me-auto text-danger fw-semibold' : 'me-auto text-secondary'}
@@ -135,6 +140,12 @@ const frame = (dialog: HopThoai, buttons: Nut[]) =>
 const fieldId = (ma: string) => `f-${ma}`
 const shownValue = (value: unknown) => (value == null ? '' : String(value))
 const wrapper = (root: ParentNode, ma: string) => root.querySelector<HTMLElement>(`[data-truong="${CSS.escape(ma)}"]`)
+
+/** When the field is left the person sees what was understood. */
+function settleAmount(field: HTMLInputElement) {
+  const amount = TI.docSo(field.value)
+  if (!Number.isNaN(amount)) field.value = TI.chuSo(amount)
+}
 
 function input(field: Truong) {
   const { ma, kieu = 'text', giaTri, batBuoc = false, chon = [] } = field
@@ -170,7 +181,7 @@ function input(field: Truong) {
       )}
     </span>`
   // Browsers of another language drop the comma from their own number fields: "1,5" would become 15.
-  if (kieu === 'number')
+  if (kieu === 'number' || kieu === 'luong')
     return html`<input
       class="form-control"
       id=${id}
@@ -179,8 +190,8 @@ function input(field: Truong) {
       step=${field.buoc ?? 'any'}
       min=${field.min ?? nothing}
       ?required=${batBuoc}
-      .defaultValue=${typedNumber(giaTri)}
-      @change=${({ target }: Event) => settleNumber(target as HTMLInputElement)}
+      .defaultValue=${kieu === 'luong' ? TI.chuSo(giaTri as number | null) : typedNumber(giaTri)}
+      @change=${({ target }: Event) => (kieu === 'luong' ? settleAmount : settleNumber)(target as HTMLInputElement)}
     />`
   return html`<input
     class="form-control"
@@ -203,12 +214,13 @@ function valueOf(root: ParentNode, { ma, kieu }: Truong): GiaTri | undefined {
   if (!element) return undefined
   const text = element.value.trim()
   if (!text) return null
+  if (kieu === 'luong') return TI.docSo(text)
   return kieu === 'number' ? (readTyped(text) ?? NaN) : text
 }
 
 function problemOf({ kieu, batBuoc, kiemTra }: Truong, value: GiaTri, all: BanGhi) {
   if (value === null || value === '') return batBuoc ? 'Bắt buộc nhập' : ''
-  if (kieu === 'number' && !Number.isFinite(value)) return 'Phải là số'
+  if ((kieu === 'number' || kieu === 'luong') && !Number.isFinite(value)) return 'Phải là số'
   return kiemTra?.(value, all) || ''
 }
 

@@ -1,0 +1,347 @@
+// Entering the quantities of a template's lines, several people at a time: the grid, the preview, and the writing.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { TemplatePresence } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import type { ListedLine, TemplateSummary } from '#nortanegreen/api/contract'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { TP } from '#nortanegreen/ui/parts'
+import type { NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import { daDoi, dan, dongBo, go, laySoCuaHo, type LuoiNhap, moLuoi, thayDoi } from './grid-rules'
+
+/** Grids that were closed with entries in them, by template: nothing that somebody typed is lost. */
+const boDo = new Map<number, LuoiNhap>()
+
+/** Changes of a hundred lines come one by one. */
+const TOGETHER = 150
+
+/** How an entry differs from the quantity that stands there. */
+export function mucDoi(reference: unknown, entered: unknown) {
+  const [before, after] = [TI.docSo(reference), TI.docSo(entered)]
+  if (before === null && after === null) return nothing
+  if (before === null) return html`<span class="text-success">mới</span>`
+  if (after === null) return html`<span class="text-danger">xóa</span>`
+  if (Number.isNaN(after)) return TP.nhan('không phải số', 'loi')
+  const difference = after - before
+  if (!difference) return nothing
+  return difference > 0
+    ? html`<span class="text-success">+${TI.soLuong(difference)}</span>`
+    : html`<span class="text-danger">−${TI.soLuong(-difference)}</span>`
+}
+
+const soHienTai = (line: ListedLine) => (line.so_luong == null ? '—' : TI.soLuong(line.so_luong))
+
+/** Enter and the arrows go from cell to cell, as in a spreadsheet. */
+function diChuyen(event: KeyboardEvent) {
+  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step || event.isComposing) return
+  event.preventDefault()
+  const cells = [...document.querySelectorAll<HTMLInputElement>('#bm-bang input')]
+  const next = cells[cells.indexOf(event.target as HTMLInputElement) + step]
+  next?.focus()
+  next?.select()
+}
+
+const veBang = (luoi: LuoiNhap) =>
+  html`<div class="k-scroll" id="bm-bang">
+    <table class="table table-sm k-table k-edit">
+      <thead>
+        <tr>
+          <th class="k-num">#</th>
+          <th>Địa điểm</th>
+          <th>Vật tư / thông số</th>
+          <th>ĐVT</th>
+          <th>Mã EF</th>
+          <th class="k-num">Số hiện tại</th>
+          <th class="k-num">Số mới</th>
+          <th class="k-num">Thay đổi</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${luoi.dong.map((line, at) => {
+          const { id, ef_code } = line
+          const conflict = luoi.xungDot.has(id)
+          const changed = daDoi(luoi, line)
+          return html`<tr
+            class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
+          >
+            <td class="k-num text-secondary">${at + 1}</td>
+            <td>${line.dia_diem_ten || '—'}</td>
+            <td>
+              <b>${line.ten_vat_tu}</b>
+              ${line.san_pham_ma ? html`<small class="d-block text-secondary">${line.san_pham_ma}</small>` : nothing}
+            </td>
+            <td>${line.don_vi}</td>
+            <td>
+              ${
+                ef_code
+                  ? html`<span class="font-monospace">${ef_code}</span>`
+                  : line.loai_dong === 'THAM_CHIEU'
+                    ? TP.nhan('tham chiếu', 'mo')
+                    : TP.nhan('thiếu EF', 'canh-bao')
+              }
+            </td>
+            <td class="k-num">${soHienTai(line)}</td>
+            <td>
+              <input
+                class="form-control form-control-sm text-end"
+                style="min-width:7rem"
+                inputmode="decimal"
+                autocomplete="off"
+                aria-label=${`Số mới, ${line.ten_vat_tu ?? ''}, ${line.dia_diem_ten ?? ''}`}
+                data-dong=${id}
+                .value=${luoi.nhap.get(id) ?? ''}
+                @keydown=${diChuyen}
+                @input=${({ target }: Event) => {
+                  go(luoi, id, (target as HTMLInputElement).value)
+                  redraw()
+                }}
+                @paste=${(event: ClipboardEvent) => {
+                  const done = dan(luoi, at, event.clipboardData?.getData('text') ?? '')
+                  if (!done) return
+                  event.preventDefault()
+                  const beyond = done.vuot ? ` · ${done.vuot} dòng vượt quá bảng nên bỏ qua` : ''
+                  BM.thongBao(`Đã dán ${done.dan} dòng${beyond}`)
+                }}
+              />
+            </td>
+            <td class="k-num">
+              ${mucDoi(line.so_luong, luoi.nhap.get(id))}
+              ${
+                conflict
+                  ? html`<button
+                      type="button"
+                      class="btn btn-link btn-sm"
+                      @click=${() => {
+                        laySoCuaHo(luoi, [id])
+                        redraw()
+                      }}
+                    >
+                      Lấy số của họ
+                    </button>`
+                  : nothing
+              }
+            </td>
+          </tr>`
+        })}
+      </tbody>
+    </table>
+  </div>`
+
+const ten = ({ ten, uid }: TemplatePresence) => ten || uid
+
+export async function moNhapSoLieu(ctx: NguCanh, id: number) {
+  const template = ctx.bieuMauDS?.find((one) => one.id === id)
+  if (!template) return
+  let lines: ListedLine[]
+  try {
+    lines = await ctx.cho(() => api.bieuMau.dong(id))
+  } catch (error) {
+    return showToast(reasonOf(error), 'error')
+  }
+  const luoi = moLuoi(lines, boDo.get(id))
+  let restored = luoi.daGo.size
+  let others: TemplatePresence[] = []
+  /** Lines that followed the server since the notes were last answered. */
+  const followed = new Set<number>()
+  let changedBelow = false
+
+  let planned: ReturnType<typeof setTimeout> | undefined
+  async function kiemTraDoiNgoai() {
+    planned = undefined
+    changedBelow = true
+    try {
+      for (const line of dongBo(luoi, await api.bieuMau.dong(id))) followed.add(line)
+    } catch {
+      return // the next change tries again
+    }
+    redraw()
+  }
+
+  const veCanhBao = () => html`
+    ${
+      restored
+        ? TP.ghiChu(
+            html`${restored} ô bạn nhập lần trước nhưng chưa ghi vẫn còn trong bảng.
+              <button
+                type="button"
+                class="btn btn-link p-0 align-baseline"
+                id="bm-bo-nhap-do"
+                @click=${() => {
+                  Object.assign(luoi, moLuoi(luoi.dong))
+                  restored = 0
+                  redraw()
+                }}
+              >
+                Trở về số hiện tại
+              </button>`,
+          )
+        : nothing
+    }
+    ${
+      luoi.xungDot.size
+        ? TP.ghiChu(
+            html`${luoi.xungDot.size} ô bạn đang sửa vừa bị người khác đổi. Số của bạn vẫn được giữ nguyên. Dòng tô đỏ ở
+              bảng dưới là những ô đó — đối chiếu rồi bấm Lấy số của họ nếu số kia mới đúng.
+              <button
+                type="button"
+                class="btn btn-sm btn-outline-danger"
+                id="bm-lay-tat-ca"
+                @click=${() => {
+                  laySoCuaHo(luoi)
+                  followed.clear()
+                  redraw()
+                }}
+              >
+                Lấy tất cả số mới
+              </button>`,
+            'loi',
+          )
+        : nothing
+    }
+    ${
+      followed.size
+        ? TP.ghiChu(
+            `${followed.size} dòng vừa được người khác cập nhật và đã tự đồng bộ vào bảng (bạn chưa sửa những dòng đó).`,
+          )
+        : nothing
+    }
+  `
+
+  const capNhatTomTat = () => {
+    const changed = thayDoi(luoi).length
+    const conflicts = luoi.xungDot.size ? ` · ${luoi.xungDot.size} ô người khác cũng đổi` : ''
+    return changed ? `${changed} dòng thay đổi${conflicts}` : 'Chưa có thay đổi'
+  }
+
+  let stopPresence = () => {}
+  BM.mo({
+    tieuDe: template.ten,
+    phu: template.ma,
+    rong: true,
+    than: () =>
+      html`<div id="bm-canh-bao">${veCanhBao()}</div>
+        ${
+          luoi.dong.length
+            ? veBang(luoi)
+            : TP.trong('Biểu mẫu chưa có dòng nào', 'Kỳ báo cáo không có dòng LCI thuộc lớp và nhóm của biểu mẫu này.')
+        }
+        <label class="d-block mt-3"
+          ><span class="form-label">Ghi chú cho lần nhập này</span
+          ><input class="form-control" id="bm-ghi-chu" autocomplete="off"
+        /></label>`,
+    chan: () =>
+      html`<span id="bm-tom-tat" class="fw-semibold">${capNhatTomTat()}</span
+        ><span id="bm-nguoi-khac" class="text-secondary"
+          >${others.length ? `👥 Đang cùng nhập: ${others.map(ten).join(', ')}` : nothing}</span
+        >`,
+    nut: [
+      { nhan: 'Đóng', id: 'ht-dong' },
+      { nhan: 'Xem lại để ghi', kieu: 'chinh', id: 'bm-ghi' },
+    ],
+    sauKhiMo(dialog) {
+      dialog.querySelector('#bm-ghi')!.addEventListener('click', () => xemTruocVaGhi(ctx, template, luoi))
+      ctx.dangSua = () => void (planned ??= setTimeout(() => void kiemTraDoiNgoai(), TOGETHER))
+      stopPresence = api.bieuMau.coMat(id, (present) => {
+        others = present
+        redraw()
+      })
+    },
+    khiDong() {
+      clearTimeout(planned)
+      ctx.dangSua = null
+      stopPresence()
+      if (thayDoi(luoi).length) boDo.set(id, luoi)
+      else boDo.delete(id)
+      if (changedBelow) void ctx.veLai()
+    },
+  })
+}
+
+export function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) {
+  const changes = thayDoi(luoi).map((line) => ({ line, moi: TI.docSo(luoi.nhap.get(line.id)) }))
+  if (!changes.length) return
+  const wrong = changes.filter(({ moi }) => Number.isNaN(moi))
+  if (wrong.length) {
+    const names = wrong.slice(0, 3).map(({ line }) => line.ten_vat_tu)
+    return BM.thongBao(`${wrong.length} ô không phải số: ${names.join(', ')}`, 'loi')
+  }
+  const note = typed('bm-ghi-chu') || null
+  BM.dong()
+
+  async function write(button: HTMLButtonElement) {
+    const mine = BM.dangMo
+    button.disabled = true
+    BM.thongBao('Đang ghi…')
+    try {
+      const report = await api.bieuMau.ghi(
+        template.id,
+        changes.map(({ line, moi }) => ({ id: line.id, so_luong: moi, cu: line.so_luong ?? null })),
+        note,
+      )
+      const left = new Set(report.xung_dot)
+      for (const { line } of changes) if (!left.has(line.id)) luoi.daGo.delete(line.id)
+      if (!left.size) boDo.delete(template.id)
+      if (BM.dangMo === mine) BM.dong()
+      const before = ctx.ketQua
+      await ctx.tinhLai(false)
+      const skipped = report.bo_qua ? `, bỏ qua ${report.bo_qua} dòng không đổi giá trị` : ''
+      const again = ctx.ketQua === before ? '' : ' Kết quả CFP đã được tính lại.'
+      const kept = changes.filter(({ line }) => left.has(line.id)).map(({ line }) => line.ten_vat_tu)
+      BM.mo({
+        tieuDe: 'Đã chốt số liệu',
+        phu: template.ma,
+        than: html`<p>Đã ghi ${report.da_ghi} dòng${skipped}.${again}</p>
+          ${
+            kept.length
+              ? TP.ghiChu(
+                  `${kept.length} dòng vừa bị người khác đổi nên chưa ghi: ${kept.join(', ')}. Số của bạn vẫn còn: mở lại biểu mẫu để đối chiếu.`,
+                  'canh-bao',
+                )
+              : nothing
+          }
+          <p class="text-secondary m-0">Xem lại chi tiết tại màn hình Lịch sử &amp; nhật ký.</p>`,
+      })
+    } catch (error) {
+      console.error(error)
+      button.disabled = false
+      if (BM.dangMo === mine) BM.thongBao(reasonOf(error), 'loi')
+      else showToast(reasonOf(error), 'error')
+    }
+  }
+
+  BM.mo({
+    tieuDe: 'Xác nhận chốt số liệu',
+    phu: `${template.ma} · ${changes.length} dòng thay đổi`,
+    rong: true,
+    than: html`${TP.ghiChu(
+        `Sau khi ghi, kết quả CFP sẽ được tính lại. Mọi dòng dưới đây được ghi vào nhật ký kèm giá trị cũ và mới, mã biểu mẫu ${template.ma}${note ? ` và ghi chú "${note}"` : ''}.`,
+        'canh-bao',
+      )}
+      <div style="max-height:46vh;overflow:auto">
+        ${TP.bang(
+          [
+            { nhan: 'Địa điểm', lay: ({ line }) => line.dia_diem_ten || '—' },
+            { nhan: 'Vật tư', lay: ({ line }) => html`<b>${line.ten_vat_tu}</b>` },
+            { nhan: 'ĐVT', lay: ({ line }) => line.don_vi },
+            { nhan: 'Cũ', so: true, lay: ({ line }) => soHienTai(line) },
+            { nhan: 'Mới', so: true, lay: ({ moi }) => (moi === null ? '—' : html`<b>${TI.soLuong(moi)}</b>`) },
+            { nhan: 'Chênh', so: true, lay: ({ line, moi }) => mucDoi(line.so_luong, moi) },
+          ],
+          changes,
+          { cuon: false, thap: true },
+        )}
+      </div>`,
+    nut: [
+      { nhan: 'Quay lại', id: 'ht-dong' },
+      { nhan: `Ghi ${changes.length} dòng`, kieu: 'chinh', id: 'bm-xac-nhan' },
+    ],
+    sauKhiMo(dialog) {
+      const button = dialog.querySelector<HTMLButtonElement>('#bm-xac-nhan')!
+      button.addEventListener('click', () => void write(button))
+    },
+  })
+}

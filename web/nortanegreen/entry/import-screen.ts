@@ -1,0 +1,324 @@
+// Inventory lines from a spreadsheet in three steps: the file, its columns, and what each row would become.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { choices } from '#components/choices'
+import { reasonOf } from '#components/dialog'
+import { drawNow, redraw, typed } from '#components/screens'
+import { api } from '#nortanegreen/api/api'
+import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nortanegreen/api/contract'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+
+interface NhapExcel {
+  tep: ImportFile
+  cauTruc: { sheet: ImportSheet[] }
+  sheetChon?: string
+  anhXa?: Record<string, number>
+  /** The sheet that the mapping belongs to. */
+  anhXaCua?: string
+  phanTich: ImportAnalysis | null
+  lop?: string
+  nguonImport?: string
+}
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    nhap?: NhapExcel
+    truongDich?: ImportField[]
+    maSanPham?: string[]
+  }
+}
+
+const LOP_NHAP = [
+  { value: 'NM_NGUON', label: 'Nhà máy – gắn trực tiếp theo sản phẩm' },
+  { value: 'NM_DUNG_CHUNG', label: 'Nhà máy – dùng chung, phân bổ tại địa điểm' },
+  { value: 'NT_VAT_TU', label: 'Nông trường – vật tư (phân bổ toàn hệ)' },
+  { value: 'NT_HOAT_DONG', label: 'Nông trường – hoạt động (phân bổ toàn hệ)' },
+]
+const QUY_TAC: Record<string, string> = { NM_NGUON: 'TRUC_TIEP', NM_DUNG_CHUNG: 'KHOI_LUONG_THEO_DIA_DIEM' }
+
+/** More rows make old computers slow; all are written. */
+const MOST = 500
+
+const tenTep = (path: unknown) => String(path).split(/[\\/]/).at(-1)!
+
+/** What the last try of each step said; gone when the screen is opened again. */
+const loi = { doc: '', phanTich: '' }
+let ketQuaGhi: { noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
+
+async function chonTep(ctx: NguCanh) {
+  const tep = await api.tep.chonTepNhap()
+  if (!tep) return
+  loi.doc = ''
+  try {
+    const cauTruc = await ctx.cho(() => api.nhap.docCauTruc(tep))
+    ctx.nhap = { tep, cauTruc, sheetChon: cauTruc.sheet[0]?.ten, phanTich: null }
+    loi.phanTich = ''
+    ketQuaGhi = null
+  } catch (error) {
+    loi.doc = `Không đọc được tệp: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+async function phanTich(ctx: NguCanh, nhap: NhapExcel, sheet: ImportSheet) {
+  const lop = (nhap.lop = typed('chon-lop'))
+  nhap.nguonImport = typed('nguon-import') || tenTep(nhap.tep)
+  try {
+    nhap.phanTich = await ctx.cho(() =>
+      api.nhap.phanTich(nhap.tep, {
+        sheet: sheet.ten,
+        dong_tieu_de: sheet.dong_tieu_de,
+        anh_xa: nhap.anhXa!,
+        lop,
+        quy_tac_phan_bo: QUY_TAC[lop] ?? 'KHOI_LUONG',
+        dia_diem_mac_dinh: typed('dia-diem-md') || null,
+        ma_san_pham: ctx.maSanPham ?? [],
+      }),
+    )
+    loi.phanTich = ''
+  } catch (error) {
+    nhap.phanTich = null
+    loi.phanTich = `Không phân tích được: ${reasonOf(error)}`
+  }
+  ketQuaGhi = null
+  drawNow()
+  document.getElementById('khu-buoc3')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+}
+
+async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
+  const thay_the = (document.getElementById('thay-the') as HTMLInputElement).checked
+  try {
+    const report = await ctx.cho(() =>
+      api.nhap.ghi(ctx.duAnId!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
+    )
+    const { dia_diem_moi: sites, san_pham_thieu: missing } = report
+    const parts = [
+      `Đã ghi ${report.da_them} dòng.`,
+      sites.length && `Tạo mới ${sites.length} địa điểm: ${sites.join(', ')}.`,
+      missing.length &&
+        `Lưu ý: ${missing.length} mã sản phẩm không khớp danh mục (${missing.join(', ')}); các dòng đó chưa gắn được sản phẩm.`,
+      'Bấm "Tính lại" trên thanh trên để cập nhật kết quả CFP.',
+    ]
+    ketQuaGhi = { noiDung: parts.filter(Boolean).join(' '), kieu: missing.length ? 'canh-bao' : '', xong: true }
+  } catch (error) {
+    ketQuaGhi = { noiDung: `Ghi thất bại: ${reasonOf(error)}`, kieu: 'loi', xong: false }
+  }
+  redraw()
+}
+
+function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
+  const { sheet: sheets } = nhap.cauTruc
+  const sheet = sheets.find(({ ten }) => ten === nhap.sheetChon) ?? sheets[0]
+  if (!sheet) return TP.ghiChu('Tệp không có sheet nào đọc được.', 'canh-bao')
+  if (nhap.anhXaCua !== sheet.ten) Object.assign(nhap, { anhXa: { ...sheet.goi_y }, anhXaCua: sheet.ten })
+  const anhXa = nhap.anhXa!
+  const columns = sheet.cot.map(({ chi_so, chu_cai, tieu_de }) => ({
+    value: String(chi_so),
+    label: `${chu_cai} · ${tieu_de}`,
+  }))
+  return keyed(
+    sheet, // another sheet or file begins with its own suggestions
+    TP.the(
+      'Bước 2 — Ánh xạ cột',
+      html`<label class="d-block mb-3"
+          ><span class="form-label">Sheet nguồn</span
+          ><select
+            class="form-select"
+            id="chon-sheet"
+            @change=${({ target }: Event) => {
+              Object.assign(nhap, {
+                sheetChon: (target as HTMLSelectElement).value,
+                anhXaCua: undefined,
+                phanTich: null,
+              })
+              loi.phanTich = ''
+              redraw()
+            }}
+          >
+            ${choices(
+              sheets.map(({ ten }) => ten),
+              sheet.ten,
+            )}
+          </select></label
+        >
+        ${TP.ghiChu(
+          `Sheet ${sheet.ten}: ${sheet.so_dong} dòng, dòng tiêu đề nhận được là dòng ${sheet.dong_tieu_de ?? '?'}. Hệ thống đã gợi ý sẵn ánh xạ theo tên cột; hãy kiểm tra lại trước khi phân tích.`,
+        )}
+        <div class="row g-3">
+          <div class="col-12 col-lg-6">
+            <table class="table k-table k-edit">
+              <thead>
+                <tr>
+                  <th>Trường dữ liệu</th>
+                  <th>Cột trong tệp</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${ctx.truongDich?.map(
+                  ({ ma, nhan, bat_buoc }) =>
+                    html`<tr>
+                      <td>${nhan} ${bat_buoc ? TP.nhan('bắt buộc', 'loi') : nothing}</td>
+                      <td>
+                        <select
+                          class="form-select form-select-sm chon-cot"
+                          data-truong=${ma}
+                          aria-label=${`Cột cho ${nhan}`}
+                          @change=${({ target }: Event) => {
+                            const { value } = target as HTMLSelectElement
+                            if (value) anhXa[ma] = Number(value)
+                            else delete anhXa[ma]
+                            redraw()
+                          }}
+                        >
+                          ${choices(columns, String(anhXa[ma] ?? ''), '— không dùng —')}
+                        </select>
+                      </td>
+                    </tr>`,
+                )}
+              </tbody>
+            </table>
+          </div>
+          <div class="col-12 col-lg-6 d-grid gap-3 align-content-start">
+            <label
+              ><span class="form-label">Lớp dữ liệu gán cho toàn bộ dòng nhập</span
+              ><select class="form-select" id="chon-lop">
+                ${choices(LOP_NHAP)}
+              </select></label
+            >
+            <label
+              ><span class="form-label">Địa điểm mặc định khi cột địa điểm để trống</span
+              ><input class="form-control" id="dia-diem-md" autocomplete="off" placeholder="ví dụ: Nhà máy Veloa"
+            /></label>
+            <label
+              ><span class="form-label">Đánh dấu nguồn nhập (để nhập lại không bị nhân đôi)</span
+              ><input class="form-control" id="nguon-import" autocomplete="off" .defaultValue=${tenTep(nhap.tep)}
+            /></label>
+            <div>
+              <button
+                type="button"
+                class="btn btn-primary"
+                id="nut-phan-tich"
+                @click=${() => void phanTich(ctx, nhap, sheet)}
+              >
+                Phân tích dữ liệu
+              </button>
+            </div>
+          </div>
+        </div>
+        <h3 class="h6 mt-3">Xem trước dữ liệu</h3>
+        ${TP.bang(
+          sheet.cot.map(({ chu_cai, tieu_de }) => ({
+            nhan: `${chu_cai} · ${tieu_de}`,
+            lay: (row: Record<string, unknown>) => String(row[chu_cai] ?? '').slice(0, 40),
+          })),
+          sheet.xem_truoc,
+          { thap: true },
+        )}`,
+    ),
+  )
+}
+
+function veBuoc3(ctx: NguCanh, nhap: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
+  return TP.the(
+    'Bước 3 — Kết quả phân tích',
+    html`${TP.hangSo(
+        TP.oSo('Dòng hợp lệ', TI.so(tom_tat.so_dong_hop_le), { mau: 'dat' }),
+        TP.oSo('Dòng lỗi', TI.so(tom_tat.so_dong_loi), { mau: tom_tat.so_dong_loi ? 'loi' : '' }),
+        TP.oSo('Cảnh báo', TI.so(tom_tat.so_canh_bao), { mau: tom_tat.so_canh_bao ? 'canh-bao' : '' }),
+        TP.oSo('Thiếu mã EF', TI.so(tom_tat.thieu_ef), {
+          mau: tom_tat.thieu_ef ? 'canh-bao' : '',
+          chuThich: 'Dòng thiếu EF sẽ không vào CFP',
+        }),
+      )}
+      ${
+        loi.length
+          ? html`${TP.ghiChu(
+              `${loi.length} dòng bị loại vì lỗi dữ liệu. Các dòng này sẽ không được ghi. Sửa trong tệp nguồn rồi nhập lại nếu chúng trọng yếu.`,
+              'canh-bao',
+            )}${TP.bang(
+              [
+                { nhan: 'Dòng', so: true, lay: (one) => one.dong },
+                { nhan: 'Vật tư', lay: (one) => one.ten_vat_tu || '—' },
+                { nhan: 'Vấn đề', lay: (one) => one.thong_bao },
+              ],
+              loi,
+              { thap: true },
+            )}`
+          : nothing
+      }
+      <h3 class="h6 mt-3">Dòng sẽ được ghi (${dong.length})</h3>
+      ${TP.bang(
+        [
+          { nhan: 'Dòng', so: true, lay: (one) => one.dong_nguon },
+          { nhan: 'Địa điểm', lay: (one) => one.dia_diem || '—' },
+          { nhan: 'Nhóm', lay: (one) => one.nhom || '—' },
+          { nhan: 'Vật tư', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
+          { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
+          { nhan: 'ĐVT', lay: (one) => one.don_vi },
+          { nhan: 'Mã EF', ma: true, lay: (one) => one.ef_code || '—' },
+          { nhan: 'Sản phẩm', lay: (one) => one.ma_san_pham || 'dùng chung' },
+          {
+            nhan: 'Cảnh báo',
+            lay: (one) => (one.canh_bao.length ? TP.nhan(one.canh_bao.join('; '), 'canh-bao') : ''),
+          },
+        ],
+        dong.slice(0, MOST),
+        { thap: true, trongText: 'Không có dòng nào để ghi.' },
+      )}
+      <label class="form-check my-3"
+        ><input class="form-check-input" type="checkbox" id="thay-the" checked /> Xóa dữ liệu đã nhập trước đó từ cùng
+        nguồn</label
+      >
+      <button
+        type="button"
+        class="btn btn-primary"
+        id="nut-ghi"
+        ?disabled=${!dong.length || ketQuaGhi?.xong}
+        @click=${() => void ghi(ctx, nhap)}
+      >
+        Ghi ${dong.length} dòng vào kỳ báo cáo
+      </button>
+      <div id="ket-qua-ghi" class="mt-3" role="status">
+        ${ketQuaGhi ? TP.ghiChu(ketQuaGhi.noiDung, ketQuaGhi.kieu) : nothing}
+      </div>`,
+  )
+}
+
+export const nhapExcel: ManHinh = {
+  async nap(ctx) {
+    if (!document.getElementById('nut-chon-tep')) {
+      Object.assign(loi, { doc: '', phanTich: '' })
+      ketQuaGhi = null
+    }
+    const [fields, products] = await Promise.all([api.nhap.truongDich(), api.danhMuc.sanPham(ctx.duAnId!)])
+    ctx.truongDich = fields
+    ctx.maSanPham = products.map(({ ma }) => ma)
+  },
+  ve(ctx) {
+    const { nhap } = ctx
+    return html`${TP.ghiChu(
+        'Quy trình ba bước: chọn tệp → ánh xạ cột → xem kết quả phân tích rồi mới ghi. Hệ thống không bao giờ ghi thẳng vào cơ sở dữ liệu trước khi bạn nhìn thấy số dòng hợp lệ, dòng lỗi và cảnh báo.',
+      )}
+      ${TP.the(
+        'Bước 1 — Chọn tệp nguồn',
+        html`<div class="k-bar align-items-center">
+          <button type="button" class="btn btn-primary" id="nut-chon-tep" @click=${() => void chonTep(ctx)}>
+            Chọn tệp Excel…
+          </button>
+          <span id="ten-tep" class="text-break">${nhap ? String(nhap.tep) : 'chưa chọn tệp'}</span>
+        </div>`,
+      )}
+      <div id="khu-buoc2">${loi.doc ? TP.ghiChu(loi.doc, 'loi') : nothing}${nhap ? veBuoc2(ctx, nhap) : nothing}</div>
+      <div id="khu-buoc3">
+        ${
+          loi.phanTich
+            ? TP.ghiChu(loi.phanTich, 'loi')
+            : nhap?.phanTich
+              ? keyed(nhap.phanTich, veBuoc3(ctx, nhap, nhap.phanTich))
+              : nothing
+        }
+      </div>`
+  },
+}

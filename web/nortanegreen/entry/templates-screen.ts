@@ -1,0 +1,201 @@
+// Entry templates: which slice of the inventory each data owner fills in, and how far it is.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import type { EntryTemplate } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import type { TemplateSummary } from '#nortanegreen/api/contract'
+import { NHAN_LOP } from '#nortanegreen/inventory/layer-labels'
+import { luaChon } from '#nortanegreen/ui/choices'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import { publish } from '#utils/modules'
+import { moNhapSoLieu } from './entry-grid'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    bieuMauDS?: TemplateSummary[]
+  }
+}
+
+const NHAN_TAN_SUAT: Record<string, string> = { THANG: 'Tháng', QUY: 'Quý', NAM: 'Năm' }
+
+export async function moFormBieuMau(ctx: NguCanh, id?: number) {
+  const template = ctx.bieuMauDS?.find((one) => one.id === id)
+  const period = ctx.duAnId!
+  let groups: string[]
+  try {
+    groups = [...new Set(Object.values(await api.bieuMau.nhomCoSan(period)).flat())].sort()
+  } catch (error) {
+    return showToast(reasonOf(error), 'error')
+  }
+  const shownGroups = template?.nhom.join(', ') || null
+  const saved = await BM.moForm({
+    tieuDe: template ? 'Sửa biểu mẫu' : 'Thêm biểu mẫu thu thập',
+    phu: template?.ma,
+    rong: true,
+    truong: [
+      {
+        ma: 'ma',
+        nhan: 'Mã biểu mẫu',
+        batBuoc: true,
+        giaTri: template?.ma,
+        goiY: 'Dùng mã của đơn vị tư vấn, ví dụ BM-CFP-NT-03',
+      },
+      { ma: 'ten', nhan: 'Nội dung thu thập', batBuoc: true, giaTri: template?.ten },
+      {
+        ma: 'lop',
+        nhan: 'Lớp dữ liệu',
+        kieu: 'select',
+        batBuoc: true,
+        giaTri: template?.lop[0],
+        chon: luaChon(NHAN_LOP),
+        goiY: 'Muốn gộp nhiều lớp thì sửa trực tiếp trong cơ sở dữ liệu',
+      },
+      {
+        ma: 'ky_thu_thap',
+        nhan: 'Tần suất thu thập',
+        kieu: 'select',
+        giaTri: template?.ky_thu_thap,
+        chon: [{ gt: '', nhan: '— chưa xác định —' }, ...luaChon(NHAN_TAN_SUAT)],
+      },
+      {
+        ma: 'nhom',
+        nhan: 'Nhóm dữ liệu',
+        rongHet: true,
+        giaTri: shownGroups,
+        danhSach: groups,
+        goiY: 'Nhiều nhóm cách nhau bằng dấu phẩy. Để trống nghĩa là mọi nhóm của lớp.',
+      },
+      {
+        ma: 'evidence_ma',
+        nhan: 'Mã bằng chứng',
+        giaTri: template?.evidence_ma,
+        goiY: 'Mã EV-xx trong ma trận bằng chứng',
+      },
+      { ma: 'chu_du_lieu', nhan: 'Chủ dữ liệu', giaTri: template?.chu_du_lieu },
+      {
+        ma: 'chung_tu',
+        nhan: 'Chứng từ đối chiếu',
+        rongHet: true,
+        giaTri: template?.chung_tu,
+        goiY: 'Tổ chức thẩm tra sẽ xin đúng những chứng từ này khi lấy mẫu',
+      },
+      { ma: 'mo_ta', nhan: 'Mô tả', kieu: 'textarea', rongHet: true, giaTri: template?.mo_ta },
+      {
+        ma: 'thu_tu',
+        nhan: 'Thứ tự hiển thị',
+        kieu: 'number',
+        giaTri: template ? template.thu_tu : (ctx.bieuMauDS?.length ?? 0),
+      },
+    ],
+    async luu(values) {
+      const typed = String(values.nhom ?? '')
+      const fields = {
+        ...values,
+        lop: [String(values.lop)],
+        // A group's own name may have a comma.
+        nhom:
+          template && values.nhom === shownGroups
+            ? template.nhom
+            : typed
+                .split(',')
+                .map((name) => name.trim())
+                .filter(Boolean),
+      } as Partial<EntryTemplate>
+      if (template) await api.bieuMau.sua(template.id, fields, { du_an_id: period, goc: template })
+      else await api.bieuMau.them(period, fields)
+    },
+  })
+  if (saved) await ctx.veLai()
+}
+
+async function napChuan(ctx: NguCanh) {
+  try {
+    const { da_them } = await ctx.cho(() => api.bieuMau.napChuan(ctx.duAnId!))
+    showToast(da_them ? `Đã thêm ${da_them} biểu mẫu.` : 'Kỳ này đã có đủ bộ biểu mẫu chuẩn.')
+  } catch (error) {
+    showToast(reasonOf(error), 'error')
+  }
+  await ctx.veLai()
+}
+
+const tienDo = (one: TemplateSummary) =>
+  html`<span class="text-nowrap">${one.so_dong_da_nhap}/${one.so_dong} · ${TI.pct(one.ty_le_hoan_thanh, 0)}</span>
+    <div class="progress" style="height:.4rem;min-width:6rem" aria-hidden="true">
+      <div class="progress-bar" style="width:${one.ty_le_hoan_thanh * 100}%"></div>
+    </div>`
+
+export const bieuMau: ManHinh = {
+  async nap(ctx) {
+    ctx.bieuMauDS = await api.bieuMau.danhSach(ctx.duAnId!)
+  },
+  ve(ctx) {
+    const templates = ctx.bieuMauDS ?? []
+    return TP.the(
+      'Biểu mẫu thu thập số liệu',
+      TP.bang(
+        [
+          { nhan: 'Mã', lay: (one) => html`<b class="text-nowrap">${one.ma}</b>` },
+          { nhan: 'Nội dung thu thập', lay: (one) => one.ten },
+          {
+            nhan: 'Lớp dữ liệu',
+            nho: true,
+            lay: (one) => [
+              one.lop.map((layer) => NHAN_LOP[layer] ?? layer).join(', '),
+              one.nhom.length ? html`<small class="d-block">${one.nhom.join(', ')}</small>` : '',
+            ],
+          },
+          { nhan: 'Tần suất', lay: (one) => NHAN_TAN_SUAT[one.ky_thu_thap ?? ''] ?? '—' },
+          { nhan: 'Chủ dữ liệu', nho: true, lay: (one) => one.chu_du_lieu || '—' },
+          { nhan: 'Đã nhập', lay: tienDo },
+          {
+            nhan: 'Thiếu EF',
+            so: true,
+            lay: (one) => (one.so_dong_thieu_ef ? TP.nhan(one.so_dong_thieu_ef, 'canh-bao') : 0),
+          },
+          {
+            nhan: '',
+            cuoi: true,
+            lay: ({ id }) =>
+              html`<button
+                  type="button"
+                  class="btn btn-link"
+                  data-mo-bm=${id}
+                  @click=${() => void moNhapSoLieu(ctx, id)}
+                >
+                  Nhập số liệu</button
+                ><button
+                  type="button"
+                  class="btn btn-link"
+                  data-sua-bm=${id}
+                  @click=${() => void moFormBieuMau(ctx, id)}
+                >
+                  Sửa
+                </button>`,
+          },
+        ],
+        templates,
+        { trongText: 'Chưa có biểu mẫu. Thêm bộ chuẩn để bắt đầu, hoặc tự thêm từng biểu mẫu.' },
+      ),
+      {
+        phu: `${templates.length} biểu mẫu`,
+        khit: true,
+        hanhDong: html`<button
+            type="button"
+            class="btn btn-sm btn-outline-secondary"
+            id="nap-bm-chuan"
+            @click=${() => void napChuan(ctx)}
+          >
+            Thêm bộ biểu mẫu chuẩn</button
+          ><button type="button" class="btn btn-sm btn-primary" id="them-bm" @click=${() => void moFormBieuMau(ctx)}>
+            Thêm biểu mẫu
+          </button>`,
+      },
+    )
+  },
+}
+
+publish({ MH_BM: { bieuMau, NHAN_LOP } })

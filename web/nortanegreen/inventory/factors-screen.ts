@@ -1,0 +1,268 @@
+// The enterprise's library of emission factors, and the period's factors that were derived from several others.
+import { html } from 'lit-html'
+import { redraw, typed } from '#components/screens'
+import { api } from '#nortanegreen/api/api'
+import type { NhomTruong } from '#nortanegreen/ui/form-kit'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { type Cot, TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import { veHeSoDanXuat } from './derived-factors'
+import { xoaBanGhi } from './records'
+
+type Factor = Awaited<ReturnType<typeof api.danhMuc.heSo>>[number]
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    heSoDS?: Factor[]
+  }
+}
+
+const CAP_DQI = [
+  'A1 – cơ quan có thẩm quyền',
+  'A2 – nguồn chính phủ',
+  'B – cơ sở dữ liệu thương mại',
+  'C – hồ sơ nội bộ',
+]
+
+const groups = (library: readonly Factor[], factor?: Factor): NhomTruong[] => [
+  {
+    tieuDe: 'Nhận dạng',
+    truong: [
+      {
+        ma: 'ma',
+        nhan: 'Mã hệ số',
+        batBuoc: true,
+        giaTri: factor?.ma,
+        goiY: 'Tiền tố quyết định phạm vi: EF-FUEL → Scope 1, EF-ENE → Scope 2, EF-BIO → sinh học, còn lại Scope 3',
+      },
+      { ma: 'nguon_phat_thai', nhan: 'Nguồn phát thải', batBuoc: true, giaTri: factor?.nguon_phat_thai },
+      {
+        ma: 'danh_muc',
+        nhan: 'Danh mục',
+        giaTri: factor?.danh_muc,
+        danhSach: [...new Set(library.flatMap(({ danh_muc }) => danh_muc || []))].sort(),
+        goiY: 'Danh mục Logic, Tham số và Kịch bản không được cộng vào CFP',
+      },
+      { ma: 'phan_loai', nhan: 'Phân loại dữ liệu', giaTri: factor?.phan_loai },
+    ],
+  },
+  {
+    tieuDe: 'Giá trị',
+    truong: [
+      {
+        ma: 'gia_tri',
+        nhan: 'Giá trị hệ số',
+        kieu: 'number',
+        giaTri: factor?.gia_tri,
+        goiY: 'Để trống nếu chưa có — dòng dùng mã này sẽ bị loại khỏi CFP, không tính là 0',
+      },
+      {
+        ma: 'don_vi',
+        nhan: 'Đơn vị mẫu số',
+        batBuoc: true,
+        giaTri: factor?.don_vi,
+        goiY: 'Phải trùng đơn vị ghi trên dòng LCI',
+      },
+      {
+        ma: 'gwp',
+        nhan: 'Phiên bản GWP',
+        giaTri: factor?.gwp || 'GWP100',
+        danhSach: ['GWP100', 'GWP20'],
+      },
+      {
+        ma: 'bat_dinh_pct',
+        nhan: 'Độ không đảm bảo (%)',
+        kieu: 'number',
+        min: 0,
+        giaTri: factor?.bat_dinh_pct,
+        goiY: 'Để trống thì dùng mức mặc định của kỳ báo cáo',
+      },
+    ],
+  },
+  {
+    tieuDe: 'Nguồn gốc và chất lượng',
+    truong: [
+      { ma: 'nguon_url', nhan: 'Đường dẫn nguồn', rongHet: true, giaTri: factor?.nguon_url },
+      { ma: 'phien_ban', nhan: 'Năm / phiên bản', giaTri: factor?.phien_ban },
+      {
+        ma: 'cap_dqi',
+        nhan: 'Cấp DQI',
+        giaTri: factor?.cap_dqi,
+        danhSach: CAP_DQI,
+        goiY: 'Dùng để suy điểm chất lượng khi chưa chấm thủ công',
+      },
+      { ma: 'pham_vi_dia_ly', nhan: 'Phạm vi địa lý', giaTri: factor?.pham_vi_dia_ly },
+      { ma: 'ranh_gioi', nhan: 'Ranh giới hệ số', giaTri: factor?.ranh_gioi },
+      { ma: 'trang_thai', nhan: 'Trạng thái', giaTri: factor?.trang_thai || 'DANG_DUNG' },
+      { ma: 'ngay_ra_soat', nhan: 'Ngày rà soát', giaTri: factor?.ngay_ra_soat },
+      {
+        ma: 'ghi_chu_ap_dung',
+        nhan: 'Ghi chú áp dụng',
+        kieu: 'textarea',
+        rongHet: true,
+        giaTri: factor?.ghi_chu_ap_dung,
+        goiY: 'Ghi rõ điều kiện áp dụng và giới hạn — nội dung tổ chức thẩm tra sẽ đọc',
+      },
+    ],
+  },
+]
+
+export async function moFormEF(ctx: NguCanh, id: number | null) {
+  const factor = ctx.heSoDS?.find((one) => one.id === id)
+  if (id !== null && !factor) return
+  const enterprise = ctx.duAn?.doanh_nghiep_id
+  const saved = await BM.moForm({
+    tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
+    phu: factor?.ma,
+    rong: true,
+    nhomTruong: groups(ctx.heSoDS ?? [], factor),
+    async luu(values) {
+      if (factor) await api.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })
+      else await api.ghi.them('he_so_phat_thai', values, { doanh_nghiep_id: enterprise })
+    },
+  })
+  if (saved) await ctx.tinhLai(false)
+}
+
+export async function xoaEF(ctx: NguCanh, id: number) {
+  const factor = ctx.heSoDS?.find((one) => one.id === id)
+  if (!factor) return
+  await xoaBanGhi(ctx, 'he_so_phat_thai', id, async () => {
+    const count = (await api.danhMuc.lci(ctx.duAnId!)).filter(({ ef_code }) => ef_code === factor.ma).length
+    const used = count
+      ? ` ${count} dòng LCI trong kỳ này đang dùng mã đó và sẽ bị loại khỏi CFP.`
+      : ' Không có dòng LCI nào trong kỳ này đang dùng.'
+    return {
+      tieuDe: 'Xóa hệ số phát thải',
+      noiDung: `Xóa ${factor.ma} khỏi thư viện của doanh nghiệp?${used}`,
+      nhanDongY: 'Xóa hệ số',
+    }
+  })
+}
+
+/** What passed through each factor in the last result, in kgCO2e. */
+function phatThaiTheoMa({ ketQua }: NguCanh) {
+  const sums = new Map<string, number>()
+  for (const { duoc_tinh, ef_code, phat_thai } of ketQua?.vet_kiem_toan ?? [])
+    if (duoc_tinh && ef_code) sums.set(ef_code, (sums.get(ef_code) ?? 0) + phat_thai)
+  return sums
+}
+
+function nguon({ nguon_url, phien_ban }: Factor) {
+  const address = nguon_url?.trim() ?? ''
+  return /^https?:\/\//i.test(address)
+    ? html`<a href=${address} target="_blank" rel="noopener noreferrer">${phien_ban || 'liên kết'}</a>`
+    : html`<span class="text-secondary">${phien_ban || 'chưa ghi nguồn'}</span>`
+}
+
+const columns = (ctx: NguCanh, usage: Map<string, number>): Cot<Factor>[] => [
+  { nhan: 'Mã EF', ma: true, lay: (one) => one.ma },
+  { nhan: 'Nguồn phát thải', lay: (one) => one.nguon_phat_thai || '—' },
+  { nhan: 'Danh mục', nho: true, lay: (one) => one.danh_muc || '—' },
+  { nhan: 'Đơn vị', lay: (one) => one.don_vi },
+  {
+    nhan: 'Giá trị',
+    so: true,
+    lay: (one) => (one.gia_tri == null ? TP.nhan('chưa có', 'canh-bao') : TI.so(one.gia_tri, 6)),
+  },
+  { nhan: 'GWP', nho: true, lay: (one) => one.gwp || '—' },
+  {
+    nhan: 'Bất định',
+    so: true,
+    lay: (one) => (one.bat_dinh_pct == null ? '—' : `${TI.so(one.bat_dinh_pct, 2)}%`),
+  },
+  { nhan: 'Cấp DQI', nho: true, lay: (one) => one.cap_dqi || '—' },
+  { nhan: 'Nguồn', lay: nguon },
+  {
+    nhan: 'Phát thải trong kỳ',
+    so: true,
+    lay: (one) => (usage.has(one.ma) ? TI.so(usage.get(one.ma)) : html`<span class="text-secondary">không dùng</span>`),
+  },
+  {
+    nhan: '',
+    cuoi: true,
+    lay: ({ id }) =>
+      html`<button type="button" class="btn btn-link" data-sua-ef=${id} @click=${() => void moFormEF(ctx, id)}>
+          Sửa</button
+        ><button type="button" class="btn btn-link text-danger" data-xoa-ef=${id} @click=${() => void xoaEF(ctx, id)}>
+          Xóa
+        </button>`,
+  },
+]
+
+const file: CsvColumn<Factor>[] = [
+  { nhan: 'Mã EF', lay: (one) => one.ma },
+  { nhan: 'Nguồn phát thải', lay: (one) => one.nguon_phat_thai },
+  { nhan: 'Danh mục', lay: (one) => one.danh_muc },
+  { nhan: 'Đơn vị', lay: (one) => one.don_vi },
+  { nhan: 'Giá trị', lay: (one) => one.gia_tri },
+  { nhan: 'GWP', lay: (one) => one.gwp },
+  { nhan: 'Bất định %', lay: (one) => one.bat_dinh_pct },
+  { nhan: 'Cấp DQI', lay: (one) => one.cap_dqi },
+  { nhan: 'Phiên bản', lay: (one) => one.phien_ban },
+  { nhan: 'Nguồn URL', lay: (one) => one.nguon_url },
+  { nhan: 'Ghi chú áp dụng', lay: (one) => one.ghi_chu_ap_dung },
+]
+
+const ticked = (id: string) => !!(document.getElementById(id) as HTMLInputElement | null)?.checked
+
+const tick = (id: string, label: string) =>
+  html`<label class="form-check mb-0"
+    ><input class="form-check-input" type="checkbox" id=${id} @change=${redraw} /> ${label}</label
+  >`
+
+export const heSo: ManHinh = {
+  async nap(ctx) {
+    const id = ctx.duAnId!
+    ;[ctx.heSoDS, ctx.heSoDanXuatDS] = await Promise.all([api.danhMuc.heSo(id), api.danhMuc.heSoDanXuat(id)])
+  },
+  ve(ctx) {
+    const all = ctx.heSoDS ?? []
+    const usage = phatThaiTheoMa(ctx)
+    const [used, without] = [ticked('chi-dang-dung'), ticked('chi-thieu-gia-tri')]
+    const found = TI.loc(all, typed('tim-ef'), ['ma', 'nguon_phat_thai', 'danh_muc', 'don_vi']).filter(
+      (one) => (!used || usage.has(one.ma)) && (!without || one.gia_tri == null),
+    )
+    return html`${TP.the(
+      'Thư viện hệ số phát thải',
+      html`<div class="k-bar align-items-center p-3">
+          <input
+            class="form-control w-auto"
+            type="search"
+            id="tim-ef"
+            aria-label="Tìm hệ số"
+            placeholder="Tìm mã, nguồn, danh mục, đơn vị…"
+            @input=${redraw}
+          />
+          ${tick('chi-dang-dung', 'Chỉ hệ số đang dùng')} ${tick('chi-thieu-gia-tri', 'Chỉ hệ số chưa có giá trị')}
+          <span class="text-secondary" id="dem-ef">${found.length}/${all.length} hệ số</span>
+          <button
+            type="button"
+            class="btn btn-outline-secondary k-push"
+            id="xuat-ef"
+            @click=${() => TI.taiXuong('he-so-phat-thai.csv', TI.sangCSV(all, file))}
+          >
+            Xuất CSV
+          </button>
+        </div>
+        <div id="bang-ef">
+          ${TP.bang(columns(ctx, usage), found, {
+            thap: true,
+            trongText: all.length ? 'Không có hệ số nào khớp bộ lọc.' : 'Thư viện chưa có hệ số nào.',
+          })}
+        </div>`,
+      {
+        khit: true,
+        hanhDong: html`<button
+          type="button"
+          class="btn btn-sm btn-primary"
+          id="them-ef"
+          @click=${() => void moFormEF(ctx, null)}
+        >
+          Thêm hệ số
+        </button>`,
+      },
+    )}${veHeSoDanXuat(ctx)}`
+  },
+}

@@ -1,0 +1,186 @@
+// The lines of the life-cycle inventory: what the footprint is computed from.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw, typed } from '#components/screens'
+import type { ListedLine } from '#nortanegreen/api/contract'
+import type { TrailEntry } from '#nortanegreen/engine/footprint'
+import { chuanHoaTrangThai, duocTinh } from '#nortanegreen/engine/line-states'
+import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
+import { type Cot, TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import { NHAN_LOP } from './layer-labels'
+import { moFormLCI } from './line-form'
+import { napDanhMuc, xoaBanGhi } from './records'
+
+/** More rows make old computers slow. */
+const MOST = 3000
+
+export async function xoaDong(ctx: NguCanh, id: number) {
+  const line = ctx.lciDS.find((one) => one.id === id)
+  if (!line) return
+  await xoaBanGhi(ctx, 'dong_lci', id, () => ({
+    tieuDe: 'Xóa dòng LCI',
+    noiDung: html`Xóa dòng <b>${line.ten_vat_tu}</b> (${TI.soLuong(line.so_luong)} ${line.don_vi}) khỏi kỳ báo cáo? Nội
+      dung dòng vẫn được lưu trong nhật ký nên có thể dựng lại nếu cần.`,
+    nhanDongY: 'Xóa dòng',
+  }))
+}
+
+/** Each line's fate in the last result: counted where a part of it was. */
+function ketQuaDong({ ketQua }: NguCanh) {
+  const found = new Map<string, TrailEntry>()
+  for (const entry of ketQua?.vet_kiem_toan ?? []) {
+    const id = String(entry.id_dong_nguon)
+    if (!found.has(id) || entry.duoc_tinh) found.set(id, entry)
+  }
+  return (line: ListedLine) => {
+    const entry = found.get(String(line.id))
+    return { tinh: entry?.duoc_tinh ?? duocTinh(chuanHoaTrangThai(line.trang_thai)), lyDo: entry?.ly_do_loai }
+  }
+}
+type Fate = ReturnType<typeof ketQuaDong>
+
+export function locDong(
+  lines: readonly ListedLine[],
+  by: { text: string; layer: string; site: string; state: string },
+  fate: Fate,
+) {
+  return TI.loc(lines, by.text, ['ten_vat_tu', 'dia_diem_ten', 'ef_code', 'nhom']).filter(
+    (line) =>
+      (!by.layer || line.lop === by.layer) &&
+      (!by.site || line.dia_diem_ten === by.site) &&
+      (by.state !== 'OK' || fate(line).tinh) &&
+      (by.state !== '!OK' || !fate(line).tinh) &&
+      (by.state !== '!EF' || !line.ef_code),
+  )
+}
+
+const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
+  { nhan: 'Lớp nguồn', nho: true, lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
+  { nhan: 'Địa điểm', nho: true, lay: (one) => one.dia_diem_ten || '—' },
+  { nhan: 'Nhóm', nho: true, lay: (one) => one.nhom },
+  { nhan: 'Vật tư / hoạt động', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
+  { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
+  { nhan: 'ĐVT', lay: (one) => one.don_vi },
+  {
+    nhan: 'Mã EF',
+    ma: true,
+    nho: true,
+    lay: (one) => one.ef_code || (one.loai_dong === 'THAM_CHIEU' ? '—' : TP.nhan('thiếu EF', 'canh-bao')),
+  },
+  { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma ?? 'dùng chung' },
+  {
+    nhan: 'Vào CFP',
+    lay(one) {
+      const { tinh, lyDo } = fate(one)
+      return tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(lyDo ? nhanLyDo(lyDo) : 'Bị loại', 'mo')
+    },
+  },
+  {
+    nhan: '',
+    cuoi: true,
+    lay: ({ id }) =>
+      html`<button type="button" class="btn btn-link" data-sua=${id} @click=${() => void moFormLCI(ctx, id)}>Sửa</button
+        ><button type="button" class="btn btn-link" data-chep=${id} @click=${() => void moFormLCI(ctx, id, true)}>
+          Chép</button
+        ><button type="button" class="btn btn-link text-danger" data-xoa=${id} @click=${() => void xoaDong(ctx, id)}>
+          Xóa
+        </button>`,
+  },
+]
+
+const file: CsvColumn<ListedLine>[] = [
+  { nhan: 'Lớp nguồn', lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
+  { nhan: 'Địa điểm', lay: (one) => one.dia_diem_ten },
+  { nhan: 'Nhóm', lay: (one) => one.nhom },
+  { nhan: 'Vật tư / hoạt động', lay: (one) => one.ten_vat_tu },
+  { nhan: 'Số lượng', lay: (one) => one.so_luong },
+  { nhan: 'Đơn vị', lay: (one) => one.don_vi },
+  { nhan: 'Mã EF', lay: (one) => one.ef_code },
+  { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma },
+  { nhan: 'Quy tắc phân bổ', lay: (one) => one.quy_tac_phan_bo },
+  { nhan: 'Trạng thái', lay: (one) => one.trang_thai },
+  { nhan: 'Mã bằng chứng', lay: (one) => one.evidence_id },
+  { nhan: 'Chứng từ', lay: (one) => one.chung_tu },
+  { nhan: 'Chủ dữ liệu', lay: (one) => one.chu_du_lieu },
+  { nhan: 'Ngày cập nhật', lay: (one) => one.ngay_cap_nhat },
+  { nhan: 'Ghi chú', lay: (one) => one.ghi_chu },
+]
+
+export const duLieuLCI: ManHinh = {
+  nap: napDanhMuc,
+  ve(ctx) {
+    const lines = ctx.lciDS
+    const fate = ketQuaDong(ctx)
+    const by = {
+      text: typed('tim-lci'),
+      layer: typed('loc-lop'),
+      site: typed('loc-dia-diem'),
+      state: typed('loc-trang-thai'),
+    }
+    const found = locDong(lines, by, fate)
+    const layers = [...new Set(lines.map(({ lop }) => lop ?? ''))].filter(Boolean)
+    return html`${TP.ghiChu(
+      html`Sửa số lượng hoặc trạng thái ở đây rồi bấm <b>Tính lại</b> để cập nhật CFP. Mọi thay đổi được ghi nhật ký kèm
+        giá trị trước và sau, phục vụ truy vết khi thẩm tra.`,
+    )}${TP.the(
+      'Kiểm kê vòng đời – dòng dữ liệu nguồn',
+      html`<div class="k-bar align-items-center p-3">
+          <input
+            class="form-control w-auto"
+            type="search"
+            id="tim-lci"
+            aria-label="Tìm dòng LCI"
+            placeholder="Tìm vật tư, địa điểm, mã EF…"
+            @input=${redraw}
+          />
+          <select class="form-select w-auto" id="loc-lop" aria-label="Lớp nguồn" @change=${redraw}>
+            ${choices(
+              layers.map((code) => ({ value: code, label: NHAN_LOP[code] ?? code })),
+              undefined,
+              'Tất cả lớp nguồn',
+            )}
+          </select>
+          <select class="form-select w-auto" id="loc-dia-diem" aria-label="Địa điểm" @change=${redraw}>
+            ${choices([...new Set(ctx.diaDiemDS?.map(({ ten }) => ten))], undefined, 'Mọi địa điểm')}
+          </select>
+          <select class="form-select w-auto" id="loc-trang-thai" aria-label="Trạng thái" @change=${redraw}>
+            <option value="">Mọi trạng thái</option>
+            <option value="OK">Chỉ dòng được tính</option>
+            <option value="!OK">Chỉ dòng bị loại</option>
+            <option value="!EF">Thiếu mã EF</option>
+          </select>
+          <span class="text-secondary" id="dem-lci"
+            >${found.length}/${lines.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
+          >
+          <button
+            type="button"
+            class="btn btn-outline-secondary k-push"
+            id="xuat-lci"
+            @click=${() => TI.taiXuong('du-lieu-lci.csv', TI.sangCSV(found, file))}
+          >
+            Xuất CSV
+          </button>
+        </div>
+        <div id="bang-lci">
+          ${TP.bang(columns(ctx, fate), found.slice(0, MOST), {
+            thap: true,
+            trongText: lines.length ? 'Không có dòng nào khớp bộ lọc.' : 'Kỳ báo cáo chưa có dòng nào.',
+          })}
+        </div>`,
+      {
+        phu: `${lines.length} dòng nguồn`,
+        khit: true,
+        hanhDong: html`<button
+          type="button"
+          class="btn btn-sm btn-primary"
+          id="them-lci"
+          @click=${() => void moFormLCI(ctx, null)}
+        >
+          Thêm dòng
+        </button>`,
+      },
+    )}`
+  },
+}

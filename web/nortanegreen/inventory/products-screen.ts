@@ -1,0 +1,253 @@
+// Products with their output, by whose mass emissions are shared out, and the sites that lines and products belong to.
+import { html, nothing } from 'lit-html'
+import type { CarbonSite } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import { luaChon } from '#nortanegreen/ui/choices'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import { chonDiaDiem, idDaChon, napDanhMuc, xoaBanGhi } from './records'
+
+const LOAI_DIA_DIEM: Record<string, string> = {
+  NHA_MAY: 'Nhà máy',
+  NONG_TRUONG: 'Nông trường / đội sản xuất',
+  SO_CHUNG: 'Sổ ghi chung nhiều cơ sở',
+  KHO: 'Kho',
+  KHAC: 'Khác',
+}
+
+async function luu(
+  ctx: NguCanh,
+  table: 'san_pham' | 'dia_diem',
+  record: { id: number } | undefined,
+  fields: object,
+  owner: { du_an_id: number | null },
+) {
+  if (record) await api.ghi.sua(table, record.id, fields, { ...owner, goc: record })
+  else await api.ghi.them(table, fields, owner)
+}
+
+export async function moFormSanPham(ctx: NguCanh, id: number | null) {
+  const product = ctx.sanPhamDS?.find((one) => one.id === id)
+  if (id !== null && !product) return
+  const owner = { du_an_id: ctx.duAnId }
+  const saved = await BM.moForm({
+    tieuDe: product ? 'Sửa sản phẩm' : 'Thêm sản phẩm',
+    phu: product?.ma,
+    truong: [
+      {
+        ma: 'ma',
+        nhan: 'Mã sản phẩm',
+        batBuoc: true,
+        giaTri: product?.ma,
+        goiY: 'Dùng làm khóa liên kết với dòng LCI và tên tệp báo cáo',
+        // Two products under one code would share one figure.
+        kiemTra: (code) =>
+          ctx.sanPhamDS?.some((one) => one.ma === code && one.id !== id) && 'Mã này đã có sản phẩm khác',
+      },
+      { ma: 'ten', nhan: 'Tên sản phẩm', batBuoc: true, giaTri: product?.ten },
+      {
+        ma: 'dia_diem_id',
+        nhan: 'Địa điểm sản xuất',
+        kieu: 'select',
+        giaTri: product?.dia_diem_id,
+        chon: chonDiaDiem(ctx),
+        goiY: 'Quyết định sản phẩm nhận phân bổ nào khi vật tư dùng chung theo địa điểm',
+      },
+      { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: product?.ky_du_lieu },
+      {
+        ma: 'san_luong',
+        nhan: 'Sản lượng',
+        kieu: 'luong',
+        batBuoc: true,
+        min: 0,
+        giaTri: product?.san_luong ?? 0,
+      },
+      {
+        ma: 'don_vi_san_luong',
+        nhan: 'Đơn vị sản lượng',
+        batBuoc: true,
+        giaTri: product?.don_vi_san_luong || 'kg',
+        danhSach: ['kg', 'tấn', 'tan', 'lít', 'm3'],
+      },
+      {
+        ma: 'he_so_quy_doi_kg',
+        nhan: 'Hệ số quy đổi ra kg',
+        kieu: 'luong',
+        batBuoc: true,
+        min: 0,
+        giaTri: product?.he_so_quy_doi_kg ?? 1,
+        goiY: 'Nhập 1000 nếu sản lượng ghi bằng tấn',
+      },
+      { ma: 'mo_ta', nhan: 'Mô tả', giaTri: product?.mo_ta },
+      {
+        ma: 'ghi_chu',
+        nhan: 'Ghi chú nguồn số liệu',
+        kieu: 'textarea',
+        rongHet: true,
+        giaTri: product?.ghi_chu,
+      },
+    ],
+    luu: (values) => luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner),
+  })
+  if (saved) await ctx.tinhLai(false)
+}
+
+export async function moFormDiaDiem(ctx: NguCanh, id: number | null) {
+  const site = ctx.diaDiemDS?.find((one) => one.id === id)
+  if (id !== null && !site) return
+  const owner = { du_an_id: ctx.duAnId }
+  const saved = await BM.moForm({
+    tieuDe: site ? 'Sửa địa điểm' : 'Thêm địa điểm',
+    truong: [
+      { ma: 'ten', nhan: 'Tên địa điểm', batBuoc: true, giaTri: site?.ten },
+      { ma: 'ma', nhan: 'Mã viết tắt', giaTri: site?.ma },
+      {
+        ma: 'loai',
+        nhan: 'Loại',
+        kieu: 'select',
+        batBuoc: true,
+        giaTri: site?.loai || 'NHA_MAY',
+        chon: luaChon(LOAI_DIA_DIEM, site?.loai),
+      },
+      { ma: 'dia_ban', nhan: 'Địa bàn', giaTri: site?.dia_ban },
+      { ma: 'co_cau', nhan: 'Cơ cấu tổ chức', rongHet: true, giaTri: site?.co_cau },
+      { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: site?.ghi_chu },
+    ],
+    luu: (values) => luu(ctx, 'dia_diem', site, values, owner),
+  })
+  if (saved) await ctx.tinhLai(false)
+}
+
+/** Others may have linked lines since the screen was drawn. */
+const soDongGan = async (ctx: NguCanh, field: 'san_pham_id' | 'dia_diem_id', id: number) =>
+  (await api.danhMuc.lci(ctx.duAnId!)).filter((line) => String(line[field]) === String(id)).length
+
+export async function xoaSanPham(ctx: NguCanh, id: number) {
+  const product = ctx.sanPhamDS?.find((one) => one.id === id)
+  if (!product) return
+  await xoaBanGhi(ctx, 'san_pham', id, async () => {
+    const count = await soDongGan(ctx, 'san_pham_id', id)
+    const linked = count
+      ? ` ${count} dòng LCI đang gắn trực tiếp sản phẩm này sẽ mất liên kết và không còn được tính vào CFP.`
+      : ''
+    return {
+      tieuDe: 'Xóa sản phẩm',
+      noiDung: `Xóa ${product.ma} khỏi kỳ báo cáo?${linked} Tỷ lệ phân bổ của các sản phẩm còn lại sẽ thay đổi theo.`,
+      nhanDongY: 'Xóa sản phẩm',
+    }
+  })
+}
+
+export async function xoaDiaDiem(ctx: NguCanh, id: number) {
+  const site = ctx.diaDiemDS?.find((one) => one.id === id)
+  if (!site) return
+  await xoaBanGhi(ctx, 'dia_diem', id, async () => {
+    const count = await soDongGan(ctx, 'dia_diem_id', id)
+    const linked = count ? ` ${count} dòng LCI đang gắn địa điểm này sẽ mất liên kết địa điểm.` : ''
+    return { tieuDe: 'Xóa địa điểm', noiDung: `Xóa ${site.ten}?${linked}`, nhanDongY: 'Xóa địa điểm' }
+  })
+}
+
+const rowActions = (edit: () => void, remove: () => void) =>
+  html`<button type="button" class="btn btn-link" @click=${edit}>Sửa</button
+    ><button type="button" class="btn btn-link text-danger" @click=${remove}>Xóa</button>`
+
+const nhanLoaiDD = (site: CarbonSite) => TP.nhan(LOAI_DIA_DIEM[site.loai ?? 'NHA_MAY'] ?? site.loai, 'mo')
+
+function bangSanPham(ctx: NguCanh) {
+  const products = ctx.sanPhamDS ?? []
+  const total = products.reduce((sum, { san_luong_kg }) => sum + san_luong_kg, 0)
+  return html`${
+    Math.abs(total) < 1e-9
+      ? TP.ghiChu('Chưa sản phẩm nào có sản lượng nên chưa tính được tỷ lệ phân bổ.', 'canh-bao')
+      : nothing
+  }${TP.the(
+    'Dòng sản phẩm và cơ sở phân bổ theo khối lượng',
+    TP.bang(
+      [
+        { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
+        { nhan: 'Tên sản phẩm', lay: (one) => one.ten },
+        { nhan: 'Địa điểm sản xuất', lay: (one) => one.dia_diem_ten ?? '—' },
+        { nhan: 'Sản lượng', so: true, lay: (one) => TI.soLuong(one.san_luong) },
+        { nhan: 'Đơn vị', lay: (one) => one.don_vi_san_luong },
+        { nhan: 'Hệ số quy đổi', so: true, lay: (one) => TI.soLuong(one.he_so_quy_doi_kg, 4) },
+        { nhan: 'Quy đổi (kg khô)', so: true, lay: (one) => TI.so(one.san_luong_kg) },
+        {
+          nhan: 'Tỷ lệ phân bổ',
+          so: true,
+          lay: (one) => html`<b>${TI.pct(total > 0 ? one.san_luong_kg / total : 0, 3)}</b>`,
+        },
+        {
+          nhan: '',
+          cuoi: true,
+          lay: ({ id }) =>
+            rowActions(
+              () => void moFormSanPham(ctx, id),
+              () => void xoaSanPham(ctx, id),
+            ),
+        },
+      ],
+      products,
+      { cuon: false, trongText: 'Kỳ báo cáo chưa có sản phẩm.' },
+    ),
+    {
+      phu: `Tổng ${TI.so(total)} kg`,
+      khit: true,
+      hanhDong: html`<button
+        type="button"
+        class="btn btn-sm btn-primary"
+        id="them-sp"
+        @click=${() => void moFormSanPham(ctx, null)}
+      >
+        Thêm sản phẩm
+      </button>`,
+    },
+  )}`
+}
+
+function bangDiaDiem(ctx: NguCanh) {
+  const lines = new Map<string, number>()
+  for (const { dia_diem_id } of ctx.lciDS) lines.set(String(dia_diem_id), (lines.get(String(dia_diem_id)) ?? 0) + 1)
+  return TP.the(
+    'Địa điểm trong phạm vi',
+    TP.bang(
+      [
+        { nhan: 'Mã', lay: (one) => one.ma || '—' },
+        { nhan: 'Tên địa điểm', lay: (one) => html`<b>${one.ten}</b>` },
+        { nhan: 'Loại', lay: nhanLoaiDD },
+        { nhan: 'Địa bàn', nho: true, lay: (one) => one.dia_ban || '—' },
+        { nhan: 'Số dòng LCI', so: true, lay: (one) => lines.get(String(one.id)) ?? 0 },
+        { nhan: 'Ghi chú', nho: true, lay: (one) => one.co_cau || one.ghi_chu },
+        {
+          nhan: '',
+          cuoi: true,
+          lay: ({ id }) =>
+            rowActions(
+              () => void moFormDiaDiem(ctx, id),
+              () => void xoaDiaDiem(ctx, id),
+            ),
+        },
+      ],
+      ctx.diaDiemDS,
+      { cuon: false, trongText: 'Kỳ báo cáo chưa có địa điểm.' },
+    ),
+    {
+      khit: true,
+      hanhDong: html`<button
+        type="button"
+        class="btn btn-sm btn-outline-secondary"
+        id="them-dd"
+        @click=${() => void moFormDiaDiem(ctx, null)}
+      >
+        Thêm địa điểm
+      </button>`,
+    },
+  )
+}
+
+export const sanPham: ManHinh = {
+  nap: napDanhMuc,
+  ve: (ctx) => html`${bangSanPham(ctx)}${bangDiaDiem(ctx)}`,
+}

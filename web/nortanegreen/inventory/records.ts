@@ -1,0 +1,60 @@
+// What the inventory's screens share: the period's lists on the context, the choice of a site, and deleting a record.
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import type { CarbonSite } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import type { ListedProduct, WritableTable } from '#nortanegreen/api/contract'
+import { BM } from '#nortanegreen/ui/form-kit'
+import type { NguCanh } from '#nortanegreen/ui/screen'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    sanPhamDS?: ListedProduct[]
+    diaDiemDS?: CarbonSite[]
+  }
+}
+
+/** Lines, products and sites as they stand now. */
+export async function napDanhMuc(ctx: NguCanh) {
+  const id = ctx.duAnId!
+  const [lciDS, sanPhamDS, diaDiemDS] = await Promise.all([
+    api.danhMuc.lci(id),
+    api.danhMuc.sanPham(id),
+    api.danhMuc.diaDiem(id),
+  ])
+  Object.assign(ctx, { lciDS, sanPhamDS, diaDiemDS })
+}
+
+export const chonDiaDiem = (ctx: NguCanh) => [
+  { gt: null, nhan: '— chưa gán —' },
+  ...(ctx.diaDiemDS ?? []).map(({ id, ten }) => ({ gt: id, nhan: ten })),
+]
+/** A chosen record: a select answers text. */
+export const idDaChon = (chosen: unknown) => (chosen == null || chosen === '' ? null : Number(chosen))
+
+interface CauHoi {
+  tieuDe: string
+  noiDung: unknown
+  nhanDongY: string
+}
+
+/** `ask` may read what the deletion would touch. */
+export async function xoaBanGhi(
+  ctx: NguCanh,
+  table: WritableTable,
+  id: number,
+  ask: () => CauHoi | Promise<CauHoi>,
+  after: () => Promise<void> = () => ctx.tinhLai(false),
+) {
+  const owner = table === 'he_so_phat_thai' ? undefined : { du_an_id: ctx.duAnId }
+  try {
+    const { tieuDe, noiDung, nhanDongY } = await ask()
+    if (!(await BM.xacNhan(tieuDe, noiDung, { nhanDongY, nguyHiem: true }))) return
+    await ctx.cho(() => api.ghi.xoa(table, id, owner))
+  } catch (error) {
+    console.error(error)
+    showToast(reasonOf(error), 'error')
+    return
+  }
+  await after()
+}
