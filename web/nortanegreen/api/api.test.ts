@@ -100,6 +100,16 @@ test('a template is written whole or not at all, and only where a value is new',
   })
   const notes = documents.list<CarbonLogEntry>(`${PERIOD}/nhat_ky`).map(({ data }) => data.ghi_chu)
   expect(notes).toEqual(['Nhập theo biểu mẫu BM-1 – quý 1', 'Nhập theo biểu mẫu BM-1 – quý 1'])
+  // Somebody else wrote after this person had looked.
+  documents.update(`${PERIOD}/dong_lci/${second.id}`, { so_luong: 8 })
+  expect(
+    await api.bieuMau.ghi(1, [
+      { id: first.id, so_luong: 5, cu: null },
+      { id: second.id, so_luong: 9, cu: 7 },
+    ]),
+  ).toMatchObject({ da_ghi: 1, xung_dot: [second.id] })
+  expect((await api.bieuMau.dong(1)).find(({ id }) => id === first.id)).toMatchObject({ so_luong: 5 })
+  expect(documents.get(`${PERIOD}/dong_lci/${second.id}`)).toMatchObject({ so_luong: 8 })
   expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 10 })
   expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 0 })
   const covered = (await api.bieuMau.danhSach(2025)).filter(({ ma }) => ma.startsWith('BM-CFP'))

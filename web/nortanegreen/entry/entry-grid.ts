@@ -50,11 +50,11 @@ const veBang = (luoi: LuoiNhap) =>
     <table class="table table-sm k-table k-edit">
       <thead>
         <tr>
-          <th class="k-num">#</th>
-          <th>Địa điểm</th>
+          <th class="k-num d-none d-md-table-cell">#</th>
+          <th class="d-none d-md-table-cell">Địa điểm</th>
           <th>Vật tư / thông số</th>
-          <th>ĐVT</th>
-          <th>Mã EF</th>
+          <th class="d-none d-md-table-cell">ĐVT</th>
+          <th class="d-none d-md-table-cell">Mã EF</th>
           <th class="k-num">Số hiện tại</th>
           <th class="k-num">Số mới</th>
           <th class="k-num">Thay đổi</th>
@@ -68,14 +68,15 @@ const veBang = (luoi: LuoiNhap) =>
           return html`<tr
             class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
           >
-            <td class="k-num text-secondary">${at + 1}</td>
-            <td>${line.dia_diem_ten || '—'}</td>
-            <td>
+            <td class="k-num text-secondary d-none d-md-table-cell">${at + 1}</td>
+            <td class="d-none d-md-table-cell">${line.dia_diem_ten || '—'}</td>
+            <td class="text-wrap">
               <b>${line.ten_vat_tu}</b>
+              <small class="d-block d-md-none text-secondary">${line.dia_diem_ten} · ${line.don_vi}</small>
               ${line.san_pham_ma ? html`<small class="d-block text-secondary">${line.san_pham_ma}</small>` : nothing}
             </td>
-            <td>${line.don_vi}</td>
-            <td>
+            <td class="d-none d-md-table-cell">${line.don_vi}</td>
+            <td class="d-none d-md-table-cell">
               ${
                 ef_code
                   ? html`<span class="font-monospace">${ef_code}</span>`
@@ -88,7 +89,7 @@ const veBang = (luoi: LuoiNhap) =>
             <td>
               <input
                 class="form-control form-control-sm text-end"
-                style="min-width:7rem"
+                style="min-width:6rem"
                 inputmode="decimal"
                 autocomplete="off"
                 aria-label=${`Số mới, ${line.ten_vat_tu ?? ''}, ${line.dia_diem_ten ?? ''}`}

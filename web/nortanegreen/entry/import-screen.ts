@@ -147,7 +147,7 @@ function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
           `Sheet ${sheet.ten}: ${sheet.so_dong} dòng, dòng tiêu đề nhận được là dòng ${sheet.dong_tieu_de ?? '?'}. Hệ thống đã gợi ý sẵn ánh xạ theo tên cột; hãy kiểm tra lại trước khi phân tích.`,
         )}
         <div class="row g-3">
-          <div class="col-12 col-lg-6">
+          <div class="col-12 col-lg-6 k-scroll">
             <table class="table k-table k-edit">
               <thead>
                 <tr>

@@ -140,6 +140,12 @@ export const bieuMau: ManHinh = {
         [
           { nhan: 'Mã', lay: (one) => html`<b class="text-nowrap">${one.ma}</b>` },
           { nhan: 'Nội dung thu thập', lay: (one) => one.ten },
+          { nhan: 'Đã nhập', lay: tienDo },
+          {
+            nhan: 'Thiếu EF',
+            so: true,
+            lay: (one) => (one.so_dong_thieu_ef ? TP.nhan(one.so_dong_thieu_ef, 'canh-bao') : 0),
+          },
           {
             nhan: 'Lớp dữ liệu',
             nho: true,
@@ -150,12 +156,6 @@ export const bieuMau: ManHinh = {
           },
           { nhan: 'Tần suất', lay: (one) => NHAN_TAN_SUAT[one.ky_thu_thap ?? ''] ?? '—' },
           { nhan: 'Chủ dữ liệu', nho: true, lay: (one) => one.chu_du_lieu || '—' },
-          { nhan: 'Đã nhập', lay: tienDo },
-          {
-            nhan: 'Thiếu EF',
-            so: true,
-            lay: (one) => (one.so_dong_thieu_ef ? TP.nhan(one.so_dong_thieu_ef, 'canh-bao') : 0),
-          },
           {
             nhan: '',
             cuoi: true,

@@ -131,7 +131,7 @@ function bangNhap<Row extends object>(
 const add = <Row>(rows: Row[], row: Row, label: string) =>
   html`<button
     type="button"
-    class="btn btn-sm btn-outline-secondary mb-3"
+    class="btn btn-sm btn-outline-secondary my-2"
     @click=${() => {
       rows.push(row)
       redraw()

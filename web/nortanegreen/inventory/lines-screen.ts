@@ -21,8 +21,13 @@ export async function xoaDong(ctx: NguCanh, id: number) {
   if (!line) return
   await xoaBanGhi(ctx, 'dong_lci', id, () => ({
     tieuDe: 'Xóa dòng LCI',
-    noiDung: html`Xóa dòng <b>${line.ten_vat_tu}</b> (${TI.soLuong(line.so_luong)} ${line.don_vi}) khỏi kỳ báo cáo? Nội
-      dung dòng vẫn được lưu trong nhật ký nên có thể dựng lại nếu cần.`,
+    // Line breaks of the template would show.
+    noiDung: [
+      'Xóa dòng ',
+      html`<b>${line.ten_vat_tu}</b>`,
+      ` (${[TI.soLuong(line.so_luong), line.don_vi].filter(Boolean).join(' ')}) khỏi kỳ báo cáo? `,
+      'Nội dung dòng vẫn được lưu trong nhật ký nên có thể dựng lại nếu cần.',
+    ],
     nhanDongY: 'Xóa dòng',
   }))
 }
@@ -57,10 +62,8 @@ export function locDong(
 }
 
 const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
-  { nhan: 'Lớp nguồn', nho: true, lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
-  { nhan: 'Địa điểm', nho: true, lay: (one) => one.dia_diem_ten || '—' },
-  { nhan: 'Nhóm', nho: true, lay: (one) => one.nhom },
   { nhan: 'Vật tư / hoạt động', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
+  { nhan: 'Địa điểm', lay: (one) => one.dia_diem_ten || '—' },
   { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
   { nhan: 'ĐVT', lay: (one) => one.don_vi },
   {
@@ -69,7 +72,6 @@ const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
     nho: true,
     lay: (one) => one.ef_code || (one.loai_dong === 'THAM_CHIEU' ? '—' : TP.nhan('thiếu EF', 'canh-bao')),
   },
-  { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma ?? 'dùng chung' },
   {
     nhan: 'Vào CFP',
     lay(one) {
@@ -77,6 +79,9 @@ const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
       return tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(lyDo ? nhanLyDo(lyDo) : 'Bị loại', 'mo')
     },
   },
+  { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma ?? 'dùng chung' },
+  { nhan: 'Nhóm', nho: true, lay: (one) => one.nhom },
+  { nhan: 'Lớp nguồn', nho: true, lay: (one) => NHAN_LOP[one.lop ?? ''] ?? one.lop },
   {
     nhan: '',
     cuoi: true,

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import type { ListedLine } from '#nortanegreen/api/contract'
+import { bangNhau, dan, dongBo, go, laySoCuaHo, moLuoi, thayDoi } from './grid-rules'
+
+const lines = (...amounts: (number | null)[]) =>
+  amounts.map((so_luong, at) => ({ id: at + 1, ten_vat_tu: `V${at + 1}`, so_luong }) as ListedLine)
+const cells = ({ nhap }: ReturnType<typeof moLuoi>) => [...nhap.values()]
+
+test('quantities are equal as numbers in both ways of writing, other texts as texts', () => {
+  for (const [one, other, equal] of [
+    [1234.5, '1.234,5', true],
+    [1234.5, '1,234.5', true],
+    [1.234, '1.234', false], // over a thousand
+    [null, ' ', true],
+    [0, null, false],
+    ['ba', 'ba', true],
+    [3, 'ba', false],
+  ] as const)
+    expect([one, other, bangNhau(one, other)]).toEqual([one, other, equal])
+  expect(thayDoi(moLuoi(lines(1.234, 1234, 0.5, null)))).toEqual([])
+})
+
+test('a block from a spreadsheet goes down from its cell; empty lines clear theirs', () => {
+  const luoi = moLuoi(lines(1, 2, 3, 4, 5))
+  expect(dan(luoi, 2, '12\r\n\r\n15\r\n')).toEqual({ dan: 3, vuot: 0 })
+  expect(cells(luoi)).toEqual(['1', '2', '12', null, '15'])
+  expect(dan(luoi, 3, Array.from({ length: 10 }, (_, at) => at).join('\n'))).toEqual({ dan: 2, vuot: 8 })
+  expect(dan(luoi, 0, '7\t8\t9')).toEqual({ dan: 1, vuot: 0 })
+  expect(cells(luoi)).toEqual(['7', '2', '12', '0', '1'])
+  expect(dan(luoi, 0, '7')).toBeNull()
+})
+
+test('what others write flows into untouched cells and is marked in the others', () => {
+  const luoi = moLuoi(lines(1, 2, 3, 4))
+  go(luoi, 1, '10')
+  go(luoi, 2, '20')
+  expect(dongBo(luoi, lines(11, 20, 33, 4))).toEqual([3])
+  expect(cells(luoi)).toEqual(['10', '20', '33', '4'])
+  expect([...luoi.xungDot]).toEqual([[1, { cu: 1, moi: 11 }]])
+  expect(thayDoi(luoi).map(({ id }) => id)).toEqual([1])
+
+  // Closed without writing, and opened again after another change.
+  const again = moLuoi(lines(11, 21, 33, 4), luoi)
+  expect(cells(again)).toEqual(['10', '20', '33', '4'])
+  expect([...again.xungDot.keys()]).toEqual([1, 2])
+  laySoCuaHo(again, [2])
+  expect(cells(again)).toEqual(['10', '21', '33', '4'])
+  go(again, 1, '12')
+  expect(again.xungDot.size).toBe(0)
+})

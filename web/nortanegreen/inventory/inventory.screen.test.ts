@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest'
+import { drawNow, show } from '#components/screens'
+import { api } from '#nortanegreen/api/api'
+import type { NguCanh } from '#nortanegreen/ui/screen'
+import { kiemTraThanhPhan, moFormDanXuat, tinhEFDanXuat } from './derived-factors'
+import { heSo } from './factors-screen'
+import { dongTuForm, moFormLCI } from './line-form'
+import { mergeRows } from './merge-rows'
+import { xoaSanPham } from './products-screen'
+
+const lines = [
+  { id: 1, lop: 'NM_NGUON', ten_vat_tu: 'Axit', so_luong: 1234.5, san_pham_id: 7, quy_tac_phan_bo: 'TRUC_TIEP' },
+  { id: 2, ten_vat_tu: 'Vôi', san_pham_id: 7, dia_diem_phan_bo: ['A', 'B'], quy_tac_phan_bo: 'KHOI_LUONG' },
+]
+const ghi = { them: vi.fn(async () => 9), sua: vi.fn(async () => ({ da_doi: 1 })), xoa: vi.fn(async () => 1) }
+let derived: object[] = []
+Object.assign(api, {
+  ghi,
+  danhMuc: {
+    lci: async () => lines,
+    heSo: async () => [],
+    bangChung: async () => [],
+    heSoDanXuat: async () => derived,
+  },
+})
+const ctx = {
+  duAnId: 2025,
+  lciDS: [lines[0]],
+  sanPhamDS: [{ id: 7, ma: 'SVR3L', ten: '' }],
+  diaDiemDS: [],
+  tinhLai: vi.fn(async () => {}),
+  veLai: vi.fn(async () => {}),
+  cho: (work: () => unknown) => work(),
+} as unknown as NguCanh
+const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
+const click = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
+
+test('a line belongs to a product only by a direct rule; no site is null; a state is stored in words', () => {
+  const form = { san_pham_id: '7', dia_diem_id: null, trang_thai: 'KHONG_CONG', ngay_cap_nhat: '31/12/2025' }
+  const stored = { dia_diem_id: null, trang_thai: 'Không cộng – tránh trùng', ngay_cap_nhat: '2025-12-31' }
+  expect(dongTuForm({ ...form, quy_tac_phan_bo: 'KHOI_LUONG' })).toMatchObject({ ...stored, san_pham_id: null })
+  expect(dongTuForm({ ...form, quy_tac_phan_bo: 'TRUC_TIEP' })).toMatchObject({ ...stored, san_pham_id: 7 })
+  expect(dongTuForm({ ngay_cap_nhat: 'quý 4' })).toMatchObject({ ngay_cap_nhat: 'quý 4' })
+})
+
+test('a copied line equals its source but for the name', async () => {
+  void moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 2, true)
+  await vi.waitFor(() => click('#bm-luu'))
+  await vi.waitFor(() => expect(ghi.them).toHaveBeenCalled())
+  expect(ghi.them.mock.calls[0]).toMatchObject([
+    'dong_lci',
+    { ten_vat_tu: 'Vôi (bản sao)', so_luong: null, san_pham_id: null, dia_diem_nhan_phan_bo: ['A', 'B'] },
+    { du_an_id: 2025 },
+  ])
+})
+
+test('deleting a product counts the lines that stand there now; a refusal computes nothing', async () => {
+  vi.mocked(ctx.tinhLai).mockClear()
+  ghi.xoa.mockRejectedValueOnce(new Error('khóa'))
+  const done = xoaSanPham(ctx, 7)
+  await vi.waitFor(() => expect(text('#lop-phu')).toContain(' 2 dòng LCI đang gắn trực tiếp'))
+  click('#xn-ok')
+  await done
+  expect(ctx.tinhLai).not.toHaveBeenCalled()
+})
+
+test('a factor of 0 is a value; without a result none is used', () => {
+  document.body.innerHTML = '<main id="noi-dung"></main>'
+  const factors = [
+    { id: 1, ma: 'EF-0', gia_tri: 0 },
+    { id: 2, ma: 'EF-1', gia_tri: null },
+  ]
+  show('noi-dung', () => heSo.ve({ ...ctx, heSoDS: factors } as unknown as NguCanh))
+  expect(text('#bang-ef')).toContain('0,000000')
+  const tick = (id: string) => {
+    click(id)
+    drawNow()
+    return [text('#dem-ef'), text('#bang-ef tbody')?.slice(0, 4)]
+  }
+  expect(tick('#chi-thieu-gia-tri')).toEqual(['1/2 hệ số', 'EF-1'])
+  expect(tick('#chi-dang-dung')[0]).toBe('0/2 hệ số')
+})
+
+test('components of a derived factor: what counts, and what blocks saving', () => {
+  const one = { ten: 'A', gia_tri: '3', trong_so: '' }
+  const cases = [
+    [[one, { ten: 'B', gia_tri: 6, trong_so: 2 }], 5, undefined],
+    [[one, { ten: ' ', gia_tri: '99' }], 3, undefined],
+    [[one, { ef_code: 'EF-X', gia_tri: '' }], 1.5, undefined],
+    [[one, { ef_code: 'EF-X', gia_tri: '1,5' }], NaN, 'Giá trị EF của "EF-X" không phải số'],
+    [[], null, 'Phải khai ít nhất một EF thành phần'],
+  ] as const
+  for (const [rows, value, problem] of cases)
+    expect([tinhEFDanXuat(rows), kiemTraThanhPhan(rows)]).toEqual([value, problem])
+  expect(tinhEFDanXuat(cases[0][0], 'TRUNG_BINH')).toBe(4.5)
+})
+
+test('two people in one list of components: both changes stand', async () => {
+  expect(mergeRows(['a', 'b', 'c'], ['a', 'B', 'd'], ['a', 'b', 'c', 'e'])).toEqual(['a', 'e', 'B', 'd'])
+  expect(mergeRows(['a', 'a'], ['a'], ['a', 'a', 'x'])).toEqual(['a', 'x'])
+  const part = (ten: string) => ({ ten, ef_code: '', gia_tri: 1, trong_so: 1, nam: '', nguon: '' })
+  const record = { id: 3, ef_code: 'E', ten: 'T', thanh_phan: [part('A')], quy_doi: [] }
+  derived = [{ ...record, thanh_phan: [part('A'), part('của người khác')] }]
+  void moFormDanXuat({ ...ctx, heSoDanXuatDS: [record] } as unknown as NguCanh, 3)
+  click('#bm-luu')
+  await vi.waitFor(() => expect(ghi.sua).toHaveBeenCalled())
+  const [, , fields] = ghi.sua.mock.calls[0] as unknown as [string, number, { thanh_phan_json: string }]
+  expect(JSON.parse(fields.thanh_phan_json)).toHaveLength(2)
+})
