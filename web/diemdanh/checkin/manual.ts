@@ -73,7 +73,10 @@ async function knownPeople() {
     }),
     CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL).catch(() => []),
   ])
-  const workers = catalogue?.workers.map(({ code, name }) => ({ id: enrolmentId(catalogue!, code), name, code }))
+  const own = new Set(allowedUnits().map(({ id }) => id))
+  const workers = [...(catalogue?.workers ?? [])]
+    .sort((a, b) => Number(own.has(b.unit)) - Number(own.has(a.unit)))
+    .map(({ code, name }) => ({ id: enrolmentId(catalogue!, code), name, code }))
   const list = peopleOf(
     faces,
     staff.map((person) => [person.id, person]),

@@ -153,6 +153,11 @@ const panel = () => {
   if (!catalogue) return html`<p class="mb-0">Đang tải…</p>`
   const units = allowedUnits()
   const unit = deviceUnit()
+  if (!units.length)
+    return html`<p class="mb-0">
+      Máy có <b>${known.count}</b> khuôn mặt. Bạn không thuộc đội hoặc phòng ban nào trong danh mục: máy chỉ tải khuôn
+      mặt của chính bạn.
+    </p>`
   return html`<label class="form-label" for="deviceUnit">Đơn vị nhận diện</label>
     <select id="deviceUnit" class="form-select mb-2" ?disabled=${units.length < 2 || syncing} @change=${chooseUnit}>
       ${unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —')}

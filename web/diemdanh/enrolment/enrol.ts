@@ -25,7 +25,7 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import { loadCat, lookup } from './catalogue'
+import { allowedUnits, catalogue, loadCat, lookup } from './catalogue'
 import { type FaceConsent, hoiDongYKhuonMat } from './consent'
 import { refresh, rosterView } from './roster'
 
@@ -240,8 +240,9 @@ const doneView = ({ name }: Selected) =>
     <button type="button" class="btn btn-primary" @click=${resetEnrollment}>Đăng ký nhân viên khác</button>
   </div>`
 
-/** Guards enrol themselves alone; supervisors only look on. */
-const enrolsOthers = () => !_laGiamSat() && (seesReviews() || !isSecurityGuard())
+/** Guards, and people of no unit, enrol themselves alone; supervisors only look on. */
+const enrolsOthers = () =>
+  !_laGiamSat() && (seesReviews() || !isSecurityGuard()) && (!catalogue || !!allowedUnits().length)
 
 addCard('enrollment', 10, 'enrolPlace', () => {
   const { person } = enrolment

@@ -97,7 +97,7 @@ const view = () =>
       ([key, , , box]) =>
         html`<main
           id=${box}
-          class=${key === current ? 'k-main flex-fill w-100 active' : 'k-main flex-fill w-100'}
+          class=${key === current ? 'k-main flex-fill w-100 align-content-start active' : 'k-main flex-fill w-100 align-content-start'}
           ?hidden=${key !== current}
         >
           ${repeat(

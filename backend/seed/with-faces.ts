@@ -1,8 +1,9 @@
-// Enrolled faces of the sample company. They belong to nobody: no camera finds them.
+// Enrolled faces of the sample company, made after its workers. They belong to nobody: no camera finds them.
 import type { Backend } from '#backend/services'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { teams } from '#records/teams'
 import type { ReceptionPoint } from '#records/units'
 import type { Worker } from '#records/workers'
 import { settings } from '#utils/settings'
@@ -34,8 +35,8 @@ export function sample({ documents }: Backend): SampleRecords {
   for (const { id, data } of documents.list<Personnel>(PERSONNEL, { where: [['team', '>', '']] }))
     enrol(id, { name: data.hoTen, employeeCode: data.employeeCode })
 
-  // Three of four workers of one reception point.
-  const [point] = documents.list<ReceptionPoint>(COL.to)
+  // Three of four workers of one reception point of the sample team leader.
+  const point = documents.list<ReceptionPoint>(COL.to).find(({ data }) => data.ten_to?.endsWith(teams.VA))
   const where: [string, '==', string][] = [['idbophan', '==', point?.data.idbophan ?? '']]
   for (const [at, { data }] of documents.list<Worker>(COL.workers, { where }).entries()) {
     const { idnhanvien: code, ten_nhanvien: name, idphongban: doiId, idbophan: toId } = data
