@@ -7,6 +7,7 @@ import { buildStamp } from './tools/build-stamp.ts'
 import { faceModels } from './tools/face-models.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
+import { wordTemplates } from './tools/word-templates.ts'
 
 const entries = pageNames().map((name) => resolve('web', `${name}.html`))
 
@@ -106,5 +107,5 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), pageList(), faceModels(), serviceWorkers()],
+  plugins: [buildStamp(), pageList(), faceModels(), wordTemplates(), serviceWorkers()],
 }))

@@ -185,6 +185,7 @@ export function duLieuVanBan(goi: Goi) {
     ...prices,
     cty_ten: settings.companyName,
     cty_hoa: upper(settings.companyName),
+    cty_dau: upper(settings.companyName.replace('Cổ phần', 'CP')),
     tap_doan_hoa: upper(settings.groupName),
     cty_dc: orBlank(goi.cty_dc),
     cty_mst: BEN_A.mst,
