@@ -68,4 +68,8 @@ const filesOf = (collection: string): FileRule => ({
   read: (ask) => usesPage(ask) && (seesAll(ask) || ask.get(`${collection}/${ask.rest[0]}`)?.tao_boi === uidOf(ask)),
   write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`),
 })
-export const procurementFiles = { hsms: filesOf(C_GOI), hsmsbk: filesOf(C_BK) }
+
+/** Word files that take the place of our own templates. */
+const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && mayWrite(ask) && isAdmin(ask) }
+
+export const procurementFiles = { hsms: filesOf(C_GOI), hsmsbk: filesOf(C_BK), hsmskhuon: templates }

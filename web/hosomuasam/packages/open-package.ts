@@ -97,6 +97,20 @@ export async function moGoi(id: string, anew = false) {
   scrollTo(0, 0)
 }
 
+/** Before a document is made of it: the open package as it is stored now, with what was typed here. */
+export async function goiMoiNhat(): Promise<Goi> {
+  await luuGoi()
+  if (openGoi.state === 'conflict') throw new Error('gói vừa được sửa ở nơi khác — tải lại bản mới trước')
+  const { id } = openGoi
+  const stored = (await getDocFromServer(doc(db, C_GOI, id))).data() as Goi | undefined
+  const version = stored?._ver ?? 0
+  if (stored && id === openGoi.id && !openGoi.unsaved && version > openGoi.version) {
+    openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, version)
+    redraw()
+  }
+  return S.goi!
+}
+
 export function dongGoi() {
   openGoi.close()
   history.replaceState(null, '', location.pathname)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { ddmm, docNgay } from '#hosomuasam/core/dates'
+import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'
 import { hop, toast } from '#hosomuasam/messages'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { laAdmin, S } from '#hosomuasam/page'
@@ -57,11 +58,13 @@ const body = () =>
     </div>
     <div class="row g-2 mt-0">
       ${field('tm_dt', 'Điện thoại nhận báo giá')} ${field('tm_email', 'Email nhận báo giá')}
-    </div>`
+    </div>
+    ${laAdmin() ? veKhuon() : nothing}`
 
 export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
   working.composition = tpMacDinhPhong(phongCuaToi()[0])
+  if (laAdmin()) void moKhuon()
   const dialog = hop(
     '⚙ Cấu hình',
     body,

@@ -1,0 +1,112 @@
+// Downloads the documents of the open package: one of them, or the whole set with the files that belong to it.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { duLieuVanBan } from '#hosomuasam/core/document-data'
+import { banSao } from '#hosomuasam/core/package'
+import { boVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { tachTomTat } from '#hosomuasam/core/findings'
+import { dauVanBan } from '#hosomuasam/core/fingerprint'
+import { parts } from '#hosomuasam/editor/parts'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { goiMoiNhat } from '#hosomuasam/packages/open-package'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+import { today } from '#utils/dates'
+import { saveFile } from '#utils/save-file'
+import { docKhuonRieng, layKhuon } from './templates'
+
+const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+
+export interface ExtraFile {
+  /** Path inside the ZIP: "Bao gia/1 - chao gia.pdf". */
+  ten: string
+  data: Uint8Array
+}
+/** What goes into the ZIP besides the documents. Each names what it could not fetch by itself. */
+export const tepKemBo: ((goi: Goi) => Promise<ExtraFile[]>)[] = []
+
+const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
+
+/** "03 - Tờ trình phê duyệt dự toán - mua bàn ghế.docx" */
+export const tenFile = ({ ma, ten }: PackageDocument, { ten_goi }: Pick<Goi, 'ten_goi'>) =>
+  `${[ma, plain(ten), plain(ten_goi).slice(0, 50).trim()].filter(Boolean).join(' - ')}.docx`
+
+export async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
+  const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
+  const files: Record<string, Uint8Array> = {}
+  for (const { ten, data } of extra) {
+    let name = ten
+    for (let n = 2; files[name]; n++) name = ten.replace(/(\.\w{1,5})?$/, ` (${n})$1`)
+    files[name] = data
+  }
+  const data = duLieuVanBan(goi)
+  for (const vb of vanBanCuaGoi(goi)) files[tenFile(vb, goi)] = dienKhuon(await load(vb.khuon), data)
+  return zipSync(files)
+}
+
+/** In the package that they were made of, even if somebody has typed on since then. */
+function markDownloaded(goi: Goi, documents: PackageDocument[], marks: string[]) {
+  if (S.goi !== goi || chiXem()) return
+  goi.da_tai ??= {}
+  for (const [at, { khuon }] of documents.entries()) goi.da_tai[khuon] = { h: marks[at]!, luc: today() }
+  henLuu()
+  redraw()
+}
+const marksOf = (goi: Goi, documents: PackageDocument[]) =>
+  documents.map((vb) => dauVanBan(goi, vb, vanBanCuaGoi(goi)))
+
+export async function taiMot(khuon: string) {
+  if (!S.goi) return
+  try {
+    const [goi] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const vb = boVanBan(goi).find((one) => one.khuon === khuon)
+    if (!vb) throw new Error('văn bản không thuộc hình thức của gói')
+    const { dienKhuon } = await import('./fill')
+    const template = await layKhuon(khuon)
+    const marks = marksOf(goi, [vb])
+    saveFile(tenFile(vb, goi), dienKhuon(template, duLieuVanBan(goi)), DOCX)
+    markDownloaded(goi, [vb], marks)
+    nhacLoi()
+  } catch (error) {
+    console.error(error)
+    toast(`Không tạo được văn bản: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+/** As a download names it; a package without a name is "goi thau". */
+export const tenZip = ({ ten_goi }: Pick<Goi, 'ten_goi'>) =>
+  `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
+
+export async function taiBo() {
+  if (!S.goi) return
+  toast('Đang tạo bộ hồ sơ…')
+  try {
+    const [goi] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const taken = banSao(goi) // what is typed meanwhile is not in the documents
+    const extra = await Promise.all(tepKemBo.map((files) => files(taken)))
+    const zip = await xuatCaBo(taken, layKhuon, extra.flat())
+    saveFile(tenZip(taken), zip as Uint8Array<ArrayBuffer>, 'application/zip')
+    markDownloaded(goi, vanBanCuaGoi(taken), marksOf(taken, vanBanCuaGoi(taken)))
+    nhacLoi()
+  } catch (error) {
+    console.error(error)
+    toast(`Không tạo được bộ hồ sơ: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+/** After a download: the errors that are still in the package. */
+export function nhacLoi() {
+  const errors = (S.goi && parts.kiemGoi?.(S.goi))?.filter(({ muc }) => muc === 'loi') ?? []
+  if (!errors.length) return
+  const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))
+  const more = errors.length > 2 ? `; … (+${errors.length - 2})` : ''
+  toast(
+    `Văn bản đã tải còn ${errors.length} lỗi: ${first.join('; ')}${more}.`,
+    'vang',
+    S.tab === 'kt' ? undefined : { nhan: 'Xem & sửa →', tab: 'kt' },
+  )
+}
+
+on('click', '[data-tai]', ({ dataset }) => taiMot(dataset.tai!))
+on('click', '#btnTaiBo', taiBo)

@@ -1,0 +1,79 @@
+// The part of the settings in which an administrator puts files in the place of our Word templates.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
+import { ddmm } from '#hosomuasam/core/dates'
+import { toast } from '#hosomuasam/messages'
+import { saveFile } from '#utils/save-file'
+import { docKhuonRieng, layKhuon, type OwnTemplate, thayKhuon, traKhuon } from './templates'
+
+const all = [...VAN_BAN, ...VAN_BAN_CHI_DINH.filter(({ khuon }) => khuon.startsWith('cd'))]
+const names = all.map(({ khuon, ten }) => ({
+  value: khuon,
+  label: `${ten}${khuon.startsWith('cd') ? ' (chỉ định thầu)' : ''}`,
+}))
+
+let chosen = all[0]!.khuon
+let own: Record<string, OwnTemplate> = {}
+
+async function told(work: () => Promise<unknown>, done: string) {
+  try {
+    await work()
+    own = await docKhuonRieng()
+    if (done) toast(done)
+  } catch (error) {
+    console.error(error)
+    toast(`Không đổi được mẫu: ${reasonOf(error)}`, 'loi')
+  }
+  redraw()
+}
+
+export const moKhuon = () => told(docKhuonRieng, '')
+
+async function take(field: HTMLInputElement) {
+  const file = field.files?.[0]
+  const key = chosen
+  field.value = ''
+  if (file) await told(() => thayKhuon(key, file), `Từ nay văn bản này in theo file ${file.name}`)
+}
+
+const outline = 'btn btn-outline-secondary'
+
+export function veKhuon() {
+  const file = own[chosen]
+  return html`<h3 class="h5 mt-4">Mẫu văn bản Word</h3>
+    <p>
+      Muốn đổi lời văn, trình bày của một văn bản: tải mẫu về, sửa bằng Word (giữ các ô [[…]]), rồi thay bằng file đã
+      sửa.
+    </p>
+    <div class="k-bar">
+      <select
+        class="form-select w-auto"
+        aria-label="Mẫu văn bản"
+        @change=${(event: Event) => {
+          chosen = (event.target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(names, chosen)}
+      </select>
+      <span>${file ? `Đang dùng file ${file.ten} (${file.boi}, ${ddmm(file.luc)})` : 'Đang dùng mẫu có sẵn'}</span>
+    </div>
+    <div class="k-bar mt-2">
+      ${busyButton('⬇ Tải mẫu', async () => saveFile(`${chosen}.docx`, await layKhuon(chosen)), { look: outline, busy: 'Đang tải…' })}
+      <label class=${outline}
+        >Thay bằng file…<input
+          type="file"
+          class="visually-hidden"
+          accept=".docx"
+          @change=${(event: Event) => take(event.target as HTMLInputElement)}
+      /></label>
+      ${
+        file
+          ? busyButton('Trả về mẫu có sẵn', () => told(() => traKhuon(chosen), 'Đã trả về mẫu có sẵn'), { look: outline })
+          : nothing
+      }
+    </div>`
+}

@@ -1,0 +1,56 @@
+// The Word templates: our own, or the files that the company has put in their place.
+import { duLieuVanBan } from '#hosomuasam/core/document-data'
+import { goiMoi } from '#hosomuasam/core/package'
+import { duLieuTapDuot } from '#hosomuasam/core/practice'
+import { C_CH } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { db, deleteField, doc, getDocFromServer, setDoc } from '#utils/db'
+import { getBytes, ref, storage, uploadBytes } from '#utils/files'
+import { fileName } from '#utils/text'
+
+export interface OwnTemplate {
+  ten: string
+  path: string
+  luc: string
+  boi: string
+}
+/** Document `khuon` of the settings: the company's files by template. */
+const record = () => doc(db, C_CH, 'khuon')
+
+let own: Record<string, OwnTemplate> | undefined
+
+/** Read anew before documents are made. */
+export const docKhuonRieng = async () =>
+  (own = ((await getDocFromServer(record())).data() ?? {}) as Record<string, OwnTemplate>)
+
+const isZip = (bytes: ArrayBuffer) => new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength)).join() === '80,75'
+
+export async function layKhuon(key: string): Promise<ArrayBuffer> {
+  const file = (own ?? (await docKhuonRieng()))[key]
+  if (file) return getBytes(ref(storage, file.path))
+  const answer = await fetch(`/khuon/hsms/${key}.docx`)
+  const bytes = await answer.arrayBuffer()
+  if (!answer.ok || !isZip(bytes)) throw new Error(`không tải được mẫu ${key} — kiểm tra mạng rồi thử lại`)
+  return bytes
+}
+
+/** A file whose tags are broken is refused here, not when somebody needs the document. */
+export async function thayKhuon(key: string, file: File) {
+  const bytes = await file.arrayBuffer()
+  if (!isZip(bytes)) throw new Error('chỉ nhận file Word (.docx)')
+  const { dienKhuon } = await import('./fill')
+  const day = today()
+  dienKhuon(bytes, duLieuVanBan({ ...goiMoi(undefined, '', day), ...duLieuTapDuot(day) }))
+  const path = `hsmskhuon/${key}/${Date.now()}-${fileName(file.name)}`
+  await uploadBytes(ref(storage, path), bytes, { contentType: file.type })
+  const entry: OwnTemplate = { ten: file.name, path, luc: day, boi: userName() }
+  await setDoc(record(), { [key]: entry }, { merge: true })
+  await docKhuonRieng()
+}
+
+/** Our own template again. The file stays in the store. */
+export async function traKhuon(key: string) {
+  await setDoc(record(), { [key]: deleteField() }, { merge: true })
+  await docKhuonRieng()
+}
