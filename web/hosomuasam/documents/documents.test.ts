@@ -6,7 +6,7 @@ import { goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
 import { templateFile, templateKeys } from '#hosomuasam/templates/index'
 import type { Goi } from '#records/procurement'
-import { chuVanBan } from './fill'
+import { chuVanBan, dienKhuon } from './fill'
 
 const day = '2026-10-20'
 const practice = (more: Partial<Goi> = {}): Goi => {
@@ -59,4 +59,12 @@ test('templates name only values that there are, and print all that signed copie
 test("a signed copy's wording is printed from then on", () => {
   const data = duLieuVanBan(practice({ thay_chu: [{ cu: 'GIẤY ĐỀ NGHỊ', moi: 'PHIẾU ĐỀ XUẤT', khuon: '', luc: '' }] }))
   expect(chuVanBan(templateFile('01-giay-de-nghi'), data)).toContain('\nPHIẾU ĐỀ XUẤT\n')
+})
+
+test('a template with a broken tag says which one', () => {
+  const zip = new PizZip(templateFile('01-giay-de-nghi'))
+  const body = zip.file('word/document.xml')!.asText()
+  zip.file('word/document.xml', body.replace('[[/items]]', '[[/item]]').replace('[[dn_lydo]]', '[[dn_lydo'))
+  const broken = zip.generate({ type: 'uint8array' })
+  expect(() => dienKhuon(broken, duLieuVanBan(practice()))).toThrow(/hỏng: .*dn_lydo/)
 })

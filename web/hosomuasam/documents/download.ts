@@ -28,9 +28,17 @@ export const tepKemBo: ((goi: Goi) => Promise<ExtraFile[]>)[] = []
 
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
-/** "03 - Tờ trình phê duyệt dự toán - mua bàn ghế.docx" */
-export const tenFile = ({ ma, ten }: PackageDocument, { ten_goi }: Pick<Goi, 'ten_goi'>) =>
-  `${[ma, plain(ten), plain(ten_goi).slice(0, 50).trim()].filter(Boolean).join(' - ')}.docx`
+/** "03 - Tờ trình phê duyệt dự toán.docx"; alone, a document also names its package. */
+export const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>) =>
+  `${[
+    ma,
+    plain(ten),
+    plain(goi?.ten_goi ?? '')
+      .slice(0, 50)
+      .trim(),
+  ]
+    .filter(Boolean)
+    .join(' - ')}.docx`
 
 export async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
@@ -41,7 +49,7 @@ export async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile
     files[name] = data
   }
   const data = duLieuVanBan(goi)
-  for (const vb of vanBanCuaGoi(goi)) files[tenFile(vb, goi)] = dienKhuon(await load(vb.khuon), data)
+  for (const vb of vanBanCuaGoi(goi)) files[tenFile(vb)] = dienKhuon(await load(vb.khuon), data)
   return zipSync(files)
 }
 
@@ -53,8 +61,7 @@ function markDownloaded(goi: Goi, documents: PackageDocument[], marks: string[])
   henLuu()
   redraw()
 }
-const marksOf = (goi: Goi, documents: PackageDocument[]) =>
-  documents.map((vb) => dauVanBan(goi, vb, vanBanCuaGoi(goi)))
+const marksOf = (goi: Goi, documents: PackageDocument[]) => documents.map((vb) => dauVanBan(goi, vb, vanBanCuaGoi(goi)))
 
 export async function taiMot(khuon: string) {
   if (!S.goi) return

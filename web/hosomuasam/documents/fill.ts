@@ -6,16 +6,33 @@ import { chuCuaXml, thayChuXml } from '#hosomuasam/core/wording'
 
 const BODY = 'word/document.xml'
 
+interface TagError {
+  message: string
+  properties?: { xtag?: string; errors?: TagError[] }
+}
+/** Which tags are broken, for whoever edits the template. */
+function told(error: unknown) {
+  const { properties } = error as TagError
+  const tags = (properties?.errors ?? [error as TagError]).map((one) => one.properties?.xtag ?? one.message)
+  return new Error(`mẫu Word có ô [[…]] hỏng: ${[...new Set(tags)].slice(0, 5).join(', ')}`, { cause: error })
+}
+
 function filled(template: ArrayBuffer | Uint8Array, data: DocumentData) {
-  const file = new Docxtemplater(new PizZip(template), {
-    paragraphLoop: true,
-    linebreaks: true,
-    delimiters: { start: '[[', end: ']]' },
-    // Only a value leaves room to write; a missing list is an empty one.
-    nullGetter: (part: { module?: string }) => (part.module ? '' : '……'),
-  })
-  file.render(data)
-  return file.getZip() as PizZip
+  const zip = new PizZip(template)
+  try {
+    const file = new Docxtemplater(zip, {
+      paragraphLoop: true,
+      linebreaks: true,
+      delimiters: { start: '[[', end: ']]' },
+      errorLogging: false,
+      // Only a value leaves room to write; a missing list is an empty one.
+      nullGetter: (part: { module?: string }) => (part.module ? '' : '……'),
+    })
+    file.render(data)
+    return file.getZip() as PizZip
+  } catch (error) {
+    throw told(error)
+  }
 }
 
 /** Broken tags are an error. */

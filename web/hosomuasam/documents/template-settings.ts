@@ -72,7 +72,9 @@ export function veKhuon() {
       /></label>
       ${
         file
-          ? busyButton('Trả về mẫu có sẵn', () => told(() => traKhuon(chosen), 'Đã trả về mẫu có sẵn'), { look: outline })
+          ? busyButton('Trả về mẫu có sẵn', () => told(() => traKhuon(chosen), 'Đã trả về mẫu có sẵn'), {
+              look: outline,
+            })
           : nothing
       }
     </div>`

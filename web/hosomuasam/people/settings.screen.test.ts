@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { S } from '#hosomuasam/page'
+import { ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { moCauHinh } from './settings'
 
@@ -51,4 +52,5 @@ test('settings: an administrator writes what he changed; a department keeps only
   await vi.waitFor(() => expect(field('[data-tp=pb][data-tp-f=ten]').value).toBe('Lê An'))
   expect(document.querySelector('[data-tp-luu]')).toBeNull()
   press('Đóng')
+  await expect(uploadBytes(ref(storage, 'hsmskhuon/12-hop-dong/a.docx'), new Uint8Array(2))).rejects.toThrow()
 })

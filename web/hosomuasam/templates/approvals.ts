@@ -14,8 +14,8 @@ import {
   submitted,
   title,
   to,
-} from './parts'
-import { center, each, table, text, type Cell } from './word'
+} from './parts.ts'
+import { center, each, table, text, type Cell } from './word.ts'
 
 const direct = 'phê duyệt dự toán và kế hoạch lựa chọn nhà thầu'
 const about = '\ngói thầu: [[ten_goi]]'

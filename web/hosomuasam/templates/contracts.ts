@@ -14,8 +14,8 @@ import {
   signatures,
   title,
   to,
-} from './parts'
-import { center, each, p, text } from './word'
+} from './parts.ts'
+import { center, each, p, text } from './word.ts'
 
 // ---- negotiation
 

@@ -1,10 +1,10 @@
 // The company's own templates of procurement documents, by their keys. The build makes a Word file of each
 // (`/khuon/hsms/KEY.docx`); an administrator may put another file in its place.
 import { strToU8, zipSync } from 'fflate'
-import * as approvals from './approvals'
-import * as contracts from './contracts'
-import * as requests from './requests'
-import { wordFile } from './word'
+import * as approvals from './approvals.ts'
+import * as contracts from './contracts.ts'
+import * as requests from './requests.ts'
+import { wordFile } from './word.ts'
 
 const bodies: Record<string, string> = {
   '01-giay-de-nghi': requests.request,

@@ -1,5 +1,5 @@
 // What many documents have in common: heads, bases, lists of goods, parties, signatures.
-import { center, each, gap, p, table, text, type Cell, unless } from './word'
+import { center, each, gap, p, table, text, type Cell, unless } from './word.ts'
 
 const small = { align: 'center', after: 0 } as const
 const rule = (sides: number) => p('', { sides, rule: true, size: 2, after: 4 })

@@ -11,8 +11,8 @@ import {
   signedBy,
   title,
   to,
-} from './parts'
-import { each, p, text, unless } from './word'
+} from './parts.ts'
+import { each, p, text, unless } from './word.ts'
 
 export const request = [
   letterhead('dn', { phong: true }),

@@ -1,0 +1,29 @@
+// What stands beside the documents of a step: how far they are, and what earlier signed copies were corrected in.
+import { html, nothing } from 'lit-html'
+import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { parts } from '#hosomuasam/editor/parts'
+import { S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
+
+/** Nothing for a document that is signed as it should be. */
+export function canhBaoHoc(vb: PackageDocument, goi: Goi) {
+  const warnings = S.kinhNghiem.canhBao[vb.khuon] ?? []
+  if (goi.tap || !vb.ngay || !warnings.length || parts.daKyHopLe?.(goi, vb)) return nothing
+  return html`<details>
+    <summary>⚠ Hồ sơ trước hay bị sửa ở bản ký (${warnings.length})</summary>
+    <ul class="mb-0">
+      ${warnings.map(({ noi, so_goi }) => html`<li>${noi} · ${so_goi} hồ sơ</li>`)}
+    </ul>
+  </details>`
+}
+
+/** "1/2 văn bản đã ký hợp lệ · đang làm" */
+export function ttNhomVb(step: number, goi: Goi) {
+  const dated = vanBanCuaGoi(goi).filter((vb) => vb.ngay && buocCuaVanBan(vb, goi) === step)
+  const done = dated.filter((vb) => (goi.tap ? goi.ngay[vb.ngay!] : parts.daKyHopLe?.(goi, vb))).length
+  const steps = parts.cacBuoc?.(goi) ?? []
+  const isCurrent = steps.length > 0 && step === Math.min(parts.buocHienTai?.(steps) ?? 0, steps.length)
+  const all = dated.length > 0 && done === dated.length
+  return html`${done}/${dated.length} văn bản
+  ${goi.tap ? 'có ngày' : 'đã ký hợp lệ'}${all ? ' ✓' : ''}${isCurrent ? html` · <b>đang làm</b>` : nothing}`
+}
