@@ -17,13 +17,13 @@ export function canhBaoHoc(vb: PackageDocument, goi: Goi) {
   </details>`
 }
 
-/** "1/2 văn bản đã ký hợp lệ · đang làm" */
+/** "1/2 văn bản đã ký hợp lệ · đang làm"; by their days in practice, and where nobody reads signed copies. */
 export function ttNhomVb(step: number, goi: Goi) {
   const dated = vanBanCuaGoi(goi).filter((vb) => vb.ngay && buocCuaVanBan(vb, goi) === step)
-  const done = dated.filter((vb) => (goi.tap ? goi.ngay[vb.ngay!] : parts.daKyHopLe?.(goi, vb))).length
+  const signed = goi.tap ? undefined : parts.daKyHopLe
+  const done = dated.filter((vb) => (signed ? signed(goi, vb) : goi.ngay[vb.ngay!])).length
   const steps = parts.cacBuoc?.(goi) ?? []
   const isCurrent = steps.length > 0 && step === Math.min(parts.buocHienTai?.(steps) ?? 0, steps.length)
-  const all = dated.length > 0 && done === dated.length
-  return html`${done}/${dated.length} văn bản
-  ${goi.tap ? 'có ngày' : 'đã ký hợp lệ'}${all ? ' ✓' : ''}${isCurrent ? html` · <b>đang làm</b>` : nothing}`
+  const text = `${done}/${dated.length} văn bản ${signed ? 'đã ký hợp lệ' : 'có ngày'}`
+  return html`${text}${dated.length > 0 && done === dated.length ? ' ✓' : ''}${isCurrent ? html` · <b>đang làm</b>` : nothing}`
 }

@@ -5,6 +5,7 @@ import { ddmm, ngayGoiY } from '#hosomuasam/core/dates'
 import { noiDungMacDinh } from '#hosomuasam/core/document-data'
 import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { tenBuoc } from '#hosomuasam/core/steps'
+import { canhBaoHoc, ttNhomVb } from '#hosomuasam/documents/notes'
 import { on } from '#hosomuasam/events'
 import { chiXem, S } from '#hosomuasam/page'
 import { veDonViSuDung } from '#hosomuasam/people/user-units'
@@ -22,7 +23,6 @@ export function veTabVanBan(goi: Goi) {
   return html`${parts.veBanKyChung?.()}
     ${steps.map((step) => {
       const own = documents.filter((vb) => buocCuaVanBan(vb, goi) === step)
-      const dated = own.filter(({ ngay }) => ngay && goi.ngay[ngay]).length
       const open = isOpen(goi, step)
       return html`<section class="mb-3">
         <h3 class="h6 border-bottom">
@@ -33,7 +33,7 @@ export function veTabVanBan(goi: Goi) {
             aria-expanded=${open ? 'true' : 'false'}
           >
             <span>${open ? '▾' : '▸'} Bước ${step} · ${tenBuoc(goi)[step - 1]}</span>
-            <span class="text-secondary">${dated}/${own.filter(({ ngay }) => ngay).length} đã có ngày</span>
+            <span class="text-secondary">${ttNhomVb(step, goi)}</span>
           </button>
         </h3>
         ${open ? own.map((vb) => row(goi, vb)) : nothing}
@@ -79,7 +79,7 @@ function row(goi: Goi, vb: PackageDocument) {
         ${nutTai(vb, 'Tải Word')} ${nhanDaTai(goi, vb)} ${vb.ngay ? parts.oBanKy?.(vb) : nothing}
       </div>
     </div>
-    ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
+    ${canhBaoHoc(vb, goi)} ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
   </div>`
 }
 
