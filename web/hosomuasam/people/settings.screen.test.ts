@@ -1,15 +1,28 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { S } from '#hosomuasam/page'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
+import { taiNhanSu } from './personnel'
 import { moCauHinh } from './settings'
+
+// The page reads them once; other tests may have done so.
+const before = { phongBan: S.phongBan, nhanSu: S.nhanSu, cauHinh: S.cauHinh }
+afterAll(() => Object.assign(S, before))
 
 const records = {
   'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
   'categoryDepartments/kh': { name: 'Phòng Kế hoạch', code: 'KHVT' },
-  'categoryDepartments/hc': { name: 'Phòng Hành chính', code: 'HC' },
-  'categoryPersonnel/an': { hoTen: 'Lê An', assignments: [{ positionName: 'Trưởng phòng', departmentId: 'hc' }] },
+}
+const people = {
+  phongBan: ['Kế hoạch', 'Hành chính'].map((ten, at) => ({
+    id: ['kh', 'hc'][at]!,
+    ma: ['KHVT', 'HC'][at]!,
+    ten,
+    ten_day: `Phòng ${ten}`,
+    thu_tu: at,
+  })),
+  nhanSu: [{ id: 'an', ten: 'Lê An', xh: 'Bà', cds: [{ cv: 'Trưởng phòng', phong: 'Phòng Hành chính', dept: 'hc' }] }],
 }
 const field = (selector: string) => document.querySelector<HTMLInputElement>(`.modal ${selector}`)!
 const type = (selector: string, value: string) => {
@@ -29,6 +42,8 @@ test('settings: an administrator writes what he changed; a department keeps only
     },
   })
   publish({ currentUser: { uid: 'admin', role: 'admin' } })
+  await taiNhanSu()
+  Object.assign(S, people)
   S.cauHinh = { ...S.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
   await moCauHinh()
   documents.set('hsms_cau_hinh/chung', { ...documents.get<object>('hsms_cau_hinh/chung'), tm_dt: '2' }) // a colleague

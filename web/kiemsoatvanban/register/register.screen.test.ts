@@ -28,7 +28,7 @@ test('the list holds every dated record, newest first, without full texts', asyn
     ]),
   )
   await withBackend({ ...laws, 'legal_documents/undated': { number: '99/2020/NĐ-CP' } })
-  await loadLegalDocs()
+  await loadLegalDocs(true) // other tests may have read theirs
   expect(page.legalDocsCache.map(({ id }) => Number(id))).toEqual(Array.from({ length: 51 }, (_, at) => 50 - at))
   expect(page.legalDocsCache[1]).toMatchObject({ hasFullText: true, replacedBy: '', _replacedByCleared: true })
   expect(page.legalDocsCache[1]).not.toHaveProperty('fullText')
