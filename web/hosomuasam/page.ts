@@ -54,7 +54,7 @@ export const S = {
   loc: '',
 }
 
-/** Further contents of the main pane, by `S.xem`. */
+/** Contents of the main pane, by `S.xem`; '' is the editor. */
 export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
 
 /** Creates for every department, and keeps the settings. An auditor reads as an administrator, and writes nothing. */

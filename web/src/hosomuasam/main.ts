@@ -6,10 +6,8 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
-import { failure, redraw, show } from '#components/screens'
+import { failure, redraw, show, skeleton } from '#components/screens'
 import { taiNhaThau } from '#hosomuasam/contractors/book'
-import '#hosomuasam/documents/download'
-import { veGoi } from '#hosomuasam/editor/editor'
 import { toast } from '#hosomuasam/messages'
 import { nhanNhapTroLy } from '#hosomuasam/packages/assistant-link'
 import { taiCauHinh, taiChiMuc, taiDsGoi } from '#hosomuasam/packages/lists'
@@ -48,10 +46,29 @@ const locked = () =>
     >
   </div>`
 
+/** What an open package needs comes behind the start; each subject has a file there. */
+const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
+const missing = new Set<string>()
+
+function loadBehind(paths = Object.keys(background)) {
+  missing.clear()
+  for (const path of paths)
+    background[path]!().catch((error: unknown) => {
+      console.error(`[${path}]`, error)
+      missing.add(path)
+      redraw()
+    })
+}
+
 function veChinh() {
-  const pane = S.xem && panes[S.xem]
-  if (pane) return pane()
-  if (S.goi) return veGoi()
+  const pane = panes[S.xem]
+  if (pane && (S.xem || S.goi)) return pane()
+  if (S.goi)
+    return missing.size
+      ? failure('Không mở được phần soạn gói thầu.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', () =>
+          loadBehind([...missing]),
+        )
+      : skeleton()
   return S.dsGoi.length ? veTheoDoi() : veChaoMung()
 }
 
@@ -72,6 +89,7 @@ async function signedIn({ uid, email }: User) {
     UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
     if (!(await coQuyen(user)))
       return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
+    loadBehind()
     await load()
   } catch (error) {
     console.error(error)
