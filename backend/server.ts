@@ -16,6 +16,7 @@ import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
+import { takeOverCredentials } from './outside/signing'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
 import { type Ask, openRules } from './rules/index'
@@ -80,6 +81,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const indexFile = dataDir && join(dataDir, 'indexes.json')
   const store = openStore(file('documents.db'), { indexFile, ...options.documents })
   const documents = new Admin(store)
+  takeOverCredentials({ documents })
   const get = (path: string) => documents.get(path)
   const identity = openIdentity({
     file: file('identity.db'),

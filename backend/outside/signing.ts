@@ -18,6 +18,21 @@ export interface SigningAnswer {
   answer: Data
 }
 
+type Credentials = Pick<SigningSettings, 'apiKey' | 'clientPassword'>
+/** No access rule names it: no page reaches it. */
+const CREDENTIALS = 'signingCredentials/service'
+
+/** Every page reads the settings. Credentials that an older document or a backup brings go where only the server reads. */
+export function takeOverCredentials({ documents }: Pick<Backend, 'documents'>) {
+  const { apiKey, clientPassword } = documents.get<SigningSettings>(SIGNING_SETTINGS) ?? {}
+  if (!apiKey && !clientPassword) return
+  const found = { ...(apiKey && { apiKey }), ...(clientPassword && { clientPassword }) }
+  documents.commit([
+    { set: CREDENTIALS, data: { ...documents.get<Credentials>(CREDENTIALS), ...found } },
+    { update: SIGNING_SETTINGS, data: { apiKey: '', clientPassword: '' } },
+  ])
+}
+
 export interface SigningService {
   ask: (operation: SigningOperation, input: Data) => Promise<SigningAnswer>
 }
@@ -28,8 +43,9 @@ export interface SigningService {
  */
 export function signingService(backend: Backend, base: string): SigningService {
   const stored = backend.documents.get<SigningSettings>(SIGNING_SETTINGS) ?? {}
-  const key = process.env.SIGNING_KEY || stored.apiKey
-  const clientPassword = process.env.SIGNING_PASSWORD || stored.clientPassword
+  const kept = backend.documents.get<Credentials>(CREDENTIALS)
+  const key = process.env.SIGNING_KEY || kept?.apiKey
+  const clientPassword = process.env.SIGNING_PASSWORD || kept?.clientPassword
   return key && clientPassword
     ? hostedSigning(stored, key, clientPassword)
     : { ask: (operation, input) => localSigning(backend, base)[operation](input) }

@@ -69,14 +69,27 @@ const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'merge
 const docAt = (ask: Asker, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
-/** Sent: with its official file, to a reviewer who is named. */
-const isSent = (doc: IsoDocument) => !!doc.reviewerUid && doc.pendingFor === doc.reviewerUid && !!doc.pdfUrl
+/** Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. */
+const isSent = (ask: Ask, doc: IsoDocument) =>
+  !!doc.reviewerUid &&
+  doc.pendingFor === doc.reviewerUid &&
+  !!doc.pdfUrl &&
+  (!doc.requireSign || doc.digitalSignatureDrafter?.signedBy === uidOf(ask))
+
+/** The file changes only with a signature, and without one nothing goes on that has to be signed. */
+function isSigned(ask: Ask, doc: IsoDocument, name: 'digitalSignatureReviewer' | 'digitalSignature') {
+  const names = changed(ask)
+  const signature = (ask.next as unknown as IsoDocument)[name]
+  return names.includes(name)
+    ? signature?.signedBy === uidOf(ask)
+    : !doc.requireSign && !names.some((one) => PDF.includes(one))
+}
 
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
   if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid) return false
   if ([...OTHERS, 'mergedInto', 'mergedFromRevision'].some((name) => ask.next![name] != null)) return false
-  if (next.status !== 'draft' && !(next.status === 'review' && isSent(next))) return false
+  if (next.status !== 'draft' && !(next.status === 'review' && isSent(ask, next))) return false
   if (next.revisionOfDocId) {
     const parent = docAt(ask, next.revisionOfDocId)
     return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
@@ -157,16 +170,17 @@ function writesDocument(ask: Ask) {
     if (names.includes('docCode') && doc.revisionOfDocId) return false
     if (names.some((name) => OTHERS.includes(name) && ask.next![name] != null) || names.includes('mergedInto'))
       return false
-    return next.status === doc.status || next.status === 'draft' || (next.status === 'review' && isSent(next))
+    return next.status === doc.status || next.status === 'draft' || (next.status === 'review' && isSent(ask, next))
   }
   if (mayTake('review_pass', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
+    if (!isSigned(ask, doc, 'digitalSignatureReviewer')) return false
     return passed && mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
   }
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
-    if (next.approvedBy !== actor.uid || next.pendingFor) return false
+    if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'digitalSignature')) return false
     if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
     const merged = next.status === 'merged' && next.mergedInto === doc.revisionOfDocId
     return merged && only(SENT, PDF, APPROVED, ['mergedInto', 'mergedAt'])

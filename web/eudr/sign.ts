@@ -1,5 +1,6 @@
 // Signs a PDF of traceability with the person's own signature, through the group's signing service.
 import {
+  bareSignature,
   SIGNER_IDENTITY,
   type SignerIdentity,
   type SigningSettings,
@@ -14,14 +15,6 @@ import { KySo, type Submitted, waitForSigning } from '#utils/signing'
 
 /** Where the signature stands on a document's last page: points from its top left corner. */
 export const SIGNATURE_BOX = { x: 368, y: 690, width: 170, height: 62 }
-
-export const signatureImage = (signature: UserSignature | null | undefined) =>
-  signature?.signatureImageBase64 ||
-  signature?.imageBase64 ||
-  signature?.dataUrl ||
-  signature?.image ||
-  signature?.signatureBase64 ||
-  ''
 
 let lastError = ''
 
@@ -57,7 +50,7 @@ export const EudrSign = {
     const config = await EudrSign.loadConfig()
     if (!config) throw new Error('Chưa có cấu hình ký số. Hãy báo quản trị viên.')
     const signature = await EudrSign.loadUserSignature()
-    const imageBase64 = signatureImage(signature).replace(/^data:[^,]*,/, '')
+    const imageBase64 = bareSignature(signature)
     if (!imageBase64)
       throw new Error(
         lastError

@@ -39,6 +39,18 @@ export interface UserSignature {
   updatedAt?: StoredDate
 }
 
+/** The picture as it was stored; '' for none. */
+export const signatureImage = (signature: UserSignature | null | undefined) =>
+  signature?.signatureImageBase64 ||
+  signature?.imageBase64 ||
+  signature?.dataUrl ||
+  signature?.image ||
+  signature?.signatureBase64 ||
+  ''
+/** Without the prefix of a data address, as the signing service takes it. */
+export const bareSignature = (signature: UserSignature | null | undefined) =>
+  signatureImage(signature).replace(/^data:[^,]*,/, '')
+
 /** How the signing service knows a person, by the account id; without it the person's own telephone and mail address. */
 export const SIGNER_IDENTITY = 'isoSignerIdentity'
 

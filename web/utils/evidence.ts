@@ -6,6 +6,8 @@ interface Size {
   longest?: number
   /** JPEG quality, 0 to 1. */
   quality?: number
+  /** "image/png" keeps what is transparent. */
+  type?: string
 }
 
 export function shrunkSize(width: number, height: number, longest: number) {
@@ -13,8 +15,11 @@ export function shrunkSize(width: number, height: number, longest: number) {
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-/** The picture as a JPEG that is no larger than needed. Fails when the file cannot be read as a picture. */
-export async function shrinkPicture(picture: Blob, { longest = 1280, quality = 0.82 }: Size = {}): Promise<Blob> {
+/** The picture no larger than needed, as a JPEG unless told otherwise. Fails when the file cannot be read as a picture. */
+export async function shrinkPicture(
+  picture: Blob,
+  { longest = 1280, quality = 0.82, type = 'image/jpeg' }: Size = {},
+): Promise<Blob> {
   const image = new Image()
   image.src = URL.createObjectURL(picture)
   try {
@@ -22,10 +27,12 @@ export async function shrinkPicture(picture: Blob, { longest = 1280, quality = 0
     const canvas = document.createElement('canvas')
     Object.assign(canvas, shrunkSize(image.naturalWidth, image.naturalHeight, longest))
     const context = canvas.getContext('2d')!
-    context.fillStyle = '#fff' // JPEG turns what is transparent black
-    context.fillRect(0, 0, canvas.width, canvas.height)
+    if (type === 'image/jpeg') {
+      context.fillStyle = '#fff' // JPEG turns what is transparent black
+      context.fillRect(0, 0, canvas.width, canvas.height)
+    }
     context.drawImage(image, 0, 0, canvas.width, canvas.height)
-    const small = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality))
+    const small = await new Promise<Blob | null>((done) => canvas.toBlob(done, type, quality))
     if (!small) throw new Error('Không xử lý được ảnh')
     return small
   } finally {

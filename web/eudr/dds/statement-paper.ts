@@ -1,11 +1,11 @@
 // A statement leaves the company as a PDF: for a hand to sign, or signed through the signing service and kept.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { COMPANY_STAMPS, type CompanyStamp, pictureUrl } from '#records/signing'
+import { COMPANY_STAMPS, type CompanyStamp, pictureUrl, signatureImage } from '#records/signing'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { containerAddress } from '#eudr/containers/container-label'
 import { EudrSettings } from '#eudr/settings'
-import { EudrSign, signatureImage } from '#eudr/sign'
+import { EudrSign } from '#eudr/sign'
 import { sourcePlots } from '#eudr/plots/source-plots'
 import { pathPart, uploadFile } from '#utils/attachments'
 import { db, doc, getDoc, serverTimestamp } from '#utils/db'

@@ -2,15 +2,21 @@
 import { html } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { signatureImage } from '#eudr/sign'
 import { toast } from '#giamsatmu/page'
-import { type Personnel, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
-import { SIGNER_IDENTITY, type SigningSettings, USER_SIGNATURES, type UserSignature } from '#records/signing'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  bareSignature,
+  SIGNER_IDENTITY,
+  type SigningSettings,
+  USER_SIGNATURES,
+  type UserSignature,
+} from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
-import { fileAt, getBlob, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { fileAt, getBlob } from '#utils/files'
 import { callFunction } from '#utils/functions'
+import { cardNumber, fileToBase64, signatureProblem, storeSignature } from '#utils/signer'
 import { KySo, waitForSigning } from '#utils/signing'
 import { BB_KHOI } from './core/blocks'
 import { bbDanhSachKy, bbTenVai, bbTrangThai, blockOf, type Minutes, signatureOf, type SigningRow } from './core/rights'
@@ -62,10 +68,7 @@ const read = async <Found>(...path: [string, ...string[]]): Promise<Partial<Foun
 /** How the signing service knows the person: as registered there, else as personnel has it. */
 export async function bbDanhTinh(): Promise<Identity> {
   const uid = _uid()
-  const [known, card] = await Promise.all([
-    read<Identity>(SIGNER_IDENTITY, uid),
-    read<PersonnelPrivate>(PERSONNEL, uid, 'private', 'info'),
-  ])
+  const [known, soCccd] = await Promise.all([read<Identity>(SIGNER_IDENTITY, uid), cardNumber(uid)])
   let { phoneNumber, email, position } = known
   if (!phoneNumber || !email) {
     const own = await read<Personnel & { positionName?: string }>(PERSONNEL, uid)
@@ -73,12 +76,11 @@ export async function bbDanhTinh(): Promise<Identity> {
     email ||= (own.personalEmail || own.email)?.trim()
     position ||= own.positionName || own.assignments?.find(({ isPrimary }) => isPrimary)?.positionName
   }
-  const soCccd = card.cccd?.replace(/\D/g, '')
   return {
     ...(phoneNumber && { phoneNumber }),
     ...(email && { email }),
     ...(position && { position }),
-    ...(soCccd?.length === 12 && { soCccd }),
+    ...(soCccd && { soCccd }),
   }
 }
 
@@ -90,47 +92,25 @@ export async function bbNhoDanhTinh({ phoneNumber, email, position }: Identity) 
   )
 }
 
-const base64 = async (file: Blob) => {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
-}
-
 /** The person's signature without the prefix of a data address; '' for none. */
 export async function bbAnhChuKy() {
-  const stored = await read<UserSignature>(USER_SIGNATURES, _uid())
-  return signatureImage(stored).replace(/^data:[^,]*,/, '')
+  return bareSignature(await read<UserSignature>(USER_SIGNATURES, _uid()))
 }
-
-const LARGEST = 1_048_576
-const endings: Record<string, string> = { 'image/png': 'png', 'image/jpeg': 'jpg' }
 
 export function bbMoLuuChuKy() {
   const field = document.createElement('input')
   field.type = 'file'
   field.accept = 'image/png,image/jpeg'
-  field.onchange = () => field.files?.[0] && void storeSignature(field.files[0])
+  field.onchange = () => field.files?.[0] && void keepSignature(field.files[0])
   field.click()
 }
 
-export async function storeSignature(file: File) {
-  const ending = endings[file.type]
-  if (!ending) return toast('Chỉ nhận PNG hoặc JPG', 'err')
-  if (file.size > LARGEST) return toast('Ảnh chữ ký không quá 1MB', 'err')
+async function keepSignature(file: File) {
+  const problem = signatureProblem(file)
+  if (problem) return toast(problem === 'type' ? 'Chỉ nhận PNG hoặc JPG' : 'Ảnh chữ ký không quá 1MB', 'err')
   toast('Đang lưu ảnh chữ ký…', 'info')
-  const uid = _uid()
   try {
-    const signatureImageBase64 = await base64(file)
-    const place = ref(storage, `${USER_SIGNATURES}/${uid}/signature.${ending}`)
-    const signatureImageUrl = await uploadBytes(place, file, { contentType: file.type })
-      .then(() => getDownloadURL(place))
-      .catch((error: unknown) => {
-        console.warn('[chữ ký]', error)
-        return ''
-      })
-    const record = { signatureImageBase64, signatureImageUrl, mimeType: file.type, uid, userName: userName() }
-    await setDoc(doc(db, USER_SIGNATURES, uid), { ...record, updatedAt: serverTimestamp() }, { merge: true })
+    await storeSignature(file, { uid: _uid(), userName: userName(), withoutFile: true })
     toast('Đã lưu ảnh chữ ký — bấm Ký số DORVAN lại', 'ok')
   } catch (error) {
     toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
@@ -192,7 +172,7 @@ async function submit(row: SigningRow) {
     title: `Biên bản giám sát ${number}`,
     signerInfo: { name: row.ten, position: identity.position ?? bbTenVai(row.vai) },
     signatureImages: [{ type: 'signature', ...box, imageBase64 }],
-    pdfBase64: await base64(await getBlob(fileAt(pdfPath))),
+    pdfBase64: await fileToBase64(await getBlob(fileAt(pdfPath))),
   })
   if (!answer.success) return `❌ ${answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.'}`
   const { jobId = '', cach } = answer

@@ -6,9 +6,8 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { docOf, me, readOnly } from '#iso/page'
-import { personItemsOf } from '#iso/pickers/people'
+import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
-import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step } from './core/workflow'
@@ -19,7 +18,7 @@ interface StepForm {
   save: string
   done: string
   /** Who comes next: what that person does, and the key under which the last one is remembered. */
-  next?: { label: string; kind: string }
+  next?: { label: string; kind: 'reviewer' | 'approver' }
   /** Without a reason the drafter could correct nothing. */
   reason?: boolean
 }
@@ -53,9 +52,9 @@ export function openWfActionModal(id: string, step: Step) {
     )
   }
   const form = forms[step]
-  const key = `iso_last_${form.next?.kind}_${document.department || '_'}`
-  const last = (step === 'submit' && document.reviewerUid) || deviceText(key) || ''
-  let to = form.next && personItemsOf().some(({ value }) => value === last) ? last : ''
+  const { next } = form
+  const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value
+  let to = before || (next && lastPerson(next.kind, document.department)) || ''
   let comment = ''
   openDialog({
     id: 'modalWfAction',
@@ -90,7 +89,7 @@ export function openWfActionModal(id: string, step: Step) {
       run: async () => {
         if (form.reason && !comment.trim()) throw new Error('Ghi lý do để người soạn biết mà sửa')
         await takeStep(id, step, { to, comment })
-        if (form.next) keepOnDevice(key, to)
+        if (next) rememberPerson(next.kind, document.department, to)
         showToast(form.done, 'success')
       },
     },

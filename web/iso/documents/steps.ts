@@ -1,10 +1,18 @@
 // Takes a document from one person to the next, and issues it; a revision goes into the document that it revises.
-import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
+import {
+  ISO_DOCUMENTS,
+  ISO_STEPS,
+  ISO_VERSIONS,
+  type IsoDocument,
+  type IsoVersion,
+  type SignatureRecord,
+} from '#records/iso-documents'
 import {
   collection,
   db,
   deleteField,
   doc,
+  getDocFromServer,
   getDocsFromServer,
   query,
   runTransaction,
@@ -14,7 +22,15 @@ import {
 } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { me } from '#iso/page'
-import { type Signer, withdrawn, _canRevokeRoles, _signedStepsAfter } from './core/signatures'
+import {
+  type Signer,
+  isAsShown,
+  ROUND_FIELDS,
+  signatureOf,
+  withdrawn,
+  _canRevokeRoles,
+  _signedStepsAfter,
+} from './core/signatures'
 import { mayApproveFor, mayTake, REVISION_MERGE_FIELDS, type Step } from './core/workflow'
 import { archivedVersion, noteStep } from './history'
 import { notifyNext } from './notices'
@@ -25,6 +41,8 @@ export const signerOf = (document: Partial<IsoDocument>, step: Step) =>
   document.requireSign ? forward[step] : undefined
 
 const at = (id: string) => doc(db, ISO_DOCUMENTS, id)
+/** Everything that earlier rounds of review and approval have left. */
+export const forgetRound = () => Object.fromEntries(ROUND_FIELDS.map((name) => [name, deleteField()]))
 const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
 const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
 
@@ -71,23 +89,28 @@ export const finalizeRevisionApproval = (revision: IsoDocument, approval: Partia
 
 const late = 'Tài liệu vừa được chuyển bước, hoặc không chờ bạn nữa.'
 
+/** Asks whether this person may take the step now, and send the document on to that one. */
+function check(step: Step, now: IsoDocument, to: string) {
+  if (!mayTake(step, now, actor())) throw new Error(late)
+  if (step === 'submit' && !to) throw new Error('Vui lòng chọn người xem xét')
+  if (step === 'submit' && !now.pdfUrl)
+    throw new Error('Gửi đi cần tệp PDF bản chính thức — thêm trong phần sửa tài liệu')
+  if (step === 'review_pass' && !to) throw new Error('Vui lòng chọn người phê duyệt')
+  if (step === 'review_pass' && !mayApproveFor(now, to, actor()))
+    throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
+}
+
 /** `to`: the reviewer of a submission, the approver of a passed review. Fails with words for the person. */
 export async function takeStep(id: string, step: Step, { to = '', comment = '' } = {}) {
   const document = await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
-    if (!mayTake(step, now, actor())) throw new Error(late)
-    if (signerOf(now, step)) throw new Error('Tài liệu này phải ký số ở bước này.')
-    if (step === 'submit' && !to) throw new Error('Vui lòng chọn người xem xét')
-    if (step === 'submit' && !now.pdfUrl)
-      throw new Error('Gửi đi cần tệp PDF bản chính thức — thêm trong phần sửa tài liệu')
-    if (step === 'review_pass' && !to) throw new Error('Vui lòng chọn người phê duyệt')
-    if (step === 'review_pass' && !mayApproveFor(now, to, actor()))
-      throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
+    if (mayTake(step, now, actor()) && signerOf(now, step)) throw new Error('Tài liệu này phải ký số ở bước này.')
+    check(step, now, to)
     const approval = { approvedBy: me(), approvedAt: serverTimestamp() } as unknown as Partial<IsoDocument>
     if (step === 'approve' && now.revisionOfDocId) await merge(transaction, now, approval)
     else {
       const places: Record<Step, object> = {
-        submit: { status: 'review', reviewerUid: to, pendingFor: to },
+        submit: { ...forgetRound(), status: 'review', reviewerUid: to, pendingFor: to },
         review_pass: { status: 'approved', approverUid: to, pendingFor: to },
         review_reject: { status: 'rejected', pendingFor: null },
         approve: { status: 'active', pendingFor: null, ...approval },
@@ -103,9 +126,91 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '' }
   else void notifyNext(step === 'approve' ? 'approve' : 'back', document)
 }
 
+/** The signed copy of a document's PDF, stored here. */
+export interface SignedFile {
+  pdfUrl: string
+  pdfPath: string
+  pdfSize: number
+  sigMeta: SignatureRecord & { signedBy: string }
+  /** The signing service's answer to the request. */
+  data: { jobId?: string }
+}
+
+export const signedSteps = { drafter: 'submit', reviewer: 'review_pass', approver: 'approve' } as const
+const remarks = {
+  drafter: 'Người soạn đã ký số, gửi xem xét',
+  reviewer: 'Đã ký xác nhận xem xét',
+  approver: 'Đã ký số phê duyệt & ban hành',
+}
+
+/** Its last signature in this role is the one of this job. */
+export const carries = (document: Partial<IsoDocument>, role: Signer, { jobId }: SignedFile['data']) =>
+  !!jobId && signatureOf(document, role)?.jobId === jobId
+
+/**
+ * The step that a signature takes, with the signed file in the place of the one that was shown. Storing the same
+ * signature again changes nothing: the first answer may have been lost on its way.
+ */
+export async function takeSignedStep(shown: IsoDocument, role: Signer, file: SignedFile, { to = '', comment = '' }) {
+  const { pdfUrl, pdfPath, pdfSize, sigMeta, data } = file
+  const { jobId = '' } = data
+  const step = signedSteps[role]
+  const document = await runTransaction(db, async (transaction) => {
+    const now = await stored(transaction, shown.id)
+    if (carries(now, role, data)) return undefined
+    if (!isAsShown(shown, now))
+      throw new Error('Tài liệu đã thay đổi trong lúc chờ ký. Đóng và mở lại để ký bản mới nhất.')
+    check(step, now, to)
+    const pdf = { pdfUrl, pdfPath, pdfSize, pdfFileName: `${now.docCode || 'document'}_signed.pdf` }
+    const [who, when] = [me(), serverTimestamp()]
+    if (role === 'approver') {
+      const approval = { ...pdf, approvedBy: who, approvedAt: when, digitalSignature: sigMeta }
+      if (now.revisionOfDocId) await merge(transaction, now, approval as unknown as Partial<IsoDocument>)
+      else transaction.update(at(now.id), { ...approval, status: 'active', pendingFor: null, ...traces() })
+    } else {
+      const fields =
+        role === 'drafter'
+          ? {
+              ...forgetRound(),
+              status: 'review',
+              reviewerUid: to,
+              drafterSignedBy: who,
+              drafterSignedAt: when,
+              digitalSignatureDrafter: sigMeta,
+            }
+          : {
+              status: 'approved',
+              approverUid: to,
+              reviewerSignedBy: who,
+              reviewerSignedAt: when,
+              digitalSignatureReviewer: sigMeta,
+            }
+      transaction.update(at(now.id), { ...fields, pendingFor: to, ...pdf, ...traces() })
+    }
+    // The file from before the signature comes back when it is withdrawn.
+    const before = archivedVersion(now, 'Trước khi ký số', { isSignatureBackup: true, signRole: role })
+    transaction.set(doc(collection(db, ISO_VERSIONS)), before)
+    const remark = (role !== 'approver' && comment.trim()) || remarks[role]
+    transaction.set(doc(collection(db, ISO_STEPS)), {
+      documentId: now.id,
+      step: step === 'submit' ? 'submit_review' : step,
+      fromUid: who,
+      ...(to && { toUid: to }),
+      comment: `${remark} [Ký số PKCS#7 — jobId: ${jobId}]`,
+      digitalSignatureJobId: jobId || null,
+      timestamp: when,
+    })
+    return now
+  })
+  if (document) void notifyNext(step, document, to || undefined, true)
+}
+
 /** Withdraws a signature, and those that came after it; the file from before that signature comes back. */
 export async function revokeSignature(id: string, role: Signer) {
-  const all = query(collection(db, ISO_VERSIONS), where('parentDocId', '==', id))
+  // What was signed as a revision has its earlier files there.
+  const { mergedFromRevision } = ((await getDocFromServer(at(id))).data() ?? {}) as Partial<IsoDocument>
+  const ids = [id, mergedFromRevision].filter(Boolean)
+  const all = query(collection(db, ISO_VERSIONS), where('parentDocId', 'in', ids))
   const copies = (await getDocsFromServer(all)).docs.map((one) => one.data() as IsoVersion)
   const time = ({ createdAt }: IsoVersion) => (createdAt as { toMillis?: () => number } | undefined)?.toMillis?.() ?? 0
   const [before] = copies

@@ -17,7 +17,7 @@ import { getAllInWorkflow, getMyProcessed, waitingFor } from './core/queues'
 import { mayTake } from './core/workflow'
 import { openCreateDocModal } from '#iso/editor/editor'
 import { renderWorkflowActions, renderWorkflowRoles } from './step-actions'
-import { takeStep } from './steps'
+import { signerOf, takeStep } from './steps'
 
 type Bulk = 'review_pass' | 'approve'
 const actor = () => ({ uid: me(), isAdmin: modules.isAdmin })
@@ -31,8 +31,9 @@ const _wfSel = new Set<string>()
 let approver = ''
 let running = ''
 
+/** What is signed is signed one by one. */
 const bulkOf = (doc: IsoDocument): Bulk | undefined =>
-  mayTake('review_pass', doc, actor()) ? 'review_pass' : mayTake('approve', doc, actor()) ? 'approve' : undefined
+  (['review_pass', 'approve'] as const).find((step) => mayTake(step, doc, actor()) && !signerOf(doc, step))
 
 /** One after the other; what fails is counted, and the others go on. */
 export async function wfBulkRun(step: Bulk) {
@@ -148,9 +149,16 @@ export function view() {
       ${
         readOnly()
           ? nothing
-          : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
-              + Tạo tài liệu
-            </button>`
+          : html`<button
+                type="button"
+                class="btn btn-outline-secondary"
+                @click=${() => modules.openUserSignatureModal?.()}
+              >
+                ✍️ Chữ ký của tôi
+              </button>
+              <button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
+                + Tạo tài liệu
+              </button>`
       }
     </div>
     ${bulkBar()}

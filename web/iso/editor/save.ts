@@ -4,21 +4,12 @@ import { mayTake } from '#iso/documents/core/workflow'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { archivedVersion, noteStep } from '#iso/documents/history'
 import { notifyNext } from '#iso/documents/notices'
+import { forgetRound } from '#iso/documents/steps'
 import { parseIsoClauses } from '#iso/core/standards'
 import { me } from '#iso/page'
+import { rememberPerson } from '#iso/pickers/people'
 import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#records/iso-documents'
-import {
-  collection,
-  db,
-  deleteField,
-  doc,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  serverTimestamp,
-  where,
-} from '#utils/db'
-import { keepOnDevice } from '#utils/device-store'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
 
@@ -74,23 +65,6 @@ async function storeFiles({ id, pdf, soft }: DocForm) {
 }
 
 const same = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
-
-/** Everything that earlier rounds of review and approval have left. */
-const forgetRound = () =>
-  Object.fromEntries(
-    [
-      'approverUid',
-      'drafterSignedBy',
-      'drafterSignedAt',
-      'digitalSignatureDrafter',
-      'reviewerSignedBy',
-      'reviewerSignedAt',
-      'digitalSignatureReviewer',
-      'approvedBy',
-      'approvedAt',
-      'digitalSignature',
-    ].map((name) => [name, deleteField()]),
-  )
 
 function placed(form: DocForm, stored: IsoDocument | undefined) {
   const { mode, reviewer } = form
@@ -166,7 +140,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
     if (sent) note('submit_review', reviewer)
   })
   if (sent) {
-    keepOnDevice(`iso_last_reviewer_${form.department || '_'}`, reviewer)
+    rememberPerson('reviewer', form.department, reviewer)
     void notifyNext('submit', { ...typed, id } as IsoDocument, reviewer)
   }
   if (mode === 'submit' && form.requireSign) {

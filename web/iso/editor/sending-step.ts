@@ -5,17 +5,14 @@ import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { TYPE_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
-import { personItemsOf } from '#iso/pickers/people'
+import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { showDay } from '#utils/dates'
-import { deviceText } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { canSign, type DocForm, isIssued, type Mode } from './form'
 import { radio } from './fields'
 
-/** Who reviewed for this department last, if that person still works here. */
 export function presetReviewer(form: DocForm) {
-  const last = deviceText(`iso_last_reviewer_${form.department || '_'}`)
-  if (!form.reviewer && last && personItemsOf().some(({ value }) => value === last)) form.reviewer = last
+  form.reviewer ||= lastPerson('reviewer', form.department)
 }
 
 const modeLabels: Record<Mode, string> = {

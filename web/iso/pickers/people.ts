@@ -3,6 +3,7 @@ import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
 import { isEmployed } from '#records/personnel'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 
@@ -42,3 +43,14 @@ function makePeople(department: string, keep: string): Item[] {
   const kept = keep && !offered.some(({ id }) => id === keep) ? allPersonnel.find(({ id }) => id === keep) : undefined
   return (kept ? [kept, ...offered] : offered).map(item)
 }
+
+type Next = 'reviewer' | 'approver'
+const lastKey = (kind: Next, department = '') => `iso_last_${kind}_${department || '_'}`
+
+/** Who reviewed or approved for this department last, if that person still works here. */
+export function lastPerson(kind: Next, department?: string) {
+  const last = deviceText(lastKey(kind, department)) ?? ''
+  return personItemsOf().some(({ value }) => value === last) ? last : ''
+}
+export const rememberPerson = (kind: Next, department: string | undefined, uid: string) =>
+  keepOnDevice(lastKey(kind, department), uid)

@@ -4,6 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { CameraPicture } from '#records/cameras'
+import { copyText } from '#utils/clipboard'
 import { showDayTime } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { safeUrl } from '#utils/html'
@@ -139,20 +140,6 @@ export const dongAnh = () => shot?.dialog?.close()
 export async function chepSN(id: string) {
   const serial = cameraOf(id)?.serial
   if (!serial) return notify(NO_SERIAL, 'error')
-  if (await copy(serial)) notify(`Đã sao chép SN ${serial} — mở app Imou Life rồi dán vào ô tìm kiếm.`, 'success')
+  if (await copyText(serial)) notify(`Đã sao chép SN ${serial} — mở app Imou Life rồi dán vào ô tìm kiếm.`, 'success')
   else await showAlert(`Máy không cho sao chép tự động. Số sê-ri: ${serial}`, 'Sao chép tay')
-}
-
-async function copy(text: string) {
-  try {
-    await navigator.clipboard.writeText(text)
-    return true
-  } catch {
-    const box = Object.assign(document.createElement('textarea'), { value: text })
-    document.body.append(box)
-    box.select()
-    const done = document.execCommand('copy')
-    box.remove()
-    return done
-  }
 }

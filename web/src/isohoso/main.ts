@@ -20,6 +20,7 @@ import {
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { bell } from '#iso/notifications'
 import '#iso/records/operations'
+import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -82,6 +83,8 @@ async function signedIn({ uid, email }: User) {
   subscribeTemplates()
   subscribeNCRs()
   subscribeAuditPlans()
+  subscribeUserSignature()
+  subscribeApiConfig()
   void loadPersonnel()
   const link = new URLSearchParams(location.search)
   const linked = link.get('docId')
@@ -102,4 +105,7 @@ publish(later(() => import('#iso/editor/editor'), 'openCreateDocModal', 'openEdi
 publish(later(() => import('#iso/nonconformities/ncr-dialog'), 'openNCRModal'))
 publish(later(() => import('#iso/audits/run-dialog'), 'openAuditExecute'))
 publish(later(() => import('#iso/laboratory/status-dialog'), 'openLabStatus', 'exportLab17025Coverage'))
+publish(later(() => import('#iso/signing/sign-dialog'), 'openSignDocument'))
+publish(later(() => import('#iso/signing/signature'), 'openUserSignatureModal'))
+publish(later(() => import('#iso/signing/settings'), 'openApiConfigModal'))
 whenSignedIn(signedIn)

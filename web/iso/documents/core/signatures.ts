@@ -11,10 +11,19 @@ const fields = {
   reviewer: ['digitalSignatureReviewer', 'reviewerSignedBy', 'reviewerSignedAt'],
   approver: ['digitalSignature', 'approvedBy', 'approvedAt'],
 } as const satisfies Record<Signer, (keyof IsoDocument)[]>
+/** What one round of review and approval leaves on a document. */
+export const ROUND_FIELDS = ['approverUid', ...SIGNERS.flatMap((role) => fields[role])] as const
+
+/** Whether this is still the file, at the same step, that somebody has before him to sign. */
+export const isAsShown = (shown: Doc, now: Doc) =>
+  (['status', 'pendingFor', 'pdfUrl', 'pdfPath', 'currentVersion'] as const).every(
+    (name) => (shown[name] ?? '') === (now[name] ?? ''),
+  )
+
 /** While the document is here, the next step has not been taken. */
 const until = { drafter: 'review', reviewer: 'approved', approver: 'active' }
 
-const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
+export const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
 
 /** Their own until the next step has been taken; the administrators take back every one. */
 export function _canRevokeRoles(doc: Doc | undefined, { uid, isAdmin }: Actor): Signer[] {

@@ -3,10 +3,14 @@
 import { html, nothing } from 'lit-html'
 import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { signatureImage } from '#eudr/sign'
-import { PERSONNEL, type PersonnelPrivate } from '#records/personnel'
 import { type QualityReport, reportFile, type SignAnchor } from '#records/quality-reports'
-import { SIGNER_IDENTITY, type SignerIdentity, USER_SIGNATURES, type UserSignature } from '#records/signing'
+import {
+  bareSignature,
+  SIGNER_IDENTITY,
+  type SignerIdentity,
+  USER_SIGNATURES,
+  type UserSignature,
+} from '#records/signing'
 import { actor } from '#src/chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
 import { uploadFile } from '#utils/attachments'
@@ -16,6 +20,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { getBlob, ref, storage } from '#utils/files'
 import { modules, publish } from '#utils/modules'
 import { editPdf } from '#utils/pdf'
+import { cardNumber, fileToBase64 } from '#utils/signer'
 import { fetchSigned, KySo, type SignatureImage, waitForSigning } from '#utils/signing'
 import { openQReportDetail, reportActions } from './report-detail'
 import { NOT_COMPILER } from './report-draft'
@@ -102,25 +107,18 @@ export async function _qrLoadApiSignConfig() {
   return config
 }
 
-async function toBase64(file: Blob) {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
-}
-
 /** The picture of the signed-in person's signature; undefined where there is none. */
 export async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
   const uid = modules.currentUser?.uid
   if (!uid) throw new Error('Chưa đăng nhập')
   for (const name of ['signature.png', 'signature.jpg'])
     try {
-      return await toBase64(await getBlob(ref(storage, `${USER_SIGNATURES}/${uid}/${name}`)))
+      return await fileToBase64(await getBlob(ref(storage, `${USER_SIGNATURES}/${uid}/${name}`)))
     } catch {
       // The next one; who has none signs with the stamp alone.
     }
   const stored = await getDoc(doc(db, USER_SIGNATURES, uid)).catch(() => undefined)
-  return signatureImage(stored?.data() as UserSignature | undefined).replace(/^data:[^,]*,/, '') || undefined
+  return bareSignature(stored?.data() as UserSignature | undefined) || undefined
 }
 
 async function download(address: string) {
@@ -128,7 +126,7 @@ async function download(address: string) {
   if (!response.ok) throw new Error(`Không tải được PDF: HTTP ${response.status}`)
   return response.blob()
 }
-export const _qrPdfToBase64 = async (address: string) => toBase64(await download(address))
+export const _qrPdfToBase64 = async (address: string) => fileToBase64(await download(address))
 
 // ---- signing
 
@@ -148,8 +146,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   const hand = await _qrLoadUserSignatureBase64()
   const anchor = report.signAnchors?.find((one) => one.role === role)
   const { uid, phone, email } = modules.currentUser!
-  const card = await getDoc(doc(db, PERSONNEL, uid, 'private', 'info')).catch(() => undefined)
-  const { cccd: soCccd } = (card?.data() ?? {}) as PersonnelPrivate
+  const soCccd = await cardNumber(uid)
   const known = (await getDoc(doc(db, SIGNER_IDENTITY, uid)).catch(() => undefined))?.data() as
     | SignerIdentity
     | undefined
@@ -165,7 +162,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
       ..._qrStampPositions(pages, step, stamp),
       ...(hand && anchor ? [handPosition(anchor, hand)] : []),
     ],
-    pdfBase64: await toBase64(pdf),
+    pdfBase64: await fileToBase64(pdf),
   })
   if (!answer.success) throw new Error(answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.')
   showToast('Đã gửi ký. Mở app Pellam trên điện thoại để xác nhận.', 'info')
