@@ -17,6 +17,7 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   await drafter.getByRole('button', { name: 'Tiếp →' }).click()
   await drafter.locator('#inputPdf').setInputFiles({ name: 'PRI.pdf', mimeType: 'application/pdf', buffer: pdf!.bytes })
   await drafter.getByRole('button', { name: '4 Tóm tắt & gửi' }).click()
+  await drafter.getByLabel('Ký số khi soạn').uncheck()
   await drafter.getByLabel('Gửi xem xét').check()
   await drafter.locator('#docReviewer').fill('do thi van')
   await drafter.getByRole('option', { name: 'Đỗ Thị Văn' }).click()
@@ -51,4 +52,41 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   await drafter.getByRole('button', { name: '⤓ Tải kèm watermark' }).click()
   await drafter.getByRole('button', { name: 'Đồng ý' }).click()
   expect((await download).suggestedFilename()).toBe('TT-QLCL-03_BAN_SAO.pdf')
+})
+
+test('three people sign one document, each in the place of his choice', async () => {
+  const { documents, files } = suite.backend
+  const path = 'isoDocuments/iso-nhap'
+  documents.update(path, { requireSign: true })
+  documents.set('appConfig/kySoThu', { seconds: 0 })
+  const boxes: number[] = []
+
+  const sign = async (as: string, button: string, y: number, next?: [field: string, name: string]) => {
+    documents.set(`isoSignerIdentity/${as}`, { phone: '0901234567', email: `${as}@dorvan.example` })
+    const page = await suite.open('/app-isohoso?tab=workflow', { as })
+    await page.locator('tr', { hasText: 'HD-QLCL-02' }).getByRole('button', { name: button }).click()
+    await page.waitForFunction(() => document.getElementById('signPageInfo')?.textContent)
+    await page.locator('#signCanvas').dblclick({ position: { x: 300, y } })
+    await page.locator('.sign-box').waitFor()
+    await page.getByRole('button', { name: 'Bắt đầu ký' }).click()
+    if (next) {
+      await page.locator(next[0]).fill(next[1])
+      await page.getByRole('option', { name: next[1] }).click()
+      await page.getByRole('button', { name: '✅ Gửi' }).click()
+    }
+    await page.getByRole('button', { name: '✅ Hoàn thành — Đóng' }).click()
+    const { pdfPath } = documents.get<IsoDocument>(path)!
+    boxes.push((await files.get(pdfPath!))!.bytes.length)
+  }
+  await sign('kiemnghiem', '👀 Gửi xem xét', 300, ['#signReviewerSelect', 'Đỗ Thị Văn'])
+  await sign('vanphong', '✅ Ký xác nhận', 420, ['#signApproverSelect', 'Lê Minh Quản'])
+  await sign('admin', '⚡ Ban hành', 540)
+  expect(documents.get(path)).toMatchObject({
+    status: 'active',
+    pdfFileName: 'HD-QLCL-02_signed.pdf',
+    digitalSignatureDrafter: { signedBy: 'kiemnghiem' },
+    digitalSignatureReviewer: { signedBy: 'vanphong' },
+    digitalSignature: { signedBy: 'admin' },
+  })
+  expect(boxes).toEqual([...boxes].sort((a, b) => a - b)) // each signature adds its picture to the file before
 })

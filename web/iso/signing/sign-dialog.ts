@@ -14,7 +14,7 @@ import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { openPdf } from '#utils/pdf'
-import type { SignContext } from './context'
+import { isPlacing, type SignContext } from './context'
 import { _bindSignDragHandlersOnce, _onSignCanvasClick, renderSignPage } from './pages'
 import { executeSignDocument, finalizeDrafterSubmit, finalizeReviewerSubmit, START } from './run'
 
@@ -109,7 +109,7 @@ function view(context: SignContext, dialog: Dialog) {
   if (button.does === 'close') dialog.changed = false
   return html`<p class="mb-2"><b>${document.docCode}</b> — ${document.title}</p>
     ${signedResult && role !== 'approver' && button.does !== 'close' ? next(context) : nothing}
-    <div class="k-bar align-items-center">
+    <div class="k-bar align-items-center mb-2">
       <button
         type="button"
         id="btnExecSign"
@@ -124,9 +124,16 @@ function view(context: SignContext, dialog: Dialog) {
         >${line || 'Bấm đúp vào trang để đặt ô ký; kéo để dời, kéo góc để đổi cỡ.'}</span
       >
     </div>
-    <div class="k-bar align-items-center">
-      ${turner('◀ Trang trước', -1)}<span id="signPageInfo"></span>${turner('Trang sau ▶', 1)}
-      <select class="form-select form-select-sm w-auto" id="signBoxType" aria-label="Loại ô ký">
+    <div class="k-bar align-items-center mb-2">
+      <span class=${totalPages > 1 ? 'k-bar align-items-center' : 'd-none'}>
+        ${turner('◀ Trang trước', -1)}<span id="signPageInfo"></span>${turner('Trang sau ▶', 1)}
+      </span>
+      <select
+        class="form-select form-select-sm w-auto"
+        id="signBoxType"
+        aria-label="Loại ô ký"
+        ?hidden=${!isPlacing(context)}
+      >
         <option value="main">Chữ ký chính</option>
         <option value="initial">Ký nháy</option>
       </select>

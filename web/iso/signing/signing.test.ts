@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
+import type { IsoDocument } from '#records/iso-documents'
+import { db, doc, updateDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { moved, placed, resized, type SignBox } from './core/sign-box'
+import { duration, SignTimer } from './sign-timer'
+
+test('boxes stay on the page and keep a size that can be read', () => {
+  const page = { width: 600, height: 800 }
+  expect(placed('main', 300, 400, page)).toEqual({ widthPt: 150, heightPt: 50, x: 225, y: 375 })
+  expect(placed('initial', 599, 799, page)).toMatchObject({ x: 540, y: 780 })
+  expect(placed('main', 5, 5, page)).toMatchObject({ x: 0, y: 0 })
+  const box = { x: 400, y: 100, widthPt: 150, heightPt: 50 } as SignBox
+  expect(moved(box, 900, -5, page)).toEqual({ x: 450, y: 0 })
+  expect(moved(box, 900, 900)).toEqual({ x: 445, y: 792 }) // a page that was never shown
+  const start = { width: 150, height: 50 }
+  const cases: [dx: number, dy: number, ratio: boolean, width: number, height: number][] = [
+    [-500, -500, false, 30, 12],
+    [500, 10, false, 200, 60],
+    [30, 5, true, 180, 60],
+    [5, -20, true, 90, 30],
+  ]
+  for (const [dx, dy, ratio, widthPt, heightPt] of cases)
+    expect(resized(box, start, dx, dy, ratio, page)).toEqual({ widthPt, heightPt })
+  expect(resized({ ...box, x: 580 }, start, 0, 0, false, page).widthPt).toBe(20)
+})
+
+test('the report of a run, line by line', () => {
+  expect([999.6, 1000, 850.4].map(duration)).toEqual(['1000ms', '1.00s', '850ms'])
+  let now = 100
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  publish({ isAdmin: false })
+  SignTimer.mark('before any run')
+  SignTimer.begin({ docCode: 'TT-01', flowType: 'drafter', pdfKB: 12, guiBang: 'tải trước' })
+  now += 50
+  SignTimer.mark('Gửi', 'j1')
+  now += 3270
+  SignTimer.mark('Chờ')
+  SignTimer.info('soLanHoi', 2)
+  SignTimer.end(false)
+  SignTimer.mark('after it')
+  const lines = SignTimer.text().split('\n')
+  expect(lines.filter((_, at) => at !== 2)).toEqual([
+    '=== ĐO THỜI GIAN KÝ SỐ ===',
+    'TT-01 · vai: drafter',
+    'Gửi file bằng: tải trước  ·  PDF 12 KB',
+    'Số lần hỏi trạng thái: 2',
+    '',
+    '   mất       cộng dồn   chặng',
+    '  50ms      50ms       Gửi  [j1]',
+    '  3.27s     3.32s      Chờ',
+    '',
+    'TỔNG: 3.32s  (THẤT BẠI)',
+    'CHẶNG LÂU NHẤT:',
+    '  1. 3.27s  Chờ',
+    '  2. 50ms  Gửi',
+  ])
+  vi.restoreAllMocks()
+})
+
+const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
+const waiting: Omit<IsoDocument, 'id'> = {
+  docCode: 'TT-KT-01',
+  createdBy: 'binh',
+  pdfUrl: '/a.pdf',
+  currentVersion: '00',
+  requireSign: true,
+  status: 'review',
+  reviewerUid: 'an',
+  pendingFor: 'an',
+}
+const signed = (jobId: string): SignedFile => ({
+  pdfUrl: `/${jobId}.pdf`,
+  pdfPath: `iso/a/${jobId}.pdf`,
+  pdfSize: 9,
+  sigMeta: { signedBy: 'an', jobId },
+  data: { jobId },
+})
+
+async function start(documents: Record<string, object>) {
+  const backend = await withBackend(documents, { as: low })
+  publish({ userData: { ...low, id: 'an' }, isAdmin: false })
+  const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
+  const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
+  return { ...backend, stored, all }
+}
+
+test('a signed document goes on once, and only while it is what was signed', async () => {
+  const { stored, all, documents } = await start({
+    'isoDocuments/a': waiting,
+    'isoDocuments/draft': {
+      ...waiting,
+      status: 'rejected',
+      createdBy: 'an',
+      digitalSignatureReviewer: { signedBy: 'x' },
+    },
+  })
+  const shown = stored('a')
+  // Without a signature nothing goes on, whoever asks the server.
+  const pass = { status: 'approved', approverUid: 'chi', pendingFor: 'chi' }
+  await expect(updateDoc(doc(db, 'isoDocuments/a'), pass)).rejects.toMatchObject({ code: 'permission-denied' })
+  await expect(takeSignedStep(shown, 'reviewer', signed('j1'), { to: 'binh' })).rejects.toThrow('khác người soạn')
+  documents.update('isoDocuments/a', { pdfUrl: '/b.pdf' })
+  await expect(takeSignedStep(shown, 'reviewer', signed('j1'), { to: 'chi' })).rejects.toThrow('đã thay đổi')
+  expect(all('isoApprovalSteps')).toEqual([])
+
+  const again = stored('a')
+  for (let tries = 0; tries < 2; tries++) await takeSignedStep(again, 'reviewer', signed('j1'), { to: 'chi' })
+  expect(stored('a')).toMatchObject({ ...pass, pdfUrl: '/j1.pdf', pdfFileName: 'TT-KT-01_signed.pdf' })
+  const comment = 'Đã ký xác nhận xem xét [Ký số PKCS#7 — jobId: j1]'
+  expect(all('isoApprovalSteps')).toMatchObject([{ step: 'review_pass', toUid: 'chi', comment }])
+  await revokeSignature('a', 'reviewer')
+  expect(stored('a')).toMatchObject({ status: 'review', pendingFor: 'an', pdfUrl: '/b.pdf' })
+
+  await takeSignedStep(stored('draft'), 'drafter', signed('j2'), { to: 'chi' })
+  expect(stored('draft')).toMatchObject({
+    status: 'review',
+    reviewerUid: 'chi',
+    digitalSignatureDrafter: { jobId: 'j2' },
+  })
+  expect(stored('draft').digitalSignatureReviewer).toBeUndefined()
+})
+
+test('the signed approval of a revision issues it into its document', async () => {
+  const revision = { ...waiting, status: 'approved', currentVersion: '01', revisionOfDocId: 'p' }
+  const { stored, all } = await start({
+    'isoDocuments/p': { ...waiting, status: 'active', pendingFor: null },
+    'isoDocuments/r': revision,
+  })
+  await takeSignedStep(stored('r'), 'approver', signed('j3'), {})
+  expect(stored('p')).toMatchObject({
+    status: 'active',
+    currentVersion: '01',
+    pdfUrl: '/j3.pdf',
+    digitalSignature: { signedBy: 'an' },
+  })
+  expect(stored('r')).toMatchObject({ status: 'merged', mergedInto: 'p' })
+  expect(all('isoApprovalSteps').find(({ step }) => step === 'approve')).toMatchObject({ documentId: 'r' })
+})
+
+test('credentials in the settings go where no page reads them', async () => {
+  const { documents, settled } = await withBackend()
+  documents.set('appConfig/openApiSign', { clientUsername: 'dorvan', apiKey: 'k', clientPassword: 'p' })
+  await settled()
+  expect(documents.get('appConfig/openApiSign')).toEqual({ clientUsername: 'dorvan', apiKey: '', clientPassword: '' })
+  expect(documents.get('signingCredentials/service')).toEqual({ apiKey: 'k', clientPassword: 'p' })
+  documents.set('appConfig/openApiSign', { clientUsername: 'dorvan', apiKey: '', clientPassword: '' })
+  await settled()
+  expect(documents.get('signingCredentials/service')).toEqual({ apiKey: 'k', clientPassword: 'p' })
+})
