@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { ref, storage, uploadBytes } from '#utils/files'
+import { ghepPdf, nutBan } from './merge-pdf'
+
+test('stored files become one PDF in their order; those that are missing are named', async () => {
+  const low = { uid: 'an', role: 'user', department: 'kh' } as const
+  await withBackend(
+    {
+      'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
+      'hsms_bang_ke/b': { tao_boi: 'an', _ver: 1 },
+    },
+    { as: low },
+  )
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { PDFDocument } = await import('pdf-lib')
+  const pdf = await PDFDocument.create()
+  for (const width of [100, 200]) pdf.addPage([width, 300])
+  await uploadBytes(ref(storage, 'hsmsbk/b/1-a.pdf'), await pdf.save())
+  const nut = document.createElement('button')
+  nut.textContent = 'Ghép'
+  const said: string[] = []
+  new MutationObserver(() => said.push(nut.textContent)).observe(nut, { childList: true })
+  const file = (path: string) => ({ ten: path, path: `hsmsbk/b/${path}` })
+  const { ra, bo } = await nutBan(nut, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], nut))
+  expect(ra.getPages().map((page) => page.getWidth())).toEqual([100, 200])
+  expect(bo).toEqual(['gone.pdf'])
+  expect([nut.textContent, nut.disabled, said]).toEqual(['Ghép', false, expect.arrayContaining(['⏳ Ghép 2/2…'])])
+  await expect(ghepPdf([file('gone.pdf')], nut)).rejects.toThrow('không ghép được file nào')
+})

@@ -1,0 +1,40 @@
+// Stored files of a dossier as one PDF, in their order: vouchers of a payment statement, signed copies of a package.
+import type { PDFDocument } from 'pdf-lib'
+import type { StoredFile } from '#records/procurement'
+import { getBytes, ref, storage } from '#utils/files'
+import { mergeFiles } from '#utils/pdf'
+
+/**
+ * The pressed button takes no second press and may say how far the work is (`nut.textContent = …`); afterwards it reads
+ * as before. Its own label must not change meanwhile.
+ */
+export async function nutBan<Result>(nut: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
+  const label = [...nut.childNodes]
+  nut.disabled = true
+  try {
+    return await work()
+  } finally {
+    nut.replaceChildren(...label)
+    nut.disabled = false
+  }
+}
+
+/** `bo` names the files that could not be read; without any page it fails. The button says which one is being added. */
+export async function ghepPdf(
+  files: readonly (Pick<StoredFile, 'ten' | 'path'> & { kieu?: string })[],
+  nut: HTMLElement,
+): Promise<{ ra: PDFDocument; bo: string[] }> {
+  nut.textContent = '⏳ Đang tải thư viện…'
+  await import('pdf-lib').catch((cause: unknown) => {
+    throw new Error('không tải được thư viện ghép PDF — kiểm tra mạng', { cause })
+  })
+  const { document: ra, failed: bo } = await mergeFiles(
+    files.map(({ ten, path, kieu }) => ({
+      name: ten,
+      content: async () => new Blob([await getBytes(ref(storage, path))], { type: kieu }),
+    })),
+    (number, count) => (nut.textContent = `⏳ Ghép ${number}/${count}…`),
+  )
+  if (!ra.getPageCount()) throw new Error('không ghép được file nào')
+  return { ra, bo }
+}
