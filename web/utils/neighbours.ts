@@ -8,11 +8,6 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    // ---- the carbon footprint's page
-
-    /** The form of the open period, which is loaded again when it was saved. */
-    MH_QT: { suaKyHienTai: (ctx: object) => unknown }
-
     // ---- the office-supplies page
 
     /** Queues the push message that a session has been opened; `endDate` as `YYYY-MM-DD`. Never fails. */

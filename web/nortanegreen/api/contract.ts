@@ -180,6 +180,20 @@ export interface FilePreview {
   nguyen_ven: boolean
 }
 
+/** Is somebody signed in to the shared data, and the address of the web application. */
+export interface SyncState {
+  da_dang_nhap: boolean
+  dia_chi?: string
+}
+/** What the shared copy of a period has that the local one has not. */
+export interface SyncDifference {
+  co_lech: boolean
+  them: number
+  sua: number
+  xoa: number
+  nguoi_sua_cuoi?: string | null
+}
+
 /** The request to the server function `cfpXuatHoSo`, and its answer. */
 export interface ExportRequest {
   dinh_dang: 'workbook' | 'bao_cao' | 'nhat_ky'
@@ -305,6 +319,19 @@ export interface CarbonApi {
     mo: (file: Id) => Promise<void>
     go: (file: Id) => Promise<void>
     xemTruoc: (file: Id) => Promise<FilePreview>
+  }
+  /** The desktop edition's exchange with the shared data; the web works on these. */
+  dongBo?: {
+    trangThai: (period: Id) => Promise<SyncState>
+    soLech: (period: Id) => Promise<SyncDifference>
+    dangNhap: (email: string, password: string) => Promise<unknown>
+    dangXuat: () => Promise<unknown>
+    /** `ep`: also when the shared copy has changed. */
+    dayLen: (
+      period: Id,
+      how: { ep: boolean },
+    ) => Promise<{ da_day: boolean; so_ban_ghi: number; xung_dot?: { ly_do: string; huong_dan: string } | null }>
+    keoVe: (period: Id) => Promise<{ so_ban_ghi: number }>
   }
   nguoiDung: {
     danhSach: () => Promise<CarbonAccount[]>

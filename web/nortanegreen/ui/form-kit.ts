@@ -277,7 +277,7 @@ export const BM = {
     new Promise<boolean>((answer) => {
       const element = BM.mo({
         tieuDe: title,
-        than: html`<p class="k-lines m-0">${content}</p>`,
+        than: html`<p class=${typeof content === 'string' ? 'k-lines m-0' : 'm-0'}>${content}</p>`,
         nut: [
           { nhan: 'Hủy', id: 'xn-huy' },
           { nhan: how.nhanDongY ?? 'Xác nhận', kieu: how.nguyHiem ? 'nguy-hiem' : 'chinh', id: 'xn-ok' },

@@ -85,7 +85,7 @@ export const TP = {
       <table class=${thap ? 'table table-hover table-sm k-table' : 'table table-hover k-table'}>
         <thead>
           <tr>
-            ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end' : so ? 'k-num' : nothing}>${nhan}</th>`)}
+            ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end k-acts' : so ? 'k-num' : nothing}>${nhan}</th>`)}
           </tr>
         </thead>
         <tbody>

@@ -1,0 +1,208 @@
+// The forms of an enterprise and of a reporting period: what they ask, and what is proposed for the next period.
+import { api } from '#nortanegreen/api/api'
+import { luaChon } from '#nortanegreen/ui/choices'
+import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
+import type { NguCanh } from '#nortanegreen/ui/screen'
+import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
+import { round } from '#utils/numbers'
+
+export const NHAN_TRANG_THAI: Record<string, string> = {
+  DANG_LAM: 'Đang làm',
+  KHOA: 'Khóa số liệu',
+  DA_THAM_TRA: 'Đã thẩm tra',
+}
+
+const TRUONG_DN: Truong[] = [
+  { ma: 'ma', nhan: 'Mã doanh nghiệp', batBuoc: true },
+  { ma: 'ten', nhan: 'Tên doanh nghiệp', batBuoc: true },
+  { ma: 'ma_so_thue', nhan: 'Mã số thuế' },
+  {
+    ma: 'nguoi_lien_he',
+    nhan: 'Người liên hệ',
+    goiY: 'Đứng tên người lập trong các báo cáo của hồ sơ thẩm tra',
+  },
+]
+
+export const moFormDoanhNghiep = (record?: CarbonEnterprise) =>
+  BM.moForm({
+    tieuDe: record ? 'Sửa doanh nghiệp' : 'Thêm doanh nghiệp',
+    phu: record?.ma,
+    truong: TRUONG_DN.map((field) => ({ ...field, giaTri: record?.[field.ma as keyof CarbonEnterprise] })),
+    luu: (values) =>
+      record ? api.ghi.sua('doanh_nghiep', record.id, values, { goc: record }) : api.ghi.them('doanh_nghiep', values),
+  })
+
+/** A period with what the form shows where nothing is stored: only a choice of this person counts as a change. */
+const nhuHien = (record: Partial<CarbonPeriod>) => ({
+  ...record,
+  trang_thai: record.trang_thai || 'DANG_LAM',
+  pham_vi_chong_trung: record.pham_vi_chong_trung || 'DIA_DIEM',
+  dluc_da_danh_gia: !!record.dluc_da_danh_gia,
+})
+
+const percent = (share: number | null | undefined) => (share == null ? null : round(share * 100, 6))
+const share = (value: unknown) => (typeof value === 'number' ? value / 100 : null)
+const notNegative = (value: string | number) => Number(value) < 0 && 'Không được âm'
+
+function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
+  return [
+    {
+      tieuDe: 'Nhận diện',
+      truong: [
+        { ma: 'ma', nhan: 'Mã kỳ', batBuoc: true, giaTri: record.ma },
+        { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: record.ky_du_lieu, goiY: 'Thời gian của số liệu, ví dụ 2025' },
+        { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, rongHet: true, giaTri: record.ten },
+        {
+          ma: 'trang_thai',
+          nhan: 'Trạng thái',
+          kieu: 'select',
+          rongHet: true,
+          giaTri: record.trang_thai,
+          chon: luaChon(NHAN_TRANG_THAI, record.trang_thai),
+          goiY: 'Khóa số liệu hoặc đã thẩm tra: không ai sửa được số liệu của kỳ; chỉ quản trị mở lại được',
+        },
+      ],
+    },
+    {
+      tieuDe: 'Ranh giới',
+      truong: [
+        {
+          ma: 'ranh_gioi',
+          nhan: 'Ranh giới hệ thống',
+          rongHet: true,
+          giaTri: record.ranh_gioi,
+          danhSach: [
+            'Từ nguồn đến cổng nhà máy (cradle-to-gate)',
+            'Từ cổng đến cổng (gate-to-gate)',
+            'Trọn vòng đời (cradle-to-grave)',
+          ],
+          goiY: 'Quyết định tên gọi của kết quả khi công bố',
+        },
+        {
+          ma: 'don_vi_cong_bo',
+          nhan: 'Đơn vị công bố',
+          giaTri: record.don_vi_cong_bo,
+          goiY: 'Để trống là 1 kg sản phẩm',
+        },
+        {
+          ma: 'pham_vi_chong_trung',
+          nhan: 'Chống trùng số liệu',
+          kieu: 'select',
+          giaTri: record.pham_vi_chong_trung,
+          chon: luaChon({ DIA_DIEM: 'Xét trong từng địa điểm', DU_AN: 'Xét trên toàn kỳ' }, record.pham_vi_chong_trung),
+        },
+      ],
+    },
+    {
+      tieuDe: 'Tham số tính toán',
+      truong: [
+        {
+          ma: 'nguong_bat_dinh',
+          nhan: 'Ngưỡng độ không đảm bảo (%)',
+          kieu: 'number',
+          giaTri: percent(record.nguong_bat_dinh),
+          goiY: 'Để trống là 5',
+          kiemTra: notNegative,
+        },
+        {
+          ma: 'bat_dinh_mac_dinh_pct',
+          nhan: 'Bất định của hệ số chưa khai báo (%)',
+          kieu: 'number',
+          giaTri: record.bat_dinh_mac_dinh_pct,
+          goiY: 'Để trống là 20',
+          kiemTra: notNegative,
+        },
+        {
+          ma: 'bien_dong_do_nhay',
+          nhan: 'Biến động khi phân tích độ nhạy (%)',
+          kieu: 'number',
+          giaTri: percent(record.bien_dong_do_nhay),
+          goiY: 'Để trống là 10',
+          kiemTra: notNegative,
+        },
+        {
+          ma: 'dluc_da_danh_gia',
+          nhan: 'Chuyển đổi sử dụng đất trực tiếp',
+          kieu: 'select',
+          giaTri: record.dluc_da_danh_gia ? '1' : '0',
+          chon: [
+            { gt: '0', nhan: 'Chưa đánh giá' },
+            { gt: '1', nhan: 'Đã đánh giá' },
+          ],
+        },
+        {
+          ma: 'dluc_kgco2e',
+          nhan: 'Phát thải do chuyển đổi đất (kgCO₂e cả kỳ)',
+          kieu: 'luong',
+          giaTri: record.dluc_kgco2e,
+          goiY: 'Báo cáo riêng, không cộng vào CFP',
+        },
+      ],
+    },
+  ]
+}
+
+const tuForm = (values: BanGhi) => ({
+  ...values,
+  nguong_bat_dinh: share(values.nguong_bat_dinh),
+  bien_dong_do_nhay: share(values.bien_dong_do_nhay),
+  dluc_da_danh_gia: values.dluc_da_danh_gia === '1',
+})
+
+/** Changes a period, or adds one to an enterprise. */
+export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
+  const goc = nhuHien(period ?? {})
+  return BM.moForm({
+    tieuDe: period ? 'Sửa kỳ báo cáo' : 'Thêm kỳ báo cáo',
+    phu: period?.ma,
+    rong: true,
+    nhomTruong: truongDuAn(goc),
+    luu: (values) =>
+      period
+        ? api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc })
+        : api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id }),
+  })
+}
+
+/** The data of the next year: "2025" → "2026", "07/2024 – 06/2025" → "07/2025 – 06/2026". */
+export const doanKyMoi = (period: string | null | undefined) =>
+  (period ?? '').replace(/(?<!\d)(?:19|20)\d\d(?!\d)/g, (year) => String(Number(year) + 1))
+export function doanMaKyMoi(code: string) {
+  const next = doanKyMoi(code)
+  return next === code ? `${code}-2` : next
+}
+
+export const moFormNhanBan = (source: CarbonPeriod) =>
+  BM.moForm({
+    tieuDe: 'Nhân bản kỳ báo cáo',
+    phu: `từ ${source.ma}`,
+    nhanLuu: 'Nhân bản',
+    truong: [
+      { ma: 'ma', nhan: 'Mã kỳ mới', batBuoc: true, giaTri: doanMaKyMoi(source.ma) },
+      { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, giaTri: source.ten },
+      { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: doanKyMoi(source.ky_du_lieu) },
+      {
+        ma: 'giu_so_luong',
+        nhan: 'Số liệu',
+        kieu: 'select',
+        rongHet: true,
+        giaTri: '0',
+        chon: [
+          { gt: '0', nhan: 'Để trống, nhập số liệu kỳ mới' },
+          { gt: '1', nhan: 'Sao chép cả số liệu kỳ cũ' },
+        ],
+        goiY: 'Cấu trúc danh mục, sản phẩm, địa điểm và dòng LCI luôn được sao chép',
+      },
+    ],
+    luu: ({ ma, ten, ky_du_lieu, giu_so_luong }) =>
+      api.duAn.nhanBan(
+        source.id,
+        { ma: String(ma), ten: String(ten), ky_du_lieu: ky_du_lieu as string | null },
+        { giu_so_luong: giu_so_luong === '1' },
+      ),
+  })
+
+/** The open period as it stands now, not as a list showed it earlier. */
+export async function suaKyHienTai(ctx: NguCanh) {
+  if (await moFormKy(await api.duAn.lay(ctx.duAnId))) await ctx.napLaiDuAnHienTai()
+}

@@ -1,0 +1,157 @@
+// Enterprises and their reporting periods: adding, changing, opening, copying and deleting them.
+import { html, nothing } from 'lit-html'
+import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
+import { api } from '#nortanegreen/api/api'
+import { xoaBanGhi } from '#nortanegreen/inventory/records'
+import { REFUSALS } from '#nortanegreen/rights'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import { publish } from '#utils/modules'
+import { moFormDoanhNghiep, moFormKy, moFormNhanBan, NHAN_TRANG_THAI, suaKyHienTai } from './period-forms'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    dsDoanhNghiep?: (CarbonEnterprise & { so_du_an: number })[]
+    dsDuAn?: CarbonPeriod[]
+  }
+}
+
+async function suaDoanhNghiep(ctx: NguCanh, record?: CarbonEnterprise) {
+  if (await moFormDoanhNghiep(record)) await ctx.napLaiDuAn(false)
+}
+
+/** The open period is computed anew: its settings may have changed. */
+async function suaKy(ctx: NguCanh, period: CarbonPeriod) {
+  if (period.id === ctx.duAnId) await suaKyHienTai(ctx)
+  else if (await moFormKy(period)) await ctx.napLaiDuAn(false)
+}
+async function themKy(ctx: NguCanh, enterprise: number) {
+  if (await moFormKy(null, enterprise)) await ctx.napLaiDuAn(false)
+}
+async function nhanBanKy(ctx: NguCanh, period: CarbonPeriod) {
+  if (await moFormNhanBan(period)) await ctx.napLaiDuAn(false)
+}
+
+const xoaKy = (ctx: NguCanh, { id, ma }: CarbonPeriod) =>
+  xoaBanGhi(
+    ctx,
+    'du_an',
+    id,
+    async () => ({
+      tieuDe: 'Xóa kỳ báo cáo',
+      noiDung: html`Xóa vĩnh viễn kỳ <b>${ma}</b> cùng ${TI.so((await api.danhMuc.lci(id)).length)} dòng LCI, danh mục
+        sản phẩm, địa điểm, bằng chứng và toàn bộ lịch sử tính của kỳ này? Thao tác không hoàn tác được.`,
+      nhanDongY: 'Xóa vĩnh viễn',
+    }),
+    () => ctx.napLaiDuAn(id === ctx.duAnId),
+  )
+
+const STATES = { DA_THAM_TRA: 'dat', KHOA: 'tin' } as const
+
+export const quanTri: ManHinh = {
+  async nap(ctx) {
+    const [dsDoanhNghiep, dsDuAn] = await Promise.all([api.doanhNghiep.danhSach(), api.duAn.danhSach()])
+    Object.assign(ctx, { dsDoanhNghiep, dsDuAn })
+  },
+  ve(ctx) {
+    const { dsDoanhNghiep = [], dsDuAn = [] } = ctx
+    const nut = (label: string, press: () => unknown, how: { look?: string; id?: string; quanTri?: boolean } = {}) => {
+      const closed = !!how.quanTri && !ctx.coQuyen('quan_tri')
+      return html`<button
+        type="button"
+        class=${how.look ?? 'btn btn-link'}
+        id=${how.id ?? nothing}
+        title=${closed ? REFUSALS.quan_tri : nothing}
+        ?disabled=${closed}
+        @click=${press}
+      >
+        ${label}
+      </button>`
+    }
+    return html`${TP.ghiChu(
+      'Một doanh nghiệp có nhiều kỳ báo cáo. Thư viện hệ số phát thải dùng chung ở mức doanh nghiệp nên tái sử dụng được giữa các kỳ; dữ liệu LCI, sản phẩm và địa điểm thì tách riêng theo từng kỳ.',
+    )}
+    ${TP.the(
+      'Doanh nghiệp',
+      TP.bang(
+        [
+          { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
+          { nhan: 'Tên doanh nghiệp', lay: (one) => one.ten },
+          { nhan: 'Mã số thuế', lay: (one) => one.ma_so_thue || '—' },
+          { nhan: 'Người liên hệ', lay: (one) => one.nguoi_lien_he || '—' },
+          { nhan: 'Số kỳ', so: true, lay: (one) => TI.so(one.so_du_an) },
+          {
+            nhan: '',
+            cuoi: true,
+            lay: (one) =>
+              html`${nut('Sửa', () => void suaDoanhNghiep(ctx, one), { quanTri: true })}${nut(
+                'Thêm kỳ',
+                () => void themKy(ctx, one.id),
+              )}`,
+          },
+        ],
+        dsDoanhNghiep,
+        { cuon: false, trongText: 'Chưa có doanh nghiệp nào.' },
+      ),
+      {
+        phu: `${dsDoanhNghiep.length} đơn vị`,
+        khit: true,
+        hanhDong: nut('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
+          look: 'btn btn-sm btn-primary',
+          id: 'them-dn',
+          quanTri: true,
+        }),
+      },
+    )}
+    ${TP.the(
+      'Kỳ báo cáo',
+      TP.bang(
+        [
+          {
+            nhan: 'Mã kỳ',
+            lay: (one) => html`<b>${one.ma}</b> ${one.id === ctx.duAnId ? TP.nhan('đang mở', 'dat') : ''}`,
+          },
+          {
+            nhan: 'Doanh nghiệp',
+            lay: (one) => dsDoanhNghiep.find(({ id }) => id === one.doanh_nghiep_id)?.ten || '—',
+          },
+          { nhan: 'Tên nghiên cứu', lay: (one) => one.ten },
+          { nhan: 'Kỳ dữ liệu', lay: (one) => one.ky_du_lieu || '—' },
+          { nhan: 'Ranh giới', nho: true, lay: (one) => one.ranh_gioi?.slice(0, 40) || '—' },
+          {
+            nhan: 'Trạng thái',
+            lay: ({ trang_thai }) =>
+              trang_thai
+                ? TP.nhan(NHAN_TRANG_THAI[trang_thai] ?? trang_thai, STATES[trang_thai as keyof typeof STATES] ?? 'mo')
+                : '—',
+          },
+          { nhan: 'Tạo lúc', nho: true, lay: (one) => TI.ngay(one.tao_luc) },
+          {
+            nhan: '',
+            cuoi: true,
+            lay: (one) =>
+              // An administrator opens a locked period again through the button with this id.
+              html`${nut('Mở', () => void ctx.chonDuAn(one.id))}${nut('Sửa', () => void suaKy(ctx, one), {
+                id: one.id === ctx.duAnId ? 'sua-du-an' : undefined,
+              })}${nut('Nhân bản', () => void nhanBanKy(ctx, one))}${nut('Xóa', () => void xoaKy(ctx, one), {
+                look: 'btn btn-link text-danger',
+                quanTri: true,
+              })}`,
+          },
+        ],
+        dsDuAn,
+        { cuon: false, trongText: 'Chưa có kỳ báo cáo nào.' },
+      ),
+      { phu: `${dsDuAn.length} kỳ`, khit: true },
+    )}`
+  },
+}
+
+const MH_QT = { quanTri, suaKyHienTai }
+publish({ MH_QT })
+declare module '#utils/modules' {
+  interface Modules {
+    MH_QT: typeof MH_QT
+  }
+}

@@ -1,0 +1,163 @@
+// Scoring the quality of each data set by hand, on five criteria from 1 to 5.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { api } from '#nortanegreen/api/api'
+import { TIEU_CHI } from '#nortanegreen/engine/data-quality'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import type { QualityCriterion, QualityScore } from '#records/carbon'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    chamDS?: QualityScore[]
+  }
+}
+
+const GOI_Y: Record<QualityCriterion, string> = {
+  thoi_gian: '5: số liệu đúng kỳ báo cáo · 1: cũ hơn nhiều năm hoặc không rõ năm',
+  dia_ly: '5: đo tại chính địa điểm · 1: khu vực khác hoặc không rõ nơi',
+  cong_nghe: '5: đúng quy trình, thiết bị đang dùng · 1: công nghệ khác',
+  day_du: '5: đủ mọi địa điểm và mọi tháng · 1: vài mẫu rời rạc',
+  tin_cay: '5: đo đếm, có chứng từ · 1: ước đoán không có căn cứ',
+}
+
+const usual = 3
+
+export async function moChamDiem(ctx: NguCanh, name: string) {
+  const owner = ctx.duAnId!
+  const record = ctx.chamDS?.find((one) => one.bo_du_lieu === name)
+  const set = ctx.ketQua?.chat_luong.bo_du_lieu.find((one) => one.bo_du_lieu === name)
+  const saved = await BM.moForm({
+    tieuDe: 'Chấm chất lượng dữ liệu',
+    phu: set ? `${name} · ${TI.pct(set.ty_trong)} tổng phát thải` : name,
+    truong: [
+      ...TIEU_CHI.map(({ ma, nhan }) => ({
+        ma,
+        nhan,
+        kieu: 'cham' as const,
+        goiY: GOI_Y[ma],
+        giaTri: record?.[ma] ?? set?.[ma] ?? usual,
+      })),
+      {
+        ma: 'nhan_xet',
+        nhan: 'Nhận xét và căn cứ chấm điểm',
+        kieu: 'textarea',
+        rongHet: true,
+        giaTri: record?.nhan_xet,
+        goiY: 'Ghi rõ căn cứ: nguồn dữ liệu, chứng từ, mức độ đo đếm — đây là nội dung tổ chức thẩm tra sẽ hỏi',
+      },
+    ],
+    async luu(values) {
+      // Somebody else may have scored it since: then only what was changed here is written.
+      const now = (await api.danhMuc.chamChatLuong(owner)).some((one) => one.bo_du_lieu === name)
+      const mine = Object.entries(values).filter(([field, value]) => {
+        const shown = record?.[field as keyof QualityScore] ?? set?.[field as QualityCriterion] ?? null
+        return !now || value !== shown
+      })
+      await api.ghi.chamChatLuong(owner, { bo_du_lieu: name, ...Object.fromEntries(mine) })
+    },
+  })
+  if (saved) await ctx.tinhLai(false)
+}
+
+async function boCham(ctx: NguCanh, id: number) {
+  const sure = await BM.xacNhan(
+    'Bỏ chấm thủ công',
+    'Điểm của bộ dữ liệu này sẽ quay về giá trị suy từ cấp DQI của hệ số phát thải.',
+    { nhanDongY: 'Bỏ chấm' },
+  )
+  if (!sure) return
+  try {
+    await api.ghi.xoaChamChatLuong(ctx.duAnId!, id)
+  } catch (error) {
+    showToast(reasonOf(error), 'error')
+    return
+  }
+  await ctx.tinhLai(false)
+}
+
+export const chamChatLuong: ManHinh = {
+  async nap(ctx) {
+    ctx.chamDS = await api.danhMuc.chamChatLuong(ctx.duAnId!)
+  },
+  ve(ctx) {
+    if (!ctx.ketQua) return TP.trong('Chưa có kết quả', 'Bấm "Tính lại" trước.')
+    const { chat_luong } = ctx.ketQua
+    const scores = new Map(ctx.chamDS?.map((score) => [score.bo_du_lieu, score]))
+    return html`${TP.hangSo(
+      TP.oSo('Điểm gia quyền theo phát thải', TI.so(chat_luong.diem_trung_binh, 2), {
+        donVi: '/5',
+        chuThich: chat_luong.ket_luan,
+        mau: chat_luong.diem_trung_binh >= 4 ? 'dat' : 'canh-bao',
+      }),
+      TP.oSo('Bộ dữ liệu đã chấm thủ công', `${scores.size}/${chat_luong.bo_du_lieu.length}`, {
+        chuThich: 'Phần còn lại suy từ cấp DQI của hệ số phát thải',
+      }),
+      TP.oSo('Tỷ lệ đạt', TI.pct(chat_luong.ty_le_dat), { chuThich: 'So với thang điểm tối đa' }),
+    )}
+    ${TP.ghiChu(
+      html`Chấm theo thang 1–5 cho 5 tiêu chí pedigree. Khi chưa chấm thủ công, điểm suy từ cấp DQI của hệ số phát thải
+        và lấy mức <b>thấp nhất</b> trong nhóm để bảo thủ. Ưu tiên chấm những bộ có tỷ trọng phát thải cao trước — chúng
+        chi phối điểm toàn hệ.`,
+    )}
+    ${TP.the(
+      'Điểm theo từng tiêu chí',
+      TP.cotNgang(
+        chat_luong.theo_tieu_chi.map(({ nhan, diem }) => ({ ten: nhan, gia_tri: diem })),
+        { dinhDang: (score) => `${TI.so(score, 2)}/5`, day: 5 },
+      ),
+    )}
+    ${TP.the(
+      'Chấm điểm theo bộ dữ liệu',
+      TP.bang(
+        [
+          { nhan: 'Bộ dữ liệu', lay: (one) => html`<b>${one.bo_du_lieu}</b>` },
+          { nhan: 'Tỷ trọng phát thải', so: true, lay: (one) => TI.pct(one.ty_trong) },
+          ...TIEU_CHI.map(({ ma, nhan }) => ({
+            nhan,
+            so: true,
+            lay: (one: (typeof chat_luong.bo_du_lieu)[number]) => one[ma],
+          })),
+          { nhan: 'Điểm TB', so: true, lay: (one) => html`<b>${TI.so(one.diem_trung_binh, 2)}</b>` },
+          {
+            nhan: 'Nguồn chấm',
+            lay: (one) => (one.nguon_cham === 'Thủ công' ? TP.nhan('Thủ công', 'dat') : TP.nhan('Suy từ DQI', 'mo')),
+          },
+          { nhan: 'Nhận xét', nho: true, lay: (one) => one.nhan_xet?.slice(0, 70) },
+          {
+            nhan: '',
+            cuoi: true,
+            lay({ bo_du_lieu: name }) {
+              const id = scores.get(name)?.id
+              return html`<button
+                  type="button"
+                  class="btn btn-link"
+                  data-cham=${name}
+                  @click=${() => void moChamDiem(ctx, name)}
+                >
+                  Chấm</button
+                >${
+                  id === undefined
+                    ? nothing
+                    : html`<button
+                        type="button"
+                        class="btn btn-link text-danger"
+                        data-bo-cham=${id}
+                        @click=${() => void boCham(ctx, id)}
+                      >
+                        Bỏ
+                      </button>`
+                }`
+            },
+          },
+        ],
+        chat_luong.bo_du_lieu,
+        { cuon: false },
+      ),
+      { phu: 'Sắp theo tỷ trọng phát thải giảm dần', khit: true },
+    )}`
+  },
+}
