@@ -294,8 +294,8 @@ const tellsOf = (name: 'recordId' | 'parentRecordId') => (ask: Ask) =>
 /** Only added to: in one's own name, together with what it tells of. */
 function adds(ask: Ask, fits: (before: IsoRecord, after: IsoRecord | null) => boolean) {
   if (!mayWrite(ask) || !ask.next) return false
-  if (ask.doc) return !changed(ask).length
-  if (isIsoAdmin(ask)) return true
+  if (isIsoAdmin(ask)) return !ask.doc || !changed(ask).length // a backup that is played back
+  if (ask.doc) return false
   const { recordId, parentRecordId, fromUid, archivedBy } = ask.next as Partial<IsoRecordStep & IsoRecordVersion>
   const id = recordId ?? parentRecordId
   const before = recordAt(ask, id)

@@ -61,8 +61,12 @@ export function uploadProgress() {
 }
 
 /** Under a name that no other upload has: nothing is written over, because earlier versions point to their files. */
-export async function storeFile(file: File, folder: string): Promise<{ url: string; path: string }> {
-  const place = ref(storage, `${folder}/${Date.now().toString(36)}_${sanitizeFileName(file.name)}`)
+export async function storeFile(
+  file: File,
+  folder: string,
+  name = `${Date.now().toString(36)}_${sanitizeFileName(file.name)}`,
+): Promise<{ url: string; path: string }> {
+  const place = ref(storage, `${folder}/${name}`)
   const task = uploadBytesResumable(place, file, { contentType: file.type, customMetadata: { by: me() } })
   running.set(task, 0)
   task.on('state_changed', ({ bytesTransferred, totalBytes }) => {

@@ -7,6 +7,10 @@ publish(later(() => import('./templates/manager'), 'openTemplateManager', 'openT
 publish(later(() => import('./disposal/dialogs'), 'openDispositionModal', 'cancelDisposition', 'deleteRecord'))
 publish(later(() => import('./trail/dialog'), 'openRecordAuditModal'))
 publish(later(() => import('./trail/download'), 'trackRecordDownload'))
+publish(later(() => import('./detail/detail'), 'openRecordDetail'))
+publish(later(() => import('./versions/dialogs'), 'openUpdateRecordFileModal', 'openRecordVersionsHistory'))
+publish(later(() => import('./confirm/confirm'), 'signRecordOnline'))
+publish(later(() => import('./confirm/print'), 'printRecord'))
 
 declare module '#utils/modules' {
   interface Modules {
@@ -20,5 +24,9 @@ declare module '#utils/modules' {
     openRecordDetail: (recordId: string) => unknown
     openUpdateRecordFileModal: (recordId: string) => unknown
     openRecordVersionsHistory: (recordId: string) => unknown
+    signRecordOnline: (recordId: string) => unknown
+    printRecord: (recordId: string) => unknown
+    /** Draws the open detail again, `withPreview` also what it shows of the file or form. */
+    renderRecordDetail: (withPreview?: boolean) => unknown
   }
 }

@@ -44,9 +44,9 @@ export interface NewRecord {
 /** Files that were stored when writing their record failed. */
 const storedFiles = new WeakMap<File, { folder: string; url: string; path: string }>()
 
-async function fileFields(file: File, folder: string) {
+export async function fileFields(file: File, folder: string, name?: string) {
   let stored = storedFiles.get(file)
-  if (stored?.folder !== folder) storedFiles.set(file, (stored = { folder, ...(await storeFile(file, folder)) }))
+  if (stored?.folder !== folder) storedFiles.set(file, (stored = { folder, ...(await storeFile(file, folder, name)) }))
   const { url, path } = stored
   return { fileUrl: url, filePath: path, fileName: file.name, fileType: extensionOf(file.name), fileSize: file.size }
 }

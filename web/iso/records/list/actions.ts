@@ -37,13 +37,11 @@ export function _renderRecordActions(record: IsoRecord) {
       ? button('📋', 'Đề xuất thanh lý', () => modules.openDispositionModal?.(id, 'request'))
       : nothing
   }${
-    hasFile && may && status !== 'disposed' && modules.openUpdateRecordFileModal
+    hasFile && may && status !== 'disposed'
       ? button('📝', 'Cập nhật file (lưu lịch sử phiên bản)', () => modules.openUpdateRecordFileModal?.(id))
       : nothing
   }${
-    hasFile && modules.openRecordVersionsHistory
-      ? button('📚', 'Lịch sử các phiên bản file', () => modules.openRecordVersionsHistory?.(id))
-      : nothing
+    hasFile ? button('📚', 'Lịch sử các phiên bản file', () => modules.openRecordVersionsHistory?.(id)) : nothing
   }${button('🕒', 'Xem nhật ký', () => modules.openRecordAuditModal?.(id))}${
     may ? button('🗑️', 'Xoá vĩnh viễn', () => modules.deleteRecord?.(id)) : nothing
   }`

@@ -31,7 +31,7 @@ function state({ tre, chuaToiHan, records }: CycleRow) {
   if (chuaToiHan) return html`<span class="k-st warn">Chưa tới hạn</span>`
   const [first] = records
   const text = `Đã có ${records.length} hồ sơ`
-  return modules.openRecordDetail && records.length === 1
+  return records.length === 1
     ? html`<button type="button" class="btn btn-link" @click=${() => modules.openRecordDetail?.(first!.id)}>
         ✓ ${first!.recordCode}
       </button>`

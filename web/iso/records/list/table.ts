@@ -79,7 +79,7 @@ function row(record: IsoRecord) {
     </td>
     <td data-label="Hết hạn lưu">${showDay(record.expiryDate) || '—'}</td>
     <td data-label="">
-      ${modules.openRecordDetail ? html`<button type="button" class="btn btn-link">Xem</button>` : nothing}
+      <button type="button" class="btn btn-link">Xem</button>
     </td>
   </tr>`
 }

@@ -31,8 +31,11 @@ export const noteInTrail = (
     timestamp: serverTimestamp(),
   })
 
-/** What a change makes of the record as it is stored now; null deletes it. */
-export type Change = (stored: IsoRecord, transaction: Transaction) => { fields: object | null; entry: Entry }
+/** What a change makes of the record as it is stored now; null deletes it. Nothing: it has been made already. */
+export type Change = (
+  stored: IsoRecord,
+  transaction: Transaction,
+) => { fields: object | null; entry: Entry } | undefined
 
 /** Answers the record as it was before. */
 export const changeRecord = (id: string, change: Change): Promise<IsoRecord> =>
@@ -41,7 +44,9 @@ export const changeRecord = (id: string, change: Change): Promise<IsoRecord> =>
     const found = await transaction.get(place)
     if (!found.exists()) throw new Error('Hồ sơ này vừa bị xoá.')
     const stored = { ...found.data(), id } as IsoRecord
-    const { fields, entry } = change(stored, transaction)
+    const made = change(stored, transaction)
+    if (!made) return stored
+    const { fields, entry } = made
     if (fields) transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
     else transaction.delete(place)
     noteInTrail(transaction, id, entry)

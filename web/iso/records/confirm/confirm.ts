@@ -1,0 +1,86 @@
+// People confirm a record that was filled in online: who, in which role, when, and what its data were then.
+import { html, nothing } from 'lit-html'
+import { ask, askReason, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { personLabel } from '#iso/names'
+import { allPersonnel, me, readOnly, recordOf } from '#iso/page'
+import { checkCode } from '#iso/records/core/check-code'
+import { noteInTrail, recordPlace } from '#iso/records/trail/entries'
+import type { IsoRecord } from '#records/iso-records'
+import { arrayUnion, db, serverTimestamp, writeBatch } from '#utils/db'
+import { showDayTime } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+
+export function _rpMyName(): string {
+  const person = allPersonnel.find(({ id }) => id === me())
+  return (person && personLabel(person)) || modules.currentUser?.email || 'Người dùng'
+}
+
+/** Of the data that the person has seen. False while it waits on this device for the network. */
+export function storeConfirmation({ id, formData }: IsoRecord, role: string): Promise<boolean> {
+  const name = _rpMyName()
+  const batch = writeBatch(db)
+  batch.update(recordPlace(id), {
+    signatures: arrayUnion({ uid: me(), name, role, at: new Date().toISOString(), dataHash: checkCode(formData) }),
+    updatedAt: serverTimestamp(),
+    updatedBy: me(),
+  })
+  noteInTrail(batch, id, { action: 'esign', fromName: name, comment: `Xác nhận điện tử với vai trò: ${role}` })
+  return whenSaved(batch.commit())
+}
+
+export async function signRecordOnline(id: string) {
+  const record = recordOf(id)
+  if (!record || readOnly()) return
+  const answer = await askReason('Bạn xác nhận hồ sơ này với vai trò gì?', {
+    text: '(vd: Người thực hiện, Người kiểm tra, Trưởng phòng)',
+    label: 'Vai trò',
+    value: 'Người thực hiện',
+    yes: 'Tiếp tục',
+    optional: true,
+  })
+  if (answer === null) return
+  const role = answer || 'Người xác nhận'
+  const sure = await ask({
+    title: `Xác nhận điện tử hồ sơ ${record.recordCode ?? ''}`,
+    text: `Vai trò: ${role}
+Người xác nhận: ${_rpMyName()}
+
+App ghi lại danh tính, thời điểm và mã kiểm tra dữ liệu. Sau này nếu số liệu bị sửa, app sẽ báo là đã đổi sau khi ký.`,
+    yes: 'Xác nhận',
+  })
+  if (!sure) return
+  try {
+    const sent = await storeConfirmation(record, role)
+    showToast(`Đã xác nhận điện tử${sent ? '' : ' — trên máy này, sẽ gửi khi có mạng'}`, 'success')
+    void modules.renderRecordDetail?.(true)
+  } catch (error) {
+    console.error(error)
+    showToast(`Lỗi xác nhận: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export function rpSignaturesHtml({ signatures = [], formData }: IsoRecord) {
+  if (!signatures.length) return nothing
+  const now = checkCode(formData)
+  return html`<section class="mt-3">
+    <h3 class="h6">🖊️ Xác nhận điện tử</h3>
+    <dl class="k-facts">
+      ${signatures.map(
+        ({ role, name, at, dataHash }) =>
+          html`<dt>${role || 'Người xác nhận'}</dt>
+            <dd>
+              <b>${name}</b> · ${showDayTime(at)}
+              ${
+                dataHash && dataHash !== now
+                  ? html`<div class="text-danger">⚠️ Dữ liệu đã thay đổi sau lần xác nhận này — cần xác nhận lại.</div>`
+                  : nothing
+              }
+            </dd>`,
+      )}
+    </dl>
+  </section>`
+}
+
+publish({ signRecordOnline, rpSignaturesHtml })

@@ -1,0 +1,168 @@
+// A record as every list opens it: what it holds, where it stands, and all that can be done with it.
+import { html, nothing } from 'lit-html'
+import { type Dialog, busyButton, openDialog } from '#components/dialog'
+import { openMenu } from '#components/menu'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { formatFileSize } from '#iso/documents/files'
+import { getDeptName, getPersonName } from '#iso/names'
+import { docOf, me, readOnly, recordOf } from '#iso/page'
+import { _statusBadge } from '#iso/records/badge'
+import { fillerOf } from '#iso/records/core/filter'
+import { _recordStatus } from '#iso/records/core/retention'
+import { ownsRecord } from '#iso/records/core/rights'
+import { keepsFile } from '#iso/records/disposal/changes'
+import { PdfViewer } from '#iso/viewers/pdf-viewer'
+import type { IsoRecord } from '#records/iso-records'
+import { showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { _rdNoteHtml } from './note'
+import { _rdPreviewHtml, hasForm } from './preview'
+
+const viewer = new PdfViewer('recordPdf')
+let open: { id: string; dialog?: Dialog; preview: () => unknown } | undefined
+
+const summary = (record: IsoRecord) => {
+  const parent = docOf(record.documentId)
+  return html`<div class="d-flex flex-wrap gap-2 align-items-center mb-3">
+    ${_statusBadge(record)}
+    ${record.isConfidential ? html`<span class="badge bg-info-subtle text-info-emphasis">🔒 Hồ sơ mật</span>` : nothing}
+    ${parent ? html`<span>Theo ${parent.docCode}</span>` : nothing}
+    <span>Lập ${showDay(record.createdAt)}</span>
+  </div>`
+}
+
+function openParent(id: string) {
+  open?.dialog?.close()
+  void modules.openDocDetail?.(id)
+}
+
+function facts(record: IsoRecord) {
+  const fact = (name: string, value: unknown) =>
+    value
+      ? html`<dt>${name}</dt>
+          <dd class="k-lines">${value}</dd>`
+      : nothing
+  const { attachmentCode: code, attachmentName, fileName, versionCount } = record
+  const parent = docOf(record.documentId)
+  return html`<dl class="k-facts">
+    ${fact(
+      'Tài liệu chủ',
+      parent
+        ? html`<button
+            type="button"
+            class="btn btn-link p-0 text-start text-wrap"
+            @click=${() => openParent(parent.id)}
+          >
+            ${parent.docCode} — ${parent.title}
+          </button>`
+        : '—',
+    )}
+    ${fact('Mẫu chuẩn', code && `${code}${attachmentName ? ` — ${attachmentName}` : ''}`)}
+    ${fact('Người lập', getPersonName(fillerOf(record)))} ${fact('Ngày lập', showDay(record.createdAt))}
+    ${fact('Thời hạn lưu', record.retentionPeriod)} ${fact('Hết hạn lưu', showDay(record.expiryDate) || '—')}
+    ${fact('Phòng ban', getDeptName(record.department))}
+    ${fact('Tệp', fileName && `${fileName} (${formatFileSize(record.fileSize) || '0 KB'})`)}
+    ${fact('Đã cập nhật', versionCount && `${versionCount - 1} lần`)} ${fact('Ghi chú', record.remarks)}
+  </dl>`
+}
+
+function further(record: IsoRecord, may: boolean) {
+  const { id, fileUrl, mode } = record
+  return [
+    !!fileUrl &&
+      mode !== 'online' && { label: '📚 Các lần cập nhật tệp', run: () => modules.openRecordVersionsHistory?.(id) },
+    { label: '🕒 Nhật ký hồ sơ', run: () => modules.openRecordAuditModal?.(id) },
+    may && { label: '🗑️ Xoá hồ sơ', run: () => modules.deleteRecord?.(id), danger: true, apart: true },
+  ]
+}
+
+export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
+  const { id, fileUrl, mode } = record
+  const status = _recordStatus(record)
+  const isAdmin = !!modules.isAdmin && !readOnly()
+  const may = isAdmin || (ownsRecord(record, me()) && !readOnly())
+  const hasFile = status !== 'disposed' && mode !== 'online' && !!fileUrl
+  const filled = status !== 'disposed' && hasForm(record)
+  const button = (shown: boolean, label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
+    shown ? html`<button type="button" class=${look} @click=${run}>${label}</button>` : nothing
+  const pending = status === 'pending_disposal' && isAdmin
+  const approve = () => modules.openDispositionModal?.(id, 'approve')
+  return html`<button
+      type="button"
+      class="btn btn-outline-secondary me-auto"
+      aria-haspopup="menu"
+      @click=${(event: Event) => openMenu(event, further(record, may))}
+    >
+      ⋯ Thao tác khác
+    </button>
+    ${button(pending, '↩ Huỷ đề xuất', () => modules.cancelDisposition?.(id))}
+    ${button(pending, '✅ Duyệt thanh lý', approve, 'btn btn-primary')}
+    ${button(isAdmin && keepsFile(record), '🗑️ Xoá nốt file', approve)}
+    ${button((status === 'expired' || status === 'warn') && may, '📋 Đề xuất thanh lý', () =>
+      modules.openDispositionModal?.(id, 'request'),
+    )}
+    ${button(hasFile && may, '📝 Cập nhật tệp', () => modules.openUpdateRecordFileModal?.(id))}
+    ${button(hasFile, '📥 Tải tệp', () => modules.trackRecordDownload?.(id, fileUrl))}
+    ${
+      filled
+        ? busyButton('🖨️ In / lưu PDF', () => modules.printRecord?.(id), {
+            look: 'btn btn-outline-secondary',
+            busy: 'Đang tải…',
+          })
+        : nothing
+    }
+    ${button(filled && !readOnly(), '🖊️ Ký xác nhận', () => modules.signRecordOnline?.(id), 'btn btn-primary')}
+    ${button(true, 'Đóng', leave)}`
+}
+
+/** Without the preview, as after changes elsewhere, that stays as it was when the record was opened. */
+export function renderRecordDetail(withPreview = false) {
+  const record = recordOf(open?.id)
+  if (open && !record) return open.dialog?.close() // deleted, or not this person's to read any more
+  if (record && withPreview) open!.preview = _rdPreviewHtml(record, _recordStatus(record), viewer)
+  redraw()
+}
+
+export function openRecordDetail(id: string) {
+  const shown = recordOf(id)
+  if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
+  open?.dialog?.close()
+  const own: NonNullable<typeof open> = { id, preview: () => nothing }
+  open = own
+  publish({ currentRecordDetailId: id })
+  renderRecordDetail(true)
+  own.dialog = openDialog({
+    id: 'modalRecordDetail',
+    size: 'xl',
+    guard: false,
+    cancel: '',
+    get title() {
+      const { recordCode = '', title = '' } = recordOf(id) ?? shown
+      return `${recordCode} — ${title}`
+    },
+    body: () => {
+      const record = recordOf(id)
+      if (!record) {
+        queueMicrotask(renderRecordDetail)
+        return nothing
+      }
+      return html`${summary(record)}
+        <div class="row g-3">
+          <div class="col-lg-8 order-2 order-lg-1">${own.preview()}</div>
+          <div class="col-lg-4 order-1 order-lg-2">${_rdNoteHtml(record, _recordStatus(record))} ${facts(record)}</div>
+        </div>`
+    },
+    buttons: (dialog) => {
+      const record = recordOf(id)
+      return record ? _rdRenderFooter(record, dialog.close) : nothing
+    },
+    closed: () => {
+      if (open !== own) return
+      open = undefined
+      viewer.close()
+    },
+  })
+}
+
+publish({ openRecordDetail, renderRecordDetail })
