@@ -307,6 +307,8 @@ export interface CarbonApi {
   xuat: {
     workbook: (period: Id, target: string) => Promise<string>
     baoCao: (period: Id, target: string, product: string | null, options?: { nguoi_lap?: string }) => Promise<string[]>
+    /** Only where `xuat_pdf` is among the capabilities: not on the web. */
+    pdf?: (period: Id, target: string, product: string | null, options?: { nguoi_lap?: string }) => Promise<string[]>
     nhatKy: (period: Id, target: string) => Promise<{ so_muc: number; tep: string }>
   }
   dinhKem: {

@@ -205,14 +205,14 @@ function input(field: Truong) {
   />`
 }
 
-function valueOf(root: ParentNode, { ma, kieu }: Truong): GiaTri | undefined {
+function valueOf(root: ParentNode, { ma, kieu, matKhau }: Truong): GiaTri | undefined {
   if (kieu === 'cham') {
     const chosen = root.querySelector<HTMLInputElement>(`input[type="radio"][name="${CSS.escape(ma)}"]:checked`)
     return chosen ? Number(chosen.value) : null
   }
   const element = root.querySelector<HTMLInputElement>(`#${CSS.escape(fieldId(ma))}`)
   if (!element) return undefined
-  const text = element.value.trim()
+  const text = matKhau ? element.value : element.value.trim()
   if (!text) return null
   if (kieu === 'luong') return TI.docSo(text)
   return kieu === 'number' ? (readTyped(text) ?? NaN) : text

@@ -10,7 +10,7 @@ import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { BM } from './form-kit'
 
-const nameFirst = (phien: SignInState, done: () => void) =>
+const taoQuanTriDauTien = (phien: SignInState, done: () => unknown) =>
   BM.moForm({
     tieuDe: 'Tạo tài khoản quản trị đầu tiên',
     truong: [
@@ -29,6 +29,8 @@ const nameFirst = (phien: SignInState, done: () => void) =>
   })
 
 export const DN = {
+  taoQuanTriDauTien,
+
   /** Stands in place of the screens until somebody may come in; then the page starts again. */
   moKhoaPhien: (phien: SignInState) =>
     new Promise<void>((done) => {
@@ -52,7 +54,7 @@ export const DN = {
             <span class="k-bar justify-content-center">
               ${
                 first && phien.duoc_tao_quan_tri
-                  ? html`<button type="button" class="btn btn-primary" @click=${() => nameFirst(phien, done)}>
+                  ? html`<button type="button" class="btn btn-primary" @click=${() => taoQuanTriDauTien(phien, done)}>
                       Tạo tài khoản quản trị đầu tiên
                     </button>`
                   : nothing

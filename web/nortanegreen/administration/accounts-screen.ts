@@ -1,0 +1,273 @@
+// One's own account, and for administrators everybody who works on the footprint. Accounts are those of the whole suite:
+// here they get a role in this application, which can be closed and taken away.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { SHORTEST_PASSWORD } from '#nhansu/constants'
+import { api } from '#nortanegreen/api/api'
+import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
+import { type CarbonRole, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
+import { BM, type Truong } from '#nortanegreen/ui/form-kit'
+import { type Loai, TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { DN } from '#nortanegreen/ui/sign-in'
+import { TI } from '#nortanegreen/ui/tools'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    nguoiDungDS?: CarbonAccount[]
+  }
+}
+
+const MO_TA_VAI_TRO: Record<CarbonRole, string> = {
+  QUAN_TRI: 'Toàn quyền, gồm quản lý tài khoản và doanh nghiệp',
+  NHAP_LIEU: 'Sửa dữ liệu, tính toán và xuất hồ sơ',
+  XEM: 'Chỉ xem kết quả và xuất hồ sơ',
+}
+const TONES: Record<CarbonRole, Loai> = { QUAN_TRI: 'tin', NHAP_LIEU: 'dat', XEM: 'mo' }
+const nhanVaiTro = (role: CarbonRole) => TP.nhan(NHAN_VAI_TRO[role] ?? role, TONES[role] ?? 'dat')
+
+/** Only the suite's administrators set the password of somebody else. */
+const truongMatKhau: Truong[] = [
+  {
+    ma: 'mat_khau',
+    nhan: 'Mật khẩu mới (để trống nếu giữ nguyên)',
+    matKhau: true,
+    goiY: 'Đổi mật khẩu đăng nhập của người này ở mọi ứng dụng',
+    kiemTra: (value, { mat_khau2 }) =>
+      String(value).length < SHORTEST_PASSWORD
+        ? `Ít nhất ${SHORTEST_PASSWORD} ký tự`
+        : !mat_khau2 && 'Hai lần nhập không khớp',
+  },
+  {
+    ma: 'mat_khau2',
+    nhan: 'Nhập lại mật khẩu',
+    matKhau: true,
+    kiemTra: (value, { mat_khau }) => value !== mat_khau && 'Hai lần nhập không khớp',
+  },
+]
+
+export async function moFormNguoiDung(ctx: NguCanh, id: string | null) {
+  const record = ctx.nguoiDungDS?.find((one) => one.id === id)
+  if (id !== null && !record) return
+  const saved = await BM.moForm({
+    tieuDe: record ? 'Sửa tài khoản' : 'Thêm tài khoản',
+    phu: record?.ten_dang_nhap,
+    rong: true,
+    than: record
+      ? html`<p>
+          <b>${record.ten_hien_thi}</b>${[record.chuc_danh, record.email].filter(Boolean).map((part) => ` · ${part}`)}
+          <span class="form-text d-block">Họ tên, chức danh và email sửa ở ứng dụng Nhân sự.</span>
+        </p>`
+      : nothing,
+    truong: [
+      ...(record
+        ? []
+        : [
+            {
+              ma: 'ten_dang_nhap',
+              nhan: 'Tên đăng nhập',
+              batBuoc: true,
+              rongHet: true,
+              goiY: 'Tên mà người này đang dùng để đăng nhập bộ ứng dụng',
+            },
+          ]),
+      {
+        ma: 'vai_tro',
+        nhan: 'Vai trò',
+        kieu: 'select',
+        batBuoc: true,
+        rongHet: true,
+        giaTri: record?.vai_tro ?? 'NHAP_LIEU',
+        chon: (Object.keys(RIGHTS_OF) as CarbonRole[]).map((role) => ({
+          gt: role,
+          nhan: `${NHAN_VAI_TRO[role]} – ${MO_TA_VAI_TRO[role]}`,
+        })),
+      },
+      ...(ctx.phien?.duoc_tao_quan_tri ? truongMatKhau : []),
+      ...(record
+        ? [
+            {
+              ma: 'kich_hoat',
+              nhan: 'Trạng thái',
+              kieu: 'select' as const,
+              rongHet: true,
+              giaTri: record.kich_hoat ? '1' : '0',
+              chon: [
+                { gt: '1', nhan: 'Hoạt động' },
+                { gt: '0', nhan: 'Khóa – không đăng nhập được' },
+              ],
+            },
+          ]
+        : []),
+    ],
+    luu({ ten_dang_nhap, vai_tro, mat_khau, kich_hoat }) {
+      const password = mat_khau ? { mat_khau: String(mat_khau) } : {}
+      const role = vai_tro as CarbonRole
+      if (!record) return api.nguoiDung.them({ ten_dang_nhap: String(ten_dang_nhap), vai_tro: role, ...password })
+      const active = kich_hoat === '1'
+      return api.nguoiDung.sua(record.id, {
+        ...password,
+        ...(role !== record.vai_tro && { vai_tro: role }),
+        ...(active !== record.kich_hoat && { kich_hoat: active }),
+      })
+    },
+  })
+  if (saved) await ctx.veLai()
+}
+
+export async function xoaNguoiDung(ctx: NguCanh, id: string) {
+  const record = ctx.nguoiDungDS?.find((one) => one.id === id)
+  if (!record) return
+  const sure = await BM.xacNhan(
+    'Xóa tài khoản',
+    `Xóa tài khoản ${record.ten_dang_nhap} (${record.ten_hien_thi})? Các mục nhật ký do tài khoản này tạo vẫn được giữ nguyên để không mất vết truy xuất.`,
+    { nhanDongY: 'Xóa tài khoản', nguyHiem: true },
+  )
+  if (!sure) return
+  try {
+    await api.nguoiDung.xoa(id)
+  } catch (error) {
+    BM.mo({ tieuDe: 'Không xóa được', than: reasonOf(error) })
+    return
+  }
+  await ctx.veLai()
+}
+
+async function doiMatKhau(ctx: NguCanh) {
+  if (await DN.moDoiMatKhau()) await ctx.veLai()
+}
+
+export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh) {
+  if (!me)
+    return html`<span class="text-secondary">Đang chạy ở chế độ không đăng nhập; nhật ký ghi tên <b>app</b>.</span>`
+  return html`<dl class="k-facts mb-3">
+      <dt>Tên đăng nhập</dt>
+      <dd class="font-monospace">${me.ten_dang_nhap}</dd>
+      <dt>Họ tên</dt>
+      <dd>${me.ten_hien_thi}</dd>
+      <dt>Chức danh</dt>
+      <dd>${me.chuc_danh || '—'}</dd>
+      <dt>Vai trò</dt>
+      <dd>${nhanVaiTro(me.vai_tro)}</dd>
+      <dt>Quyền</dt>
+      <dd>${quyen.map((right) => html`${TP.nhan(right, 'mo')} `)}</dd>
+      <dt>Đăng nhập cuối</dt>
+      <dd>${TI.ngay(me.dang_nhap_cuoi) || '—'}</dd>
+    </dl>
+    <button type="button" class="btn btn-outline-secondary" id="doi-mk" @click=${() => void doiMatKhau(ctx)}>
+      Đổi mật khẩu
+    </button>`
+}
+
+/** The web names its first administrator before any screen opens. */
+const chuaBat = (ctx: NguCanh, phien: SignInState) =>
+  html`${TP.ghiChu(
+    html`Cơ sở dữ liệu này chưa bật quản lý tài khoản. Mọi thao tác ghi đang được nhật ký với tên chung <b>app</b>.`,
+  )}
+  ${TP.the(
+    'Bật quản lý tài khoản',
+    html`<p>
+        Hồ sơ thẩm tra ISO 14067 cần trả lời được “ai đổi số nào, lúc nào”. Tạo tài khoản quản trị đầu tiên để mọi thay
+        đổi từ đây về sau được ghi kèm tên người thực hiện.
+      </p>
+      <p class="text-secondary">Nhật ký cũ vẫn giữ nguyên, không bị viết lại.</p>
+      <button
+        type="button"
+        class="btn btn-primary"
+        id="tao-quan-tri"
+        @click=${() => void DN.taoQuanTriDauTien(phien, () => ctx.napLaiPhien())}
+      >
+        Tạo tài khoản quản trị
+      </button>`,
+  )}`
+
+function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
+  const all = ctx.nguoiDungDS ?? []
+  const administrators = all.filter((one) => one.vai_tro === 'QUAN_TRI' && one.kich_hoat)
+  return html`${TP.ghiChu(
+    html`<b>Quản trị</b> có toàn quyền kể cả quản lý tài khoản. <b>Nhập liệu</b> sửa dữ liệu và tính toán nhưng không
+      đụng tới tài khoản hay doanh nghiệp. <b>Chỉ xem</b> xem kết quả và xuất hồ sơ. Phân quyền được kiểm ở tiến trình
+      chính, không chỉ ẩn nút trên giao diện.`,
+  )}
+  ${TP.the(
+    'Danh sách tài khoản',
+    TP.bang(
+      [
+        {
+          nhan: 'Tên đăng nhập',
+          lay: (one) =>
+            html`<span class="font-monospace">${one.ten_dang_nhap}</span>
+              ${one.id === me?.id ? TP.nhan('bạn', 'dat') : nothing}`,
+        },
+        { nhan: 'Họ tên', lay: (one) => html`<b>${one.ten_hien_thi}</b>` },
+        {
+          nhan: 'Chức danh',
+          lay: ({ chuc_danh: title }) =>
+            title
+              ? html`<small class="d-block text-truncate" style="max-width:14rem" title=${title}>${title}</small>`
+              : '—',
+        },
+        { nhan: 'Vai trò', lay: (one) => nhanVaiTro(one.vai_tro) },
+        {
+          nhan: 'Trạng thái',
+          lay: (one) => (one.kich_hoat ? TP.nhan('Hoạt động', 'dat') : TP.nhan('Đã khóa', 'loi')),
+        },
+        { nhan: 'Đăng nhập cuối', lay: (one) => html`<small>${TI.ngay(one.dang_nhap_cuoi) || '—'}</small>` },
+        {
+          nhan: '',
+          cuoi: true,
+          lay: ({ id }) =>
+            html`<button
+                type="button"
+                class="btn btn-link"
+                data-sua-nd=${id}
+                @click=${() => void moFormNguoiDung(ctx, id)}
+              >
+                Sửa</button
+              ><button
+                type="button"
+                class="btn btn-link text-danger"
+                data-xoa-nd=${id}
+                title=${id === me?.id ? 'Không thể xóa tài khoản đang dùng' : nothing}
+                ?disabled=${id === me?.id}
+                @click=${() => void xoaNguoiDung(ctx, id)}
+              >
+                Xóa
+              </button>`,
+        },
+      ],
+      all,
+      { cuon: false },
+    ),
+    {
+      phu: `${all.length} tài khoản · ${administrators.length} quản trị`,
+      khit: true,
+      hanhDong: html`<button
+        type="button"
+        class="btn btn-sm btn-primary"
+        id="them-nd"
+        @click=${() => void moFormNguoiDung(ctx, null)}
+      >
+        Thêm tài khoản
+      </button>`,
+    },
+  )}`
+}
+
+export const taiKhoan: ManHinh = {
+  async nap(ctx) {
+    const phien = await api.phien.trangThai()
+    const nguoiDungDS = phien.co_tai_khoan && phien.quyen.includes('quan_tri') ? await api.nguoiDung.danhSach() : []
+    Object.assign(ctx, { phien, nguoiDungDS })
+  },
+  ve(ctx) {
+    const phien = ctx.phien!
+    if (!phien.co_tai_khoan) return chuaBat(ctx, phien)
+    return html`${TP.the('Tài khoản của tôi', thongTinToi(phien, ctx))}
+    ${
+      phien.quyen.includes('quan_tri')
+        ? danhSach(ctx, phien.nguoi_dung)
+        : TP.ghiChu('Chỉ tài khoản quản trị mới xem và sửa được danh sách người dùng.')
+    }`
+  },
+}

@@ -1,0 +1,191 @@
+// The register of evidence: which documents stand behind the figures, and what rests on each of them.
+import { html } from 'lit-html'
+import { api } from '#nortanegreen/api/api'
+import { BM } from '#nortanegreen/ui/form-kit'
+import { TP } from '#nortanegreen/ui/parts'
+import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
+import type { CarbonEvidence } from '#records/carbon'
+import { coTep, moQuanLyTep } from './evidence-files'
+
+declare module '#nortanegreen/ui/screen' {
+  interface NguCanh {
+    bangChungDS?: CarbonEvidence[]
+    demTep?: Awaited<ReturnType<typeof api.dinhKem.dem>>
+    toanVen?: Awaited<ReturnType<typeof api.dinhKem.kiemTra>>
+  }
+}
+
+const LOAI = ['Hóa đơn', 'Phiếu xuất kho', 'Sổ vận hành', 'COA', 'SDS', 'Báo cáo kỹ thuật', 'Hợp đồng', 'Biên bản']
+
+export async function moFormBangChung(ctx: NguCanh, id: number | null) {
+  const record = ctx.bangChungDS?.find((one) => one.id === id)
+  const owner = { du_an_id: ctx.duAnId }
+  const saved = await BM.moForm({
+    tieuDe: record ? 'Sửa bằng chứng' : 'Thêm bằng chứng',
+    phu: record?.ma,
+    truong: [
+      {
+        ma: 'ma',
+        nhan: 'Mã bằng chứng',
+        batBuoc: true,
+        giaTri: record?.ma,
+        goiY: 'Mã này được gắn vào dòng LCI để truy vết',
+      },
+      { ma: 'loai', nhan: 'Loại chứng từ', giaTri: record?.loai, danhSach: LOAI },
+      { ma: 'chung_tu', nhan: 'Chứng từ / nguồn', rongHet: true, giaTri: record?.chung_tu },
+      { ma: 'chu_du_lieu', nhan: 'Chủ dữ liệu', giaTri: record?.chu_du_lieu },
+      { ma: 'ngay_chung_tu', nhan: 'Ngày chứng từ', giaTri: record?.ngay_chung_tu },
+      { ma: 'mo_ta', nhan: 'Mô tả', kieu: 'textarea', rongHet: true, giaTri: record?.mo_ta },
+      { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: record?.ghi_chu },
+    ],
+    luu: (values) =>
+      record
+        ? api.ghi.sua('bang_chung', record.id, values, { ...owner, goc: record })
+        : api.ghi.them('bang_chung', values, owner),
+  })
+  if (saved) await ctx.veLai()
+}
+
+const cacTen = (files: readonly { ten_goc: string }[]) =>
+  `${files
+    .slice(0, 3)
+    .map(({ ten_goc }) => ten_goc)
+    .join(', ')}${files.length > 3 ? '…' : ''}`
+
+function canhBao({ mat_tep, sai_bam }: NonNullable<NguCanh['toanVen']>) {
+  const told = [
+    mat_tep.length && `${mat_tep.length} tệp không còn trong kho (${cacTen(mat_tep)}). `,
+    sai_bam.length && `${sai_bam.length} tệp có nội dung khác với lúc đính kèm (${cacTen(sai_bam)}). `,
+  ]
+  return TP.ghiChu(
+    html`<b>Phát hiện ${mat_tep.length + sai_bam.length} tệp có vấn đề.</b> ${told.filter(Boolean)}Đính kèm lại bản đúng
+      trước khi nộp hồ sơ thẩm tra.`,
+    'loi',
+  )
+}
+
+/** By evidence code, exactly as it is written. */
+function theoMa<Item>(
+  items: readonly Item[],
+  code: (item: Item) => string | null | undefined,
+  value: (item: Item) => number,
+) {
+  const sums = new Map<string, number>()
+  for (const item of items) {
+    const key = code(item)
+    if (key) sums.set(key, (sums.get(key) ?? 0) + value(item))
+  }
+  return sums
+}
+
+export const bangChung: ManHinh = {
+  async nap(ctx) {
+    const id = ctx.duAnId!
+    const [bangChungDS, demTep, toanVen, lciDS] = await Promise.all([
+      api.danhMuc.bangChung(id),
+      api.dinhKem.dem(id),
+      api.dinhKem.kiemTra(id),
+      ctx.lciDS.length ? ctx.lciDS : api.danhMuc.lci(id),
+    ])
+    Object.assign(ctx, { bangChungDS, demTep, toanVen, lciDS })
+  },
+  ve(ctx) {
+    const { bangChungDS = [], demTep = {}, toanVen = { tong: 0, mat_tep: [], sai_bam: [] } } = ctx
+    const lines = theoMa(
+      ctx.lciDS,
+      (line) => line.evidence_id,
+      () => 1,
+    )
+    const emissions = theoMa(
+      (ctx.ketQua?.vet_kiem_toan ?? []).filter((entry) => entry.duoc_tinh),
+      (entry) => entry.evidence_id,
+      (entry) => entry.phat_thai,
+    )
+    const problems = toanVen.mat_tep.length + toanVen.sai_bam.length
+    return html`${TP.ghiChu(
+      html`Mỗi mã bằng chứng phải truy về được chứng từ gốc: hóa đơn, phiếu xuất kho, sổ vận hành, COA/SDS hoặc báo cáo
+        kỹ thuật. Tệp đính kèm được <b>sao chép</b> vào kho cạnh cơ sở dữ liệu và lưu mã băm SHA-256, nên hồ sơ tự chứa
+        và chứng minh được chứng từ không bị thay đổi sau khi đính kèm.`,
+    )}
+    ${problems ? canhBao(toanVen) : ''}
+    ${TP.hangSo(
+      TP.oSo('Mã bằng chứng', bangChungDS.length, { chuThich: 'Mỗi mã truy về một bộ chứng từ gốc' }),
+      TP.oSo('Đã đính kèm tệp', `${Object.keys(demTep).length}/${bangChungDS.length}`, {
+        chuThich: 'Phần còn lại chỉ có mô tả nguồn',
+      }),
+      TP.oSo('Tổng số tệp', toanVen.tong, { chuThich: 'Lưu trong kho cạnh tệp cơ sở dữ liệu' }),
+      problems
+        ? TP.oSo('Toàn vẹn', `${problems} vấn đề`, {
+            mau: 'loi',
+            chuThich: `${toanVen.mat_tep.length} tệp mất, ${toanVen.sai_bam.length} tệp bị sửa`,
+          })
+        : TP.oSo('Toàn vẹn', 'Nguyên vẹn', { mau: 'dat', chuThich: 'Mã băm khớp toàn bộ' }),
+    )}
+    ${TP.the(
+      'Ma trận bằng chứng',
+      TP.bang(
+        [
+          { nhan: 'Mã bằng chứng', ma: true, lay: (one) => one.ma },
+          { nhan: 'Chứng từ / nguồn', nho: true, lay: (one) => one.chung_tu || '—' },
+          {
+            nhan: 'Chủ dữ liệu',
+            lay: ({ chu_du_lieu: owner }) =>
+              owner
+                ? html`<small class="d-block text-truncate" style="max-width:12rem" title=${owner}>${owner}</small>`
+                : '—',
+          },
+          { nhan: 'Dòng LCI', so: true, lay: (one) => TI.so(lines.get(one.ma) ?? 0) },
+          {
+            nhan: 'Phát thải liên quan',
+            so: true,
+            lay: (one) => (emissions.has(one.ma) ? TI.so(emissions.get(one.ma)) : '—'),
+          },
+          {
+            nhan: 'Tệp đính kèm',
+            lay({ id }) {
+              const files = demTep[id]
+              return files
+                ? TP.nhan(`${files.so_tep} tệp · ${coTep(files.tong_kich_thuoc)}`, 'dat')
+                : html`<span class="text-secondary">chưa có</span>`
+            },
+          },
+          {
+            nhan: '',
+            cuoi: true,
+            lay: (one) =>
+              html`<button
+                  type="button"
+                  class="btn btn-link"
+                  data-tep-bc=${one.id}
+                  @click=${() => void moQuanLyTep(ctx, one.id)}
+                >
+                  Chứng từ</button
+                ><button
+                  type="button"
+                  class="btn btn-link"
+                  data-sua-bc=${one.id}
+                  @click=${() => void moFormBangChung(ctx, one.id)}
+                >
+                  Sửa
+                </button>`,
+          },
+        ],
+        bangChungDS,
+        { cuon: false, trongText: 'Chưa có mã bằng chứng nào.' },
+      ),
+      {
+        phu: `${bangChungDS.length} mã`,
+        khit: true,
+        hanhDong: html`<button
+          type="button"
+          class="btn btn-sm btn-primary"
+          id="them-bc"
+          @click=${() => void moFormBangChung(ctx, null)}
+        >
+          Thêm bằng chứng
+        </button>`,
+      },
+    )}`
+  },
+}
