@@ -31,6 +31,8 @@ export interface FrameOptions {
   user?: View
   /** Between top bar and groups: the offline bar, a choice of the factory. */
   under?: View
+  /** Between the tabs and what they show: filters that several tabs share. */
+  between?: View
   /** Further classes by which others find the tabs of this page and their sections. */
   tabClass?: string
   paneClass?: string
@@ -76,7 +78,7 @@ export const currentTab = () => current?.key
 const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
 
 function view() {
-  const { title, subtitle, home = '/', groups: offered, user, under, tabClass, paneClass } = frame!
+  const { title, subtitle, home = '/', groups: offered, user, under, between, tabClass, paneClass } = frame!
   const groups = offered()
   const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
   document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
@@ -99,6 +101,7 @@ function view() {
       : nothing
   }
   ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label, tabClass) : nothing}
+  ${between?.()}
   ${repeat(
     seen,
     ({ key }) => key,

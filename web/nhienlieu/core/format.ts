@@ -1,0 +1,18 @@
+// Litres, signs and short dates as the fuel page writes them.
+import { showNumber } from '#utils/numbers'
+import { showDay, showShortDay, type StoredDate, timeOf } from '#utils/dates'
+
+/** Litres without their unit, with as many decimals as they have, two at most. */
+export const fmtL = (litres: number | null | undefined) => showNumber(Math.round((litres ?? 0) * 100) / 100)
+
+/** The sign always stands there: "+50", "−12,5"; nothing for zero. */
+export function coDau(value: number, decimals?: number) {
+  const shown = decimals === undefined ? fmtL(Math.abs(value)) : showNumber(Math.abs(value), decimals)
+  return value ? `${value < 0 ? '−' : '+'}${shown}` : shown
+}
+
+/** `DD/MM/YY` */
+export const ddmmyy = (day: StoredDate) => showDay(day).replace(/\d\d(\d\d)$/, '$1')
+
+/** `HH:MM DD/MM` */
+export const gioPhutNgay = (at: StoredDate) => `${timeOf(at)} ${showShortDay(at)}`.trim()

@@ -1,0 +1,91 @@
+// The fuel page: who is here and what he may do, what the page reads at its start, and the tabs.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { html } from 'lit-html'
+import { goTo, startFrame } from '#components/frame'
+import { empty, redraw, show, type TabFiles } from '#components/screens'
+import { fuelRights } from '#nhienlieu/core/rights'
+import { page } from '#nhienlieu/page'
+import { accountChip, mountProfile } from '#profile/account'
+import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
+import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { publish } from '#utils/modules'
+import { watchOtherDevices } from '#utils/one-device'
+import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
+import { joined, tabsOffered } from './tabs'
+
+const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+/** What the page reads before its first tab: each file has a `nap` that says itself what failed. */
+const starts: Record<string, { nap: () => Promise<unknown> }> = import.meta.glob('./start/*.ts', { eager: true })
+
+const TAB = 'nl_tab'
+const offered = () => tabsOffered(page.quyen, files)
+
+/** A tab that this person does not have becomes the first that everybody of his rights has. */
+export async function moTab(key: string) {
+  const keys = offered().map((tab) => tab.key)
+  await goTo(keys.includes(key) ? key : page.quyen.dashboard && keys.includes('tongquan') ? 'tongquan' : 'vi')
+}
+
+function remember(key: string) {
+  history.replaceState(history.state, '', `#${key}`)
+  keepOnDevice(TAB, key)
+}
+
+const read = async <T>(path: string) => {
+  try {
+    return ((await getDocSoon(doc(db, path))).data() as T | undefined) ?? null
+  } catch (error) {
+    console.error(`[${path}]`, error)
+    return undefined
+  }
+}
+
+export async function tinhQuyen(user: CurrentUser) {
+  const [settings, access] = await Promise.all([
+    read<WalletSettings>(`${FUEL_CATALOGS}/vi`),
+    read<DepartmentAccess>('appPermissions/nhienlieu_department_access'),
+  ])
+  page.cfgVi = settings ?? {}
+  page.cfgViHong = settings === undefined
+  page.quyen = fuelRights(user, page.cfgVi, access)
+}
+
+export async function initApp(user: CurrentUser) {
+  await tinhQuyen(user)
+  await Promise.all(
+    Object.entries(starts).map(([path, { nap }]) => nap().catch((error) => console.error(`[${path}]`, error))),
+  )
+  startFrame({
+    title: '⛽ Nhiên liệu',
+    groups: () => [{ label: 'Nhiên liệu', tabs: offered() }],
+    files: joined(files),
+    user: accountChip,
+    onTab: remember,
+  })
+  mountProfile()
+  await moTab(location.hash.slice(1) || deviceText(TAB) || '')
+  redraw()
+}
+
+async function signedIn({ uid, email }: User) {
+  const record = await read<Personnel>(`${PERSONNEL}/${uid}`)
+  if (!record)
+    return show('page', () =>
+      empty(
+        'Không đọc được hồ sơ nhân sự của tài khoản này.',
+        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
+      ),
+    )
+  watchOtherDevices(uid)
+  await initApp(setCurrentUser(uid, { email: email ?? '', ...record }))
+}
+
+publish({ moTab })
+whenSignedIn(signedIn)

@@ -1,0 +1,53 @@
+// The tabs of the fuel page, who sees them, and what each consists of. A part is a file `tabs/KEY-PART.ts`, a tab of one
+// piece `tabs/KEY.ts`, with `view` and `open`; what has no file is not offered.
+import { html } from 'lit-html'
+import { drawNow, openTab, type TabFile, type TabFiles } from '#components/screens'
+import type { FuelRights } from '#nhienlieu/core/rights'
+
+export interface FuelTab {
+  key: string
+  label: string
+  for: (rights: FuelRights) => boolean
+  /** It shows the days that are chosen above it. */
+  period?: true
+  /** One below the other. */
+  parts?: string[]
+}
+
+const station = ({ dashboard }: FuelRights) => dashboard
+const seesAll = ({ xemTatCa }: FuelRights) => xemTatCa
+
+export const tabs: FuelTab[] = [
+  { key: 'tongquan', label: '📊 Tổng quan', for: station, period: true, parts: ['so', 'vi', 'bieudo'] },
+  { key: 'vi', label: '👛 Ví của tôi', for: () => true },
+  { key: 'cap', label: '➕ Cấp nhiên liệu', for: ({ quanLy }) => quanLy },
+  { key: 'taikhoan', label: '👥 Tài khoản', for: seesAll },
+  { key: 'socai', label: '📒 Sổ cái', for: seesAll, period: true },
+  { key: 'luot', label: '🧾 Lượt đổ', for: station, period: true, parts: ['chogan', 'bang'] },
+  { key: 'cot', label: '⛽ Cột bơm', for: station, period: true, parts: ['nguon', 'bang'] },
+  { key: 'nhom', label: '🪪 Nhóm & thẻ', for: station, period: true },
+  { key: 'kho', label: '🛢️ Kho', for: station, period: true },
+  { key: 'thietlap', label: '⚙️ Thiết lập', for: ({ admin }) => admin },
+]
+
+const namesOf = ({ key, parts }: FuelTab) => parts?.map((part) => `${key}-${part}`) ?? [key]
+
+export const tabsOffered = (rights: FuelRights, files: TabFiles) =>
+  tabs.filter((tab) => tab.for(rights) && namesOf(tab).some((name) => files[`./tabs/${name}.ts`]))
+
+/** The files of all tabs, those of several parts made into one each. */
+export function joined(files: TabFiles): TabFiles {
+  const whole = { ...files }
+  for (const tab of tabs.filter(({ parts }) => parts)) {
+    const names = namesOf(tab).filter((name) => files[`./tabs/${name}.ts`])
+    const file: TabFile = {
+      view: () => names.map((name) => html`<section id="part-${name}" class="d-grid gap-3"></section>`),
+      async open() {
+        drawNow()
+        await Promise.all(names.map((name) => openTab(files, name, `part-${name}`)))
+      },
+    }
+    whole[`./tabs/${tab.key}.ts`] = () => Promise.resolve(file)
+  }
+  return whole
+}
