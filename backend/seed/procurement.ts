@@ -1,8 +1,10 @@
 // Procurement packages of the sample company: one before its quotations, one with all three, one near its end.
+import type { Backend } from '#backend/services'
 import { goiMoi } from '#hosomuasam/core/package'
 import { C_GOI, type GoodsLine, type Goi } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
 import { accounts, type SampleRecords } from './index'
+import { quotationPdf } from './quotation-papers'
 
 const line = (ten: string, dvt: string, sl: number, g: GoodsLine['g'], dg: GoodsLine['dg'] = ''): GoodsLine => ({
   ten,
@@ -23,7 +25,26 @@ const quoted = (day: string) =>
     ncc: { mst: `390000010${at}`, dc: `Số ${at + 3}, đường N${at + 1}, Tây Ninh`, dd: '', dt: `0000 000 20${at}` },
   }))
 
-export function sample(): SampleRecords {
+/** All three quotations of the air conditioners in one file. */
+async function airConditionerPapers({ files }: Backend, day: string, goods: GoodsLine[]) {
+  const [yyyy, mm, dd] = day.split('-')
+  const papers = quoted(day).map(({ ten, so, ncc }, at) => ({
+    ten,
+    so,
+    ...ncc,
+    ngay: `${dd}/${mm}/${yyyy}`,
+    dd: ['Mai Văn Sáng', 'Lý Thị Ninh', 'Đặng Hưng'][at]!,
+    tk: `0000 0000 020${at}`,
+    nh: 'Ngân hàng Mẫu – CN Tây Ninh',
+    hang: goods.map((one) => ({ ten: one.ten, dvt: one.dvt, sl: Number(one.sl), dg: Number(one.g[at]), vat: 8 })),
+  }))
+  const content = await quotationPdf(papers)
+  const path = 'hsms/mau-may-lanh/1-Ba_bao_gia_may_lanh.pdf'
+  await files.put(path, content, 'application/pdf')
+  return { ten: 'Ba báo giá máy lạnh.pdf', path, co: content.length, kieu: 'application/pdf' }
+}
+
+export async function sample(backend: Backend): Promise<SampleRecords> {
   const now = today()
   const before = (days: number) => addDays(now, -days)
   const pack = (owner: string, age: number, more: Partial<Goi>): Goi => {
@@ -35,6 +56,11 @@ export function sample(): SampleRecords {
     line('Máy in laser đen trắng khổ A4, in hai mặt', 'cái', 4, [5_450_000, 5_600_000, 5_520_000], 5_400_000),
     line('Hộp mực thay thế', 'hộp', 8, [890_000, 920_000, 905_000], 880_000),
   ]
+  const airConditioners = [
+    line('Máy lạnh treo tường 2 HP', 'bộ', 5, [14_900_000, 15_300_000, 15_100_000]),
+    line('Vật tư, nhân công lắp đặt', 'bộ', 5, [1_850_000, 1_900_000, 1_800_000]),
+  ]
+  const papers = await airConditionerPapers(backend, before(8), airConditioners)
   return {
     [`${C_GOI}/mau-mai-kho`]: pack('vanphong', 2, {
       ten_goi: 'sửa chữa mái nhà kho vật tư',
@@ -46,10 +72,8 @@ export function sample(): SampleRecords {
     [`${C_GOI}/mau-may-lanh`]: pack('vanphong', 14, {
       ten_goi: 'mua máy lạnh cho phòng thử nghiệm',
       dia_diem: 'Phòng Quản lý chất lượng',
-      items: [
-        line('Máy lạnh treo tường 2 HP', 'bộ', 5, [14_900_000, 15_300_000, 15_100_000]),
-        line('Vật tư, nhân công lắp đặt', 'bộ', 5, [1_850_000, 1_900_000, 1_800_000]),
-      ],
+      items: airConditioners,
+      tep_bg: [{ ...papers, cot: ['0', '1', '2'], luc: before(7), boi: accounts.vanphong!.hoTen! }],
       bao_gia: quoted(before(8)),
       ngay: { dn: before(14), tm: before(12) },
       tm: { han: before(6), han_gio: '16 giờ 00', hieuluc: 15, dt: '0000 000 115', email: 'muasam@dorvan.example' },

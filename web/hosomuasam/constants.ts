@@ -172,3 +172,21 @@ export const NHAN_NCC = {
 
 /** Positions whose holders sign nothing. */
 export const CD_THAP = /nhân viên|công nhân|bảo vệ|lái xe|tạp vụ|thực tập|học việc/iu
+
+// ---- files
+
+/** What a file documents, by its column. */
+export const NHAN_COT_TEP: Record<string, string> = {
+  '0': 'BG1',
+  '1': 'BG2',
+  '2': 'BG3',
+  nt: 'Chào giá',
+  hd: 'Hoá đơn',
+}
+/** Where a quotation that was read may go. */
+export const COT_BG: [cot: string, label: string][] = [
+  ['0', 'Báo giá 1'],
+  ['1', 'Báo giá 2'],
+  ['2', 'Báo giá 3'],
+  ['nt', 'Chào giá của nhà thầu (cột Đơn giá NT)'],
+]

@@ -18,6 +18,15 @@ export const openGoi = new VersionedDraft<Goi>(C_GOI)
 export const henLuu = () => openGoi.changed()
 export const luuGoi = () => openGoi.save()
 
+/** What the AI's wording replaced; purpose and summary only where it filled them in, with what it wrote there. */
+export interface LoiVanCu {
+  dn_lydo: string
+  muc_dich?: string
+  muc_dich_ai?: string
+  tom_tat?: string
+  tom_tat_ai?: string
+}
+
 export const S = {
   get goi() {
     return openGoi.doc
@@ -47,7 +56,7 @@ export const S = {
   /** The AI wrote the reason, and nobody has touched it since. */
   lyDoTuAi: false,
   /** Earlier wordings of the reason, to go back to. */
-  lyDoCu: [] as unknown[],
+  lyDoCu: [] as LoiVanCu[],
   /** Of the main pane: '' is the open package. A module that brings another one adds it to `panes`. */
   xem: '' as '' | 'theodoi' | 'bangke',
   /** The sidebar's filter. */

@@ -1,5 +1,6 @@
 // The AI behind one address for all applications.
 import type { AiAnswer, AiRequest } from '#records/ai'
+import { fileToBase64 } from './base64'
 import { fetchFunction } from './functions'
 
 export type { AiAnswer, AiRequest }
@@ -18,4 +19,24 @@ export async function askAi(request: AiRequest, signal?: AbortSignal): Promise<A
   const { ok, status, answer } = await postToAi(request, signal)
   if (!ok) throw new Error(answer?.error || `HTTP ${status}`)
   return { ...answer, text: answer?.text ?? '' }
+}
+
+/** A file for `files` of a request. */
+export const fileForAi = async (file: Blob) => ({
+  mimeType: file.type || 'application/pdf',
+  base64: await fileToBase64(file),
+})
+
+/** The JSON document of an answer, which often stands in a fence of three backticks. */
+export function jsonOf({ text, finishReason }: AiAnswer): unknown {
+  const bare = text
+    .trim()
+    .replace(/^```(?:json)?\s*/i, '')
+    .replace(/\s*```$/, '')
+  try {
+    return JSON.parse(bare)
+  } catch (cause) {
+    const cut = finishReason === 'MAX_TOKENS'
+    throw new Error(cut ? 'AI trả lời bị cắt giữa chừng' : 'AI trả lời không đúng dạng — thử lại', { cause })
+  }
 }

@@ -3,15 +3,8 @@ import { PERSONNEL, type PersonnelPrivate } from '#records/personnel'
 import { USER_SIGNATURES } from '#records/signing'
 import { db, doc, getDoc, serverTimestamp, setDoc } from './db'
 import { shrinkPicture } from './evidence'
+import { fileToBase64 } from './base64'
 import { getDownloadURL, ref, storage, uploadBytesResumable } from './files'
-
-/** Bare base64, without the prefix of a data address. */
-export async function fileToBase64(file: Blob): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
-}
 
 /** All its 12 digits, or ''. The signing service asks some signers for it. */
 export async function cardNumber(uid: string): Promise<string> {

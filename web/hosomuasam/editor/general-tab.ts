@@ -8,6 +8,7 @@ import { goiYHinhThuc, lyDoPhatSinh, quyTrinhGoi } from '#hosomuasam/core/proced
 import { coNguoiLo } from '#hosomuasam/events'
 import { chiXem, S } from '#hosomuasam/page'
 import { veThanhPhan } from '#hosomuasam/people/signing'
+import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { Goi, ProcedureForm } from '#records/procurement'
 import { chonO, o } from './fields'
 
@@ -49,7 +50,7 @@ const reason = (goi: Goi) =>
     ${
       coNguoiLo('#btnAiLyDo') && !chiXem()
         ? html`<div class="k-bar mb-2">
-            <button type="button" class="btn btn-primary" id="btnAiLyDo">✨ AI soạn lời văn</button>
+            ${nutAi('btnAiLyDo', '✨ AI soạn lời văn', '⏳ AI đang soạn…', 'btn btn-primary')}
             ${
               S.lyDoCu.length
                 ? html`<button type="button" class="btn btn-outline-secondary" id="btnLyDoHoanTac">

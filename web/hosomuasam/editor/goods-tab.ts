@@ -11,6 +11,7 @@ import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/cor
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, Goi } from '#records/procurement'
 import { type FieldKind, fieldId, o } from './fields'
 import { parts } from './parts'
@@ -30,7 +31,7 @@ export function veTabHang(goi: Goi) {
         : html`<div class="k-bar mb-2">
             ${button('btnThemDong', '＋ Thêm dòng')} ${button('btnDanExcel', '📋 Dán từ Excel / Word')}
             ${served('btnDocBaoGia', '🤖 Đọc báo giá', 'btn btn-primary')}
-            ${served('btnLocYcKt', '✨ AI lọc yêu cầu kỹ thuật')}
+            ${coNguoiLo('#btnLocYcKt') ? nutAi('btnLocYcKt', '✨ AI lọc yêu cầu kỹ thuật', '⏳ AI đang lọc…') : nothing}
             <span class="k-push">${button('btnCotNT', withNT ? 'Ẩn cột Đơn giá NT' : 'Hiện cột Đơn giá NT')}</span>
           </div>`
     }

@@ -4,6 +4,7 @@ import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { joinCertificates, type ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
+import { fileToBase64 } from '#utils/base64'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { showNumber } from '#utils/numbers'
@@ -45,16 +46,6 @@ export async function openScan(file: File): Promise<Scan> {
   return { document, pageCount, batches }
 }
 
-async function base64Of(bytes: Uint8Array<ArrayBuffer>) {
-  const address = await new Promise<string>((done, fail) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => done(reader.result as string))
-    reader.addEventListener('error', () => fail(reader.error ?? new Error('Không đọc được tệp')))
-    reader.readAsDataURL(new Blob([bytes]))
-  })
-  return address.slice(address.indexOf(',') + 1)
-}
-
 const passing = /unavailable|deadline|resource-exhausted|429|503|internal/i
 const isPassing = (error: unknown) => {
   const { code, message } = error as { code?: string; message?: string }
@@ -83,7 +74,11 @@ async function readBatch({ document }: Scan, batch: Batch) {
     const said = `Đợt ${batch.number} nặng ${showNumber(bytes.length / MB, 1)} MB — bỏ qua. Xin giảm độ phân giải bản scan.`
     showToast(said, 'warning')
     Object.assign(batch, { state: 'failed', problem: said })
-  } else Object.assign(batch, { state: 'read', certificates: await askReader(await base64Of(bytes), batch.pages[0]!) })
+  } else
+    Object.assign(batch, {
+      state: 'read',
+      certificates: await askReader(await fileToBase64(new Blob([bytes])), batch.pages[0]!),
+    })
 }
 
 /** Reads the batches that have not been read yet; `told` hears of each. One that fails leaves the others alone. */

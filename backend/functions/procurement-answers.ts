@@ -1,0 +1,100 @@
+// Procurement packages while no AI service is set: quotations that came as text are read line by line, wordings are put
+// together from what the person gave. Scans are pictures, and are refused as unread.
+import { scriptAnswers } from '#backend/outside/ai'
+import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
+import { docNgay } from '#hosomuasam/core/dates'
+import { so } from '#hosomuasam/core/numbers'
+import { fold } from '#utils/text'
+
+const app = 'hosomuasam'
+
+const details: [string, RegExp][] = [
+  ['so', /^(bao gia )?so$/],
+  ['ngay', /^ngay( bao gia)?$/],
+  ['dia_chi', /^(dia chi|tru so)$/],
+  ['mst', /^(mst|ma so thue)$/],
+  ['dien_thoai', /^(dien thoai|dt|tel)$/],
+  ['so_tai_khoan', /^(so )?tai khoan$/],
+  ['ngan_hang', /^(tai )?ngan hang$/],
+  ['ghi_chu', /^ghi chu$/],
+]
+const NUMBER = '[\\d.]+(?:,\\d+)?'
+/** Number, name, unit, quantity, price, amount; perhaps the rate. */
+const ROW = new RegExp(`^\\d+ (.+) (\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?$`)
+const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${NUMBER}))?.* (${NUMBER})$`)
+
+/** Of one quotation; undefined where the text has no table of prices. */
+export function printedQuotation(text: string) {
+  const lines = text.split('\n').map((line) => line.replace(/\s+/g, ' ').trim())
+  const items: object[] = []
+  const vat_nhom: object[] = []
+  const found: Record<string, unknown> = { gia_gom_vat: /don gia (da )?gom (vat|thue)/.test(fold(text)) }
+  for (const [at, line] of lines.entries()) {
+    const [, ten, dvt, sl, don_gia, thanh_tien, rate] = ROW.exec(line) ?? []
+    const plain = fold(line)
+    const amount = () => so(/[\d.,]+$/.exec(line)?.[0])
+    if (ten) {
+      const prices = { sl: so(sl), don_gia: so(don_gia), thanh_tien: so(thanh_tien) }
+      items.push({ ten, ky_thuat: null, dvt, ...prices, vat_pct: rate ? so(rate) : null })
+    } else if (/^(thue|vat)/.test(plain)) {
+      const [, pct, base, tien] = TAX.exec(plain) ?? []
+      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? so(base) : null, tien: so(tien) })
+    } else if (plain.startsWith('cong tien hang')) found.tien_hang = amount()
+    else if (plain.startsWith('tong cong')) found.tong_cong = amount()
+    else if (plain.startsWith('giam doc')) {
+      found.chuc_vu = 'Giám đốc'
+      found.nguoi_dai_dien = lines.slice(at + 1).find((next) => next && !next.startsWith('(')) ?? null
+    } else if (!found.don_vi && /^(cong ty|cua hang|ho kinh doanh|hop tac xa)/.test(plain)) found.don_vi = line
+    for (const [, name, value] of line.matchAll(/([^:–]+): ([^–]+)/g)) {
+      const key = details.find(([, form]) => form.test(fold(name)))?.[0]
+      if (key) found[key] ??= key === 'ngay' ? (docNgay(value!) ?? value) : value!.trim()
+    }
+  }
+  return items.length ? { ...found, items, vat_nhom } : undefined
+}
+
+scriptAnswers(app, async ({ system, files = [] }) => {
+  if (system !== LOI_DAN_AI || files.some(({ mimeType }) => mimeType !== 'application/pdf')) return undefined
+  const { pageTexts } = await import('#utils/pdf')
+  const bao_gia: object[] = []
+  for (const [at, { base64 }] of files.entries()) {
+    // A page with its own title begins another quotation.
+    const papers: string[] = []
+    for (const page of await pageTexts(Buffer.from(base64, 'base64')))
+      if (!papers.length || /^(bang )?bao gia$/m.test(page.split('\n').map(fold).join('\n'))) papers.push(page)
+      else papers[papers.length - 1] += `\n${page}`
+    for (const paper of papers) {
+      const read = printedQuotation(paper)
+      if (read) bao_gia.push({ tep: [at + 1], ...read })
+    }
+  }
+  return bao_gia.length ? JSON.stringify({ bao_gia }) : undefined
+})
+
+/** What a quotation says of the item, else the details in its name. */
+scriptAnswers(app, ({ system, text = '' }) => {
+  if (system !== LOI_DAN_YC_KT) return undefined
+  const yc = text
+    .split(/\n(?=\d+\. )/)
+    .slice(1)
+    .map((block) => {
+      const [, number, name = ''] = /^(\d+)\. (.*?) \| ĐVT:/s.exec(block) ?? []
+      const said = / ghi: (.+?)(?=\n {3}· |$)/s.exec(block)?.[1]
+      return { stt: Number(number), yc: said ?? /^[^,]+, (.+)$/s.exec(name)?.[1] ?? '' }
+    })
+  return JSON.stringify({ yc })
+})
+
+/** A paragraph can be written from the given facts, but not changed as somebody wishes. */
+scriptAnswers(app, ({ system, text = '' }) => {
+  if (system !== LOI_DAN_LY_DO || text.includes('\nYÊU CẦU CHỈNH')) return undefined
+  const given = (label: string) => {
+    const value = new RegExp(`^${label}: (.*)$`, 'm').exec(text)?.[1] ?? ''
+    return value.startsWith('(') ? '' : value.replace(/[.;:,\s]+$/, '')
+  }
+  const [name, need] = [given('Tên gói thầu'), given('Diễn giải sơ bộ của người dùng')]
+  const place = given('Địa điểm thực hiện')
+  const why = need ? `Nhằm ${need.replace(/^nhằm\s+/iu, '')}` : `Căn cứ nhu cầu thực tế${place && ` tại ${place}`}`
+  const ly_do = `${why}, ${given('Phòng đề xuất')} kính đề nghị Ban Tổng Giám đốc xem xét, chấp thuận việc ${name}`
+  return JSON.stringify({ ly_do, muc_dich: need || `Phục vụ việc ${name}`, tom_tat: name })
+})

@@ -1,0 +1,203 @@
+// From quotation files to the package: which files are sent together, what the answer says, and how it is written into the
+// goods, the quotations and the contractor.
+import type { GoodsLine, Goi } from '#records/procurement'
+import { fold } from '#utils/text'
+import { boDau, tenThuong } from './names'
+import { lamTron, so } from './numbers'
+import { chuanHoaBaoGia, ghepDong, kiemBaoGia, type ReadQuotation } from './quotations'
+
+export const MB = 1024 * 1024
+/** Of one request to the AI. */
+export const TOI_DA_MOT_LUOT = 18 * MB
+const FILES_TOGETHER = 4
+
+/** Indexes of the files that go to the AI together. */
+export function chiaLuot(files: Pick<File, 'size'>[]): number[][] {
+  const batches: { files: number[]; size: number }[] = []
+  for (const [at, { size }] of files.entries()) {
+    const last = batches.at(-1)
+    if (last && last.files.length < FILES_TOGETHER && last.size + size <= TOI_DA_MOT_LUOT) {
+      last.files.push(at)
+      last.size += size
+    } else batches.push({ files: [at], size })
+  }
+  return batches.map((batch) => batch.files)
+}
+
+/** Named like an invoice or a receipt: those belong to payment statements. */
+export const giongHoaDon = (name: string) => /invoice|receipt|hoa[\s_-]*don|bien[\s_-]*lai/.test(fold(name))
+
+/** `tep`: indexes of the files that hold it. */
+export interface QuotationOfFiles extends ReadQuotation {
+  tep: number[]
+}
+
+export const tepNguon = ({ tep }: { tep?: unknown }) =>
+  (Array.isArray(tep) ? tep : tep == null ? [] : [tep])
+    .map(Number)
+    .filter((number) => Number.isInteger(number) && number >= 1)
+    .map((number) => number - 1)
+
+/** Whatever form the answer came in. */
+export function tachBaoGia(answer: unknown): QuotationOfFiles[] {
+  const inside = (answer as { bao_gia?: unknown } | null)?.bao_gia
+  const all: unknown[] = Array.isArray(inside) ? inside : Array.isArray(answer) ? answer : [answer]
+  return all
+    .filter((one): one is Record<string, unknown> => !!one && typeof one === 'object')
+    .map((one) => ({ ...chuanHoaBaoGia(one), tep: tepNguon(one) }))
+    .filter(({ items }) => items.length)
+}
+
+/** Its own files among all that were chosen; a single file of a batch holds everything that was read in it. */
+export const tepCuaLuot = ({ tep }: QuotationOfFiles, batch: number[]) =>
+  batch.length === 1 ? batch : tep.flatMap((at) => batch[at] ?? [])
+
+// ---- what is offered
+
+export const KHONG = ''
+export const BO_QUA_DONG = -2
+export const DONG_MOI = -1
+
+/** An item of the package, or one that a read row proposes. */
+export type RowTarget = { item: GoodsLine } | { bg: number; dong: number }
+/** A read quotation with what the person chooses for it. `dich` and `vat` are of its rows. */
+export interface QuotationChoice {
+  bg: QuotationOfFiles
+  /** "0" to "2", "nt", or `KHONG`. */
+  cot: string
+  dich: number[]
+  vat: string[]
+}
+
+const priced = ({ items }: Goi, column: number) => items.some(({ g }) => so(g?.[column]) > 0)
+
+/** The supplier's own column, else one without prices, else the next one. */
+function columnsFor(goi: Goi, quotations: ReadQuotation[], wanted: string) {
+  if (wanted !== 'gop') return quotations.map((_, at) => (at ? KHONG : wanted))
+  const free = new Set([0, 1, 2])
+  const take = (column: number | undefined) =>
+    column !== undefined && free.delete(column) ? String(column) : undefined
+  const own = quotations.map(({ donVi }) => {
+    const name = boDau(donVi)
+    return take(name ? [...free].find((column) => boDau(goi.bao_gia?.[column]?.ten) === name) : undefined)
+  })
+  const empty = own.map((column) => column ?? take([...free].find((one) => !priced(goi, one))))
+  return empty.map((column) => column ?? take([...free][0]) ?? KHONG)
+}
+
+/** How the quotations would be taken over as they are: rows of several ones that mean the same goods share an item. */
+export function deXuat(goi: Goi, quotations: QuotationOfFiles[], wanted = 'gop') {
+  const targets: RowTarget[] = (goi.items ?? []).map((item) => ({ item }))
+  const named = (target: RowTarget) => ('item' in target ? target.item : quotations[target.bg]!.items[target.dong]!)
+  const columns = columnsFor(goi, quotations, wanted)
+  const choices = quotations.map((bg, at): QuotationChoice => {
+    const matched = ghepDong(targets.map(named), bg.items)
+    return {
+      bg,
+      cot: columns[at]!,
+      dich: matched.map((target, dong) => (target < 0 ? targets.push({ bg: at, dong }) - 1 : target)),
+      vat: kiemBaoGia(bg).vat.map((rate) => (rate === null ? '' : String(rate).replace('.', ','))),
+    }
+  })
+  return { targets, choices }
+}
+
+// ---- what is accepted
+
+export interface Accepted {
+  /** Prices that were written, items that came new. */
+  o: number
+  them: number
+  /** Items that kept another VAT rate; prices with VAT inside and no rate to take it out. */
+  khacVat: number
+  thieuVat: number
+  /** Numbers of quotations whose column was taken already. */
+  trungCot: number[]
+  /** Columns of each file, by its index. */
+  cotCuaTep: Map<number, string[]>
+  cot: string[]
+}
+
+const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat: number | ''): GoodsLine => ({
+  ten,
+  dvt,
+  sl,
+  g: ['', '', ''],
+  kt: ['', '', ''],
+  dg: '',
+  yc: '',
+  vat,
+})
+const isBlank = (value: unknown) => value === '' || value == null
+
+/** Writes the accepted quotations into the package; whoever calls it saves. */
+export function apDungBaoGia(goi: Goi, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
+  const done: Accepted = { o: 0, them: 0, khacVat: 0, thieuVat: 0, trungCot: [], cotCuaTep: new Map(), cot: [] }
+  const made = new Map<number, GoodsLine>()
+  const add = (item: GoodsLine) => {
+    goi.items.push(item)
+    done.them++
+    return item
+  }
+  goi.items ??= []
+
+  for (const [at, { bg, cot, dich, vat: rates }] of choices.entries()) {
+    if (cot === KHONG) continue
+    if (done.cot.includes(cot)) {
+      done.trungCot.push(at + 1)
+      continue
+    }
+    done.cot.push(cot)
+    for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
+
+    const itemFor = (dong: number, vat: number | '') => {
+      const target = targets[dich[dong]!]
+      if (!target) return add(blankItem(bg.items[dong]!, vat))
+      if ('item' in target) return target.item
+      const known = made.get(dich[dong]!)
+      if (known) return known
+      const isOwn = target.bg === at && target.dong === dong
+      const item = add(blankItem(choices[target.bg]!.bg.items[target.dong]!, isOwn ? vat : ''))
+      made.set(dich[dong]!, item)
+      return item
+    }
+
+    for (const [dong, row] of bg.items.entries()) {
+      if (dich[dong] === BO_QUA_DONG) continue
+      const typed = rates[dong]!.replace('%', '').trim()
+      const vat = typed && so(typed)
+      if (row.dgGom !== null && vat === '') {
+        done.thieuVat++
+        continue
+      }
+      const price = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
+      const item = itemFor(dong, vat)
+      if (vat !== '') {
+        if (isBlank(item.vat)) item.vat = vat
+        else if (so(item.vat) !== vat) done.khacVat++
+      }
+      // A price that could not be read leaves the cell empty: the one before it was another quotation's.
+      if (cot === 'nt') item.dg = price || ''
+      else {
+        const column = Number(cot)
+        item.g = [0, 1, 2].map((one) => (one === column ? price || '' : (item.g?.[one] ?? '')))
+        if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
+      }
+      if (price) done.o++
+    }
+    takeSupplier(goi, cot, bg)
+  }
+  return done
+}
+
+function takeSupplier(goi: Goi, cot: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
+  if (cot === 'nt') {
+    if (donVi && !goi.ncc.ten.trim())
+      Object.assign(goi.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenThuong(donVi) })
+    return
+  }
+  const heads = goi.bao_gia?.length ? goi.bao_gia : []
+  goi.bao_gia = [0, 1, 2].map((column) =>
+    column === Number(cot) ? { ...heads[column], ten: donVi, so: number, ngay, ncc } : (heads[column] ?? { ten: '' }),
+  )
+}

@@ -1,0 +1,166 @@
+import { expect, test } from 'vitest'
+import { quotationPdf } from '#backend/seed/quotation-papers'
+import { withBackend } from '#backend/testing'
+import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
+import { LOI_DAN_AI } from './ai-instructions'
+import { goiMoi } from './package'
+import { tinhDuToan } from './prices'
+import { apDungBaoGia, chiaLuot, deXuat, giongHoaDon, MB, tachBaoGia, tepCuaLuot } from './quotation-reading'
+import { chuanHoaBaoGia, ghepDong, kiemBaoGia, suyVatTheoNhom } from './quotations'
+import { chuanHoaLoiVan, thongTinChoAI } from './reason-wording'
+import { chuanHoaYcKt, kiemYcKyThuat } from './requirement-wording'
+
+const firm = (ten: string, price: number, vat = 10) => ({
+  ten,
+  so: `BG-${price}`,
+  ngay: '05/10/2026',
+  dc: 'Số 3, Tây Ninh',
+  mst: '3900000100',
+  dt: '0000 000 200',
+  dd: 'Mai Văn Sáng',
+  tk: '0000 0201',
+  nh: 'Ngân hàng Mẫu',
+  hang: [
+    { ten: 'Máy in laser khổ A4, in hai mặt', dvt: 'cái', sl: 4, dg: price, vat: 8 },
+    { ten: 'Công lắp đặt', dvt: 'gói', sl: 1, dg: 500_000, vat },
+  ],
+})
+
+test('three quotations as PDF files give a package its goods, prices, rates and suppliers', async () => {
+  await withBackend()
+  const pdf = async (...firms: ReturnType<typeof firm>[]) =>
+    new Blob([(await quotationPdf(firms)) as Uint8Array<ArrayBuffer>], { type: 'application/pdf' })
+  const files = [
+    await pdf(firm('Công ty TNHH An Phát', 5_000_000)),
+    await pdf(firm('Công ty CP Bình Minh', 5_200_000), firm('Công ty TNHH Cường', 5_100_000)),
+  ]
+  const answer = await askAi({
+    app: 'hosomuasam',
+    system: LOI_DAN_AI,
+    files: await Promise.all(files.map(fileForAi)),
+  })
+  const read = tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: tepCuaLuot(one, [0, 1]) }))
+  for (const one of read) expect(kiemBaoGia(one)).toMatchObject({ vat: [8, 10], canhBao: [] })
+
+  const goi = goiMoi(undefined, 'u', '2026-10-01')
+  const { targets, choices } = deXuat(goi, read)
+  expect(apDungBaoGia(goi, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
+  expect(goi.items).toMatchObject([
+    { ten: 'Máy in laser khổ A4, in hai mặt', dvt: 'cái', sl: 4, vat: 8, g: [5_000_000, 5_200_000, 5_100_000] },
+    { ten: 'Công lắp đặt', vat: 10, g: [500_000, 500_000, 500_000] },
+  ])
+  expect(tinhDuToan(goi.items, 8).tc).toBe(20_400_000 * 1.08 + 550_000)
+  expect(goi.bao_gia).toMatchObject([
+    { ten: 'CÔNG TY TNHH AN PHÁT', ngay: '2026-10-05', ncc: { mst: '3900000100', dd: 'Mai Văn Sáng', tk: '00000201' } },
+    { ten: 'CÔNG TY CP BÌNH MINH' },
+    { ten: 'CÔNG TY TNHH CƯỜNG' },
+  ])
+  // Read once more, each goes to its own column.
+  expect(deXuat(goi, [...read].reverse()).choices.map(({ cot }) => cot)).toEqual(['2', '1', '0'])
+})
+
+const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
+
+test('rates come from the tax lines only where the rows fit them in one way', () => {
+  const cases: [string, number[], [number, number | null][], number[] | null][] = [
+    ['two ways', [15e6, 5e6, 5e6], [[8, 20e6], [10, 5e6]], null], // prettier-ignore
+    ['one way', [15e6, 4e6, 6e6], [[8, 19e6], [10, 6e6]], [8, 8, 10]], // prettier-ignore
+    ['3 off with 3 rows', [10, 10, 10], [[8, 27]], [8, 8, 8]],
+    ['4 off', [10, 10, 10], [[8, 26]], null],
+    ['a base is missing', [10, 10], [[8, 20], [10, null]], null], // prettier-ignore
+    ['25 rows', Array.from({ length: 25 }, () => 1), [[8, 25]], null],
+    ['24 equal rows, three lines', Array.from({ length: 24 }, () => 7), [[5, 56], [8, 56], [10, 56]], null], // prettier-ignore
+    ['24 equal rows that fit nowhere', Array.from({ length: 24 }, () => 7), [[5, 55], [8, 57], [10, 56]], null], // prettier-ignore
+  ]
+  const started = performance.now()
+  for (const [what, amounts, lines, rates] of cases) {
+    const { items, vatNhom } = chuanHoaBaoGia({
+      items: amounts.map((tt) => row(tt)),
+      vat_nhom: lines.map(([pct, co_so]) => ({ pct, co_so, tien: 0 })),
+    })
+    expect(suyVatTheoNhom(items, vatNhom), what).toEqual(rates)
+  }
+  expect(performance.now() - started).toBeLessThan(5000)
+})
+
+test('sums that do not match are told; amounts with tax inside are understood', () => {
+  const check = (raw: object) => kiemBaoGia(chuanHoaBaoGia(raw as never))
+  expect(
+    check({ items: [{ ten: 'a', sl: 2, don_gia: '1.000', thanh_tien: 2160, vat_pct: '8%' }], tien_hang: 2000 }),
+  ).toEqual({
+    vat: [8],
+    canhBao: [],
+    dat: [
+      'Cột thành tiền của báo giá đã cộng thuế (1 dòng) — app lấy đơn giá chưa thuế, khớp.',
+      'Cộng tiền hàng khớp: 2.000 đ.',
+    ],
+  })
+  const { canhBao } = check({
+    items: [row(1000, { thanh_tien: 1500 })],
+    vat_nhom: [{ pct: 8, tien: 99 }],
+    tong_cong: 5,
+  })
+  expect(canhBao).toEqual([
+    'Dòng 1: 1.000 × 1 = 1.000 nhưng báo giá ghi thành tiền 1.500.',
+    'Dòng 1 (x): báo giá không ghi rõ thuế suất — nhập tay cột VAT.',
+    'VAT 8%: tính ra 0 nhưng báo giá ghi 99.',
+  ])
+  const names = (...all: string[]) => all.map((ten) => ({ ten, dvt: '', sl: 1 }))
+  expect(ghepDong(names('Máy in', 'Mực in'), names('Mực in laser', 'Ghế'))).toEqual([1, 0])
+  expect(ghepDong(names('Máy in', 'Mực in', 'Bàn'), names('Mực in laser', 'Ghế'))).toEqual([1, -1])
+})
+
+test('prices are taken without tax; rates that a package has are kept, and one column is filled once', () => {
+  const goi = goiMoi(undefined, 'u', '2026-10-01')
+  goi.items = [{ ten: 'Máy in', dvt: 'cái', sl: 1, g: ['', '', ''], dg: '', vat: 10 }]
+  const quotation = (don_gia: number | null, vat_pct: number | null) =>
+    tachBaoGia({ don_vi: 'Công ty An', gia_gom_vat: true, items: [{ ten: 'Máy in', sl: 1, don_gia, vat_pct }] })[0]!
+  const take = (cot: string, ...read: ReturnType<typeof quotation>[]) => {
+    const { targets, choices } = deXuat(goi, read)
+    return apDungBaoGia(goi, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
+  }
+  expect(take('0', quotation(1_080_000, 8), quotation(5, 8))).toMatchObject({ o: 1, khacVat: 1, trungCot: [2] })
+  expect(take('1', quotation(1_080_000, null))).toMatchObject({ o: 0, thieuVat: 1 })
+  expect(take('nt', quotation(1_080_000, 8)).o).toBe(1)
+  expect(goi.items).toMatchObject([{ g: [1_000_000, '', ''], dg: 1_000_000, vat: 10 }])
+  expect(goi.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
+  take('0', quotation(null, 8))
+  expect(goi.items[0]!.g[0]).toBe('')
+})
+
+test('files go to the AI in parts that it takes; invoices are noticed by their names', () => {
+  const sizes = (count: number, size: number) => Array.from({ length: count }, () => ({ size: size * MB }))
+  expect(chiaLuot(sizes(6, 3)).map(({ length }) => length)).toEqual([4, 2])
+  expect(chiaLuot(sizes(5, 5)).map(({ length }) => length)).toEqual([3, 2])
+  const names = ['Hoá_đơn 7.pdf', 'Biên lai.pdf', 'INVOICE-1.pdf', 'bao gia.pdf']
+  expect(names.map(giongHoaDon)).toEqual([true, true, true, false])
+})
+
+test('wordings of the AI are brought into form; what the person never gave is told', () => {
+  const goi = { ...goiMoi(undefined, 'u', '2026-10-01'), ten_goi: 'cải tạo phòng thử nghiệm', mo_ta: 'đạt 17025' }
+  const worded = chuanHoaLoiVan(
+    {
+      ly_do: 'Nhằm đạt ISO/IEC 17025 trong năm 2026,  Phòng đề xuất như sau.',
+      muc_dich: 'Đạt chuẩn.',
+      tom_tat: 'Ốp tường',
+    },
+    goi,
+    {},
+  )
+  expect(worded).toEqual({
+    ly_do: 'Nhằm đạt ISO/IEC 17025 trong năm 2026, Phòng đề xuất như sau:',
+    muc_dich: 'Đạt chuẩn',
+    tom_tat: 'ốp tường',
+    canhBao: ['Lời văn có số "2026" không có trong dữ liệu bạn nhập — kiểm lại trước khi in.'],
+  })
+  expect(chuanHoaLoiVan({ ly_do: 'Cần sửa.' }, goi, {}).ly_do).toBe('Cần sửa với các nội dung cụ thể như sau:')
+  expect(thongTinChoAI(goi, goi.pb, { banCu: 'Cũ', yeuCau: ' ' })).not.toContain('HIỆN TẠI')
+
+  const answer = { yc: [{ stt: '3', yc: '•  Loại A' }, { stt: 1.5, yc: '- B' }, { stt: 9, yc: 'C' }, { yc: '' }] } // prettier-ignore
+  expect(chuanHoaYcKt(answer, 3)).toEqual(['', '- B', '- Loại A'])
+
+  const item = (ten: string, yc = '') => ({ ten, dvt: 'cái', sl: 1, g: [1, 2, 3], dg: '', yc })
+  goi.items = [item('a', '- có'), item(''), item('b')]
+  goi.bao_gia = [{ ten: 'A' }, { ten: 'B' }, { ten: 'C' }]
+  expect(kiemYcKyThuat(goi)[0]!.noi).toContain('đang trống ở dòng 2 — không báo giá nào')
+})

@@ -1,0 +1,68 @@
+// The reason in the request letter, worded by the AI: what it is told, and how its answer is taken.
+import type { Goi } from '#records/procurement'
+
+/** Leads into the request letter's list. `lyDoPhatSinh` takes it off again. */
+export const CUOI = 'với các nội dung cụ thể như sau:'
+
+export interface WordingWish {
+  /** The paragraph as it stands now. */
+  banCu?: string
+  /** What the person wants changed in it. */
+  yeuCau?: string
+}
+type Worded = Pick<Goi, 'ten_goi' | 'mo_ta' | 'dia_diem' | 'items'>
+
+const oneLine = (value: unknown) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : '')
+const namesOf = ({ items }: Pick<Goi, 'items'>) => (items ?? []).map(({ ten }) => (ten ?? '').trim()).filter(Boolean)
+const MOST_NAMES = 25
+
+export function thongTinChoAI(
+  goi: Worded,
+  phong: { ten?: string } | undefined,
+  { banCu, yeuCau }: WordingWish,
+): string {
+  const names = namesOf(goi)
+  const list = names.slice(0, MOST_NAMES).join('; ') + (names.length > MOST_NAMES ? '; …' : '')
+  const lines = [
+    `Tên gói thầu: ${goi.ten_goi || '(chưa có)'}`,
+    `Phòng đề xuất: Phòng ${phong?.ten || 'Kế hoạch Vật tư'}`,
+    `Địa điểm thực hiện: ${goi.dia_diem || '(không nêu)'}`,
+    `Diễn giải sơ bộ của người dùng: ${goi.mo_ta?.trim() || '(không có — viết trung tính theo tên gói)'}`,
+  ]
+  if (names.length) lines.push(`Danh mục (để hiểu ngữ cảnh, KHÔNG liệt kê lại): ${list}`)
+  if (yeuCau?.trim()) {
+    if (banCu?.trim())
+      lines.push(
+        `Đoạn ly_do HIỆN TẠI (người dùng có thể đã tự sửa — giữ những gì không bị yêu cầu đổi): ${banCu.trim()}`,
+      )
+    lines.push(`YÊU CẦU CHỈNH của người dùng (ưu tiên cao nhất, vẫn tuân QUY TẮC BẮT BUỘC): ${yeuCau.trim()}`)
+  }
+  return lines.join('\n')
+}
+
+function ended(paragraph: string) {
+  if (!paragraph || paragraph.endsWith(CUOI)) return paragraph
+  const bare = paragraph.replace(/[\s.:;,]+$/, '')
+  return /(?:như sau|cụ thể)$/iu.test(bare) ? `${bare}:` : `${bare} ${CUOI}`
+}
+
+export function chuanHoaLoiVan(raw: unknown, goi: Worded, { yeuCau }: WordingWish) {
+  const given = (raw ?? {}) as Record<string, unknown>
+  const phrase = (value: unknown) =>
+    oneLine(value)
+      .replace(/[.。]+$/, '')
+      .trim()
+  const ly_do = ended(oneLine(given.ly_do).normalize('NFC'))
+  const muc_dich = phrase(given.muc_dich)
+  const summary = phrase(given.tom_tat)
+  const tom_tat = summary.charAt(0).toLocaleLowerCase('vi') + summary.slice(1)
+
+  const known = [goi.ten_goi, goi.mo_ta, goi.dia_diem, ...namesOf(goi), yeuCau].join(' ')
+  const numbers = [ly_do, muc_dich, tom_tat].join(' ').match(/\d[\d./-]*\d|\d/g) ?? []
+  const strange = [...new Set(numbers)].filter((number) => !known.includes(number))
+  const canhBao: string[] = []
+  if (strange.length)
+    canhBao.push(`Lời văn có số "${strange.join(', ')}" không có trong dữ liệu bạn nhập — kiểm lại trước khi in.`)
+  if (!ly_do) canhBao.push('AI không trả về đoạn lý do.')
+  return { ly_do, muc_dich, tom_tat, canhBao }
+}

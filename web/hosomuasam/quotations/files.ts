@@ -1,0 +1,179 @@
+// Files that prove a package's quotations and invoice: stored with it, listed at their columns, opened, removed.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { NHAN_COT_TEP } from '#hosomuasam/constants'
+import { ddmm } from '#hosomuasam/core/dates'
+import { MB } from '#hosomuasam/core/quotation-reading'
+import { type ExtraFile, tepKemBo } from '#hosomuasam/documents/download'
+import { parts } from '#hosomuasam/editor/parts'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
+import type { Goi, QuotationFile } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+
+const LARGEST = 20 * MB
+const nhan = (cot: string) => NHAN_COT_TEP[cot] ?? cot
+const labels = (cot: string[], between = ', ') => cot.map(nhan).join(between)
+
+export const laPdfHoacAnh = ({ type, name }: Pick<File, 'type' | 'name'>) =>
+  type === 'application/pdf' || type.startsWith('image/') || /\.pdf$/i.test(name)
+
+/** As a part of a path in the file store. */
+export const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
+
+/** `cot`: the columns that the files document, or what gives them for each file. */
+export async function dinhKemTep(files: File[], cot: string[] | ((file: File, at: number) => string[])) {
+  const id = S.goiId
+  if (!S.goi || chiXem()) return
+  const kept = files
+    .map((file, at) => ({ file, cot: typeof cot === 'function' ? cot(file, at) : cot }))
+    .filter(({ file }) => laPdfHoacAnh(file) && file.size <= LARGEST)
+  const refused = files.length - kept.length
+  if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
+  if (!kept.length) return
+  toast(`Đang lưu ${kept.length} file báo giá vào gói…`)
+  const { uploadFile } = await import('#utils/attachments')
+  const stored: QuotationFile[] = []
+  for (const { file, cot: columns } of kept) {
+    const kieu = file.type || 'application/pdf'
+    const path = `hsms/${id}/${Date.now()}-${tenKho(file.name)}`
+    try {
+      await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
+      stored.push({ ten: file.name, path, co: file.size, kieu, cot: columns, luc: today(), boi: userName() })
+    } catch (error) {
+      console.error(error)
+      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+    }
+  }
+  if (!stored.length) return
+  if (!S.goi || S.goiId !== id)
+    return toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói trước và đính kèm lại file', 'loi')
+  S.goi.tep_bg = [...(S.goi.tep_bg ?? []), ...stored]
+  henLuu()
+  redraw()
+  toast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`)
+}
+
+export function dsTep(cot: string) {
+  return (S.goi?.tep_bg ?? []).flatMap((file, at) =>
+    file.cot.includes(cot)
+      ? html`<div class="fw-normal text-wrap text-break">
+          <button
+            type="button"
+            class="btn btn-link btn-sm text-start text-break p-0"
+            data-mo-tep=${at}
+            title="${file.ten} — bấm để mở (${file.boi} ${ddmm(file.luc)})"
+          >
+            📄 ${file.ten}</button
+          >${file.cot.length > 1 ? ` · file chung ${labels(file.cot, '+')}` : ''}
+          ${
+            chiXem()
+              ? ''
+              : html`<button
+                  type="button"
+                  class="btn btn-link btn-sm text-danger p-0"
+                  data-bo-tep=${at}
+                  data-cot=${cot}
+                  title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(cot)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}
+                  aria-label="Gỡ ${file.ten}"
+                >
+                  ✕
+                </button>`
+          }
+        </div>`
+      : [],
+  )
+}
+
+async function addressOf({ path }: QuotationFile) {
+  const { getDownloadURL, ref, storage } = await import('#utils/files')
+  return getDownloadURL(ref(storage, path))
+}
+
+export async function moTep(i: number) {
+  const file = S.goi?.tep_bg?.[i]
+  if (!file) return
+  const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
+  if (tab) tab.opener = null
+  try {
+    const address = await addressOf(file)
+    if (tab) tab.location.replace(new URL(address, location.href))
+    else toast('Trình duyệt chặn cửa sổ mới — cho phép rồi bấm lại', 'loi')
+  } catch (error) {
+    tab?.close()
+    toast(`Không mở được file: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+export function xoaTep(i: number, cot?: string) {
+  const file = S.goi?.tep_bg?.[i]
+  if (!file || chiXem()) return
+  const others = file.cot.filter((one) => one !== cot)
+  if (cot && others.length && others.length < file.cot.length) {
+    file.cot = others
+    henLuu()
+    redraw()
+    return toast(`Đã gỡ ${file.ten} khỏi ${nhan(cot)} — file còn ở ${labels(others)}`)
+  }
+  hop('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
+    { nhan: 'Gỡ file', loai: 'do', xuLy: () => void remove(file) },
+    { nhan: 'Huỷ' },
+  ])
+}
+
+/** The stored package never names a file that is gone: it lets go of it first. */
+async function remove({ path, ten }: QuotationFile) {
+  const id = S.goiId
+  const goi = S.goi
+  const gone = (goi?.tep_bg ?? []).filter((one) => one.path === path)
+  if (!goi || !gone.length) return
+  const change = (files: QuotationFile[]) => {
+    if (!S.goi || S.goiId !== id) return
+    S.goi.tep_bg = [...(S.goi.tep_bg ?? []).filter((one) => one.path !== path), ...files]
+    henLuu()
+    redraw()
+  }
+  change([])
+  if (!(await luuGoi())) return change(gone) // the save has said why
+  try {
+    const { deleteObject, ref, storage } = await import('#utils/files')
+    await deleteObject(ref(storage, path))
+    toast(`Đã gỡ ${ten} khỏi gói`)
+  } catch (error) {
+    if ((error as { code?: string }).code === 'storage/object-not-found') return
+    change(gone)
+    toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+/** For the ZIP of the whole set. */
+export async function taiTepBaoGia({ tep_bg = [] }: Pick<Goi, 'tep_bg'>): Promise<ExtraFile[]> {
+  const failed: string[] = []
+  const found: ExtraFile[] = []
+  for (const file of tep_bg)
+    try {
+      const answer = await fetch(await addressOf(file))
+      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      const data = new Uint8Array(await answer.arrayBuffer())
+      // A name with a slash would open a folder of its own.
+      found.push({ ten: `Bao gia/${labels(file.cot, '+')} - ${file.ten.replace(/[\\/]/g, '-')}`, data })
+    } catch (error) {
+      console.error(error)
+      failed.push(file.ten)
+    }
+  if (failed.length) toast(`Không tải được ${failed.length} file báo giá vào zip: ${failed.join(', ')}`, 'vang')
+  return found
+}
+
+parts.dsTep = dsTep
+tepKemBo.push(taiTepBaoGia)
+on('click', '[data-mo-tep]', ({ dataset }) => moTep(Number(dataset.moTep)))
+on('click', '[data-bo-tep]', ({ dataset }) => xoaTep(Number(dataset.boTep), dataset.cot))
+on<HTMLInputElement>('change', '#tepHoaDon', (field) => {
+  const files = [...(field.files ?? [])]
+  field.value = '' // the same file can be chosen again
+  void dinhKemTep(files, ['hd'])
+})

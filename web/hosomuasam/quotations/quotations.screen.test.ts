@@ -1,0 +1,110 @@
+import { expect, test, vi } from 'vitest'
+import { scriptAnswers } from '#backend/outside/ai'
+import { withBackend } from '#backend/testing'
+import { drawNow } from '#components/screens'
+import { goiMoi } from '#hosomuasam/core/package'
+import { luuGoi, S } from '#hosomuasam/page'
+import { moGoi } from '#hosomuasam/packages/open-package'
+import type { Goi } from '#records/procurement'
+import { publish } from '#utils/modules'
+import { aiSoanLyDo, lyDoHoanTac } from '#hosomuasam/wording/ai-wording'
+import { dinhKemTep, taiTepBaoGia, xoaTep } from './files'
+import { moDocBaoGia } from './read-dialog'
+
+const low = { uid: 'an', role: 'user', department: 'kh' } as const
+
+async function begin(more: Partial<Goi> = {}) {
+  const goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in', ...more }
+  const backend = await withBackend(
+    {
+      'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
+      'hsms_goi/a': goi,
+      'hsms_goi/b': goi,
+    },
+    { as: low },
+  )
+  publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
+  document.body.innerHTML = '<div id="dialogs"></div><div id="toasts"></div>'
+  await moGoi('a')
+  return backend
+}
+const text = () => document.body.textContent!
+const press = (label: string) =>
+  vi.waitFor(() => {
+    drawNow()
+    const button = [...document.querySelectorAll('button')].reverse().find((one) => one.textContent?.trim() === label)
+    expect(button, label).toBeTruthy()
+    button!.click()
+  })
+
+const file = (name: string, type = 'application/pdf') => new File(['x'], name, { type })
+const quoted = (tep: number[], don_vi: string, don_gia: number) => ({
+  tep,
+  don_vi,
+  items: [{ ten: 'Máy in', dvt: 'cái', sl: 4, don_gia, vat_pct: 8 }],
+})
+
+test('read quotations go into the package with their files, and files leave it again', async () => {
+  const { documents, files } = await begin()
+  const answer = [quoted([1], 'An Phát', 500), quoted([2], 'Bình Minh', 520), quoted([2], 'Cường', 510)]
+  const stop = scriptAnswers('hosomuasam', () => `\`\`\`json\n${JSON.stringify({ bao_gia: answer })}\n\`\`\``)
+  moDocBaoGia('gop', [file('bao gia #1 [final].pdf'), file('hai báo giá.pdf')])
+  await press('Áp dụng')
+  stop()
+  await vi.waitFor(() => expect(S.goi!.tep_bg).toHaveLength(2))
+  expect(text()).toContain('Đã điền 3 ô giá, thêm 1 dòng hàng.')
+  expect(S.goi!.items).toMatchObject([{ ten: 'Máy in', sl: 4, vat: 8, g: [500, 520, 510] }])
+  expect(S.goi!.tep_bg!.map(({ cot }) => cot)).toEqual([['0'], ['1', '2']])
+  expect(S.goi!.tep_bg![0]!.path).toMatch(/^hsms\/a\/\d+-bao_gia_1_final_\.pdf$/)
+  expect(await luuGoi()).toBe(true)
+
+  const zipped = await taiTepBaoGia(documents.get<Goi>('hsms_goi/a')!)
+  expect(zipped.map(({ ten }) => ten)).toEqual([
+    'Bao gia/BG1 - bao gia #1 [final].pdf',
+    'Bao gia/BG2+BG3 - hai báo giá.pdf',
+  ])
+  const { path } = S.goi!.tep_bg![1]!
+  xoaTep(1, '1')
+  expect(S.goi!.tep_bg![1]!.cot).toEqual(['2'])
+  xoaTep(1, '2')
+  expect(files.find(path)).toBeTruthy()
+  await press('Gỡ file')
+  await vi.waitFor(() => expect(files.find(path)).toBeNull())
+  expect(documents.get<Goi>('hsms_goi/a')!.tep_bg).toHaveLength(1)
+})
+
+test('the AI words the reason; the earlier wording comes back, and another package gets nothing', async () => {
+  await begin({ dn_lydo: 'Cũ', muc_dich: '' })
+  let asked = ''
+  const stop = scriptAnswers('hosomuasam', ({ text = '' }) => {
+    asked = text
+    return JSON.stringify({ ly_do: 'Mới', muc_dich: 'Phục vụ' })
+  })
+  const button = document.createElement('button')
+  button.id = 'btnAiLyDo'
+  await aiSoanLyDo(button)
+  expect(asked).toContain('Tên gói thầu: mua máy in')
+  expect(S.goi).toMatchObject({ dn_lydo: 'Mới với các nội dung cụ thể như sau:', muc_dich: 'Phục vụ' })
+  S.goi!.muc_dich = 'Khác'
+  lyDoHoanTac()
+  expect([S.goi!.dn_lydo, S.goi!.muc_dich, S.lyDoCu]).toEqual(['Cũ', 'Khác', []])
+  const run = aiSoanLyDo(button)
+  await moGoi('b')
+  await run
+  expect(S.goi!.dn_lydo).toBe('Cũ')
+  stop()
+})
+
+test('what does not belong into a package is refused', async () => {
+  await begin()
+  const large = new File([new Uint8Array(21 << 20)], 'to.pdf', { type: 'application/pdf' })
+  const photo = file('ảnh.jpg', 'image/jpeg')
+  await dinhKemTep([large, file('a.txt', 'text/plain'), photo], (_, at) => [String(at)])
+  expect(text()).toContain('2 file bị bỏ')
+  expect(S.goi!.tep_bg).toMatchObject([{ ten: 'ảnh.jpg', cot: ['2'] }])
+  const storing = dinhKemTep([photo], ['0'])
+  await moGoi('b')
+  await storing
+  expect([S.goiId, S.goi!.tep_bg]).toEqual(['b', undefined])
+  expect(text()).toContain('Bạn đã chuyển sang gói khác')
+})

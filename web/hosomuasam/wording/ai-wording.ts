@@ -1,0 +1,124 @@
+// The AI fills in technical requirements and words the reason of the request letter.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
+import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'
+import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, type LoiVanCu, S } from '#hosomuasam/page'
+import { askAi, jsonOf } from '#utils/ai-gateway'
+import { khiAiLam } from './ai-button'
+
+const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }
+const isEmpty = (text: string | null | undefined) => !text?.trim()
+
+export async function aiLocYcKt(button: HTMLElement) {
+  const [goi, id] = [S.goi, S.goiId]
+  if (!goi || chiXem()) return
+  if (!goi.items.some(({ ten }) => ten.trim()))
+    return toast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'loi')
+  let wanted = goi.items.map(({ yc }) => isEmpty(yc))
+  if (!wanted.includes(true)) {
+    const text = 'Mọi dòng đã có yêu cầu kỹ thuật. Cho AI lọc lại và VIẾT ĐÈ tất cả?'
+    if (!(await ask({ title: 'AI lọc yêu cầu kỹ thuật', text, yes: 'Viết đè tất cả', no: 'Giữ nguyên' }))) return
+    wanted = wanted.map(() => true)
+  }
+  const sent = goi.items.map(({ ten, yc }) => ({ ten, yc: yc ?? '' }))
+  await khiAiLam(button, async () => {
+    try {
+      const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(goi) })
+      const found = chuanHoaYcKt(jsonOf(answer), sent.length)
+      if (!S.goi || S.goiId !== id) return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'loi')
+      const left = [...S.goi.items]
+      let [written, missing] = [0, 0]
+      for (const [at, line] of sent.entries()) {
+        // Lines may have moved meanwhile, and what somebody typed into one stays.
+        const place = left.findIndex(({ ten, yc }) => ten === line.ten && (yc ?? '') === line.yc)
+        const [item] = place < 0 ? [] : left.splice(place, 1)
+        if (!wanted[at] || !item) continue
+        if (found[at]) {
+          item.yc = found[at]
+          written++
+        } else missing++
+      }
+      henLuu()
+      redraw()
+      const rest = missing ? ` — ${missing} dòng AI không lọc được, gõ tay` : ''
+      toast(
+        `AI đã điền yêu cầu kỹ thuật ${written} dòng${rest}. Đọc lại, sửa thẳng trong ô nếu cần.`,
+        missing ? 'vang' : '',
+      )
+    } catch (error) {
+      console.error(error)
+      toast(`AI lọc yêu cầu kỹ thuật lỗi: ${reasonOf(error)}`, 'loi')
+    }
+  })
+}
+
+const KEPT = 10
+
+export async function aiSoanLyDo(button: HTMLElement) {
+  const [goi, id] = [S.goi, S.goiId]
+  if (!goi || chiXem()) return
+  if (isEmpty(goi.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
+  const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
+  const wish = { banCu: goi.dn_lydo, yeuCau }
+  await khiAiLam(button, async () => {
+    try {
+      const answer = await askAi({ ...request, system: LOI_DAN_LY_DO, text: thongTinChoAI(goi, goi.pb, wish) })
+      if (answer.finishReason === 'MAX_TOKENS') throw new Error('AI trả lời bị cắt giữa chừng — bấm soạn lại')
+      const worded = chuanHoaLoiVan(jsonOf(answer), goi, wish)
+      if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))
+      if (!S.goi || S.goiId !== id)
+        return toast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'loi')
+      takeWording(worded)
+      for (const warning of worded.canhBao) toast(warning, 'loi')
+      if (!worded.canhBao.length) toast('AI đã soạn — đọc lại, sửa thẳng trong ô nếu cần')
+    } catch (error) {
+      console.error(error)
+      toast(`AI chưa soạn được: ${reasonOf(error)}`, 'loi')
+    }
+  })
+}
+
+function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' | 'tom_tat', string>) {
+  const goi = S.goi!
+  const before: LoiVanCu = { dn_lydo: goi.dn_lydo }
+  goi.dn_lydo = ly_do
+  if (muc_dich && isEmpty(goi.muc_dich)) {
+    Object.assign(before, { muc_dich: goi.muc_dich ?? '', muc_dich_ai: muc_dich })
+    goi.muc_dich = muc_dich
+  }
+  if (tom_tat && isEmpty(goi.khlcnt.tom_tat)) {
+    Object.assign(before, { tom_tat: goi.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
+    goi.khlcnt.tom_tat = tom_tat
+  }
+  S.lyDoCu = [...S.lyDoCu, before].slice(-KEPT)
+  S.lyDoTuAi = true
+  const wish = document.getElementById('aiYeuCau') as HTMLInputElement | null
+  if (wish) wish.value = '' // it is done
+  henLuu()
+  redraw()
+}
+
+/** Purpose and summary go back too, unless somebody has changed what the AI wrote there. */
+export function lyDoHoanTac() {
+  const goi = S.goi
+  const before = S.lyDoCu.at(-1)
+  if (!goi || !before || chiXem()) return
+  S.lyDoCu = S.lyDoCu.slice(0, -1)
+  goi.dn_lydo = before.dn_lydo
+  if (before.muc_dich_ai && goi.muc_dich === before.muc_dich_ai) goi.muc_dich = before.muc_dich
+  if (before.tom_tat_ai && goi.khlcnt.tom_tat === before.tom_tat_ai) goi.khlcnt.tom_tat = before.tom_tat
+  S.lyDoTuAi = false
+  henLuu()
+  redraw()
+}
+
+on('click', '#btnLocYcKt', aiLocYcKt)
+on('click', '#btnAiLyDo', aiSoanLyDo)
+on('click', '#btnLyDoHoanTac', lyDoHoanTac)
+on('input', '[data-k="dn_lydo"]', () => {
+  S.lyDoTuAi = false
+})
