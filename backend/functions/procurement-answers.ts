@@ -80,7 +80,7 @@ scriptAnswers(app, ({ system, text = '' }) => {
     .map((block) => {
       const [, number, name = ''] = /^(\d+)\. (.*?) \| ĐVT:/s.exec(block) ?? []
       const said = / ghi: (.+?)(?=\n {3}· |$)/s.exec(block)?.[1]
-      return { stt: Number(number), yc: said ?? /^[^,]+, (.+)$/s.exec(name)?.[1] ?? '' }
+      return { stt: Number(number), yc: said ?? /^[^,]+, (.*\d.*)$/s.exec(name)?.[1] ?? '' }
     })
   return JSON.stringify({ yc })
 })
