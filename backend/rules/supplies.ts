@@ -98,6 +98,7 @@ const steps: Step[] = [
     may: (ask, _, next) =>
       isClerk(ask) &&
       !!next.vanBanKy &&
+      isCounted(next) &&
       only(ask, 'status', 'items', 'itemCount', 'vanBanKy', 'vbSo', 'vbHash', 'department', 'departmentId'),
   },
   {
@@ -137,10 +138,17 @@ const steps: Step[] = [
   },
 ]
 
+/** One signed letter is one order, also when two clerks take it in at the same time. */
+const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
+  !vbHash ||
+  vbHash === ask.doc?.vbHash ||
+  ask.find(SUPPLY_ORDERS, 'vbHash', '==', vbHash).every(({ status }) => status === 'Đã hủy')
+
 function writesOrder(ask: Ask) {
   if (!writes(ask)) return false
   const order = ask.doc as SupplyOrder | null
   const next = ask.next as SupplyOrder | null
+  if (next && !isTakenOnce(ask, next)) return false
   if (isSupplyAdmin(ask)) return true
   if (!next) return order!.requesterId === uidOf(ask) && CHANGEABLE.includes(order!.status)
   if (!order) {

@@ -8,11 +8,6 @@ declare module './modules' {
     /** May the person see the routes of the latex vehicles? */
     _coQuyenLoTrinhXe: () => boolean
 
-    // ---- the office-supplies page
-
-    /** Queues the push message that a session has been opened; `endDate` as `YYYY-MM-DD`. Never fails. */
-    notifyNewSession: (id: string, name: string, endDate: string) => Promise<void>
-
     // ---- the document-control page
 
     /** Shows the law with this number in the register. */

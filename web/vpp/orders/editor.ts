@@ -129,6 +129,7 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean) {
   }
   showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
   void modules.loadMyOrders?.()
+  if (asApprover) void modules.loadWarehouseOrders?.()
   return true
 }
 

@@ -1,0 +1,114 @@
+// Push messages of office supplies on this browser: permission, tokens, and what an arriving message sets off.
+import { html } from 'lit-html'
+import { forget, show } from '#components/screens'
+import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { FCMHandler, openPush, type PushClient, type PushMessage, saveLastToken, takePushToken } from '#utils/push'
+import { mayWrite, me, showToast } from '#vpp/page'
+import { loadSessions } from '#vpp/sessions/sessions'
+import { loadNotifications } from './bell'
+
+let client: PushClient | null = null
+let ready = false
+/** Of this browser tab. */
+const DISMISSED = 'vpp_notif_dismissed'
+
+export async function saveVPPSubscription(fcmToken: string) {
+  const { id: userId, name, email: userEmail, department, departmentId } = me()
+  const subscription = { userId, userName: name || 'Unknown', userEmail, departmentId, department, fcmToken }
+  await setDoc(
+    doc(db, SUPPLY_SUBSCRIPTIONS, userId),
+    { ...subscription, subscribedAt: serverTimestamp(), active: true },
+    { merge: true },
+  )
+}
+
+export async function saveVppFcmToken(token: string) {
+  const { id, name, email } = me()
+  if (!id || !token) return false
+  try {
+    await saveLastToken(id, { token, userName: name || email || 'Unknown', app: 'vpp', platform: 'web' })
+    FCMHandler.db ??= db
+    await FCMHandler.saveTokenToFirestore(id, token)
+    await saveVPPSubscription(token)
+    return true
+  } catch (error) {
+    console.warn('[FCM]', error)
+    return false
+  }
+}
+
+export async function initializeFCMForVPP() {
+  if (ready || !mayWrite()) return
+  try {
+    client = await openPush()
+    if (!client) return
+    client.onMessage(handleVPPNotification)
+    const permission = await Notification.requestPermission()
+    if (permission === 'default') showNotificationPermissionBanner()
+    if (permission === 'granted') ready = await saveVppFcmToken(await takePushToken(client))
+  } catch (error) {
+    console.warn('[FCM]', error)
+  }
+}
+
+const BANNER = 'notificationBanner'
+
+export function showNotificationPermissionBanner() {
+  if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
+  const banner = document.createElement('div')
+  banner.id = BANNER
+  banner.style.cssText =
+    'position:fixed;top:.75rem;left:50%;transform:translateX(-50%);z-index:20;width:min(94vw,30rem)'
+  document.body.append(banner)
+  show(
+    BANNER,
+    () =>
+      html`<div class="card shadow p-3" role="status">
+        <strong>🔔 Bật thông báo đẩy</strong>
+        <span>Nhận thông báo khi có đợt đăng ký VPP mới hoặc khi hàng đã về</span>
+        <div class="k-bar mt-2">
+          <button type="button" class="btn btn-primary" @click=${requestVPPNotificationPermission}>Bật ngay</button>
+          <button type="button" class="btn btn-outline-secondary" @click=${dismissNotificationBanner}>Để sau</button>
+        </div>
+      </div>`,
+  )
+}
+
+function closeBanner() {
+  forget(BANNER)
+  document.getElementById(BANNER)?.remove()
+}
+
+export function dismissNotificationBanner() {
+  sessionStorage.setItem(DISMISSED, '1')
+  closeBanner()
+}
+
+export async function requestVPPNotificationPermission() {
+  try {
+    if ((await Notification.requestPermission()) !== 'granted')
+      return showToast('warning', 'Khong the bat thong bao. Vui long cho phep thong bao trong cai dat trinh duyet.')
+    const token = client && (await takePushToken(client))
+    ready = !!token && (await saveVppFcmToken(token))
+    if (ready) showToast('success', 'Da bat thong bao thanh cong!')
+    else showToast('warning', 'Khong the bat thong bao. Vui long thu lai.')
+  } catch (error) {
+    console.warn('[FCM]', error)
+    showToast('error', 'Loi khi bat thong bao')
+  } finally {
+    closeBanner()
+  }
+}
+
+/** A message that arrives while the page is open. */
+export function handleVPPNotification({ notification, data }: PushMessage) {
+  const title = notification?.title || data?.title || 'Thông báo VPP'
+  showToast('info', `${title}: ${notification?.body || data?.body || ''}`)
+  void loadNotifications()
+  if (data?.type === 'NEW_SESSION') void loadSessions()
+  if (data?.type === 'GOODS_ARRIVED') void modules.loadMyOrders?.()
+}
+
+publish({ initializeFCMForVPP, requestVPPNotificationPermission, dismissNotificationBanner, handleVPPNotification })

@@ -1,0 +1,142 @@
+// Notices that the server sends to phones and bells: a new session, goods that have arrived, an order's decision.
+import { ask, reasonOf } from '#components/dialog'
+import {
+  SUPPLY_NOTICES,
+  SUPPLY_ORDERS,
+  SUPPLY_SESSIONS,
+  type SupplyNotice,
+  type SupplyOrder,
+  type SupplySession,
+} from '#records/supplies'
+import { showDay } from '#utils/dates'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  serverTimestamp,
+  setDoc,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { publish } from '#utils/modules'
+import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { shortId } from '#vpp/orders/steps'
+import { allSessions, me, showToast } from '#vpp/page'
+import { loadSessions } from '#vpp/sessions/sessions'
+import { chosen } from '#vpp/warehouse/lists'
+
+type Told = Omit<SupplyNotice, 'createdBy' | 'createdByName' | 'createdAt' | 'status'>
+
+function job(told: Told): SupplyNotice {
+  const { id: createdBy, name: createdByName } = me()
+  return { ...told, createdBy, createdByName, createdAt: serverTimestamp() as unknown as Date, status: 'pending' }
+}
+const queued = () => doc(collection(db, SUPPLY_NOTICES))
+
+export async function notifyNewSession(sessionId: string, sessionName: string, endDate: string) {
+  const body = `Đợt "${sessionName}" đã mở. Hạn đăng ký: ${showDay(endDate)}`
+  const message = { title: '📋 Đợt đăng ký VPP mới', body }
+  try {
+    // Under the session's own id: a session is announced once.
+    const place = doc(db, SUPPLY_NOTICES, `NEW_SESSION-${sessionId}`)
+    await setDoc(place, job({ type: 'NEW_SESSION', message, sessionId, sessionName, endDate, sendToAll: true }))
+  } catch (error) {
+    console.error('[VPP]', error)
+  }
+}
+
+const READY = [TT_SAU_KY, ISSUED, 'LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt']
+
+/** The goods of the session that is chosen in the warehouse. */
+export async function notifyGoodsArrived() {
+  const sessionId = chosen.session
+  if (!sessionId) return showToast('warning', 'Vui lòng chọn một đợt đăng ký để thông báo')
+  try {
+    const place = doc(db, SUPPLY_SESSIONS, sessionId)
+    const session = (await getDocFromServer(place)).data() as SupplySession | undefined
+    if (!session) return showToast('error', 'Không tìm thấy thông tin đợt đăng ký')
+    const { name: sessionName, notifiedAt } = session
+    if (notifiedAt) {
+      const text = `Đợt "${sessionName}" đã được thông báo vào ${showDay(notifiedAt)}.\n\nBạn có muốn gửi thông báo lại không?`
+      if (!(await ask({ title: 'Đã thông báo trước đó', text, yes: 'Gửi lại', no: 'Không gửi' }))) return
+    }
+    const title = `Gửi thông báo nhận hàng cho tất cả người có đơn trong đợt "${sessionName}"?`
+    const text = 'Thông báo sẽ được push đến điện thoại của người dùng.'
+    if (!(await ask({ title, text, yes: 'Gửi thông báo' }))) return
+    showToast('info', 'Đang gửi thông báo...')
+    const ready = query(
+      collection(db, SUPPLY_ORDERS),
+      where('sessionId', '==', sessionId),
+      where('status', 'in', READY),
+    )
+    const orders = (await getDocsFromServer(ready)).docs.map((one) => one.data() as SupplyOrder)
+    if (!orders.length) return showToast('warning', 'Không có đơn đã duyệt trong đợt này')
+    const userIds = [...new Set(orders.map(({ requesterId }) => requesterId).filter(Boolean))]
+    const body = `Văn phòng phẩm đợt "${sessionName}" đã về. Vui lòng đến Văn Thư để nhận.`
+    const message = { title: '📦 VPP đã về - Hãy đến nhận hàng', body }
+    const { id: notifiedBy, name: notifiedByName } = me()
+    const batch = writeBatch(db)
+    batch.set(queued(), job({ type: 'GOODS_ARRIVED', message, sessionId, sessionName, userIds }))
+    batch.update(place, { notifiedAt: serverTimestamp(), notifiedBy, notifiedByName })
+    await batch.commit()
+    const copy = allSessions.find(({ id }) => id === sessionId)
+    if (copy) copy.notifiedAt = new Date()
+    showToast('success', `Đã gửi thông báo đến ${userIds.length} người dùng`)
+    await loadSessions()
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi khi gửi thông báo: ${reasonOf(error)}`)
+  }
+}
+
+export type Decision = 'approved' | 'routed_to_ld' | 'rejected' | 'ready' | 'returned'
+
+const next: Record<string, string> = {
+  LĐĐV: ' Đang chờ cấp trên rà soát.',
+  CVP: ' Đang chờ Lãnh đạo phê duyệt.',
+  LĐ: ' Đơn đã được phê duyệt hoàn tất.',
+}
+
+export function decisionMessage(action: Decision, code: string, name: string, level: string, notes: string) {
+  const order = `Đơn #${code} của bạn đã`
+  const reason = notes ? ` Lý do: ${notes}` : ''
+  const messages: Record<Decision, [title: string, body: string]> = {
+    approved: ['✅ Đơn VPP đã được duyệt', `${order} được ${name} duyệt.${next[level] ?? ''}`],
+    routed_to_ld: ['📤 Đơn VPP đã được trình Lãnh đạo', `${order} được ${name} rà soát và trình lên Lãnh đạo.`],
+    rejected: ['❌ Đơn VPP bị từ chối', `${order} bị ${name} từ chối.${reason}`],
+    ready: ['📦 Đơn VPP sẵn sàng nhận', `Đơn #${code} đã sẵn sàng. Vui lòng đến Văn Thư để nhận.`],
+    returned: ['↩️ Đơn VPP được trả lại', `${order} được ${name} trả lại.${reason}`],
+  }
+  const [title, body] = messages[action]
+  return { title, body }
+}
+
+/** To the order's requester. Never fails: the decision stands. */
+export async function sendOrderStatusNotification(
+  order: Pick<SupplyOrder, 'id' | 'requesterId'>,
+  action: Decision,
+  approverLevel: string,
+  notes = '',
+  approverName = '',
+) {
+  if (!order.requesterId) return
+  const orderCode = shortId(order)
+  const message = decisionMessage(action, orderCode, approverName || me().name || approverLevel, approverLevel, notes)
+  const { id: orderId, requesterId } = order
+  const about = { orderId, orderCode, action, approverLevel, notes, userIds: [requesterId] }
+  try {
+    await setDoc(queued(), job({ type: 'ORDER_STATUS_CHANGE', message, ...about }))
+  } catch (error) {
+    console.error('[VPP]', error)
+  }
+}
+
+publish({ notifyNewSession, notifyGoodsArrived, sendOrderStatusNotification })
+declare module '#utils/modules' {
+  interface Modules {
+    notifyNewSession: typeof notifyNewSession
+  }
+}

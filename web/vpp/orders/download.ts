@@ -1,0 +1,57 @@
+// One order as an Excel sheet, and the button for it in a row of any list.
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { db, doc, getDocFromServer } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+import { plainLetters } from '#utils/text'
+import { showToast } from '#vpp/page'
+import { _vnDate, _vppDot, _vppTep, _vppTrang } from '#vpp/reports'
+
+export async function exportSingleOrder(id: string) {
+  try {
+    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
+    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
+    const { items, requesterName, department, sessionName, createdAt, status } = found.data() as SupplyOrder
+    if (!items.length) return showToast('warning', 'Đơn không có mặt hàng nào')
+    const about = [
+      `Người đề nghị: ${requesterName || '-'}`,
+      `Đơn vị: ${department || '-'}`,
+      ...(sessionName ? [_vppDot(sessionName)] : []),
+      `Mã đơn: ${id.slice(-6)}`,
+      `Ngày tạo: ${showDay(createdAt)}`,
+      `Trạng thái: ${status || '-'}`,
+    ].join(' · ')
+    const rows = items.map(({ name, productName, unit, quantity }, at) => ({
+      STT: at + 1,
+      'Sản phẩm': name || productName || '',
+      ĐVT: unit,
+      'Số lượng': Number(quantity) || 0,
+    }))
+    const who = plainLetters(requesterName ?? '').replace(/\s+/g, '') || 'Don'
+    const done = await BaoCaoExcel.xuatNhieu({
+      tenTep: _vppTep(`DonVPP_${who}_${id.slice(-6)}_${_vnDate()}.xlsx`),
+      trang: [_vppTrang('Don hang', 'ĐƠN ĐỀ NGHỊ VĂN PHÒNG PHẨM', about, rows)],
+    })
+    if (done) showToast('success', `Đã tải đơn của ${requesterName || 'người đề nghị'}`)
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi xuất đơn: ${reasonOf(error)}`)
+  }
+}
+
+/** For the actions of a row. */
+export const _nutTaiDon = ({ id }: Pick<SupplyOrder, 'id'>) =>
+  html`<button
+    type="button"
+    class="btn btn-link"
+    title="Tải đơn (Excel)"
+    aria-label="Tải đơn (Excel)"
+    @click=${() => exportSingleOrder(id)}
+  >
+    ⬇️
+  </button>`
+
+publish({ exportSingleOrder })

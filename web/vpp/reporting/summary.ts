@@ -1,0 +1,126 @@
+// The first screen of the reports: orders by status and department, and the approved ones as an Excel file.
+import { html, nothing } from 'lit-html'
+import { busyButton, reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { pieces, readOrders } from '#vpp/orders/steps'
+import { showToast } from '#vpp/page'
+import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { byDepartment, byStatus } from './figures'
+
+const all = collection(db, SUPPLY_ORDERS)
+let shown: { counts: ReturnType<typeof byStatus>; departments: ReturnType<typeof byDepartment> } | undefined
+let problem = ''
+
+export async function loadReports() {
+  try {
+    const orders = await readOrders(all)
+    shown = { counts: byStatus(orders), departments: byDepartment(orders) }
+    problem = ''
+  } catch (error) {
+    console.error('[VPP]', error)
+    problem = reasonOf(error)
+    showToast('error', 'Lỗi tải báo cáo')
+  }
+  redraw()
+}
+export const open = loadReports
+
+const RECEIVED = 'Đã Nhận'
+const APPROVED: readonly string[] = ['LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt', TT_SAU_KY, ISSUED, RECEIVED]
+
+export function reportSheets(every: readonly SupplyOrder[]) {
+  const orders = every.filter(({ status }) => APPROVED.includes(status))
+  if (!orders.length) return []
+  const details = orders.map((order) => ({
+    'Mã đơn': order.id.slice(-6),
+    'Người đề nghị': order.requesterName,
+    'Đơn vị': order.department,
+    'Đợt ĐK': order.sessionName || '-',
+    'Số SP': pieces(order),
+    'Tổng tiền': order.total || 0,
+    'Trạng thái': order.status,
+    'Ngày tạo': showDay(order.createdAt) || '-',
+  }))
+  const sums = byDepartment(orders, [ISSUED, RECEIVED]).map((one) => ({
+    'Đơn vị': one.department,
+    'Số đơn': one.orders,
+    'Số SP': one.pieces,
+    'Tổng tiền': one.money,
+    'Đã xuất': one.issued,
+    'Chờ xử lý': one.others,
+  }))
+  const about = `Các đơn đã duyệt · ngày lập ${_vppNgay()}`
+  return [
+    _vppTrang('Tong hop theo DV', 'TỔNG HỢP VĂN PHÒNG PHẨM THEO ĐƠN VỊ', about, sums),
+    _vppTrang('Chi tiet don hang', 'CHI TIẾT ĐƠN HÀNG VĂN PHÒNG PHẨM', about, details, 'ngang'),
+  ]
+}
+
+export async function exportReport() {
+  showToast('info', 'Đang xuất báo cáo...')
+  try {
+    const trang = reportSheets(await readOrders(all))
+    if (!trang.length) return showToast('warning', 'Không có đơn đã duyệt để xuất')
+    const done = await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`BaoCao_VPP_${_vnDate()}.xlsx`), trang })
+    if (done) showToast('success', 'Đã xuất báo cáo thành công!')
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi xuất báo cáo: ${reasonOf(error)}`)
+  }
+}
+
+export function view() {
+  const trouble = problem ? failure('Lỗi tải báo cáo', problem, () => void loadReports()) : nothing
+  if (!shown) return problem ? trouble : skeleton()
+  const { counts, departments } = shown
+  return html`${trouble}
+    ${tiles([
+      { label: '📋 Tổng số đơn', value: counts.total, decimals: 0 },
+      { label: '⏳ Chờ duyệt', value: counts.pending, decimals: 0 },
+      { label: '✅ Đã duyệt', value: counts.approved, decimals: 0 },
+      { label: '📦 Đã xuất kho', value: counts.issued, decimals: 0 },
+    ])}
+    <div class="k-bar mb-2">
+      ${busyButton('⬇️ Xuất Excel', exportReport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
+    </div>
+    <div class="card">
+      ${
+        departments.length
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Đơn vị</th>
+                    <th class="k-num">Số đơn</th>
+                    <th class="k-num">Số SP</th>
+                    <th class="k-num">Đã xuất</th>
+                    <th class="k-num">Chờ xử lý</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  ${departments.map(
+                    (one) =>
+                      html`<tr>
+                        <td class="k-wrap">${one.department}</td>
+                        <td class="k-num">${one.orders}</td>
+                        <td class="k-num">${one.pieces}</td>
+                        <td class="k-num">${one.issued}</td>
+                        <td class="k-num">${one.others}</td>
+                      </tr>`,
+                  )}
+                </tbody>
+              </table>
+            </div>`
+          : empty('Chưa có dữ liệu')
+      }
+    </div>`
+}
+
+publish({ loadReports, exportReport })

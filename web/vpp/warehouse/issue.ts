@@ -1,0 +1,243 @@
+// Goods leave the warehouse, to one receiver or for several orders at once; what nobody has confirmed can come back.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { ask, openDialog, reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { instantOf } from '#utils/dates'
+import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
+import { publish } from '#utils/modules'
+import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { calculateItemChanges } from '#vpp/core/lines'
+import { receiverOf, shortId, takeStep } from '#vpp/orders/steps'
+import { allPersonnel, me, showToast, userPermissions } from '#vpp/page'
+import { loadPersonnelData } from '#vpp/people'
+import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
+
+interface Receiver {
+  id: string
+  name: string
+}
+
+/** Nothing stays of an earlier receiver, from whom the goods were recalled. Without one the requester gets them. */
+function handOut(receiver?: Receiver, notes?: string) {
+  const { id: issuedBy, name: issuedByName } = me()
+  return {
+    status: ISSUED,
+    deliveryStatus: 'Chờ xác nhận',
+    deliveryType: 'individual',
+    receiverId: receiver?.id ?? deleteField(),
+    receiverName: receiver?.name ?? deleteField(),
+    delegateReceiverId: deleteField(),
+    delegateReceiverName: deleteField(),
+    'approvals.warehouse': {
+      issuedAt: serverTimestamp(),
+      issuedBy,
+      issuedByName,
+      ...(notes !== undefined && { notes }),
+    },
+  }
+}
+
+const GONE = 'Đơn không còn chờ xuất kho, có thể đã được xuất trên máy khác.'
+
+const key = (text?: string) => (text ?? '').trim().toLowerCase()
+
+function receivers({ requesterId, requesterName, department }: SupplyOrder) {
+  const colleagues = allPersonnel.filter(
+    (one) => key(one.department) === key(department) && one.status !== 'inactive' && one.id !== requesterId,
+  )
+  const requester = requesterId
+    ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
+    : []
+  return [
+    ...requester,
+    ...colleagues.map(({ id, name, position }) => ({
+      value: id,
+      label: `${name} - ${position || 'Nhân viên'}`,
+      name,
+    })),
+  ]
+}
+
+export async function issueOrder(id: string) {
+  let order: SupplyOrder
+  try {
+    const [found] = await Promise.all([getDocFromServer(doc(db, SUPPLY_ORDERS, id)), loadPersonnelData()])
+    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
+    order = { ...(found.data() as SupplyOrder), id }
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', 'Lỗi tải thông tin đơn hàng')
+  }
+  const { items, department, requesterName, requesterId } = order
+  openDialog({
+    id: 'issueModal',
+    title: '📤 Xuất kho',
+    size: 'lg',
+    body: () =>
+      html`<dl class="k-facts">
+          <dt>Mã đơn:</dt>
+          <dd>${shortId(order)}</dd>
+          <dt>Đơn vị</dt>
+          <dd>${department || 'N/A'}</dd>
+          <dt>Người đăng ký</dt>
+          <dd>${requesterName || 'N/A'}</dd>
+          <dt>Số mặt hàng</dt>
+          <dd>${items.length}</dd>
+        </dl>
+        <label class="form-label k-req mt-2" for="issueReceiver">Người nhận</label>
+        <select class="form-select" id="issueReceiver">
+          ${choices(receivers(order), undefined, '-- Chọn người nhận --')}
+        </select>
+        <label class="form-label mt-2" for="issueNotes">Ghi chú</label>
+        <input class="form-control" id="issueNotes" maxlength="500" />
+        <div class="k-scroll mt-3">
+          <table class="table k-table">
+            <thead>
+              <tr>
+                <th>Sản phẩm</th>
+                <th>ĐVT</th>
+                <th class="k-num">SL</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${items.map(
+                ({ name, productName, unit, quantity }) =>
+                  html`<tr>
+                    <td class="k-wrap">${name || productName}</td>
+                    <td>${unit || 'Cái'}</td>
+                    <td class="k-num">${quantity}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>`,
+    save: { label: '📤 Xuất kho', busy: 'Đang xuất…', run: () => confirmIssueWarehouse(order) },
+  })
+  const select = document.getElementById('issueReceiver') as HTMLSelectElement | null
+  if (select) select.value = requesterId || ''
+}
+
+/** False: the dialog stays open with what was chosen. */
+export async function confirmIssueWarehouse(order?: SupplyOrder) {
+  if (!order) {
+    showToast('error', 'Không có thông tin đơn hàng')
+    return false
+  }
+  const receiver = receivers(order).find(({ value }) => value === typed('issueReceiver'))
+  if (!receiver) {
+    showToast('error', 'Vui lòng chọn người nhận')
+    return false
+  }
+  const { value: id, name } = receiver
+  const notes = typed('issueNotes')
+  try {
+    await takeStep(order.id, ({ status, items }) => {
+      if (status !== TT_SAU_KY) return GONE
+      const { added, removed, modified } = calculateItemChanges(order.items ?? [], items ?? [])
+      if (added.length + removed.length + modified.length)
+        return 'Đơn vừa được sửa trên máy khác. Đóng và mở lại để xem số lượng mới.'
+      return handOut({ id, name }, notes)
+    })
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi xuất kho: ${reasonOf(error)}`)
+    return false
+  }
+  showToast('success', `Đã xuất kho cho ${name}`)
+  void reloadWarehouse()
+  return true
+}
+
+/** True once all of them are issued; those that a colleague issued meanwhile are left as they are. */
+export async function issueSelected(orders: readonly SupplyOrder[]) {
+  if (!orders.length) return showToast('warning', 'Chọn ít nhất 1 đơn')
+  if (!(await ask({ title: `Xuất kho ${orders.length} đơn đã chọn?`, yes: 'Xuất kho' }))) return
+  let done = 0
+  const left: string[] = []
+  try {
+    for (const { id } of orders) {
+      let reason = ''
+      await takeStep(id, ({ status, requesterId }) => {
+        reason =
+          status !== TT_SAU_KY ? 'không còn chờ xuất kho' : requesterId ? '' : 'chưa có người nhận, hãy xuất riêng'
+        return reason || handOut()
+      }).then(
+        () => done++,
+        (error: unknown) => {
+          if (!reason) throw error
+          left.push(`${shortId({ id })}: ${reason}`)
+        },
+      )
+    }
+    showToast('success', `Đã xuất kho ${done} đơn`)
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', 'Lỗi xuất kho hàng loạt')
+  }
+  if (left.length) showToast('warning', `Không xuất: ${left.join('; ')}`)
+  await reloadWarehouse()
+  return true
+}
+
+const RECEIVED = 'Đơn đã được xác nhận nhận — không thể thu hồi tự động'
+const issueTime = ({ approvals }: SupplyOrder) => instantOf(approvals?.warehouse?.issuedAt ?? null)?.getTime()
+
+export async function recallIssuedOrder(id: string) {
+  if (!userPermissions.isWarehouse && !userPermissions.isAdmin)
+    return showToast('error', 'Bạn không có quyền thu hồi đơn')
+  const order = issued.orders.find((one) => one.id === id)
+  if (!order) return showToast('error', 'Không tìm thấy đơn')
+  if (order.deliveryStatus === 'Đã nhận') return showToast('warning', RECEIVED)
+  const code = shortId(order)
+  const receiver = receiverOf(order) || (order.deliveryType === 'department' ? order.department : '')
+  const title = `Thu hồi đơn ${code} (${receiver})?`
+  const text = 'Đơn sẽ về trạng thái "Chờ Xuất Kho" để xuất lại đúng người. Hành động này được ghi log.'
+  if (!(await ask({ title, text, yes: 'Thu hồi', no: 'Giữ lại' }))) return
+  try {
+    await takeStep(id, (stored) => {
+      if (stored.deliveryStatus === 'Đã nhận') return RECEIVED
+      if (stored.status !== ISSUED) return 'Đơn đã được thu hồi trước đó.'
+      if (issueTime(stored) !== issueTime(order)) return 'Đơn vừa được thu hồi và xuất lại trên máy khác.'
+      const { id: recalledBy, name: recalledByName } = me()
+      const { issuedAt, issuedByName } = stored.approvals?.warehouse ?? {}
+      const entry: RecallEntry = {
+        recalledAt: new Date().toISOString(),
+        recalledBy: recalledBy || null,
+        recalledByName,
+        previousIssuedAt: issuedAt ? (instantOf(issuedAt)?.toISOString() ?? JSON.stringify(issuedAt)) : null,
+        previousIssuedByName: issuedByName ?? null,
+        previousReceiverName: receiverOf(stored),
+      }
+      return {
+        status: TT_SAU_KY,
+        deliveryStatus: deleteField(),
+        'approvals.warehouse': deleteField(),
+        recallHistory: arrayUnion(entry),
+      }
+    })
+    showToast('success', `Đã thu hồi đơn ${code} về Chờ Xuất Kho`)
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi thu hồi: ${reasonOf(error)}`)
+  }
+  await reloadWarehouse()
+}
+
+export async function deleteIssuedOrder(id: string) {
+  if (!userPermissions.isAdmin) return
+  const title = 'Xóa vĩnh viễn đơn hàng này?'
+  if (!(await ask({ title, yes: 'Xóa đơn', no: 'Giữ lại', danger: true }))) return
+  try {
+    await deleteDoc(doc(db, SUPPLY_ORDERS, id))
+    showToast('success', 'Đã xóa đơn hàng')
+  } catch (error) {
+    console.error('[VPP]', error)
+    return showToast('error', `Lỗi xóa: ${reasonOf(error)}`)
+  }
+  await loadIssuedOrders()
+  redraw()
+}
+
+publish({ issueOrder, recallIssuedOrder, deleteIssuedOrder })

@@ -1,0 +1,61 @@
+// The warehouse's two lists: orders that wait for their goods, and those that have been handed out.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { instantOf } from '#utils/dates'
+import { collection, db, limit, orderBy, type Query, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { newestFirst, readOrders } from '#vpp/orders/steps'
+import { refill } from '#vpp/page'
+
+export interface List {
+  orders: SupplyOrder[]
+  read: boolean
+  /** Of the last try; the rows of the one before stay. */
+  problem: string
+}
+const list = (): List => ({ orders: [], read: false, problem: '' })
+export const waiting = list()
+export const issued = list()
+
+/** What the filters say; the goods of the chosen session can be announced. */
+export const chosen = { session: '', department: '', issuedDepartment: '' }
+
+const all = collection(db, SUPPLY_ORDERS)
+
+async function load(into: List, ordered: Query, status: string, order: (a: SupplyOrder, b: SupplyOrder) => number) {
+  try {
+    const found = await readOrders(ordered).catch(async () =>
+      // The hosted store refuses it without its index.
+      (await readOrders(all)).filter((one) => one.status === status),
+    )
+    refill(into.orders, found.sort(order))
+    Object.assign(into, { read: true, problem: '' })
+  } catch (error) {
+    console.error('[VPP]', error)
+    into.problem = reasonOf(error)
+  }
+  redraw()
+}
+
+export const loadWarehouseOrders = () =>
+  load(waiting, query(all, where('status', '==', TT_SAU_KY), orderBy('createdAt', 'desc')), TT_SAU_KY, newestFirst)
+
+const changed = ({ updatedAt }: SupplyOrder) => instantOf(updatedAt ?? null)?.getTime() ?? 0
+export const loadIssuedOrders = () =>
+  load(
+    issued,
+    query(all, where('status', '==', ISSUED), orderBy('updatedAt', 'desc'), limit(100)),
+    ISSUED,
+    (a, b) => changed(b) - changed(a),
+  )
+
+export const reloadWarehouse = () => Promise.all([loadWarehouseOrders(), loadIssuedOrders()])
+
+publish({ loadWarehouseOrders, loadIssuedOrders })
+declare module '#utils/modules' {
+  interface Modules {
+    loadWarehouseOrders: typeof loadWarehouseOrders
+  }
+}

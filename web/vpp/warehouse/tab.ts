@@ -1,0 +1,244 @@
+// The warehouse's screen: what waits for issue above, what has been issued below.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import type { SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { compareText } from '#utils/text'
+import { notifyGoodsArrived } from '#vpp/notices/queue'
+import { _nutTaiDon } from '#vpp/orders/download'
+import { editOrderAsApprover } from '#vpp/orders/editor'
+import { viewOrder } from '#vpp/orders/order-view'
+import { pieces, receiverOf, shortId } from '#vpp/orders/steps'
+import { mayWrite, userPermissions } from '#vpp/page'
+import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
+import { printDelivery } from './delivery-note'
+import { deleteIssuedOrder, issueOrder, issueSelected, recallIssuedOrder } from './issue'
+import { chosen, issued, type List, loadIssuedOrders, loadWarehouseOrders, reloadWarehouse, waiting } from './lists'
+
+export const open = () => Promise.all([reloadWarehouse(), sessionsRead.done || loadSessions()])
+
+const ticked = new Set<string>()
+
+const departmentsOf = (orders: readonly SupplyOrder[]) =>
+  [...new Set(orders.map(({ department }) => department).filter(Boolean))].sort(compareText)
+
+const action = (sign: string, title: string, press: () => unknown) =>
+  html`<button type="button" class="btn btn-link" title=${title} aria-label=${title} @click=${press}>${sign}</button>`
+
+const filter = (id: string, label: string, field: keyof typeof chosen, options: unknown) =>
+  html`<select
+    class="form-select w-auto mw-100"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => {
+      chosen[field] = (target as HTMLSelectElement).value
+      redraw()
+    }}
+  >
+    ${options}
+  </select>`
+
+function departmentFilter(id: string, field: 'department' | 'issuedDepartment', { orders }: List) {
+  const names = departmentsOf(orders)
+  if (!names.includes(chosen[field])) chosen[field] = ''
+  return filter(id, 'Đơn vị', field, choices(names, chosen[field], '-- Tất cả đơn vị --'))
+}
+
+/** The rows, or what stands in their place; a list that could not be read again keeps its rows. */
+function body(
+  list: List,
+  what: string,
+  again: () => unknown,
+  none: string,
+  rows: readonly SupplyOrder[],
+  table: unknown,
+) {
+  const problem = list.problem ? failure(what, list.problem, () => void again()) : nothing
+  if (!list.read) return list.problem ? problem : skeleton()
+  return html`${problem} ${rows.length ? table : empty(none)}`
+}
+
+const shownWaiting = () =>
+  waiting.orders.filter(
+    ({ sessionId, department }) =>
+      (!chosen.session || sessionId === chosen.session) && (!chosen.department || department === chosen.department),
+  )
+
+const waitingRow = (order: SupplyOrder) => {
+  const { id, requesterName, department, approvals } = order
+  return html`<tr>
+    <td>
+      ${
+        mayWrite()
+          ? html`<input
+              type="checkbox"
+              class="form-check-input"
+              aria-label="Chọn đơn ${shortId(order)}"
+              .checked=${ticked.has(id)}
+              @change=${({ target }: Event) => {
+                if ((target as HTMLInputElement).checked) ticked.add(id)
+                else ticked.delete(id)
+                redraw()
+              }}
+            />`
+          : nothing
+      }
+    </td>
+    <td>${shortId(order)}</td>
+    <td>${requesterName}</td>
+    <td class="k-wrap">${department}</td>
+    <td class="k-num">${pieces(order)}</td>
+    <td>${showDay(approvals?.cvp?.approvedAt)}</td>
+    <td class="text-end text-nowrap">
+      ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
+      ${userPermissions.isAdmin && mayWrite() ? action('✏️', 'Chỉnh sửa đơn', () => editOrderAsApprover(id)) : nothing}
+      ${mayWrite() ? action('📤', 'Xuất kho', () => issueOrder(id)) : nothing} ${_nutTaiDon(order)}
+    </td>
+  </tr>`
+}
+
+export function renderWarehouseOrdersTable() {
+  const rows = shownWaiting()
+  const all = rows.length > 0 && rows.every(({ id }) => ticked.has(id))
+  const tickAll = () => {
+    for (const { id } of rows)
+      if (all) ticked.delete(id)
+      else ticked.add(id)
+    redraw()
+  }
+  const table = html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          <th>
+            ${
+              mayWrite()
+                ? html`<input
+                    type="checkbox"
+                    class="form-check-input"
+                    aria-label="Chọn tất cả"
+                    .checked=${all}
+                    @change=${tickAll}
+                  />`
+                : nothing
+            }
+          </th>
+          <th>Mã đơn</th>
+          <th>Người đăng ký</th>
+          <th>Đơn vị</th>
+          <th class="k-num">Số SP</th>
+          <th>CVP duyệt</th>
+          <th class="text-end">Thao tác</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${repeat(rows, ({ id }) => id, waitingRow)}
+      </tbody>
+    </table>
+  </div>`
+  return body(waiting, 'Lỗi tải', loadWarehouseOrders, 'Không có đơn cần xuất kho', rows, table)
+}
+
+const issuedRow = (order: SupplyOrder) => {
+  const { id, department, deliveryType, deliveryStatus, approvals, items } = order
+  const received = deliveryStatus === 'Đã nhận'
+  return html`<tr>
+    <td>${shortId(order)}</td>
+    <td class="k-wrap">${department}</td>
+    <td>
+      ${receiverOf(order) || '-'}
+      ${deliveryType === 'department' ? html`<div class="text-secondary">🏢 Đại diện đơn vị</div>` : nothing}
+    </td>
+    <td>${showDay(approvals?.warehouse?.issuedAt)}</td>
+    <td class="k-num">${items?.length ?? 0}</td>
+    <td>
+      ${received ? html`<span class="k-st ok">Đã nhận</span>` : html`<span class="k-st warn">Chờ xác nhận</span>`}
+    </td>
+    <td class="text-end text-nowrap">
+      ${action('👁', 'Xem chi tiết', () => viewOrder(id))} ${action('🖨', 'In phiếu', () => printDelivery(id))}
+      ${_nutTaiDon(order)}
+      ${
+        mayWrite() && !received && (userPermissions.isWarehouse || userPermissions.isAdmin)
+          ? action('🔄', 'Thu hồi về Chờ Xuất Kho', () => recallIssuedOrder(id))
+          : nothing
+      }
+      ${mayWrite() && userPermissions.isAdmin ? action('🗑', 'Xóa đơn', () => deleteIssuedOrder(id)) : nothing}
+    </td>
+  </tr>`
+}
+
+export function renderIssuedOrdersTable() {
+  const term = typed('issuedSearch').toLowerCase()
+  const rows = issued.orders.filter(
+    ({ id, department, receiverName, requesterName }) =>
+      (!chosen.issuedDepartment || department === chosen.issuedDepartment) &&
+      [department, receiverName, requesterName, id].some((text) => (text ?? '').toLowerCase().includes(term)),
+  )
+  const table = html`<div class="k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          <th>Mã đơn</th>
+          <th>Đơn vị</th>
+          <th>Người nhận</th>
+          <th>Ngày xuất</th>
+          <th class="k-num">Số SP</th>
+          <th>Giao nhận</th>
+          <th class="text-end">Thao tác</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${repeat(rows, ({ id }) => id, issuedRow)}
+      </tbody>
+    </table>
+  </div>`
+  return body(issued, 'Lỗi tải dữ liệu', loadIssuedOrders, 'Không có đơn đã xuất kho', rows, table)
+}
+
+export function view() {
+  const picked = shownWaiting().filter(({ id }) => ticked.has(id))
+  return html`<section aria-label="Đơn chờ xuất kho" class="mb-4">
+      <h2 class="h5">📦 Chờ xuất kho (${waiting.orders.length})</h2>
+      <div class="k-bar mb-2">
+        ${filter(
+          'warehouseSessionFilter',
+          'Đợt đăng ký',
+          'session',
+          choices(sessionChoices(), chosen.session, '-- Tất cả đợt --'),
+        )}
+        ${departmentFilter('warehouseDeptFilter', 'department', waiting)}
+        ${
+          mayWrite()
+            ? html`${busyButton('📢 Báo hàng đã về', notifyGoodsArrived, { look: 'btn btn-outline-secondary k-push', busy: 'Đang gửi…' })}
+              ${busyButton(
+                picked.length ? `📤 Xuất ${picked.length} đơn đã chọn` : '📤 Xuất các đơn đã chọn',
+                async () => {
+                  if (await issueSelected(picked)) ticked.clear()
+                },
+                { busy: 'Đang xuất…' },
+              )}`
+            : nothing
+        }
+      </div>
+      <div class="card">${renderWarehouseOrdersTable()}</div>
+    </section>
+    <section aria-label="Đơn đã xuất kho" class="mb-5">
+      <h2 class="h5">✅ Đã xuất kho</h2>
+      <div class="k-bar mb-2">
+        ${departmentFilter('issuedDeptFilter', 'issuedDepartment', issued)}
+        <input
+          type="search"
+          class="form-control"
+          style="max-width:20rem"
+          id="issuedSearch"
+          placeholder="🔍 Đơn vị, người nhận, mã…"
+          aria-label="Tìm đơn đã xuất"
+          @input=${redraw}
+        />
+      </div>
+      <div class="card">${renderIssuedOrdersTable()}</div>
+    </section>`
+}
