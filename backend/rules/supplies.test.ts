@@ -83,7 +83,8 @@ const notice = (type: string) => ({ type, createdBy: 'an', status: 'pending', se
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
   await withBackend(documents, { as: person('vanthu') })
   await updateDoc(at('theirs'), accepted)
-  await setDoc(at('letter'), order({ ...accepted, requesterId: '' }))
+  await setDoc(at('letter'), order({ ...accepted, vbHash: 'y', requesterId: '' }))
+  await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)
   await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })
   await uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))
   await setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))

@@ -69,55 +69,35 @@ export async function confirmReceive(id: string, type: SupplyOrder['deliveryType
   await loadReceiveOrders()
 }
 
-const row = (order: SupplyOrder) => {
+const card = (order: SupplyOrder) => {
   const { id, department, sessionName, approvals, deliveryType } = order
   const whole = isForDepartment(order)
-  return html`<tr>
-    <td>${shortId(order)} <span class="k-st">${whole ? '🏢 Đơn vị' : '👤 Cá nhân'}</span></td>
-    <td class="k-wrap">${whole ? department : sessionName || '-'}</td>
-    <td class="k-num">${pieces(order)}</td>
-    <td>${showDay(approvals?.warehouse?.issuedAt)}</td>
-    <td class="text-end text-nowrap">
-      <button
-        type="button"
-        class="btn btn-link"
-        title="Xem chi tiết"
-        aria-label="Xem chi tiết"
-        @click=${() => viewOrder(id)}
-      >
-        👁
-      </button>
+  return html`<article class="card p-3 d-flex flex-column gap-2" data-order=${id}>
+    <div class="k-bar align-items-center">
+      <strong>${shortId(order)}</strong> <span class="k-st">${whole ? '🏢 Đơn vị' : '👤 Cá nhân'}</span>
+      <span class="text-secondary k-push">${showDay(approvals?.warehouse?.issuedAt)}</span>
+    </div>
+    <div>${whole ? department : sessionName || '-'} · ${pieces(order)} SP</div>
+    <div class="k-bar mt-auto">
+      <button type="button" class="btn btn-outline-secondary" @click=${() => viewOrder(id)}>👁 Chi tiết</button>
       ${_nutTaiDon(order)}
       ${
         mayWrite()
-          ? html`<button type="button" class="btn btn-primary btn-sm" @click=${() => confirmReceive(id, deliveryType)}>
+          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => confirmReceive(id, deliveryType)}>
               ✓ Xác nhận
             </button>`
           : nothing
       }
-    </td>
-  </tr>`
+    </div>
+  </article>`
 }
 
 export const renderReceiveOrdersTable = () =>
   forMe.length
-    ? html`<div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Mã đơn</th>
-              <th>Đợt / Đơn vị</th>
-              <th class="k-num">Số SP</th>
-              <th>Ngày xuất</th>
-              <th class="text-end">Thao tác</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${repeat(forMe, ({ id }) => id, row)}
-          </tbody>
-        </table>
+    ? html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,22rem),1fr))">
+        ${repeat(forMe, ({ id }) => id, card)}
       </div>`
-    : empty('Không có đơn chờ xác nhận nhận hàng')
+    : html`<div class="card">${empty('Không có đơn chờ xác nhận nhận hàng')}</div>`
 
 export function view() {
   const problem = reading.problem
@@ -125,11 +105,11 @@ export function view() {
     : nothing
   if (!reading.done) return reading.problem ? problem : skeleton()
   return html`${problem}
-    ${tiles([
-      { label: '⏳ Chờ xác nhận', value: forMe.length, decimals: 0 },
-      { label: '✅ Đã nhận', value: reading.received, decimals: 0 },
-    ])}
-    <div class="card">${renderReceiveOrdersTable()}</div>`
+  ${tiles([
+    { label: '⏳ Chờ xác nhận', value: forMe.length, decimals: 0 },
+    { label: '✅ Đã nhận', value: reading.received, decimals: 0 },
+  ])}
+  ${renderReceiveOrdersTable()}`
 }
 
 publish({ loadReceiveOrders, confirmReceive })

@@ -87,7 +87,7 @@ export function view() {
       { label: '✅ Đã duyệt', value: counts.approved, decimals: 0 },
       { label: '📦 Đã xuất kho', value: counts.issued, decimals: 0 },
     ])}
-    <div class="k-bar mb-2">
+    <div class="k-bar my-2">
       ${busyButton('⬇️ Xuất Excel', exportReport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
     </div>
     <div class="card">
