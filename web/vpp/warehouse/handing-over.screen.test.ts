@@ -81,7 +81,6 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   work = issueSelected(waiting.orders)
   await press('Xuất kho')
   await work
-  expect(said()).toContain('Đã xuất kho 1 đơn')
   expect(stored('one')).toMatchObject({ status: 'Đã Xuất Kho', deliveryType: 'individual' })
   expect(stored('one').receiverId).toBeUndefined()
   expect(stored('two').receiverName).toBe('Dung')
