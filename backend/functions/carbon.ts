@@ -25,10 +25,10 @@ import { asker, type Call, callable, FunctionError, only, staffOnly, text } from
 
 export const holding = (right: CarbonRight) => only((ask) => carbonRights(ask).includes(right), REFUSALS[right])
 
-const at = (period: number | string, table?: string) =>
+export const at = (period: number | string, table?: string) =>
   [CARBON_PERIODS, period, table].filter((part) => part != null).join('/')
 
-function periodOf({ documents }: Backend, id: unknown, toChange = true) {
+export function periodOf({ documents }: Backend, id: unknown, toChange = true) {
   const period = /^\d+$/.test(String(id)) ? documents.get<CarbonPeriod>(at(String(id))) : null
   if (!period) throw new FunctionError('NOT_FOUND', `Không tìm thấy kỳ báo cáo ${text(String(id), 30)}`)
   if (toChange && isLocked(period)) throw new FunctionError('FAILED_PRECONDITION', LOCKED)

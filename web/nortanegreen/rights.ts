@@ -29,6 +29,13 @@ export function carbonRole(suiteRole = 'user', grant?: AppRights | null): Carbon
 export const quyenCua = (suiteRole?: string, grant?: AppRights | null): CarbonRight[] =>
   isClosed(grant) && suiteRole !== 'admin' ? [] : [...RIGHTS_OF[carbonRole(suiteRole, grant)]]
 
+/** States of a period. */
+export const NHAN_TRANG_THAI: Record<string, string> = {
+  DANG_LAM: 'Đang làm',
+  KHOA: 'Khóa số liệu',
+  DA_THAM_TRA: 'Đã thẩm tra',
+}
+
 /** The figures of a closed or verified period stay as they are; only an administrator opens it again. */
 export const isLocked = (period?: Pick<CarbonPeriod, 'trang_thai'> | null) =>
   ['KHOA', 'DA_THAM_TRA'].includes(period?.trang_thai ?? '')

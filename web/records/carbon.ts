@@ -23,6 +23,8 @@ export const BANG_NAP_KHI_MO = [
 
 /** Folder of the evidence files: `cfp/PERIOD/DIGEST`. */
 export const CARBON_FILES = 'cfp'
+/** Folder of the dossier's files, which go after a day. */
+export const CARBON_EXPORTS = 'cfpXuat'
 
 /** Whole numbers; the document's id is their decimal text. */
 type Id = number

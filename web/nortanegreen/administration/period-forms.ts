@@ -1,16 +1,11 @@
 // The forms of an enterprise and of a reporting period: what they ask, and what is proposed for the next period.
 import { api } from '#nortanegreen/api/api'
+import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
 import { round } from '#utils/numbers'
-
-export const NHAN_TRANG_THAI: Record<string, string> = {
-  DANG_LAM: 'Đang làm',
-  KHOA: 'Khóa số liệu',
-  DA_THAM_TRA: 'Đã thẩm tra',
-}
 
 const TRUONG_DN: Truong[] = [
   { ma: 'ma', nhan: 'Mã doanh nghiệp', batBuoc: true },

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { xoaBanGhi } from '#nortanegreen/inventory/records'
-import { REFUSALS } from '#nortanegreen/rights'
+import { NHAN_TRANG_THAI, REFUSALS } from '#nortanegreen/rights'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
-import { moFormDoanhNghiep, moFormKy, moFormNhanBan, NHAN_TRANG_THAI, suaKyHienTai } from './period-forms'
+import { moFormDoanhNghiep, moFormKy, moFormNhanBan, suaKyHienTai } from './period-forms'
 
 declare module '#nortanegreen/ui/screen' {
   interface NguCanh {

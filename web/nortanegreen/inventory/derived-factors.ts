@@ -4,6 +4,16 @@ import { html } from 'lit-html'
 import { redraw, typed } from '#components/screens'
 import type { FactorComponent, UnitConversion } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
+import {
+  type Component,
+  factor,
+  named,
+  PHUONG_PHAP,
+  tenPhuongPhap,
+  text,
+  tinhEFDanXuat,
+  type Typed,
+} from '#nortanegreen/engine/component-mean'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { NguCanh } from '#nortanegreen/ui/screen'
@@ -19,29 +29,8 @@ declare module '#nortanegreen/ui/screen' {
   }
 }
 
-/** A row of the form: numbers are the text that was typed. */
-type Typed<Row> = { [Field in keyof Row]?: Row[Field] | string }
-type Component = Typed<FactorComponent>
 type Conversion = Typed<UnitConversion>
 
-const text = (value: unknown) => String(value ?? '').trim()
-/** A share or multiplier: nothing, 0 and what is no number are 1. */
-const factor = (value: unknown) => Number(text(value).replace(',', '.')) || 1
-
-const named = (one: Component) => !!(text(one.ten) || text(one.ef_code))
-const PHUONG_PHAP = { TRONG_SO: 'Trung bình trọng số', TRUNG_BINH: 'Trung bình cộng' }
-const tenPhuongPhap = (method: unknown) => (method === 'TRONG_SO' ? PHUONG_PHAP.TRONG_SO : PHUONG_PHAP.TRUNG_BINH)
-
-/** The mean of the components; unless it is the weighted one, each counts alike. Null without components. */
-export function tinhEFDanXuat(components: readonly Component[], method: unknown = 'TRONG_SO'): number | null {
-  let [sum, weights] = [0, 0]
-  for (const one of components.filter(named)) {
-    const weight = method === 'TRONG_SO' ? factor(one.trong_so) : 1
-    sum += weight * Number(text(one.gia_tri))
-    weights += weight
-  }
-  return weights ? sum / weights : null
-}
 const giaTriTinh = (components: readonly Component[], method: unknown) => {
   const value = tinhEFDanXuat(components, method)
   return Number.isFinite(value) ? TI.so(value, 6) : '—'

@@ -5,47 +5,18 @@ import type { ReviewRecord } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { type Hotspot, khoaRaSoat } from '#nortanegreen/engine/hotspots'
 import { BM, type Truong } from '#nortanegreen/ui/form-kit'
-import { type Loai, TP } from '#nortanegreen/ui/parts'
+import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { type Kind, NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from './review-labels'
 
 declare module '#nortanegreen/ui/screen' {
   interface NguCanh {
     raSoatDS?: ReviewRecord[]
   }
 }
-
-type Level = NonNullable<ReviewRecord['muc']>
-type Kind = NonNullable<ReviewRecord['loai']>
-type Status = NonNullable<ReviewRecord['tinh_trang']>
-
-export const NHAN_MUC: Record<Level, { nhan: string; loai: Loai; moTa: string }> = {
-  DO: { nhan: 'ĐỎ', loai: 'loi', moTa: 'Bất thường trọng yếu – phải xác minh bằng chứng gốc trước thẩm tra' },
-  CAM: { nhan: 'CAM', loai: 'canh-bao', moTa: 'Cường độ cao hoặc chưa khớp tổng – đối chiếu chứng từ nguồn' },
-  VANG: { nhan: 'VÀNG', loai: '', moTa: 'Trong mặt bằng – theo dõi định kỳ' },
-  DAT: { nhan: 'ĐẠT', loai: 'dat', moTa: 'Đã đối soát xong, không còn vướng mắc' },
-}
-export const NHAN_LOAI: Record<Kind, { nhan: string; moTa: string }> = {
-  HOTSPOT: {
-    nhan: 'Hotspot cần xác minh',
-    moTa: 'Dòng vật tư kéo CFP lên hoặc lệch mặt bằng nội bộ. Xuất ra sheet 19 và 21 của workbook thẩm tra.',
-  },
-  PHAN_BO: {
-    nhan: 'Kiểm soát phân bổ',
-    moTa: 'Kết luận về vật tư dùng chung đã phân bổ hết và chỉ một lần. Xuất ra sheet 20.',
-  },
-  THEO_DOI: {
-    nhan: 'Theo dõi cải tiến',
-    moTa: 'Điểm chưa đủ bằng chứng để kết luận nhưng cũng chưa đủ trọng yếu để dừng hồ sơ. Ghi ra để kỳ sau thu thập, thay vì để trôi. Xuất ra sheet 20.',
-  },
-  SUA_LOI: {
-    nhan: 'Sửa lỗi đã thực hiện',
-    moTa: 'Thay đổi đã thực hiện trên dữ liệu hoặc cách tính, để lần thẩm tra sau hiểu vì sao số kỳ này khác số đã trình trước đó. Xuất ra sheet 19.',
-  },
-}
-export const NHAN_TINH_TRANG: Record<Status, string> = { MO: 'Mở', DANG_XU_LY: 'Đang xử lý', DONG: 'Đóng' }
 
 const trangThaiMuc = (level: ReviewRecord['muc']) => {
   const known = level && NHAN_MUC[level]
