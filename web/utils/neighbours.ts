@@ -10,8 +10,6 @@ declare module './modules' {
 
     // ---- the document-control page
 
-    /** Shows the law with this number in the register. */
-    navigateToDoc: (number: string) => unknown
     /** "original": the pages of the PDF; else the text. */
     switchViewerTab: (tab: string) => unknown
     /** Marks a citation in the pages of the PDF. */

@@ -6,22 +6,15 @@ import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/form
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { isAdmin, type LegalEntry, type LegalReference, readOnly } from '#kiemsoatvanban/page'
+import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { showToast } from '#kiemsoatvanban/ui'
-import { modules } from '#utils/modules'
-import { clearDocField } from './actions'
+import { clearDocField } from '#kiemsoatvanban/updates/actions'
 import { deleteLegalDoc } from './clean-up'
 import { allAmending, effectiveReplacement, isOut, relationName } from './core/law'
 import { lawById, loadLegalDocs, storedLaw } from './documents'
 import { editLegalDoc } from './editor'
 import { lawLink, renderAmendedByLinks } from './links'
 import { lawState } from './state'
-
-declare module '#utils/modules' {
-  interface Modules {
-    /** The legal citations of a text, in its order. */
-    detectLegalReferences: (text: string) => LegalReference[] | Promise<LegalReference[]>
-  }
-}
 
 let dialog: Dialog | undefined
 let law: LegalEntry | undefined
@@ -59,7 +52,7 @@ async function readText(docId: string, mine: Dialog) {
       return void loadLegalDocs(true)
     }
     law = stored
-    fullText = stored.fullText ? await highlightRefsInFullText(stored.fullText, docId) : nothing
+    fullText = stored.fullText ? highlightRefsInFullText(stored.fullText, docId) : nothing
   } catch (error) {
     console.error('[register]', error)
     if (dialog !== mine) return
@@ -110,8 +103,7 @@ function view(one: LegalEntry) {
   const replacement = effectiveReplacement(one)
   const amending = isOut(one) && replacement ? '' : allAmending(one)
   const clear = async () => {
-    await clearDocField(one.id, 'amendedBy')
-    closeLegalDetailModal()
+    if (await clearDocField(one.id, 'amendedBy')) closeLegalDetailModal()
   }
   return html`<h3 class="h6">${one.title}</h3>
     <dl class="k-facts mb-3">
@@ -161,10 +153,10 @@ function view(one: LegalEntry) {
 // ---- the full text and its citations
 
 /** Each citation opens what the register knows of it; one of this law itself leads nowhere. */
-export async function highlightRefsInFullText(text: string, currentDocId = '') {
+export function highlightRefsInFullText(text: string, currentDocId = '') {
   const pieces: unknown[] = []
   let end = 0
-  for (const [at, reference] of ((await modules.detectLegalReferences?.(text)) ?? []).entries()) {
+  for (const [at, reference] of detectLegalReferences(text).entries()) {
     pieces.push(
       text.slice(end, reference.startIndex),
       reference.matchedLegalDocId && reference.matchedLegalDocId === currentDocId

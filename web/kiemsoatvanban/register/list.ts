@@ -11,10 +11,12 @@ import { typeChoices, typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { isAdmin, type LegalEntry, page, readOnly } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { deleteDuplicateDocs, deleteIncompleteDocs, deleteLegalDoc, seedLegalDocs } from './clean-up'
 import { CONTENT_CHOICES, filterLaws, STATUS_CHOICES } from './core/filter'
 import { allAmending, effectiveReplacement } from './core/law'
+import { quickCreateDoc } from '#kiemsoatvanban/updates/quick-add'
+import { updates } from '#kiemsoatvanban/updates/state'
+import { updatesView } from '#kiemsoatvanban/updates/view'
 import { showLegalDetail } from './detail'
 import { isLoading, lawByNumber, loading, loadLegalDocs } from './documents'
 import { editLegalDoc, openLegalDocModal } from './editor'
@@ -24,8 +26,6 @@ declare module '#utils/modules' {
   interface Modules {
     /** Shows the law with this number in the register. */
     navigateToDoc: (number: string) => unknown
-    /** Adds a law that the register lacks, with what the AI finds about it. */
-    quickCreateDoc: (number: string) => unknown
   }
 }
 
@@ -71,7 +71,9 @@ const picker = (name: 'status' | 'type' | 'content', label: string, options: { v
     ${choices(options, filter[name], label)}
   </select>`
 
-export const view = () =>
+export const view = () => (updates.shown ? updatesView() : register())
+
+const register = () =>
   html`<div class="d-grid gap-2 mt-2">
     ${
       dbNavHistory.length
@@ -99,6 +101,7 @@ export const view = () =>
         readOnly()
           ? nothing
           : html`<span class="k-push d-flex gap-2">
+              <button type="button" class="btn btn-outline-secondary" @click=${showUpdates}>🔄 Cập nhật</button>
               <button type="button" class="btn btn-primary" @click=${() => openLegalDocModal()}>➕ Thêm văn bản</button>
               <button type="button" class="btn btn-outline-secondary" aria-label="Việc khác" @click=${more}>⋯</button>
             </span>`
@@ -106,6 +109,11 @@ export const view = () =>
     </div>
     ${list()}
   </div>`
+
+function showUpdates() {
+  updates.shown = true
+  redraw()
+}
 
 const more = (event: Event) =>
   openMenu(event, [
@@ -186,7 +194,7 @@ function card(law: LegalEntry) {
       <div class="d-flex flex-wrap gap-2 align-items-center">
         <strong>${number}</strong><span class="k-st">${typeLabel('external', law.type)}</span>${lawState(law)}
         ${hasFullText ? nothing : html`<span class="k-st">Chưa có nội dung</span>`}
-        ${law.needsReview ? html`<span class="k-st warn">Cần kiểm tra</span>` : nothing}
+        ${law.needsReview && !law.updatedBy /* nobody has saved its form since the AI filled it in */ ? html`<span class="k-st warn">Cần kiểm tra</span>` : nothing}
       </div>
       <button type="button" class="btn btn-link p-0 text-start text-wrap" @click=${() => showLegalDetail(id)}>
         ${title || number}
@@ -218,6 +226,7 @@ function card(law: LegalEntry) {
 
 export async function navigateToDoc(number: string) {
   dbNavHistory.push(filter)
+  updates.shown = false
   await goTo('database', 'external')
   await loadLegalDocs()
   const law = lawByNumber(number)
@@ -230,10 +239,9 @@ export async function navigateToDoc(number: string) {
   }
   redraw()
   if (!page.legalDocsCacheReady) return showToast('Lỗi tải dữ liệu', 'error')
-  if (readOnly() || !modules.quickCreateDoc) return showToast(`VB "${number}" chưa có trong CSDL.`, 'warning')
+  if (readOnly()) return showToast(`VB "${number}" chưa có trong CSDL.`, 'warning')
   const message = `VB "${number}" chưa có trong CSDL.\n\nBạn có muốn thêm VB này vào CSDL không?\n(Sẽ dùng AI + Google để tự điền thông tin)`
-  if (await showCustomConfirm({ message, icon: '📚', confirmText: 'Thêm văn bản' }))
-    await modules.quickCreateDoc(number)
+  if (await showCustomConfirm({ message, icon: '📚', confirmText: 'Thêm văn bản' })) await quickCreateDoc(number)
 }
 
 function ring(id: string) {

@@ -27,9 +27,9 @@ export const isOut = ({ status }: Law) => status === 'expired' || status === 're
 
 export const hasDay = (text?: string) => /\d{4}-\d{2}-\d{2}/.test(text ?? '')
 
-const REPLACED = new RegExp(String.raw`(?:được\s+)?thay\s+thế\s+(?:bởi|bằng)\D*?(${numberPattern('summary')})`, 'i')
 /** "… được thay thế bởi Nghị định 214/2025/NĐ-CP." */
-export const replacementInSummary = (summary?: string) => REPLACED.exec(summary ?? '')?.[1]?.trim() ?? ''
+export const replacementInSummary = (summary?: string, words = 'bởi|bằng') =>
+  new RegExp(String.raw`thay\s+thế\s+(?:${words})\D*?(${numberPattern('summary')})`, 'i').exec(summary ?? '')?.[1] ?? ''
 
 /** The document that replaces this one: as entered, else as its related documents or its summary tell. */
 export function effectiveReplacement({ replacedBy, _replacedByCleared, relatedDocs, summary }: Law): string {

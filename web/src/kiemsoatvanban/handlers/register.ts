@@ -53,4 +53,3 @@ publish(
     'updateCharCount',
   ),
 )
-publish(later(() => import('#kiemsoatvanban/register/actions'), 'clearDocField'))
