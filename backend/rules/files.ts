@@ -2,6 +2,7 @@
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { CARBON_FILES } from '#records/carbon'
 import { REVISION_FILES } from '#records/document-revisions'
+import { STANDARD_FILES } from '#records/external-standards'
 import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
 import { lotId } from '#sanluong/core/lot-key'
@@ -9,7 +10,7 @@ import { mayEditCatalogs } from '#sanluong/core/rights'
 import { carbonFiles } from './carbon'
 import { revisionFiles } from './document-control'
 import { inCharge } from './garden'
-import { isoFiles } from './iso'
+import { isoFiles, standardFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
@@ -75,6 +76,7 @@ export const fileRules: FileRules = {
     write: (ask) => writes(ask, 'eudr'),
   },
   iso: isoFiles,
+  [STANDARD_FILES]: standardFiles,
   [REVISION_FILES]: revisionFiles,
   ...procurementFiles,
   giamsatBienBan: { read, write: mayStorePdf },

@@ -13,6 +13,7 @@ import {
 } from '#iso/documents/core/workflow'
 import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
+import { EXTERNAL_STANDARDS, MOST_STANDARD_BYTES } from '#records/external-standards'
 import {
   ISO_DOCUMENTS,
   ISO_FOLDERS,
@@ -332,7 +333,14 @@ const writesRecordVersion = (ask: Ask) =>
     return !!after && pdfPath === before.filePath && after.filePath !== before.filePath
   })
 
+/** The secretary keeps the register of outside standards; entries leave it through the administrators. */
+const keepsStandards = (ask: Asker) => isIsoAdmin(ask) || isIsoOwner(ask)
+
 export const rules: Rules = {
+  [EXTERNAL_STANDARDS]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
+  },
   [ISO_DOCUMENTS]: { read: (ask) => !!staff(ask), write: writesDocument },
   [ISO_FOLDERS]: { read: (ask) => !!staff(ask), write: writesFolder },
   [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
@@ -374,6 +382,13 @@ export const isoFiles: FileRule = {
     opens(ask, 'iso-hoso') &&
     (!ask.file || isIsoAdmin(ask) || (!ask.next && storedBy(ask) === uidOf(ask) && isFree(ask))),
 }
+/** `iso/external/STANDARD/…` */
+export const standardFiles: FileRule = {
+  read: (ask) => !!staff(ask),
+  write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
+  limit: MOST_STANDARD_BYTES,
+}
+
 function isFree(ask: FileAsk) {
   const record = recordOf(ask)
   if (record) return !ask.get(`${ISO_RECORDS}/${record}`)

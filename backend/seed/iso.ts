@@ -1,5 +1,6 @@
 // The management system of the sample company: documents at every stage, their annexes, and records made under them.
 import type { Backend } from '#backend/services'
+import { EXTERNAL_STANDARDS, type ExternalStandard, STANDARD_FILES } from '#records/external-standards'
 import {
   ISO_DOCUMENTS,
   ISO_READ_ACKS,
@@ -279,6 +280,32 @@ export async function sample({ files }: Backend): Promise<SampleRecords> {
   })
   records[`${ISO_RECORDS}/iso-kph-1`] = record(1, 'Lô mủ SVR 3L lẫn tạp chất', false)
   records[`${ISO_RECORDS}/iso-kph-2`] = record(2, 'Khiếu nại của khách hàng về độ nhớt', true)
+  const standard = (id: string, fields: Partial<ExternalStandard>) => {
+    const made = new Date(`${addDays(day, -60)}T02:00:00Z`)
+    const traces = { createdAt: made, createdBy: 'admin', updatedAt: made, updatedBy: 'admin' }
+    records[`${EXTERNAL_STANDARDS}/${id}`] = { org: 'Bộ KHCN', description: '', ...fields, ...traces }
+  }
+  const [copy, copyName] = [`${STANDARD_FILES}/tcvn-3769/TCVN-3769.pdf`, 'TCVN-3769.pdf']
+  const { url: pdfUrl, size: pdfSize } = await store(
+    copy,
+    'TCVN 3769:2016',
+    'Cao su thien nhien SVR - Quy dinh ky thuat',
+  )
+  standard('tcvn-3769', {
+    code: 'TCVN 3769:2016',
+    title: 'Cao su thiên nhiên SVR — Quy định kỹ thuật',
+    year: '2016',
+    pdfUrl,
+    pdfPath: copy,
+    pdfFileName: copyName,
+    pdfSize,
+  })
+  standard('iso-2000', {
+    code: 'ISO 2000:2020',
+    title: 'Rubber, raw natural — Guidelines for the specification of technically specified rubber (TSR)',
+    year: '2020',
+    org: 'ISO',
+  })
   const template = {
     name: 'Biên bản họp xem xét',
     documentId: 'iso-tt-kph',

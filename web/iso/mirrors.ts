@@ -2,6 +2,7 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { DEPARTMENTS } from '#records/departments'
+import { EXTERNAL_STANDARDS, type ExternalStandard } from '#records/external-standards'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_VERSIONS } from '#records/iso-documents'
 import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
@@ -17,6 +18,7 @@ import {
   allAuditPlans,
   allDepartments,
   allDocs,
+  allExternalStandards,
   allFolders,
   allNCRs,
   allPersonnel,
@@ -46,11 +48,13 @@ function follow<Row extends { id: string }>(
   source: Query,
   rows: Row[],
   failed = (error: FirestoreError) => console.error(`[${name}]`, error),
+  order?: (a: Row, b: Row) => number,
 ) {
   stops.get(name)?.()
   lost.delete(name)
   const list = liveList<Row>(source, {
     rows,
+    order,
     changed: () => changed(name, list?.fromCache ?? true),
     failed(error) {
       lost.add(name)
@@ -74,6 +78,15 @@ export const subscribeNCRs = () =>
 export const subscribeAuditPlans = () =>
   follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
     console.error('isoAuditPlans error:', error),
+  )
+
+export const subscribeExternalStandards = () =>
+  follow(
+    'standards',
+    collection(db, EXTERNAL_STANDARDS),
+    allExternalStandards,
+    (error) => console.error('isoExternalStandards error:', error),
+    byText<ExternalStandard>(({ code }) => code),
   )
 
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
@@ -152,5 +165,6 @@ publish({
   subscribeRecords,
   subscribeNCRs,
   subscribeAuditPlans,
+  subscribeExternalStandards,
   loadPersonnel,
 })

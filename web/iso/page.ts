@@ -1,5 +1,6 @@
 // What all screens of the management system's page read: its lists, filled by listeners, and who the person is there.
 import type { Department } from '#records/departments'
+import type { ExternalStandard } from '#records/external-standards'
 import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
 import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
@@ -15,6 +16,8 @@ export const allTemplates: IsoRecordTemplate[] = []
 /** The whole register, the laboratory's entries among them. */
 export const allNCRs: Nonconformity[] = []
 export const allAuditPlans: AuditPlan[] = []
+/** By code. */
+export const allExternalStandards: ExternalStandard[] = []
 /** Everybody's only where `readAcks.full`, else the person's own. */
 export const allReadAcks: (ReadAck & { id: string })[] = []
 export const readAcks = { full: false }
@@ -23,7 +26,7 @@ export const allPersonnel: IsoPerson[] = []
 export const allDepartments: (Department & { id: string })[] = []
 /** Lists that the server has answered; before that they are unknown, not empty. */
 export const loaded = new Set<
-  'docs' | 'folders' | 'versions' | 'records' | 'templates' | 'acks' | 'people' | 'ncrs' | 'plans'
+  'docs' | 'folders' | 'versions' | 'records' | 'templates' | 'acks' | 'people' | 'ncrs' | 'plans' | 'standards'
 >()
 /** Lists that could not be followed: what they show may be old. */
 export const failed = new Set<typeof loaded extends Set<infer One> ? One : never>()
@@ -36,6 +39,7 @@ publish({
   allTemplates,
   allNCRs,
   allAuditPlans,
+  allExternalStandards,
   allReadAcks,
   allPersonnel,
   allDepartments,
@@ -47,6 +51,7 @@ declare module '#utils/modules' {
     userData: IsoPerson
     /** An administrator of the management system. */
     isAdmin: boolean
+    allExternalStandards: ExternalStandard[]
     /** The dialog that signs a document's PDF and then takes the step of this role. Without it, nothing is signed here. */
     openSignDocument: (docId: string, role: 'drafter' | 'reviewer' | 'approver') => unknown
     /** After every change of documents, records or acknowledgements. */
@@ -67,5 +72,8 @@ export async function whenListed(id: string) {
 export const me = () => modules.userData?.id ?? ''
 /** The secretary and the administrators. */
 export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')
+/** Lists that a report needs: false while one of them is not known, or no longer followed. */
+export const isKnown = (...names: (typeof loaded extends Set<infer One> ? One : never)[]) =>
+  names.every((name) => loaded.has(name) && !failed.has(name))
 /** Auditors see the page, and change nothing. */
 export const readOnly = () => !!modules.__RO_ACTIVE__

@@ -36,3 +36,37 @@ export async function inTransactions<Item>(
     })
   return all.length
 }
+
+/**
+ * The same past what the server refuses: the other batches go on, and with `singly` also the other items of a refused
+ * one. Answers how many were written, and what was left out. A lost network ends it.
+ */
+export async function inTransactionsThatGo<Item>(
+  store: Firestore,
+  items: readonly Item[],
+  write: (batch: WriteBatch, item: Item) => void,
+  { size = 400, singly = false } = {},
+) {
+  const refused: { item: Item; error: unknown }[] = []
+  let lost: unknown
+  const commit = async (some: readonly Item[]) => {
+    if (lost) throw lost as Error
+    try {
+      await inTransactions(store, some, write, size)
+    } catch (error) {
+      if (/unavailable|deadline/.test((error as { code?: string }).code ?? '')) lost = error
+      throw error
+    }
+  }
+  for (let at = 0; at < items.length; at += size) {
+    const part = items.slice(at, at + size)
+    try {
+      await commit(part)
+    } catch (error) {
+      if (singly && !lost)
+        for (const item of part) await commit([item]).catch((reason: unknown) => refused.push({ item, error: reason }))
+      else refused.push(...part.map((item) => ({ item, error })))
+    }
+  }
+  return { written: items.length - refused.length, refused }
+}

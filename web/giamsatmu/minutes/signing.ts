@@ -7,6 +7,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import {
   bareSignature,
   SIGNER_IDENTITY,
+  type SignerIdentity,
   type SigningSettings,
   USER_SIGNATURES,
   type UserSignature,
@@ -69,8 +70,9 @@ const read = async <Found>(...path: [string, ...string[]]): Promise<Partial<Foun
 /** How the signing service knows the person: as registered there, else as personnel has it. */
 export async function bbDanhTinh(): Promise<Identity> {
   const uid = _uid()
-  const [known, soCccd] = await Promise.all([read<Identity>(SIGNER_IDENTITY, uid), cardNumber(uid)])
-  let { phoneNumber, email, position } = known
+  const [known, soCccd] = await Promise.all([read<Identity & SignerIdentity>(SIGNER_IDENTITY, uid), cardNumber(uid)])
+  let { email, position } = known
+  let phoneNumber = known.phoneNumber || known.phone // the management system's page writes `phone`
   if (!phoneNumber || !email) {
     const own = await read<Personnel & { positionName?: string }>(PERSONNEL, uid)
     phoneNumber ||= own.phone?.replace(/[^\d+]/g, '')

@@ -27,6 +27,18 @@ export function unreadDocs() {
 /** The share of the readers, for whoever sees everybody's confirmations. */
 export const sharesOf = (document: IsoDocument) =>
   readAcks.full ? readShare(document, allPersonnel.filter(isEmployed), allReadAcks) : undefined
+/** The same over all documents, in one pass through the confirmations. */
+export function allShares() {
+  const people = allPersonnel.filter(isEmployed)
+  const acks = new Map<string, typeof allReadAcks>()
+  for (const ack of readAcks.full ? allReadAcks : []) {
+    const own = acks.get(ack.documentId)
+    if (own) own.push(ack)
+    else acks.set(ack.documentId, [ack])
+  }
+  return (document: IsoDocument) =>
+    readAcks.full ? readShare(document, people, acks.get(document.id) ?? []) : undefined
+}
 export const _docReadPct = (document: IsoDocument) => {
   const share = sharesOf(document)
   return share ? `${share.percent}%` : ''

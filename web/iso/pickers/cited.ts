@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
-import { allDocs, docOf } from '#iso/page'
+import { allDocs, docOf, isOwner } from '#iso/page'
 import { modules } from '#utils/modules'
 import { pageTexts } from '#utils/pdf'
 
@@ -11,7 +11,6 @@ declare module '#utils/modules' {
   interface Modules {
     /** The register of outside standards; begins an entry for this code. */
     quickAddExternalStandard: (code: string) => unknown
-    allExternalStandards: { code?: string }[]
   }
 }
 
@@ -65,7 +64,7 @@ export function offerCited({ documents, clauses, standards }: Cited, apply: (cho
           : nothing
       }
       ${
-        standards.length && modules.quickAddExternalStandard
+        standards.length && isOwner() && modules.quickAddExternalStandard
           ? html`<h3 class="h6 mt-3">Tiêu chuẩn bên ngoài chưa đăng ký</h3>
               ${standards.map(
                 (code) =>

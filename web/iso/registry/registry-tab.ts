@@ -100,7 +100,10 @@ const bar = () =>
         ? html`<button type="button" class="btn btn-outline-secondary" @click=${expandAllTree}>Mở tất cả</button>`
         : nothing
     }
-    <div class="k-push d-flex gap-2">
+    <div class="k-push d-flex flex-wrap gap-2">
+      <button type="button" class="btn btn-outline-secondary" @click=${() => modules.openExternalStandards?.()}>
+        📖 Tiêu chuẩn ngoài
+      </button>
       <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>
       ${
         readOnly()

@@ -10,6 +10,7 @@ import {
   loadPersonnel,
   subscribeAuditPlans,
   subscribeDocs,
+  subscribeExternalStandards,
   subscribeFolders,
   subscribeNCRs,
   subscribeReadAcks,
@@ -83,6 +84,7 @@ async function signedIn({ uid, email }: User) {
   subscribeTemplates()
   subscribeNCRs()
   subscribeAuditPlans()
+  subscribeExternalStandards()
   subscribeUserSignature()
   subscribeApiConfig()
   void loadPersonnel()
@@ -105,6 +107,10 @@ publish(later(() => import('#iso/editor/editor'), 'openCreateDocModal', 'openEdi
 publish(later(() => import('#iso/nonconformities/ncr-dialog'), 'openNCRModal'))
 publish(later(() => import('#iso/audits/run-dialog'), 'openAuditExecute'))
 publish(later(() => import('#iso/laboratory/status-dialog'), 'openLabStatus', 'exportLab17025Coverage'))
+publish(later(() => import('#iso/standards/form'), 'openExternalStandardForm', 'quickAddExternalStandard'))
+publish(later(() => import('#iso/standards/register'), 'openExternalStandards'))
+publish(later(() => import('#iso/admin/audit-log'), 'openSystemAuditLog'))
+publish(later(() => import('#iso/admin/backup'), 'backupIsoData', 'restoreIsoData'))
 publish(later(() => import('#iso/signing/sign-dialog'), 'openSignDocument'))
 publish(later(() => import('#iso/signing/signature'), 'openUserSignatureModal'))
 publish(later(() => import('#iso/signing/settings'), 'openApiConfigModal'))

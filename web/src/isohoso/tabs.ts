@@ -32,4 +32,6 @@ export const SCREENS = tabFiles({
   archive: () => import('#iso/documents/archive-tab'),
   audit: () => import('#iso/audits/audit-tab'),
   mywork: () => import('#iso/mywork/mywork-tab'),
+  dashboard: () => import('#iso/dashboard/dashboard-tab'),
+  admin: () => import('#iso/admin/admin-tab'),
 })

@@ -1,0 +1,91 @@
+// The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { loadPersonnel } from '#iso/mirrors'
+import { readOnly } from '#iso/page'
+import { modules, publish } from '#utils/modules'
+import { openSystemAuditLog } from './audit-log'
+import { backupIsoData, onRestoreIsoFilePicked } from './backup'
+import { renderAdminDataTools } from './bulk-tools'
+import { renderIsoRoleManager } from './roles'
+
+function hostOf(endpoint = '') {
+  try {
+    return new URL(endpoint).hostname
+  } catch {
+    return ''
+  }
+}
+
+function renderAdminSignStatus() {
+  const { useProxy, endpoint } = modules.apiSignConfig ?? {}
+  const host = hostOf(endpoint)
+  if (!useProxy) return html`<span class="k-st warn">Chưa cấu hình</span> Tài liệu yêu cầu ký số sẽ chưa ký được.`
+  return html`<span class="k-st ok">Đã kết nối</span> Ký qua máy chủ — mật khẩu dịch vụ không xuống trình duyệt.
+    ${host ? html`<div class="text-secondary">Máy chủ ký: ${host}</div>` : nothing}`
+}
+
+let restoring = false
+async function restore(event: Event) {
+  restoring = true
+  redraw()
+  try {
+    await onRestoreIsoFilePicked(event)
+  } finally {
+    restoring = false
+    redraw()
+  }
+}
+
+const card = (title: string, content: unknown) =>
+  html`<section class="card">
+    <div class="card-header"><h2 class="h6 m-0">${title}</h2></div>
+    ${content}
+  </section>`
+
+const look = 'btn btn-outline-secondary'
+export const view = () =>
+  readOnly()
+    ? nothing
+    : html`<div class="d-grid gap-3">
+        ${card('👥 Vai trò ISO', renderIsoRoleManager())}
+        ${card(
+          '✍️ Ký số',
+          html`<div class="card-body k-bar align-items-center">
+            <div id="admSignStatus">${renderAdminSignStatus()}</div>
+            <button type="button" class="${look} k-push" @click=${() => modules.openApiConfigModal?.()}>
+              ⚙️ Cấu hình ký số
+            </button>
+          </div>`,
+        )}
+        ${card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${renderAdminDataTools()}</div>`)}
+        ${card(
+          '🛟 Nhật ký, sao lưu và phục hồi',
+          html`<div class="card-body d-grid gap-3">
+            <p class="m-0">
+              Tệp sao lưu chứa dữ liệu của toàn hệ thống ISO; tệp PDF, Word đã tải lên không nằm trong đó. Phục hồi ghi
+              đè bản ghi trùng mã và không xoá gì.
+            </p>
+            <div class="d-flex flex-wrap gap-2">
+              <button type="button" class=${look} @click=${openSystemAuditLog}>📜 Nhật ký toàn hệ thống</button>
+              ${busyButton('💾 Sao lưu dữ liệu ISO', backupIsoData, { look, busy: 'Đang sao lưu…' })}
+              <label class="${look} ${restoring ? 'disabled' : ''}" aria-busy=${restoring}>
+                ${restoring ? 'Đang phục hồi…' : '♻️ Phục hồi từ tệp sao lưu'}
+                <input
+                  type="file"
+                  class="visually-hidden"
+                  accept=".json,application/json"
+                  ?disabled=${restoring}
+                  @change=${restore}
+                />
+              </label>
+            </div>
+          </div>`,
+        )}
+      </div>`
+
+/** Roles may have been given elsewhere since the page's start. */
+export const open = () => void loadPersonnel()
+
+publish({ renderAdminSignStatus: redraw })

@@ -1,0 +1,179 @@
+// The newest entries in the history of all documents, for the administrators.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { empty, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
+import { STEP_LABELS } from '#iso/constants'
+import { saveReport } from '#iso/dashboard/exports'
+import { getPersonName } from '#iso/names'
+import { docOf, hasIsoRole } from '#iso/page'
+import { ISO_STEPS, type IsoStep } from '#records/iso-documents'
+import { collection, db } from '#utils/db'
+import { instantOf, showDayTime, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { readNewest } from '#utils/whole-collection'
+import { chosenSteps, type LogFilter } from './core/audit-log'
+
+const MOST = 2000
+/** Rows that are drawn at first; a press brings as many again. */
+const PART = 200
+const FIELDS = ['step', 'documentId', 'fromUid', 'fromName', 'fromDept', 'fromEmail', 'comment']
+
+let _allAuditEntries: (IsoStep & { id: string })[] = []
+const filter: LogFilter = { step: '', from: '', to: '', q: '' }
+let shown = PART
+let state: 'loading' | 'ready' | 'failed' = 'ready'
+let problem = ''
+
+export function resetAuditFilters() {
+  Object.assign(filter, { step: '', from: '', to: '', q: '' })
+  shown = PART
+  redraw()
+}
+
+const filtered = () => chosenSteps(_allAuditEntries, filter, { docOf, nameOf: getPersonName })
+const actorOf = ({ fromName, fromUid }: IsoStep) => fromName || getPersonName(fromUid)
+const titleOf = ({ documentId }: IsoStep) => {
+  const doc = docOf(documentId)
+  return doc ? (doc.title ?? '') : '[Đã xoá]'
+}
+const codeOf = ({ documentId }: IsoStep) => docOf(documentId)?.docCode || documentId || ''
+
+export async function exportAuditLogExcel() {
+  const rows = filtered().map((entry) => ({
+    'Thời gian': instantOf(entry.timestamp)?.toLocaleString('vi-VN', { timeZone: 'Asia/Ho_Chi_Minh' }) ?? '',
+    'Thao tác': STEP_LABELS[entry.step] ?? entry.step ?? '',
+    'Mã tài liệu': codeOf(entry),
+    'Tên tài liệu': titleOf(entry),
+    'Người thực hiện': actorOf(entry),
+    'Phòng ban': entry.fromDept ?? '',
+    Email: entry.fromEmail ?? '',
+    'Nội dung': entry.comment ?? '',
+  }))
+  if (await saveReport([{ name: 'Nhật ký', rows }], `iso-nhat-ky-${today()}.xlsx`))
+    showToast(`✅ Đã xuất ${rows.length} bản ghi`, 'success')
+}
+
+function renderSystemAuditLog() {
+  if (state === 'loading')
+    return html`${skeleton()}
+      <p class="text-center text-secondary">Đang tải...</p>`
+  if (state === 'failed') return html`<div class="alert alert-danger">Lỗi tải nhật ký: ${problem}</div>`
+  const rows = filtered()
+  if (!rows.length) return empty('Không có bản ghi nào khớp', nothing, '📜')
+  return html`<p class="mb-2">
+      <b>${rows.length}</b> bản ghi${_allAuditEntries.length === MOST ? `, trong ${MOST} bản ghi mới nhất` : nothing}
+    </p>
+    <div class="k-scroll">
+      <table class="table k-table tbl k-stack">
+        <thead>
+          <tr>
+            ${['Thời gian', 'Thao tác', 'Tài liệu', 'Người thực hiện', 'Nội dung'].map((head) => html`<th>${head}</th>`)}
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.slice(0, shown).map(
+            (entry) =>
+              html`<tr>
+                <td>${showDayTime(entry.timestamp)}</td>
+                <td>${STEP_LABELS[entry.step] ?? entry.step}</td>
+                <td class="k-wrap"><b>${codeOf(entry)}</b> ${titleOf(entry)}</td>
+                <td class="k-wrap">
+                  ${actorOf(entry)}${entry.fromDept ? html`<small class="d-block text-secondary">${entry.fromDept}</small>` : nothing}
+                </td>
+                <td class="k-wrap">${entry.comment}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    ${
+      rows.length > shown
+        ? html`<button
+            type="button"
+            class="btn btn-outline-secondary"
+            @click=${() => {
+              shown += PART
+              redraw()
+            }}
+          >
+            Xem thêm (còn ${rows.length - shown})
+          </button>`
+        : nothing
+    }`
+}
+
+const choose =
+  (name: 'step' | 'q') =>
+  ({ target }: Event) => {
+    filter[name] = (target as HTMLInputElement).value
+    shown = PART
+    redraw()
+  }
+const day = (name: 'from' | 'to', label: string) =>
+  html`<span>${label}</span>${dateField({
+      label: `${label} ngày`,
+      value: filter[name],
+      change(value) {
+        filter[name] = value
+        shown = PART
+        redraw()
+      },
+    })}`
+
+const filters = () =>
+  html`<div class="k-bar align-items-center mb-3" role="search">
+    <input
+      class="form-control w-auto"
+      type="search"
+      placeholder="🔍 Tìm người, tài liệu, nội dung…"
+      aria-label="Tìm trong nhật ký"
+      .value=${filter.q}
+      @input=${choose('q')}
+    />
+    <select class="form-select w-auto" aria-label="Thao tác" @change=${choose('step')}>
+      ${choices(
+        [...new Set([...Object.keys(STEP_LABELS), ..._allAuditEntries.map(({ step }) => step)])]
+          .filter(Boolean)
+          .map((value) => ({ value, label: STEP_LABELS[value] ?? value })),
+        filter.step,
+        'Mọi thao tác',
+      )}
+    </select>
+    ${day('from', 'Từ')} ${day('to', 'đến')}
+    <button type="button" class="btn btn-outline-secondary" @click=${resetAuditFilters}>Xoá bộ lọc</button>
+  </div>`
+
+export async function openSystemAuditLog() {
+  if (!modules.isAdmin && !hasIsoRole('iso_admin'))
+    return showToast('Chỉ admin được xem nhật ký toàn hệ thống', 'error')
+  state = 'loading'
+  resetAuditFilters()
+  openDialog({
+    id: 'modalAuditLog',
+    title: '📜 Nhật ký toàn hệ thống',
+    size: 'xl',
+    guard: false,
+    body: () => [filters(), renderSystemAuditLog()],
+    buttons: () =>
+      busyButton('📥 Xuất Excel', exportAuditLogExcel, {
+        look: 'btn btn-outline-secondary',
+        busy: 'Đang xuất…',
+        disabled: state !== 'ready' || !filtered().length,
+      }),
+  })
+  try {
+    const all = await readNewest<IsoStep>(collection(db, ISO_STEPS), 'timestamp', MOST, FIELDS)
+    _allAuditEntries = all.map(({ id, data }) => ({ ...data, id }))
+    state = 'ready'
+  } catch (error) {
+    console.error(error)
+    problem = reasonOf(error)
+    state = 'failed'
+  }
+  redraw()
+}
+
+publish({ openSystemAuditLog, exportAuditLogExcel, resetAuditFilters, renderSystemAuditLog: redraw })

@@ -1,0 +1,186 @@
+// A copy of all data of the management system in one file, and the way back. Stored files are not in it, only their places.
+import { reasonOf, showConfirm } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { me } from '#iso/page'
+import { EXTERNAL_STANDARDS } from '#records/external-standards'
+import { ISO_AUDIT_PLANS, QUESTION_SETS } from '#records/iso-audits'
+import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_STEPS, ISO_VERSIONS } from '#records/iso-documents'
+import { ISO_RECORD_STEPS, ISO_RECORD_TEMPLATES, ISO_RECORD_VERSIONS, ISO_RECORDS } from '#records/iso-records'
+import { ISO_NCRS } from '#records/shared-register'
+import { inTransactionsThatGo } from '#utils/batches'
+import { collection, db, doc, Timestamp } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { saveFile } from '#utils/save-file'
+import { readMany } from '#utils/whole-collection'
+
+/** In the order in which they come back: first what others point to. */
+export const ISO_BACKUP_COLLECTIONS = [
+  QUESTION_SETS.split('/')[0]!,
+  EXTERNAL_STANDARDS,
+  ISO_DOCUMENTS,
+  ISO_VERSIONS,
+  ISO_STEPS,
+  ISO_READ_ACKS,
+  ISO_RECORD_TEMPLATES,
+  ISO_RECORDS,
+  ISO_RECORD_VERSIONS,
+  ISO_RECORD_STEPS,
+  ISO_AUDIT_PLANS,
+  ISO_NCRS,
+  ISO_FOLDERS,
+]
+
+type Entry = Record<string, unknown> & { _id: string }
+type Backup = Record<string, unknown> & { _meta?: { createdAt?: string } }
+
+const mapped = (value: unknown, change: (one: unknown) => unknown): unknown =>
+  Array.isArray(value)
+    ? value.map(change)
+    : value && typeof value === 'object'
+      ? Object.fromEntries(Object.entries(value).map(([key, one]) => [key, change(one)]))
+      : value
+
+const encoded = (value: unknown): unknown =>
+  value instanceof Timestamp ? { _ts: value.toDate().toISOString() } : mapped(value, encoded)
+
+function decoded(value: unknown): unknown {
+  const time = (value as { _ts?: unknown } | null)?._ts
+  if (!time || Object.keys(value as object).length > 1) return mapped(value, decoded)
+  const instant = new Date(time as string)
+  if (Number.isNaN(+instant)) throw new Error(`Thời điểm không hợp lệ: ${String(time)}`)
+  return Timestamp.fromDate(instant)
+}
+
+export async function backupIsoData() {
+  if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được sao lưu', 'error')
+  const question = [
+    'Sao lưu toàn bộ dữ liệu ISO ra tệp JSON?',
+    'Gồm: tài liệu, lần soát xét, hồ sơ, nhật ký, xác nhận đã đọc, kế hoạch đánh giá, sự không phù hợp, tiêu chuẩn ngoài, cấu hình.',
+    'Lưu ý: tệp thật (PDF, Word) trong kho lưu trữ KHÔNG nằm trong sao lưu — chỉ có đường dẫn.',
+  ]
+  if (!(await showConfirm(question.join('\n\n')))) return
+  showToast('Đang sao lưu, vui lòng chờ...', 'info')
+  try {
+    const now = new Date()
+    const errors: Record<string, string> = {}
+    const found = await Promise.all(
+      ISO_BACKUP_COLLECTIONS.map(async (name): Promise<[string, Entry[]]> => {
+        try {
+          const all = await readMany<object>(collection(db, name))
+          return [name, all.map(({ id, data }) => ({ _id: id, ...(encoded(data) as object) }))]
+        } catch (error) {
+          errors[name] = (error as Error).message
+          return [name, []]
+        }
+      }),
+    )
+    const unread = Object.keys(errors)
+    const _meta = {
+      version: 2,
+      createdAt: now.toISOString(),
+      createdBy: me(),
+      appVersion: 'iso-hoso-v2',
+      collections: [...ISO_BACKUP_COLLECTIONS],
+      ...(unread.length && { errors }),
+    }
+    const backup = { _meta, ...(Object.fromEntries(found) as Record<string, Entry[]>) }
+    const clock = new Date(+now + 7 * 3_600_000).toISOString() // Vietnam's
+    const name = `iso-backup-${clock.slice(0, 10)}_${clock.slice(11, 19).replaceAll(':', '-')}.json`
+    saveFile(name, JSON.stringify(backup, null, 2), 'application/json')
+    const count = (of: string) => found.find(([one]) => one === of)![1].length
+    const total = found.reduce((sum, [, entries]) => sum + entries.length, 0)
+    const missing = unread.length ? ` (không đọc được: ${unread.join(', ')})` : ''
+    showToast(
+      `✅ Sao lưu xong: ${count(ISO_DOCUMENTS)} tài liệu, ${count(ISO_RECORDS)} hồ sơ, ${count(ISO_NCRS)} NCR — tổng ${total} bản ghi${missing}`,
+      unread.length ? 'warning' : 'success',
+    )
+  } catch (error) {
+    console.error(error)
+    showToast(`Lỗi sao lưu: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export async function onRestoreIsoFilePicked({ target }: Event) {
+  const field = target as HTMLInputElement
+  const file = field.files?.[0]
+  if (!file) return
+  try {
+    let data: Backup
+    try {
+      data = JSON.parse(await file.text()) as Backup
+    } catch (error) {
+      return showToast(`Tệp JSON không hợp lệ: ${(error as Error).message}`, 'error')
+    }
+    await restoreIsoData(data)
+  } finally {
+    field.value = '' // the same file can be chosen again
+  }
+}
+
+/** An id names one document of its collection, and nothing below or beside it. */
+const isId = (id: unknown): id is string =>
+  typeof id === 'string' && !!id && !/^\.\.?$|\/|^__.*__$/.test(id) && new TextEncoder().encode(id).length <= 1500
+
+/** Adds and overwrites field by field; nothing is deleted. */
+export async function restoreIsoData(data: Backup | null) {
+  if (!modules.isAdmin) return showToast('Chỉ quản trị ISO được phục hồi', 'error')
+  if (!data?._meta) return showToast('Tệp sao lưu không đúng định dạng', 'error')
+  const parts = ISO_BACKUP_COLLECTIONS.flatMap((name) => {
+    const entries = data[name]
+    return Array.isArray(entries) ? [{ name, entries: entries as (Entry | null)[] }] : []
+  })
+  const total = parts.reduce((sum, { entries }) => sum + entries.length, 0)
+  const question = [
+    `⚠️ Phục hồi từ sao lưu ngày ${data._meta.createdAt ?? '?'}`,
+    parts.map(({ name, entries }) => `${name}: ${entries.length}`).join('\n'),
+    `Tổng: ${total} bản ghi.`,
+    'Cách làm: ghi đè nếu trùng mã. KHÔNG xoá dữ liệu hiện có mà tệp sao lưu không có.',
+    'Tiếp tục?',
+  ]
+  if (!(await showConfirm(question.join('\n\n')))) return
+  const again =
+    'XÁC NHẬN LẦN 2: Phục hồi có thể ghi đè dữ liệu hiện tại. Đã sao lưu dữ liệu hiện tại ra tệp trước chưa?'
+  if (!(await showConfirm(again))) return
+  showToast('Đang phục hồi, vui lòng chờ...', 'info')
+  let [restored, failures] = [0, 0]
+  const notes: string[] = []
+  for (const { name, entries } of parts) {
+    const all: { id: string; fields: object }[] = []
+    let failed = 0
+    const fail = (id: unknown, error: unknown) => {
+      failed++
+      console.error('[restore]', name, id, error)
+    }
+    for (const entry of entries) {
+      if (!entry?._id) {
+        failures++
+        continue
+      }
+      const { _id: id, ...fields } = entry
+      try {
+        if (!isId(id)) throw new Error('Mã bản ghi không hợp lệ')
+        all.push({ id, fields: decoded(fields) as object })
+      } catch (error) {
+        fail(id, error)
+      }
+    }
+    const { written, refused } = await inTransactionsThatGo(
+      db,
+      all,
+      (batch, { id, fields }) => batch.set(doc(db, name, id), fields, { merge: true }),
+      { singly: true },
+    )
+    restored += written
+    for (const { item, error } of refused) fail(item.id, error)
+    failures += failed
+    if (failed) notes.push(`${name} ${failed}`)
+  }
+  const where = notes.length ? ` (${notes.join(', ')})` : ''
+  showToast(
+    `✅ Phục hồi xong: ${restored} thành công, ${failures} lỗi${where}. Đang tải lại trang...`,
+    failures ? 'warning' : 'success',
+  )
+  setTimeout(() => location.reload(), 3000)
+}
+
+publish({ ISO_BACKUP_COLLECTIONS, backupIsoData, restoreIsoData, onRestoreIsoFilePicked })

@@ -1,0 +1,181 @@
+// Who has which role in the management system. The server grants and withdraws them; people see them after a reload.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { ask, busyButton, reasonOf } from '#components/dialog'
+import { drawNow, redraw } from '#components/screens'
+import { searchSelect } from '#components/select'
+import { showToast } from '#components/toast'
+import { ISO_APP, type IsoPerson } from '#iso/core/roles'
+import { getDeptName, getPersonName } from '#iso/names'
+import { allPersonnel } from '#iso/page'
+import { personItemsOf } from '#iso/pickers/people'
+import { fetchFunction } from '#utils/functions'
+import { modules, publish } from '#utils/modules'
+
+export const ISO_APP_ID = ISO_APP
+const ROLES: readonly { id: string; label: string; about: string }[] = [
+  {
+    id: 'iso_owner',
+    label: 'Thư ký ISO',
+    about: 'soạn cho mọi phòng ban, xem tỷ lệ đã đọc, thực hiện mọi buổi đánh giá, giữ danh mục tiêu chuẩn ngoài',
+  },
+  { id: 'iso_admin', label: 'Quản trị ISO', about: 'quản trị toàn bộ hệ thống ISO, xem nhật ký toàn hệ thống' },
+]
+
+export const _canManageIsoRoles = () => modules.userData?.role === 'admin'
+const personOf = (uid: string) => allPersonnel.find(({ id }) => id === uid)
+export const _isoRolesOf = (person: IsoPerson | undefined) => person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
+const nameOf = (uid: string) => {
+  const person = personOf(uid)
+  return person ? person.hoTen || person.name || '' : uid
+}
+
+let chosen = ''
+const ticked = new Set<string>()
+
+function _prefillIsoRoleChecks(uid: string) {
+  ticked.clear()
+  for (const role of _isoRolesOf(personOf(uid))) ticked.add(role)
+}
+function choose(uid: string) {
+  chosen = uid
+  _prefillIsoRoleChecks(uid)
+  redraw()
+}
+
+export function editIsoRole(uid: string) {
+  choose(uid)
+  drawNow()
+  document.getElementById('isoRoleEdit')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+}
+
+async function _callRoleFn(name: 'assignUserRoleHttp' | 'removeUserRoleHttp', body: object) {
+  const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) })
+  const answer = (await response.json().catch(() => ({}))) as { success?: boolean; error?: string }
+  if (!response.ok || answer.success !== true) throw new Error(answer.error || `Máy chủ trả lỗi ${response.status}`)
+  return answer
+}
+
+/** The page's own copy of the person, so that the list is right at once. */
+function _setLocalIsoRoles(uid: string, roles: string[]) {
+  const person = personOf(uid)
+  if (!person) return
+  const { [ISO_APP_ID]: _before, ...others } = person.appRolesCache ?? {}
+  person.appRolesCache = roles.length ? { ...others, [ISO_APP_ID]: { roles, scopes: { departments: [] } } } : others
+  if (uid === chosen) _prefillIsoRoleChecks(uid)
+  redraw()
+}
+
+export async function saveIsoRoleAssignment() {
+  if (!_canManageIsoRoles()) return showToast('Chỉ quản trị toàn hệ thống mới gán được vai trò', 'error')
+  const userId = chosen
+  if (!userId) return showToast('Chọn người cần gán vai trò', 'error')
+  const roles = ROLES.map(({ id }) => id).filter((id) => ticked.has(id))
+  if (!roles.length) {
+    if (!_isoRolesOf(personOf(userId)).length) return showToast('Tích ít nhất một vai trò', 'error')
+    const text = `Bỏ tích hết = GỠ mọi vai trò ISO của ${nameOf(userId)}. Tiếp tục?`
+    if (!(await ask({ title: 'Gỡ vai trò', text, yes: 'Gỡ vai trò', no: 'Giữ lại', danger: true }))) return
+  }
+  try {
+    const whom = { userId, appId: ISO_APP_ID }
+    if (roles.length) await _callRoleFn('assignUserRoleHttp', { ...whom, roles, scopes: { departments: [] } })
+    else await _callRoleFn('removeUserRoleHttp', whom)
+  } catch (error) {
+    return showToast(`Không lưu được vai trò: ${reasonOf(error)}`, 'error')
+  }
+  _setLocalIsoRoles(userId, roles)
+  showToast(
+    roles.length ? 'Đã lưu vai trò. Người được gán cần tải lại app để có quyền mới.' : 'Đã gỡ vai trò ISO',
+    'success',
+  )
+}
+
+export async function removeIsoRoles(userId: string) {
+  if (!_canManageIsoRoles()) return
+  const title = `Gỡ mọi vai trò ISO của ${nameOf(userId)}?`
+  if (!(await ask({ title, yes: 'Gỡ vai trò', no: 'Giữ lại', danger: true }))) return
+  try {
+    await _callRoleFn('removeUserRoleHttp', { userId, appId: ISO_APP_ID })
+  } catch (error) {
+    return showToast(`Không gỡ được vai trò: ${reasonOf(error)}`, 'error')
+  }
+  _setLocalIsoRoles(userId, [])
+  showToast('Đã gỡ vai trò ISO', 'success')
+}
+
+const edit = () =>
+  html`<div id="isoRoleEdit" class="card-body border-bottom d-grid gap-3">
+    <div style="max-width:28rem">
+      <span class="form-label">Người được gán</span>
+      ${searchSelect({
+        label: 'Người được gán',
+        items: personItemsOf('', chosen),
+        placeholder: '— Chọn người —',
+        value: chosen,
+        choose,
+      })}
+    </div>
+    <div>
+      ${ROLES.map(
+        ({ id, label, about }) =>
+          html`<label class="form-check">
+            <input
+              class="form-check-input"
+              type="checkbox"
+              value=${id}
+              .checked=${live(ticked.has(id))}
+              @change=${({ target }: Event) =>
+                (target as HTMLInputElement).checked ? ticked.add(id) : ticked.delete(id)}
+            />
+            <span class="form-check-label"><b>${label}</b> — ${about}</span>
+          </label>`,
+      )}
+    </div>
+    <div>${busyButton('💾 Lưu vai trò', saveIsoRoleAssignment, { busy: 'Đang lưu...' })}</div>
+  </div>`
+
+export function renderIsoRoleManager() {
+  const manages = _canManageIsoRoles()
+  const holders = allPersonnel.filter((person) => _isoRolesOf(person).length)
+  const label = (role: string) => ROLES.find(({ id }) => id === role)?.label ?? role
+  return html`${manages ? edit() : html`<p class="px-3 pt-3 m-0">Chỉ quản trị toàn hệ thống mới gán được vai trò.</p>`}
+  ${
+    holders.length
+      ? html`<div class="k-scroll">
+          <table class="table k-table tbl k-stack m-0">
+            <thead>
+              <tr>
+                <th>Người</th>
+                <th>Phòng ban</th>
+                <th>Vai trò ISO</th>
+                ${manages ? html`<th>Hành động</th>` : nothing}
+              </tr>
+            </thead>
+            <tbody>
+              ${holders.map(
+                (person) =>
+                  html`<tr>
+                    <td><b>${getPersonName(person.id)}</b></td>
+                    <td>${getDeptName(person.department) || '—'}</td>
+                    <td>${_isoRolesOf(person).map(label).join(', ')}</td>
+                    ${
+                      manages
+                        ? html`<td>
+                            <button type="button" class="btn btn-link" @click=${() => editIsoRole(person.id)}>
+                              ✏️ Sửa</button
+                            ><button type="button" class="btn btn-link" @click=${() => removeIsoRoles(person.id)}>
+                              🗑️ Gỡ
+                            </button>
+                          </td>`
+                        : nothing
+                    }
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>`
+      : html`<p class="p-3 m-0 text-secondary">Chưa ai được gán vai trò ISO.</p>`
+  }`
+}
+
+publish({ editIsoRole, saveIsoRoleAssignment, removeIsoRoles, renderIsoRoleManager: redraw })

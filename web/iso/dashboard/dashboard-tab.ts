@@ -1,0 +1,244 @@
+// The state of the management system at a glance, and its reports.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
+import { showToast } from '#components/toast'
+import { tiles } from '#components/tiles'
+import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
+import { getActiveDocs, getDeptName, getDocStandards, getPersonName } from '#iso/names'
+import { openNcrs } from '#iso/nonconformities/core/register'
+import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#iso/page'
+import { subscribeDocs } from '#iso/mirrors'
+import { _statusBadge } from '#iso/records/badge'
+import type { IsoRecord } from '#records/iso-records'
+import { instantOf, showDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { coverage } from './core/coverage'
+import { heatmap, shadeOf, SHADES } from './core/heatmap'
+import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule } from './exports'
+import { renderMgmtReviewPanel } from './review'
+
+/** Records in the table: the newest. */
+const NEWEST = 10
+
+/** Opens the documents in force, of one standard. */
+export async function filterByStandardFromDashboard(code: string) {
+  await modules.switchTab?.('active')
+  drawNow()
+  const select = document.querySelector<HTMLSelectElement>('#filterStdScope')
+  if (!select) return showToast('Đã chuyển sang Tài liệu hiệu lực', 'info')
+  select.value = code
+  select.dispatchEvent(new Event('change', { bubbles: true }))
+}
+
+const go = (tab: string) => () => void modules.switchTab?.(tab)
+
+function counters() {
+  const active = getActiveDocs()
+  const waiting = allDocs.filter(({ status = '' }) => ['review', 'approved'].includes(status)).length
+  const expired = allRecords.filter(({ status }) => status === 'pending_disposal').length
+  const ofStandard = (code: string) => active.filter((doc) => getDocStandards(doc).includes(code)).length
+  return html`${tiles(
+    [
+      { label: 'Tài liệu hiệu lực', value: active.length, onClick: go('active') },
+      { label: 'Chờ xem xét, phê duyệt', value: waiting, onClick: go('workflow') },
+      { label: 'Hồ sơ', value: allRecords.length, onClick: go('records') },
+      { label: 'Hồ sơ chờ duyệt thanh lý', value: expired, onClick: go('records') },
+      { label: 'Sự không phù hợp đang mở', value: openNcrs(allNCRs).length, onClick: go('audit') },
+    ],
+    'Tổng quan',
+  )}
+  ${tiles(
+    STANDARDS.map((code) => ({
+      label: STANDARD_LABELS[code],
+      value: ofStandard(code),
+      unit: 'tài liệu',
+      colour: 'var(--k-idle)',
+      onClick: () => void filterByStandardFromDashboard(code),
+    })),
+    'Tài liệu hiệu lực theo tiêu chuẩn',
+  )}`
+}
+
+// ---- clauses
+
+const inQuotes = 'Điều khoản ISO áp dụng'
+
+function renderCoverageMatrix() {
+  const { rows, covered, untagged } = coverage(getActiveDocs())
+  const all = rows.filter(({ required }) => required).length
+  const complete = covered === all
+  const none = html`<span class="text-danger">chưa có tài liệu nào gắn điều khoản này</span>`
+  return html`<div class="alert ${complete ? 'alert-success' : 'alert-warning'} m-3">
+      ${
+        untagged
+          ? html`⚠️ <b>Chưa tài liệu nào gắn điều khoản ISO</b> — không đánh giá được mức phủ. Sửa tài liệu → ô
+              "${inQuotes}" (vd 7.5.1, 9.2). Các dòng đỏ dưới đây là <b>chưa gắn</b>, chưa chắc là thiếu tài liệu.`
+          : html`${complete ? '✅' : '⚠️'} Phủ <b>${covered}/${all}</b> điều khoản ISO 9001 có yêu cầu thông tin dạng
+              văn bản.${complete ? nothing : ' Dòng đỏ = chưa tài liệu nào gắn điều khoản đó.'}`
+      }
+    </div>
+    <div class="k-scroll" style="max-height:60vh">
+      <table class="table k-table tbl k-stack">
+        <thead>
+          <tr>
+            <th>Điều khoản</th>
+            <th class="k-num">Số tài liệu</th>
+            <th>Tài liệu phủ</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map(
+            ({ clause, name, docs }) =>
+              html`<tr class=${docs.length ? nothing : 'table-danger'}>
+                <td class="k-wrap">
+                  <b class=${docs.length ? nothing : 'text-danger'}>Điều khoản ${clause}</b>
+                  ${name ? html`<small class="d-block text-secondary">${name}</small>` : nothing}
+                </td>
+                <td class="k-num">
+                  <span class="badge ${docs.length ? 'text-bg-success' : 'text-bg-danger'}">${docs.length}</span>
+                </td>
+                <td class="k-wrap">
+                  ${
+                    docs.length
+                      ? docs.map(
+                          ({ id, docCode, title }) =>
+                            html`<button
+                              type="button"
+                              class="btn btn-link p-0 me-2"
+                              title=${title ?? nothing}
+                              @click=${() => modules.openDocDetail?.(id)}
+                            >
+                              ${docCode || title}
+                            </button>`,
+                        )
+                      : none
+                  }
+                </td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+}
+
+// ---- records
+
+const WEEKDAYS = ['T2', 'T3', 'T4', 'T5', 'T6', 'T7', 'CN']
+const square = (colour: string) =>
+  html`<i class="d-inline-block rounded-1 border" style="width:14px;height:14px;background:${colour}"></i>`
+
+function renderRecordsHeatmap() {
+  const { blocks, max, known } = heatmap(allRecords)
+  return html`<div class="p-3 d-grid gap-2">
+    <div
+      class="d-grid gap-1"
+      style="grid-template-columns:auto repeat(12,minmax(0,1fr));max-width:34rem"
+      role="img"
+      aria-label="Số hồ sơ lập mỗi ngày trong 12 tuần, nhiều nhất ${known ? max : 0}"
+    >
+      <span></span>${blocks.map(({ head }) => html`<small class="text-secondary text-nowrap">${head}</small>`)}
+      ${WEEKDAYS.map(
+        (label, row) =>
+          html`<small class="text-secondary pe-1">${label}</small>${blocks.map(({ days }) => {
+              const { day, count } = days[row]!
+              return html`<span
+                class="rounded-1 border"
+                style="height:20px;background:${shadeOf(count, max)}"
+                title="${day}: ${count} hồ sơ"
+              ></span>`
+            })}`,
+      )}
+    </div>
+    <small class="text-secondary">Ít ${SHADES.map(square)} Nhiều · Tối đa: ${known ? max : 0} hồ sơ/ngày</small>
+  </div>`
+}
+
+function recordRow(record: IsoRecord) {
+  const parent = docOf(record.documentId)
+  const open = () => (parent ? modules.openDocDetail?.(parent.id) : modules.switchTab?.('records'))
+  return html`<tr style="cursor:pointer" @click=${open}>
+    <td><button type="button" class="btn btn-link p-0 fw-bold">${record.recordCode || record.id}</button></td>
+    <td class="k-wrap">${record.title}</td>
+    <td class="k-wrap">
+      ${parent ? `${parent.docCode} — ${(parent.title ?? '').slice(0, 40)}` : html`<span class="text-secondary">—</span>`}
+    </td>
+    <td>${getDeptName(record.department) || '—'}</td>
+    <td>${_statusBadge(record)}</td>
+    <td>${getPersonName(record.createdBy) || '—'}</td>
+    <td>${showDay(record.createdAt)}</td>
+    <td>${showDay(record.expiryDate) || html`<span class="text-secondary">—</span>`}</td>
+  </tr>`
+}
+
+function newestRecords() {
+  if (!loaded.has('records') && !allRecords.length) return skeleton()
+  if (!allRecords.length) return empty('Chưa có hồ sơ nào', nothing, '🗂️')
+  const newest = allRecords
+    .map((record) => ({ record, at: instantOf(record.createdAt)?.getTime() ?? 0 }))
+    .sort((a, b) => b.at - a.at)
+    .slice(0, NEWEST)
+  const heads = ['Mã hồ sơ', 'Tên', 'Tài liệu chủ', 'Phòng ban', 'Trạng thái', 'Người tạo', 'Ngày tạo', 'Lưu đến']
+  return html`<div class="k-scroll">
+    <table class="table table-hover k-table tbl k-stack">
+      <thead>
+        <tr>
+          ${heads.map((head) => html`<th>${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${newest.map(({ record }) => recordRow(record))}
+      </tbody>
+    </table>
+  </div>`
+}
+
+// ---- the tab
+
+const report = (label: string, run: () => unknown) =>
+  busyButton(label, run, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })
+const card = (title: string, buttons: unknown, content: unknown, id?: string) =>
+  html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h6 m-0">${title}</h2>
+      <div class="k-push d-flex flex-wrap gap-2">${buttons}</div>
+    </div>
+    <div id=${id ?? nothing}>${content}</div>
+  </section>`
+
+export function view() {
+  if (failed.has('docs') && !allDocs.length)
+    return failure('Không tải được danh sách tài liệu.', 'Kiểm tra mạng rồi thử lại.', subscribeDocs)
+  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  return html`<div class="d-grid gap-3">
+    ${counters()}
+    ${card(
+      '🗂️ Hồ sơ mới nhất',
+      report('📥 Kế hoạch thanh lý 6 tháng', exportDispositionSchedule),
+      html`${newestRecords()}`,
+    )}
+    ${card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap')} ${renderMgmtReviewPanel()}
+    ${card(
+      '🧭 Mức phủ điều khoản ISO 9001',
+      [
+        report('📥 Xuất mức phủ', exportCoverageMatrix),
+        isOwner() ? report('📥 Tỷ lệ đã đọc', exportComplianceReport) : nothing,
+        isOwner()
+          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLabStatus?.()}>
+              🔬 Phòng thí nghiệm 17025
+            </button>`
+          : nothing,
+      ],
+      renderCoverageMatrix(),
+      'coverageMatrix',
+    )}
+  </div>`
+}
+
+publish({
+  renderDashboard: redraw,
+  filterByStandardFromDashboard,
+  exportCoverageMatrix,
+  exportComplianceReport,
+  exportDispositionSchedule,
+})
