@@ -39,6 +39,8 @@ export const page = {
 
   // ---- analyses and their cases
   currentAnalysis: null as Analysis | null,
+  /** What it is about: another document may have been opened since. */
+  analysedDocument: { fileName: '', text: '' },
   /** The case that the analysis on screen belongs to. */
   currentCaseId: null as string | null,
 

@@ -63,4 +63,5 @@ test('findings of other subjects go; a fifth of common words is enough', () => {
   expect(stays('sắm alpha beta gamma delta epsilon')).toBe(false)
   expect(stays('alpha beta gamma delta', 'missing')).toBe(true)
   expect(stays('alpha beta')).toBe(true)
+  expect(stays('Trái 5/2019/NĐ-CP.')).toBe(true) // its struck detail says why
 })

@@ -125,7 +125,8 @@ export const uploadTopicWords = (extracted: string) =>
   )
 
 export function isAboutUpload({ status, detail }: Finding, uploadTopics: ReadonlySet<string>) {
-  if (status === 'missing' || !detail) return true
+  // The words in the place of struck citations are our own.
+  if (status === 'missing' || !detail || detail === SUPPLIED_NOTHING) return true
   const own = topics(
     detail
       .toLowerCase()

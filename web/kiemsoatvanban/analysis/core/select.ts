@@ -78,7 +78,7 @@ export interface Selection {
   expiring: ExpiringLaw[]
   intPriority: InternalText[]
   intOther: InternalText[]
-  /** Keys of the laws that the AI gets to read. */
+  /** Keys of the laws that the AI gets to read, and of expired ones that it is told of with their replacement. */
   sent: Set<string>
 }
 
@@ -231,6 +231,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     for (const by of referencedBy) lack(number, `VB số ${number}`, '', by)
 
   const sent = new Set(allLegalDocs.map(({ number }) => numberKey(number)))
+  const told = allLegalDocs.flatMap(({ isReplacementOf }) => (isReplacementOf ? [numberKey(isReplacementOf)] : []))
   const isWorthAdding = ({ number }: LawWithoutContent) => {
     if (sent.has(numberKey(number))) return false
     const law = find(number)
@@ -255,7 +256,7 @@ export function selectDocuments({ upload, references, register, internal, today 
     expired: named.filter(isOver).map(about),
     expiring: named.filter((law) => endOf(law) > today).map(about),
     ...sortInternal(text, references, internal),
-    sent,
+    sent: new Set([...sent, ...told]),
   }
 }
 

@@ -1,0 +1,53 @@
+// How a document is checked while no AI service is set: it is only looked up whether it cites the laws by their numbers.
+import { scriptAnswers } from '#backend/outside/ai'
+import { BATCH_PROMPT, UPLOAD_END, UPLOAD_HEAD } from '#kiemsoatvanban/analysis/core/request'
+import { LOOKUP_PROMPT } from '#kiemsoatvanban/references/core/lookup'
+import type { Analysis, Finding } from '#records/assessments'
+
+const NOT_JUDGED = 'Máy chủ này chưa nối với dịch vụ AI: nội dung chưa được đánh giá.'
+
+/** "--- Luật Đấu thầu (22/2023/QH15) [ĐƯỢC VIỆN DẪN TRỰC TIẾP] ---" */
+const HEADINGS = /^--- (.+?) \((\d+\/[^)\s]+)\)(?: \[(.*)\])? ---$/gm
+
+scriptAnswers('kiemsoatvanban', ({ system, text = '', textShared = '' }) => {
+  if (system !== BATCH_PROMPT) return undefined
+  const shared = textShared || text
+  const upload = shared.slice(shared.indexOf(UPLOAD_HEAD) + UPLOAD_HEAD.length, shared.indexOf(UPLOAD_END))
+  const items = [...text.matchAll(HEADINGS)].flatMap(([, title, number, mark = '']): Finding[] => {
+    const old = /^THAY THẾ (\S+)/.exec(mark)?.[1]
+    const finding = { source: 'csdl' as const, regulation: `${title} (${number})` }
+    if (old && upload.includes(old) && !upload.includes(number!))
+      return [
+        {
+          ...finding,
+          status: 'fail',
+          detail: `Văn bản viện dẫn ${old}, đã được ${number} thay thế.`,
+          suggestion: `Viện dẫn ${number} thay cho ${old}.`,
+          quote: old,
+        },
+      ]
+    if (!upload.includes(number!)) return []
+    return [{ ...finding, status: 'pass', detail: `Văn bản viện dẫn đúng số hiệu ${number}.`, quote: number }]
+  })
+  const passed = items.filter(({ status }) => status === 'pass').length
+  const overallScore = items.length ? Math.round((100 * passed) / items.length) : 0
+  return JSON.stringify({
+    overallScore,
+    externalScore: items.length ? overallScore : null,
+    internalScore: null,
+    summary: NOT_JUDGED,
+    items,
+    inconsistencies: [],
+  } satisfies Analysis)
+})
+
+/** Nothing is known of the laws but their numbers. */
+scriptAnswers('kiemsoatvanban', ({ system, text = '' }) => {
+  if (system !== LOOKUP_PROMPT) return undefined
+  const laws = [...text.matchAll(/^- (\S+): (.*)$/gm)].map(([, number, title]) => ({
+    number,
+    title,
+    summary: NOT_JUDGED,
+  }))
+  return JSON.stringify({ laws })
+})

@@ -1,0 +1,155 @@
+// Checks the open document against the laws and the company's own rules.
+import { html, nothing } from 'lit-html'
+import { goTo } from '#components/frame'
+import { withProgress } from '#components/progress'
+import { redraw, show } from '#components/screens'
+import { callAI } from '#kiemsoatvanban/ai'
+import {
+  type Batch,
+  hideAnalysisProgress,
+  showAnalysisProgress,
+  updateAnalysisStep,
+} from '#kiemsoatvanban/analysis-progress'
+import { saveAnalysis } from '#kiemsoatvanban/cases/save'
+import { page, readOnly } from '#kiemsoatvanban/page'
+import { matchLaw } from '#kiemsoatvanban/references/core/citations'
+import { displayResults } from '#kiemsoatvanban/results/display'
+import { showToast } from '#kiemsoatvanban/ui'
+import type { Analysis } from '#records/assessments'
+import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
+import { LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { today } from '#utils/dates'
+import { collection, db } from '#utils/db'
+import { readMany } from '#utils/whole-collection'
+import { runBatches } from './batches'
+import { mergeAnswers, readAnswer, readScanAnswer } from './core/answers'
+import { cleanFindings } from './core/clean'
+import { buildSharedContext, cutBatches, SCAN_PROMPT, SCAN_TEXT } from './core/request'
+import { type Law, selectDocuments, type Selection } from './core/select'
+
+const STEPS = ['Gửi AI đối chiếu từng đợt văn bản', 'Tổng hợp kết quả', 'Kiểm tra lại trích dẫn', 'Lưu kết quả']
+
+let running = false
+
+/** The texts are read when they are needed: the page keeps none. */
+async function chooseDocuments(upload: string): Promise<Selection> {
+  const [laws, rules] = await Promise.all([
+    readMany<Omit<Law, 'id'>>(collection(db, LEGAL_DOCUMENTS)),
+    readMany<InternalDocument>(collection(db, INTERNAL_DOCUMENTS)),
+  ])
+  const register = laws.map(({ id, data }): Law => ({ ...data, id }))
+  // The register may not have been there yet when the document was opened.
+  const references = page.detectedReferences.map((one) => ({
+    ...one,
+    matchedLegalDocId: one.matchedLegalDocId || (matchLaw(one.text, register)?.id ?? ''),
+  }))
+  return selectDocuments({ upload, references, register, internal: rules.map(({ data }) => data), today: today() })
+}
+
+async function take(analysis: Analysis, document: typeof page.analysedDocument) {
+  page.currentAnalysis = analysis
+  page.analysedDocument = document
+  page.currentCaseId = null
+  await saveAnalysis()
+}
+
+export async function runAIAnalysis() {
+  if (running) return
+  const { extractedText: text, currentFile } = page
+  if (!text) return showToast('Chưa có văn bản để phân tích', 'warning')
+  running = true
+  redraw()
+  try {
+    const selection = await withProgress('Đang chọn văn bản để đối chiếu...', () => chooseDocuments(text))
+    const batches = cutBatches(selection.allLegalDocs)
+    const entries: Batch[] = batches.map(({ laws, label }) => ({
+      docs: laws.length ? laws.map(({ number }) => number) : [label],
+      status: 'pending',
+    }))
+    showAnalysisProgress(STEPS, entries)
+    const progress = (finished: number) => updateAnalysisStep(0, 'active', `${finished}/${batches.length} đợt`)
+    const shared = buildSharedContext(text, selection.intPriority, selection.intOther)
+    const { answers, failed, firstError } = await runBatches(batches, shared, entries, progress)
+    if (failed.length === batches.length) throw firstError!
+    updateAnalysisStep(0, 'done')
+
+    updateAnalysisStep(1, 'active')
+    const read = answers.flatMap((answer, at) =>
+      answer === null ? [] : (readAnswer(answer, batches[at]!.label) ?? []),
+    )
+    if (!read.length) throw new Error('Không đọc được kết quả AI')
+    const merged = mergeAnswers(read)
+    updateAnalysisStep(1, 'done', `${merged.items.length} mục`)
+
+    updateAnalysisStep(2, 'active')
+    const analysis = { ...merged, items: cleanFindings(merged.items, text, selection.sent) }
+    updateAnalysisStep(2, 'done', `${analysis.items.length} mục`)
+
+    updateAnalysisStep(3, 'active')
+    await take(analysis, { fileName: currentFile?.name ?? '', text })
+    const _analysisBatchFail = failed.length
+      ? { count: failed.length, all: batches.length, labels: failed, error: firstError!.message }
+      : undefined
+    displayResults(analysis, { ...selection, _analysisBatchFail })
+    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore}`, 'success')
+    await goTo('results')
+  } catch (error) {
+    console.error('[phan-tich]', error)
+    showToast(`Phân tích không thành công: ${(error as Error).message}`, 'error')
+  } finally {
+    running = false
+    hideAnalysisProgress()
+  }
+}
+
+async function base64Of(file: Blob) {
+  const reader = new FileReader()
+  await new Promise((done, fail) => {
+    reader.onload = done
+    reader.onerror = () => fail(reader.error)
+    reader.readAsDataURL(file)
+  })
+  const address = reader.result as string
+  return address.slice(address.indexOf(',') + 1)
+}
+
+/** A scan or a photo: the AI reads the file itself. */
+export async function runOCRAndAnalysis() {
+  const file = page.currentFile
+  if (!file || running) return
+  running = true
+  try {
+    const analysis = await withProgress('AI đang đọc và phân tích văn bản...', async () => {
+      const mimeType = file.type || (/\.pdf$/i.test(file.name) ? 'application/pdf' : 'image/jpeg')
+      const part = { mode: 'inline', mimeType, base64: await base64Of(file) }
+      const read = readScanAnswer(await callAI(SCAN_PROMPT, SCAN_TEXT, [part]))
+      await take(read, { fileName: file.name, text: '' })
+      return read
+    })
+    displayResults(analysis)
+    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore}`, 'success')
+    await goTo('results')
+  } catch (error) {
+    console.error('[phan-tich]', error)
+    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+  } finally {
+    running = false
+    redraw()
+  }
+}
+
+/** The buttons below the open document, in `analysisActions`. */
+export const showAnalysisActions = () => show('analysisActions', analysisActions)
+
+function analysisActions() {
+  if (readOnly() || !page.extractedText) return nothing
+  return html`<button
+    type="button"
+    class="btn btn-primary"
+    ?disabled=${running}
+    aria-busy=${running}
+    @click=${runAIAnalysis}
+  >
+    ${running ? 'Đang phân tích…' : '🔍 Phân tích tuân thủ'}
+  </button>`
+}

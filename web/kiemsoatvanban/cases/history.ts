@@ -1,0 +1,320 @@
+// Filed cases with their rounds, and all stored analyses; any of them comes back onto the results tab.
+import { html, nothing } from 'lit-html'
+import { dataTable } from '#components/data-table'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { failure, redraw, skeleton } from '#components/screens'
+import { isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'
+import { displayResults } from '#kiemsoatvanban/results/display'
+import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import {
+  ASSESSMENT_CASES,
+  type AssessmentCase,
+  DOCUMENT_ANALYSES,
+  type Round,
+  ROUNDS,
+  type StoredAnalysis,
+} from '#records/assessments'
+import { showDayTime } from '#utils/dates'
+import {
+  collection,
+  db,
+  deleteDoc,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  runTransaction,
+  serverTimestamp,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+import { showComparisonBanner } from './banner'
+import { type AnalysisRow, type CaseRow, readAnalyses, readCases, readRounds, type RoundRow } from './read'
+import { offerFiling } from './save'
+
+const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }> = {
+  in_progress: { label: 'Đang hoàn thiện', cls: 'info' },
+  pending_approval: { label: '⏳ Chờ duyệt', cls: 'warn' },
+  approved: { label: '✅ Đạt chuẩn', cls: 'ok' },
+}
+const LOOKS = { in_progress: 'k-st info', pending_approval: 'k-st warn', approved: 'k-st ok' }
+
+const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!!me() && owner === me()))
+const points = (score: number | undefined) => `${score ?? '--'}/100`
+
+const cases = dataTable<CaseRow>({
+  emptyIcon: '🗂️',
+  emptyText: 'Chưa có hồ sơ nào',
+  columns: [
+    { key: 'caseName', header: 'Hồ sơ', bold: true, format: (name, { fileName }) => name || fileName || 'Không tên' },
+    { key: 'status', header: 'Trạng thái', type: 'badge', badgeMap: STATUSES },
+    { key: 'latestScore', header: 'Điểm', format: points },
+    { key: 'totalRounds', header: 'Số lượt', type: 'number' },
+    { key: 'createdByName', header: 'Người lập' },
+    { key: 'updatedAt', header: 'Cập nhật', format: showDayTime },
+    {
+      key: 'id',
+      type: 'actions',
+      actions: [
+        { icon: '📂 Mở', title: 'Xem các lượt đánh giá', onClick: ({ id }) => openCaseDetail(id) },
+        {
+          icon: '🗑️',
+          cls: 'delete',
+          title: 'Xóa hồ sơ',
+          visible: ({ createdBy }) => mayDelete(createdBy),
+          onClick: ({ id, caseName }) => deleteCase(id, caseName),
+        },
+      ],
+    },
+  ],
+})
+
+const analyses = dataTable<AnalysisRow>({
+  emptyIcon: '📋',
+  emptyText: 'Chưa có phân tích nào',
+  columns: [
+    { key: 'fileName', header: 'Văn bản', bold: true },
+    { key: 'score', header: 'Điểm', format: points },
+    { key: 'analyzedByName', header: 'Người phân tích' },
+    { key: 'analyzedAt', header: 'Ngày', format: showDayTime },
+    {
+      key: 'id',
+      type: 'actions',
+      actions: [
+        { icon: '📋 Xem', title: 'Xem lại kết quả', onClick: ({ id }) => loadLegacyItem(id) },
+        {
+          icon: '🗑️',
+          cls: 'delete',
+          title: 'Xóa phân tích',
+          visible: ({ analyzedBy }) => mayDelete(analyzedBy),
+          onClick: ({ id, fileName }) => deleteLegacyItem(id, fileName),
+        },
+      ],
+    },
+  ],
+})
+
+export const open = () => loadHistory()
+
+export async function loadHistory() {
+  void modules.loadRevisionHistory?.()
+  await Promise.all([cases.load(readCases), analyses.load(readAnalyses)])
+}
+
+export const view = () =>
+  html`<section aria-labelledby="casesTitle">
+      <h2 class="h6" id="casesTitle">🗂️ Hồ sơ đánh giá</h2>
+      ${cases.view()}
+    </section>
+    <section aria-labelledby="analysesTitle">
+      <h2 class="h6" id="analysesTitle">📋 Các lần phân tích</h2>
+      ${analyses.view()}
+    </section>
+    <section id="revisionHistory"></section>`
+
+// ---- one case
+
+interface Opened {
+  id: string
+  record?: AssessmentCase
+  rounds: RoundRow[]
+  state: 'loading' | 'failed' | 'ready'
+  dialog: Dialog
+}
+let opened: Opened | undefined
+
+export async function openCaseDetail(id: string) {
+  if (opened?.id !== id) {
+    opened?.dialog.close()
+    const dialog = openDialog({
+      id: 'caseDetail',
+      size: 'lg',
+      guard: false,
+      get title() {
+        return opened?.record ? `🗂️ ${opened.record.caseName}` : '🗂️ Hồ sơ đánh giá'
+      },
+      body: caseBody,
+      closed: () => (opened = undefined),
+    })
+    opened = { id, rounds: [], state: 'loading', dialog }
+  }
+  const mine = opened!
+  redraw()
+  try {
+    const [stored, rounds] = await Promise.all([getDocFromServer(doc(db, `${ASSESSMENT_CASES}/${id}`)), readRounds(id)])
+    if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
+    Object.assign(mine, { record: stored.data(), rounds, state: 'ready' })
+  } catch (error) {
+    console.error(error)
+    mine.state = 'failed'
+  }
+  redraw()
+}
+
+function caseBody() {
+  if (!opened || opened.state === 'loading') return skeleton()
+  const { id, record, rounds, state } = opened
+  if (state === 'failed' || !record)
+    return failure('Không tải được hồ sơ.', 'Kiểm tra mạng rồi thử lại.', () => void openCaseDetail(id))
+  const { status, latestScore, createdByName, createdAt, approvedAt } = record
+  return html`<dl class="k-facts">
+      <dt>Trạng thái</dt>
+      <dd><span class=${LOOKS[status] ?? 'k-st'}>${STATUSES[status]?.label ?? status}</span></dd>
+      <dt>Điểm mới nhất</dt>
+      <dd>${points(latestScore)}</dd>
+      <dt>Người lập</dt>
+      <dd>${createdByName} · ${showDayTime(createdAt)}</dd>
+      ${
+        status === 'approved'
+          ? html`<dt>Duyệt đạt chuẩn</dt>
+              <dd>${showDayTime(approvedAt ?? null)}</dd>`
+          : nothing
+      }
+    </dl>
+    <div class="k-bar mb-3">
+      ${
+        isAdmin() && status !== 'approved'
+          ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
+          : nothing
+      }
+      ${
+        mayDelete(record.createdBy)
+          ? html`<button
+              type="button"
+              class="btn btn-outline-secondary"
+              @click=${() => deleteCase(id, record.caseName)}
+            >
+              🗑️ Xóa hồ sơ
+            </button>`
+          : nothing
+      }
+    </div>
+    <ul class="list-group">
+      ${rounds.map((round) => roundLine(id, round))}
+    </ul>`
+}
+
+function roundLine(caseId: string, round: RoundRow) {
+  const { roundNumber, score, failCount, warningCount, passCount, analyzedByName, analyzedAt, diff, fileName } = round
+  const delta = diff ? ` (${diff.scoreDelta > 0 ? '+' : ''}${diff.scoreDelta})` : ''
+  return html`<li class="list-group-item d-flex flex-wrap gap-2 align-items-center">
+    <div class="flex-fill">
+      <strong>Lượt ${roundNumber}: ${points(score)}${delta}</strong>
+      <div>❌ ${failCount} · ⚠️ ${warningCount} · ✅ ${passCount}</div>
+      <small class="text-secondary">${fileName} · ${analyzedByName} · ${showDayTime(analyzedAt)}</small>
+    </div>
+    <button type="button" class="btn btn-outline-secondary" @click=${() => loadRoundResult(caseId, round.id)}>
+      📋 Xem kết quả
+    </button>
+  </li>`
+}
+
+// ---- back onto the results tab
+
+async function bringBack(stored: Pick<StoredAnalysis, 'aiAnalysis' | 'fileName' | 'extractedText'>) {
+  page.currentAnalysis = stored.aiAnalysis
+  page.analysedDocument = { fileName: stored.fileName, text: stored.extractedText ?? '' }
+  displayResults(stored.aiAnalysis)
+  opened?.dialog.close()
+  await goTo('results')
+}
+
+const failed = (what: string) => (error: unknown) => {
+  console.error(error)
+  showToast(`${what}: ${reasonOf(error)}`, 'error')
+}
+
+export async function loadRoundResult(caseId: string, roundId: string) {
+  try {
+    const stored = await getDocFromServer(doc(db, `${ASSESSMENT_CASES}/${caseId}/${ROUNDS}/${roundId}`))
+    const round = stored.data() as Round | undefined
+    if (!round) return showToast('Không tìm thấy lượt đánh giá', 'error')
+    if (!round.aiAnalysis) return
+    page.currentCaseId = caseId
+    showComparisonBanner()
+    offerFiling(false)
+    await bringBack(round)
+  } catch (error) {
+    failed('Lỗi')(error)
+  }
+}
+
+export async function loadLegacyItem(id: string) {
+  try {
+    const stored = (await getDocFromServer(doc(db, `${DOCUMENT_ANALYSES}/${id}`))).data() as StoredAnalysis | undefined
+    if (!stored) return showToast('Không tìm thấy', 'error')
+    if (stored.aiAnalysis) await bringBack(stored)
+  } catch (error) {
+    failed('Lỗi')(error)
+  }
+}
+
+// ---- approval and deletion
+
+/** Only what the person has seen is approved: a round filed meanwhile is shown first. */
+export async function approveCaseStatus(id: string) {
+  const ref = doc(db, `${ASSESSMENT_CASES}/${id}`)
+  const seen = opened?.id === id ? opened.record?.totalRounds : undefined
+  try {
+    const approved = await runTransaction(db, async (transaction) => {
+      const stored = await transaction.get(ref)
+      if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
+      if (seen !== undefined && stored.get('totalRounds') !== seen) return false
+      transaction.update(ref, { status: 'approved', approvedAt: serverTimestamp(), approvedBy: me() })
+      return true
+    })
+    if (approved) showToast('Đã đánh dấu đạt chuẩn', 'success')
+    else showToast('Hồ sơ vừa có lượt đánh giá mới, hãy xem lại trước khi duyệt', 'warning')
+    await openCaseDetail(id)
+    void cases.load(readCases)
+  } catch (error) {
+    failed('Lỗi')(error)
+  }
+}
+
+export async function deleteCase(id: string, caseName: string) {
+  const sure = await showCustomConfirm({
+    title: 'Xóa hồ sơ',
+    icon: '🗑️',
+    message: `Xóa hồ sơ "${caseName}" cùng tất cả các lượt đánh giá?\n\nHành động này không thể hoàn tác.`,
+    confirmText: 'Xóa',
+    cancelText: 'Hủy',
+    danger: true,
+  })
+  if (!sure) return
+  const ref = doc(db, `${ASSESSMENT_CASES}/${id}`)
+  try {
+    const rounds = await getDocsFromServer(collection(ref, ROUNDS))
+    await runTransaction(db, async (transaction) => {
+      const total = ((await transaction.get(ref)).data() as AssessmentCase | undefined)?.totalRounds ?? 0
+      const ids = new Set(rounds.docs.map((round) => round.id))
+      for (let number = 1; number <= total; number++) ids.add(String(number)) // also one filed this moment
+      for (const round of ids) transaction.delete(doc(ref, ROUNDS, round))
+      transaction.delete(ref)
+    })
+    if (page.currentCaseId === id) page.currentCaseId = null
+    if (opened?.id === id) opened.dialog.close()
+    showToast(`Đã xóa hồ sơ "${caseName}"`, 'success')
+    await loadHistory()
+  } catch (error) {
+    failed('Lỗi xóa')(error)
+  }
+}
+
+export async function deleteLegacyItem(id: string, fileName: string) {
+  const sure = await showCustomConfirm({
+    title: 'Xóa phân tích',
+    icon: '🗑️',
+    message: `Xóa kết quả phân tích của "${fileName}"?`,
+    confirmText: 'Xóa',
+    cancelText: 'Hủy',
+    danger: true,
+  })
+  if (!sure) return
+  try {
+    await deleteDoc(doc(db, `${DOCUMENT_ANALYSES}/${id}`))
+    showToast('Đã xóa', 'success')
+    await loadHistory()
+  } catch (error) {
+    failed('Lỗi xóa')(error)
+  }
+}

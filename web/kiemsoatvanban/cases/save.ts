@@ -1,0 +1,120 @@
+// Stores analyses, and files them into cases as numbered rounds.
+import { redraw } from '#components/screens'
+import { me, page, readOnly } from '#kiemsoatvanban/page'
+import { showToast } from '#kiemsoatvanban/ui'
+import {
+  ASSESSMENT_CASES,
+  type AssessmentCase,
+  DOCUMENT_ANALYSES,
+  GOOD_SCORE,
+  type Round,
+  ROUNDS,
+} from '#records/assessments'
+import { userName } from '#utils/current-user'
+import {
+  addDoc,
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  runTransaction,
+  serverTimestamp,
+  writeBatch,
+} from '#utils/db'
+import { showComparisonBanner } from './banner'
+import { buildRound } from './core/round'
+
+const TEXT_KEPT = 5000
+
+/** The analysis on screen is stored and not yet in a case. */
+export let canBeFiled = false
+export function offerFiling(offered: boolean) {
+  canBeFiled = offered
+  redraw()
+}
+
+const analysed = () => ({ analyzedBy: me(), analyzedByName: userName(), analyzedAt: serverTimestamp() })
+
+/** A failure is only logged; then the analysis is not offered for a case either. */
+export async function saveAnalysis() {
+  offerFiling(false)
+  const { currentAnalysis: aiAnalysis, analysedDocument } = page
+  if (!me() || !aiAnalysis || readOnly()) return
+  const { fileName, text } = analysedDocument
+  try {
+    await addDoc(collection(db, DOCUMENT_ANALYSES), {
+      fileName: fileName || 'unknown',
+      fileType: fileName.split('.').pop(),
+      extractedText: text.slice(0, TEXT_KEPT),
+      aiAnalysis,
+      ...analysed(),
+      status: 'completed',
+    })
+    offerFiling(true)
+  } catch (error) {
+    console.error('[phan-tich]', error)
+  }
+}
+
+export const buildRoundData = (roundNumber: number, previous?: Partial<Round> | null) => ({
+  ...buildRound(page.currentAnalysis!, page.analysedDocument, roundNumber, previous),
+  ...analysed(),
+})
+
+const caseRef = (id: string) => doc(db, `${ASSESSMENT_CASES}/${id}`)
+const roundRef = (id: string, number: number) => doc(db, `${ASSESSMENT_CASES}/${id}/${ROUNDS}/${number}`)
+
+function filed(caseId: string, message: string) {
+  page.currentCaseId = caseId
+  showToast(message, 'success')
+  offerFiling(false)
+}
+
+export async function createNewCase(caseName: string) {
+  const ref = doc(collection(db, ASSESSMENT_CASES))
+  const round = buildRoundData(1)
+  const batch = writeBatch(db)
+  batch.set(ref, {
+    caseName,
+    fileName: round.fileName,
+    status: 'in_progress',
+    latestScore: round.score,
+    totalRounds: 1,
+    createdBy: me(),
+    createdByName: userName(),
+    createdAt: serverTimestamp(),
+    updatedAt: serverTimestamp(),
+  })
+  batch.set(roundRef(ref.id, 1), round)
+  await batch.commit()
+  showComparisonBanner()
+  filed(ref.id, `Đã tạo hồ sơ "${caseName}"`)
+}
+
+/** Two people who file at the same moment make two rounds, one after the other. */
+export async function addRoundToCase(caseId: string) {
+  // Rounds of former days have other ids than their numbers.
+  const rounds = collection(db, `${ASSESSMENT_CASES}/${caseId}/${ROUNDS}`)
+  const [newest] = (await getDocsFromServer(query(rounds, orderBy('analyzedAt', 'desc'), limit(1)))).docs
+  const { caseName, previous, round } = await runTransaction(db, async (transaction) => {
+    const stored = await transaction.get(caseRef(caseId))
+    if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
+    const { totalRounds = 0, caseName: name } = stored.data() as Partial<AssessmentCase>
+    const last = totalRounds ? await transaction.get(roundRef(caseId, totalRounds)) : undefined
+    const before = (last?.exists() ? last.data() : newest?.data()) as Round | undefined
+    const next = buildRoundData(totalRounds + 1, before)
+    transaction.set(roundRef(caseId, next.roundNumber), next)
+    transaction.update(caseRef(caseId), {
+      latestScore: next.score,
+      totalRounds: next.roundNumber,
+      status: next.score >= GOOD_SCORE ? 'pending_approval' : 'in_progress',
+      updatedAt: serverTimestamp(),
+    })
+    return { caseName: name, previous: before, round: next }
+  })
+  showComparisonBanner(previous, round)
+  filed(caseId, `Lượt ${round.roundNumber} đã lưu vào hồ sơ "${caseName}"`)
+}

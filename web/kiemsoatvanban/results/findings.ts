@@ -1,0 +1,145 @@
+// The findings of an analysis, each with the way to its passage in the document.
+import { html, nothing } from 'lit-html'
+import { narrow } from '#components/narrow'
+import { convertDatesInText } from '#kiemsoatvanban/core/format'
+import { page } from '#kiemsoatvanban/page'
+import { highlightIssueInDoc, highlightRegulationInDoc } from '#kiemsoatvanban/references/highlight'
+import type { Finding, Inconsistency } from '#records/assessments'
+import { severityWord, sourceWord, STATUSES } from './core/words'
+
+const PLACE = 'Bấm để xem vị trí trong văn bản'
+const plain = 'btn btn-link p-0 text-start'
+
+const sourceBadge = ({ source }: Finding) =>
+  html`<span class=${source === 'internal' ? 'k-st info' : 'k-st'}>${sourceWord(source)}</span>`
+
+function regulation({ regulation: named = '' }: Finding, at: number) {
+  return page.extractedText && named
+    ? html`<button
+        type="button"
+        class=${plain}
+        title="Bấm để tìm và tô vàng trong văn bản"
+        @click=${() => highlightRegulationInDoc(at)}
+      >
+        ${named}
+      </button>`
+    : named
+}
+
+function statusBadge({ status }: Finding, at: number) {
+  const known = STATUSES[status ?? '']
+  if (!known) return html`<span class="k-st">${status}</span>`
+  const badge = html`<span class=${known.look}>${known.icon} ${known.word}</span>`
+  return status === 'fail' || status === 'warning'
+    ? html`<button type="button" class=${plain} title=${PLACE} @click=${() => highlightIssueInDoc(at)}>
+        ${badge}
+      </button>`
+    : badge
+}
+
+const EDGES: Record<string, string> = {
+  fail: 'border-danger',
+  warning: 'border-warning',
+  missing: 'border-primary',
+}
+
+function content({ status, quote = '', detail = '' }: Finding, at: number) {
+  const said = `“${quote.trim()}”`
+  return html`${
+    quote.trim()
+      ? html`<div class="border-start border-4 ps-2 mb-2 ${EDGES[status ?? ''] ?? 'border-success'}">
+          <small class="d-block text-secondary">📄 Nội dung file upload:</small>
+          ${
+            page.extractedText
+              ? html`<button
+                  type="button"
+                  class="${plain} text-wrap"
+                  title=${PLACE}
+                  @click=${() => highlightIssueInDoc(at)}
+                >
+                  ${said}
+                </button>`
+              : said
+          }
+        </div>`
+      : nothing
+  }${
+    detail.trim()
+      ? html`<div>
+          <small class="d-block text-secondary">📚 Đối chiếu CSDL:</small>
+          <span class="k-lines">${convertDatesInText(detail)}</span>
+        </div>`
+      : nothing
+  }`
+}
+
+const row = (item: Finding, at: number) =>
+  html`<tr>
+    <td class="k-num">${at + 1}</td>
+    <td>${sourceBadge(item)}</td>
+    <td class="k-wrap">${regulation(item, at)}</td>
+    <td class="k-wrap">${item.article}</td>
+    <td>${statusBadge(item, at)}</td>
+    <td class="k-wrap">${content(item, at)}</td>
+    <td class="k-wrap k-lines">${convertDatesInText(item.suggestion ?? '')}</td>
+  </tr>`
+
+const card = (item: Finding, at: number) =>
+  html`<li class="list-group-item d-grid gap-2">
+    <div class="d-flex flex-wrap gap-2 align-items-center">
+      <strong>${at + 1}.</strong> ${statusBadge(item, at)} ${sourceBadge(item)}
+    </div>
+    <div>
+      ${regulation(item, at)} ${item.article ? html`<span class="text-secondary">${item.article}</span>` : nothing}
+    </div>
+    <div>${content(item, at)}</div>
+    ${
+      item.suggestion
+        ? html`<div class="k-lines"><strong>Đề xuất:</strong> ${convertDatesInText(item.suggestion)}</div>`
+        : nothing
+    }
+  </li>`
+
+export function findingsTable(items: readonly Finding[]) {
+  if (!items.length) return html`<div class="card-body">Không có mục nào cần nhận xét.</div>`
+  if (narrow.matches)
+    return html`<ul class="list-group list-group-flush">
+      ${items.map(card)}
+    </ul>`
+  return html`<div class="k-scroll">
+    <table class="table k-table" id="resultsTable">
+      <thead>
+        <tr>
+          ${['STT', 'Nguồn', 'Quy định', 'Điều/Khoản', 'Trạng thái', 'Nội dung', 'Đề xuất'].map(
+            (head) => html`<th>${head}</th>`,
+          )}
+        </tr>
+      </thead>
+      <tbody>
+        ${items.map(row)}
+      </tbody>
+    </table>
+  </div>`
+}
+
+const SEVERITY_LOOKS: Record<string, string> = { high: 'k-st bad', medium: 'k-st warn' }
+
+export const inconsistencyList = (all: readonly Inconsistency[]) =>
+  all.length
+    ? html`<section class="card">
+        <h2 class="card-header h6">⚡ Văn bản nội bộ trái với pháp luật (${all.length})</h2>
+        <ul class="list-group list-group-flush">
+          ${all.map(
+            ({ internalDoc, externalDoc, issue, severity = '', suggestion }) =>
+              html`<li class="list-group-item d-grid gap-1">
+                <div>
+                  <span class=${SEVERITY_LOOKS[severity] ?? 'k-st'}>${severityWord(severity)}</span>
+                  <strong>${internalDoc}</strong> ↔ ${externalDoc}
+                </div>
+                <div class="k-lines">${issue}</div>
+                ${suggestion ? html`<div class="k-lines"><strong>Đề xuất:</strong> ${suggestion}</div>` : nothing}
+              </li>`,
+          )}
+        </ul>
+      </section>`
+    : nothing

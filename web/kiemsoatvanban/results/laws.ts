@@ -1,0 +1,183 @@
+// The laws behind an analysis: those out of force or soon to be, the tree of those used, and those without a text.
+import { html, nothing } from 'lit-html'
+import type { ExpiringLaw, LawWithoutContent, UsedLaw } from '#kiemsoatvanban/analysis/core/select'
+import { numberKey } from '#kiemsoatvanban/core/document-number'
+import { formatDateVN } from '#kiemsoatvanban/core/format'
+import { page, readOnly } from '#kiemsoatvanban/page'
+import { missingVbSection } from '#kiemsoatvanban/references/missing'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { cut, timeLeft } from './core/words'
+
+const inRegister = (number: string) => page.legalDocsCache.find((law) => numberKey(law.number) === numberKey(number))
+
+/** Somebody has found out that it is in force after all. */
+const isRestored = ({ number }: ExpiringLaw) => {
+  const law = inRegister(number)
+  return !!law && !law.expiredDate && law.status !== 'expired' && law.status !== 'replaced'
+}
+
+const lawCard = (law: ExpiringLaw, edge: string, said: unknown, replaced: string, button: unknown = nothing) =>
+  html`<div class="border-start border-4 ${edge} ps-3 py-1">
+    <strong>${law.title}</strong>
+    <div>Số: ${law.number}</div>
+    <div>${said}</div>
+    ${law.replacedBy ? html`<div>➡ ${replaced}: ${law.replacedBy}</div>` : nothing} ${button}
+  </div>`
+
+export function expiredLaws(laws: readonly ExpiringLaw[]) {
+  const left = laws.filter((law) => !isRestored(law))
+  if (!left.length) return nothing
+  return html`<section class="card" id="expiredBanner">
+    <h2 class="card-header h6">⛔ Văn bản đã hết hiệu lực (${left.length})</h2>
+    <div class="card-body d-grid gap-2">
+      ${left.map((law) => {
+        const id = inRegister(law.number)?.id
+        return lawCard(
+          law,
+          'border-danger',
+          `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
+          'Thay bởi',
+          id && modules.restoreDocStatusAndRefreshBanner && !readOnly()
+            ? html`<button
+                type="button"
+                class="btn btn-sm btn-outline-secondary no-print"
+                @click=${() => modules.restoreDocStatusAndRefreshBanner!(id)}
+              >
+                ↩ Khôi phục HL
+              </button>`
+            : nothing,
+        )
+      })}
+    </div>
+  </section>`
+}
+
+export const expiringLaws = (laws: readonly ExpiringLaw[]) =>
+  laws.length
+    ? html`<section class="card">
+        <h2 class="card-header h6">⏳ Văn bản sắp hết hiệu lực (${laws.length})</h2>
+        <div class="card-body d-grid gap-2">
+          ${laws.map((law) =>
+            lawCard(
+              law,
+              'border-warning',
+              `Còn hiệu lực đến ${formatDateVN(law.expiredDate)}${timeLeft(law.expiredDate, today())}`,
+              'Sẽ được thay bởi',
+            ),
+          )}
+        </div>
+      </section>`
+    : nothing
+
+const ROLES: Record<UsedLaw['role'], string> = {
+  match: '📌 Viện dẫn',
+  amendment: '✏️ Sửa đổi',
+  replacement: '🔁 Thay thế',
+  amended: '📝 Được sửa đổi',
+  replaced: '🗄️ Đã bị thay',
+  cited: '🔗 Dẫn chiếu',
+}
+
+const out = (expired: boolean) => (expired ? html` <span class="text-danger">(hết HL)</span>` : nothing)
+const sign = (hasContent: boolean) => (hasContent ? '✅' : '⚠️')
+
+interface Node {
+  used?: UsedLaw
+  lacking?: LawWithoutContent
+}
+
+export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithoutContent[]) {
+  const roots = used.filter(({ role }) => role === 'match')
+  if (!roots.length) return nothing
+  const childrenOf = (number: string): Node[] => [
+    ...used.filter((one) => one.role !== 'match' && one.relatedTo === number).map((one) => ({ used: one })),
+    ...noContent
+      .filter(({ referencedBy }) => referencedBy.some((by) => by.includes(number)))
+      .map((one) => ({ lacking: one })),
+  ]
+  const line = ({ used: law, lacking }: Node, depth: 1 | 2): unknown => {
+    const most = depth === 1 ? 55 : 50
+    const at = `margin-left:${depth * 1.5}rem`
+    if (lacking)
+      return html`<li style=${at}>
+        └─ <span class="k-st warn">📝 Thiếu ND</span> ⚠️ ${lacking.number} ${lacking.title.slice(0, most)}
+        ${depth === 1 ? html`<small class="text-secondary">(${lacking.referencedBy.join(', ')})</small>` : nothing}
+      </li>`
+    if (!law) return nothing
+    return html`<li style=${at}>
+        └─ <span class="k-st">${ROLES[law.role]}</span> ${sign(law.hasContent)} ${law.number}
+        ${law.title.slice(0, most)}${depth === 1 ? out(law.expired) : nothing}
+      </li>
+      ${depth === 1 ? childrenOf(law.number).map((child) => line(child, 2)) : nothing}`
+  }
+  return html`<section class="card">
+    <h2 class="card-header h6">🌳 Văn bản pháp luật đã đối chiếu (${used.length})</h2>
+    <ul class="card-body list-unstyled m-0 d-grid gap-1">
+      ${roots.map(
+        (root) =>
+          html`<li>
+              <span class="k-st info">${ROLES.match}</span> ${sign(root.hasContent)} <strong>${root.number}</strong>
+              ${cut(root.title, 55)}${out(root.expired)}${root.replacedBy ? ` → thay bởi ${root.replacedBy}` : nothing}
+            </li>
+            ${childrenOf(root.number).map((child) => line(child, 1))}`,
+      )}
+    </ul>
+  </section>`
+}
+
+export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
+  const section = missingVbSection()
+  if (!laws.length && section === nothing) return nothing
+  const { editLegalDoc, markAsExpired } = modules
+  const actions = (id: string) =>
+    id && !readOnly()
+      ? html`${
+          editLegalDoc
+            ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button>`
+            : nothing
+        }
+        ${
+          markAsExpired
+            ? html`<button
+                type="button"
+                class="btn btn-link"
+                @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
+              >
+                ❌ Hết HL
+              </button>`
+            : nothing
+        }`
+      : nothing
+  return html`<section class="card">
+    <h2 class="card-header h6">📝 Văn bản chưa có nội dung trong CSDL (${laws.length})</h2>
+    <div class="card-body pb-2">${section}</div>
+    ${
+      laws.length
+        ? html`<div class="k-scroll">
+            <table class="table k-table">
+              <thead>
+                <tr>
+                  <th>Số hiệu</th>
+                  <th>Tên văn bản</th>
+                  <th>Được viện dẫn bởi</th>
+                  <th class="no-print"><span class="visually-hidden">Thao tác</span></th>
+                </tr>
+              </thead>
+              <tbody>
+                ${laws.map(
+                  ({ number, title, referencedBy, id }) =>
+                    html`<tr>
+                      <td>${number}</td>
+                      <td class="k-wrap">${cut(title, 60)}</td>
+                      <td class="k-wrap">${referencedBy.join(', ')}</td>
+                      <td class="no-print">${actions(id)}</td>
+                    </tr>`,
+                )}
+              </tbody>
+            </table>
+          </div>`
+        : nothing
+    }
+  </section>`
+}

@@ -1,0 +1,94 @@
+// The tab of results: scores, laws, findings, and what can be done with them.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { empty } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { comparisonBanner } from '#kiemsoatvanban/cases/banner'
+import { canBeFiled } from '#kiemsoatvanban/cases/save'
+import { openCaseSaveDialog } from '#kiemsoatvanban/cases/save-dialog'
+import { page, readOnly } from '#kiemsoatvanban/page'
+import { showComplianceOverlay } from '#kiemsoatvanban/references/overlay'
+import type { Analysis } from '#records/assessments'
+import { STATUSES } from './core/words'
+import { shown, type Sources } from './display'
+import { exportExcel, exportPDF, printedAt } from './export'
+import { findingsTable, inconsistencyList } from './findings'
+import { expiredLaws, expiringLaws, lawsWithoutContent, lawTree } from './laws'
+
+const secondary = 'btn btn-outline-secondary'
+
+const buttons = () =>
+  html`<div class="k-bar no-print">
+    ${
+      canBeFiled && !readOnly()
+        ? html`<button type="button" class="btn btn-primary" id="btnSaveCase" @click=${openCaseSaveDialog}>
+            💾 Lưu vào hồ sơ
+          </button>`
+        : nothing
+    }
+    ${
+      page.extractedText
+        ? html`<button type="button" class=${secondary} @click=${showComplianceOverlay}>🖍️ Xem trên văn bản</button>`
+        : nothing
+    }
+    <span class="k-push"></span>
+    ${busyButton('📊 Xuất Excel', exportExcel, { look: secondary, busy: 'Đang xuất…' })}
+    <button type="button" class=${secondary} @click=${exportPDF}>🖨️ In / PDF</button>
+  </div>`
+
+const scores = ({ overallScore, externalScore, internalScore, items }: Analysis) =>
+  tiles([
+    { label: 'Điểm tổng thể', value: overallScore, unit: '/100' },
+    { label: 'Theo pháp luật', value: externalScore, unit: '/100' },
+    { label: 'Theo văn bản nội bộ', value: internalScore, unit: '/100' },
+    ...Object.entries(STATUSES).map(([status, { icon, word }]) => ({
+      label: `${icon} ${word}`,
+      value: items.filter((item) => item.status === status).length,
+    })),
+  ])
+
+const failedBatches = ({ _analysisBatchFail: fail }: Sources) =>
+  fail
+    ? html`<div class="alert alert-warning m-0" role="alert">
+        <strong>${fail.count}/${fail.all} đợt đối chiếu không thành công, kết quả chưa đầy đủ.</strong>
+        Chưa đối chiếu với: ${fail.labels.join('; ')}. Lý do: ${fail.error}
+      </div>`
+    : nothing
+
+export function view() {
+  const { analysis, sources } = shown
+  if (!analysis)
+    return html`<div class="card">
+      ${empty(
+        'Chưa có kết quả phân tích',
+        html`<div class="k-bar justify-content-center mt-2">
+          <button type="button" class="btn btn-primary" @click=${() => goTo('document')}>
+            📄 Mở văn bản để phân tích
+          </button>
+          <button type="button" class=${secondary} @click=${() => goTo('history')}>🕘 Xem kết quả đã lưu</button>
+        </div>`,
+        '📋',
+      )}
+    </div>`
+  const { fileName } = page.analysedDocument
+  return html`${buttons()} ${comparisonBanner()} ${scores(analysis)} ${sources ? failedBatches(sources) : nothing}
+    <section class="card">
+      <h2 class="card-header h6">📄 ${fileName || 'Kết quả phân tích'}</h2>
+      <div class="card-body k-lines">${analysis.summary || 'AI không viết tóm tắt.'}</div>
+    </section>
+    ${sources ? [expiredLaws(sources.expired), expiringLaws(sources.expiring)] : nothing}
+    <section class="card">
+      <h2 class="card-header h6">📋 Các mục đã kiểm tra (${analysis.items.length})</h2>
+      ${findingsTable(analysis.items)}
+    </section>
+    ${inconsistencyList(analysis.inconsistencies ?? [])}
+    ${sources ? [lawTree(sources.used, sources.noContent), lawsWithoutContent(sources.noContent)] : nothing}
+    ${
+      printedAt
+        ? html`<footer class="border-top text-end text-secondary small pt-1" id="printFooter">
+            Xuất từ Rud Edad Ire Vizi Dur Ev - ${printedAt}
+          </footer>`
+        : nothing
+    }`
+}
