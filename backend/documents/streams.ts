@@ -8,7 +8,7 @@ import { StoreError, type Change, type Commit, type Fields, type Query } from '.
 import type { Store, StoredDocument, Value, Write } from './contract'
 import { documentPath, relative } from './paths'
 import { compileQuery } from './query'
-import { timeText } from './values'
+import { parsePath, timeText } from './values'
 
 export type Message = Record<string, unknown>
 export type Send = (message: Message) => void
@@ -100,12 +100,23 @@ function namedFields(fields: Fields, root: string): Fields {
 
 const messages = new WeakMap<StoredDocument, { name: string }>()
 
+/** `paths`: names from the outside in; a map shows what is asked for of it. */
+function only(fields: Fields, paths: string[][]): Fields {
+  const shown: Fields = {}
+  for (const [name, value] of Object.entries(fields)) {
+    const inside = paths.filter(([first]) => first === name).map(([, ...rest]) => rest)
+    if (inside.some((rest) => !rest.length)) shown[name] = value
+    else if (inside.length && 'mapValue' in value)
+      shown[name] = { mapValue: { fields: only(value.mapValue.fields ?? {}, inside) } }
+  }
+  return shown
+}
+
 /** A query may ask for some fields of its results only. */
 function selected({ select }: Query['structuredQuery']) {
   const { fields } = (select ?? {}) as { fields?: { fieldPath: string }[] }
-  const names = new Set(fields?.map(({ fieldPath }) => fieldPath))
-  const some = (all: Fields) => Object.fromEntries(Object.entries(all).filter(([name]) => names.has(name)))
-  return (document: StoredDocument) => (fields ? { ...document, fields: some(document.fields) } : document)
+  const paths = fields?.map(({ fieldPath }) => parsePath(fieldPath))
+  return (document: StoredDocument) => (paths ? { ...document, fields: only(document.fields, paths) } : document)
 }
 
 /** The same object for everybody who is told of this version, so that its text is made once. */

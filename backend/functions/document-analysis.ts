@@ -13,21 +13,16 @@ scriptAnswers('kiemsoatvanban', ({ system, text = '', textShared = '' }) => {
   if (system !== BATCH_PROMPT) return undefined
   const shared = textShared || text
   const upload = shared.slice(shared.indexOf(UPLOAD_HEAD) + UPLOAD_HEAD.length, shared.indexOf(UPLOAD_END))
+  const lineWith = (number: string) => upload.split('\n').find((line) => line.includes(number))
   const items = [...text.matchAll(HEADINGS)].flatMap(([, title, number, mark = '']): Finding[] => {
+    const law = { source: 'csdl' as const, regulation: `${title} (${number})` }
+    const quote = lineWith(number!)
+    if (quote) return [{ ...law, status: 'pass', detail: `Số hiệu đúng với CSDL: ${quote}`, quote }]
     const old = /^THAY THẾ (\S+)/.exec(mark)?.[1]
-    const finding = { source: 'csdl' as const, regulation: `${title} (${number})` }
-    if (old && upload.includes(old) && !upload.includes(number!))
-      return [
-        {
-          ...finding,
-          status: 'fail',
-          detail: `Văn bản viện dẫn ${old}, đã được ${number} thay thế.`,
-          suggestion: `Viện dẫn ${number} thay cho ${old}.`,
-          quote: old,
-        },
-      ]
-    if (!upload.includes(number!)) return []
-    return [{ ...finding, status: 'pass', detail: `Văn bản viện dẫn đúng số hiệu ${number}.`, quote: number }]
+    const outdated = old && lineWith(old)
+    if (!outdated) return []
+    const detail = `${old} đã được ${number} thay thế: ${outdated}`
+    return [{ ...law, status: 'fail', detail, suggestion: `Viện dẫn ${number} thay cho ${old}.`, quote: outdated }]
   })
   const passed = items.filter(({ status }) => status === 'pass').length
   const overallScore = items.length ? Math.round((100 * passed) / items.length) : 0

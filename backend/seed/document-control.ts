@@ -27,6 +27,7 @@ const laws: Record<string, LegalDocument> = {
     summary: 'Quy định chi tiết một số điều và biện pháp thi hành Luật Đấu thầu về lựa chọn nhà thầu.',
     keywords: 'đấu thầu, mua sắm, nhà thầu',
     relatedDocs: [{ relation: 'huongdan', number: '22/2023/QH15', title: 'Luật Đấu thầu' }],
+    fullText: 'Điều 1. Nghị định này quy định chi tiết Luật Đấu thầu số 22/2023/QH15 về lựa chọn nhà thầu.',
   },
   'nd-24': {
     type: 'nghidinh',

@@ -14,8 +14,6 @@ declare module './modules' {
     switchViewerTab: (tab: string) => unknown
     /** Marks a citation in the pages of the PDF. */
     findInOriginalPdf: (text: string) => unknown
-    /** Opens the editor of a law. */
-    editLegalDoc: (id: string) => unknown
     /** `button`: the one pressed, in the row of the law. */
     markAsExpired: (id: string, button?: HTMLButtonElement) => unknown
     restoreDocStatusAndRefreshBanner: (id: string) => unknown

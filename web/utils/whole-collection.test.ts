@@ -24,6 +24,8 @@ test('gives the same as the SDK, and the same refusal', async () => {
     ])
   expect([(await between('Lô 2')).map(({ id }) => id), await between('Lô')]).toEqual([['VA1.12020'], []])
   expect(await readNewest(lots, 'whole', 1, ['text'])).toEqual([{ id: 'VA1.12020', data: { whole: 3, text: 'Lô 1' } }])
+  const [part] = await readNewest(lots, 'whole', 1, ['map.`a.b`', 'text.no'])
+  expect(part!.data).toEqual({ whole: 3, map: { 'a.b': {} } })
   await withBackend({ 'cansanluong_lo/b': {} }, { as: { status: 'resigned' } })
   await expect(readWhole(collection(db, 'cansanluong_lo'))).rejects.toThrow('403')
 })

@@ -19,7 +19,7 @@ beforeEach(() => {
 let stop = () => {}
 afterEach(() => {
   stop()
-  vi.useRealTimers()
+  vi.unstubAllGlobals()
   document.body.replaceChildren()
 })
 const said = () => document.getElementById('toasts')?.textContent ?? ''
@@ -91,15 +91,8 @@ test('laws go in batches, each with what the AI must know of it', () => {
 
 test('an overloaded AI is asked again after growing waits, another failure stays one', async () => {
   await withBackend()
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.spyOn(Math, 'random').mockReturnValue(0)
   const waits: number[] = []
-  const real = globalThis.setTimeout
-  vi.stubGlobal('setTimeout', (run: () => void, ms = 0) => {
-    if (ms >= 4000) waits.push(ms)
-    return real(run, ms)
-  })
-  const busy = new Set<string>()
   const asked: string[] = []
   vi.stubGlobal('fetch', async (_: unknown, { body }: { body: string }) => {
     const { text, textShared } = JSON.parse(body) as AiRequest
@@ -107,20 +100,16 @@ test('an overloaded AI is asked again after growing waits, another failure stays
     asked.push(number)
     expect(textShared).toBe('chung')
     if (number === '2') return Response.json({ success: false, error: 'khóa sai' })
-    if (!busy.has(number) && busy.add(number)) return Response.json({ success: false, error: 'RESOURCE_EXHAUSTED' })
+    if (asked.filter((one) => one === number).length <= (number === '1' ? 2 : 1))
+      return Response.json({ success: false, error: 'RESOURCE_EXHAUSTED' })
     return Response.json({ success: true, text: number })
   })
   const batches = ['1', '2', '3'].map((number) => ({ laws: [law(number)], label: number }))
   const entries = batches.map(({ label }) => ({ docs: [label] }))
-  const run = runBatches(batches, 'chung', entries, () => {})
-  await vi.waitFor(async () => {
-    await vi.advanceTimersByTimeAsync(4000)
-    expect(asked).toHaveLength(5)
-  })
-  const { answers, failed, firstError } = await run
+  const pause = async (ms: number) => waits.push(ms)
+  const { answers, failed, firstError } = await runBatches(batches, 'chung', entries, () => {}, pause)
   expect([answers, failed, firstError?.message]).toEqual([['1', null, '3'], ['2'], 'khóa sai'])
-  expect(waits).toEqual([4000, 4000])
-  vi.unstubAllGlobals()
+  expect(waits.sort((one, other) => one - other)).toEqual([4000, 4000, 8000])
 })
 
 const upload = 'Căn cứ Nghị định 24/2024/NĐ-CP về lựa chọn nhà thầu; phòng Hành chính trình mua 20 máy in.'

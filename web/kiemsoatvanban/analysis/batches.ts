@@ -20,6 +20,7 @@ export async function runBatches(
   shared: string,
   entries: readonly Batch[],
   progress: (finished: number) => void,
+  pause = (ms: number) => new Promise<unknown>((done) => setTimeout(done, ms)),
 ): Promise<BatchResults> {
   const results: BatchResults = { answers: batches.map(() => null), failed: [] }
   const failures: string[] = batches.map(() => '')
@@ -44,7 +45,7 @@ export async function runBatches(
           const wait = FIRST_WAIT * 2 ** attempt + Math.floor(Math.random() * 1000)
           const reason = (error as Error).message.slice(0, 120)
           console.warn(`[phan-tich] đợt ${at + 1} (${label}) thử lại sau ${Math.round(wait / 1000)} giây: ${reason}`)
-          await new Promise((done) => setTimeout(done, wait))
+          await pause(wait)
           continue
         }
         entries[at]!.status = 'error'

@@ -40,8 +40,8 @@ test('an expired law sends its replacement, or tells that this is missing', () =
     id: '214',
     referencedBy: ['24/2024/NĐ-CP (hết HL, cần VB thay thế)'],
   })
-  // In force until tomorrow: it goes itself. A replacement that somebody took out is none.
-  const { allLegalDocs, expiring } = select(upload, [{ ...old, expiredDate: '2026-06-16' }])
+  // In force until tomorrow: it goes itself, and alone. A replacement that somebody took out is none.
+  const { allLegalDocs, expiring } = select(upload, [{ ...old, expiredDate: '2026-06-16' }, replacement])
   expect([numbers(allLegalDocs), numbers(expiring)]).toEqual([['24'], ['24']])
   expect(select(upload, [{ ...old, replacedBy: '_cleared' }]).allLegalDocs).toMatchObject([
     { _expired: true, replacedBy: '' },

@@ -44,6 +44,7 @@ const points = (score: number | undefined) => `${score ?? '--'}/100`
 const cases = dataTable<CaseRow>({
   emptyIcon: '🗂️',
   emptyText: 'Chưa có hồ sơ nào',
+  onRowClick: ({ id }) => openCaseDetail(id),
   columns: [
     { key: 'caseName', header: 'Hồ sơ', bold: true, format: (name, { fileName }) => name || fileName || 'Không tên' },
     { key: 'status', header: 'Trạng thái', type: 'badge', badgeMap: STATUSES },
@@ -71,6 +72,7 @@ const cases = dataTable<CaseRow>({
 const analyses = dataTable<AnalysisRow>({
   emptyIcon: '📋',
   emptyText: 'Chưa có phân tích nào',
+  onRowClick: ({ id }) => loadLegacyItem(id),
   columns: [
     { key: 'fileName', header: 'Văn bản', bold: true },
     { key: 'score', header: 'Điểm', format: points },
@@ -156,7 +158,7 @@ function caseBody() {
   if (state === 'failed' || !record)
     return failure('Không tải được hồ sơ.', 'Kiểm tra mạng rồi thử lại.', () => void openCaseDetail(id))
   const { status, latestScore, createdByName, createdAt, approvedAt } = record
-  return html`<dl class="k-facts">
+  return html`<dl class="k-facts mb-3">
       <dt>Trạng thái</dt>
       <dd><span class=${LOOKS[status] ?? 'k-st'}>${STATUSES[status]?.label ?? status}</span></dd>
       <dt>Điểm mới nhất</dt>

@@ -7,19 +7,8 @@ import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { documentId } from '#utils/text'
+import { typeByNumber } from '#kiemsoatvanban/register/core/edit'
 import { matchLaw } from './core/citations'
-
-/** By the letters behind the year: "NĐ-CP" is a decree. */
-const CODES: [RegExp, string][] = [
-  [/TTLT/, 'thongtulientich'],
-  [/NĐ/, 'nghidinh'],
-  [/TT/, 'thongtu'],
-  [/NQ/, 'nghiquyet'],
-  [/QĐ/, 'quyetdinh'],
-  [/CT/, 'chithi'],
-  [/PL/, 'phaplenh'],
-]
-const typeOf = (number: string) => CODES.find(([code]) => code.test(number.toUpperCase()))?.[1] ?? 'luat'
 
 /** One of each law: citations that give a number which the register does not have. */
 export function missingFromRegister(references: readonly LegalReference[]) {
@@ -80,7 +69,7 @@ export async function addCited(references: readonly LegalReference[]) {
   let added = 0
   for (const one of references) {
     const number = findNumber(one.text)
-    const type = Object.hasOwn(DEFAULT_EXT_TYPES, one.type) ? one.type : typeOf(number)
+    const type = Object.hasOwn(DEFAULT_EXT_TYPES, one.type) ? one.type : typeByNumber(number)
     if (await addLaw({ type, number, title: one.text.replace(/\s+/g, ' ') })) added++
   }
   if (!added) showToast('Văn bản đã có trong CSDL', 'info')

@@ -46,7 +46,7 @@ export async function showComplianceOverlay() {
 
   const legend = document.createElement('div')
   legend.id = 'overlayLegend'
-  legend.className = 'k-bar align-items-center mb-2'
+  legend.className = 'k-bar align-items-center p-2'
   const placed = Object.values(counts).reduce((sum, count) => sum + count, 0)
   render(
     html`<strong>Đã đánh dấu ${placed}/${items.length} mục:</strong> ${Object.entries(STATUSES).map(
@@ -104,9 +104,7 @@ function explain(item: Finding, mark: Element) {
       <div class="k-lines">${convertDatesInText(detail)}</div>
       ${
         suggestion
-          ? html`<div class="alert alert-success m-0 k-lines">
-              <strong>Đề xuất:</strong> ${convertDatesInText(suggestion)}
-            </div>`
+          ? html`<div class="alert alert-success m-0"><strong>Đề xuất:</strong> ${convertDatesInText(suggestion)}</div>`
           : nothing
       }
       <div><button type="button" class="btn btn-outline-secondary" @click=${closeOverlayPopup}>Đóng</button></div>

@@ -6,6 +6,7 @@ import { findNumber } from '#kiemsoatvanban/core/document-number'
 import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { page, readOnly } from '#kiemsoatvanban/page'
+import type {} from '#kiemsoatvanban/register/list'
 import { modules } from '#utils/modules'
 import { addCited } from './add'
 

@@ -6,12 +6,13 @@ import { page } from '#kiemsoatvanban/page'
 import { highlightIssueInDoc, highlightRegulationInDoc } from '#kiemsoatvanban/references/highlight'
 import type { Finding, Inconsistency } from '#records/assessments'
 import { severityWord, sourceWord, STATUSES } from './core/words'
+import { printedAt } from './export'
 
 const PLACE = 'Bấm để xem vị trí trong văn bản'
-const plain = 'btn btn-link p-0 text-start'
+const plain = 'btn btn-link m-0 p-0 text-start text-wrap'
 
 const sourceBadge = ({ source }: Finding) =>
-  html`<span class=${source === 'internal' ? 'k-st info' : 'k-st'}>${sourceWord(source)}</span>`
+  html`<span class="small border rounded px-1 text-nowrap">${sourceWord(source)}</span>`
 
 function regulation({ regulation: named = '' }: Finding, at: number) {
   return page.extractedText && named
@@ -28,8 +29,8 @@ function regulation({ regulation: named = '' }: Finding, at: number) {
 
 function statusBadge({ status }: Finding, at: number) {
   const known = STATUSES[status ?? '']
-  if (!known) return html`<span class="k-st">${status}</span>`
-  const badge = html`<span class=${known.look}>${known.icon} ${known.word}</span>`
+  if (!known) return html`<strong>${status}</strong>`
+  const badge = html`<strong class="text-nowrap ${known.look}">${known.icon} ${known.word}</strong>`
   return status === 'fail' || status === 'warning'
     ? html`<button type="button" class=${plain} title=${PLACE} @click=${() => highlightIssueInDoc(at)}>
         ${badge}
@@ -51,12 +52,7 @@ function content({ status, quote = '', detail = '' }: Finding, at: number) {
           <small class="d-block text-secondary">📄 Nội dung file upload:</small>
           ${
             page.extractedText
-              ? html`<button
-                  type="button"
-                  class="${plain} text-wrap"
-                  title=${PLACE}
-                  @click=${() => highlightIssueInDoc(at)}
-                >
+              ? html`<button type="button" class=${plain} title=${PLACE} @click=${() => highlightIssueInDoc(at)}>
                   ${said}
                 </button>`
               : said
@@ -75,24 +71,24 @@ function content({ status, quote = '', detail = '' }: Finding, at: number) {
 
 const row = (item: Finding, at: number) =>
   html`<tr>
-    <td class="k-num">${at + 1}</td>
-    <td>${sourceBadge(item)}</td>
-    <td class="k-wrap">${regulation(item, at)}</td>
-    <td class="k-wrap">${item.article}</td>
-    <td>${statusBadge(item, at)}</td>
-    <td class="k-wrap">${content(item, at)}</td>
-    <td class="k-wrap k-lines">${convertDatesInText(item.suggestion ?? '')}</td>
+    <td class="k-num align-top">${at + 1}</td>
+    <td class="align-top">${sourceBadge(item)}</td>
+    <td class="align-top k-wrap" style="min-width:11rem">${regulation(item, at)}</td>
+    <td class="align-top k-wrap" style="min-width:7rem">${item.article}</td>
+    <td class="align-top">${statusBadge(item, at)}</td>
+    <td class="align-top k-wrap" style="min-width:22rem">${content(item, at)}</td>
+    <td class="align-top k-wrap k-lines" style="min-width:12rem">${convertDatesInText(item.suggestion ?? '')}</td>
   </tr>`
 
 const card = (item: Finding, at: number) =>
-  html`<li class="list-group-item d-grid gap-2">
-    <div class="d-flex flex-wrap gap-2 align-items-center">
+  html`<li class="list-group-item">
+    <div class="d-flex flex-wrap gap-2 align-items-center mb-2">
       <strong>${at + 1}.</strong> ${statusBadge(item, at)} ${sourceBadge(item)}
     </div>
     <div>
       ${regulation(item, at)} ${item.article ? html`<span class="text-secondary">${item.article}</span>` : nothing}
     </div>
-    <div>${content(item, at)}</div>
+    <div class="my-2">${content(item, at)}</div>
     ${
       item.suggestion
         ? html`<div class="k-lines"><strong>Đề xuất:</strong> ${convertDatesInText(item.suggestion)}</div>`
@@ -102,7 +98,8 @@ const card = (item: Finding, at: number) =>
 
 export function findingsTable(items: readonly Finding[]) {
   if (!items.length) return html`<div class="card-body">Không có mục nào cần nhận xét.</div>`
-  if (narrow.matches)
+  if (narrow.matches || printedAt)
+    // seven columns are too many for a phone and for paper
     return html`<ul class="list-group list-group-flush">
       ${items.map(card)}
     </ul>`

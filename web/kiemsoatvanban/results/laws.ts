@@ -1,20 +1,20 @@
 // The laws behind an analysis: those out of force or soon to be, the tree of those used, and those without a text.
 import { html, nothing } from 'lit-html'
 import type { ExpiringLaw, LawWithoutContent, UsedLaw } from '#kiemsoatvanban/analysis/core/select'
-import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
-import { page, readOnly } from '#kiemsoatvanban/page'
+import { readOnly } from '#kiemsoatvanban/page'
 import { missingVbSection } from '#kiemsoatvanban/references/missing'
+import { isOut } from '#kiemsoatvanban/register/core/law'
+import { lawByNumber } from '#kiemsoatvanban/register/documents'
+import { editLegalDoc } from '#kiemsoatvanban/register/editor'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { cut, timeLeft } from './core/words'
 
-const inRegister = (number: string) => page.legalDocsCache.find((law) => numberKey(law.number) === numberKey(number))
-
 /** Somebody has found out that it is in force after all. */
 const isRestored = ({ number }: ExpiringLaw) => {
-  const law = inRegister(number)
-  return !!law && !law.expiredDate && law.status !== 'expired' && law.status !== 'replaced'
+  const law = lawByNumber(number)
+  return !!law && !law.expiredDate && !isOut(law)
 }
 
 const lawCard = (law: ExpiringLaw, edge: string, said: unknown, replaced: string, button: unknown = nothing) =>
@@ -32,7 +32,7 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
     <h2 class="card-header h6">⛔ Văn bản đã hết hiệu lực (${left.length})</h2>
     <div class="card-body d-grid gap-2">
       ${left.map((law) => {
-        const id = inRegister(law.number)?.id
+        const id = lawByNumber(law.number)?.id
         return lawCard(
           law,
           'border-danger',
@@ -101,13 +101,14 @@ export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithout
     const at = `margin-left:${depth * 1.5}rem`
     if (lacking)
       return html`<li style=${at}>
-        └─ <span class="k-st warn">📝 Thiếu ND</span> ⚠️ ${lacking.number} ${lacking.title.slice(0, most)}
+        └─ <span class="small border rounded px-1 text-nowrap">📝 Thiếu ND</span> ⚠️ ${lacking.number}
+        ${lacking.title.slice(0, most)}
         ${depth === 1 ? html`<small class="text-secondary">(${lacking.referencedBy.join(', ')})</small>` : nothing}
       </li>`
     if (!law) return nothing
     return html`<li style=${at}>
-        └─ <span class="k-st">${ROLES[law.role]}</span> ${sign(law.hasContent)} ${law.number}
-        ${law.title.slice(0, most)}${depth === 1 ? out(law.expired) : nothing}
+        └─ <span class="small border rounded px-1 text-nowrap">${ROLES[law.role]}</span> ${sign(law.hasContent)}
+        ${law.number} ${law.title.slice(0, most)}${depth === 1 ? out(law.expired) : nothing}
       </li>
       ${depth === 1 ? childrenOf(law.number).map((child) => line(child, 2)) : nothing}`
   }
@@ -117,7 +118,8 @@ export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithout
       ${roots.map(
         (root) =>
           html`<li>
-              <span class="k-st info">${ROLES.match}</span> ${sign(root.hasContent)} <strong>${root.number}</strong>
+              <span class="small border rounded px-1 text-nowrap">${ROLES.match}</span> ${sign(root.hasContent)}
+              <strong>${root.number}</strong>
               ${cut(root.title, 55)}${out(root.expired)}${root.replacedBy ? ` → thay bởi ${root.replacedBy}` : nothing}
             </li>
             ${childrenOf(root.number).map((child) => line(child, 1))}`,
@@ -129,29 +131,24 @@ export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithout
 export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
   const section = missingVbSection()
   if (!laws.length && section === nothing) return nothing
-  const { editLegalDoc, markAsExpired } = modules
+  const { markAsExpired } = modules
   const actions = (id: string) =>
     id && !readOnly()
-      ? html`${
-          editLegalDoc
-            ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button>`
-            : nothing
-        }
-        ${
-          markAsExpired
-            ? html`<button
-                type="button"
-                class="btn btn-link"
-                @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
-              >
-                ❌ Hết HL
-              </button>`
-            : nothing
-        }`
+      ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button> ${
+            markAsExpired
+              ? html`<button
+                  type="button"
+                  class="btn btn-link"
+                  @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
+                >
+                  ❌ Hết HL
+                </button>`
+              : nothing
+          }`
       : nothing
   return html`<section class="card">
     <h2 class="card-header h6">📝 Văn bản chưa có nội dung trong CSDL (${laws.length})</h2>
-    <div class="card-body pb-2">${section}</div>
+    ${section === nothing ? nothing : html`<div class="card-body pb-2">${section}</div>`}
     ${
       laws.length
         ? html`<div class="k-scroll">

@@ -1,6 +1,7 @@
 // Which laws and internal documents go to the AI with a checked document, and which of them the register lacks.
 import { findNumber, findNumbers, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import type { LegalReference } from '#kiemsoatvanban/page'
+import { isOut } from '#kiemsoatvanban/register/core/law'
 import type { InternalDocument } from '#records/internal-documents'
 import { CLEARED, type LegalDocument } from '#records/legal-documents'
 import { isRelatedDomain } from './field-of-law'
@@ -88,7 +89,6 @@ const MOST_CITED = 8
 const DAY = /\d{4}-\d{2}-\d{2}/
 
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
-const isOut = ({ status }: LegalDocument) => status === 'expired' || status === 'replaced'
 const endOf = ({ expiredDate = '' }: LegalDocument) => DAY.exec(expiredDate)?.[0] ?? ''
 
 interface Wanted {
@@ -156,7 +156,7 @@ export function selectDocuments({ upload, references, register, internal, today 
       use(amendment, 'amendment', number)
       send(amendment, { priority: true, isAmendmentOf: number })
     }
-    if (!replacedBy) continue
+    if (!replacedBy || endOf(law) > today) continue // until its last day it holds itself
     const named = findNumber(replacedBy, 'words') || replacedBy
     const replacement = find(named)
     if (replacement?.fullText) {
@@ -232,13 +232,15 @@ export function selectDocuments({ upload, references, register, internal, today 
 
   const sent = new Set(allLegalDocs.map(({ number }) => numberKey(number)))
   const told = allLegalDocs.flatMap(({ isReplacementOf }) => (isReplacementOf ? [numberKey(isReplacementOf)] : []))
-  const isWorthAdding = ({ number }: LawWithoutContent) => {
+  const isWorthAdding = ({ number, referencedBy }: LawWithoutContent) => {
     if (sent.has(numberKey(number))) return false
     const law = find(number)
     if (!law) return true
     if (isOut(law) || known(law.replacedBy) || law.relatedDocs?.some(({ relation }) => relation === 'thaythet'))
       return false
-    return !hasEnded(law) && (!parent?.priority || isRelatedDomain(parent, law, text))
+    return (
+      !hasEnded(law) && (referencedBy.includes(THE_UPLOAD) || !parent?.priority || isRelatedDomain(parent, law, text))
+    )
   }
 
   const named = used.map((one) => find(one.number)!)

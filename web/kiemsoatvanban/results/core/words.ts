@@ -1,11 +1,11 @@
 // How findings and laws are worded, on the screen and in the workbook.
 import { daysBetween } from '#utils/dates'
 
-export const STATUSES: Record<string, { icon: string; word: string; look: string; edge: string }> = {
-  pass: { icon: '✅', word: 'Đạt', look: 'k-st ok', edge: 'success' },
-  fail: { icon: '❌', word: 'Vi phạm', look: 'k-st bad', edge: 'danger' },
-  warning: { icon: '⚠️', word: 'Cảnh báo', look: 'k-st warn', edge: 'warning' },
-  missing: { icon: '❓', word: 'Thiếu', look: 'k-st info', edge: 'primary' },
+export const STATUSES: Record<string, { icon: string; word: string; look: string }> = {
+  pass: { icon: '✅', word: 'Đạt', look: 'text-success' },
+  fail: { icon: '❌', word: 'Vi phạm', look: 'text-danger' },
+  warning: { icon: '⚠️', word: 'Cảnh báo', look: 'text-warning-emphasis' },
+  missing: { icon: '❓', word: 'Thiếu', look: 'text-primary' },
 }
 export const statusWord = (status = '') => STATUSES[status]?.word ?? status
 
