@@ -15,6 +15,23 @@ export const CHANGEABLE: readonly string[] = [TT_CHO_KY, 'Chờ LĐĐV']
 /** Signs of an order's code: none that is taken for another when it is read from paper. */
 export const KY_TU_MA = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
+/** Words of signed letters that mean the same in a product's name. */
+export const DONG_NGHIA: Record<string, string> = {
+  viết: 'bút',
+  '70g': '70gsm',
+  '80g': '80gsm',
+  file: 'bìa',
+  ghim: 'kim',
+  photocopy: 'photo',
+  pen: 'bút',
+}
+/** The least likeness, from 0 to 1, at which a product is suggested for a line of a letter. */
+export const NGUONG_GOI_Y = 0.4
+/** Names with different colours are hardly the same product. */
+export const MAU_SAC = ['xanh', 'đỏ', 'đen', 'vàng', 'trắng', 'tím', 'hồng', 'cam', 'nâu', 'xám']
+/** The largest file of a signed letter. */
+export const TEP_TOI_DA = 15 * 1024 * 1024
+
 /** Product groups, with their signs on the cards. */
 export const NHOM_SP: Record<string, string> = {
   'Văn phòng': '📝',

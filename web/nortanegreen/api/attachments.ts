@@ -2,6 +2,7 @@
 import { CARBON_FILES, type EvidenceFile } from '#records/carbon'
 import type { CarbonStore } from '#nortanegreen/store/store'
 import { chooseFiles, uploadFile } from '#utils/attachments'
+import { sha256 } from '#utils/digest'
 import { fileAt, getBytes, getMetadata } from '#utils/files'
 import { callFunction } from '#utils/functions'
 import { saveFile } from '#utils/save-file'
@@ -11,11 +12,6 @@ const MB = 1024 * 1024
 const LARGEST = 50 * MB
 /** A larger file is no preview any more. */
 const LARGEST_SHOWN = 20 * MB
-
-export async function sha256(content: Blob) {
-  const digest = await crypto.subtle.digest('SHA-256', await content.arrayBuffer())
-  return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('')
-}
 
 const isMissing = (error: unknown) => (error as { code?: string }).code === 'storage/object-not-found'
 /** A failed question is no "no". */

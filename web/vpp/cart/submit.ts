@@ -3,12 +3,12 @@ import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'
-import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { TT_CHO_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
-import { taoMaDK } from '#vpp/core/order-code'
 import { closedNow } from '#vpp/core/ordering-window'
+import { freeCode } from '#vpp/orders/free-code'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allSessions, cart, me, refill, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -19,15 +19,6 @@ export const ordering = { sessionId: '', sending: false }
 
 /** An order whose answer got lost is the same one when it is sent again. */
 let draft: { id: string; sessionId: string } | undefined
-
-/** By its code the signed letter finds the order: no other may have it. */
-async function freeCode() {
-  for (;;) {
-    const code = taoMaDK()
-    const { empty } = await getDocsFromServer(query(collection(db, SUPPLY_ORDERS), where('maDK', '==', code), limit(1)))
-    if (empty) return code
-  }
-}
 
 async function store(): Promise<SupplyOrder> {
   const { sessionId } = ordering

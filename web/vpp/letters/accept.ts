@@ -1,0 +1,116 @@
+// A checked letter is accepted: the waiting order takes its lines, or it becomes an order of its own.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { publish } from '#utils/modules'
+import { fold } from '#utils/text'
+import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import { calculateItemChanges, countOf } from '#vpp/core/lines'
+import { freeCode } from '#vpp/orders/free-code'
+import { historyEntry } from '#vpp/orders/history'
+import { shortId, takeStep } from '#vpp/orders/steps'
+import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/page'
+import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
+
+/** One line for each product; what the clerk dropped stays out. */
+export function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
+  const lines = new Map<string, OrderLine>()
+  for (const { productId, ten, dvt, sl, bo } of dong) {
+    if (bo || !productId) continue
+    const product = allProducts.find(({ id }) => id === productId)
+    const line = lines.get(productId) ?? {
+      productId,
+      name: product?.name ?? ten,
+      unit: product?.unit || dvt,
+      quantity: 0,
+    }
+    line.quantity += sl
+    lines.set(productId, line)
+  }
+  return [...lines.values()]
+}
+
+function signedLetter({ kq, ten, model }: Letter) {
+  const { so_van_ban: so, ngay_van_ban: ngay, trich_yeu: trichYeu, ky_han: kyHan, nguoi_lap: nguoiLap } = kq!
+  const { id: nhanBoi, name: nhanBoiTen } = me()
+  const { nguoi_ky: nguoiKy, mat_hang: matHang, don_vi: donVi } = kq!
+  const read = { so, ngay, trichYeu, kyHan, nguoiLap, nguoiKy, donVi, matHang }
+  return { ...read, tep: ten, model, nhanLuc: new Date().toISOString(), nhanBoi, nhanBoiTen }
+}
+
+/** Who drew the letter up, when only one colleague of the department has that name. */
+function requesterOf({ kq, donVi }: Letter) {
+  const name = kq!.nguoi_lap
+  const found = allPersonnel.filter((one) => one.department === donVi && fold(one.name) === fold(name))
+  return { requesterId: found.length === 1 ? found[0]!.id : '', requesterName: found[0]?.name ?? name }
+}
+
+async function store(letter: Letter) {
+  const { donVi, hash, kq, donKhop, newId } = letter
+  const items = acceptedLines(letter)
+  const departmentId = allDepartments.find(({ name }) => name === donVi)?.id
+  const taken = {
+    status: TT_SAU_KY,
+    items,
+    itemCount: countOf(items),
+    department: donVi,
+    ...(departmentId && { departmentId }),
+    vbHash: hash,
+    vbSo: kq!.so_van_ban,
+    vanBanKy: signedLetter(letter),
+  }
+  const entry = (stored?: SupplyOrder) =>
+    historyEntry('approved', {
+      level: 'Văn thư',
+      notes: `Nhận văn bản đã ký${kq!.so_van_ban ? ` số ${kq!.so_van_ban}` : ''}`,
+      changes: stored ? calculateItemChanges(stored.items, items) : null,
+      oldStatus: stored?.status ?? '',
+      newStatus: TT_SAU_KY,
+    })
+  if (donKhop !== 'moi') {
+    let code = ''
+    await takeStep(donKhop, (stored) => {
+      if (!TT_CHO_VAN_BAN.includes(stored.status)) return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
+      code = stored.maDK || shortId(stored)
+      return { ...taken, history: arrayUnion(entry(stored)) }
+    })
+    return code
+  }
+  const { id: sessionId = '', name: sessionName = '' } = chosenSession() ?? {}
+  const maDK = await freeCode(kq!.ma_dk)
+  const place = doc(db, SUPPLY_ORDERS, newId)
+  const now = serverTimestamp()
+  await runTransaction(db, async (transaction) => {
+    // An answer may have got lost on the way.
+    if ((await transaction.get(place)).exists()) return
+    const about = { sessionId, sessionName, ...requesterOf(letter), requesterEmail: '', maDK }
+    transaction.set(place, { ...about, ...taken, history: [entry()], createdAt: now, updatedAt: now })
+  })
+  return maDK
+}
+
+export async function vbXacNhan(position: number) {
+  const letter = letters[position]
+  if (!letter || !isReady(letter)) return
+  letter.trangThai = 'luu'
+  redraw()
+  try {
+    await findDuplicates(letter)
+    letter.trangThai = 'xong'
+    tinhLai(letter)
+    if (!isReady(letter)) return showToast('warning', 'Văn bản này vừa được nhận ở máy khác')
+    letter.trangThai = 'luu'
+    letter.maDon = await store(letter)
+    letter.trangThai = 'da-nhan'
+    showToast('success', `Đã nhận văn bản — đơn ${letter.maDon}`)
+  } catch (error) {
+    console.error('[VPP]', error)
+    letter.trangThai = 'xong'
+    showToast('error', `Lỗi nhận văn bản: ${reasonOf(error)}`)
+  }
+  await vbTaiDonCho()
+  matchAgain()
+}
+
+publish({ vbXacNhan })

@@ -1,0 +1,75 @@
+// A line of a letter that the catalogue lacks becomes a product there, and is chosen for the line.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { openDialog, reasonOf } from '#components/dialog'
+import { typed } from '#components/screens'
+import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
+import { newCode } from '#utils/codes'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { NHOM_SP } from '#vpp/constants'
+import { allProducts, showToast } from '#vpp/page'
+import { loadProducts } from '#vpp/products/products'
+import { letters, vbGoiY } from './batch'
+import { khoaTen } from './core/matching'
+
+export function vbThemSP(letter: number, line: number) {
+  const one = letters[letter]?.dong[line]
+  if (!one) return
+  const id = newCode()
+  openDialog({
+    id: 'vbSanPhamMoi',
+    title: '📦 Thêm sản phẩm vào danh mục',
+    cancel: 'Huỷ',
+    body: () =>
+      html`<p>Văn bản ghi: <b>${one.ten}</b>${one.dvt ? ` (${one.dvt})` : ''}</p>
+        <label class="form-label k-req" for="vbTenSP">Tên sản phẩm (sửa gọn lại nếu cần)</label>
+        <input class="form-control mb-2" id="vbTenSP" autofocus .defaultValue=${one.ten} />
+        <label class="form-label k-req" for="vbDvtSP">Đơn vị tính</label>
+        <input class="form-control mb-2" id="vbDvtSP" .defaultValue=${one.dvt} />
+        <label class="form-label" for="vbNhomSP">Nhóm</label>
+        <select class="form-select" id="vbNhomSP">
+          ${choices(Object.keys(NHOM_SP))}
+        </select>`,
+    save: { label: '💾 Lưu & chọn cho dòng này', run: () => vbLuuSP(letter, line, id) },
+  })
+}
+
+/** False: the dialog stays open. */
+async function vbLuuSP(letter: number, line: number, id: string) {
+  const [name, unit] = [typed('vbTenSP'), typed('vbDvtSP')]
+  if (!name || !unit) {
+    showToast('warning', 'Điền tên và đơn vị tính')
+    return false
+  }
+  const same = allProducts.find((one) => khoaTen(one.name) === khoaTen(name))
+  if (same) {
+    vbGoiY(letter, line, same.id)
+    showToast('info', `"${same.name}" đã có trong danh mục — đã chọn cho dòng này`)
+    return true
+  }
+  const product: Omit<SupplyProduct, 'id'> = {
+    name,
+    unit,
+    category: typed('vbNhomSP') || 'Văn phòng',
+    status: 'active',
+    imageUrl: '',
+  }
+  try {
+    const now = serverTimestamp()
+    await setDoc(doc(db, SUPPLY_PRODUCTS, id), { ...product, createdAt: now, updatedAt: now })
+  } catch (error) {
+    console.error('[VPP]', error)
+    const refused = (error as { code?: string }).code === 'permission-denied'
+    const why = refused ? 'tài khoản chưa có quyền Văn thư/Admin app VPP' : reasonOf(error)
+    showToast('error', `Lỗi thêm sản phẩm: ${why}`)
+    return false
+  }
+  await loadProducts()
+  if (!allProducts.some((one) => one.id === id)) allProducts.push({ ...product, id })
+  vbGoiY(letter, line, id)
+  showToast('success', `Đã thêm "${name}" vào danh mục và chọn cho dòng này`)
+  return true
+}
+
+publish({ vbThemSP })

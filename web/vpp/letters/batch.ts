@@ -1,0 +1,293 @@
+// The signed letters that the clerk has dropped: read by the AI one after another, matched, checked, corrected.
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { askAi } from '#utils/ai-gateway'
+import { fileToBase64 } from '#utils/base64'
+import { newCode } from '#utils/codes'
+import { dayOf } from '#utils/dates'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { sha256 } from '#utils/digest'
+import { publish } from '#utils/modules'
+import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
+import { outsideId } from '#vpp/core/lines'
+import { newestFirst, readOrders, shortId } from '#vpp/orders/steps'
+import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
+import { canhBaoVanBan, type Check } from './core/checks'
+import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
+import { chuanHoaKetQuaAI, docNgayVN, jsonInText, LOI_DAN_AI_VPP, type Reading } from './core/reading'
+
+export interface Line extends LetterLine {
+  dvt: string
+  ghiChu: string
+  /** How the product was found: also "chon-tay" by the clerk, "ngoai" outside the catalogue. */
+  cach: '' | 'goi-khac' | 'trung-ten' | 'chon-tay' | 'ngoai'
+  goiY: { id: string; diem: number }[]
+  /** Dropped by the clerk. */
+  bo: boolean
+}
+
+export type State = 'cho' | 'doc' | 'xong' | 'loi' | 'luu' | 'da-nhan' | 'bo'
+
+export interface Letter {
+  /** Of the order that it becomes when none waits for it: sent twice it is stored once. */
+  newId: string
+  file: File
+  ten: string
+  /** For the preview. */
+  url: string
+  trangThai: State
+  hash: string
+  kq?: Reading
+  model: string
+  /** Name of the department, '' when none was found. */
+  donVi: string
+  dong: Line[]
+  trungTep: string
+  trungSo: string
+  trungMa: string
+  /** Orders of the same year with the letter's number: departments number their letters themselves. */
+  cungSo: SupplyOrder[]
+  /** Id of the waiting order, or "moi". */
+  donKhop: string
+  khopTheo: '' | 'ma' | 'phong'
+  soSanh: Comparison | null
+  canhBao: Check[]
+  loi: string
+  /** Code of the order that it was accepted into. */
+  maDon: string
+}
+
+export const letters: Letter[] = []
+/** The orders that wait for their signed letter, newest first. */
+export const waiting: SupplyOrder[] = []
+export const intake = { session: '', waitingRead: false, problem: '' }
+
+export const chosenSession = () => allSessions.find(({ id }) => id === intake.session)
+
+export async function vbTaiDonCho() {
+  try {
+    const found = await readOrders(query(collection(db, SUPPLY_ORDERS), where('status', 'in', TT_CHO_VAN_BAN)))
+    refill(waiting, found.sort(newestFirst))
+    Object.assign(intake, { waitingRead: true, problem: '' })
+  } catch (error) {
+    console.error('[VPP] tải đơn chờ văn bản:', error)
+    intake.problem = reasonOf(error)
+  }
+  redraw()
+}
+
+// ---- files
+
+/** A drawing with scripts in it (SVG) is no scan. */
+const isReadable = ({ name, type }: File) => /pdf|image\/(?!svg)/i.test(type) || /\.pdf$/i.test(name)
+/** Opened beside the page it runs with the page's rights: whatever is no picture is shown as a PDF. */
+const shownAs = (file: File) => (file.type.startsWith('image/') ? file : new Blob([file], { type: 'application/pdf' }))
+
+export function themTep(files: readonly File[]) {
+  if (!intake.session) return showToast('warning', 'Chọn đợt đăng ký trước khi tải văn bản')
+  for (const file of files) {
+    if (!isReadable(file)) showToast('warning', `${file.name}: chỉ nhận PDF hoặc ảnh`)
+    else if (file.size > TEP_TOI_DA) showToast('warning', `${file.name}: tệp quá 15 MB`)
+    else letters.push(newLetter(file))
+  }
+  redraw()
+  void docHangDoi()
+}
+
+const newLetter = (file: File): Letter => ({
+  newId: newCode(),
+  file,
+  ten: file.name,
+  url: URL.createObjectURL(shownAs(file)),
+  trangThai: 'cho',
+  hash: '',
+  model: '',
+  donVi: '',
+  dong: [],
+  trungTep: '',
+  trungSo: '',
+  trungMa: '',
+  cungSo: [],
+  donKhop: 'moi',
+  khopTheo: '',
+  soSanh: null,
+  canhBao: [],
+  loi: '',
+  maDon: '',
+})
+
+const AT_ONCE = 2
+let readers = 0
+
+async function docHangDoi(): Promise<void> {
+  const next = letters.find(({ trangThai }) => trangThai === 'cho')
+  if (!next || readers >= AT_ONCE) return
+  readers++
+  void docHangDoi()
+  await docMot(next)
+  readers--
+  return docHangDoi()
+}
+
+// ---- reading
+
+async function docMot(letter: Letter) {
+  letter.trangThai = 'doc'
+  redraw()
+  try {
+    const { file } = letter
+    letter.hash = await sha256(file)
+    const answer = await askAi({
+      app: 'vpp',
+      system: LOI_DAN_AI_VPP,
+      text: 'Đọc văn bản đính kèm, trả về JSON đúng mẫu.',
+      files: [{ base64: await fileToBase64(file), mimeType: file.type || 'application/pdf' }],
+      json: true,
+      maxOutputTokens: 16_000,
+      thinkingBudget: 1024,
+    })
+    const kq = chuanHoaKetQuaAI(jsonInText(answer))
+    const donVi = khopDonVi(kq.don_vi, allDepartments)?.name ?? ''
+    const dong = kq.mat_hang.map((one): Line => ({ ...one, ...khopSanPham(one.ten, allProducts), bo: false }))
+    Object.assign(letter, { kq, model: answer.model ?? '', donVi, dong })
+    await findDuplicates(letter)
+    matchOrder(letter)
+    if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'xong'
+  } catch (error) {
+    console.error('[VPP] đọc văn bản:', error)
+    if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'loi'
+    letter.loi = reasonOf(error)
+  }
+  tinhLai(letter)
+}
+
+const codeOf = (order?: SupplyOrder) => (order ? order.maDK || shortId(order) : '')
+const yearOf = ({ vanBanKy, createdAt }: SupplyOrder) =>
+  (docNgayVN(String(vanBanKy?.ngay ?? '')) || dayOf(createdAt)).slice(0, 4)
+
+/** Asked again right before the acceptance: another clerk may have been faster. */
+export async function findDuplicates(letter: Letter) {
+  const { hash, kq } = letter
+  const holding = async (field: string, value = '') => {
+    if (!value) return []
+    const { docs } = await getDocsFromServer(query(collection(db, SUPPLY_ORDERS), where(field, '==', value)))
+    return docs
+      .map((one) => ({ ...(one.data() as SupplyOrder), id: one.id }))
+      .filter(({ status }) => status !== 'Đã hủy')
+  }
+  const [files, numbers, codes] = await Promise.all([
+    holding('vbHash', hash),
+    holding('vbSo', kq?.so_van_ban),
+    holding('maDK', kq?.ma_dk),
+  ])
+  const earlier = letters.slice(0, letters.indexOf(letter))
+  const inBatch = earlier.some((one) => one.hash === hash) ? 'trong lô này' : ''
+  letter.trungTep = codeOf(files[0]) || inBatch
+  letter.trungMa = codeOf(codes.find(({ vanBanKy }) => vanBanKy))
+  const year = (docNgayVN(kq?.ngay_van_ban ?? '') || dayOf(new Date())).slice(0, 4)
+  letter.cungSo = numbers.filter((order) => yearOf(order) === year)
+}
+
+/** By its code; else the one order that waits for the letter's department. */
+function matchOrder(letter: Letter, byCode = true) {
+  const { kq } = letter
+  const coded = byCode && kq?.ma_dk ? waiting.find(({ maDK }) => maDK === kq.ma_dk) : undefined
+  const ofDepartment = waiting.filter(({ department }) => department === letter.donVi)
+  if (coded) {
+    Object.assign(letter, { donKhop: coded.id, khopTheo: 'ma', donVi: letter.donVi || coded.department })
+  } else if (ofDepartment.length === 1) {
+    Object.assign(letter, { donKhop: ofDepartment[0]!.id, khopTheo: 'phong' })
+  } else Object.assign(letter, { donKhop: 'moi', khopTheo: '' })
+}
+
+/** What follows from the letter as it stands, after every change to it. */
+export function tinhLai(letter: Letter) {
+  const { kq, dong, donKhop } = letter
+  const order = waiting.find(({ id }) => id === donKhop)
+  if (kq) {
+    letter.trungSo = codeOf(letter.cungSo.find(({ department }) => department === letter.donVi))
+    letter.soSanh = order
+      ? soVoiDon(
+          dong.filter(({ productId, bo }) => productId && !bo),
+          order.items,
+        )
+      : null
+    letter.canhBao = canhBaoVanBan({ ...letter, kq }, chosenSession())
+    const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
+    if (kq.ma_dk && !waiting.some(({ maDK }) => maDK === kq.ma_dk))
+      tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
+    if (letter.khopTheo === 'phong')
+      tell('Văn bản không có mã đăng ký — app ghép với đơn đang chờ DUY NHẤT của đơn vị này, kiểm lại')
+  }
+  redraw()
+}
+
+/** The list of waiting orders has changed: letters on orders that no longer wait look for another. */
+export function matchAgain() {
+  for (const letter of letters)
+    if (letter.trangThai === 'xong') {
+      if (letter.donKhop !== 'moi' && !waiting.some(({ id }) => id === letter.donKhop)) matchOrder(letter)
+      tinhLai(letter)
+    }
+}
+
+export const isReady = ({ trangThai, canhBao }: Letter) =>
+  trangThai === 'xong' && !canhBao.some(({ muc }) => muc === 'chan')
+
+// ---- what the clerk does; letters and lines by their positions
+
+const at = (letter: number, line: number) => letters[letter]?.dong[line]
+
+function change(letter: number, line: number, values: Partial<Line>) {
+  const one = at(letter, line)
+  if (!one) return
+  Object.assign(one, values)
+  tinhLai(letters[letter]!)
+}
+
+export function vbDocLai(letter: number) {
+  Object.assign(letters[letter]!, { trangThai: 'cho', loi: '' })
+  redraw()
+  void docHangDoi()
+}
+
+export function vbBo(letter: number) {
+  const one = letters[letter]!
+  one.trangThai = 'bo'
+  URL.revokeObjectURL(one.url)
+  redraw()
+}
+
+export function vbChonSP(letter: number, line: number, name: string) {
+  const typed = name.trim()
+  if (!typed) return change(letter, line, { productId: null, cach: '' })
+  const product =
+    allProducts.find((one) => one.name === typed) ?? allProducts.find((one) => khoaTen(one.name) === khoaTen(typed))
+  if (product) return change(letter, line, { productId: product.id, cach: 'chon-tay' })
+  showToast('warning', `Không có "${typed}" trong danh mục — chọn từ danh sách gợi ý, hoặc bấm "Ngoài danh mục"`)
+  redraw()
+}
+
+export const vbGoiY = (letter: number, line: number, productId: string) =>
+  change(letter, line, { productId, cach: 'chon-tay' })
+export const vbNgoai = (letter: number, line: number) =>
+  change(letter, line, { productId: outsideId(at(letter, line)?.ten ?? ''), cach: 'ngoai' })
+export const vbBoDong = (letter: number, line: number) => change(letter, line, { bo: !at(letter, line)?.bo })
+export const vbSL = (letter: number, line: number, quantity: string | number) =>
+  change(letter, line, { sl: Number(quantity) || 0 })
+
+export function vbDonVi(position: number, name: string) {
+  const letter = letters[position]!
+  letter.donVi = name
+  if (letter.khopTheo !== 'ma') matchOrder(letter, false)
+  tinhLai(letter)
+}
+
+export function vbDon(position: number, order: string) {
+  const letter = letters[position]!
+  Object.assign(letter, { donKhop: order, khopTheo: '' })
+  tinhLai(letter)
+}
+
+publish({ vbTaiDonCho, vbDocLai, vbBo, vbChonSP, vbGoiY, vbNgoai, vbBoDong, vbSL, vbDonVi, vbDon })

@@ -1,0 +1,233 @@
+// One letter of the batch: the paper at the left, what was read from it at the right.
+import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { TT_SAU_KY } from '#vpp/constants'
+import { allProducts } from '#vpp/page'
+import { departmentNames } from '#vpp/people'
+import { vbXacNhan } from './accept'
+import { vbThemSP } from './add-product'
+import {
+  isReady,
+  type Letter,
+  letters,
+  type Line,
+  vbBo,
+  vbBoDong,
+  vbChonSP,
+  vbDocLai,
+  vbDon,
+  vbDonVi,
+  vbGoiY,
+  vbNgoai,
+  vbSL,
+  waiting,
+} from './batch'
+
+const value = (event: Event) => (event.target as HTMLInputElement).value
+
+function tag(letter: Letter) {
+  const look = (kind: string, text: string) => html`<span class=${kind}>${text}</span>`
+  switch (letter.trangThai) {
+    case 'cho':
+      return look('badge text-bg-light border', '⏳ Chờ đọc')
+    case 'doc':
+      return look('badge text-bg-light border', '🤖 AI đang đọc…')
+    case 'xong':
+      return isReady(letter)
+        ? look('badge text-bg-light border border-success', '✅ Sẵn sàng xác nhận')
+        : look('k-st warn', 'Cần xử lý')
+    case 'loi':
+      return look('badge text-bg-light border border-danger', '❌ Lỗi đọc')
+    case 'luu':
+      return look('badge text-bg-light border', '💾 Đang lưu…')
+    default:
+      return look('k-st ok', 'Đã nhận')
+  }
+}
+
+const preview = ({ file, url }: Letter) =>
+  file.type.startsWith('image/')
+    ? html`<img src=${url} alt="Văn bản" class="w-100 border rounded" />`
+    : html`<iframe
+        src="${url}#view=FitH"
+        title="Văn bản"
+        class="w-100 border rounded d-none d-lg-block"
+        style="height:min(70vh,34rem)"
+      ></iframe>`
+
+const chip = (label: unknown, press: () => unknown, on = false) =>
+  html`<button
+    type="button"
+    class=${on ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
+    aria-pressed=${on}
+    @click=${press}
+  >
+    ${label}
+  </button>`
+
+function lineRow(letter: number, line: Line, at: number) {
+  const { ten, dvt, sl, ghiChu, productId, cach, goiY, bo } = line
+  const product = allProducts.find(({ id }) => id === productId)
+  const outside = cach === 'ngoai'
+  const look = bo ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
+  return html`<tr class=${look}>
+    <td class="k-wrap">
+      <strong>${ten}</strong>${dvt ? ` (${dvt})` : ''}
+      ${ghiChu ? html`<div class="text-secondary">${ghiChu}</div>` : nothing}
+    </td>
+    <td>
+      <input
+        class="form-control form-control-sm k-num"
+        type="number"
+        min="1"
+        step="1"
+        style="width:5.5rem"
+        aria-label="Số lượng ${ten}"
+        .value=${live(String(sl))}
+        ?disabled=${bo}
+        @change=${(event: Event) => vbSL(letter, at, value(event))}
+      />
+    </td>
+    <td style="min-width:16rem">
+      <input
+        class="form-control form-control-sm"
+        list="vbSanPham"
+        aria-label="Sản phẩm cho ${ten}"
+        placeholder=${outside ? 'Ngoài danh mục' : 'Chọn sản phẩm…'}
+        .value=${live(product?.name ?? '')}
+        ?disabled=${bo}
+        @change=${(event: Event) => vbChonSP(letter, at, value(event))}
+      />
+      <div class="d-flex flex-wrap gap-1 mt-1">
+        ${
+          bo || productId
+            ? nothing
+            : goiY.map(({ id, diem }) =>
+                chip(`${allProducts.find((one) => one.id === id)?.name ?? id} ${diem.toFixed(2)}`, () =>
+                  vbGoiY(letter, at, id),
+                ),
+              )
+        }
+        ${
+          bo || product
+            ? nothing
+            : [
+                chip('Ngoài danh mục', () => vbNgoai(letter, at), outside),
+                chip('➕ Thêm vào danh mục', () => vbThemSP(letter, at)),
+              ]
+        }
+        ${chip(bo ? 'Lấy lại dòng' : 'Bỏ dòng', () => vbBoDong(letter, at))}
+      </div>
+    </td>
+  </tr>`
+}
+
+const orderChoices = () => [
+  ...waiting.map(({ id, maDK, department, requesterName, items }) => ({
+    value: id,
+    label: `${maDK || '—'} · ${department} · ${requesterName} · ${items.length} món`,
+  })),
+  { value: 'moi', label: 'Không có đơn chờ: tạo đơn mới từ văn bản' },
+]
+
+export function veNoiDung(letter: Letter, at: number) {
+  const { donVi, donKhop, dong, canhBao } = letter
+  const kq = letter.kq!
+  const signers = kq.nguoi_ky.map(
+    ({ chuc_danh, ho_ten, co_chu_ky }) => `${chuc_danh} ${ho_ten}${co_chu_ky ? '' : ' (chưa ký)'}`,
+  )
+  const facts: [string, string][] = [
+    ['Mã đăng ký', kq.ma_dk],
+    ['Số văn bản', kq.so_van_ban],
+    ['Ngày', kq.ngay_van_ban],
+    ['Trích yếu', kq.trich_yeu],
+    ['Kỳ hạn', kq.ky_han],
+    ['Người lập', kq.nguoi_lap],
+    ['Người ký', signers.join('; ')],
+    ['AI ghi chú', kq.ghi_chu_ai],
+  ]
+  return html`<dl class="k-facts mb-2">
+      ${facts
+        .filter(([, text]) => text)
+        .map(
+          ([name, text]) =>
+            html`<dt>${name}</dt>
+              <dd>${text}</dd>`,
+        )}
+    </dl>
+    ${canhBao.map(
+      ({ muc, text }) =>
+        html`<div class=${muc === 'chan' ? 'alert alert-danger p-2 mb-1' : 'alert alert-warning p-2 mb-1'}>
+          ${muc === 'chan' ? '⛔' : 'ℹ️'} ${text}
+        </div>`,
+    )}
+    <div class="k-bar my-2">
+      <select
+        class="form-select w-auto mw-100"
+        aria-label="Đơn vị"
+        @change=${(event: Event) => vbDonVi(at, value(event))}
+      >
+        ${choices([...new Set([...departmentNames(), ...(donVi ? [donVi] : [])])], donVi, '-- Chọn đơn vị --')}
+      </select>
+      <select
+        class="form-select w-auto mw-100"
+        aria-label="Đơn đăng ký"
+        @change=${(event: Event) => vbDon(at, value(event))}
+      >
+        ${choices(orderChoices(), donKhop)}
+      </select>
+    </div>
+    <div class="k-scroll">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            <th>Văn bản ghi</th>
+            <th>Số lượng</th>
+            <th>Sản phẩm</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${dong.map((line, number) => lineRow(at, line, number))}
+        </tbody>
+      </table>
+    </div>
+    <div class="k-bar mt-2">
+      ${busyButton('✅ Xác nhận nhận văn bản', () => vbXacNhan(at), { disabled: !isReady(letter) })}
+      <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
+    </div>`
+}
+
+function state(letter: Letter, at: number) {
+  const { trangThai, loi, maDon, donVi, dong } = letter
+  if (trangThai === 'loi')
+    return html`<div class="alert alert-danger">${loi}</div>
+      <div class="k-bar">
+        <button type="button" class="btn btn-primary" @click=${() => vbDocLai(at)}>🔄 Đọc lại</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
+      </div>`
+  if (trangThai === 'cho' || trangThai === 'doc')
+    return html`<p role="status">
+      <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> AI đang đọc văn bản (5–15 giây)…
+    </p>`
+  if (trangThai === 'da-nhan')
+    return html`<div class="alert alert-success">
+      Đã nhận văn bản — đơn <b>${maDon}</b> của ${donVi} chuyển sang <b>${TT_SAU_KY}</b> (${dong.length} dòng hàng).
+    </div>`
+  return veNoiDung(letter, at)
+}
+
+export function veThe(letter: Letter) {
+  const at = letters.indexOf(letter)
+  return html`<article class="card mb-3" data-letter=${at}>
+    <div class="card-header k-bar align-items-center">
+      <strong class="text-break">📄 ${letter.ten}</strong>
+      <a href=${letter.url} target="_blank" rel="noopener">Mở tệp ↗</a> <span class="k-push">${tag(letter)}</span>
+    </div>
+    <div class="card-body row g-3">
+      ${letter.trangThai === 'da-nhan' ? nothing : html`<div class="col-lg-5">${preview(letter)}</div>`}
+      <div class=${letter.trangThai === 'da-nhan' ? 'col-12' : 'col-lg-7'}>${state(letter, at)}</div>
+    </div>
+  </article>`
+}

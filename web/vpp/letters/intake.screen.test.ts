@@ -1,0 +1,107 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import '#backend/functions/supply-letters'
+import { scriptAnswers } from '#backend/outside/ai'
+import { type Person, withBackend } from '#backend/testing'
+import '#components/screens'
+import type { SupplyOrder } from '#records/supplies'
+import { setCurrentUser } from '#utils/current-user'
+import { vbXacNhan } from './accept'
+import { isReady, letters, themTep, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
+import { open } from './tab'
+
+const order = (requesterId: string, department: string, maDK: string, more: Partial<SupplyOrder> = {}) => ({
+  requesterId,
+  requesterName: requesterId,
+  department,
+  maDK,
+  sessionId: 's',
+  status: 'Chờ ký eOffice',
+  items: [{ productId: 'giay', name: 'Giấy A4', unit: 'Ram', quantity: 2 }],
+  itemCount: 2,
+  createdAt: new Date(),
+  ...more,
+})
+const today = new Date().toLocaleDateString('vi-VN', { timeZone: 'Asia/Ho_Chi_Minh' })
+const paper = (name: string, read: object) => {
+  const answer = { co_duyet_lanh_dao: true, ngay_van_ban: today, so_van_ban: '7/ĐN', ...read }
+  return new File([JSON.stringify(answer)], name, { type: 'application/pdf' })
+}
+const line = (ten_hang: string, so_luong: unknown) => ({ ten_hang, dvt: 'Cái', so_luong })
+
+test('a signed letter moves its order on, once, with the lines that were signed', async () => {
+  document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
+  vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL: () => {} }))
+  onTestFinished(scriptAnswers('vpp', ({ files }) => Buffer.from(files![0]!.base64, 'base64').toString()))
+  const person: Person = { uid: 'clerk', role: 'user', hoTen: 'Văn', appRolesCache: { vpp: { roles: ['vanthu'] } } }
+  const { documents } = await withBackend(
+    {
+      'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
+      'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
+      'categoryDepartments/kh': { name: 'Phòng Kế hoạch' },
+      'categoryPersonnel/binh': { hoTen: 'Trần Bình', department: 'kh', status: 'active' },
+      'vpp_sessions/s': { name: 'Quý 1', status: 'open', startDate: new Date(), endDate: new Date() },
+      'vpp_products/giay': { name: 'Giấy A4', unit: 'Ram', status: 'active' },
+      'vpp_orders/one': order('an', 'Phòng Kỹ thuật', 'VPP-2601-AAAA'),
+      'vpp_orders/two': order('chi', 'Phòng Kỹ thuật', 'VPP-2601-BBBB'),
+      // The same number, last year.
+      'vpp_orders/old': order('an', 'Phòng Kỹ thuật', 'VPP-2501-AAAA', {
+        status: 'Đã Xuất Kho',
+        vbSo: '7/ĐN',
+        vanBanKy: { ngay: '03/01/2020' },
+      }),
+    },
+    { as: person },
+  )
+  setCurrentUser('clerk', person)
+  const stored = (id: string) => documents.get<SupplyOrder>(`vpp_orders/${id}`)!
+  const read = () =>
+    vi.waitFor(() => expect(letters.every(({ trangThai }) => !/^(cho|doc)$/.test(trangThai))).toBe(true))
+  const blocking = (at: number) => letters[at]!.canhBao.filter(({ muc }) => muc === 'chan').map(({ text }) => text)
+  await open()
+  expect(waiting).toHaveLength(2)
+
+  const signed = { ma_dk: 'VPP-2601-AAAA', mat_hang: [line('giấy a4', 5), line('Ghế xoay', 0), line('Cà phê', 1)] }
+  themTep([paper('a.pdf', signed), paper('b.pdf', signed), new File(['x'], 'c.txt', { type: 'text/plain' })])
+  await read()
+  expect(letters.map(({ donKhop, khopTheo, donVi }) => [donKhop, khopTheo, donVi])).toEqual([
+    ['one', 'ma', 'Phòng Kỹ thuật'],
+    ['one', 'ma', 'Phòng Kỹ thuật'],
+  ])
+  expect(blocking(0)).toHaveLength(2)
+  expect(blocking(1)[0]).toBe('Tệp này đã được nhận trước đó (đơn trong lô này)')
+  vbNgoai(0, 1)
+  vbSL(0, 1, '2')
+  vbBoDong(0, 2)
+  expect(isReady(letters[0]!)).toBe(true)
+  await vbXacNhan(0)
+  expect(stored('one')).toMatchObject({
+    status: 'Chờ Xuất Kho',
+    items: [
+      { productId: 'giay', name: 'Giấy A4', quantity: 5 },
+      { productId: 'ngoai:ghe xoay', name: 'Ghế xoay', unit: 'Cái', quantity: 2 },
+    ],
+    itemCount: 7,
+    vbSo: '7/ĐN',
+    vanBanKy: { nhanBoi: 'clerk' },
+    history: [{ action: 'approved', newStatus: 'Chờ Xuất Kho' }],
+  })
+
+  // Another scan of the accepted letter does not find the department's other order instead.
+  themTep([paper('scan.pdf', { ...signed, don_vi: 'Kỹ thuật', so_van_ban: '', mat_hang: [line('Giấy A4', 5)] })])
+  await read()
+  expect(blocking(2)).toEqual(['Đơn VPP-2601-AAAA đã nhận văn bản ký trước đó — không nhận lần thứ hai'])
+
+  // Without an order in the page a letter becomes one; its number is another department's, too.
+  themTep([paper('new.pdf', { don_vi: 'Kế hoạch', nguoi_lap: 'trần bình', mat_hang: [line('Giấy A4', '1')] })])
+  await read()
+  expect([letters[3]!.donKhop, blocking(3)]).toEqual(['moi', []])
+  vbDonVi(3, 'Phòng Kỹ thuật')
+  expect(blocking(3)).toEqual(['Số văn bản "7/ĐN" đã nhận ở đơn VPP-2601-AAAA'])
+  vbDonVi(3, 'Phòng Kế hoạch')
+  await vbXacNhan(3)
+  const made = documents.list<SupplyOrder>('vpp_orders', { where: [['requesterId', '==', 'binh']] })
+  expect(made.map(({ data }) => [data.status, data.itemCount, data.department])).toEqual([
+    ['Chờ Xuất Kho', 1, 'Phòng Kế hoạch'],
+  ])
+  expect(stored('two').status).toBe('Chờ ký eOffice')
+})

@@ -1,0 +1,132 @@
+// The clerk's tab: signed letters go in at the top, the orders that wait for one stand below.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices, suggestions } from '#components/choices'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { uploadZone } from '#components/upload-zone'
+import type { SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
+import { statusBadge } from '#vpp/orders/my-orders'
+import { allProducts, allSessions, mayWrite } from '#vpp/page'
+import { loadPersonnelData } from '#vpp/people'
+import { loadProducts, productsRead } from '#vpp/products/products'
+import { loadSessions, sessionsRead } from '#vpp/sessions/sessions'
+import { intake, isReady, letters, matchAgain, themTep, tinhLai, vbTaiDonCho, waiting } from './batch'
+import { veThe } from './card'
+
+export async function open() {
+  await Promise.all([
+    vbTaiDonCho(),
+    loadPersonnelData(),
+    sessionsRead.done || loadSessions(),
+    productsRead.state === 'ready' || loadProducts(),
+  ])
+  intake.session ||= allSessions[0]?.id ?? ''
+  matchAgain()
+}
+
+const sessionChoices = () =>
+  allSessions.map(({ id: value, name, status }) => ({
+    value,
+    label: status === 'closed' ? `${name} (đã đóng)` : name,
+  }))
+
+export function veTomTat() {
+  if (!letters.length) return nothing
+  const count = (test: (letter: (typeof letters)[number]) => boolean) => letters.filter(test).length
+  const ready = count(isReady)
+  return html`<p role="status">
+    ${letters.length} văn bản · đang đọc ${count(({ trangThai }) => trangThai === 'doc' || trangThai === 'cho')} · cần
+    xử lý ${count(({ trangThai }) => trangThai === 'xong') - ready} · sẵn sàng xác nhận ${ready} · đã nhận
+    ${count(({ trangThai }) => trangThai === 'da-nhan')} · lỗi ${count(({ trangThai }) => trangThai === 'loi')}
+  </p>`
+}
+
+const row = ({ id, department, maDK, requesterName, sessionName, createdAt, items, status }: SupplyOrder) =>
+  html`<tr>
+    <td class="k-wrap">${department}</td>
+    <td><b>${maDK || '—'}</b></td>
+    <td>${requesterName}</td>
+    <td>${sessionName}</td>
+    <td>${showDay(createdAt)}</td>
+    <td class="k-num">${items.length}</td>
+    <td>${statusBadge(status)}</td>
+    <td>
+      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => inGiayDeNghiTheoId(id)}>
+        🖨 Giấy ĐN
+      </button>
+    </td>
+  </tr>`
+
+export function veDonCho() {
+  const problem = intake.problem
+    ? failure('Chưa tải được danh sách đơn chờ.', intake.problem, () => void vbTaiDonCho().then(matchAgain))
+    : nothing
+  if (!intake.waitingRead) return intake.problem ? problem : skeleton()
+  if (!waiting.length) return [problem, empty('Không có đơn nào đang chờ văn bản ký.')]
+  return html`${problem}
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th>Đơn vị</th>
+            <th>Mã đăng ký</th>
+            <th>Người đăng ký</th>
+            <th>Đợt</th>
+            <th>Ngày</th>
+            <th class="k-num">Số món</th>
+            <th>Trạng thái</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(waiting, ({ id }) => id, row)}
+        </tbody>
+      </table>
+    </div>`
+}
+
+export const view = () =>
+  html`${
+      mayWrite()
+        ? html`<div class="k-bar mb-2">
+              <select
+                class="form-select w-auto mw-100"
+                id="vbDot"
+                aria-label="Đợt đăng ký"
+                @change=${({ target }: Event) => {
+                  intake.session = (target as HTMLSelectElement).value
+                  letters.forEach(tinhLai)
+                  redraw()
+                }}
+              >
+                ${choices(sessionChoices(), intake.session, '-- Chọn đợt --')}
+              </select>
+            </div>
+            ${uploadZone({
+              id: 'vbTep',
+              text: '📄 Kéo thả văn bản đã ký vào đây, hoặc bấm để chọn',
+              note: 'PDF hoặc ảnh quét, mỗi tệp tối đa 15 MB',
+              multiple: true,
+              pick: themTep,
+            })}
+            <datalist id="vbSanPham">${suggestions(allProducts.map(({ name }) => name))}</datalist>
+            <div class="mt-3">
+              ${veTomTat()}
+              ${
+                letters.length
+                  ? repeat(
+                      letters.filter(({ trangThai }) => trangThai !== 'bo'),
+                      ({ newId }) => newId,
+                      veThe,
+                    )
+                  : html`<p class="text-secondary">
+                      Chưa có văn bản nào. Chọn đợt rồi kéo thả các tệp PDF đã ký số vào ô trên.
+                    </p>`
+              }
+            </div>`
+        : nothing
+    }
+    <h2 class="h5">⏳ Đơn chờ văn bản ký (${waiting.length})</h2>
+    <div class="card mb-5">${veDonCho()}</div>`
