@@ -86,6 +86,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       bao_gia: quoted(before(35)),
       ngay: { dn: before(40), tm: before(38) },
       ncc: { ...goiMoi(undefined).ncc, ten: firms[0]!.toUpperCase(), ten_thuong: firms[0]!, mst: '3900000100' },
+      chung_tu: { dn_duyet: true, hoa_don: true },
       hoa_don: { so: '0000217', kyhieu: '1C26TSD', ngay: before(10) },
       thanh_toan: { xong: true, ngay: before(5) },
     }),

@@ -1,7 +1,98 @@
-// How findings of the package checks are read.
+// How findings of the package checks are read: in short, to which step they belong, and where they are mended.
+import { TRINH_TU } from '#hosomuasam/constants'
+import type { Finding } from '#records/procurement'
+import type { Target } from './steps'
 
 /** The fault in short, and what explains it or says where it is mended: "Chưa có người ký — chọn ở thẻ …". */
 export function tachTomTat(noi: string): [tomTat: string, giaiThich: string] {
   const at = noi.indexOf(' — ')
   return at < 0 ? [noi, ''] : [noi.slice(0, at), noi.slice(at + 3)]
+}
+
+type Read = Pick<Finding, 'nhom' | 'noi'>
+const aboutVat = (noi: string) => noi.includes('thuế suất') || noi.includes('VAT')
+const OUT_OF_PLAN = 'phát sinh ngoài kế hoạch'
+const YEAR_PLAN = 'kế hoạch mua sắm năm'
+
+const STEPS: Record<string, (noi: string) => number> = {
+  'Hàng hoá': (noi) => (aboutVat(noi) ? 2 : 1),
+  'Báo giá': () => 2,
+  'Báo giá độc lập': () => 2,
+  'Chứng cứ': () => 2,
+  'Chia nhỏ gói': () => 2,
+  'Hình thức': (noi) => (noi.includes(YEAR_PLAN) || noi.includes(OUT_OF_PLAN) ? 3 : 2),
+  Tiền: () => 4,
+  'Thanh toán': () => 4,
+  'Nhà thầu': () => 4,
+}
+/** Of the six steps; 0 for what concerns all of them. */
+export const buocCuaLoi = ({ nhom, noi }: Read): number => STEPS[nhom]?.(noi) ?? 0
+
+/** Where a group is worked on. */
+export const NHOM_TAB: Record<string, string> = {
+  'Hàng hoá': 'hang',
+  'Báo giá': 'hang',
+  'Báo giá độc lập': 'hang',
+  'Chứng cứ': 'hang',
+  Tiền: 'hang',
+  'Thanh toán': 'hd',
+  'Nhà thầu': 'hd',
+  'Số văn bản': 'vb',
+  Ngày: 'vb',
+}
+
+const CONTRACTOR: [word: string, field: string][] = [
+  ['tên', 'ten'],
+  ['địa chỉ', 'dc'],
+  ['mã số thuế', 'mst'],
+  ['Mã số thuế', 'mst'],
+  ['người đại diện', 'dd'],
+  ['số tài khoản', 'tk'],
+  ['ngân hàng', 'nh'],
+]
+
+/** The code of the document that a text names first. */
+function documentIn(text: string) {
+  const lower = text.toLocaleLowerCase('vi')
+  const found = TRINH_TU.map(([code, name]) => ({ code, name, at: lower.indexOf(name.toLocaleLowerCase('vi')) }))
+  return found.filter(({ at }) => at >= 0).sort((a, b) => a.at - b.at || b.name.length - a.name.length)[0]?.code
+}
+
+export function oCuaLoi({ nhom, noi }: Read): Target {
+  const has = (text: string) => noi.includes(text)
+  const line = `items.${Math.max(0, Number(/Mục (\d+)/.exec(noi)?.[1] ?? 1) - 1)}`
+  const ofDocument = (part: 'so' | 'ngay') => {
+    const code = documentIn(noi)
+    return code ? { tab: 'vb', k: `${part}.${code}` } : { tab: 'vb' }
+  }
+  switch (nhom) {
+    case 'Hàng hoá': {
+      if (has('Chưa có mặt hàng')) return { tab: 'hang', nut: 'btnThemDong' }
+      const field = aboutVat(noi) ? 'vat' : has('đơn vị tính') ? 'dvt' : has('số lượng') ? 'sl' : 'ten'
+      return { tab: 'hang', k: `${line}.${field}` }
+    }
+    case 'Báo giá':
+      return { tab: 'hang', k: `${line}.g.0` }
+    case 'Tiền':
+      return { tab: 'hang', k: `${line}.dg` }
+    case 'Hình thức':
+      return { tab: 'chung', k: has(OUT_OF_PLAN) ? 'ps_lydo' : has(YEAR_PLAN) ? 'kh_ms.so' : 'hinh_thuc' }
+    case 'Chia nhỏ gói':
+      return { tab: 'chung', k: 'hinh_thuc' }
+    case 'Thanh toán':
+      return { tab: 'hd', nut: 'chonNhanhTT' }
+    case 'Báo giá độc lập':
+    case 'Chứng cứ':
+      return { tab: 'hang', k: `bao_gia.${Number(/[Bb]áo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}.ten` }
+    case 'Nhà thầu':
+      if (has('đối chiếu')) return { tab: 'hd', nut: 'btnDaDoiChieu' }
+      return { tab: 'hd', k: `ncc.${CONTRACTOR.find(([word]) => has(word))?.[1] ?? 'ten'}` }
+    case 'Số văn bản':
+      return ofDocument('so')
+    case 'Ngày':
+      if (has('Hạn nhận báo giá')) return { tab: 'vb', k: 'tm.han' }
+      return has('Hạn phản hồi') ? { tab: 'vb', k: 'yc_han' } : ofDocument('ngay')
+    default:
+      return { tab: 'chung' }
+  }
 }

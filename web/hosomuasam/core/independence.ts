@@ -88,8 +88,7 @@ const thingsOf = (text: string) =>
       .filter((word) => word.length > 1 && !/\d/.test(word) && !CHU_CHUNG.has(word)),
   )
 
-function alike(a: string, b: string) {
-  const [left, right] = [thingsOf(a), thingsOf(b)]
+function alike(left: Set<string>, right: Set<string>) {
   const smaller = Math.min(left.size, right.size)
   const shared = [...left].filter((word) => right.has(word)).length
   return smaller > 0 && shared >= Math.min(2, smaller) && shared / smaller >= 0.6
@@ -97,9 +96,10 @@ function alike(a: string, b: string) {
 
 /** Do two packages buy the same kind of goods? By their names, or by half of the shorter list of goods. */
 export function cungLoai(a: Bought, b: Bought): boolean {
-  if (alike(a.ten_goi, b.ten_goi)) return true
-  const [shorter, longer] = a.hang.length <= b.hang.length ? [a.hang, b.hang] : [b.hang, a.hang]
-  const found = shorter.filter((name) => longer.some((other) => alike(name, other))).length
+  if (alike(thingsOf(a.ten_goi), thingsOf(b.ten_goi))) return true
+  const [few, many] = a.hang.length <= b.hang.length ? [a.hang, b.hang] : [b.hang, a.hang]
+  const [shorter, longer] = [few.map(thingsOf), many.map(thingsOf)]
+  const found = shorter.filter((one) => longer.some((other) => alike(one, other))).length
   return found > 0 && found * 2 >= shorter.length
 }
 

@@ -1,5 +1,9 @@
-// The steps of a package by name.
-import type { Goi } from '#records/procurement'
+// The steps of a package and what is to be done in each: which tasks are done, and where the others are done.
+import type { Contractor, GoodsLine, Goi } from '#records/procurement'
+import { boVanBan, buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { so } from './numbers'
+import { type ProcedureCheck, quyTrinhGoi } from './procedure'
+import { dsSuDung } from './signers'
 
 export const TEN_BUOC = [
   'Đề nghị & mời báo giá',
@@ -14,3 +18,209 @@ export const TEN_BUOC_DUOI_50 = ['Đề nghị & lãnh đạo duyệt', 'Báo gi
 
 export const tenBuoc = ({ hinh_thuc }: Pick<Goi, 'hinh_thuc'>) =>
   hinh_thuc === 'duoi_50' ? TEN_BUOC_DUOI_50 : TEN_BUOC
+
+/** Where something is filled in: a field by its path in the package (`k`), or an element by its id (`nut`). */
+export interface Target {
+  tab: string
+  k?: string
+  nut?: string
+}
+/** `bat`: the step is not done without it. */
+export interface Task extends Target {
+  ten: string
+  xong: boolean
+  bat: boolean
+}
+export interface Step {
+  /** From 1. */
+  so: number
+  ten: string
+  viec: Task[]
+  vb: PackageDocument[]
+  xong: boolean
+  coLam?: boolean
+}
+
+/** One past the last when all are done. */
+export const buocHienTai = (steps: Step[]) => steps.find(({ xong }) => !xong)?.so ?? steps.length + 1
+
+const filled = (value: unknown) => value != null && String(value).trim() !== ''
+
+const task = (ten: string, xong: boolean, tab: string, at: Omit<Target, 'tab'>, bat = true): Task => ({
+  ten,
+  xong,
+  bat,
+  tab,
+  ...at,
+})
+const optional = false
+
+const step = (so: number, ten: string, viec: Task[], vb: PackageDocument[], begun = false): Step => ({
+  so,
+  ten,
+  viec,
+  vb,
+  xong: viec.every(({ bat, xong }) => xong || !bat),
+  coLam: begun || viec.some(({ xong }) => xong),
+})
+
+/** A document is done here once it has its day and, where it bears one, its number. */
+function viecNgay(goi: Goi, vb: PackageDocument): Task[] {
+  const { ngay, so: number, ten, tuyChon } = vb
+  if (!ngay) return []
+  const dated = filled(goi.ngay[ngay])
+  const numbered = !number || filled(goi.so[number])
+  const k = dated && !numbered ? `so.${number}` : `ngay.${ngay}`
+  return [task(`${ten}: ghi ngày${number ? ', số' : ''}`, dated && numbered, 'vb', { k }, tuyChon !== 'tu')]
+}
+
+interface Context {
+  items: GoodsLine[]
+  ncc: Contractor
+  chung_tu: Record<string, boolean>
+  quyTrinh: ProcedureCheck
+  /** The date tasks of a step. */
+  viecNgay: (step: number) => Task[]
+  filled: (value: unknown) => boolean
+}
+
+const every = (items: GoodsLine[], test: (line: GoodsLine) => boolean) => items.length > 0 && items.every(test)
+const isNamed = ({ ten, dvt, sl }: GoodsLine) => filled(ten) && filled(dvt) && so(sl) > 0
+const hasFile = ({ tep_bg = [] }: Pick<Goi, 'tep_bg'>, column: string) => tep_bg.some(({ cot }) => cot.includes(column))
+
+const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: Goi) => [
+  task('Đặt tên gói', filled(ten_goi), 'chung', { k: 'ten_goi' }),
+  task('Địa điểm lắp đặt / giao hàng', filled(dia_diem), 'chung', { k: 'dia_diem' }),
+  task('Danh mục hàng: tên, ĐVT, số lượng', every(items, isNamed), 'hang', { nut: 'btnThemDong' }),
+  task(
+    'Lý do đề nghị (gõ diễn giải rồi bấm ✨ AI soạn — để trống thì dùng câu mặc định)',
+    filled(dn_lydo),
+    'chung',
+    { k: 'mo_ta' },
+    optional,
+  ),
+]
+
+export function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
+  const [first, second, third] = TEN_BUOC_DUOI_50 as [string, string, string]
+  const read = { nut: 'btnDocBaoGia' }
+  return [
+    step(
+      1,
+      first,
+      [
+        ...beginning(goi),
+        ...dates(1),
+        task('Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)', !!chung_tu.dn_duyet, 'tt', { k: 'chung_tu.dn_duyet' }),
+      ],
+      vanBanCuaGoi(goi),
+      has(goi.ngay.dn),
+    ),
+    step(
+      2,
+      second,
+      [
+        task(
+          'Báo giá của nhà cung cấp (🤖 Đọc báo giá → cột Báo giá 1)',
+          every(items, ({ g }) => so(g?.[0]) > 0),
+          'hang',
+          read,
+        ),
+        task('Tên đơn vị báo giá', has(goi.bao_gia?.[0]?.ten), 'hang', { k: 'bao_gia.0.ten' }),
+        task('Thuế suất VAT từng dòng', every(items, ({ vat }) => has(vat)), 'hang', read), // prettier-ignore
+        task('Lưu file báo giá vào gói', hasFile(goi, '0'), 'hang', read),
+        task('Hình thức đúng (dưới 50 triệu)', quyTrinh.muc === 'ok' || quyTrinh.muc === 'luuy', 'chung', {
+          k: 'hinh_thuc',
+        }),
+        task('Hoá đơn VAT hợp lệ của nhà cung cấp', !!chung_tu.hoa_don, 'tt', { k: 'chung_tu.hoa_don' }),
+        task('Số / ngày hoá đơn', has(goi.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
+        task('Lưu file hoá đơn vào gói', hasFile(goi, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
+      ],
+      [],
+    ),
+    step(
+      3,
+      third,
+      [
+        task('Đơn vị nhận tiền: tên, số tài khoản, ngân hàng', has(ncc.ten) && has(ncc.tk) && has(ncc.nh), 'hd', {
+          k: 'ncc.ten',
+        }),
+        paid(goi),
+      ],
+      [],
+    ),
+  ]
+}
+
+const paid = ({ thanh_toan }: Goi) =>
+  task('Đánh dấu “Đã thanh toán xong”', !!thanh_toan?.xong, 'tt', { k: 'thanh_toan.xong' })
+
+/** The other procedures have six steps; documents stand in the step in which they are made. */
+export function cacBuoc(goi: Goi): Step[] {
+  const { items, ncc, hd, bao_gia } = goi
+  const quyTrinh = quyTrinhGoi(goi)
+  const documents = vanBanCuaGoi(goi)
+  const of = (number: number) => documents.filter((vb) => buocCuaVanBan(vb, goi) === number)
+  const dates = (number: number) => of(number).flatMap((vb) => viecNgay(goi, vb))
+  if (goi.hinh_thuc === 'duoi_50')
+    return cacBuocDuoi50(goi, { items, ncc, chung_tu: goi.chung_tu ?? {}, quyTrinh, viecNgay: dates, filled })
+
+  const [unnamed = 0] = [0, 1, 2].filter((column) => !filled(bao_gia?.[column]?.ten))
+  const ofPlan = goi.hinh_thuc === 'chi_dinh' && goi.kh_loai !== 'phat_sinh'
+  const read = { nut: 'btnDocBaoGia' }
+  const answers = boVanBan(goi).some(({ ngay }) => ngay === 'yc')
+  const known = (['ten', 'dc', 'mst', 'dd', 'tk', 'nh'] as const).find((key) => !filled(ncc[key]))
+  const units = dsSuDung(goi)
+  const tasks: Task[][] = [
+    [...beginning(goi), ...dates(1), task('Hạn chót nhận báo giá', filled(goi.tm.han), 'vb', { k: 'tm.han' })],
+    [
+      task(
+        'Giá của 3 báo giá cho mọi dòng hàng (🤖 Đọc báo giá)',
+        every(items, ({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0)),
+        'hang',
+        read,
+      ),
+      task('Tên 3 đơn vị báo giá', [0, 1, 2].every((column) => filled(bao_gia?.[column]?.ten)), 'hang', { k: `bao_gia.${unnamed}.ten` }), // prettier-ignore
+      task('Thuế suất VAT từng dòng', every(items, ({ vat }) => filled(vat)), 'hang', read), // prettier-ignore
+      task('Lưu file 3 báo giá vào gói', ['0', '1', '2'].every((column) => hasFile(goi, column)), 'hang', read), // prettier-ignore
+      task('Hình thức đúng theo giá dự toán', quyTrinh.muc === 'ok' || quyTrinh.muc === 'luuy', 'chung', {
+        k: 'hinh_thuc',
+      }),
+    ],
+    [
+      ...(ofPlan
+        ? [task('Số Quyết định duyệt kế hoạch mua sắm năm', filled(goi.kh_ms?.so), 'chung', { k: 'kh_ms.so' })]
+        : []),
+      ...dates(3),
+    ],
+    [
+      task('Chọn nhà thầu, đủ thông tin', !known, 'hd', known && known !== 'ten' ? { k: `ncc.${known}` } : { nut: 'chonNhaThau' }), // prettier-ignore
+      task('Đối chiếu thông tin nhà thầu lấy từ báo giá', filled(ncc.ten) && !goi.ncc_can_kiem?.length, 'hd', {
+        nut: 'btnDaDoiChieu',
+      }),
+      task('Đơn giá nhà thầu sau thương thảo', every(items, ({ dg }) => so(dg) > 0), 'hang', { k: 'items.0.dg' }), // prettier-ignore
+      task('Chốt thời gian & cách thanh toán', !!hd.xac_nhan, 'hd', { nut: 'chonNhanhTT' }),
+      ...(answers
+        ? [
+            task(
+              goi.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm',
+              filled(goi.yc_han),
+              'vb',
+              { k: 'yc_han' },
+            ),
+          ]
+        : []),
+      ...dates(4),
+    ],
+    [
+      task('Người của đơn vị sử dụng', units.length > 0 && units.every(({ ten }) => filled(ten)), 'vb', { k: 'sd_ds.0.ten' }), // prettier-ignore
+      ...dates(5),
+    ],
+    [
+      task('Số / ngày hoá đơn', filled(goi.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
+      task('Lưu file hoá đơn vào gói', hasFile(goi, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
+      paid(goi),
+    ],
+  ]
+  return tasks.map((viec, at) => step(at + 1, TEN_BUOC[at]!, viec, of(at + 1)))
+}

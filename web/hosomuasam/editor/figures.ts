@@ -7,10 +7,10 @@ import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
+import { tienDo } from '#hosomuasam/packages/progress'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
 import { redraw } from '#components/screens'
 import type { Finding, Goi, ProcedureForm } from '#records/procurement'
-import { parts } from './parts'
 
 export function veKpi(goi: Goi, findings: Finding[] = []) {
   const estimate = tinhDuToan(goi.items, goi.vat_pct)
@@ -19,7 +19,7 @@ export function veKpi(goi: Goi, findings: Finding[] = []) {
   const rates = estimate.vats.map(({ pct }) => `${dinhDangSo(pct)}%`).join(' + ')
   const share = dinhDangSo(Math.round((saved / estimate.tc) * 1000) / 10)
   const errors = findings.filter(({ muc }) => muc === 'loi').length
-  const progress = parts.tienDo?.(goi)
+  const progress = tienDo(goi)
   const red = 'var(--bs-danger)'
   return tiles([
     {
@@ -38,16 +38,12 @@ export function veKpi(goi: Goi, findings: Finding[] = []) {
       note: estimate.tc && contract ? `${share}%` : '',
       colour: estimate.tc && saved < 0 ? red : undefined,
     },
-    ...(progress
-      ? [
-          {
-            label: goi.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
-            value: `${progress.daXong}/${progress.soBuoc}`,
-            note: errors ? html`<b class="text-danger d-inline fs-6">${errors}</b> lỗi cần sửa` : 'không có lỗi',
-            colour: errors ? red : undefined,
-          },
-        ]
-      : []),
+    {
+      label: goi.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
+      value: `${progress.daXong}/${progress.soBuoc}`,
+      note: errors ? html`<b class="text-danger d-inline fs-6">${errors}</b> lỗi cần sửa` : 'không có lỗi',
+      colour: errors ? red : undefined,
+    },
   ])
 }
 

@@ -2,35 +2,14 @@
 // cacBuoc`); until then the screens go without it. Buttons need nothing here: they show as soon as somebody says
 // `on('click', '#btnDocBaoGia', …)`.
 import type { PackageDocument } from '#hosomuasam/core/document-sets'
+import type { Step } from '#hosomuasam/core/steps'
 import type { Finding, Goi } from '#records/procurement'
 
-/** Where something is filled in: a field by its path in the package (`k`), or an element by its id (`nut`). */
-export interface Target {
-  tab: string
-  k?: string
-  nut?: string
-}
-/** `bat`: the step is not done without it. */
-export interface Task extends Target {
-  ten: string
-  xong: boolean
-  bat: boolean
-}
-export interface Step {
-  /** From 1. */
-  so: number
-  ten: string
-  viec: Task[]
-  vb: PackageDocument[]
-  xong: boolean
-  coLam?: boolean
-}
+export type { Step, Target, Task } from '#hosomuasam/core/steps'
 
 export interface Parts {
   /** Findings of the steps that the package has reached. */
   kiemGoi: (goi: Goi) => Finding[]
-  /** How many documents count, and how many are done. */
-  tienDo: (goi: Goi) => { soBuoc: number; daXong: number }
   cacBuoc: (goi: Goi) => Step[]
   /** One past the last when all are done. */
   buocHienTai: (steps: Step[]) => number

@@ -1,30 +1,58 @@
 // All packages of the list at a glance, when none is open.
 import { dataTable } from '#components/data-table'
+import { ddmm } from '#hosomuasam/core/dates'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
+import type { Progress } from '#hosomuasam/core/progress'
 import { S } from '#hosomuasam/page'
 import { giaGoi } from './sidebar'
 import { moGoi } from './open-package'
+import { tienDo } from './progress'
+
+const wraps = 'white-space:normal;min-width:11rem'
 
 const table = dataTable<Row>({
   searchPlaceholder: 'Tìm gói, phòng, người lập…',
   emptyText: 'Chưa có gói thầu nào.',
   columns: [
-    { key: 'ten', header: 'Gói thầu', style: 'k-wrap', bold: true },
+    { key: 'ten', header: 'Gói thầu', style: wraps, bold: true },
     { key: 'phong', header: 'Phòng' },
     { key: 'hinhThuc', header: 'Hình thức' },
     { key: 'gia', header: 'Giá trị (đ)', type: 'number' },
+    {
+      key: 'trangThai',
+      header: 'Tình trạng',
+      type: 'badge',
+      badgeMap: {
+        moi: { label: 'Mới' },
+        dang_lam: { label: 'Đang làm', cls: 'info' },
+        sap_han: { label: 'Sắp đến hạn', cls: 'warn' },
+        qua_han: { label: 'Quá hạn', cls: 'bad' },
+        cho_tt: { label: 'Chờ thanh toán', cls: 'warn' },
+        xong: { label: 'Xong', cls: 'ok' },
+      },
+    },
+    { key: 'viec', header: 'Hạn gần nhất, văn bản tiếp theo', style: wraps },
     { key: 'nguoi', header: 'Người lập' },
     { key: 'sua', header: 'Sửa gần nhất', type: 'date' },
   ],
   onRowClick: ({ id }) => moGoi(id),
 })
 
-const rowOf = (goi: (typeof S.dsGoi)[number]) => ({
+/** What is next: on the payment, else the nearest deadline and the document that comes. */
+function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
+  if (ghiChu) return ghiChu
+  const due = hanGan && `${hanGan.loai}: ${ddmm(hanGan.ngay)}`
+  return [due, buocSau && `tiếp: ${buocSau}`].filter(Boolean).join(' · ')
+}
+
+const rowOf = (goi: (typeof S.dsGoi)[number], progress = tienDo(goi)) => ({
   id: goi.id,
   ten: goi.ten_goi || '(chưa đặt tên)',
   phong: goi.pb?.ma ?? '',
   hinhThuc: quyTrinhGoi(goi).ten,
   gia: giaGoi(goi) || null,
+  trangThai: progress.trangThai,
+  viec: nextOf(progress),
   nguoi: goi.tao_boi_ten ?? '',
   sua: goi.sua_luc,
 })
@@ -35,7 +63,7 @@ let shown: typeof S.dsGoi | undefined
 export function veTheoDoi() {
   if (shown !== S.dsGoi) {
     shown = S.dsGoi
-    table.setData(shown.map(rowOf))
+    table.setData(shown.map((goi) => rowOf(goi)))
   }
   return table.view()
 }

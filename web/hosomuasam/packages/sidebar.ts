@@ -5,11 +5,11 @@ import { redraw } from '#components/screens'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
-import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { chiXem, S, xemHet } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { modules } from '#utils/modules'
+import { tienDo } from './progress'
 
 /** The contract price once every line has one, else the estimate, VAT included. */
 export const giaGoi = (goi: Goi) =>
@@ -56,7 +56,7 @@ export function veBen() {
 function card(goi: Goi & { id: string }) {
   const check = quyTrinhGoi(goi)
   const price = giaGoi(goi)
-  const progress = parts.tienDo?.(goi)
+  const progress = tienDo(goi)
   const isOpen = goi.id === S.goiId
   const others = xemHet() && goi.tao_boi !== modules.currentUser?.uid
   return html`<button
@@ -72,19 +72,15 @@ function card(goi: Goi & { id: string }) {
       <span>${check.ten}${check.muc === 'loi' ? ' — ⚠ sai hạn mức' : ''}</span>
       <span class="k-num">${price ? `${dinhDangSo(price)} đ` : '—'}</span>
     </span>
-    ${
-      progress
-        ? html`<span class="d-flex align-items-center gap-2">
-            <span class="progress flex-fill" role="presentation"
-              ><span
-                class=${isOpen ? 'progress-bar bg-dark' : 'progress-bar'}
-                style="width:${Math.round((progress.daXong / (progress.soBuoc || 1)) * 100)}%"
-              ></span
-            ></span>
-            ${progress.daXong}/${progress.soBuoc}
-          </span>`
-        : nothing
-    }
+    <span class="d-flex align-items-center gap-2">
+      <span class="progress flex-fill" role="presentation"
+        ><span
+          class=${isOpen ? 'progress-bar bg-dark' : 'progress-bar'}
+          style="width:${Math.round((progress.daXong / (progress.soBuoc || 1)) * 100)}%"
+        ></span
+      ></span>
+      ${progress.daXong}/${progress.soBuoc}
+    </span>
   </button>`
 }
 

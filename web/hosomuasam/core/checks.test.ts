@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import type { Goi, GoodsLine } from '#records/procurement'
+import { kiemDinhKem, kiemNguoiKyHdkt, kiemTra } from './checks'
+import { hanTapDuot, duLieuTapDuot } from './practice'
+import { buocCuaLoi, oCuaLoi } from './findings'
+import { goiMoi } from './package'
+import { tienDoGoi } from './progress'
+import { buocHienTai, cacBuoc } from './steps'
+
+const now = '2026-10-20'
+const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
+  ten: 'Bàn',
+  dvt: 'cái',
+  sl: 1,
+  g: [1_000_000, 1_000_000, 1_000_000],
+  dg: '',
+  yc: '- Gỗ',
+  vat: 8,
+  ...more,
+})
+const goi = (more: Partial<Goi> = {}): Goi => ({ ...goiMoi(undefined, 'u', now), ten_goi: 'mua bàn', ...more })
+const check = (one: Goi) => kiemTra(one, { id: 'a', chiMuc: [], now })
+
+test('progress: the state follows the nearest deadline, the acceptance and the payment', () => {
+  const tm = (han: string) => ({ ngay: { dn: '2026-10-01', tm: '2026-10-02' }, tm: { han } })
+  const signed = (days: Record<string, string>, more: Partial<Goi> = {}) => ({ ngay: days, ...more })
+  const { hd } = goi()
+  const cases: [string, Partial<Goi>, object][] = [
+    ['new', {}, { trangThai: 'moi', buoc: '', buocSau: 'Giấy đề nghị' }],
+    [
+      'letter',
+      signed({ dn: now }),
+      { trangThai: 'dang_lam', buoc: 'Giấy đề nghị', buocSau: 'Thư mời báo giá', daXong: 0 },
+    ],
+    ['3 days', tm('2026-10-23'), { trangThai: 'sap_han' }],
+    ['4 days', tm('2026-10-24'), { trangThai: 'dang_lam' }],
+    ['yesterday', tm('2026-10-19'), { trangThai: 'qua_han', hanGan: { con: -1 } }],
+    ['estimate', { ...tm('2026-10-19'), ngay: { tm: '2026-10-02', ttdt: now } }, { trangThai: 'dang_lam', han: [] }],
+    [
+      'contract',
+      signed({ hd: '2026-10-01' }),
+      { hanGan: { loai: 'Hạn giao hàng / thực hiện HĐ', ngay: '2026-10-16' } },
+    ],
+    [
+      'appendix',
+      signed({ hd: '2026-10-01' }, { pl: { co: true, tg: 30, lydo: '' } }),
+      { hanGan: { loai: 'Hạn thực hiện HĐ (đã gia hạn)', ngay: '2026-10-31', con: 11 } },
+    ],
+    [
+      'accepted',
+      signed({ nt: '2026-09-30' }, { hd: { ...hd, tt_han: 15 } }),
+      { trangThai: 'cho_tt', ghiChu: 'Nghiệm thu 30/09/2026 — chưa thanh toán (20 ngày) — QUÁ hạn thanh toán' },
+    ],
+    [
+      'paid',
+      { ...tm('2026-10-19'), thanh_toan: { xong: true, ngay: now } },
+      { trangThai: 'xong', ghiChu: 'Đã thanh toán 20/10/2026' },
+    ],
+  ]
+  for (const [what, more, expected] of cases) expect(tienDoGoi(goi(more), now), what).toMatchObject(expected)
+  // The advance request and the draft contract are no documents to count.
+  expect(tienDoGoi(goi(), now).soBuoc).toBe(11)
+})
+
+test('steps: under 50 million there are three, and only what is mandatory holds them back', () => {
+  const short = goi({
+    hinh_thuc: 'duoi_50',
+    dia_diem: 'kho',
+    items: [line({ dvt: '' })],
+    ngay: { dn: now },
+    chung_tu: { dn_duyet: true },
+  })
+  expect([cacBuoc(short).length, buocHienTai(cacBuoc(short))]).toEqual([3, 1])
+  short.items[0]!.dvt = 'cái'
+  expect(buocHienTai(cacBuoc(short))).toBe(2)
+  expect(check(short).filter(({ nhom }) => nhom === 'Nhà thầu')[0]).toMatchObject({ buoc: 3, chuaToi: true })
+
+  const practice = { ...goi(), ...duLieuTapDuot(now) }
+  practice.tm = { ...practice.tm, han: hanTapDuot(now) }
+  const steps = cacBuoc(practice)
+  expect([steps.length, buocHienTai(steps)]).toEqual([6, 2])
+  expect(tienDoGoi(practice, now)).toMatchObject({ daXong: 2 })
+})
+
+test('findings lead to their step and to the field that mends them', () => {
+  const cases: [nhom: string, noi: string, step: number, where: string][] = [
+    ['Hàng hoá', 'Mục 3: chưa có đơn vị tính.', 1, 'hang items.2.dvt'],
+    ['Hàng hoá', 'Mục 2: thuế suất VAT 7%', 2, 'hang items.1.vat'],
+    ['Hàng hoá', 'Chưa có mặt hàng nào', 1, 'hang btnThemDong'],
+    ['Nhà thầu', 'Nhà thầu chưa có số tài khoản', 4, 'hd ncc.tk'],
+    ['Nhà thầu', 'chưa được đối chiếu', 4, 'hd btnDaDoiChieu'],
+    ['Chứng cứ', 'Báo giá 2 (A) đã có giá', 2, 'hang bao_gia.1.ten'],
+    ['Hình thức', 'Gói phát sinh ngoài kế hoạch chưa', 3, 'chung ps_lydo'],
+    ['Ngày', 'BB thương thảo, hoàn thiện hợp đồng ghi ngày', 0, 'vb ngay.bbtt'],
+    ['Ngày', 'Hạn nhận báo giá 1/1', 0, 'vb tm.han'],
+    ['Số văn bản', 'QĐ phê duyệt kết quả trùng số', 0, 'vb so.qdkq'],
+    ['Người ký', 'Chưa chọn', 0, 'chung '],
+  ]
+  for (const [nhom, noi, step, where] of cases) {
+    const { tab, k, nut } = oCuaLoi({ nhom, noi })
+    expect([buocCuaLoi({ nhom, noi }), `${tab} ${k ?? nut ?? ''}`], noi).toEqual([step, where])
+  }
+})
+
+test('a package is checked for what its documents would print', () => {
+  const file = { ten: 'a', path: 'a', co: 1, kieu: '', luc: now, boi: 'u' }
+  const good = goi({
+    dia_diem: 'kho',
+    items: [line()],
+    bao_gia: ['A', 'B', 'C'].map((ten) => ({ ten })),
+    tep_bg: [{ ...file, cot: ['0', '1', '2'] }],
+    ngay: { dn: '2026-10-01', tm: '2026-10-02' },
+  })
+  good.tm.han = '2026-10-09'
+  good.hinh_thuc = 'nho_le'
+  const reached = (one: Goi) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
+  expect(reached(good).filter((noi) => !noi.includes('TRÙNG GIÁ'))).toEqual([])
+  expect(check(good).some(({ chuaToi }) => chuaToi)).toBe(true)
+
+  expect(kiemDinhKem({ ...good, tep_bg: [{ ...file, cot: ['0', 'nt'] }] }).map(({ noi }) => noi.slice(0, 13))).toEqual([
+    'Báo giá 2 (B)',
+    'Báo giá 3 (C)',
+  ])
+  const { tgd, ...others } = good.nguoi_ky
+  const nobody = {
+    ...good,
+    nguoi_ky: { ...others, tgd: { ...tgd, ten: ' ' }, tp_tckt: { ...others.tp_tckt, ten: '' } },
+  }
+  expect(kiemNguoiKyHdkt(nobody).map(({ noi }) => noi.split(' — ')[0])).toEqual([
+    'Chưa chọn lãnh đạo phê duyệt',
+    'Phòng tham gia ký 2 (TCKT) chưa có người ký',
+  ])
+
+  const wrong = goi({
+    items: [line({ dg: 2_000_000 })],
+    ngay: { dn: '2026-10-05', tm: '2026-10-02', ttdt: '2026-10-12', qddt: '2026-10-12', hd: '2026-10-12', nt: now },
+    so: { ttdt: '7', qddt: '12', hd: '12' },
+  })
+  wrong.hd = { ...wrong.hd, tg: 3, dot: [{ pct: 50, dk: 'a' }, { pct: 40, dk: 'b' }] } // prettier-ignore
+  const all = check(wrong).map(({ nhom, noi }) => `${nhom}: ${noi}`).join('\n') // prettier-ignore
+  for (const found of [
+    'Ngày: Thư mời báo giá ghi ngày 02/10/2026 — sớm nhất phải là 05/10/2026',
+    'Ngày: Chưa ghi Hạn nhận báo giá',
+    'Ngày: Biên bản nghiệm thu ngày 20/10/2026 sau hạn thực hiện 15/10/2026',
+    'Tiền: Giá hợp đồng 2.160.000 đ vượt giá dự toán được duyệt 1.080.000 đ',
+    'Thanh toán: Các đợt thanh toán cộng lại 90%',
+    'Nhà thầu: Chưa có tên nhà thầu',
+  ])
+    expect(all).toContain(found)
+  expect(all).not.toContain('trùng số') // decisions and contracts count by themselves
+})

@@ -1,0 +1,208 @@
+// Everything in a package that would make its printed documents contradict each other or the rules.
+import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
+import type { Finding, Goi, IndexEntry } from '#records/procurement'
+import { sum } from '#utils/numbers'
+import { ddmm, ngayCanDoi } from './dates'
+import { boVanBan, maNgayCuaBo, soDot, vanBanCuaGoi } from './document-sets'
+import { buocCuaLoi } from './findings'
+import { kiemBaoGiaDocLap, kiemChiaNho } from './independence'
+import { gonDaySo } from './names'
+import { dinhDangSo, so } from './numbers'
+import { duGiaNhaThau, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
+import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
+import { hanHopDong } from './progress'
+import { kiemYcKyThuat } from './requirement-wording'
+import { choKy, docCho } from './signers'
+import { buocHienTai, cacBuoc } from './steps'
+
+/** A finding with its step; `chuaToi`: the package has not come so far yet. */
+export interface StepFinding extends Finding {
+  buoc: number
+  chuaToi: boolean
+}
+type Add = (muc: Finding['muc'], nhom: string, noi: string) => void
+
+const trimmed = (text: string | undefined) => (text ?? '').trim()
+const nameOf = (code: string) => TRINH_TU.find(([one]) => one === code)?.[1] ?? code
+
+/** A price without the file that proves it. */
+export function kiemDinhKem({ items, bao_gia, tep_bg = [] }: Pick<Goi, 'items' | 'bao_gia' | 'tep_bg'>): Finding[] {
+  return [0, 1, 2].flatMap((column): Finding[] => {
+    const priced = (items ?? []).some(({ g }) => so(g?.[column]) > 0)
+    if (!priced || tep_bg.some(({ cot }) => cot.includes(String(column)))) return []
+    const [j, name] = [column + 1, trimmed(bao_gia?.[column]?.ten)]
+    const noi =
+      `Báo giá ${j}${name && ` (${name})`} đã có giá nhưng chưa đính kèm file báo giá — ` +
+      `bấm 📎 ở cột báo giá ${j} (thẻ “Hàng hoá & báo giá”).`
+    return [{ muc: 'luuy', nhom: 'Chứng cứ', noi }]
+  })
+}
+
+export function kiemNguoiKyHdkt(g: Pick<Goi, 'pb' | 'nguoi_ky'>): Finding[] {
+  const where = 'chọn ở thẻ Thông tin chung, khối Thành phần thực hiện & ký.'
+  const missing: string[] = []
+  if (!trimmed(docCho(g, 'tgd').ten))
+    missing.push(
+      'Chưa chọn lãnh đạo phê duyệt — các quyết định, tờ trình, hợp đồng sẽ trống tên người ký. ' +
+        where.replace('chọn', 'Chọn'),
+    )
+  const main = docCho(g, 'pb')
+  if (!trimmed(main.ten)) missing.push(`Phòng thực hiện chính (${main.ma}) chưa có người ký — ${where}`)
+  for (const [at, { k }] of CHO_KY.entries()) {
+    const { ten, ma } = choKy(g, k)
+    if (!ten) missing.push(`Phòng tham gia ký ${at + 1} (${ma}) chưa có người ký — ${where}`)
+  }
+  return missing.map((noi) => ({ muc: 'loi', nhom: 'Người ký', noi }))
+}
+
+function kiemHangHoa(goi: Goi, findings: Finding[], add: Add) {
+  if (!goi.items.length) add('loi', 'Hàng hoá', 'Chưa có mặt hàng nào — thêm dòng, dán từ Excel hoặc đọc báo giá.')
+  const withoutVat: number[] = []
+  for (const [at, line] of goi.items.entries()) kiemDongHang(line, at, goi, findings, withoutVat)
+  if (withoutVat.length)
+    add(
+      'luuy',
+      'Hàng hoá',
+      `Mục ${gonDaySo(withoutVat)}: chưa ghi thuế suất VAT — đang tính theo mức chung của gói (${dinhDangSo(goi.vat_pct)}%).`,
+    )
+}
+
+function kiemHinhThuc(goi: Goi, add: Add) {
+  const { muc, ten, loiNgan } = quyTrinhGoi(goi)
+  if (muc === 'loi' || muc === 'luuy') add(muc, 'Hình thức', `${ten}: ${loiNgan}.`)
+  if (goi.hinh_thuc !== 'chi_dinh') return
+  if (goi.kh_loai === 'phat_sinh') {
+    if (!lyDoPhatSinh(goi))
+      add('loi', 'Hình thức', 'Gói phát sinh ngoài kế hoạch chưa có lý do — tờ trình phải nêu sự cần thiết.')
+  } else if (!trimmed(goi.kh_ms?.so))
+    add('loi', 'Hình thức', 'Chưa ghi số Quyết định duyệt kế hoạch mua sắm năm — tờ trình và quyết định dẫn số này.')
+}
+
+function kiemTien({ items, vat_pct }: Goi, add: Add) {
+  if (!items.some(({ dg }) => so(dg) > 0)) return
+  for (const [at, { ten, dg, g }] of items.entries()) {
+    const label = `Mục ${at + 1} (${trimmed(ten) || '…'})`
+    const estimate = giaTrungBinh(g)
+    if (!(so(dg) > 0)) add('loi', 'Tiền', `${label}: chưa có đơn giá nhà thầu.`)
+    else if (estimate && so(dg) > estimate)
+      add(
+        'luuy',
+        'Tiền',
+        `${label}: đơn giá nhà thầu ${dinhDangSo(dg)} cao hơn đơn giá dự toán ${dinhDangSo(estimate)}.`,
+      )
+  }
+  const [estimate, contract] = [tinhDuToan(items, vat_pct).tc, tinhHopDong(items, vat_pct).gia]
+  if (duGiaNhaThau({ items }) && estimate && contract > estimate)
+    add(
+      'loi',
+      'Tiền',
+      `Giá hợp đồng ${dinhDangSo(contract)} đ vượt giá dự toán được duyệt ${dinhDangSo(estimate)} đ — thương thảo lại hoặc trình điều chỉnh dự toán.`,
+    )
+}
+
+function kiemThanhToan({ hd }: Goi, add: Add) {
+  const total = sum(hd.dot.map(({ pct }) => so(pct)))
+  if (total !== 100)
+    add(
+      'loi',
+      'Thanh toán',
+      `Các đợt thanh toán cộng lại ${dinhDangSo(total)}%, không phải 100% — sửa ở điều khoản hợp đồng.`,
+    )
+  if (soDot(hd) > 1 && hd.dot.some(({ dk }) => !trimmed(dk)))
+    add('loi', 'Thanh toán', 'Có đợt thanh toán chưa ghi khi nào trả — hợp đồng sẽ trống điều kiện.')
+  if (!hd.xac_nhan)
+    add(
+      'luuy',
+      'Thanh toán',
+      'Chưa chốt thời gian & cách thanh toán — đang dùng mức mặc định, bấm chọn nhanh ở thẻ Nhà thầu & hợp đồng.',
+    )
+}
+
+/** What a contract prints; the short path only pays. */
+function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc }: Goi, add: Add) {
+  if (!trimmed(ncc.ten)) return add('loi', 'Nhà thầu', 'Chưa có tên nhà thầu — chọn từ báo giá hoặc danh bạ.')
+  const needed = hinh_thuc === 'duoi_50' ? (['tk', 'nh'] as const) : (['dc', 'mst', 'dd', 'tk', 'nh'] as const)
+  for (const key of needed)
+    if (!trimmed(ncc[key]))
+      add('loi', 'Nhà thầu', `Nhà thầu chưa có ${NHAN_NCC[key].toLocaleLowerCase('vi')} — văn bản in ra sẽ trống.`)
+  if (trimmed(ncc.mst) && !/^\d{10}(?:-?\d{3})?$|^\d{12}$/.test(ncc.mst.replace(/\s/g, '')))
+    add('luuy', 'Nhà thầu', `Mã số thuế “${ncc.mst}” không đủ 10 hoặc 13 chữ số — xem lại.`)
+  if (ncc_can_kiem.length)
+    add('luuy', 'Nhà thầu', 'Thông tin nhà thầu lấy từ báo giá chưa được đối chiếu — so với con dấu rồi xác nhận.')
+}
+
+function kiemSo(goi: Goi, add: Add) {
+  const seen = new Map<string, string>()
+  for (const { ngay, so: code, duoi = '' } of vanBanCuaGoi(goi)) {
+    if (!ngay || !code || !goi.ngay[ngay]) continue
+    const number = trimmed(goi.so[code])
+    if (!number) {
+      add('luuy', 'Số văn bản', `${nameOf(ngay)}: đã có ngày nhưng chưa ghi số.`)
+      continue
+    }
+    // Each series counts by the year.
+    const key = `${number}|${duoi}|${goi.ngay[ngay].slice(0, 4)}`
+    const other = seen.get(key)
+    if (other) add('loi', 'Số văn bản', `${nameOf(ngay)} trùng số ${number} với ${other}.`)
+    else seen.set(key, nameOf(ngay))
+  }
+}
+
+function kiemNgay(goi: Goi, add: Add) {
+  const { ngay, tm, yc_han } = goi
+  for (const { ten, cu, moi } of ngayCanDoi(goi, undefined, maNgayCuaBo(goi)))
+    add('loi', 'Ngày', `${ten} ghi ngày ${ddmm(cu)} — sớm nhất phải là ${ddmm(moi)} theo văn bản đứng trước.`)
+  if (ngay.tm && goi.hinh_thuc !== 'duoi_50') {
+    if (!tm.han) add('loi', 'Ngày', 'Chưa ghi Hạn nhận báo giá — thư mời sẽ trống hạn chót.')
+    else if (tm.han < ngay.tm)
+      add('loi', 'Ngày', `Hạn nhận báo giá ${ddmm(tm.han)} trước ngày thư mời ${ddmm(ngay.tm)}.`)
+  }
+  if (ngay.yc && boVanBan(goi).some((vb) => vb.ngay === 'yc')) {
+    if (!yc_han) add('loi', 'Ngày', 'Chưa ghi Hạn phản hồi của nhà thầu — bản yêu cầu sẽ trống hạn.')
+    else if (yc_han < ngay.yc)
+      add('loi', 'Ngày', `Hạn phản hồi ${ddmm(yc_han)} trước ngày gửi yêu cầu ${ddmm(ngay.yc)}.`)
+  }
+  const due = hanHopDong(goi)
+  if (due && ngay.nt && ngay.nt > due.ngay)
+    add(
+      'luuy',
+      'Ngày',
+      `${nameOf('nt')} ngày ${ddmm(ngay.nt)} sau hạn thực hiện ${ddmm(due.ngay)} — cần phụ lục gia hạn hoặc giải trình chậm.`,
+    )
+}
+
+export interface CheckContext {
+  id: string
+  /** What is known of the other packages. */
+  chiMuc: IndexEntry[]
+  now: string
+  /** Findings of other subjects. */
+  them?: Finding[]
+}
+
+export function kiemTra(goi: Goi, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
+  const findings: Finding[] = []
+  const add: Add = (muc, nhom, noi) => findings.push({ muc, nhom, noi })
+  const isShort = goi.hinh_thuc === 'duoi_50'
+  if (!trimmed(goi.ten_goi)) add('loi', 'Văn bản', 'Chưa có tên gói thầu — mọi văn bản sẽ trống tên gói.')
+  kiemHangHoa(goi, findings, add)
+  findings.push(...kiemYcKyThuat(goi))
+  kiemHinhThuc(goi, add)
+  if (!goi.tap) findings.push(...kiemChiaNho(goi, id, chiMuc, now))
+  findings.push(...kiemBaoGiaDocLap(goi), ...kiemDinhKem(goi))
+  if (!isShort) {
+    kiemTien(goi, add)
+    kiemThanhToan(goi, add)
+  }
+  kiemNhaThau(goi, add)
+  kiemSo(goi, add)
+  kiemNgay(goi, add)
+  findings.push(...kiemNguoiKyHdkt(goi), ...them)
+
+  const steps = cacBuoc(goi)
+  const current = buocHienTai(steps)
+  return findings.map((finding) => {
+    const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three
+    return { ...finding, buoc, chuaToi: buoc > current }
+  })
+}

@@ -1,0 +1,93 @@
+// How far a package is: its documents, its open deadlines, and what comes next. Computed each time, never stored.
+import type { Goi } from '#records/procurement'
+import { daysBetween } from '#utils/dates'
+import { congNgay, ddmm } from './dates'
+import { type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { so } from './numbers'
+
+export interface Deadline {
+  loai: string
+  ngay: string
+  /** Days left; negative once it has passed. */
+  con: number
+}
+export interface Progress {
+  /** The last document with a day, and the first one without a day after it; '' for none. */
+  buoc: string
+  buocSau: string
+  /** Documents that count, and those that are done. */
+  soBuoc: number
+  daXong: number
+  /** The nearest first. */
+  han: Deadline[]
+  hanGan: Deadline | null
+  trangThai: 'moi' | 'dang_lam' | 'sap_han' | 'qua_han' | 'cho_tt' | 'xong'
+  /** On the payment. */
+  ghiChu: string
+}
+
+/** Until when the contract is to be fulfilled; an appendix gives its duration anew. */
+export function hanHopDong({ ngay, hd, pl }: Pick<Goi, 'ngay' | 'hd' | 'pl'>): Omit<Deadline, 'con'> | null {
+  if (!ngay.hd || !(so(hd.tg) > 0)) return null
+  return pl?.co && so(pl.tg) > 0
+    ? { loai: 'Hạn thực hiện HĐ (đã gia hạn)', ngay: congNgay(ngay.hd, so(pl.tg)) }
+    : { loai: 'Hạn giao hàng / thực hiện HĐ', ngay: congNgay(ngay.hd, so(hd.tg)) }
+}
+
+/** Days before a deadline from which it is near. */
+const NEAR = 3
+
+/** `signed`: the document's signed copy is there and valid. Practice packages go by the days alone. */
+export function tienDoGoi(
+  goi: Goi,
+  now: string,
+  signed: (goi: Goi, vb: PackageDocument) => boolean = () => false,
+): Progress {
+  const { tm, hd, thanh_toan } = goi
+  const ngay = goi.ngay ?? {} // older packages in the list
+  const documents = vanBanCuaGoi(goi).filter((vb) => vb.ngay && vb.ngay !== 'tu')
+  const isDated = (vb: PackageDocument) => !!ngay[vb.ngay!]
+  const last = documents.map(isDated).lastIndexOf(true)
+  const none = (...codes: string[]) => codes.every((code) => !ngay[code])
+
+  const han: Deadline[] = []
+  const add = (loai: string, day: string | undefined) => {
+    if (day) han.push({ loai, ngay: day, con: daysBetween(now, day) })
+  }
+  if (ngay.tm && none('bb', 'ttdt', 'yc')) add('Hạn nhận báo giá', tm?.han)
+  if (ngay.yc && none('cg', 'bbtt'))
+    add(goi.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', goi.yc_han)
+  const contract = ngay.nt ? null : hanHopDong(goi)
+  if (contract) add(contract.loai, contract.ngay)
+  const isPaid = !!thanh_toan?.xong
+  const waits = !isPaid && !!ngay.nt
+  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(ngay.nt, so(hd.tt_han)))
+  han.sort((a, b) => a.con - b.con)
+
+  const hanGan = han[0] ?? null
+  const isPast = !!hanGan && hanGan.con < 0
+  return {
+    buoc: documents[last]?.ten ?? '',
+    buocSau: documents.slice(last + 1).find((vb) => !isDated(vb))?.ten ?? '',
+    soBuoc: documents.length,
+    daXong: documents.filter((vb) => (goi.tap ? isDated(vb) : signed(goi, vb))).length,
+    han,
+    hanGan,
+    trangThai: state(),
+    ghiChu: note(),
+  }
+
+  function state(): Progress['trangThai'] {
+    if (isPaid) return 'xong'
+    if (waits) return 'cho_tt'
+    if (isPast) return 'qua_han'
+    if (hanGan && hanGan.con <= NEAR) return 'sap_han'
+    return last >= 0 ? 'dang_lam' : 'moi'
+  }
+  function note() {
+    if (isPaid) return `Đã thanh toán ${ddmm(thanh_toan.ngay)}`.trim()
+    if (!waits) return ''
+    const days = daysBetween(ngay.nt!, now)
+    return `Nghiệm thu ${ddmm(ngay.nt)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
+  }
+}
