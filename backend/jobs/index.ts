@@ -47,6 +47,18 @@ export function every(name: string, minutes: number, run: Run) {
   jobs.set(name, { run, due: (now) => now - (now % (minutes * 60_000)) })
 }
 
+/** At each full hour from the first to the last, by Vietnam's clock: `hourly('fuelStation', 5, 22, …)`. */
+export function hourly(name: string, first: number, last: number, run: Run) {
+  const hour = 3_600_000
+  const due = (now: number) => {
+    const hours = Math.floor((now + vietnam) / hour)
+    const clock = hours % 24
+    const closed = clock < first ? clock + 24 - last : Math.max(0, clock - last)
+    return (hours - closed) * hour - vietnam
+  }
+  jobs.set(name, { run, due })
+}
+
 /** Once a day at this time in Vietnam. A day on which the machine was off is caught up at the next start. */
 export function daily(name: string, time: string, run: Run) {
   const [hours = 0, minutes = 0] = time.split(':').map(Number)

@@ -1,0 +1,212 @@
+// Fuel wallets: litres are allocated, adjusted and taken back; cards are attached. Only here and in the station's
+// synchronisation do balances change.
+import { newId } from '#backend/documents/admin'
+import { fuelRightsOf } from '#backend/rules/fuel'
+import { mayWrite } from '#backend/rules/people'
+import {
+  type AllocationCall,
+  CARD_CODE,
+  FUEL_LEDGER,
+  FUEL_STATUS,
+  FUEL_WALLETS,
+  type FuelWallet,
+  hanMucVi,
+  type LedgerEntry,
+  NO_CARD,
+  type StationSummary,
+  type WalletCall,
+} from '#records/fuel'
+import { isEmployed } from '#records/personnel'
+import { instantOf, today } from '#utils/dates'
+import { round, showNumber } from '#utils/numbers'
+import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
+import { callable, type Call, FunctionError, only, text } from './registry'
+
+const managers = only(
+  (ask) => mayWrite(ask) && fuelRightsOf(ask).quanLy,
+  'Chỉ quản lý trạm nhiên liệu được làm việc này.',
+)
+
+/** A reply lost on the way leaves the form filled: the same again within this time is asked about. */
+const AGAIN = 60_000
+
+const wrong = (message: string) => new FunctionError('INVALID_ARGUMENT', message)
+const idOf = (value: unknown) => {
+  const id = text(value, 200)
+  return id.includes('/') ? '' : id
+}
+const makerOf = ({ caller, backend }: Call) => holderOf(backend.documents, caller.uid)?.hoTen ?? caller.uid
+
+/** Somebody's wallet, or a new one for who works here. */
+function walletFor({ backend }: Call, uid: string, boi: string) {
+  const stored = uid ? walletOf(backend.documents, uid) : null
+  if (stored) return { wallet: stored, isNew: false }
+  const holder = uid ? holderOf(backend.documents, uid) : null
+  if (!holder || !isEmployed(holder.person))
+    throw new FunctionError('NOT_FOUND', 'Không tìm thấy người này trong danh sách nhân sự.')
+  const { hoTen, maNV, phongTen } = holder
+  const opened: FuelWallet = { hoTen, maNV, phongTen, the: [], soDu: {}, ky: {}, hanMucUng: null, khoa: false }
+  return { wallet: withHistory(opened, boi, 'Mở ví'), isNew: true }
+}
+
+function typeName({ backend }: Call, loaiId: string, wallet: FuelWallet | null) {
+  const types = backend.documents.get<StationSummary>(`${FUEL_STATUS}/tomTat`)?.dsLoai ?? []
+  const name = types.find(({ id }) => id > 0 && String(id) === loaiId)?.ten
+  if (name === undefined && !Object.hasOwn(wallet?.soDu ?? {}, loaiId))
+    throw wrong('Loại nhiên liệu này không có trong danh mục của trạm.')
+  return name ?? `NL ${loaiId}`
+}
+
+function cancel(call: Call) {
+  const { documents } = call.backend
+  const refId = idOf(call.data.refId)
+  const ghiChu = text(call.data.ghiChu, 1000)
+  if (!ghiChu) throw wrong('Cần ghi lý do huỷ.')
+  const entry = refId ? documents.get<LedgerEntry>(`${FUEL_LEDGER}/${refId}`) : null
+  if (entry?.kieu !== 'cap') throw new FunctionError('NOT_FOUND', 'Không tìm thấy phiếu cấp này.')
+  if (entry.daHoan) throw new FunctionError('FAILED_PRECONDITION', 'Phiếu này đã huỷ trước đó.')
+  const { uid, loaiId, loaiTen, lit } = entry
+  const act = { kieu: 'huyCap', loaiId, loaiTen, lit: -lit, refId, ghiChu } as const
+  const by = { ngay: today(), luc: new Date(), nguoiLap: makerOf(call), nguoiLapId: call.caller.uid }
+  const { soDu } = post(
+    documents,
+    uid,
+    walletOf(documents, uid)!,
+    [{ id: `huy-${refId}`, ...act, ...by }],
+    [{ update: `${FUEL_LEDGER}/${refId}`, data: { daHoan: true } }],
+  )
+  return { soDuSau: soDu![loaiId]! }
+}
+
+callable('nhienLieuViCap', managers, (call) => {
+  const { data, caller, backend } = call
+  const { documents } = backend
+  const kieu = data.kieu as AllocationCall['kieu']
+  if (kieu === 'huyCap') return cancel(call)
+  if (kieu !== 'cap' && kieu !== 'dieuChinh') throw wrong('Không rõ loại phiếu.')
+  const uid = idOf(data.uid)
+  const nguoiLap = makerOf(call)
+  const { wallet, isNew } = walletFor(call, uid, nguoiLap)
+  if (isNew && kieu === 'dieuChinh')
+    throw new FunctionError('FAILED_PRECONDITION', 'Người này chưa có ví nên chưa điều chỉnh được.')
+  const loaiId = text(String(data.loaiId ?? ''), 40)
+  const loaiTen = typeName(call, loaiId, wallet)
+  const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? litres(data.lit) : 0
+  if (kieu === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
+  const canCu = text(data.canCu, 1000)
+  const ghiChu = text(data.ghiChu, 1000)
+  if (kieu === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
+
+  const now = new Date()
+  const isSame = ({ data: one }: { data: LedgerEntry }) =>
+    one.kieu === kieu &&
+    one.nguoiLapId === caller.uid &&
+    one.loaiId === loaiId &&
+    one.lit === lit &&
+    one.canCu === canCu &&
+    !one.daHoan &&
+    now.getTime() - (instantOf(one.luc)?.getTime() ?? 0) < AGAIN
+  const days = [today(new Date(now.getTime() - AGAIN)), today(now)]
+  if (
+    documents
+      .list<LedgerEntry>(FUEL_LEDGER, {
+        where: [
+          ['uid', '==', uid],
+          ['ngay', 'in', days],
+        ],
+      })
+      .some(isSame)
+  )
+    throw new FunctionError(
+      'ALREADY_EXISTS',
+      'Phiếu giống hệt vừa được lập chưa đầy một phút trước. Xem lại danh sách phiếu; nếu là phiếu khác, chờ một phút rồi lập.',
+    )
+  const act = {
+    kieu,
+    loaiId,
+    loaiTen,
+    lit,
+    ngay: today(now),
+    luc: now,
+    nguoiLap,
+    nguoiLapId: caller.uid,
+    canCu,
+    ghiChu,
+  }
+  return { soDuSau: post(documents, uid, wallet, [{ id: newId(), ...act }]).soDu![loaiId]! }
+})
+
+// ---- cards, limit, lock
+
+type Form = Required<WalletCall>['truoc']
+
+function formOf(sent: Partial<Form> | undefined): Form {
+  const { the, hanMucUng, khoa, ghiChu } = sent ?? {}
+  if (!Array.isArray(the)) throw wrong('Thiếu danh sách thẻ.')
+  const cards = [...new Set(the.map((code) => text(code, 100)))]
+  if (cards.some((code) => !CARD_CODE.test(code) || code === NO_CARD)) throw wrong('Mã thẻ chỉ gồm chữ, số, gạch.')
+  const limit = hanMucUng ?? null
+  if (limit !== null && !(typeof limit === 'number' && limit >= 0 && Number.isFinite(limit)))
+    throw wrong('Hạn mức ứng trước phải ≥ 0.')
+  return {
+    the: cards,
+    hanMucUng: limit === null ? null : round(limit, 1),
+    khoa: khoa === true,
+    ghiChu: text(ghiChu, 2000),
+  }
+}
+
+/** What the form changed, on top of what is stored now. */
+function merged(now: Form, sent: Form, before: Form | undefined): Form {
+  if (!before) return sent
+  const pick = <Name extends 'hanMucUng' | 'khoa' | 'ghiChu'>(name: Name) =>
+    sent[name] === before[name] ? now[name] : sent[name]
+  const kept = now.the.filter((code) => sent.the.includes(code) || !before.the.includes(code))
+  const added = sent.the.filter((code) => !before.the.includes(code))
+  return {
+    the: [...new Set([...kept, ...added])],
+    hanMucUng: pick('hanMucUng'),
+    khoa: pick('khoa'),
+    ghiChu: pick('ghiChu'),
+  }
+}
+
+function differences(was: Form, is: Form) {
+  const added = is.the.filter((code) => !was.the.includes(code))
+  const removed = was.the.filter((code) => !is.the.includes(code))
+  return [
+    added.length && `Gắn thẻ ${added.join(', ')}`,
+    removed.length && `Gỡ thẻ ${removed.join(', ')}`,
+    was.hanMucUng !== is.hanMucUng &&
+      (is.hanMucUng === null ? 'Hạn mức ứng theo mặc định' : `Hạn mức ứng ${showNumber(is.hanMucUng)} L`),
+    was.khoa !== is.khoa && (is.khoa ? 'Khoá ví' : 'Mở khoá ví'),
+    was.ghiChu !== is.ghiChu && 'Sửa ghi chú',
+  ].filter(Boolean)
+}
+
+callable('nhienLieuViLuu', managers, (call) => {
+  const { documents } = call.backend
+  const uid = idOf(call.data.uid)
+  const boi = makerOf(call)
+  const { wallet, isNew } = walletFor(call, uid, boi)
+  const now: Form = {
+    the: wallet.the ?? [],
+    hanMucUng: wallet.hanMucUng === null || wallet.hanMucUng === undefined ? null : hanMucVi(wallet, {}),
+    khoa: wallet.khoa === true,
+    ghiChu: wallet.ghiChu ?? '',
+  }
+  const before = call.data.truoc && !isNew ? formOf(call.data.truoc as Form) : undefined
+  const next = merged(now, formOf(call.data), before)
+  const added = next.the.filter((code) => !now.the.includes(code))
+  for (const code of added) {
+    const holder = documents
+      .list<FuelWallet>(FUEL_WALLETS, { where: [['the', 'array-contains', code]] })
+      .find(({ id }) => id !== uid)
+    if (holder)
+      throw new FunctionError('ALREADY_EXISTS', `Thẻ ${code} đang gắn cho ${holder.data.hoTen} — gỡ ở ví đó trước.`)
+  }
+  const said = differences(now, next).join('; ')
+  const { hoTen, maNV, phongTen } = holderOf(documents, uid) ?? wallet
+  const changed: FuelWallet = { ...wallet, hoTen, maNV, phongTen, ...next }
+  return { daTruChoGan: chargePending(documents, uid, said ? withHistory(changed, boi, said) : changed, added) }
+})

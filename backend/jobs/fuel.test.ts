@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Backend } from '#backend/services'
+import { withBackend } from '#backend/testing'
+import type { AllocationCall, FuelWallet, LedgerEntry, PendingFill, WalletCall } from '#records/fuel'
+import { addDays } from '#utils/dates'
+import { collection, db, doc, getDocsFromServer, query, setDoc, where } from '#utils/db'
+import { callFunction } from '#utils/functions'
+import { sampleCards } from '#backend/outside/fuel-station'
+import { syncStation } from './fuel'
+
+const FIRST = '2026-03-01'
+const person = (hoTen: string) => ({ hoTen, status: 'active', role: 'user', department: 'd' })
+const documents = {
+  'categoryPersonnel/an': person('An'),
+  'categoryPersonnel/binh': person('Bình'),
+  'categoryDepartments/d': { name: 'Đội xe' },
+  'nhienLieuDanhMuc/vi': { ngayBatDau: FIRST, hanMucUngMacDinh: 10 },
+}
+const cards = sampleCards.map(({ rfid }) => rfid)
+const cap = (call: Partial<AllocationCall> | object) => callFunction<{ soDuSau: number }>('nhienLieuViCap', call)
+const save = (call: Partial<WalletCall>) =>
+  callFunction<{ daTruChoGan: number }>('nhienLieuViLuu', {
+    the: [],
+    hanMucUng: null,
+    khoa: false,
+    ghiChu: '',
+    ...call,
+  })
+const give = (uid: string, lit: number, more: object = {}) =>
+  cap({ kieu: 'cap', uid, loaiId: '1', lit, canCu: 'QĐ 1', ghiChu: '', ...more })
+
+const at = (day: string, time = '12:00') => vi.setSystemTime(new Date(`${day}T${time}:00+07:00`))
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => void vi.useRealTimers())
+
+const sum = (values: number[]) => Math.round(values.reduce((total, one) => total + one, 0) * 1000)
+/** Litres by what they are, in millilitres. */
+function books({ documents: stored }: Backend) {
+  const entries = stored.list<LedgerEntry>('nhienLieuSoCai').map(({ data }) => data)
+  const wallets = stored.list<FuelWallet>('nhienLieuVi').map(({ data }) => data)
+  const months = wallets.flatMap(({ ky = {} }) => Object.values(ky).flatMap((types) => Object.values(types)))
+  return {
+    entries: entries.length,
+    ledger: sum(entries.map(({ lit }) => lit)),
+    balances: sum(wallets.flatMap(({ soDu = {} }) => Object.values(soDu))),
+    months: sum(months.flatMap((one) => Object.values(one))),
+    charged: -sum(entries.filter(({ kieu }) => ['do', 'hoan'].includes(kieu)).map(({ lit }) => lit)),
+    waiting: sum(stored.list<PendingFill>('nhienLieuChoGan').map(({ data }) => data.lit)),
+    pumped: sum(
+      stored
+        .list<{ tongLit: number }>('nhienLieuNgay', { where: [['date', '>=', FIRST]] })
+        .map(({ data }) => data.tongLit),
+    ),
+  }
+}
+
+test('over a month all entries are all balances, and what the pumps gave is charged or waits, however often a call comes', async () => {
+  at(FIRST)
+  const backend = await withBackend(documents)
+  const check = () => {
+    const all = books(backend)
+    expect([all.ledger, all.months, all.charged + all.waiting]).toEqual([all.balances, all.balances, all.pumped])
+    return all
+  }
+  await syncStation(backend)
+  await save({ uid: 'an', the: cards.slice(0, 2) })
+  for (let day = 0; day < 31; day += 2) {
+    at(addDays(FIRST, day), day % 4 ? '05:50' : '23:40')
+    await syncStation(backend)
+    if (day % 6 === 0) {
+      await give('an', 100.005 + day)
+      await expect(give('an', 100.005 + day)).rejects.toThrow('chưa đầy một phút')
+    }
+    if (day === 10) expect((await save({ uid: 'binh', the: cards.slice(2, 7) })).daTruChoGan).toBeGreaterThan(3)
+    if (day === 12) {
+      const [phieu] = backend.documents.list<LedgerEntry>('nhienLieuSoCai', { where: [['kieu', '==', 'cap']] })
+      const huy = { kieu: 'huyCap', refId: phieu!.id, ghiChu: 'Nhầm' }
+      await cap(huy)
+      await expect(cap(huy)).rejects.toThrow('đã huỷ')
+      await cap({ kieu: 'dieuChinh', uid: 'binh', loaiId: '2', lit: -3.5, canCu: '', ghiChu: 'Đổ không quẹt thẻ' })
+    }
+    check()
+  }
+  const before = check()
+  expect(before.entries).toBeGreaterThan(100)
+  await syncStation(backend)
+  await syncStation(backend, FIRST)
+  expect(books(backend)).toEqual(before)
+
+  // The pump controller knows no fuel types until its nozzles are mapped: the last days are corrected, nothing doubles.
+  backend.documents.set('nhienLieuDanhMuc/ips', { nguon: 'ips', voi: { 1: { loaiId: 1, ten: 'DO' } } })
+  await syncStation(backend)
+  const switched = check()
+  expect(switched.entries).toBeGreaterThan(before.entries)
+  expect([switched.balances, switched.pumped]).toEqual([before.balances, before.pumped])
+
+  // A station that does not answer changes nothing but its own state.
+  backend.documents.set('appConfig/tramBomThu', { fail: 'mất mạng' })
+  await expect(syncStation(backend)).rejects.toThrow('mất mạng')
+  expect(books(backend)).toEqual(switched)
+  expect(backend.documents.get('nhienLieuMeta/tomTat')).toMatchObject({ ketNoi: { ok: false, nguon: 'ips' } })
+})
+
+test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {
+  at('2026-03-05')
+  const backend = await withBackend(documents)
+  await syncStation(backend)
+  await save({ uid: 'an', the: ['X1'] })
+  await expect(save({ uid: 'binh', the: ['X1'] })).rejects.toThrow('đang gắn cho An')
+  for (const the of [['0'], ['có dấu'], ['a'.repeat(41)]])
+    await expect(save({ uid: 'binh', the })).rejects.toThrow('Mã thẻ')
+  const truoc = { the: ['X1'], hanMucUng: null, khoa: false, ghiChu: '' }
+  await save({ uid: 'an', the: ['X1', 'X2'], truoc })
+  await save({ uid: 'an', the: ['X3'], khoa: true, truoc })
+  const wallet = () => backend.documents.get<FuelWallet>('nhienLieuVi/an')!
+  expect(wallet()).toMatchObject({ the: ['X2', 'X3'], khoa: true, phongTen: 'Đội xe' })
+  const said = wallet().lichSu!.map(({ noiDung }) => noiDung)
+  expect(said).toEqual(['Mở ví', 'Gắn thẻ X1', 'Gắn thẻ X2', 'Gắn thẻ X3; Gỡ thẻ X1; Khoá ví'])
+
+  await cap({ kieu: 'dieuChinh', uid: 'an', loaiId: '1', lit: -12, canCu: '', ghiChu: 'Bù' })
+  expect(wallet().vuotHanMuc).toBe(true)
+  await setDoc(doc(db, 'nhienLieuDanhMuc/vi'), { hanMucUngMacDinh: 12 }, { merge: true })
+  expect(wallet().vuotHanMuc).toBe(false)
+  for (const [call, words] of [
+    [{ uid: 'binh', kieu: 'dieuChinh', ghiChu: 'x' }, 'chưa có ví'],
+    [{ uid: 'an', kieu: 'dieuChinh', ghiChu: ' ' }, 'lý do'],
+    [{ uid: 'nobody' }, 'nhân sự'],
+    [{ uid: 'an', lit: -5 }, 'lớn hơn 0'],
+    [{ uid: 'an', loaiId: '9' }, 'danh mục'],
+  ] as const)
+    await expect(give('an', 5, call)).rejects.toThrow(words)
+})
+
+test('somebody without rights sees his own wallet and entries, and changes none', async () => {
+  const wallets = { 'nhienLieuVi/an': { soDu: { 1: 5 } }, 'nhienLieuVi/binh': { soDu: { 1: 7 } } }
+  const entries = { 'nhienLieuSoCai/a': { uid: 'an', lit: 5 }, 'nhienLieuSoCai/b': { uid: 'binh', lit: 7 } }
+  await withBackend({ ...documents, ...wallets, ...entries }, { as: { uid: 'an', role: 'user' } })
+  const all = (name: string) => getDocsFromServer(collection(db, name))
+  const refused = { code: 'permission-denied' }
+  const own = await getDocsFromServer(query(collection(db, 'nhienLieuSoCai'), where('uid', '==', 'an')))
+  expect(own.size).toBe(1)
+  for (const name of ['nhienLieuVi', 'nhienLieuSoCai', 'nhienLieuChoGan', 'nhienLieuNgay', 'nhienLieuDanhMuc'])
+    await expect(all(name)).rejects.toMatchObject(refused)
+  await expect(setDoc(doc(db, 'nhienLieuVi/an'), { soDu: { 1: 500 } })).rejects.toMatchObject(refused)
+  await expect(setDoc(doc(db, 'nhienLieuDanhMuc/vi'), { quanLy: ['an'] })).rejects.toMatchObject(refused)
+  await expect(give('an', 5)).rejects.toThrow('quản lý trạm')
+})
