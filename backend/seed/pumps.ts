@@ -9,12 +9,12 @@ import type { SampleRecords } from './index'
 
 /** Holder, places of the cards in the station's list, litres of each allocation: diesel, petrol. */
 const holders: [uid: string, cards: number[], diesel: number, petrol: number][] = [
-  ['doitruong', [9], 0, 25],
-  ['nv0024', [10], 0, 12],
+  ['doitruong', [9], 0, 45],
+  ['nv0024', [10], 0, 45],
   ['vanphong', [4], 0, 400],
   ['nv0019', [0, 1], 2600, 0],
-  ['nv0021', [6, 8], 1500, 0],
-  ['nv0014', [5], 0, 300],
+  ['nv0021', [6, 8], 2200, 0],
+  ['nv0014', [5], 0, 400],
   ['sanxuat', [], 0, 10],
 ]
 

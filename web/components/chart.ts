@@ -13,12 +13,20 @@ export interface ChartBox {
   /** Element id of the canvas. */
   id?: string
   height?: string
+  /** Too small to be opened over the whole screen. */
+  small?: boolean
 }
 
 /** A chart in a view: drawn again only when its figures or options differ. */
-export const chart = (config: ChartConfig, { label, id, height = '17rem' }: ChartBox) =>
+export const chart = (config: ChartConfig, { label, id, height = '17rem', small }: ChartBox) =>
   html`<div class="k-chart" style="height:${height}">
-    <canvas id=${id ?? nothing} role="img" aria-label=${label} ${drawn(config)}></canvas>
+    <canvas
+      id=${id ?? nothing}
+      role="img"
+      aria-label=${label}
+      data-nofull=${small ? '' : nothing}
+      ${drawn(config)}
+    ></canvas>
   </div>`
 
 /** Sent by the canvas when a chart was drawn on it. */

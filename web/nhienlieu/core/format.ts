@@ -16,3 +16,15 @@ export const ddmmyy = (day: StoredDate) => showDay(day).replace(/\d\d(\d\d)$/, '
 
 /** `HH:MM DD/MM` */
 export const gioPhutNgay = (at: StoredDate) => `${timeOf(at)} ${showShortDay(at)}`.trim()
+
+/** "1.234,5 lít" */
+export const fmtLit = (litres: number) => `${showNumber(litres, 1)} lít`
+/** "1.250.000 đ" */
+export const fmtTien = (dong: number) => `${showNumber(dong, 0)} đ`
+
+/** Money in few letters, without its unit: "850.000", "12,5 triệu", "1,24 tỷ". */
+export function fmtTienGon(dong: number) {
+  const size = Math.abs(dong)
+  if (size >= 1e9) return `${showNumber(dong / 1e9, 2)} tỷ`
+  return size >= 1e6 ? `${showNumber(dong / 1e6, 1)} triệu` : showNumber(dong, 0)
+}

@@ -2,11 +2,13 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { html } from 'lit-html'
-import { goTo, startFrame } from '#components/frame'
-import { empty, redraw, show, type TabFiles } from '#components/screens'
+import { html, nothing } from 'lit-html'
+import { currentTab, goTo, startFrame } from '#components/frame'
+import { empty, show, type TabFiles } from '#components/screens'
 import { fuelRights } from '#nhienlieu/core/rights'
 import { page } from '#nhienlieu/page'
+import { veTheoKhoang } from '#nhienlieu/station/load'
+import { periodBar } from '#nhienlieu/station/period-bar'
 import { accountChip, mountProfile } from '#profile/account'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -18,7 +20,7 @@ import { publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { joined, tabsOffered } from './tabs'
+import { joined, tabs, tabsOffered } from './tabs'
 
 const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 /** What the page reads before its first tab: each file has a `nap` that says itself what failed. */
@@ -66,12 +68,13 @@ export async function initApp(user: CurrentUser) {
     title: '⛽ Nhiên liệu',
     groups: () => [{ label: 'Nhiên liệu', tabs: offered() }],
     files: joined(files),
+    between: () => (tabs.find(({ key }) => key === currentTab())?.period ? periodBar() : nothing),
     user: accountChip,
     onTab: remember,
   })
   mountProfile()
   await moTab(location.hash.slice(1) || deviceText(TAB) || '')
-  redraw()
+  await veTheoKhoang()
 }
 
 async function signedIn({ uid, email }: User) {

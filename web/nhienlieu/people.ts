@@ -1,0 +1,46 @@
+// The company's people as the fuel page chooses from them, read once.
+import { redraw } from '#components/screens'
+import { DEPARTMENTS, type Department } from '#records/departments'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
+import { db } from '#utils/db'
+import { byText } from '#utils/text'
+
+export interface Colleague {
+  id: string
+  hoTen: string
+  maNV: string
+  phong: string
+}
+
+/** Empty until `napNhanSu` has read them. */
+export const dsNhanSu: Colleague[] = []
+let loading: Promise<Colleague[]> | undefined
+
+const works = ({ disabled, status }: Personnel) => !(disabled ?? ['inactive', 'resigned'].includes(status ?? ''))
+
+/** All who work here by name; read once, and again after a failure. */
+export function napNhanSu() {
+  loading ??= load().catch((error) => {
+    loading = undefined
+    throw error
+  })
+  return loading
+}
+
+async function load() {
+  const [people, departments] = await Promise.all([
+    CatalogCache.list<Personnel>(db, PERSONNEL),
+    CatalogCache.list<Department>(db, DEPARTMENTS).catch(() => []),
+  ])
+  const names = new Map(departments.map(({ id, name, tenDonVi }) => [id, name || tenDonVi || '']))
+  const found = people.filter(works).flatMap((one): Colleague[] => {
+    const hoTen = one.hoTen || one.name
+    if (!hoTen) return []
+    const phong = (one as { departmentName?: string }).departmentName || names.get(one.department ?? '') || ''
+    return [{ id: one.id, hoTen, maNV: one.employeeCode || one.code || '', phong }]
+  })
+  dsNhanSu.splice(0, Infinity, ...found.sort(byText(({ hoTen }) => hoTen)))
+  redraw()
+  return dsNhanSu
+}

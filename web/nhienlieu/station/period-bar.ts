@@ -1,0 +1,89 @@
+// The days that dashboard, station tabs and ledger show: usual periods, two dates, and the export. What could not be read
+// of them is said here, once for all tabs.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { busyButton } from '#components/dialog'
+import { failure, typed } from '#components/screens'
+import { isDay, showShortDay } from '#utils/dates'
+import { PRESETS, soNgayGiua, tinhPreset } from '#nhienlieu/core/period'
+import { ddmmyy } from '#nhienlieu/core/format'
+import { page } from '#nhienlieu/page'
+import { datKhoang, detail, napTomTat, veTheoKhoang } from './load'
+
+let preset = '30'
+
+function choose(key: string) {
+  preset = key
+  datKhoang(tinhPreset(key))
+}
+
+/** Half a period, or one that ends before it begins, is not taken yet. */
+function dated() {
+  const [tu, den] = [typed('tuNgay'), typed('denNgay')]
+  if (!isDay(tu) || !isDay(den) || tu > den) return
+  preset = ''
+  datKhoang({ tu, den })
+}
+
+async function again() {
+  await napTomTat()
+  await veTheoKhoang()
+}
+
+function troubles() {
+  const { chiTiet } = page
+  return html`${
+    page.tomTatHong ? failure('Không đọc được số liệu của trạm bơm.', 'Kiểm tra mạng rồi thử lại.', again) : nothing
+  }
+  ${
+    detail.failed
+      ? failure(
+          'Không tải được chi tiết của kỳ này.',
+          chiTiet
+            ? `Biểu đồ và bảng chi tiết vẫn là số của kỳ ${showShortDay(chiTiet.tu)} – ${showShortDay(chiTiet.den)}.`
+            : 'Kiểm tra mạng rồi thử lại.',
+          veTheoKhoang,
+        )
+      : nothing
+  }`
+}
+
+export function periodBar() {
+  const { tu, den } = page.khoang
+  return html`<div class="k-main pb-0">
+    <div class="k-bar">
+      <div class="btn-group" id="presets" role="group" aria-label="Chọn nhanh kỳ">
+        ${PRESETS.map(({ key, label }) => {
+          const chosen = key === preset
+          return html`<button
+            type="button"
+            class=${chosen ? 'preset btn btn-outline-secondary on active' : 'preset btn btn-outline-secondary'}
+            data-r=${key}
+            aria-pressed=${chosen}
+            @click=${() => choose(key)}
+          >
+            ${label}
+          </button>`
+        })}
+      </div>
+      <div class="d-flex align-items-center gap-1">
+        ${dateField({ id: 'tuNgay', value: tu, change: dated, label: 'Từ ngày' })} –
+        ${dateField({ id: 'denNgay', value: den, change: dated, label: 'Đến ngày' })}
+      </div>
+      <span class="text-secondary align-self-center" role="status"
+        >${ddmmyy(tu)} – ${ddmmyy(den)} · ${soNgayGiua(tu, den)}
+        ngày${detail.loading ? ' · Đang cập nhật…' : nothing}</span
+      >
+      ${
+        page.quyen.dashboard
+          ? busyButton('📥 Xuất Excel', async () => (await import('./export')).xuatExcel(), {
+              id: 'btXuat',
+              look: 'btn btn-outline-secondary k-push',
+              busy: 'Đang xuất…',
+            })
+          : nothing
+      }
+    </div>
+    ${troubles()}
+  </div>`
+}

@@ -1,0 +1,1 @@
+export { napTomTat as nap } from '#nhienlieu/station/load'
