@@ -30,7 +30,6 @@ const line = (ten_hang: string, so_luong: unknown) => ({ ten_hang, dvt: 'Cái', 
 
 test('a signed letter moves its order on, once, with the lines that were signed', async () => {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
-  vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL: () => {} }))
   onTestFinished(scriptAnswers('vpp', ({ files }) => Buffer.from(files![0]!.base64, 'base64').toString()))
   const person: Person = { uid: 'clerk', role: 'user', hoTen: 'Văn', appRolesCache: { vpp: { roles: ['vanthu'] } } }
   const { documents } = await withBackend(

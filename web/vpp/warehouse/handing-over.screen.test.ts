@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
@@ -51,6 +51,10 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   )
   setCurrentUser('an', person)
   userPermissions.isWarehouse = true
+  onTestFinished(() => {
+    userPermissions.isWarehouse = false
+    chosen.session = ''
+  })
   const stored = (id: string) => documents.get<SupplyOrder>(`vpp_orders/${id}`)!
 
   // To a colleague by mistake, and back.
