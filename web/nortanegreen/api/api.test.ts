@@ -176,6 +176,15 @@ test('a period is copied with its structure, and deleted with everything in it',
   expect(entries).toContainEqual(['du_an', 'XOA'])
 })
 
+test('an empty database gets its first enterprise and period', async () => {
+  const { store } = await start('QUAN_TRI', {})
+  store.dongKy()
+  const doanh_nghiep_id = await api.ghi.them('doanh_nghiep', { ma: 'A', ten: 'A' })
+  const id = await api.ghi.them('du_an', { ma: 'K1', ten: 'K1' }, { doanh_nghiep_id })
+  expect(await api.duAn.danhSach()).toMatchObject([{ id, doanh_nghiep_id, trang_thai: 'DANG_LAM' }])
+  expect(await api.doanhNghiep.danhSach()).toMatchObject([{ ma: 'A', so_du_an: 1 }])
+})
+
 test('evidence files keep their digest, are shared by content, and go with their last record', async () => {
   const { files, settled } = await start('NHAP_LIEU')
   const file = () => new File(['hóa đơn'], 'hd.txt', { type: 'text/plain' })

@@ -14,8 +14,8 @@ declare module '#nortanegreen/ui/screen' {
   }
 }
 
-/** What the last export came to. */
-const bao = { ketQua: null as unknown }
+/** What the last export came to, and of which period. */
+const bao = { ketQua: null as unknown, ky: null as number | null }
 const baoLoi = (content: unknown) => (bao.ketQua = TP.ghiChu(content, 'loi'))
 
 function moTep(file: string) {
@@ -112,6 +112,7 @@ const muc = (title: string, body: unknown) => html`<div class="col-md-6">${TP.th
 export const xuatHoSo: ManHinh = {
   async nap(ctx) {
     ctx.sanPhamHoSo = await api.danhMuc.sanPham(ctx.duAnId!)
+    if (bao.ky !== ctx.duAnId) Object.assign(bao, { ketQua: null, ky: ctx.duAnId })
   },
   ve(ctx) {
     const products = ctx.sanPhamHoSo ?? []

@@ -145,7 +145,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
   const arrived = (table: string, id: number | string, changes: [string, unknown][] = []) =>
     new Promise<void>((done) => {
       const check = () => {
-        const row = find(table, id)
+        const row = open && find(table, id) // the first enterprise is made before any period is open
         const there = row && changes.every(([name, value]) => (row[name] ?? null) === value)
         if (theoDoi && open?.lists.has(table) && !there) return
         arrivals.delete(check)
