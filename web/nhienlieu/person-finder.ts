@@ -109,7 +109,7 @@ export function chonNguoi({
                   tabindex="-1"
                   @mousedown=${() => pick(person)}
                 >
-                  ${ghiChu ? html`<span class="float-end ps-2">${ghiChu(person)}</span>` : nothing}${person.hoTen}
+                  ${ghiChu ? html`<span class="float-end ps-2">${ghiChu(person)}</span>` : nothing} ${person.hoTen}
                   <small class="d-block opacity-75"
                     >${[person.maNV, person.phong].filter(Boolean).join(' · ') || '—'}</small
                   >
