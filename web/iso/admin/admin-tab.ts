@@ -45,45 +45,57 @@ const card = (title: string, content: unknown) =>
   </section>`
 
 const look = 'btn btn-outline-secondary'
-export const view = () =>
-  readOnly()
-    ? nothing
-    : html`<div class="d-grid gap-3">
-        ${card('👥 Vai trò ISO', renderIsoRoleManager())}
-        ${card(
-          '✍️ Ký số',
-          html`<div class="card-body k-bar align-items-center">
-            <div id="admSignStatus">${renderAdminSignStatus()}</div>
-            <button type="button" class="${look} k-push" @click=${() => modules.openApiConfigModal?.()}>
-              ⚙️ Cấu hình ký số
-            </button>
-          </div>`,
-        )}
-        ${card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${renderAdminDataTools()}</div>`)}
-        ${card(
-          '🛟 Nhật ký, sao lưu và phục hồi',
-          html`<div class="card-body d-grid gap-3">
-            <p class="m-0">
-              Tệp sao lưu chứa dữ liệu của toàn hệ thống ISO; tệp PDF, Word đã tải lên không nằm trong đó. Phục hồi ghi
-              đè bản ghi trùng mã và không xoá gì.
-            </p>
-            <div class="d-flex flex-wrap gap-2">
-              <button type="button" class=${look} @click=${openSystemAuditLog}>📜 Nhật ký toàn hệ thống</button>
-              ${busyButton('💾 Sao lưu dữ liệu ISO', backupIsoData, { look, busy: 'Đang sao lưu…' })}
-              <label class="${look} ${restoring ? 'disabled' : ''}" aria-busy=${restoring}>
-                ${restoring ? 'Đang phục hồi…' : '♻️ Phục hồi từ tệp sao lưu'}
-                <input
-                  type="file"
-                  class="visually-hidden"
-                  accept=".json,application/json"
-                  ?disabled=${restoring}
-                  @change=${restore}
-                />
-              </label>
-            </div>
-          </div>`,
-        )}
-      </div>`
+const button = (label: string, run: () => unknown) =>
+  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+
+const backup = () =>
+  html`${busyButton('💾 Sao lưu dữ liệu ISO', backupIsoData, { look, busy: 'Đang sao lưu…' })}
+    <label class="${look} ${restoring ? 'disabled' : ''}" aria-busy=${restoring}>
+      ${restoring ? 'Đang phục hồi…' : '♻️ Phục hồi từ tệp sao lưu'}
+      <input
+        type="file"
+        class="visually-hidden"
+        accept=".json,application/json"
+        ?disabled=${restoring}
+        @change=${restore}
+      />
+    </label>`
+
+/** Auditors see who has which role, and the log. */
+export function view() {
+  const writes = !readOnly()
+  return html`<div class="d-grid gap-3">
+    ${card('👥 Vai trò ISO', renderIsoRoleManager())}
+    ${card(
+      '✍️ Ký số',
+      html`<div class="card-body d-flex flex-wrap gap-2 align-items-center justify-content-between">
+        <div id="admSignStatus">${renderAdminSignStatus()}</div>
+        ${writes ? button('⚙️ Cấu hình ký số', () => modules.openApiConfigModal?.()) : nothing}
+      </div>`,
+    )}
+    ${
+      writes
+        ? card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${renderAdminDataTools()}</div>`)
+        : nothing
+    }
+    ${card(
+      writes ? '🛟 Nhật ký, sao lưu và phục hồi' : '📜 Nhật ký',
+      html`<div class="card-body d-grid gap-3">
+        ${
+          writes
+            ? html`<p class="m-0">
+                Tệp sao lưu chứa dữ liệu của toàn hệ thống ISO; tệp PDF, Word đã tải lên không nằm trong đó. Phục hồi
+                ghi đè bản ghi trùng mã và không xoá gì.
+              </p>`
+            : nothing
+        }
+        <div class="d-flex flex-wrap gap-2">
+          ${button('📜 Nhật ký toàn hệ thống', openSystemAuditLog)} ${writes ? backup() : nothing}
+        </div>
+      </div>`,
+    )}
+  </div>`
+}
 
 /** Roles may have been given elsewhere since the page's start. */
 export const open = () => void loadPersonnel()

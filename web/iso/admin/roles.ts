@@ -7,7 +7,7 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { ISO_APP, type IsoPerson } from '#iso/core/roles'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allPersonnel } from '#iso/page'
+import { allPersonnel, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { fetchFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
@@ -135,7 +135,7 @@ const edit = () =>
   </div>`
 
 export function renderIsoRoleManager() {
-  const manages = _canManageIsoRoles()
+  const manages = _canManageIsoRoles() && !readOnly()
   const holders = allPersonnel.filter((person) => _isoRolesOf(person).length)
   const label = (role: string) => ROLES.find(({ id }) => id === role)?.label ?? role
   return html`${manages ? edit() : html`<p class="px-3 pt-3 m-0">Chỉ quản trị toàn hệ thống mới gán được vai trò.</p>`}
