@@ -1,0 +1,106 @@
+// What all files of the assistant share: the panel's state, the conversation of this tab, and the panel's operations.
+import type {
+  Access,
+  AppLink,
+  AssistantLog,
+  NewItems,
+  ReportTemplate,
+  RightsTable,
+  SentFile,
+} from '#utils/assistant/protocol'
+import { deviceText } from '#utils/device-store'
+import { auth } from '#utils/backend'
+
+/** One element of the conversation, oldest first. */
+export interface Entry {
+  vai: 'user' | 'assistant'
+  /** The question, or the answer with its blocks. */
+  noi: string
+  /** Names of the files that went with the question. */
+  tep?: string[]
+  /** The answer in the server's log: only such are rated. */
+  id?: string
+  lk?: AppLink[]
+  danhGia?: 'tot' | 'chua_dung' | ''
+  /** An error. */
+  loi?: boolean
+  /** A notice that is no answer: it is not read aloud. */
+  chao?: boolean
+}
+
+export type View = 'chat' | 'faq' | 'nhatky' | 'quyen'
+
+const fresh = () => ({
+  mo: false,
+  /** A question, a request for news or the clearing of the history runs. */
+  dang: false,
+  ds: [] as Entry[],
+  conLai: undefined as number | undefined,
+  xem: 'chat' as View,
+  nk: undefined as AssistantLog | undefined,
+  nkDang: false,
+  qv: undefined as RightsTable | undefined,
+  qvDang: false,
+  quyen: undefined as Access | undefined,
+  /** The answer in progress. */
+  tam: undefined as { buoc: string; chu: string } | undefined,
+  huy: undefined as (() => void) | undefined,
+  dsMau: [] as ReportTemplate[],
+  /** Files that go with the next question. */
+  tepCho: [] as SentFile[],
+  /** Content (base64) of the files attached in this page's life, by name. */
+  tepMau: {} as Record<string, string>,
+  /** Pending news, and what the badges count. */
+  tinMoi: undefined as NewItems['tin'] | undefined,
+  tinChuaXem: 0,
+  viecMo: 0,
+  /** The wake words are listened for at this moment. */
+  nghe: false,
+})
+export const st = fresh()
+
+/** Everything as at the start: another person sits here now. */
+export const resetState = () => void Object.assign(st, fresh())
+
+/** Of the panel, for the files below it. They do nothing until the panel's file is there. */
+export const panel = {
+  moKhung: () => {},
+  dongKhung: () => {},
+  /** Sends a question: refused while the panel is busy. */
+  gui: (_question: string, _spoken = false): Promise<void> => Promise.resolve(),
+  /** Draws the panel, and the badges of the button. */
+  veDs: () => {},
+  /** Draws the answer in progress, at most once per frame. */
+  veTam: () => {},
+}
+
+// The conversation follows the person from page to page in this tab.
+
+export const KHOA = 'hoiai_hoithoai_v1'
+const KEPT = 60
+
+export function luu() {
+  try {
+    sessionStorage.setItem(KHOA, JSON.stringify(st.ds.slice(-KEPT)))
+  } catch {
+    // then it lives as long as the page
+  }
+}
+
+export function docLuu() {
+  try {
+    const kept: unknown = JSON.parse(sessionStorage.getItem(KHOA) ?? '[]')
+    st.ds = Array.isArray(kept) ? (kept as Entry[]) : []
+  } catch {
+    st.ds = []
+  }
+}
+
+export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.currentUser.uid : '')
+
+/** The page's file name; the portal's when the path ends with a slash. */
+export const APP = (location.pathname.split('/').pop() || 'index').toLowerCase()
+
+/** Where the person has put the button: fractions of the window. */
+export const KHOA_VT = 'hoiai_vitri_v1'
+export const buttonWasMoved = () => !!deviceText(KHOA_VT)
