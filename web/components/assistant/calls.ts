@@ -107,7 +107,7 @@ export async function hoiLuong(
     })
   } catch (error) {
     if (isAbort(error) || hasWords(error)) throw error
-    const { message = '' } = error as Error
+    const { message } = error as Error
     throw new CallError(!message || /network|fetch|mạng/i.test(message) ? BROKEN : message)
   }
   if (failure) throw failure
