@@ -1,8 +1,12 @@
 // The import rules of the house: floors go down only, other fields of work are entered by their face,
 // and the document SDK has one door.
-const fields = 'profile sanluong thumua sanxuat eudr iso buoc nhansu itam nortanegreen danduong modules'.split(' ')
-const floor = (top) =>
-  top === 'records' ? 0 : top === 'utils' ? 1 : top === 'components' ? 2 : fields.includes(top) ? 3 : 4
+import { readdirSync } from 'node:fs'
+
+const lower = ['records', 'utils', 'components']
+const notFields = [...lower, 'src', 'workers', 'dev', 'public']
+const folders = readdirSync(new URL('../web/', import.meta.url), { withFileTypes: true })
+const fields = folders.filter((entry) => entry.isDirectory() && !notFields.includes(entry.name)).map(({ name }) => name)
+const floor = (top) => (lower.includes(top) ? lower.indexOf(top) : fields.includes(top) ? 3 : 4)
 const doors = /\/web\/utils\/(db|backend)\.ts$|\.test\.ts$|\/(tools|e2e|bench|backend)\//
 
 function complaint(filename, source) {
