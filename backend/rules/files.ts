@@ -2,6 +2,7 @@
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { CARBON_FILES } from '#records/carbon'
 import { REVISION_FILES } from '#records/document-revisions'
+import { SNAPSHOTS } from '#records/environment'
 import { STANDARD_FILES } from '#records/external-standards'
 import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
@@ -9,6 +10,7 @@ import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import { carbonFiles } from './carbon'
 import { revisionFiles } from './document-control'
+import { mayReadEnvironment } from './environment'
 import { inCharge } from './garden'
 import { isoFiles, standardFiles } from './iso'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
@@ -71,6 +73,7 @@ export const fileRules: FileRules = {
   [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },
   avatars: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
+  [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },
   eudrTollDocs: {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
     write: (ask) => writes(ask, 'eudr'),

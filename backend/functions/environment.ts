@@ -1,0 +1,67 @@
+// Waste-water stations for their page: readings on demand, the cameras' latest pictures and live links.
+import { setTimeout as pause } from 'node:timers/promises'
+import { checkStations, syncReadings } from '#backend/jobs/environment'
+import { frame, liveLink, mayWatch, stationCameras } from '#backend/outside/station-cameras'
+import { mayReadEnvironment, mayWorkOnEnvironment } from '#backend/rules/environment'
+import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
+import { addDays, today } from '#utils/dates'
+import { documentId } from '#utils/text'
+import { everybody, FunctionError, only, plain } from './registry'
+
+const readers = only(mayReadEnvironment, 'Bạn chưa được mở ứng dụng Môi trường.')
+const workers = only(mayWorkOnEnvironment, 'Bạn không có quyền đồng bộ số liệu quan trắc.')
+const MOST_DAYS = 60
+/** Days for which a picture counts as the latest. */
+const RECENT = 2
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+plain('envMonitoringRefresh', workers, async ({ url, backend }) => {
+  const days = Number(url.searchParams.get('days') || 0)
+  if (!Number.isInteger(days) || days < 0 || days > MOST_DAYS)
+    throw new FunctionError('INVALID_ARGUMENT', `Số ngày từ 0 đến ${MOST_DAYS}.`)
+  try {
+    const written = await syncReadings(backend, days)
+    await checkStations(backend)
+    return { success: true, written }
+  } catch (error) {
+    console.error('[environment]', error)
+    return { success: false, written: 0, error: reasonOf(error) }
+  }
+})
+
+plain('envCamSnap', readers, async ({ url, backend, base }) => {
+  const tag = url.searchParams.get('tag') ?? ''
+  const here = (await stationCameras()).filter((one) => one.tag === tag)
+  if (url.searchParams.get('live')) {
+    const links = await Promise.all(here.map((one) => liveLink(one)))
+    const cams = links.filter((one): one is LiveLink => !!one)
+    return { cams, host: cams[0] ? new URL(cams[0].url, base).host : '' }
+  }
+  const oldest = addDays(today(), -RECENT)
+  const cams = here.map(({ cam, name, web }): StationCamera => {
+    const taken = backend.documents.get<Pick<StationCamera, 'path' | 'date' | 't'>>(
+      `${SNAPSHOTS}/${documentId(`${tag}_${cam}`)}`,
+    )
+    const { path, date, t } = taken?.date && taken.date >= oldest ? taken : {}
+    return { cam, name, ...(web && { web }), ...(path && { path, date, t }) }
+  })
+  return { cams }
+})
+
+/** The stand-in's live picture. */
+plain('envCamLive', everybody, async ({ url, response, signal }) => {
+  const until = mayWatch(url.searchParams.get('ticket') ?? '')
+  if (!until) throw new FunctionError('PERMISSION_DENIED', 'Đường dẫn xem trực tiếp đã hết hạn.')
+  response.writeHead(200, {
+    'content-type': 'multipart/x-mixed-replace; boundary=frame',
+    'cache-control': 'no-store',
+  })
+  for (let count = 0; !signal.aborted && Date.now() < until; count++) {
+    const picture = frame(count)
+    response.write(`--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`)
+    response.write(picture)
+    response.write('\r\n')
+    await pause(400)
+  }
+})

@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { troublesOf } from '#backend/outside/water-stations'
+import { withBackend } from '#backend/testing'
+import { ENV_ALERTS, type EnvAlert, type ReadingDay, READINGS } from '#records/environment'
+import { collection, db, doc, getDocsFromServer, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { fetchFunction } from '#utils/functions'
+import { addDays } from '#utils/dates'
+import { checkStations } from './environment'
+
+const tag = 'NT-VELOA'
+const dayWith = (param: string) => {
+  for (let day = '2026-03-02'; ; day = addDays(day, 1)) if (troublesOf(tag, day)[0]?.param === param) return day
+}
+const at = (day: string, time: string) => vi.setSystemTime(new Date(`${day}T${time}:00+07:00`))
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => void vi.useRealTimers())
+
+const person = { uid: 'ca', role: 'user', hoTen: 'Ca', department: 'nm' } as const
+const access = { 'appPermissions/moitruong_department_access': { departments: ['nm'] } }
+const refresh = async (query = '') => (await fetchFunction(`envMonitoringRefresh${query}`)).json()
+
+test('an exceedance raises one alert and one letter, however often the readings are fetched and checked', async () => {
+  const day = dayWith('COD')
+  at(day, '08:50')
+  const backend = await withBackend({
+    'envConfig/alertRecipients': { emails: ['moitruong@x.example'], byStation: { [tag]: ['veloa@x.example'] } },
+  })
+  const exceeded = () =>
+    backend.documents
+      .list<EnvAlert>(ENV_ALERTS)
+      .map(({ data }) => data)
+      .filter((one) => one.tag === tag && one.kind === 'exceed')
+  await backend.runJob('waterStations')
+  expect(exceeded()).toEqual([])
+  for (const time of ['09:05', '09:20', '09:35', '09:50', '10:05', '10:20', '10:35', '10:50', '11:05']) {
+    at(day, time)
+    await backend.runJob('waterStations')
+    await refresh()
+  }
+  expect(exceeded()).toMatchObject([
+    { param: 'COD', status: 'open', threshold: 75, since: expect.stringMatching(/Z$/) },
+  ])
+  const letters = backend.documents
+    .list<{ to: string[]; text: string }>('outbox')
+    .filter(({ data }) => data.text.includes('vượt Cmax'))
+  expect(letters.map(({ data }) => data.to)).toEqual([['moitruong@x.example', 'veloa@x.example']])
+
+  // Fetched again, nothing doubles and nothing is lost.
+  const points = () => backend.documents.get<ReadingDay>(`${READINGS}/${tag}_${day}`)!.points.length
+  const before = points()
+  expect(await refresh('?days=1')).toEqual({ success: true, written: 0 })
+  expect([points(), exceeded().length]).toEqual([before, 1])
+
+  // The source is gone: the page hears why, and the stations fall silent, once.
+  backend.documents.set('appConfig/quanTracThu', { fail: 'mất mạng' })
+  expect(await refresh()).toMatchObject({ success: false, error: 'mất mạng' })
+  at(day, '12:30')
+  await expect(backend.runJob('waterStations')).rejects.toThrow('mất mạng')
+  await checkStations(backend)
+  const silent = backend.documents.list<EnvAlert>(ENV_ALERTS, { where: [['kind', '==', 'offline']] })
+  expect(new Set(silent.map(({ data }) => data.tag))).toEqual(new Set(['NT-MORITH', tag]))
+  expect(silent).toHaveLength(2)
+})
+
+test('who opens the page deals with an alert once, in his own name, and changes nothing else', async () => {
+  const alert = { kind: 'exceed', status: 'open', tag, param: 'COD', value: 90, createdAtMs: 1, message: 'm' }
+  const records = {
+    ...access,
+    'envAlerts/a': alert,
+    'envReadings/r': { tag },
+    'envConfig/auditLog': { entries: [{ ts: 1 }] },
+  }
+  await withBackend(records, { as: person })
+  const refused = { code: 'permission-denied' }
+  const handled = { status: 'resolved', resolvedAt: serverTimestamp(), resolvedBy: 'Ca', resolvedNote: '' }
+  const ref = doc(db, 'envAlerts/a')
+  for (const wrong of [{ ...handled, resolvedBy: 'Ai đó' }, { ...handled, value: 1 }, { message: 'sạch' }])
+    await expect(updateDoc(ref, wrong)).rejects.toMatchObject(refused)
+  await updateDoc(ref, handled)
+  await expect(updateDoc(ref, { status: 'open' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(ref, { ...handled, resolvedNote: 'khác' })).rejects.toMatchObject(refused)
+  for (const path of ['envReadings/r', 'envConfig/thresholds', 'envConfig/alertRecipients', 'envAlerts/b'])
+    await expect(setDoc(doc(db, path), { points: [] })).rejects.toMatchObject(refused)
+
+  await withBackend(records) // an administrator adds to the log, and rewrites nothing in it
+  const log = doc(db, 'envConfig/auditLog')
+  await expect(setDoc(log, { entries: [{ ts: 2 }] })).rejects.toMatchObject(refused)
+  await setDoc(log, { entries: [{ ts: 1 }, { ts: 2 }] })
+
+  await withBackend(records, { as: { ...person, department: 'khac' } })
+  for (const name of ['envReadings', 'envAlerts', 'envConfig'])
+    await expect(getDocsFromServer(collection(db, name))).rejects.toMatchObject(refused)
+  expect((await fetchFunction('envCamSnap?tag=NT-VELOA')).status).toBe(403)
+  expect((await fetchFunction('envCamLive?ticket=x')).status).toBe(403)
+})

@@ -1,0 +1,155 @@
+// The waste-water stations, quarter of an hour by quarter of an hour: their readings are stored, and whoever is in charge
+// hears when a station passes from normal to a violation.
+import type { Operation } from '#backend/documents/admin'
+import { sendMail } from '#backend/outside/mail'
+import { cameraPicture, stationCameras } from '#backend/outside/station-cameras'
+import { stationReadings } from '#backend/outside/water-stations'
+import type { Backend } from '#backend/services'
+import { stations } from '#moitruong/constants'
+import { checkStation, type Finding, type RawReading, type StationState } from '#moitruong/core/alert-check'
+import { judgeBy, standardOf } from '#moitruong/core/limits'
+import {
+  ENV_ALERTS,
+  ENV_CONFIG,
+  type EnvAlert,
+  type ReadingDay,
+  type ReadingPoint,
+  READINGS,
+  type Recipients,
+  SNAPSHOTS,
+  STATION_STATES,
+  type StationSettings,
+  type StoredThresholds,
+} from '#records/environment'
+import { addDays, dayOf, showDayTime, timeOf, today } from '#utils/dates'
+import { documentId, fileName } from '#utils/text'
+import { every } from './index'
+
+/** Days that "what is new" looks back at most, after a time without readings. */
+const BACK = 7
+/** Minutes before the first check that it looks at. */
+const FIRST = 60
+
+/** Minutes by which the clock of a station may be ahead; later readings wait for their time. */
+const AHEAD = 5
+
+type StoredState = StationState & { tag: string }
+
+/** The day from which there may be readings that no check has seen. */
+function firstNew(states: StationState[], now = Date.now()) {
+  const day = today(new Date(now))
+  const last = [addDays(day, -1), ...states.map(({ to }) => to.slice(0, 10))].sort()[0]!
+  return last > addDays(day, -BACK) ? last : addDays(day, -BACK)
+}
+
+const dayPath = (tag: string, date: string) => `${READINGS}/${documentId(`${tag}_${date}`)}`
+const wallClock = (at: Date) => `${dayOf(at)} ${timeOf(at)}`
+
+/** What the source sends replaces the same minute; a minute that it no longer sends stays. */
+function merged(stored: readonly ReadingPoint[], sent: readonly ReadingPoint[]) {
+  const points = new Map(stored.map((point) => [point.t, point]))
+  let written = 0
+  for (const point of sent) {
+    const before = points.get(point.t)
+    if (before && Object.entries(point).every(([name, value]) => before[name as 't'] === value)) continue
+    points.set(point.t, { ...before, ...point })
+    written++
+  }
+  return { written, points: [...points.values()].sort((a, b) => (a.t < b.t ? -1 : 1)) }
+}
+
+/** Fetches what is new, or so many past days, and gives the number of readings that it stored. */
+export async function syncReadings(backend: Backend, days = 0): Promise<number> {
+  const { documents } = backend
+  const day = today()
+  const from = days
+    ? addDays(day, -days)
+    : firstNew(documents.list<StoredState>(STATION_STATES).map(({ data }) => data))
+  let written = 0
+  for (let date = from; date <= day; date = addDays(date, 1))
+    for (const sent of await stationReadings(backend, date, date)) {
+      const path = dayPath(sent.tag, sent.date)
+      const { written: more, points } = merged(documents.get<ReadingDay>(path)?.points ?? [], sent.points)
+      if (!more) continue
+      documents.set(path, { tag: sent.tag, date: sent.date, points } satisfies ReadingDay)
+      written += more
+    }
+  return written
+}
+
+const nameOf = (settings: StationSettings | null, tag: string) => settings?.names?.[tag] || stations[tag]?.name || tag
+
+export const alertOf = (tag: string, { key, ...found }: Finding, createdAtMs: number) => ({
+  path: `${ENV_ALERTS}/${documentId(`${tag} ${key}`)}`,
+  data: { ...found, tag, status: 'open', createdAtMs } satisfies EnvAlert,
+})
+
+/** Looks at all readings since the last check. Gives the alerts that it raised. */
+export async function checkStations(backend: Backend, now = Date.now()): Promise<EnvAlert[]> {
+  const { documents } = backend
+  const judge = judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
+  const settings = documents.get<StationSettings>(`${ENV_CONFIG}/stations`)
+  const states = new Map(documents.list<StoredState>(STATION_STATES).map(({ data }) => [data.tag, data]))
+  const first = firstNew([...states.values()], now)
+  const readings = new Map<string, RawReading[]>()
+  for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '>=', first]], orderBy: 'date' })) {
+    if (!readings.has(data.tag)) readings.set(data.tag, [])
+    readings.get(data.tag)!.push(...data.points.map((point) => ({ ...point, ts: `${data.date} ${point.t}` })))
+  }
+  const operations: Operation[] = []
+  const raised = new Map<string, EnvAlert[]>()
+  const latest = wallClock(new Date(now + AHEAD * 60_000))
+  for (const tag of new Set([...Object.keys(stations), ...readings.keys(), ...states.keys()])) {
+    const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST * 60_000)) }
+    const fresh = (readings.get(tag) ?? []).filter(({ ts }) => ts > before.to && ts <= latest)
+    const { state, found } = checkStation(before, fresh, judge, now)
+    operations.push({ set: `${STATION_STATES}/${documentId(tag)}`, data: { ...state, tag } satisfies StoredState })
+    for (const { path, data } of found.map((one) => alertOf(tag, one, now))) {
+      if (documents.get(path)) continue
+      operations.push({ set: path, data })
+      raised.set(tag, [...(raised.get(tag) ?? []), data])
+    }
+  }
+  documents.commit(operations)
+  const recipients = documents.get<Recipients>(`${ENV_CONFIG}/alertRecipients`)
+  for (const [tag, alerts] of raised) await tell(backend, nameOf(settings, tag), alerts, recipients, tag)
+  return [...raised.values()].flat()
+}
+
+async function tell(backend: Backend, name: string, alerts: EnvAlert[], recipients: Recipients | null, tag: string) {
+  const { emails = [], byStation = {}, enabled = true } = recipients ?? {}
+  const to = [...new Set([...emails, ...(byStation[tag] ?? [])])]
+  if (!enabled || !to.length) return
+  const lines = alerts.map(({ message, since }) => `• ${showDayTime(since)}: ${message}`)
+  const text = `${name}\n\n${lines.join('\n')}\n\nXem chi tiết và ghi nhận xử lý trên trang Môi trường, thẻ Cảnh báo.`
+  // A letter that cannot be sent takes nothing from the alert itself.
+  await sendMail(backend, { to, subject: `Cảnh báo nước thải – ${name}`, text }).catch((error: unknown) =>
+    console.error('[environment] mail:', error),
+  )
+}
+
+every('waterStations', 15, async (backend) => {
+  try {
+    await syncReadings(backend)
+  } finally {
+    await checkStations(backend) // a source that does not answer makes the stations silent
+  }
+})
+
+/** A picture of each camera; one that does not answer holds up no other. */
+every('stationCameras', 5, async ({ files, documents }) => {
+  const failed: string[] = []
+  for (const camera of await stationCameras()) {
+    const { tag, cam } = camera
+    try {
+      const { bytes, type } = await cameraPicture(camera)
+      const at = new Date()
+      const path = `${SNAPSHOTS}/${fileName(tag)}/${fileName(cam)}`
+      await files.put(path, bytes, type)
+      documents.set(`${SNAPSHOTS}/${documentId(`${tag}_${cam}`)}`, { path, date: dayOf(at), t: timeOf(at) })
+    } catch (error) {
+      failed.push(`${tag} ${cam}: ${String(error)}`)
+    }
+  }
+  if (failed.length) throw new Error(failed.join('; '))
+})

@@ -1,0 +1,120 @@
+// The cameras at the waste-water stations: the company's camera server, or a stand-in that draws their pictures.
+import { randomBytes } from 'node:crypto'
+import { crc32, deflateSync } from 'node:zlib'
+import { stations } from '#moitruong/constants'
+import type { LiveLink } from '#records/environment'
+import { showDayTime } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
+
+export interface CameraHere {
+  tag: string
+  cam: string
+  name: string
+  web?: string
+}
+
+const server = () => process.env.STATION_CAMERAS_ADDRESS
+async function ask(path: string, question: Record<string, string> = {}) {
+  const response = await fetch(`${server()}/${path}?${new URLSearchParams(question)}`, {
+    headers: { authorization: `Bearer ${process.env.STATION_CAMERAS_KEY ?? ''}` },
+    signal: AbortSignal.timeout(30_000),
+  })
+  if (!response.ok) throw new Error(`Máy chủ camera: HTTP ${response.status}`)
+  return response
+}
+
+/**
+ * `STATION_CAMERAS_ADDRESS` answers `/cameras` with a list of { tag, cam, name, web }, `/picture?tag=…&cam=…` with an
+ * image and `/live?tag=…&cam=…` with a `LiveLink`, for the bearer of `STATION_CAMERAS_KEY`.
+ */
+export const stationCameras = async (): Promise<CameraHere[]> =>
+  server() ? ((await (await ask('cameras')).json()) as CameraHere[]) : sampleCameras
+
+export async function cameraPicture(camera: CameraHere): Promise<{ bytes: Uint8Array | string; type: string }> {
+  if (!server()) return { bytes: still(camera), type: 'image/svg+xml' }
+  const response = await ask('picture', { tag: camera.tag, cam: camera.cam })
+  const type = response.headers.get('content-type') ?? ''
+  if (!type.startsWith('image/')) throw new Error(`Máy chủ camera: không phải ảnh (${type})`)
+  return { bytes: new Uint8Array(await response.arrayBuffer()), type }
+}
+
+/** Without a host it is one of our own server functions. Null: the camera has no live picture. */
+export async function liveLink({ tag, cam }: CameraHere): Promise<LiveLink | null> {
+  if (server()) return (await (await ask('live', { tag, cam })).json()) as LiveLink | null
+  return { cam, mode: 'mjpeg', url: `envCamLive?ticket=${newTicket(tag, cam)}` }
+}
+
+// ---- the stand-in
+
+const sampleCameras: CameraHere[] = Object.keys(stations).flatMap((tag) => [
+  { tag, cam: 'ho', name: 'Hồ điều hòa' },
+  { tag, cam: 'xa', name: 'Cửa xả' },
+])
+
+/** An image element sends no token: who may watch gets an address that holds for some minutes. */
+const TICKET = 10 * 60_000
+const tickets = new Map<string, { tag: string; cam: string; until: number }>()
+function newTicket(tag: string, cam: string) {
+  const now = Date.now()
+  for (const [old, { until }] of tickets) if (until < now) tickets.delete(old)
+  const ticket = randomBytes(18).toString('base64url')
+  tickets.set(ticket, { tag, cam, until: now + TICKET })
+  return ticket
+}
+
+/** Until when the bearer may watch, in milliseconds; null for a ticket that does not hold. */
+export function mayWatch(ticket: string) {
+  const { until = 0 } = tickets.get(ticket) ?? {}
+  return until > Date.now() ? until : null
+}
+
+/** A basin with its outlet, and in large letters that this is no photo. */
+function still({ tag, cam, name }: CameraHere, at = new Date()) {
+  const waves = [0, 1, 2, 3, 4, 5].map((row) => {
+    const y = 300 + row * 38
+    return `<path d="M0 ${y}q60 -14 120 0t120 0 120 0 120 0 120 0 120 0 120 0 120 0" stroke="#cfe8ee" stroke-width="3" fill="none" opacity=".5"/>`
+  })
+  const outlet =
+    cam === 'xa' &&
+    '<rect x="380" y="190" width="200" height="90" rx="12" fill="#6b7280"/><path d="M410 250h140l24 120H386z" fill="#bfe3ec" opacity=".85"/>'
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 960 540" font-family="sans-serif">
+<rect width="960" height="540" fill="#d9e6ea"/><rect y="180" width="960" height="90" fill="#8b9a7a"/><rect y="260" width="960" height="280" fill="#4f8a99"/>
+${waves.join('')}${outlet || ''}
+<rect y="60" width="960" height="80" fill="#000" opacity=".55"/>
+<text x="480" y="115" font-size="44" font-weight="bold" fill="#fff" text-anchor="middle">ẢNH MẪU — KHÔNG PHẢI ẢNH THẬT</text>
+<text x="24" y="510" font-size="28" fill="#fff">${escapeHtml(stations[tag]?.name ?? tag)} · ${escapeHtml(name)} · ${showDayTime(at)}</text>
+</svg>`
+}
+
+const [WIDE, HIGH] = [320, 180]
+/** "MẪU", as dots. */
+const letters = ['0000000011000000000', '0000000110110000000', '0000001001001000000', '1000100011100100010', '1101100100010100010', '1010100111110100010', '1000100100010100010', '1000100100010011100'] // prettier-ignore
+
+/** Moving water, as a PNG. */
+export function frame(count: number) {
+  const rows = Buffer.alloc(HIGH * (1 + WIDE * 3))
+  for (let y = 0; y < HIGH; y++)
+    for (let x = 0; x < WIDE; x++) {
+      const dot = letters[Math.floor((y - 20) / 5)]?.[Math.floor((x - 20) / 5)] === '1'
+      const wave = y < 70 ? 0 : Math.round(12 * Math.sin(x / 9 + y / 5 + count / 2))
+      const colour = dot ? [255, 255, 255] : y < 70 ? [139, 154, 122] : [79 + wave, 138 + wave, 153 + wave]
+      rows.set(colour, y * (1 + WIDE * 3) + 1 + x * 3)
+    }
+  const part = (name: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(name), data])
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
+    length.writeUInt32BE(data.length)
+    sum.writeUInt32BE(crc32(body))
+    return Buffer.concat([length, body, sum])
+  }
+  const head = Buffer.alloc(13)
+  head.writeUInt32BE(WIDE)
+  head.writeUInt32BE(HIGH, 4)
+  head.set([8, 2], 8)
+  return Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    part('IHDR', head),
+    part('IDAT', deflateSync(rows)),
+    part('IEND', Buffer.alloc(0)),
+  ])
+}

@@ -1,0 +1,56 @@
+// The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
+// set what all are judged by.
+import { isDeepStrictEqual } from 'node:util'
+import { setsLimits, shownName } from '#moitruong/core/rights'
+import {
+  AUDIT_KEPT,
+  type AuditEntry,
+  ENV_ALERTS,
+  ENV_CONFIG,
+  READINGS,
+  SNAPSHOTS,
+  STATION_STATES,
+} from '#records/environment'
+import type { Ask, Rules } from './index'
+import { type Asker, changed, mayWrite, opens, staff } from './people'
+
+export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isInCharge(ask)
+export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
+
+function isInCharge(ask: Asker) {
+  const person = staff(ask)
+  return !!person && setsLimits(person)
+}
+
+/** Once, in one's own name; what the check found stays as it was. */
+function dealsWith(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || !next || doc.status !== 'open' || next.status !== 'resolved') return false
+  const person = staff(ask)!
+  return (
+    [shownName(person), person.email, ask.caller?.email].includes(next.resolvedBy as string) &&
+    changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
+  )
+}
+
+/** One entry more, and the older ones as they were. */
+function addsEntry({ doc, next }: Ask) {
+  const [before, after] = [doc, next].map((one) => (one?.entries ?? []) as AuditEntry[])
+  return after!.length > 0 && isDeepStrictEqual(after!.slice(0, -1), before!.slice(-(AUDIT_KEPT - 1)))
+}
+
+const nobody = () => false
+
+export const rules: Rules = {
+  [READINGS]: { read: mayReadEnvironment, write: nobody },
+  [ENV_ALERTS]: { read: mayReadEnvironment, write: (ask) => mayWorkOnEnvironment(ask) && dealsWith(ask) },
+  [ENV_CONFIG]: {
+    read: mayReadEnvironment,
+    write: (ask) =>
+      isInCharge(ask) &&
+      !!ask.next &&
+      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)),
+  },
+  [STATION_STATES]: { read: nobody, write: nobody },
+  [SNAPSHOTS]: { read: nobody, write: nobody },
+}

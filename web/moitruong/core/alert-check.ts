@@ -1,0 +1,84 @@
+// When a station passes from normal to a violation: what the server's check finds in the readings that are new to it.
+import { type AlertKind, type EnvAlert, PARAM_KEYS, type ParamKey, type ReadingPoint } from '#records/environment'
+import { showNumber } from '#utils/numbers'
+import { SILENT } from './analytics'
+import { durText, type Judge, PARAMS, plausible, tsMs, unitOf } from './limits'
+
+export interface StationState {
+  /** The latest reading that was checked, as `YYYY-MM-DD HH:MM`. */
+  to: string
+  /** What was violated then; `fault`: sensors that sent nonsense. */
+  water?: Partial<Record<ParamKey, 'exceed' | 'prealarm'>>
+  fault?: ParamKey[]
+  silent?: boolean
+}
+
+/** An alert without what the store adds; `key` is the same whenever its cause is found again. */
+export type Finding = Omit<EnvAlert, 'status' | 'createdAtMs' | 'tag' | 'station'> & { kind: AlertKind; key: string }
+
+export type RawReading = ReadingPoint & { ts: string }
+
+const rank = { exceed: 2, prealarm: 1 }
+const iso = (ts: string) => new Date(tsMs(ts)).toISOString()
+
+/** `fresh`: all readings since the last check, in the order of their times. */
+export function checkStation(before: StationState, fresh: readonly RawReading[], judge: Judge, now = Date.now()) {
+  const found: Finding[] = []
+  const water = { ...before.water }
+  const fault = new Set(before.fault)
+  for (const p of PARAM_KEYS) {
+    const sent = fresh.flatMap(({ ts, [p]: v }) => (v === null || v === undefined || v === '' ? [] : [{ ts, v }]))
+    if (!sent.length) continue
+    const { label } = PARAMS[p]
+    const measured = sent.filter((one): one is { ts: string; v: number } => typeof one.v === 'number' && plausible(p, one.v)) // prettier-ignore
+    const wrong = sent.find((one) => typeof one.v !== 'number' || !plausible(p, one.v))
+    if (wrong && !fault.has(p))
+      found.push({
+        key: `${p} sensor ${wrong.ts}`,
+        kind: 'sensor',
+        param: p,
+        value: wrong.v,
+        message: `Đầu đo ${label} gửi giá trị không hợp lệ: ${typeof wrong.v === 'number' ? showNumber(wrong.v) : wrong.v}`,
+        since: iso(wrong.ts),
+      })
+    if (wrong) fault.add(p)
+    else fault.delete(p)
+
+    if (!measured.length) continue // a broken sensor says nothing of the water
+    const bad = measured.find(({ v }) => judge.evalParam(p, v) === 'bad')
+    const hit = bad ?? measured.find(({ v }) => judge.preAlarm(p, v))
+    const kind = bad ? 'exceed' : 'prealarm'
+    const was = water[p]
+    if (hit && rank[kind] > (was ? rank[was] : 0)) {
+      const { min, max } = judge.THRESHOLDS[p]!
+      const under = !!bad && min !== null && hit.v < min
+      const [shown, limit] = [hit.v, under ? min : max].map((value) => `${showNumber(value, 2)}${unitOf(p)}`)
+      const how = under ? 'thấp hơn giới hạn dưới' : bad ? 'vượt Cmax' : `đạt từ ${judge.prePct(p)}% Cmax`
+      found.push({
+        key: `${p} ${kind} ${hit.ts}`,
+        kind,
+        param: p,
+        value: hit.v,
+        threshold: under ? min : max,
+        ...(under && { direction: 'under' as const }),
+        message: `${label} = ${shown} ${how} ${limit}`,
+        since: iso(hit.ts),
+      })
+    }
+    if (hit) water[p] = kind
+    else delete water[p]
+  }
+  const to = fresh.at(-1)?.ts ?? before.to
+  const minutes = Math.floor((now - tsMs(to)) / 60_000)
+  const silent = minutes > SILENT
+  if (silent && !before.silent)
+    found.push({
+      key: `offline ${to}`,
+      kind: 'offline',
+      value: minutes,
+      message: `Trạm không gửi số liệu đã ${durText(minutes)}`,
+      since: new Date(now).toISOString(),
+    })
+  const state: StationState = { to, water, fault: [...fault], silent }
+  return { state, found }
+}
