@@ -34,7 +34,7 @@ const menus: Record<string, string> = {
   giamsat: everything,
   doitruong: 'sanluong nhienlieu',
   sanxuat: 'sanxuat chatluong eudr nhienlieu',
-  kiemnghiem: 'sanxuat chatluong nhienlieu',
+  kiemnghiem: 'sanxuat chatluong nhienlieu itam',
   vanphong: 'sanluong eudr nhienlieu hosomuasam',
   doitac: 'eudr',
 }

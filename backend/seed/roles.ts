@@ -1,4 +1,5 @@
 // Roles of the applications, who was given which, and the roles that come with a position.
+import { LEGACY_VIEW } from '#itam/core/rights'
 import { knownRoles } from '#nhansu/roles/constants'
 import {
   PERMISSION_LOG,
@@ -19,6 +20,9 @@ const permissions: Record<string, string[]> = {
   sanluong_viewer: ['lotrinhxe:view'],
   eudr_truy_xuat: ['lots:view', 'containers:view', 'orders:view', 'delivery:view', 'dds:view', 'dds:create'],
   eudr_duyet: ['*'],
+  itam_quan_tri: ['*'],
+  itam_can_bo: [...LEGACY_VIEW, 'device:edit', 'device:assign'],
+  itam_xem: LEGACY_VIEW,
 }
 const further = { eudr: { truy_xuat: 'Cán bộ truy xuất', duyet: 'Người duyệt hồ sơ' } }
 
@@ -31,6 +35,7 @@ const granted: Record<string, UserRoles['appRoles']> = {
     nortanegreen: { roles: ['QUAN_TRI'], departments: [] },
   },
   sanxuat: { nortanegreen: { roles: ['NHAP_LIEU'], departments: [] } },
+  kiemnghiem: { itam: { roles: ['can_bo'], departments: ['chat-luong'] } },
 }
 
 export function sample(): SampleRecords {

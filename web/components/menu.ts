@@ -16,6 +16,8 @@ export interface MenuLook {
   head?: unknown
   /** Pixels; such a menu hangs under the right end of its button. */
   width?: number
+  /** Pixels between button and menu. */
+  gap?: number
   /** Opens here instead of at the button: where a picture was pressed. */
   at?: { x: number; y: number }
 }
@@ -25,7 +27,7 @@ let close: (() => void) | undefined
 export function openMenu(
   event: Event,
   items: readonly (MenuItem | null | false | undefined)[],
-  { id, head, width, at: place }: MenuLook = {},
+  { id, head, width, at: place, gap = width ? 6 : 2 }: MenuLook = {},
 ) {
   const button = event.currentTarget as HTMLElement
   const again = button.getAttribute('aria-expanded') === 'true'
@@ -91,7 +93,7 @@ export function openMenu(
   const menu = holder.firstElementChild as HTMLElement
   const at = button.getBoundingClientRect()
   const below = at.bottom + menu.offsetHeight + 8 <= innerHeight || at.top < menu.offsetHeight
-  const [gap, edge] = width ? [6, 8] : [2, 4]
+  const edge = width ? 8 : 4
   const left = width ? Math.max(edge, at.right - width) : at.left
   menu.style.top = `${Math.max(4, below ? at.bottom + gap : at.top - menu.offsetHeight - gap)}px`
   menu.style.left = `${Math.max(4, Math.min(left, innerWidth - menu.offsetWidth - edge))}px`

@@ -34,6 +34,16 @@ export const known: Record<string, Record<string, string>> = {
     'report:export': 'Xuất báo cáo',
     'vpp:*': 'Mọi quyền văn phòng phẩm',
   },
+  itam: {
+    'device:view': 'Xem danh sách máy tính',
+    'dashboard:view': 'Xem bảng điều hành',
+    'report:view': 'Xem báo cáo',
+    'report:export': 'Xuất báo cáo',
+    'device:edit': 'Sửa thông tin máy',
+    'device:delete': 'Xóa máy',
+    'device:assign': 'Khớp đơn vị tự động',
+    'settings:manage': 'Cấu hình: bản quyền, phần mềm kiểm soát, người xem, khóa',
+  },
   sanluong: { 'giamsat:view': 'Theo dõi thực địa', 'lotrinhxe:view': 'Lộ trình xe mủ' },
 }
 
@@ -50,5 +60,6 @@ export const knownRoles: Record<string, Record<string, string>> = {
   'iso-hoso': { iso_owner: 'Thư ký ISO', iso_admin: 'Quản trị ISO' },
   sanxuat: { admin: 'Quản trị nhà máy', supervisor: 'Trưởng ca' },
   nortanegreen: { QUAN_TRI: 'Quản trị', NHAP_LIEU: 'Nhập liệu', XEM: 'Chỉ xem' },
+  itam: { quan_tri: 'Quản trị thiết bị', can_bo: 'Cán bộ CNTT', xem: 'Chỉ xem' },
   vpp: { admin: 'Quản trị văn phòng phẩm', vanthu: 'Văn thư', kho: 'Thủ kho', cvp: 'Chánh văn phòng' },
 }

@@ -1,0 +1,253 @@
+// The list of computers with its search, its filters and the menu of a row.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { type MenuItem, openMenu } from '#components/menu'
+import { redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { itamCan } from '#itam/access'
+import { configInfo, osNameOf } from '#itam/core/hardware'
+import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#itam/core/filters'
+import { hasIssue, isOnline, offlineDays } from '#itam/core/state'
+import { type Device, deviceName, deptName, devDeptLabel, page, subscribeDevices } from '#itam/page'
+import { showDayTime } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import {
+  actBadge,
+  avText,
+  configLabel,
+  crackBadge,
+  deptCell,
+  diskPct,
+  officeBadge,
+  osEolBadge,
+  ownBadge,
+  patchBadge,
+  swBadge,
+  threatBadge,
+  typeIcon,
+  typeLabel,
+  watchBadge,
+} from './cells'
+
+export const list = { filters: NO_FILTERS }
+
+export const render = redraw
+export const rows = () => shownDevices(page.devices, list.filters, { volume: page.volume, label: devDeptLabel })
+
+/** After each change of the devices: a choice that no device has any more falls back to all. */
+export function fillDeptFilter() {
+  const { dept } = list.filters
+  if (!deptOptions(page.devices, deptName).some(({ value }) => value === dept)) choose({ dept: '' })
+  redraw()
+}
+
+export function choose(some: Partial<Filters>) {
+  list.filters = { ...list.filters, ...some }
+  redraw()
+}
+export const clearAgeFilter = () => choose({ age: null })
+export const clearCfgFilter = () => choose({ cfg: null })
+
+/** The list with these filters comes into sight. */
+export function showList(filters: Filters) {
+  choose(filters)
+  document.getElementById('devices')?.scrollIntoView({ behavior: 'smooth' })
+}
+
+// ---- the menu of a row
+
+export function openRowMenu(event: Event, id: string) {
+  event.stopPropagation()
+  const items: (MenuItem | false)[] = [
+    { label: '🔍 Chi tiết', run: () => modules.openDetail?.(id) },
+    itamCan('device:edit') && { label: '✏️ Sửa', run: () => modules.openEdit?.(id) },
+    itamCan('device:delete') && { label: '🗑️ Xóa', danger: true, run: () => modules.delDevice?.(id) },
+  ]
+  openMenu(event, items, { width: 176, gap: 4 })
+}
+
+// ---- the view
+
+const chip = (label: string, clear: () => void) =>
+  html`<button type="button" class="btn btn-outline-secondary" title="Bỏ lọc" @click=${clear}>${label} ✕</button>`
+export const renderAgeChip = () =>
+  list.filters.age ? chip(`Tuổi máy: ${list.filters.age.label}`, clearAgeFilter) : nothing
+export const renderCfgChip = () =>
+  list.filters.cfg ? chip(`Cấu hình: ${list.filters.cfg.label}`, clearCfgFilter) : nothing
+
+const own = [
+  { value: 'company', label: 'Công ty' },
+  { value: 'personal', label: 'Cá nhân' },
+]
+const select = (id: string, key: 'dept' | 'status' | 'own', label: string, options: unknown) =>
+  html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => choose({ [key]: (target as HTMLSelectElement).value })}
+  >
+    ${options}
+  </select>`
+
+export const filterBar = () => {
+  const { q, dept, status, own: owner } = list.filters
+  return html`<div class="k-bar" role="search">
+    <input
+      class="form-control w-auto flex-fill"
+      id="q"
+      type="search"
+      placeholder="🔍 Tìm máy, đơn vị, người dùng…"
+      aria-label="Tìm máy, đơn vị, người dùng"
+      .value=${q}
+      @input=${({ target }: Event) => choose({ q: (target as HTMLInputElement).value })}
+    />
+    ${select('fDept', 'dept', 'Đơn vị', choices(deptOptions(page.devices, deptName), dept))}
+    ${select(
+      'fStatus',
+      'status',
+      'Trạng thái',
+      choices(
+        Object.entries(statuses).map(([value, { label }]) => ({ value, label })),
+        status,
+        'Mọi trạng thái',
+      ),
+    )}
+    ${select('fOwn', 'own', 'Sở hữu', choices(own, owner, 'Mọi sở hữu'))} ${renderAgeChip()} ${renderCfgChip()}
+  </div>`
+}
+
+export const stat = (shown: readonly Device[]) => {
+  const count = (test: (device: Device) => boolean) => shown.filter(test).length
+  return tiles([
+    {
+      label: 'Máy trong danh sách',
+      value: shown.length,
+      note: shown.length < page.devices.length ? `trên ${page.devices.length} máy` : '',
+    },
+    { label: 'Đang online', value: count(isOnline) },
+    { label: 'Cần chú ý', value: count((device) => hasIssue(device, page.volume)) },
+    { label: 'Chưa gán đơn vị', value: count(({ departmentId }) => !departmentId) },
+  ])
+}
+
+const heads = ['Máy', 'Đơn vị', 'Trạng thái', 'Cấu hình', 'Windows', 'Bản quyền', 'Chống virus', 'Đĩa', 'Phần mềm', '']
+
+function seen(device: Device) {
+  const { lastSeenAt } = device
+  if (!lastSeenAt) return html`<span class="k-st">Chưa báo cáo</span>`
+  const days = offlineDays(device)
+  return html`<span class=${isOnline(device) ? 'k-st ok' : 'k-st'} title=${showDayTime(lastSeenAt)}
+    >${isOnline(device) ? 'Online' : days ? `Offline ${days} ngày` : 'Offline'}</span
+  >`
+}
+
+const line = (device: Device) => {
+  const { id, windowsHostname, displayName, location, summary } = device
+  const disk = diskPct(device)
+  const { note } = configInfo(device)
+  return html`<tr data-id=${id}>
+    <td class="k-name">
+      <span title=${typeLabel(device)}>${typeIcon(device)}</span> <strong>${deviceName(device) || id}</strong>
+      <small class="d-block text-secondary"
+        >${[displayName && windowsHostname, location].filter(Boolean).join(' · ')} ${ownBadge(device)}</small
+      >
+    </td>
+    <td>${deptCell(device)}</td>
+    <td>${seen(device)}</td>
+    <td>
+      ${configLabel(device)}${note === '—' ? nothing : html`<small class="d-block text-secondary">${note}</small>`}
+    </td>
+    <td>
+      ${osNameOf(summary).replace(/^Microsoft (?:Windows)?/, 'Win') || '—'}
+      <div>${osEolBadge(device)} ${patchBadge(device)}</div>
+    </td>
+    <td>
+      ${actBadge(device)} ${officeBadge(device)}
+      <div>${crackBadge(summary)}</div>
+    </td>
+    <td>
+      ${avText(device)}
+      <div>${threatBadge(device)}</div>
+    </td>
+    <td class="k-num">${disk === undefined ? '' : `${disk}%`}</td>
+    <td>
+      ${swBadge(device)}
+      <div>${watchBadge(device)}</div>
+    </td>
+    <td class="k-end">
+      <button
+        type="button"
+        class="btn btn-link"
+        aria-haspopup="menu"
+        aria-label="Việc với máy ${deviceName(device) || id}"
+        @click=${(event: Event) => openRowMenu(event, id)}
+      >
+        ⋯
+      </button>
+    </td>
+  </tr>`
+}
+
+const whole = (text: unknown) =>
+  html`<tr>
+    <td colspan=${heads.length}>${text}</td>
+  </tr>`
+
+function body(shown: readonly Device[]) {
+  if (page.state === 'failed')
+    return whole(
+      html`<span class="text-danger" role="alert">Lỗi: ${page.problem}</span>
+        <button type="button" class="btn btn-outline-danger ms-2" @click=${() => subscribeDevices()}>
+          ↻ Thử lại
+        </button>`,
+    )
+  if (page.state === 'loading' && !page.devices.length) return whole('Đang tải danh sách máy…')
+  if (!shown.length) return whole(page.devices.length ? 'Không có máy nào khớp bộ lọc.' : 'Chưa có máy nào báo cáo về.')
+  return repeat(shown, ({ id }) => id, line)
+}
+
+export function deviceTable() {
+  const shown = rows()
+  return html`<section id="devices" class="d-grid gap-2">
+    ${stat(shown)} ${filterBar()}
+    <div class="card">
+      <div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              ${heads.map((head, at) =>
+                at === heads.length - 1
+                  ? html`<th class="k-end"><span class="visually-hidden">Việc</span></th>`
+                  : html`<th class=${at ? nothing : 'k-name'}>${head}</th>`,
+              )}
+            </tr>
+          </thead>
+          <tbody id="rows">
+            ${body(shown)}
+          </tbody>
+        </table>
+      </div>
+    </div>
+  </section>`
+}
+
+publish({
+  render,
+  fillDeptFilter,
+  deptCell,
+  swBadge,
+  crackBadge,
+  openRowMenu,
+  renderAgeChip,
+  renderCfgChip,
+  clearAgeFilter,
+  clearCfgFilter,
+})
+declare module '#utils/modules' {
+  interface Modules {
+    openDetail: (id: string) => unknown
+    openEdit: (id: string) => unknown
+    delDevice: (id: string) => unknown
+  }
+}
