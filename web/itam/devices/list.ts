@@ -156,7 +156,7 @@ const line = (device: Device) => {
     <td>${deptCell(device)}</td>
     <td>${seen(device)}</td>
     <td>
-      ${configLabel(device)}${note === '—' ? nothing : html`<small class="d-block text-secondary">${note}</small>`}
+      ${configLabel(device)}${note === '—' ? nothing : html`<small class="d-block text-secondary text-wrap">${note}</small>`}
     </td>
     <td>
       ${osNameOf(summary).replace(/^Microsoft (?:Windows)?/, 'Win') || '—'}
