@@ -1,5 +1,6 @@
 // The company's people as the fuel page chooses from them, read once.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import { DEPARTMENTS, type Department } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -27,6 +28,13 @@ export function napNhanSu() {
   })
   return loading
 }
+
+/** For a screen that opens: says when its finders have nobody to offer. */
+export const loadPeople = () =>
+  napNhanSu().catch((error) => {
+    console.error('nhân sự', error)
+    showToast('Không tải được danh sách nhân sự. Kiểm tra mạng rồi mở lại mục này.', 'error')
+  })
 
 async function load() {
   const [people, departments] = await Promise.all([

@@ -20,7 +20,7 @@ import { publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { joined, tabs, tabsOffered } from './tabs'
+import { joined, labelled, tabs, tabsOffered } from './tabs'
 
 const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 /** What the page reads before its first tab: each file has a `nap` that says itself what failed. */
@@ -66,7 +66,7 @@ export async function initApp(user: CurrentUser) {
   )
   startFrame({
     title: '⛽ Nhiên liệu',
-    groups: () => [{ label: 'Nhiên liệu', tabs: offered() }],
+    groups: () => [{ label: 'Nhiên liệu', tabs: offered().map(labelled) }],
     files: joined(files),
     between: () => (tabs.find(({ key }) => key === currentTab())?.period ? periodBar() : nothing),
     user: accountChip,

@@ -2,7 +2,11 @@
 // piece `tabs/KEY.ts`, with `view` and `open`; what has no file is not offered.
 import { html } from 'lit-html'
 import { drawNow, openTab, type TabFile, type TabFiles } from '#components/screens'
+import { fmtL } from '#nhienlieu/core/format'
 import type { FuelRights } from '#nhienlieu/core/rights'
+import { tongHopVi } from '#nhienlieu/core/wallets'
+import { page } from '#nhienlieu/page'
+import { sum } from '#utils/numbers'
 
 export interface FuelTab {
   key: string
@@ -12,18 +16,29 @@ export interface FuelTab {
   period?: true
   /** One below the other. */
   parts?: string[]
+  /** What waits there, and in words. */
+  count?: () => [number: number, hint: string]
 }
 
 const station = ({ dashboard }: FuelRights) => dashboard
 const seesAll = ({ xemTatCa }: FuelRights) => xemTatCa
 
+const beyondLimit = (): [number, string] => {
+  const { nVuot } = tongHopVi(page.dsVi)
+  return [nVuot, `${nVuot} ví vượt hạn mức ứng trước`]
+}
+const waiting = (): [number, string] => {
+  const { length } = page.choGan
+  return [length, `${length} lượt (${fmtL(sum(page.choGan.map(({ lit }) => lit)))} L) chưa trừ được ví`]
+}
+
 export const tabs: FuelTab[] = [
   { key: 'tongquan', label: '📊 Tổng quan', for: station, period: true, parts: ['so', 'vi', 'bieudo'] },
   { key: 'vi', label: '👛 Ví của tôi', for: () => true },
   { key: 'cap', label: '➕ Cấp nhiên liệu', for: ({ quanLy }) => quanLy },
-  { key: 'taikhoan', label: '👥 Tài khoản', for: seesAll },
+  { key: 'taikhoan', label: '👥 Tài khoản', for: seesAll, count: beyondLimit },
   { key: 'socai', label: '📒 Sổ cái', for: seesAll, period: true },
-  { key: 'luot', label: '🧾 Lượt đổ', for: station, period: true, parts: ['chogan', 'bang'] },
+  { key: 'luot', label: '🧾 Lượt đổ', for: station, period: true, parts: ['chogan', 'bang'], count: waiting },
   { key: 'cot', label: '⛽ Cột bơm', for: station, period: true, parts: ['nguon', 'bang'] },
   { key: 'nhom', label: '🪪 Nhóm & thẻ', for: station, period: true },
   { key: 'kho', label: '🛢️ Kho', for: station, period: true },
@@ -31,6 +46,15 @@ export const tabs: FuelTab[] = [
 ]
 
 const namesOf = ({ key, parts }: FuelTab) => parts?.map((part) => `${key}-${part}`) ?? [key]
+
+/** The tab's name with the number of what waits there. */
+export function labelled({ key, label, count }: FuelTab) {
+  const [number, hint] = count?.() ?? [0, '']
+  return {
+    key,
+    label: number ? html`${label} <span class="badge text-bg-danger" title=${hint}>${number}</span>` : label,
+  }
+}
 
 export const tabsOffered = (rights: FuelRights, files: TabFiles) =>
   tabs.filter((tab) => tab.for(rights) && namesOf(tab).some((name) => files[`./tabs/${name}.ts`]))

@@ -1,0 +1,213 @@
+// All wallets as a list: balances, limits and states; each leads to its statement and its editor.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, redraw, typed } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { type FuelWallet, hanMucVi } from '#records/fuel'
+import { showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
+import { fmtL } from '#nhienlieu/core/format'
+import { isOverdrawn, loaiTrongVi, tongHopVi, tongLoai, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
+import { page, tenLoaiTheoId, toast, type Wallet } from '#nhienlieu/page'
+import { walletTrouble } from '#nhienlieu/wallets/load'
+import { soDu } from '#nhienlieu/wallets/marks'
+import { moXemVi } from '#nhienlieu/wallets/statement'
+
+const filters: Record<string, [label: string, test: (wallet: FuelWallet) => boolean]> = {
+  ung: ['Đang ứng trước', isOverdrawn],
+  vuot: ['Vượt hạn mức', ({ vuotHanMuc }) => !!vuotHanMuc],
+  chuaThe: ['Chưa gắn thẻ', ({ the = [] }) => !the.length],
+  khoa: ['Đang khoá', ({ khoa }) => !!khoa],
+}
+let filter = ''
+
+/** `wanted`: a filter that the overview names. */
+export function open(wanted?: string) {
+  if (wanted !== undefined) filter = wanted
+}
+
+const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
+const edit = async (id?: string) => (await import('#nhienlieu/wallets/editor')).moSuaVi(id)
+
+async function xuatExcelVi() {
+  try {
+    await (await import('./export')).xuatExcelVi()
+  } catch (error) {
+    console.error('xuất ví', error)
+    toast(`Lỗi xuất Excel: ${(error as Error).message}`, true)
+  }
+}
+
+function chosen() {
+  const words = fold(typed('timTK'))
+  return page.dsVi.filter(
+    (wallet) =>
+      (!filter || filters[filter]![1](wallet)) &&
+      (!words || fold([wallet.hoTen, wallet.maNV, wallet.phongTen, ...(wallet.the ?? [])].join(' ')).includes(words)),
+  )
+}
+
+function veBangTK() {
+  const { dsVi, quyen, cfgVi } = page
+  if (!dsVi.length)
+    return empty(
+      'Chưa có ví nào.',
+      quyen.quanLy
+        ? html`<span
+            >Bấm <b>+ Mở ví</b> để mở ví và gắn thẻ cho từng người, hoặc cấp nhiên liệu lần đầu ở tab Cấp nhiên liệu (ví
+            tự mở).</span
+          >`
+        : 'Quản lý trạm sẽ mở ví và gắn thẻ cho từng người.',
+      '👥',
+    )
+  const rows = chosen()
+  if (!rows.length) return empty('Không có ví nào khớp bộ lọc.', nothing, '🔎')
+  const types = loaiTrongVi(dsVi)
+  const row = (wallet: Wallet) => {
+    const { id, hoTen, maNV, phongTen, the = [], hanMucUng } = wallet
+    const { text, look } = trangThaiVi(wallet)
+    const press = (event: Event) => {
+      if (!(event.target as Element).closest('button')) moXemVi(id)
+    }
+    return html`<tr
+      role="button"
+      tabindex="0"
+      @click=${press}
+      @keydown=${(event: KeyboardEvent) => {
+        if (event.key !== 'Enter' && event.key !== ' ') return
+        if (event.target === event.currentTarget) event.preventDefault()
+        press(event)
+      }}
+    >
+      <td><b>${hoTen}</b><small class="d-block text-secondary">${maNV}</small></td>
+      <td>${phongTen}</td>
+      <td>
+        ${
+          the.length
+            ? the.map((code) => html`<span class="border rounded bg-light px-1 me-1">${code}</span>`)
+            : html`<span class="text-secondary">chưa gắn</span>`
+        }
+      </td>
+      ${types.map((loaiId) => {
+        const balance = wallet.soDu?.[loaiId]
+        return html`<td class="k-num">
+          ${
+            balance === undefined
+              ? html`<span class="text-secondary">–</span>`
+              : html`<b>${soDu(balance, vuot(balance, wallet, cfgVi))}</b>`
+          }
+        </td>`
+      })}
+      <td class="k-num">
+        ${fmtL(hanMucVi(wallet, cfgVi))}
+        ${typeof hanMucUng === 'number' ? nothing : html`<small class="text-secondary">mặc định</small>`}
+      </td>
+      <td><span class=${look}>${text}</span></td>
+      ${
+        quyen.quanLy
+          ? html`<td>
+              <button type="button" class="btn btn-link" aria-label="Sửa ví của ${hoTen}" @click=${() => edit(id)}>
+                Sửa
+              </button>
+            </td>`
+          : nothing
+      }
+    </tr>`
+  }
+  return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Người dùng</th>
+            <th>Phòng / đơn vị</th>
+            <th>Thẻ</th>
+            ${types.map((loaiId) => html`<th class="k-num">${nameOf(loaiId)} (L)</th>`)}
+            <th class="k-num">Hạn mức ứng</th>
+            <th>Trạng thái</th>
+            ${quyen.quanLy ? html`<th aria-label="Sửa"></th>` : nothing}
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(rows, ({ id }) => id, row)}
+        </tbody>
+      </table>
+    </div>
+    <p class="card-body text-secondary m-0">${rows.length} ví · bấm một dòng để xem sao kê</p>`
+}
+
+export function view() {
+  const { dsVi, quyen, cfgVi } = page
+  const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
+  const without = dsVi.length - coThe
+  const byType = loaiTrongVi(dsVi).map((loaiId) => `${nameOf(loaiId)} ${showNumber(tongLoai(dsVi, loaiId), 0)}`)
+  const litres = { decimals: 0, unit: 'lít' }
+  return html`${walletTrouble('dsVi')}
+    ${tiles(
+      [
+        {
+          label: 'Số ví',
+          value: dsVi.length,
+          unit: 'người',
+          note: `${coThe} đã gắn thẻ${without ? ` · ${without} chưa gắn` : ''}`,
+        },
+        { label: 'Tổng số dư', value: tong, ...litres, note: byType.join(' · ') || '—' },
+        {
+          label: 'Đang ứng trước',
+          value: -ung,
+          ...litres,
+          note: `${nUng} người`,
+          colour: nUng ? 'var(--k-warn)' : undefined,
+        },
+        {
+          label: 'Vượt hạn mức ứng trước',
+          value: nVuot,
+          unit: 'người',
+          note: `Hạn mức mặc định ${fmtL(hanMucVi(null, cfgVi))} L`,
+          colour: nVuot ? 'var(--k-bad)' : undefined,
+        },
+      ],
+      'Ví nhiên liệu',
+    )}
+    <section class="card">
+      <div class="card-header k-bar align-items-center">
+        <select
+          class="form-select w-auto"
+          id="locTK"
+          aria-label="Lọc ví"
+          @change=${({ target }: Event) => {
+            filter = (target as HTMLSelectElement).value
+            redraw()
+          }}
+        >
+          ${choices(
+            Object.entries(filters).map(([value, [label]]) => ({ value, label })),
+            filter,
+            'Tất cả ví',
+          )}
+        </select>
+        <input
+          class="form-control w-auto"
+          type="search"
+          id="timTK"
+          aria-label="Tìm ví"
+          placeholder="Tên, mã NV, phòng, thẻ…"
+          @input=${redraw}
+        />
+        <span class="k-push d-flex gap-2">
+          ${busyButton('📥 Xuất Excel', xuatExcelVi, {
+            id: 'btXuatVi',
+            look: 'btn btn-outline-secondary',
+            busy: 'Đang xuất…',
+          })}
+          ${
+            quyen.quanLy
+              ? html`<button type="button" class="btn btn-primary" id="btMoVi" @click=${() => edit()}>+ Mở ví</button>`
+              : nothing
+          }
+        </span>
+      </div>
+      ${veBangTK()}
+    </section>`
+}

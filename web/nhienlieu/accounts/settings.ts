@@ -1,0 +1,159 @@
+// Settings of the wallets: who manages the station, who sees all wallets, and from when fills are charged.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { ask, busyButton } from '#components/dialog'
+import { numberField } from '#components/number-field'
+import { redraw, typed } from '#components/screens'
+import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
+import { modules } from '#utils/modules'
+import { today } from '#utils/dates'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { readAmount, round } from '#utils/numbers'
+import { ddmmyy } from '#nhienlieu/core/format'
+import { firstStart, mergedIds } from '#nhienlieu/core/wallets'
+import { page, toast } from '#nhienlieu/page'
+import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
+import { chonNguoi } from '#nhienlieu/person-finder'
+
+const place = () => doc(db, FUEL_CATALOGS, 'vi')
+type List = 'quanLy' | 'xem'
+
+interface Form {
+  quanLy: string[]
+  xem: string[]
+  ngayBatDau: string
+  hanMuc: number | undefined
+}
+const formOf = ({ quanLy = [], xem = [], ngayBatDau, hanMucUngMacDinh }: WalletSettings): Form => {
+  return { quanLy: [...quanLy], xem: [...xem], ngayBatDau: ngayBatDau ?? '', hanMuc: hanMucUngMacDinh }
+}
+
+/** As they were read for the form, and the lists as they are edited. */
+let before: Form | undefined
+let lists: Record<List, string[]> = { quanLy: [], xem: [] }
+let shown = 0
+
+function begin(settings: WalletSettings) {
+  page.cfgVi = settings
+  page.cfgViHong = false
+  before = formOf(settings)
+  lists = { quanLy: [...before.quanLy], xem: [...before.xem] }
+  shown++
+}
+
+export async function open() {
+  before = undefined
+  void loadPeople()
+  begin(((await getDocFromServer(place())).data() as WalletSettings | undefined) ?? {})
+}
+
+const agreed = (text: string, rest = '') => ask({ title: text, text: rest })
+
+async function startAgreed(start: string, stored: string) {
+  if (start === stored) return true
+  if (!start) return agreed('Tắt trừ ví tự động?', 'Các lượt đổ mới sẽ không trừ vào ví nữa (số đã trừ giữ nguyên).')
+  if (start < firstStart(stored, today())) {
+    toast('Chỉ chọn được từ hôm kia trở đi (hệ thống quét lại 3 ngày gần nhất).', true)
+    return false
+  }
+  return agreed(
+    `Bật trừ ví tự động từ ngày ${ddmmyy(start)}?`,
+    'Mọi lượt đổ từ ngày này sẽ trừ vào ví của chủ thẻ ở lần đồng bộ kế tiếp (mỗi giờ 5–22h). Thẻ chưa gắn ví sẽ vào danh sách "chờ gán".\n\nNên phát thẻ và nạp số dư đầu kỳ trước khi bật.',
+  )
+}
+
+/** Writes what was changed here; what a colleague changed meanwhile stays. */
+export async function luuThietLap() {
+  if (!before) return
+  const was = before
+  const [start, limit] = [typed('tlNgayBatDau'), typed('tlHanMuc')]
+  const litres = limit ? readAmount(limit) : 0
+  if (litres === null || litres < 0) return toast('Hạn mức ứng trước phải ≥ 0.', true)
+  if (!(await startAgreed(start, was.ngayBatDau))) return
+  const hanMuc = round(litres, 1)
+  const { name, hoTen, username } = modules.currentUser!
+  try {
+    const saved = await runTransaction(db, async (transaction) => {
+      const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}
+      const next = {
+        ngayBatDau: start === was.ngayBatDau ? (stored.ngayBatDau ?? null) : start || null,
+        hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,
+        quanLy: mergedIds(stored.quanLy ?? [], was.quanLy, lists.quanLy),
+        xem: mergedIds(stored.xem ?? [], was.xem, lists.xem),
+        nguoiSua: name || hoTen || username || '',
+      }
+      transaction.set(place(), { ...next, capNhat: serverTimestamp() }, { merge: true })
+      return { ...stored, ...next }
+    })
+    begin(saved)
+    toast('Đã lưu thiết lập ví.')
+  } catch (error) {
+    toast(`Không lưu được: ${(error as Error).message}`, true)
+  }
+  redraw()
+}
+
+function people(list: List, id: string, label: string, hint: string) {
+  const nameOf = (uid: string) => dsNhanSu.find((one) => one.id === uid)?.hoTen ?? uid
+  const chon = (person: Colleague, input: HTMLInputElement) => {
+    lists[list] = [...new Set([...lists[list], person.id])]
+    input.value = ''
+  }
+  return html`<div>
+    <label class="form-label" for=${id}>${label}</label>
+    ${chonNguoi({ id, nguon: () => dsNhanSu, chon })}
+    <div class="form-text">${hint}</div>
+    <div class="d-flex flex-wrap gap-2 mt-2">
+      ${repeat(
+        lists[list],
+        (uid) => uid,
+        (uid) =>
+          html`<span class="border rounded bg-light ps-2 d-inline-flex align-items-center"
+            >${nameOf(uid)}
+            <button
+              type="button"
+              class="btn btn-link py-0"
+              aria-label="Bỏ ${nameOf(uid)}"
+              @click=${() => {
+                lists[list] = lists[list].filter((one) => one !== uid)
+                redraw()
+              }}
+            >
+              ✕
+            </button></span
+          >`,
+      )}
+    </div>
+  </div>`
+}
+
+export const view = () =>
+  before
+    ? repeat(
+        [shown],
+        (turn) => turn,
+        () => form(before!),
+      )
+    : []
+
+const form = ({ ngayBatDau, hanMuc }: Form) =>
+  html`<section class="card" id="veThietLap">
+    <div class="card-header"><h2 class="h6 m-0">Thiết lập ví nhiên liệu</h2></div>
+    <div class="card-body d-grid gap-4" style="max-width:44rem">
+      ${people('quanLy', 'tlQuanLy', 'Quản lý trạm', 'Cấp nhiên liệu, điều chỉnh, mở ví và gắn thẻ.')}
+      ${people('xem', 'tlXem', 'Người xem mọi ví', 'Xem ví, sổ cái và lượt chờ gán, không sửa.')}
+      <div class="row g-3">
+        <div class="col-12 col-sm-6">
+          <label class="form-label" for="tlNgayBatDau">Trừ ví tự động từ ngày</label>
+          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()) })}
+          <div class="form-text">Để trống = chưa trừ ví.</div>
+        </div>
+        <div class="col-12 col-sm-6">
+          <label class="form-label" for="tlHanMuc">Hạn mức ứng trước mặc định</label>
+          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true })}
+        </div>
+      </div>
+      <div>${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>
+    </div>
+  </section>`

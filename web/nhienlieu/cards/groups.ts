@@ -1,0 +1,197 @@
+// Customer groups and their cards: who took how much in the period.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton } from '#components/dialog'
+import { empty, redraw, skeleton, typed } from '#components/screens'
+import { NO_CARD } from '#records/fuel'
+import { showNumber, sum } from '#utils/numbers'
+import { fold } from '#utils/text'
+import {
+  type CardRow,
+  gomNhom,
+  gomTheoThe,
+  type GroupRow,
+  KHONG_THE,
+  type TeamSum,
+  xepThe,
+} from '#nhienlieu/core/fills'
+import { catalogueTrouble } from '#nhienlieu/catalogue/load'
+import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
+import { page } from '#nhienlieu/page'
+import { detail } from '#nhienlieu/station/load'
+
+let nhom = ''
+
+const figure = (value: number, decimals = 0) => (value ? showNumber(value, decimals) : '–')
+const bar = (lit: number, most: number) =>
+  lit > 0
+    ? html`<div class="progress mt-1" style="height:4px" aria-hidden="true">
+        <div class="progress-bar" style="width:${(lit / Math.max(most, 1)) * 100}%"></div>
+      </div>`
+    : nothing
+const litresOf = (rows: readonly { lit: number }[]) => sum(rows.map(({ lit }) => lit))
+const mostOf = (rows: readonly { lit: number }[]) => Math.max(...rows.map(({ lit }) => lit), 1)
+
+function underName({ soThe, id, lamSau, coCauHinh }: GroupRow) {
+  if (soThe || id === KHONG_THE.nhomId) return nothing
+  if (lamSau) return html`<small class="d-block">Làm sau — chờ KHVT, TCKT thống nhất</small>`
+  return coCauHinh
+    ? html`<small class="d-block" style="color:var(--k-warn)">Chưa có thẻ trên trạm bơm</small>`
+    : nothing
+}
+
+function veNhomKH(groups: readonly GroupRow[]) {
+  const total = litresOf(groups)
+  const most = mostOf(groups)
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h6 m-0">Nhóm khách hàng</h2>
+      <span class="text-secondary" id="tagNhom">${total ? `${showNumber(total, 0)} L trong kỳ` : nothing}</span>
+      ${
+        page.quyen.admin
+          ? busyButton('✎ Sửa danh mục', async () => (await import('#nhienlieu/catalogue/editor')).moSuaDanhMuc(), {
+              id: 'btSuaDM',
+              look: 'btn btn-outline-secondary k-push',
+              busy: 'Đang mở…',
+            })
+          : nothing
+      }
+    </div>
+    <div class="k-scroll" id="bangNhom">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Nhóm khách hàng</th>
+            <th>Kiểu thẻ</th>
+            <th class="k-num">Số thẻ</th>
+            <th class="k-num">Số lít</th>
+            <th class="k-num">Tỷ trọng</th>
+            <th class="k-num">Giá trị (đ)</th>
+            <th class="k-num">Lượt</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${groups.map(
+            (group) =>
+              html`<tr class=${group.soThe || group.lit ? '' : 'text-secondary'}>
+                <td><b>${group.ten}</b>${underName(group)}${bar(group.lit, most)}</td>
+                <td>${group.kieuThe || '—'}</td>
+                <td class="k-num">${group.id === KHONG_THE.nhomId ? '—' : group.soThe}</td>
+                <td class="k-num">${figure(group.lit, 1)}</td>
+                <td class="k-num">${total && group.lit ? `${showNumber((group.lit / total) * 100, 1)}%` : '–'}</td>
+                <td class="k-num">${figure(group.tien)}</td>
+                <td class="k-num">${figure(group.luot)}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    <p class="card-body text-secondary m-0">
+      ${total ? nothing : 'Chưa có lượt cấp trong kỳ — bảng vẫn liệt kê đủ nhóm và số thẻ đã cấp. '}Thẻ &amp; tài xế lấy
+      từ danh mục khách hàng trên trạm bơm; nhóm theo chốt KHVT/TCKT.
+    </p>
+  </section>`
+}
+
+const teamRow = ({ to, xe, lit, tien, luot }: TeamSum) =>
+  html`<tr class="table-light fw-bold">
+    <td colspan="5">Cộng tổ ${to} · ${xe} xe</td>
+    <td class="k-num">${showNumber(lit, 1)}</td>
+    <td class="k-num">${showNumber(tien, 0)}</td>
+    <td class="k-num">${luot}</td>
+  </tr>`
+
+const cardRow = (card: CardRow, most: number) =>
+  html`<tr class=${card.lit ? '' : 'text-secondary'}>
+    <td><b>${card.bienSo || '—'}</b>${bar(card.lit, most)}</td>
+    <td>${card.soNB}</td>
+    <td>${card.taiXe}${card.ghiChu ? html`<small class="d-block text-secondary">${card.ghiChu}</small>` : nothing}</td>
+    <td>${card.to || card.soCho}</td>
+    <td>${card.nhomTen}</td>
+    <td class="k-num">${figure(card.lit, 1)}</td>
+    <td class="k-num">${figure(card.tien)}</td>
+    <td class="k-num">${figure(card.luot)}</td>
+  </tr>`
+
+function cardTable(all: readonly CardRow[], group: string) {
+  if (!all.length)
+    return empty(
+      'Chưa đọc được danh mục thẻ từ trạm bơm.',
+      'Danh mục tự cập nhật ở lần đồng bộ kế tiếp (mỗi giờ 5–22h).',
+      '🪪',
+    )
+  const words = fold(typed('timThe'))
+  const rows = all.filter(
+    ({ nhomId, bienSo, taiXe, soNB, to, nhomTen }) =>
+      (!group || nhomId === group) && fold([bienSo, taiXe, soNB, to, nhomTen].join(' ')).includes(words),
+  )
+  if (!rows.length) return empty('Không có thẻ nào khớp bộ lọc.', nothing, '🔎')
+  const most = mostOf(rows)
+  const idle = rows.filter(({ rfid, lit }) => rfid !== NO_CARD && !lit).length
+  return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Biển số</th>
+            <th>Số NB</th>
+            <th>Tài xế</th>
+            <th>Tổ / số chỗ</th>
+            <th>Nhóm</th>
+            <th class="k-num">Số lít</th>
+            <th class="k-num">Giá trị (đ)</th>
+            <th class="k-num">Lượt</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${xepThe(rows, !!group).map((row) => ('rfid' in row ? cardRow(row, most) : teamRow(row)))}
+        </tbody>
+      </table>
+    </div>
+    <p class="card-body text-secondary m-0">
+      ${rows.length} thẻ · ${showNumber(litresOf(rows), 1)}
+      L${idle ? html` · <b>${idle} thẻ chưa cấp lượt nào trong kỳ</b>` : nothing}
+    </p>`
+}
+
+function veBangThe(all: readonly CardRow[], groups: readonly GroupRow[]) {
+  const offered = groups.filter(({ soThe, lit }) => soThe || lit)
+  const group = offered.some(({ id }) => id === nhom) ? nhom : ''
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h6 m-0">Thẻ</h2>
+      <select
+        class="form-select w-auto k-push"
+        id="locNhom"
+        aria-label="Nhóm khách hàng"
+        @change=${({ target }: Event) => {
+          nhom = (target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(
+          offered.map(({ id, ten }) => ({ value: id, label: ten })),
+          group,
+          'Tất cả nhóm',
+        )}
+      </select>
+      <input
+        class="form-control w-auto"
+        type="search"
+        id="timThe"
+        aria-label="Tìm thẻ"
+        placeholder="Biển số, tài xế, tổ…"
+        @input=${redraw}
+      />
+    </div>
+    <div id="bangThe">${cardTable(all, group)}</div>
+  </section>`
+}
+
+/** Of the day records that were read last; the period bar says when they are older ones. */
+export function view() {
+  const days = page.chiTiet?.ngay
+  if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
+  const cards = gomTheoThe(days, dsTheDayDu())
+  const groups = gomNhom(cards, page.boSung.nhom ?? [])
+  return html`${catalogueTrouble()} ${veNhomKH(groups)} ${veBangThe(cards, groups)}`
+}

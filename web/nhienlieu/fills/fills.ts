@@ -1,0 +1,151 @@
+// Every fill of the period, by column, fuel type and customer group.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { empty, redraw, skeleton, typed } from '#components/screens'
+import { type FuelDay } from '#records/fuel'
+import { showNumber, sum } from '#utils/numbers'
+import { compareText, fold } from '#utils/text'
+import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
+import { ddmmyy } from '#nhienlieu/core/format'
+import { type FillRow, gomLuot, ngayThieuLuot } from '#nhienlieu/core/fills'
+import { page, tenLoaiTheoId } from '#nhienlieu/page'
+import { loaiTheoCot, trongKy } from '#nhienlieu/station/charts'
+import { detail } from '#nhienlieu/station/load'
+
+const MOST = 500
+
+/** The fills as they were put together last: thousands of them, and each key that is typed draws the page. */
+let made: { of: unknown[]; rows: (FillRow & { words: string })[]; columns: Map<string, string> } | undefined
+
+function fillsOf(days: readonly FuelDay[]) {
+  const of = [days, page.dsVi, page.tomTat, page.boSung]
+  if (made && of.every((one, at) => one === made!.of[at])) return made
+  const columns = loaiTheoCot(days)
+  const holders = new Map(page.dsVi.flatMap(({ the = [], hoTen = '' }) => the.map((code) => [code, hoTen] as const)))
+  const rows = gomLuot(days, { cards: dsTheDayDu(), holders, typeName: tenLoaiTheoId, columns }).map((row) => ({
+    ...row,
+    words: fold([row.nguoi, row.bienSo, row.taiXe, row.soNB, row.the].join(' ')),
+  }))
+  return (made = { of, rows, columns })
+}
+
+const chosen = { cot: '', loai: '', nhomId: '' }
+
+/** A filter over what the fills have; a choice that is not offered any more chooses nothing. */
+function filter(id: string, field: keyof typeof chosen, all: string, label: string, offered: Map<string, string>) {
+  const items = [...offered].map(([value, text]) => ({ value, label: text }))
+  items.sort((a, b) => (field === 'cot' ? compareText(a.value, b.value) : compareText(a.label, b.label)))
+  return html`<select
+    class="form-select w-auto"
+    id=${id}
+    aria-label=${label}
+    @change=${({ target }: Event) => {
+      chosen[field] = (target as HTMLSelectElement).value
+      redraw()
+    }}
+  >
+    ${choices(items, offered.has(chosen[field]) ? chosen[field] : '', all)}
+  </select>`
+}
+
+const line = (row: FillRow) =>
+  html`<tr>
+    <td>${ddmmyy(row.ngay)}</td>
+    <td>${row.gio.slice(0, 5)}</td>
+    <td>${row.cot}</td>
+    <td>${row.loai}</td>
+    ${
+      page.quyen.xemTatCa
+        ? html`<td>
+            ${row.nguoi ? html`<b>${row.nguoi}</b>` : html`<span class="text-secondary">chưa gắn ví</span>`}
+          </td>`
+        : nothing
+    }
+    <td><b>${row.bienSo}</b></td>
+    <td>${row.soNB}</td>
+    <td>${row.taiXe}</td>
+    <td>${row.nhomTen}</td>
+    <td class="k-num"><b>${showNumber(row.lit, 2)}</b></td>
+  </tr>`
+
+export function view() {
+  const days = page.chiTiet?.ngay
+  if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
+  const { rows, columns } = fillsOf(days)
+  const without = ngayThieuLuot(days)
+  if (!rows.length)
+    return html`<section class="card" id="bangLuot">
+      ${
+        without
+          ? empty(
+              `Kỳ này có ${without} ngày cấp phát nhưng chưa có chi tiết từng lượt.`,
+              'Chi tiết được ghi từ lần đồng bộ sau khi nâng cấp.',
+              '🧾',
+            )
+          : trongKy('🧾')
+      }
+    </section>`
+
+  const offered = {
+    cot: new Map(rows.map(({ cot }) => [cot, `Cột ${cot}${columns.get(cot) ? ` · ${columns.get(cot)}` : ''}`])),
+    loai: new Map(rows.filter(({ loai }) => loai).map(({ loai }) => [loai, loai])),
+    nhomId: new Map(rows.map(({ nhomId, nhomTen }) => [nhomId, nhomTen])),
+  }
+  const fits = (row: FillRow, field: keyof typeof chosen) =>
+    !offered[field].has(chosen[field]) || row[field] === chosen[field]
+  const words = fold(typed('timLuot'))
+  const shown = rows.filter(
+    (row) => fits(row, 'cot') && fits(row, 'loai') && fits(row, 'nhomId') && row.words.includes(words),
+  )
+  const total = `${shown.length} lượt · ${showNumber(sum(shown.map(({ lit }) => lit)), 1)} L`
+  return html`<section class="card">
+    <div class="card-header k-bar align-items-center">
+      <h2 class="h6 m-0">Lượt đổ</h2>
+      <span class="text-secondary" id="tagLuot">${shown.length ? total : nothing}</span>
+      <span class="k-push"></span>
+      ${filter('locLuotCot', 'cot', 'Tất cả cột', 'Cột bơm', offered.cot)}
+      ${filter('locLuotLoai', 'loai', 'Tất cả loại', 'Loại nhiên liệu', offered.loai)}
+      ${filter('locLuotNhom', 'nhomId', 'Tất cả nhóm', 'Nhóm khách hàng', offered.nhomId)}
+      <input
+        class="form-control w-auto"
+        type="search"
+        id="timLuot"
+        aria-label="Tìm lượt đổ"
+        placeholder="Người, biển số, thẻ…"
+        @input=${redraw}
+      />
+    </div>
+    <div id="bangLuot">
+      ${
+        shown.length
+          ? html`<div class="k-scroll">
+                <table class="table table-hover k-table m-0">
+                  <thead>
+                    <tr>
+                      <th>Ngày</th>
+                      <th>Giờ</th>
+                      <th>Cột</th>
+                      <th>Loại NL</th>
+                      ${page.quyen.xemTatCa ? html`<th>Người (ví)</th>` : nothing}
+                      <th>Biển số</th>
+                      <th>Số NB</th>
+                      <th>Tài xế</th>
+                      <th>Nhóm</th>
+                      <th class="k-num">Số lít</th>
+                    </tr>
+                  </thead>
+                  <tbody>
+                    ${shown.slice(0, MOST).map(line)}
+                  </tbody>
+                </table>
+              </div>
+              <p class="card-body text-secondary m-0">
+                ${total}${shown.length > MOST ? ` · đang hiện ${MOST} lượt mới nhất, xuất Excel để có đủ` : nothing}${
+                  without ? html` · <b>${without} ngày chưa có chi tiết</b> (dữ liệu trước khi nâng cấp)` : nothing
+                }
+              </p>`
+          : empty('Không có lượt nào khớp bộ lọc.', nothing, '🔎')
+      }
+    </div>
+  </section>`
+}

@@ -1,0 +1,243 @@
+// Litres for a wallet: the form that allocates or adjusts, and what was done in the last thirty days.
+import { html, nothing } from 'lit-html'
+import { ask, busyButton } from '#components/dialog'
+import { choices } from '#components/choices'
+import { numberField, readTyped } from '#components/number-field'
+import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { tabBar } from '#components/frame'
+import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
+import { addDays, today } from '#utils/dates'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { round, showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { fmtL } from '#nhienlieu/core/format'
+import { vuot } from '#nhienlieu/core/wallets'
+import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
+import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
+import { chonNguoi } from '#nhienlieu/person-finder'
+import { bangButToan, type Entry, newestFirst } from './entries'
+import { lamMoiVi, walletTrouble } from './load'
+import { soDu } from './marks'
+
+/** Litres above which the person is asked once more. */
+const HOI_TREN = 500
+const AMOUNT = { amount: true }
+
+type Kind = 'cap' | 'tang' | 'giam'
+const kinds: { key: Kind; label: string }[] = [
+  { key: 'cap', label: '➕ Cấp' },
+  { key: 'tang', label: '↑ Điều chỉnh tăng' },
+  { key: 'giam', label: '↓ Điều chỉnh giảm' },
+]
+
+let kind: Kind = 'cap'
+let nguoi: Colleague | undefined
+let loaiId = ''
+let recent: Entry[] | undefined
+let problem = ''
+let run = 0
+
+const walletOf = (id: string | undefined) => page.dsVi.find((one) => one.id === id)
+const litres = () => readTyped(typed('capLit'), AMOUNT) ?? NaN
+
+/** The station's fuel types, those in use first. */
+export function dsLoaiChon() {
+  const { tomTat, dsVi, viToi } = page
+  const used = new Set([
+    ...Object.values(tomTat.cotBom ?? {}).map(({ loaiId: id }) => String(id)),
+    ...[...dsVi, ...(viToi ? [viToi] : [])].flatMap(({ soDu: balances = {} }) => Object.keys(balances)),
+  ])
+  const types = (tomTat.dsLoai ?? [])
+    .filter(({ id }) => Number(id) > 0)
+    .map(({ id, ten }) => ({ value: String(id), ten, used: used.has(String(id)) }))
+    .sort(byText(({ ten }) => ten))
+  return [...types.filter((one) => one.used), ...types.filter((one) => !one.used)].map((one) => ({
+    value: one.value,
+    label: one.used ? one.ten : `${one.ten} (ít dùng)`,
+  }))
+}
+
+/** Whom an act of this kind may concern: an adjustment needs a wallet. */
+const nguonNguoiCap = (): readonly Colleague[] =>
+  kind === 'cap'
+    ? dsNhanSu
+    : page.dsVi.map(({ id, hoTen = '', maNV = '', phongTen = '' }) => ({ id, hoTen, maNV, phong: phongTen }))
+
+function soDuNguoi({ id }: Colleague) {
+  const wallet = walletOf(id)
+  return wallet ? html`${soDu(wallet.soDu?.[loaiId] ?? 0)} L` : html`<span class="opacity-75">chưa có ví</span>`
+}
+
+function choosePerson(person: Colleague, input: HTMLInputElement) {
+  nguoi = person
+  input.value = [person.hoTen, person.maNV].filter(Boolean).join(' · ')
+  document.getElementById('capLit')?.focus()
+}
+
+function chooseKind(chosen: string) {
+  kind = chosen as Kind
+  if (kind !== 'cap' && nguoi && !walletOf(nguoi.id)) {
+    nguoi = undefined
+    ;(document.getElementById('capNguoi') as HTMLInputElement).value = ''
+  }
+  redraw()
+}
+
+function veXemTruocCap() {
+  if (!nguoi) return html`<span class="text-secondary">Chọn người nhận để xem số dư trước và sau phiếu.</span>`
+  const wallet = walletOf(nguoi.id)
+  const before = wallet?.soDu?.[loaiId] ?? 0
+  const change = litres()
+  const after = change > 0 ? round(before + (kind === 'giam' ? -change : change), 3) : null
+  const beyond = after !== null && vuot(after, wallet, page.cfgVi)
+  return html`<div>
+      <b>${nguoi.hoTen}</b>${nguoi.phong ? ` · ${nguoi.phong}` : nothing}${
+        wallet ? nothing : html` — <b>chưa có ví</b>, hệ thống tự mở ví khi cấp`
+      }
+    </div>
+    <div>
+      Số dư ${tenLoaiTheoId(loaiId)}: ${soDu(before)}
+      L${after === null ? nothing : html` → sau phiếu <b>${soDu(after, beyond)} L</b>`}
+    </div>
+    ${
+      beyond
+        ? html`<div class="text-danger">
+            Sau phiếu vẫn vượt hạn mức ứng trước (−${fmtL(hanMucVi(wallet, page.cfgVi))} L)
+          </div>`
+        : nothing
+    }
+    ${
+      wallet && !wallet.the?.length
+        ? html`<div style="color:var(--k-warn)">Người này chưa gắn thẻ — đổ ở trụ sẽ chưa trừ được vào ví.</div>`
+        : nothing
+    }`
+}
+
+async function guiCap() {
+  const lit = litres()
+  const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
+  const adjusts = kind !== 'cap'
+  const wrong = !nguoi
+    ? 'Chưa chọn người nhận.'
+    : !loaiId
+      ? 'Chưa chọn loại nhiên liệu.'
+      : !(lit > 0)
+        ? 'Nhập số lít lớn hơn 0.'
+        : adjusts && !ghiChu
+          ? 'Điều chỉnh cần ghi lý do.'
+          : ''
+  if (wrong || !nguoi) return toast(wrong, true)
+  const { id: uid, hoTen } = nguoi
+  const act = adjusts ? 'điều chỉnh' : 'cấp'
+  const signed = kind === 'giam' ? -lit : lit
+  if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
+  try {
+    const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId, lit: signed, canCu, ghiChu } as const
+    const { soDuSau } = await goiCF('nhienLieuViCap', call)
+    toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
+    for (const id of ['capLit', 'capCanCu', 'capGhiChu']) (document.getElementById(id) as HTMLInputElement).value = ''
+  } catch (error) {
+    toast(`Không lập được phiếu: ${(error as Error).message}`, true)
+  }
+  // Also after a failure: where only the answer was lost, the list shows the entry.
+  await Promise.all([lamMoiVi(), veCapGanDay()])
+}
+
+async function veCapGanDay() {
+  const mine = ++run
+  problem = ''
+  try {
+    const days = query(collection(db, FUEL_LEDGER), where('ngay', '>=', addDays(today(), -29)))
+    const found = answered(await getDocs(days)).docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id }))
+    if (mine !== run) return
+    recent = newestFirst(found.filter(({ kieu }) => ['cap', 'dieuChinh', 'huyCap'].includes(kieu)))
+  } catch (error) {
+    if (mine !== run) return
+    console.error('phiếu gần đây', error)
+    problem = (error as Error).message
+  }
+  redraw()
+}
+
+/** `person`: the recipient who was chosen elsewhere. */
+export async function open(person?: Colleague) {
+  void loadPeople()
+  if (person) {
+    drawNow()
+    choosePerson(person, document.getElementById('capNguoi') as HTMLInputElement)
+    redraw()
+  }
+  await veCapGanDay()
+}
+
+const recentList = () => {
+  if (problem)
+    return html`<div class="card-body">${failure('Không tải được:', problem, () => void veCapGanDay())}</div>`
+  if (!recent) return skeleton()
+  return recent.length
+    ? bangButToan(recent, { gon: true, huy: veCapGanDay, gioiHan: 200 })
+    : empty('Chưa có phiếu cấp nào trong 30 ngày.', 'Phiếu lập bên trái sẽ hiện ở đây.', '🧾')
+}
+
+export function view() {
+  const types = dsLoaiChon()
+  if (!types.some(({ value }) => value === loaiId)) loaiId = types[0]?.value ?? ''
+  const adjusts = kind !== 'cap'
+  return html`${walletTrouble('dsVi')}
+    <div class="row g-3">
+      <div class="col-12 col-lg-5">
+        <section class="card">
+          <div class="card-body d-grid gap-3" @input=${redraw}>
+            ${tabBar(kinds, kind, chooseKind, 'Loại phiếu')}
+            <div>
+              <label class="form-label k-req" for="capNguoi">Người nhận</label>
+              ${chonNguoi({
+                id: 'capNguoi',
+                nguon: nguonNguoiCap,
+                chon: choosePerson,
+                ghiChu: soDuNguoi,
+                go: () => (nguoi = undefined),
+              })}
+            </div>
+            <div class="row g-3">
+              <div class="col-7">
+                <label class="form-label k-req" for="capLoai">Loại nhiên liệu</label>
+                <select
+                  class="form-select"
+                  id="capLoai"
+                  @change=${({ target }: Event) => {
+                    loaiId = (target as HTMLSelectElement).value
+                    redraw()
+                  }}
+                >
+                  ${choices(types.length ? types : [{ value: '', label: '— trạm chưa có danh mục —' }], loaiId)}
+                </select>
+              </div>
+              <div class="col-5">
+                <label class="form-label k-req" for="capLit">Số lít</label>
+                ${numberField({ id: 'capLit', unit: 'L', ...AMOUNT })}
+              </div>
+            </div>
+            <div>
+              <label class="form-label" for="capCanCu">Căn cứ</label>
+              <input class="form-control" id="capCanCu" autocomplete="off" />
+            </div>
+            <div>
+              <label class="form-label" for="capGhiChu"
+                >${adjusts ? html`Lý do điều chỉnh <span class="text-secondary">(bắt buộc)</span>` : 'Ghi chú'}</label
+              >
+              <input class="form-control" id="capGhiChu" autocomplete="off" />
+            </div>
+            <div class="alert alert-light border m-0" role="status">${veXemTruocCap()}</div>
+            ${busyButton(adjusts ? 'Lập điều chỉnh' : 'Cấp nhiên liệu', guiCap, { id: 'btCap', busy: 'Đang gửi…' })}
+          </div>
+        </section>
+      </div>
+      <div class="col-12 col-lg-7">
+        <section class="card">
+          <div class="card-header"><h2 class="h6 m-0">Phiếu 30 ngày gần đây</h2></div>
+          ${recentList()}
+        </section>
+      </div>
+    </div>`
+}

@@ -1,0 +1,203 @@
+// The wallet editor: its holder, the cards whose fills it pays, limit, lock and note.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { type Dialog, openDialog } from '#components/dialog'
+import { misread, numberField, readTyped } from '#components/number-field'
+import { redraw, typed } from '#components/screens'
+import { CARD_CODE, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
+import { showDayTime } from '#utils/dates'
+import { fmtL } from '#nhienlieu/core/format'
+import { goiCF, page, toast } from '#nhienlieu/page'
+import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
+import { chonNguoi } from '#nhienlieu/person-finder'
+import { lamMoiVi } from './load'
+
+const AMOUNT = { amount: true }
+const dots = (...texts: (string | undefined)[]) => texts.filter(Boolean).join(' · ')
+const stationCard = (code: string) => page.tomTat.dsThe?.find(({ rfid }) => rfid === code)
+/** Whose wallet holds the card, apart from this one. */
+const otherHolder = (code: string, uid: string | undefined) =>
+  page.dsVi.find(({ id, the = [] }) => id !== uid && the.includes(code))
+
+function nhanThe(code: string, uid: string | undefined) {
+  const card = stationCard(code)
+  const holder = otherHolder(code, uid)
+  return [dots(card?.bienSo, card?.taiXe), holder && `⚠ đang gắn cho ${holder.hoTen}`].filter(Boolean).join(' — ')
+}
+
+/** Cards that nobody holds: those with waiting fills, and the station's. */
+function goiYThe() {
+  const labels = new Map<string, string>()
+  for (const { the } of page.choGan) if (the && the !== NO_CARD) labels.set(the, 'Có lượt chờ gán')
+  for (const { rfid, bienSo, taiXe, nhom } of page.tomTat.dsThe ?? [])
+    labels.set(rfid, dots(bienSo, taiXe, nhom) || labels.get(rfid) || '')
+  const held = new Set(page.dsVi.flatMap(({ the = [] }) => the))
+  return [...labels].filter(([code]) => !held.has(code))
+}
+
+/** For the wallet of this holder, or a new one; `cards` are added at once. */
+export function moSuaVi(id?: string, cards: readonly string[] = []) {
+  if (!page.quyen.quanLy) return
+  void loadPeople()
+  const wallet = page.dsVi.find((one) => one.id === id)
+  let holder: Colleague | undefined = wallet && {
+    id: wallet.id,
+    hoTen: wallet.hoTen ?? '',
+    maNV: wallet.maNV ?? '',
+    phong: wallet.phongTen ?? '',
+  }
+  const truoc: Required<WalletCall>['truoc'] = {
+    the: wallet?.the ?? [],
+    hanMucUng: wallet && typeof wallet.hanMucUng === 'number' ? wallet.hanMucUng : null,
+    khoa: wallet?.khoa === true,
+    ghiChu: wallet?.ghiChu ?? '',
+  }
+  let the = [...new Set([...truoc.the, ...cards])]
+
+  function choosePerson(dialog: Dialog, person: Colleague, input: HTMLInputElement) {
+    if (page.dsVi.some((one) => one.id === person.id)) {
+      dialog.close()
+      return moSuaVi(person.id, the)
+    }
+    holder = person
+    input.value = ''
+  }
+
+  function addCard(dialog: Dialog) {
+    const code = typed('suaThe')
+    if (!code) return
+    if (!CARD_CODE.test(code) || code === NO_CARD) return toast('Mã thẻ chỉ gồm chữ, số, gạch.', true)
+    const other = otherHolder(code, holder?.id)
+    if (other) return toast(`Thẻ ${code} đang gắn cho ${other.hoTen} — gỡ ở ví đó trước.`, true)
+    the = [...new Set([...the, code])]
+    ;(document.getElementById('suaThe') as HTMLInputElement).value = ''
+    dialog.changed = true
+    redraw()
+  }
+
+  async function luuVi() {
+    if (!holder) {
+      toast('Chưa chọn người dùng.', true)
+      return false
+    }
+    if (misread('hopSuaVi')) return false
+    const khoa = (document.getElementById('suaKhoa') as HTMLInputElement).checked
+    const hanMucUng = readTyped(typed('suaHanMuc'), AMOUNT)
+    try {
+      const call = { uid: holder.id, the, hanMucUng, khoa, ghiChu: typed('suaGhiChu'), truoc }
+      const { daTruChoGan } = await goiCF('nhienLieuViLuu', call)
+      const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
+      toast(`Đã lưu ví.${charged}`)
+    } catch (error) {
+      toast(`Không lưu được: ${(error as Error).message}`, true)
+      return false
+    }
+    await lamMoiVi()
+  }
+
+  const cardField = (dialog: Dialog) =>
+    html`<label class="form-label" for="suaThe">Thẻ đổ nhiên liệu</label>
+      <div class="d-grid gap-1 mb-2" id="suaDsThe">
+        ${repeat(
+          the,
+          (code) => code,
+          (code) =>
+            html`<div class="d-flex align-items-center gap-2 border rounded ps-2">
+              <b>${code}</b><span class="text-secondary flex-fill">${nhanThe(code, holder?.id)}</span>
+              <button
+                type="button"
+                class="btn btn-link"
+                aria-label="Gỡ thẻ ${code}"
+                @click=${() => {
+                  the = the.filter((one) => one !== code)
+                  dialog.changed = true
+                  redraw()
+                }}
+              >
+                ✕
+              </button>
+            </div>`,
+        )}
+      </div>
+      <div class="input-group">
+        <input
+          class="form-control"
+          id="suaThe"
+          list="goiYThe"
+          autocomplete="off"
+          placeholder="Mã thẻ"
+          @keydown=${(event: KeyboardEvent) => {
+            if (event.key !== 'Enter' || event.isComposing) return
+            event.preventDefault()
+            addCard(dialog)
+          }}
+        />
+        <button type="button" class="btn btn-outline-secondary" @click=${() => addCard(dialog)}>+ Thêm thẻ</button>
+      </div>
+      <datalist id="goiYThe">
+        ${goiYThe().map(([code, label]) => html`<option value=${code}>${label}</option>`)}
+      </datalist>`
+
+  const history = () => {
+    const last = (wallet?.lichSu ?? []).slice(-8).reverse()
+    if (!last.length) return nothing
+    return html`<div>
+      <div class="form-label">Lịch sử</div>
+      ${last.map(
+        ({ luc, boi, noiDung }) => html`<div class="text-secondary">${showDayTime(luc)} · ${boi}: ${noiDung}</div>`,
+      )}
+    </div>`
+  }
+
+  openDialog({
+    title: wallet ? 'Sửa ví nhiên liệu' : 'Mở ví nhiên liệu',
+    id: 'hopSuaVi',
+    leaveOutside: true,
+    body: (dialog) =>
+      html`<div class="d-grid gap-3">
+        <div>
+          ${
+            wallet
+              ? nothing
+              : html`<label class="form-label k-req" for="suaNguoi">Người dùng</label> ${chonNguoi({
+                    id: 'suaNguoi',
+                    nguon: () => dsNhanSu,
+                    chon: (person, input) => choosePerson(dialog, person, input),
+                    ghiChu: (person) =>
+                      page.dsVi.some((one) => one.id === person.id)
+                        ? html`<span class="opacity-75">đã có ví</span>`
+                        : nothing,
+                  })}`
+          }
+          ${
+            holder
+              ? html`<div class="border rounded bg-light px-2 py-1 mt-1" id="suaChuVi">
+                  ${dots(holder.hoTen, holder.maNV, holder.phong)}
+                </div>`
+              : nothing
+          }
+        </div>
+        <div>${cardField(dialog)}</div>
+        <div>
+          <label class="form-label" for="suaHanMuc">Hạn mức ứng trước</label>
+          ${numberField({
+            id: 'suaHanMuc',
+            value: truoc.hanMucUng,
+            unit: 'L',
+            placeholder: `Để trống = theo mặc định (${fmtL(hanMucVi(null, page.cfgVi))} L)`,
+            ...AMOUNT,
+          })}
+        </div>
+        <div class="form-check">
+          <input class="form-check-input" type="checkbox" id="suaKhoa" .defaultChecked=${truoc.khoa} />
+          <label class="form-check-label" for="suaKhoa">Khoá ví</label>
+        </div>
+        <div>
+          <label class="form-label" for="suaGhiChu">Ghi chú</label>
+          <textarea class="form-control" id="suaGhiChu" rows="2" .defaultValue=${truoc.ghiChu}></textarea>
+        </div>
+        ${history()}
+      </div>`,
+    save: { label: 'Lưu ví', id: 'btLuuVi', run: luuVi },
+  })
+}

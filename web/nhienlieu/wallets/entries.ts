@@ -1,0 +1,134 @@
+// The ledger's entries as tables: the full one of the ledger, the compact one beside the allocation form.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { LedgerEntry } from '#records/fuel'
+import { instantOf, showDayTime } from '#utils/dates'
+import { gioPhutNgay } from '#nhienlieu/core/format'
+import { TEN_KIEU } from '#nhienlieu/core/wallets'
+import { page, tenLoaiTheoId } from '#nhienlieu/page'
+import { soDu, thayDoi } from './marks'
+
+export type Entry = LedgerEntry & { id: string }
+
+const when = ({ luc }: Entry) => instantOf(luc)?.getTime() ?? 0
+export const newestFirst = (entries: Entry[]) => entries.sort((a, b) => when(b) - when(a))
+
+export const tenKieu = ({ kieu }: LedgerEntry) => TEN_KIEU[kieu] ?? kieu
+export const tenLoai = ({ loaiTen, loaiId }: LedgerEntry) => loaiTen || tenLoaiTheoId(loaiId)
+const dots = (...texts: unknown[]) => texts.filter(Boolean).join(' · ')
+const crossed = ({ daHoan }: LedgerEntry) => (daHoan ? 'text-decoration-line-through text-secondary' : '')
+/** Escapes the line through its row. */
+const undone = (text: string) => html`<small class="d-inline-block text-danger">${text}</small>`
+export const reversed = ({ daHoan, kieu }: LedgerEntry) =>
+  daHoan ? undone(kieu === 'cap' ? 'đã huỷ' : 'đã hoàn') : nothing
+
+/** Where a fill was drawn, else who made the entry and why. */
+export function chiTietBT({ kieu, cot, the, theKhoa, nguoiLap, canCu }: LedgerEntry) {
+  if (kieu === 'do' || (kieu === 'hoan' && cot))
+    return html`Cột ${cot || '?'} · thẻ
+    ${the || '?'}${theKhoa ? html` <span class="text-danger">(ví đang khoá)</span>` : nothing}`
+  return dots(nguoiLap && `Lập: ${nguoiLap}`, canCu && `Căn cứ: ${canCu}`)
+}
+
+interface TableOptions {
+  /** Without the column of the person. */
+  anNguoi?: boolean
+  /** Managers may cancel an allocation from here; called when one was cancelled. */
+  huy?: () => unknown
+  gioiHan?: number
+  gon?: boolean
+}
+
+const cancelButton = (entry: Entry, then?: () => unknown) =>
+  then && entry.kieu === 'cap' && !entry.daHoan && page.quyen.quanLy
+    ? html`<button
+        type="button"
+        class="btn btn-link text-danger"
+        aria-label="Huỷ phiếu cấp cho ${entry.hoTen}"
+        @click=${async () => (await import('./cancel')).moHuyCap(entry.id, then)}
+      >
+        Huỷ
+      </button>`
+    : nothing
+
+/** `entries`: the newest first. */
+export function bangButToan(entries: readonly Entry[], options: TableOptions = {}) {
+  const { anNguoi, huy, gioiHan = 500, gon } = options
+  const shown = entries.slice(0, gioiHan)
+  const buttons = huy && page.quyen.quanLy
+  if (gon)
+    return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Thời gian</th>
+            <th>Người nhận</th>
+            <th>Phiếu</th>
+            <th class="k-num">Số lít</th>
+            <th aria-label="Huỷ"></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(
+            shown,
+            ({ id }) => id,
+            (one) =>
+              html`<tr class=${crossed(one)}>
+                <td>${gioPhutNgay(one.luc)}</td>
+                <td class="k-wrap">
+                  <b>${one.hoTen}</b>
+                  <small class="d-block text-secondary">${dots(tenLoai(one), one.canCu, one.ghiChu)}</small>
+                </td>
+                <td>${tenKieu(one)} ${one.daHoan ? undone('đã huỷ') : nothing}</td>
+                <td class="k-num">${thayDoi(one.lit)}</td>
+                <td>${cancelButton(one, huy)}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+  return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Thời gian</th>
+            ${anNguoi ? nothing : html`<th>Người</th>`}
+            <th>Bút toán</th>
+            <th>Nhiên liệu</th>
+            <th class="k-num">Số lít</th>
+            <th class="k-num">Số dư sau</th>
+            <th>Chi tiết</th>
+            <th>Ghi chú</th>
+            ${buttons ? html`<th aria-label="Huỷ"></th>` : nothing}
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(
+            shown,
+            ({ id }) => id,
+            (one) =>
+              html`<tr class=${crossed(one)}>
+                <td>${showDayTime(one.luc)}</td>
+                ${
+                  anNguoi
+                    ? nothing
+                    : html`<td><b>${one.hoTen}</b><small class="d-block text-secondary">${one.maNV}</small></td>`
+                }
+                <td>${tenKieu(one)} ${reversed(one)}</td>
+                <td>${tenLoai(one)}</td>
+                <td class="k-num">${thayDoi(one.lit)}</td>
+                <td class="k-num">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
+                <td>${chiTietBT(one)}</td>
+                <td class="k-wrap">${one.ghiChu}</td>
+                ${buttons ? html`<td>${cancelButton(one, huy)}</td>` : nothing}
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    ${
+      entries.length > gioiHan
+        ? html`<p class="card-body text-secondary m-0">Đang hiện ${gioiHan}/${entries.length} dòng mới nhất.</p>`
+        : nothing
+    }`
+}

@@ -1,0 +1,162 @@
+// The ledger: all movements of the period, and whether they agree with what the pumps gave.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { empty, failure, redraw, typed } from '#components/screens'
+import { type Tile, tiles } from '#components/tiles'
+import { FUEL_LEDGER, FUEL_PENDING, type FuelDay, type LedgerEntry, type PendingFill } from '#records/fuel'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
+import { coDau, ddmmyy } from '#nhienlieu/core/format'
+import { doiChieu, TEN_KIEU, tongSoCai } from '#nhienlieu/core/wallets'
+import { page, type Period } from '#nhienlieu/page'
+import { napChiTiet } from '#nhienlieu/station/load'
+import { bangButToan, type Entry, newestFirst } from './entries'
+
+interface Read extends Period {
+  entries: Entry[]
+  pending: PendingFill[]
+  /** Null when the station's days could not be read. */
+  days: FuelDay[] | null
+}
+
+let so: Read | undefined
+let problem = ''
+let run = 0
+let kieu = ''
+
+/** Entries, waiting fills and the station's days are of one moment: older ones would seem to disagree. */
+export async function open() {
+  const mine = ++run
+  const { tu, den } = page.khoang
+  const inPeriod = (name: string) =>
+    getDocs(query(collection(db, name), where('ngay', '>=', tu), where('ngay', '<=', den))).then(answered)
+  problem = ''
+  redraw()
+  try {
+    const [found, waiting, days] = await Promise.all([
+      inPeriod(FUEL_LEDGER),
+      inPeriod(FUEL_PENDING),
+      napChiTiet(tu, den).catch((error) => {
+        console.error('đối chiếu', error)
+        return null
+      }),
+    ])
+    if (mine !== run) return
+    const entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
+    so = { tu, den, entries, pending: waiting.docs.map((one) => one.data() as PendingFill), days }
+  } catch (error) {
+    if (mine !== run) return
+    console.error('sổ cái', error)
+    problem = (error as Error).message
+  }
+  redraw()
+}
+
+const HINT =
+  'Lượt đổ ở trạm (từ ngày bắt đầu trừ ví) phải bằng phần đã trừ vào ví cộng phần đang chờ gán. Lệch thường do đồng bộ chưa chạy (mỗi giờ 5–22h) — xem lại sau giờ kế tiếp.'
+
+function check(read: Read, tru: number): Tile {
+  const label = 'Đối chiếu với trạm bơm'
+  const batDau = page.cfgVi.ngayBatDau
+  if (!batDau)
+    return {
+      label,
+      value: '—',
+      note: page.cfgViHong ? 'Không đọc được thiết lập ví' : 'Chưa bật trừ ví tự động',
+    }
+  const { lech, khop, tram, from } = doiChieu({ ...read, batDau, tru })
+  if (lech === null) return { label, value: '—', note: 'Không đọc được số liệu trạm của kỳ này', title: HINT }
+  return {
+    label,
+    value: khop ? 'Khớp' : coDau(lech),
+    unit: khop ? '' : 'lít',
+    colour: khop ? undefined : 'var(--k-bad)',
+    note: `Trạm ${showNumber(tram, 1)} L = trừ ví + chờ gán · từ ${ddmmyy(from)}`,
+    title: HINT,
+  }
+}
+
+function figures(read: Read) {
+  const { cap, tru, dieuChinh, soCap, soDo } = tongSoCai(read.entries)
+  const { cho } = doiChieu({ ...read, batDau: page.cfgVi.ngayBatDau, tru })
+  const litres = { decimals: 1, unit: 'lít' }
+  return tiles(
+    [
+      {
+        label: 'Cấp trong kỳ',
+        value: cap,
+        ...litres,
+        note: `${soCap} phiếu cấp${dieuChinh ? ` · điều chỉnh ${coDau(dieuChinh)} L` : ''}`,
+      },
+      { label: 'Đã trừ vào ví', value: tru, ...litres, note: `${soDo} lượt đổ` },
+      {
+        label: 'Chờ gán ví (trong kỳ)',
+        value: cho,
+        ...litres,
+        note: 'Thẻ chưa gắn người',
+        colour: cho > 0 ? 'var(--k-warn)' : undefined,
+      },
+      check(read, tru),
+    ],
+    'Sổ cái trong kỳ',
+  )
+}
+
+function chosen(entries: readonly Entry[]) {
+  const words = fold(typed('timSC'))
+  return entries.filter(
+    (one) =>
+      (!kieu || one.kieu === kieu) &&
+      (!words ||
+        fold(
+          [one.hoTen, one.maNV, one.ghiChu, one.nguoiLap, one.canCu, one.the].map((text) => text ?? '').join(' '),
+        ).includes(words)),
+  )
+}
+
+function veBangSC({ entries }: Read) {
+  const shown = chosen(entries)
+  if (shown.length) return bangButToan(shown, { huy: open })
+  if (entries.length) return empty('Không có bút toán khớp bộ lọc.', nothing, '📒')
+  const off = page.cfgVi.ngayBatDau || page.cfgViHong ? '' : 'Trừ ví tự động chưa bật; '
+  return empty('Chưa có bút toán nào trong kỳ.', `${off}phiếu cấp, lượt đổ trừ ví sẽ hiện ở đây.`, '📒')
+}
+
+export function view() {
+  if (problem) return failure('Không tải được sổ:', problem, () => void open())
+  const { tu, den } = page.khoang
+  const read = so?.tu === tu && so.den === den ? so : undefined
+  const count = read && chosen(read.entries).length
+  return html`${read ? figures(read) : nothing}
+    <section class="card">
+      <div class="card-header k-bar align-items-center">
+        <h2 class="h6 m-0">Sổ cái</h2>
+        <span class="text-secondary">${count ? `${count} bút toán` : nothing}</span>
+        <select
+          class="form-select w-auto k-push"
+          id="locSC"
+          aria-label="Loại bút toán"
+          @change=${({ target }: Event) => {
+            kieu = (target as HTMLSelectElement).value
+            redraw()
+          }}
+        >
+          ${choices(
+            Object.entries(TEN_KIEU).map(([value, label]) => ({ value, label })),
+            kieu,
+            'Tất cả bút toán',
+          )}
+        </select>
+        <input
+          class="form-control w-auto"
+          type="search"
+          id="timSC"
+          aria-label="Tìm trong sổ"
+          placeholder="Tên, mã NV, thẻ, căn cứ…"
+          @input=${redraw}
+        />
+      </div>
+      ${read ? veBangSC(read) : empty('Đang tải sổ…', nothing, '📒')}
+    </section>`
+}

@@ -1,0 +1,61 @@
+// Wallets and fills that wait for a holder, read at the page's start and after each change.
+import { nothing } from 'lit-html'
+import { failure, redraw } from '#components/screens'
+import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill } from '#records/fuel'
+import { answered, collection, db, doc, getDoc, getDocs, limit, query } from '#utils/db'
+import { modules } from '#utils/modules'
+import { byText } from '#utils/text'
+import { page } from '#nhienlieu/page'
+
+const MOST_PENDING = 1000
+
+/** What could not be read: lists without an answer are not empty ones. */
+export const hong = { dsVi: false, viToi: false, choGan: false }
+
+async function attempt(name: keyof typeof hong, label: string, read: () => Promise<void>) {
+  try {
+    await read()
+    hong[name] = false
+  } catch (error) {
+    console.error(label, error)
+    hong[name] = true
+  }
+}
+
+/** All wallets by their holders' names. */
+export async function docDsVi() {
+  const found = answered(await getDocs(collection(db, FUEL_WALLETS)))
+  page.dsVi = found.docs
+    .map((one) => ({ ...(one.data() as FuelWallet), id: one.id }))
+    .sort(byText(({ hoTen }) => hoTen))
+}
+
+const napDsVi = async () => {
+  if (page.quyen.xemTatCa) await attempt('dsVi', 'ds ví', docDsVi)
+}
+
+const napViToi = () =>
+  attempt('viToi', 'ví của tôi', async () => {
+    const own = await getDoc(doc(db, FUEL_WALLETS, modules.currentUser!.id))
+    page.viToi = own.exists() ? { ...(own.data() as FuelWallet), id: own.id } : null
+  })
+
+export const napChoGan = async () => {
+  if (!page.quyen.xemTatCa) return
+  await attempt('choGan', 'chờ gán', async () => {
+    const found = answered(await getDocs(query(collection(db, FUEL_PENDING), limit(MOST_PENDING))))
+    page.choGan = found.docs.map((one) => ({ ...(one.data() as PendingFill), id: one.id }))
+  })
+}
+
+/** After each call that changes wallets. */
+export async function lamMoiVi() {
+  await Promise.all([napDsVi(), napViToi(), napChoGan()])
+  redraw()
+}
+
+/** Said wherever wallets are shown or chosen. */
+export const walletTrouble = (...names: (keyof typeof hong)[]) =>
+  names.some((name) => hong[name])
+    ? failure('Không tải được ví nhiên liệu.', 'Số đang hiển thị có thể thiếu hoặc cũ.', lamMoiVi)
+    : nothing

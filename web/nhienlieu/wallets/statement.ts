@@ -1,0 +1,212 @@
+// One wallet: balances, cards and limit, and what moved it in a month.
+import { html, nothing } from 'lit-html'
+import { dateField } from '#components/date-field'
+import { openDialog } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { type Tile, tiles } from '#components/tiles'
+import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
+import { showDayTime, showMonth, thisMonth } from '#utils/dates'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { coDau, fmtL } from '#nhienlieu/core/format'
+import { saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
+import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
+import { chiTietBT, type Entry, newestFirst, reversed, tenKieu, tenLoai } from './entries'
+import { soDu, thayDoi } from './marks'
+
+const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
+
+/** The months of one wallet; each place that shows a wallet has its own. */
+export function saoKe(uid: string) {
+  let thang = thisMonth()
+  let entries: Entry[] | undefined
+  let problem = ''
+  let run = 0
+
+  async function read() {
+    const mine = ++run
+    problem = ''
+    try {
+      const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', thang))
+      const found = answered(await getDocs(month))
+      if (mine !== run) return
+      entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
+    } catch (error) {
+      if (mine !== run) return
+      console.error('sao kê', error)
+      problem = (error as Error).message
+    }
+    redraw()
+  }
+
+  function choose(month: string) {
+    if (!month || month === thang) return
+    thang = month
+    entries = undefined
+    redraw()
+    void read()
+  }
+
+  function summary(wallet: Wallet) {
+    const rows = saoKeThang(wallet, thang)
+    if (!rows.length) return nothing
+    const adjusted = rows.some(({ dc }) => dc)
+    const movement = (litres: number) => html`<td class="k-num">${litres ? coDau(litres) : '–'}</td>`
+    return html`<div class="k-scroll">
+      <table class="table k-table m-0">
+        <thead>
+          <tr>
+            <th>Nhiên liệu</th>
+            <th class="k-num">Đầu tháng</th>
+            <th class="k-num">Cấp</th>
+            <th class="k-num">Đổ</th>
+            ${adjusted ? html`<th class="k-num">Đ.chỉnh</th>` : nothing}
+            <th class="k-num">Cuối tháng</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.map(
+            (row) =>
+              html`<tr>
+                <td><b>${nameOf(row.loaiId)}</b></td>
+                <td class="k-num">${soDu(row.dau)}</td>
+                ${movement(row.cap)} ${movement(row.do)} ${adjusted ? movement(row.dc) : nothing}
+                <td class="k-num"><b>${soDu(row.cuoi)}</b></td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+  }
+
+  function movements() {
+    if (problem) return failure('Không tải được sao kê:', problem, () => void read())
+    if (!entries) return skeleton()
+    if (!entries.length) return empty(`Không có giao dịch nào trong ${showMonth(thang).toLowerCase()}.`, nothing, '📒')
+    return html`<div class="k-scroll">
+      <table class="table table-hover k-table m-0">
+        <thead>
+          <tr>
+            <th>Thời gian</th>
+            <th>Nội dung</th>
+            <th class="k-num">Số lít</th>
+            <th class="k-num">Số dư</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${entries.map(
+            (one) =>
+              html`<tr class=${one.daHoan ? 'text-decoration-line-through text-secondary' : ''}>
+                <td>${showDayTime(one.luc)}</td>
+                <td class="k-wrap">
+                  ${tenKieu(one)} ${tenLoai(one)} ${one.daHoan ? html`(${reversed(one)})` : nothing}
+                  <small class="d-block text-secondary"
+                    >${chiTietBT(one)}${one.ghiChu ? html` · ${one.ghiChu}` : nothing}</small
+                  >
+                </td>
+                <td class="k-num">${thayDoi(one.lit)}</td>
+                <td class="k-num">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+  }
+
+  return {
+    read,
+    veSaoKe: (wallet: Wallet) =>
+      html`<section class="card">
+        <div class="card-header k-bar align-items-center">
+          <h3 class="h6 m-0">Sao kê</h3>
+          <span class="k-push"
+            >${dateField({ month: true, value: thang, max: thisMonth(), change: choose, label: 'Tháng của sao kê' })}</span
+          >
+        </div>
+        ${summary(wallet)} ${movements()}
+      </section>`,
+  }
+}
+
+type Statement = ReturnType<typeof saoKe>
+
+export function veViChiTiet(wallet: Wallet, statement: Statement, laToi = false) {
+  const { cfgVi } = page
+  const { text, look } = trangThaiVi(wallet)
+  const balances = Object.entries(wallet.soDu ?? {}).map(([loaiId, balance]): Tile => {
+    const beyond = vuot(balance, wallet, cfgVi)
+    return {
+      label: nameOf(loaiId),
+      value: fmtL(balance),
+      unit: 'lít',
+      colour: beyond ? 'var(--k-bad)' : balance < 0 ? 'var(--k-warn)' : undefined,
+      note: beyond ? 'Vượt hạn mức ứng trước' : balance < 0 ? 'Đang ứng trước' : undefined,
+    }
+  })
+  const { the = [] } = wallet
+  return html`<div class="d-grid gap-3">
+    <div class="d-flex flex-wrap gap-2 align-items-center">
+      <b>${wallet.hoTen}</b>
+      <span class="text-secondary">${[wallet.maNV, wallet.phongTen].filter(Boolean).join(' · ')}</span>
+      <span class=${look}>${text}</span>
+    </div>
+    ${balances.length ? tiles(balances, 'Số dư') : html`<p class="m-0 text-secondary">Chưa có số dư nào.</p>`}
+    <dl class="k-facts">
+      <dt>Thẻ</dt>
+      <dd>${the.length ? the.join(', ') : laToi ? 'Chưa gắn thẻ — liên hệ quản lý trạm.' : 'Chưa gắn thẻ'}</dd>
+      <dt>Hạn mức ứng trước</dt>
+      <dd>${fmtL(hanMucVi(wallet, cfgVi))} L</dd>
+      ${
+        !laToi && wallet.ghiChu
+          ? html`<dt>Ghi chú</dt>
+              <dd class="k-lines">${wallet.ghiChu}</dd>`
+          : nothing
+      }
+    </dl>
+    ${statement.veSaoKe(wallet)}
+  </div>`
+}
+
+/** Opens one of the wallets that are loaded. */
+export function moXemVi(id: string) {
+  const find = () => page.dsVi.find((one) => one.id === id)
+  if (!find()) return
+  const statement = saoKe(id)
+  void statement.read()
+  openDialog({
+    title: 'Ví nhiên liệu',
+    id: 'hopXemVi',
+    size: 'lg',
+    guard: false,
+    leaveOutside: true,
+    body() {
+      const wallet = find()
+      return wallet ? veViChiTiet(wallet, statement, id === page.viToi?.id) : nothing
+    },
+    buttons: (dialog) =>
+      page.quyen.quanLy
+        ? html`<button
+              type="button"
+              class="btn btn-outline-secondary"
+              @click=${() => {
+                dialog.close()
+                const { hoTen = '', maNV = '', phongTen = '' } = find() ?? {}
+                void goTo('cap', { id, hoTen, maNV, phong: phongTen })
+              }}
+            >
+              ➕ Cấp nhiên liệu
+            </button>
+            <button
+              type="button"
+              class="btn btn-outline-secondary"
+              @click=${async () => {
+                const { moSuaVi } = await import('./editor')
+                dialog.close()
+                moSuaVi(id)
+              }}
+            >
+              ✎ Sửa ví / thẻ
+            </button>`
+        : nothing,
+  })
+}

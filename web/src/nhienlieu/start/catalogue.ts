@@ -1,0 +1,1 @@
+export { napBoSung as nap } from '#nhienlieu/catalogue/load'

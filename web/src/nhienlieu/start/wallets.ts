@@ -1,0 +1,1 @@
+export { lamMoiVi as nap } from '#nhienlieu/wallets/load'

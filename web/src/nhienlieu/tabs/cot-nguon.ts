@@ -1,0 +1,1 @@
+export { open, view } from '#nhienlieu/catalogue/source'

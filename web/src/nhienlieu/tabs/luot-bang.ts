@@ -1,0 +1,1 @@
+export { view } from '#nhienlieu/fills/fills'
