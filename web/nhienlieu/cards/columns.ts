@@ -6,7 +6,7 @@ import { instantOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
-import { napIPS } from '#nhienlieu/catalogue/load'
+import { napIPS, statusTrouble } from '#nhienlieu/catalogue/load'
 import { gioPhutNgay } from '#nhienlieu/core/format'
 import { isLive } from '#nhienlieu/core/fills'
 import { gomChieu } from '#nhienlieu/core/period'
@@ -80,7 +80,8 @@ export function view() {
       </section>
     </div>`
   }
-  return html`<div class="row g-3" id="cotBom">${keys.sort(compareText).map(column)}</div>
+  return html`${statusTrouble()}
+    <div class="row g-3" id="cotBom">${keys.sort(compareText).map(column)}</div>
     <p class="text-secondary m-0">
       Tình trạng và đồng hồ tổng do bộ điều khiển IPS ở trạm gửi về; lượt cấp lấy từ trạm bơm SmartGas.
     </p>`

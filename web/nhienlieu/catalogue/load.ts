@@ -23,24 +23,33 @@ export const catalogueTrouble = () =>
   hong ? failure('Không đọc được nhóm khách hàng và danh mục xe.', 'Kiểm tra mạng rồi thử lại.', napBoSung) : nothing
 
 let watched: Promise<void> | undefined
+let clock: unknown
+let silent = false
 
 /** Follows the controller's state: a page that stays open would soon take every pump for silent. */
 export function napIPS() {
+  clock ??= setInterval(redraw, 60_000) // a pump that falls silent sends nothing
   watched ??= new Promise((done) => {
-    setInterval(redraw, 60_000) // a pump that falls silent sends nothing
+    const told = (failed: boolean) => {
+      silent = failed
+      redraw()
+      done()
+    }
     onSnapshot(
       doc(db, FUEL_STATUS, 'ipsTrangThai'),
       (found) => {
         page.ttIPS = (found.data() as ControllerStatus | undefined) ?? {}
-        redraw()
-        done()
+        told(false)
       },
       (error) => {
         console.warn('IPS trạng thái', error)
         watched = undefined
-        done()
+        told(true)
       },
     )
   })
   return watched
 }
+
+export const statusTrouble = () =>
+  silent ? failure('Không đọc được tình trạng cột bơm.', 'Kiểm tra mạng rồi thử lại.', napIPS) : nothing

@@ -81,7 +81,7 @@ async function doiNguonIPS() {
 function nozzles() {
   const keys = [...new Set([...Object.keys(page.ttIPS.voi ?? {}), ...Object.keys(page.cfgIPS.voi ?? {})])]
   const types = (page.tomTat.dsLoai ?? []).map(({ id, ten }) => ({ value: String(id), label: ten }))
-  return html`<table class="table k-table w-auto m-0" id="ipsBangVoi">
+  return html`<table class="table k-table m-0" style="max-width:30rem" id="ipsBangVoi">
     <thead>
       <tr>
         <th>Vòi</th>

@@ -26,8 +26,8 @@ const AMOUNT = { amount: true }
 type Kind = 'cap' | 'tang' | 'giam'
 const kinds: { key: Kind; label: string }[] = [
   { key: 'cap', label: '➕ Cấp' },
-  { key: 'tang', label: '↑ Điều chỉnh tăng' },
-  { key: 'giam', label: '↓ Điều chỉnh giảm' },
+  { key: 'tang', label: '↑ Chỉnh tăng' },
+  { key: 'giam', label: '↓ Chỉnh giảm' },
 ]
 
 let kind: Kind = 'cap'

@@ -56,7 +56,9 @@ export async function tinhQuyen(user: CurrentUser) {
   ])
   page.cfgVi = settings ?? {}
   page.cfgViHong = settings === undefined
-  page.quyen = fuelRights(user, page.cfgVi, access)
+  // The page shows an auditor as an administrator; what he may do goes by what he is.
+  const { _realRole: role = user.role } = user as { _realRole?: string }
+  page.quyen = fuelRights({ ...user, role }, page.cfgVi, access)
 }
 
 export async function initApp(user: CurrentUser) {

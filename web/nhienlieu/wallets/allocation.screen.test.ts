@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
+import { publish } from '#utils/modules'
+import type { LedgerEntry } from '#records/fuel'
+import { page } from '#nhienlieu/page'
+import { napTomTat } from '#nhienlieu/station/load'
+import * as allocation from './allocation'
+import { lamMoiVi } from './load'
+
+const text = () => document.body.textContent.replace(/\s+/g, ' ')
+const press = (selector: string, label = '') => {
+  drawNow()
+  const found = [...document.querySelectorAll<HTMLElement>(selector)].filter((one) => one.textContent.includes(label))
+  found.at(-1)!.click()
+  drawNow()
+}
+const type = (id: string, value: string) => {
+  const field = document.getElementById(id) as HTMLInputElement
+  field.value = value
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  drawNow()
+}
+
+test('allocates, asks above 500 litres, adjusts only with a wallet and a reason', async () => {
+  const { documents } = await withBackend({
+    'categoryPersonnel/an': { hoTen: 'An', status: 'active' },
+    'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'DO' }] },
+    'nhienLieuDanhMuc/vi': { hanMucUngMacDinh: 30 },
+  })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin' } })
+  page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
+  page.cfgVi = { hanMucUngMacDinh: 30 }
+  await Promise.all([lamMoiVi(), napTomTat()])
+  document.body.innerHTML = '<div id="page"><div id="cap"></div></div><div id="dialogs"></div>'
+  show('cap', allocation.view)
+  const an = { id: 'an', hoTen: 'An', maNV: '', phong: '' }
+  await allocation.open(an)
+  const entries = () => documents.list<LedgerEntry>('nhienLieuSoCai').map(({ data }) => data.lit)
+  const said = (words: string) => vi.waitFor(() => expect(text()).toContain(words))
+
+  press('#btCap')
+  await said('Nhập số lít lớn hơn 0.')
+  press('button', 'Chỉnh giảm') // there is no wallet yet
+  await said('Chọn người nhận để xem')
+  press('button', '➕ Cấp')
+  await allocation.open(an)
+  await said('hệ thống tự mở ví khi cấp')
+
+  type('capLit', '500,5')
+  press('#btCap')
+  await said('Xác nhận cấp 500,5 lít cho An?')
+  press('button', 'Hủy')
+  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  expect(entries()).toEqual([])
+  type('capLit', '500')
+  press('#btCap')
+  await said('Đã cấp 500,0 L cho An · số dư 500 L')
+  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+
+  press('button', 'Chỉnh giảm')
+  type('capLit', '530,5')
+  await said('vượt hạn mức ứng trước (−30 L)')
+  type('capLit', '10')
+  type('capGhiChu', '  ')
+  press('#btCap')
+  await said('Điều chỉnh cần ghi lý do.')
+  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+  type('capGhiChu', 'Đổ không quẹt thẻ')
+  press('#btCap')
+  await said('Đã điều chỉnh 10,0 L cho An · số dư 490 L')
+  expect(new Set(entries())).toEqual(new Set([500, -10]))
+})
