@@ -27,7 +27,7 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   expect(data).toMatchObject({ docCode: 'TT-QLCL-03', status: 'review', pendingFor: 'vanphong' })
 
   const reviewer = await suite.open(`/app-isohoso?docId=${id}`, { as: 'vanphong' })
-  await reviewer.getByText('bạn xem xét').waitFor()
+  await reviewer.getByText('Tài liệu đang chờ').waitFor()
   await reviewer.getByRole('button', { name: '✅ Ký xác nhận' }).click()
   await reviewer.locator('#wfPickApprover').fill('le minh')
   await reviewer.getByRole('option', { name: 'Lê Minh Quản' }).click()

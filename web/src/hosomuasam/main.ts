@@ -9,7 +9,6 @@ import { narrow } from '#components/narrow'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { taiNhaThau } from '#hosomuasam/contractors/book'
 import { toast } from '#hosomuasam/messages'
-import { nhanNhapTroLy } from '#hosomuasam/packages/assistant-link'
 import { taiCauHinh, taiChiMuc, taiDsGoi } from '#hosomuasam/packages/lists'
 import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
 import { veTheoDoi } from '#hosomuasam/packages/overview'
@@ -82,6 +81,7 @@ async function load() {
 }
 
 async function signedIn({ uid, email }: User) {
+  let assistant: typeof import('#hosomuasam/packages/assistant-link') | undefined
   try {
     const record = (await getDoc(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
     const user = setCurrentUser(uid, { email: email ?? '', ...record })
@@ -89,6 +89,8 @@ async function signedIn({ uid, email }: User) {
     UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
     if (!(await coQuyen(user)))
       return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
+    if (new URLSearchParams(location.search).has('nhap'))
+      assistant = await import('#hosomuasam/packages/assistant-link')
     loadBehind()
     await load()
   } catch (error) {
@@ -135,7 +137,7 @@ async function signedIn({ uid, email }: User) {
       </div>`,
     ),
   )
-  nhanNhapTroLy()
+  assistant?.nhanNhapTroLy()
 }
 
 on('click', '#btnDsGoi', async () => {

@@ -3,8 +3,8 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { empty, redraw, show } from '#components/screens'
-import { khoiTaoApiNortaneGreen } from '#nortanegreen/api/api'
+import { reasonOf } from '#components/dialog'
+import { empty, failure, redraw, show } from '#components/screens'
 import { UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth } from '#utils/backend'
@@ -13,10 +13,13 @@ import { db, doc, getDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { whenSignedIn } from '#utils/signed-in'
-import { frame } from './frame'
-import { khiDoiDuLieu, khoiDong } from './shell'
+
+/** The engine comes while the person's record is read. */
+const behind = () => Promise.all([import('#nortanegreen/api/api'), import('./frame'), import('./shell')])
 
 async function signedIn({ uid, email }: User) {
+  const loading = behind()
+  loading.catch(() => {}) // told below
   let record: Personnel | undefined
   try {
     record = (await getDoc(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
@@ -35,6 +38,13 @@ async function signedIn({ uid, email }: User) {
   Permissions.initFromUserData(user)
   await Permissions.loadPositionBasedRoles(db)
   Permissions.mergePositionRolesIntoCache()
+  let parts: Awaited<typeof loading>
+  try {
+    parts = await loading
+  } catch (error) {
+    return show('page', () => failure('Không mở được trang.', reasonOf(error), () => location.reload()))
+  }
+  const [{ khoiTaoApiNortaneGreen }, { frame }, { khiDoiDuLieu, khoiDong }] = parts
   khoiTaoApiNortaneGreen({
     firestore: db,
     nguoi: userName(),
