@@ -16,7 +16,7 @@ import {
   type SupplyNotice,
   type SupplyOrder,
 } from '#records/supplies'
-import { CHANGEABLE, ISSUED, PICTURE_LIMIT, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
 import { supplyRights } from '#vpp/core/rights'
 import { allowedIn } from './app-rights'
@@ -77,7 +77,6 @@ interface Step {
   may: (ask: Ask, order: SupplyOrder, next: SupplyOrder) => boolean
 }
 
-const READY: readonly string[] = [TT_SAU_KY, 'LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt']
 const DELIVERY = ['deliveryStatus', 'deliveryType', 'receiverId', 'receiverName']
 const DELEGATE = ['delegateReceiverId', 'delegateReceiverName']
 

@@ -7,6 +7,10 @@ export const TT_CHO_KY = 'Chờ ký eOffice' satisfies OrderStatus
 /** The signed letter has been accepted: the warehouse issues. */
 export const TT_SAU_KY = 'Chờ Xuất Kho' satisfies OrderStatus
 export const ISSUED = 'Đã Xuất Kho' satisfies OrderStatus
+/** Approved, and not handed out yet; the first two stand in older orders. */
+export const READY: readonly string[] = ['LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt', TT_SAU_KY]
+/** Approved, whether handed out or not. */
+export const APPROVED: readonly string[] = [...READY, ISSUED, 'Đã Nhận']
 /** Orders for which a signed letter may come in. */
 export const TT_CHO_VAN_BAN: readonly string[] = [TT_CHO_KY]
 /** In these its requester may still change or delete an order. */
@@ -41,6 +45,72 @@ export const NHOM_SP: Record<string, string> = {
   'Nước uống': '📦',
   Khác: '📦',
 }
+/** Words in a product's name that tell its group; the first group with one of them is suggested. */
+export const categoryKeywords: Record<string, string[]> = {
+  'In ấn': ['mực in', 'mực dấu', 'hộp mực', 'trống mực', 'in nhiệt', 'toner', 'cartridge', 'ruy băng'],
+  'Vệ sinh': [
+    'khăn giấy',
+    'giấy vệ sinh',
+    'nước rửa',
+    'nước lau',
+    'nước tẩy',
+    'xà phòng',
+    'túi rác',
+    'chổi',
+    'cây lau',
+    'khẩu trang',
+  ],
+  'Nước uống': ['nước uống', 'nước suối', 'nước khoáng', 'trà', 'cà phê', 'ly giấy'],
+  'Điện tử': ['pin', 'chuột', 'bàn phím', 'usb', 'ổ cứng', 'tai nghe', 'sạc', 'cáp', 'ổ cắm', 'máy tính'],
+  'Văn phòng': [
+    'giấy',
+    'bút',
+    'viết',
+    'bìa',
+    'kẹp',
+    'kim bấm',
+    'ghim',
+    'sổ',
+    'băng keo',
+    'hồ dán',
+    'kéo',
+    'thước',
+    'tẩy',
+    'phong bì',
+    'file',
+  ],
+  Khác: ['khóa', 'dây rút', 'dây thun'],
+}
+/** The usual unit of products with this word in their name; the first that fits. */
+export const productUnits: readonly (readonly [word: string, unit: string])[] = [
+  ['khăn giấy', 'Hộp'],
+  ['giấy vệ sinh', 'Cuộn'],
+  ['giấy ghi chú', 'Xấp'],
+  ['in nhiệt', 'Cuộn'],
+  ['giấy', 'Ram'],
+  ['bút', 'Cây'],
+  ['viết', 'Cây'],
+  ['thước', 'Cây'],
+  ['mực dấu', 'Lọ'],
+  ['mực', 'Hộp'],
+  ['pin', 'Vỉ'],
+  ['kẹp', 'Hộp'],
+  ['kim bấm', 'Hộp'],
+  ['ghim', 'Hộp'],
+  ['băng keo', 'Cuộn'],
+  ['sổ', 'Cuốn'],
+  ['nước rửa', 'Chai'],
+  ['nước lau', 'Chai'],
+  ['bình', 'Bình'],
+  ['nước', 'Thùng'],
+  ['trà', 'Hộp'],
+]
+
+/** Hours within which an order should be decided at each level of the older approval. */
+export const DEADLINE_HOURS = { lddv: 48, cvp: 48, ld: 72 }
+/** An order with fewer hours left is near its deadline. */
+export const NEAR_HOURS = 24
+
 export const PICTURE_LIMIT = 5 * 1024 * 1024
 
 /** Columns of the Excel reports by their titles: width in characters, kind. */
@@ -52,6 +122,7 @@ export const VPP_COT: Record<string, [width: number, kind: ColumnKind]> = {
   'Đơn vị': [28, 'chu'],
   'Người đặt': [24, 'chu'],
   'Người đề nghị': [24, 'chu'],
+  'Người YC': [24, 'chu'],
   'Người nhận': [24, 'chu'],
   'Sản phẩm': [34, 'chu'],
   'Tên Sản Phẩm': [34, 'chu'],
@@ -65,6 +136,9 @@ export const VPP_COT: Record<string, [width: number, kind: ColumnKind]> = {
   'Số Lượng Cần Mua': [12, 'so'],
   'Số lượng': [10, 'so'],
   'Tổng SL': [10, 'so'],
+  'TB 3 đợt': [10, 'so'],
+  'Xu hướng': [10, 'so'],
+  'Dự báo': [10, 'so'],
   'Số đơn': [9, 'so'],
   'Số SP': [9, 'so'],
   'Tổng tiền': [15, 'so'],

@@ -88,11 +88,8 @@ export function refill<Row>(list: Row[], rows: readonly Row[]) {
   for (const row of rows) list.push(row)
 }
 
-/**
- * Places that other subjects add a view to, from a file in `src/vpp/background`: `slots.topBar.push(bell)`.
- * `order`: above the products of the order tab.
- */
-export const slots: Record<'topBar' | 'order', View[]> = { topBar: [], order: [] }
+/** Views beside the account, from a file in `src/vpp/background`: `slots.topBar.push(bell)`. */
+export const slots: Record<'topBar', View[]> = { topBar: [] }
 
 const types: unknown[] = ['success', 'error', 'warning', 'info'] satisfies MessageType[]
 /** This page says the type first. */

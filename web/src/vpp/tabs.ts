@@ -51,7 +51,7 @@ export const tabs: SupplyTab[] = [
       { key: 'summary', label: 'Tổng quan' },
       { key: 'forecast', label: 'Dự báo' },
       { key: 'trends', label: 'Xu hướng' },
-      { key: 'personal', label: 'Cá nhân' },
+      { key: 'myStats', label: 'Cá nhân' },
       { key: 'performance', label: 'Hiệu suất' },
       { key: 'adminOrders', label: 'Quản trị đơn', for: ({ isAdmin }) => isAdmin },
     ],

@@ -11,14 +11,19 @@ export const updateCartUI = redraw
 /** A typed quantity: a whole number, at least 1. */
 export const wholeQuantity = (typed: unknown) => Math.max(1, Number.parseInt(String(typed), 10) || 1)
 
-export function addToCart(productId: string) {
+/** Adds to the product's line; false when the catalogue does not offer it any more. */
+export function putInCart(productId: string, quantity: number) {
   const product = allProducts.find(({ id }) => id === productId)
-  if (!product) return
+  if (!product) return false
   const line = cart.find((one) => one.productId === productId)
-  if (line) line.quantity++
-  else cart.push({ productId, name: product.name, unit: product.unit, quantity: 1 })
+  if (line) line.quantity += quantity
+  else cart.push({ productId, name: product.name, unit: product.unit || 'Cái', quantity })
   updateCartUI()
-  showToast('success', `Đã thêm ${product.name}`)
+  return true
+}
+
+export function addToCart(productId: string) {
+  if (putInCart(productId, 1)) showToast('success', `Đã thêm ${allProducts.find(({ id }) => id === productId)!.name}`)
 }
 
 export function setCartQty(at: number, typed: unknown) {

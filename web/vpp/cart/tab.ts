@@ -9,19 +9,24 @@ import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { NHOM_SP } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
-import { allProducts, cart, mayWrite, slots } from '#vpp/page'
+import { allProducts, cart, mayWrite } from '#vpp/page'
 import { loadProducts, productsRead } from '#vpp/products/products'
 import { loadSessions, openSessions } from '#vpp/sessions/sessions'
 import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
 import { quantityLine } from './quantity'
+import { loadAIRecommendations, renderAIRecommendations } from './recommendations'
 import { ordering, submitOrder } from './submit'
+import { loadUserTemplates, renderTemplates, saveCurrentAsTemplate } from './templates'
 
 let started = false
 export function open() {
   if (started) return
   started = true
-  void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
+  void Promise.all([loadSessions(), loadProducts(), loadMyOrders(), initializeAIFeatures()])
 }
+
+/** Help with the order: what the person often takes, and the carts that he keeps. */
+export const initializeAIFeatures = () => Promise.all([loadAIRecommendations(), loadUserTemplates()])
 
 const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
   html`<div class="card h-100 position-relative">
@@ -110,14 +115,21 @@ const sessionSelect = (id: string) =>
 
 const sendButton = (after = () => {}) =>
   html`<button
-    type="button"
-    class="btn btn-primary w-100 mt-2"
-    ?disabled=${ordering.sending}
-    aria-busy=${ordering.sending}
-    @click=${async () => (await submitOrder()) && after()}
-  >
-    ${ordering.sending ? 'Đang gửi…' : '📤 Gửi đơn đăng ký'}
-  </button>`
+      type="button"
+      class="btn btn-primary w-100 mt-2"
+      ?disabled=${ordering.sending}
+      aria-busy=${ordering.sending}
+      @click=${async () => (await submitOrder()) && after()}
+    >
+      ${ordering.sending ? 'Đang gửi…' : '📤 Gửi đơn đăng ký'}
+    </button>
+    ${
+      cart.length
+        ? html`<button type="button" class="btn btn-link w-100" @click=${saveCurrentAsTemplate}>
+            💾 Lưu giỏ thành template
+          </button>`
+        : nothing
+    }`
 
 function openCart() {
   const dialog: Dialog = openDialog({
@@ -129,7 +141,7 @@ function openCart() {
 }
 
 export const view = () =>
-  html`${slots.order.map((one) => one())}
+  html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}
     <div class="row g-3">
       <section class=${mayWrite() ? 'col-lg-8' : 'col-12'} aria-label="Sản phẩm">
         <div class="k-bar mb-2">

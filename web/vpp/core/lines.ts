@@ -44,24 +44,30 @@ export function mergeLines(opened: readonly OrderLine[], edited: readonly OrderL
 }
 
 export interface ProductSum {
+  /** The product's id, or its name when the lines have none. */
+  key: string
   productId: string
   productName: string
   unit: string
   totalQuantity: number
 }
 
-/** One line per product over all orders, by name. */
-export function getAggregatedItemsForDept(orders: readonly Partial<Pick<SupplyOrder, 'items'>>[]): ProductSum[] {
+/** One line per product over all orders, in the order in which they are met. */
+export function sumProducts(orders: readonly Partial<Pick<SupplyOrder, 'items'>>[]): ProductSum[] {
   const sums = new Map<string, ProductSum>()
   for (const line of orders.flatMap(({ items }): Partial<OrderLine>[] => items ?? [])) {
     const { productId = '', unit } = line
     const key = lineKey(line)
     let sum = sums.get(key)
     if (!sum) {
-      sum = { productId, productName: nameOf(line) || 'Không xác định', unit: unit || 'Cái', totalQuantity: 0 }
+      sum = { key, productId, productName: nameOf(line) || 'Không xác định', unit: unit || 'Cái', totalQuantity: 0 }
       sums.set(key, sum)
     }
     sum.totalQuantity += Number(line.quantity) || 0
   }
-  return [...sums.values()].sort(byText(({ productName }) => productName))
+  return [...sums.values()]
 }
+
+/** The same by name. */
+export const getAggregatedItemsForDept = (orders: Parameters<typeof sumProducts>[0]) =>
+  sumProducts(orders).sort(byText(({ productName }) => productName))

@@ -22,7 +22,7 @@ import {
   writeBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { ISSUED, READY } from '#vpp/constants'
 import { shortId } from '#vpp/orders/steps'
 import { allSessions, me, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -48,8 +48,6 @@ export async function notifyNewSession(sessionId: string, sessionName: string, e
   }
 }
 
-const READY = [TT_SAU_KY, ISSUED, 'LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt']
-
 /** The goods of the session that is chosen in the warehouse. */
 export async function notifyGoodsArrived() {
   const sessionId = chosen.session
@@ -70,7 +68,7 @@ export async function notifyGoodsArrived() {
     const ready = query(
       collection(db, SUPPLY_ORDERS),
       where('sessionId', '==', sessionId),
-      where('status', 'in', READY),
+      where('status', 'in', [...READY, ISSUED]),
     )
     const orders = (await getDocsFromServer(ready)).docs.map((one) => one.data() as SupplyOrder)
     if (!orders.length) return showToast('warning', 'Không có đơn đã duyệt trong đợt này')

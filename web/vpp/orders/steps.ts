@@ -3,16 +3,44 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import { answered, db, doc, getDocs, type Query, runTransaction, serverTimestamp } from '#utils/db'
 
-/** `step` answers the fields that it writes, or why it cannot be taken any more: that is thrown, with these words. */
-export async function takeStep(id: string, step: (stored: SupplyOrder) => Record<string, unknown> | string) {
-  const place = doc(db, SUPPLY_ORDERS, id)
-  await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
-    const change = stored ? step({ ...stored, id }) : 'Không tìm thấy đơn hàng'
-    if (typeof change === 'string') throw new Error(change)
-    transaction.update(place, { ...change, updatedAt: serverTimestamp() })
+/** Answers the fields that it writes, or why it cannot be taken any more. */
+export type Step = (stored: SupplyOrder) => Record<string, unknown> | string
+
+export interface Taken {
+  /** As they were stored before the step. */
+  done: SupplyOrder[]
+  left: { id: string; reason: string }[]
+}
+
+/** The same step with several orders: all that can still take it are written together, or none. */
+export function takeSteps(ids: readonly string[], step: Step) {
+  return runTransaction(db, async (transaction): Promise<Taken> => {
+    const places = ids.map((id) => doc(db, SUPPLY_ORDERS, id))
+    const found = await Promise.all(places.map((place) => transaction.get(place)))
+    const taken: Taken = { done: [], left: [] }
+    for (const [at, place] of places.entries()) {
+      const { id } = place
+      const stored = found[at]!.exists() && { ...(found[at]!.data() as SupplyOrder), id }
+      const change = stored ? step(stored) : 'Không tìm thấy đơn hàng'
+      if (typeof change === 'string') taken.left.push({ id, reason: change })
+      else {
+        transaction.update(place, { ...change, updatedAt: serverTimestamp() })
+        taken.done.push(stored as SupplyOrder)
+      }
+    }
+    return taken
   })
 }
+
+/** With one order; why it cannot take the step is thrown, in the step's words. */
+export async function takeStep(id: string, step: Step) {
+  const { done, left } = await takeSteps([id], step)
+  if (left[0]) throw new Error(left[0].reason)
+  return done[0]!
+}
+
+/** For a warning: which orders were left as they are, and why. */
+export const leftOut = (left: Taken['left']) => left.map((one) => `${shortId(one)}: ${one.reason}`).join('; ')
 
 const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
 export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)

@@ -14,6 +14,7 @@ import { fileName } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
 import { showToast } from '#vpp/page'
 import { adminProducts, reloadProducts } from './products'
+import { suggestedCategory, suggestProductUnit } from './suggestions'
 
 const picture = { file: null as File | null, preview: '', kept: '', sending: false }
 
@@ -77,11 +78,60 @@ const pictureField = () =>
     }
   </div>`
 
-const field = (id: string, label: string, value: string) =>
+/** `look`: further classes of the input. */
+const field = (
+  id: string,
+  label: string,
+  value: string,
+  input: unknown = nothing,
+  more: unknown = nothing,
+  look = '',
+) =>
   html`<div class="col-md-6">
     <label class="form-label k-req" for=${id}>${label}</label>
-    <input class="form-control" id=${id} autocomplete="off" .value=${unlessTyped(value)} />
+    <input class="form-control ${look}" id=${id} autocomplete="off" .value=${unlessTyped(value)} @input=${input} />
+    ${more}
   </div>`
+
+// ---- what the name says
+
+const suggested = { category: '', word: '', unitFilled: false }
+
+export function suggestProductCategory(productName: string) {
+  Object.assign(suggested, suggestedCategory(productName) ?? { category: '', word: '' })
+  redraw()
+}
+
+export function onProductNameInput(productName: string) {
+  suggestProductCategory(productName)
+  const field = document.getElementById('productUnit') as HTMLInputElement | null
+  const unit = suggestProductUnit(productName)
+  if (!field || field.value || !unit) return
+  field.value = unit
+  suggested.unitFilled = true
+  setTimeout(() => {
+    suggested.unitFilled = false
+    redraw()
+  }, 1500)
+}
+
+export function applySuggestedCategory() {
+  const { category } = suggested
+  const list = document.getElementById('productCategory') as HTMLSelectElement | null
+  if (!category || !list) return
+  const option = [...list.options].find(({ text }) => text.trim() === category)
+  if (option) list.value = option.value
+  showToast('success', `Đã áp dụng danh mục: ${category}`)
+  suggestProductCategory('')
+}
+
+const suggestion = () =>
+  suggested.category
+    ? html`<div class="form-text d-flex align-items-center gap-2" id="aiCategorySuggestion">
+        <span id="suggestedCategory">💡 ${suggested.category} (khớp: "${suggested.word}")</span>
+        <button type="button" class="btn btn-sm btn-outline-primary" @click=${applySuggestedCategory}>Áp dụng</button>
+      </div>`
+    : nothing
 
 const select = (id: string, label: string, options: ReturnType<typeof choices>, value: string) =>
   html`<div class="col-md-6">
@@ -101,6 +151,7 @@ export function openProductModal(id?: string) {
   if (id && !product) return
   const { name = '', unit = '', category = 'Văn phòng', status = 'active', imageUrl = '' } = product ?? {}
   resetProductImagePreview()
+  suggestProductCategory('')
   Object.assign(picture, { kept: imageUrl, preview: imageUrl })
   const newId = newCode() // sent twice, it is stored once
   const groups = [...new Set([...Object.keys(NHOM_SP), category])]
@@ -110,7 +161,15 @@ export function openProductModal(id?: string) {
     size: 'lg',
     body: () =>
       html`<div class="row g-3">
-        ${pictureField()} ${field('productName', 'Tên sản phẩm', name)} ${field('productUnit', 'Đơn vị tính', unit)}
+        ${pictureField()}
+        ${field(
+          'productName',
+          'Tên sản phẩm',
+          name,
+          ({ target }: Event) => onProductNameInput((target as HTMLInputElement).value),
+          suggestion(),
+        )}
+        ${field('productUnit', 'Đơn vị tính', unit, nothing, nothing, suggested.unitFilled ? 'is-valid' : '')}
         ${select('productCategory', 'Nhóm', choices(groups), category)}
         ${select('productStatus', 'Trạng thái', choices(statuses), status === 'active' ? status : 'inactive')}
       </div>`,

@@ -6,6 +6,7 @@ import { empty, failure, skeleton } from '#components/screens'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { mayWrite } from '#vpp/page'
+import { openImportExcelModal } from './import'
 import { openProductModal } from './product-form'
 import { adminProducts, adminRead, deleteProduct, loadAdminProducts } from './products'
 
@@ -102,9 +103,10 @@ export const view = () =>
       />
       ${
         mayWrite()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openProductModal()}>
-              + Thêm sản phẩm
-            </button>`
+          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openImportExcelModal}>
+                📥 Nhập từ Excel
+              </button>
+              <button type="button" class="btn btn-primary" @click=${() => openProductModal()}>+ Thêm sản phẩm</button>`
           : nothing
       }
     </div>

@@ -8,7 +8,7 @@ import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
-import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { APPROVED, ISSUED } from '#vpp/constants'
 import { pieces, readOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
@@ -32,9 +32,6 @@ export async function loadReports() {
 }
 export const open = loadReports
 
-const RECEIVED = 'Đã Nhận'
-const APPROVED: readonly string[] = ['LĐ Đã Duyệt', 'LĐ Khối Đã Duyệt', TT_SAU_KY, ISSUED, RECEIVED]
-
 export function reportSheets(every: readonly SupplyOrder[]) {
   const orders = every.filter(({ status }) => APPROVED.includes(status))
   if (!orders.length) return []
@@ -48,7 +45,7 @@ export function reportSheets(every: readonly SupplyOrder[]) {
     'Trạng thái': order.status,
     'Ngày tạo': showDay(order.createdAt) || '-',
   }))
-  const sums = byDepartment(orders, [ISSUED, RECEIVED]).map((one) => ({
+  const sums = byDepartment(orders, [ISSUED, 'Đã Nhận']).map((one) => ({
     'Đơn vị': one.department,
     'Số đơn': one.orders,
     'Số SP': one.pieces,

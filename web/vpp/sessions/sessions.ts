@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { instantOf } from '#utils/dates'
 import {
   answered,
   collection,
@@ -41,6 +42,14 @@ const named = ({ id: value, name: label }: SupplySession) => ({ value, label })
 export const openSessions = () => allSessions.filter(({ status }) => status === 'open').map(named)
 /** For filters: `choices(sessionChoices(), chosen, '-- Tất cả đợt --')` */
 export const sessionChoices = () => allSessions.map(named)
+
+const madeAt = ({ createdAt }: SupplySession) => instantOf(createdAt ?? null)?.getTime() ?? 0
+/** The latest made, read again; fails when they cannot be read. */
+export async function recentSessions(count = Infinity) {
+  await loadSessions()
+  if (sessionsRead.failed) throw new Error('Không đọc được các đợt đăng ký. Kiểm tra mạng rồi thử lại.')
+  return [...allSessions].sort((a, b) => madeAt(b) - madeAt(a)).slice(0, count)
+}
 
 const nameOf = (id: string) => allSessions.find((one) => one.id === id)?.name ?? ''
 

@@ -1,13 +1,14 @@
 // The note that goes with the goods: who handed out what, and who signs for it.
 import { reasonOf } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { type StageEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
-import { countOf } from '#vpp/core/lines'
+import type { DepartmentGroup } from '#vpp/core/by-department'
+import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
 import { receiverOf, shortId } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
@@ -24,22 +25,90 @@ const look = `
   .signs div { flex: 1 }
   .signs span { display: block; margin-top: 24mm }`
 
+interface Note {
+  title: string
+  heading: string
+  /** Behind the day, under the heading. */
+  code: string
+  /** Names and values over the goods. */
+  facts: [name: string, value: string | undefined][]
+  goods: { name: string; unit: string; quantity: number }[]
+  receiver: string
+  issued: Pick<StageEntry, 'issuedAt' | 'issuedByName' | 'notes'>
+  /** Markup under the goods. */
+  more?: string
+}
+
+function note({ title, heading, code, facts, goods, receiver, issued, more = '' }: Note) {
+  const { issuedAt, issuedByName = '', notes } = issued
+  const [day, month, year] = showDay(issuedAt || new Date()).split('/')
+  const rows = goods.map(
+    ({ name, unit, quantity }, at) =>
+      `<tr><td class="mid">${at + 1}</td><td>${e(name)}</td><td class="mid">${e(unit)}</td><td class="mid">${e(quantity)}</td><td></td></tr>`,
+  )
+  const lines = [...facts, ['Ghi chú', notes] as const].flatMap(([name, value]) =>
+    value === undefined || (!value && name === 'Ghi chú') ? [] : `${name}: ${e(value)}`,
+  )
+  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${e(title)}</title><style>${look}</style></head><body>
+<b>${e(settings.companyName.toUpperCase())}</b>
+<h1>${heading}</h1>
+<p class="mid">Ngày ${day} tháng ${month} năm ${year} – ${e(code)}</p>
+<p>${lines.join('<br>')}</p>
+<table><thead><tr><th>STT</th><th>Tên hàng</th><th>ĐVT</th><th>Số lượng</th><th>Ghi chú</th></tr></thead><tbody>${rows.join('')}<tr><td></td><td colspan="2"><b>Tổng cộng</b></td><td class="mid"><b>${countOf(goods)}</b></td><td></td></tr></tbody></table>${more}
+<div class="signs"><div><b>NGƯỜI NHẬN</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(receiver)}</span></div><div><b>THỦ KHO</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(issuedByName)}</span></div></div>
+</body></html>`
+}
+
 export function noteMarkup(order: SupplyOrder) {
   const { items, department, maDK, sessionName, approvals } = order
-  const { issuedAt, issuedByName = '', notes } = approvals?.warehouse ?? {}
-  const [day, month, year] = showDay(issuedAt || new Date()).split('/')
-  const rows = items.map(
-    ({ name, productName, unit, quantity }, at) =>
-      `<tr><td class="mid">${at + 1}</td><td>${e(name || productName || '')}</td><td class="mid">${e(unit || 'Cái')}</td><td class="mid">${e(quantity)}</td><td></td></tr>`,
+  const code = maDK || shortId(order)
+  return note({
+    title: `Phiếu xuất kho ${code}`,
+    heading: 'PHIẾU XUẤT KHO VĂN PHÒNG PHẨM',
+    code: `Mã đơn: ${code}`,
+    facts: [
+      ['Đơn vị', department],
+      ['Người nhận', receiverOf(order)],
+      ['Đợt đăng ký', sessionName || undefined],
+    ],
+    goods: items.map(({ name, productName, unit, quantity }) => ({
+      name: name || productName || '',
+      unit: unit || 'Cái',
+      quantity,
+    })),
+    receiver: receiverOf(order),
+    issued: approvals?.warehouse ?? {},
+  })
+}
+
+/** For a whole department: the goods together, and below who gets what of them. */
+export function departmentNote(
+  { department, orders }: Pick<DepartmentGroup, 'department' | 'orders'>,
+  receiver = '',
+  issued: Note['issued'] = {},
+) {
+  const people = orders.map(
+    ({ id, maDK, requesterName, items }) =>
+      `<tr><td>${e(requesterName || '')}</td><td class="mid">${e(maDK || shortId({ id }))}</td><td>${items.map((line) => `${e(line.productName || line.name)}: ${e(line.quantity)} ${e(line.unit || 'Cái')}`).join('<br>')}</td><td></td></tr>`,
   )
-  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${e(`Phiếu xuất kho ${maDK || shortId(order)}`)}</title><style>${look}</style></head><body>
-<b>${e(settings.companyName.toUpperCase())}</b>
-<h1>PHIẾU XUẤT KHO VĂN PHÒNG PHẨM</h1>
-<p class="mid">Ngày ${day} tháng ${month} năm ${year} – Mã đơn: <b>${e(maDK || shortId(order))}</b></p>
-<p>Đơn vị: <b>${e(department)}</b><br>Người nhận: ${e(receiverOf(order))}${sessionName ? `<br>Đợt đăng ký: ${e(sessionName)}` : ''}${notes ? `<br>Ghi chú: ${e(notes)}` : ''}</p>
-<table><thead><tr><th>STT</th><th>Tên hàng</th><th>ĐVT</th><th>Số lượng</th><th>Ghi chú</th></tr></thead><tbody>${rows.join('')}<tr><td></td><td colspan="2"><b>Tổng cộng</b></td><td class="mid"><b>${countOf(items)}</b></td><td></td></tr></tbody></table>
-<div class="signs"><div><b>NGƯỜI NHẬN</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(receiverOf(order))}</span></div><div><b>THỦ KHO</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(issuedByName)}</span></div></div>
-</body></html>`
+  return note({
+    title: `Phiếu phát ${department}`,
+    heading: 'PHIẾU PHÁT VĂN PHÒNG PHẨM THEO ĐƠN VỊ',
+    code: `${orders.length} đơn`,
+    facts: [
+      ['Đơn vị', department],
+      ['Người đại diện nhận', receiver],
+      ['Đợt đăng ký', orders[0]?.sessionName || undefined],
+    ],
+    goods: getAggregatedItemsForDept(orders).map(({ productName: name, unit, totalQuantity: quantity }) => ({
+      name,
+      unit,
+      quantity,
+    })),
+    receiver,
+    issued,
+    more: `<table><thead><tr><th>Người đặt</th><th>Mã đơn</th><th>Phần của từng người</th><th>Ký nhận</th></tr></thead><tbody>${people.join('')}</tbody></table>`,
+  })
 }
 
 export async function printDelivery(id: string) {

@@ -20,7 +20,7 @@ interface Receiver {
 }
 
 /** Nothing stays of an earlier receiver, from whom the goods were recalled. Without one the requester gets them. */
-function handOut(receiver?: Receiver, notes?: string) {
+export function handOut(receiver?: Receiver, notes?: string) {
   const { id: issuedBy, name: issuedByName } = me()
   return {
     status: ISSUED,

@@ -1,0 +1,105 @@
+// What the person orders most often, above the products: one press puts the usual quantity into the cart.
+import { html, nothing } from 'lit-html'
+import { redraw, typed } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { collection, db, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readOrders } from '#vpp/orders/steps'
+import { allProducts, me, showToast } from '#vpp/page'
+import { putInCart } from './cart'
+
+export interface Recommendation {
+  productId: string
+  /** Order lines. */
+  frequency: number
+  totalQuantity: number
+}
+
+/** The ten products that stand on most lines. */
+export function frequentProducts(orders: readonly Pick<SupplyOrder, 'items'>[]) {
+  const found = new Map<string, Recommendation>()
+  for (const { productId, quantity } of orders.flatMap(({ items }) => items ?? [])) {
+    if (!productId) continue
+    const one = found.get(productId) ?? { productId, frequency: 0, totalQuantity: 0 }
+    one.frequency++
+    one.totalQuantity += Number(quantity) || 0
+    found.set(productId, one)
+  }
+  return [...found.values()].sort((a, b) => b.frequency - a.frequency).slice(0, 10)
+}
+
+let recommended: Recommendation[] = []
+let isOpen = true
+
+export async function loadAIRecommendations() {
+  const { id } = me()
+  if (!id) return
+  try {
+    const own = query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', id))
+    recommended = frequentProducts(await readOrders(own))
+  } catch (error) {
+    console.error('[VPP]', error)
+    recommended = []
+  }
+  redraw()
+}
+
+const fieldOf = (productId: string) => `aiQty-${productId}`
+
+export function addAIProductToCart(productId: string, fallback = 1) {
+  const field = document.getElementById(fieldOf(productId))
+  const quantity = field ? Number.parseInt(typed(fieldOf(productId)), 10) : fallback
+  if (quantity > 0 && putInCart(productId, quantity)) showToast('success', `Đã thêm ${quantity} sản phẩm vào giỏ`)
+}
+
+export function toggleAIRecommendations() {
+  isOpen = !isOpen
+  redraw()
+}
+
+function card({ productId, frequency, totalQuantity }: Recommendation) {
+  const product = allProducts.find(({ id }) => id === productId)
+  if (!product) return nothing
+  const average = Math.round(totalQuantity / frequency)
+  const { name, unit } = product
+  const add = () => addAIProductToCart(productId, average)
+  return html`<div class="card flex-shrink-0" style="width:11.5rem">
+    <button type="button" class="btn text-start p-2 flex-fill" title=${name} @click=${add}>
+      <span class="k-st info">${frequency}x</span>
+      <strong class="d-block text-truncate">${name}</strong>
+      <span class="text-secondary">TB: ${average} ${unit || 'cái'}</span>
+    </button>
+    <div class="input-group px-2 pb-2">
+      <input
+        class="form-control text-center"
+        id=${fieldOf(productId)}
+        type="number"
+        min="1"
+        inputmode="numeric"
+        aria-label="Số lượng ${name}"
+        .defaultValue=${String(Math.max(1, average))}
+      />
+      <button type="button" class="btn btn-outline-primary" aria-label="Thêm ${name} vào giỏ" @click=${add}>+</button>
+    </div>
+  </div>`
+}
+
+export const renderAIRecommendations = (list = recommended) =>
+  list.length
+    ? html`<section class="mb-3" aria-label="Gợi ý cho bạn">
+        <div class="d-flex align-items-center mb-1">
+          <h2 class="h6 m-0">✨ Bạn hay đặt</h2>
+          <button
+            type="button"
+            class="btn btn-sm btn-link ms-auto"
+            aria-expanded=${isOpen}
+            @click=${toggleAIRecommendations}
+          >
+            ${isOpen ? 'Ẩn' : 'Hiện'}
+          </button>
+        </div>
+        ${isOpen ? html`<div class="d-flex gap-2 pb-2" style="overflow-x:auto">${list.map(card)}</div>` : nothing}
+      </section>`
+    : nothing
+
+publish({ loadAIRecommendations, addAIProductToCart, toggleAIRecommendations })

@@ -1,0 +1,37 @@
+// The departments for which somebody approves, and whether an order is from one of them.
+import type { AppRights } from '#records/personnel'
+import type { SupplyOrder } from '#records/supplies'
+
+export interface Scope {
+  ids: string[]
+  names: string[]
+}
+interface Named {
+  id: string
+  name: string
+}
+
+export const scopeKey = (text?: string) => (text ?? '').trim().toLowerCase()
+
+/** Of an executive, by his rights on this page. Undefined: all departments. */
+export function executiveScope(rights: AppRights | undefined, departments: readonly Named[]): Scope | undefined {
+  const granted = rights?.departments ?? rights?.scopes?.departments ?? []
+  if (!rights || rights.roles?.includes('admin') || !granted.length || granted.includes('*')) return
+  const scope: Scope = { ids: [], names: [] }
+  for (const entry of granted) {
+    const known =
+      departments.find(({ id }) => id === entry) ?? departments.find(({ name }) => scopeKey(name) === scopeKey(entry))
+    if (known) scope.ids.push(known.id)
+    scope.names.push(known?.name ?? entry)
+  }
+  return scope
+}
+
+export function isInScope(order: Partial<SupplyOrder>, scope?: Scope) {
+  if (!scope) return true
+  const { department, departmentId, requesterDeptId } = order
+  const id = departmentId || requesterDeptId
+  return (
+    scope.names.some((name) => scopeKey(name) === scopeKey(department)) || (id !== undefined && scope.ids.includes(id))
+  )
+}

@@ -1,0 +1,183 @@
+// New products from an Excel file: shown beside the catalogue first, then added together.
+import { html, nothing } from 'lit-html'
+import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
+import { newCode } from '#utils/codes'
+import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
+import { readSheets, saveSheets } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { NHOM_SP } from '#vpp/constants'
+import { me, showToast } from '#vpp/page'
+import { reloadProducts } from './products'
+
+export interface ImportRow {
+  /** From the start: sent twice, it is stored once. */
+  id: string
+  name: string
+  unit: string
+  category: string
+  isDuplicate: boolean
+  isValid: boolean
+}
+
+const text = (cell: unknown) => String(cell ?? '').trim()
+
+/** Columns: running number, name, unit, group; the first row holds the headings. */
+export function importRows(sheet: readonly unknown[][], catalogue: readonly string[]): ImportRow[] {
+  const known = new Set(catalogue.map((name) => text(name).toLowerCase()))
+  return sheet
+    .slice(1)
+    .filter((cells) => cells.length > 1 && String(cells[1] ?? '') !== '')
+    .map((cells) => {
+      const [name, unit, category] = [text(cells[1]), text(cells[2]), text(cells[3])]
+      return {
+        id: newCode(),
+        name,
+        unit: unit || 'Cái',
+        category: category in NHOM_SP ? category : 'Văn phòng',
+        isDuplicate: known.has(name.toLowerCase()),
+        isValid: !!name,
+      }
+    })
+}
+
+let importProductsData: ImportRow[] = []
+const newRows = () => importProductsData.filter(({ isValid, isDuplicate }) => isValid && !isDuplicate)
+let dialog: ReturnType<typeof openDialog> | undefined
+
+export async function handleExcelFile(file?: File) {
+  if (!file) return
+  const isWorkbook =
+    /\.xlsx?$/i.test(file.name) ||
+    ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'application/vnd.ms-excel'].includes(
+      file.type,
+    )
+  if (!isWorkbook) return showToast('error', 'Vui lòng chọn file Excel (.xlsx hoặc .xls)')
+  try {
+    const [sheets, products] = await Promise.all([readSheets(file), getDocsFromServer(collection(db, SUPPLY_PRODUCTS))])
+    const names = products.docs.map((one) => (one.data() as SupplyProduct).name)
+    importProductsData = importRows(sheets[0]?.rows ?? [], names)
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', 'Lỗi đọc file Excel')
+  }
+  redraw()
+}
+
+export async function confirmImportProducts() {
+  const rows = newRows()
+  if (!rows.length) return showToast('warning', 'Không có sản phẩm hợp lệ để import')
+  if (!(await ask({ title: `Import ${rows.length} sản phẩm mới?`, yes: 'Import' }))) return
+  try {
+    const batch = writeBatch(db)
+    const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me().id || 'system' }
+    for (const { id, name, unit, category } of rows)
+      batch.set(doc(db, SUPPLY_PRODUCTS, id), { name, unit, category, ...stamp })
+    await batch.commit()
+  } catch (error) {
+    console.error('[VPP]', reasonOf(error))
+    return showToast('error', 'Lỗi khi import sản phẩm')
+  }
+  showToast('success', `Đã import ${rows.length} sản phẩm`)
+  closeImportExcelModal()
+  await reloadProducts()
+}
+
+const examples = [
+  ['Bút bi xanh', 'Cây', 'Văn phòng'],
+  ['Giấy A4 70gsm', 'Ram', 'Văn phòng'],
+  ['Hộp mực máy in', 'Hộp', 'In ấn'],
+  ['Pin AA', 'Vỉ', 'Điện tử'],
+  ['Khăn giấy', 'Hộp', 'Vệ sinh'],
+  ['Nước uống đóng chai', 'Thùng', 'Nước uống'],
+]
+export const downloadExcelTemplate = () =>
+  saveSheets(
+    [
+      {
+        name: 'Template',
+        rows: [['STT', 'Tên Sản Phẩm', 'Đơn Vị', 'Danh Mục'], ...examples.map((row, at) => [at + 1, ...row])],
+        widths: [5, 30, 10, 15],
+      },
+    ],
+    'template_import_sanpham_vpp.xlsx',
+  )
+
+export const closeImportExcelModal = () => dialog?.close()
+
+const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
+  html`<tr class=${isValid ? (isDuplicate ? 'table-warning' : '') : 'table-danger'}>
+    <td class="k-wrap">${name || html`<em class="text-danger">Thiếu tên</em>`}</td>
+    <td>${unit}</td>
+    <td>${category}</td>
+    <td>
+      ${
+        isValid
+          ? isDuplicate
+            ? html`<span class="k-st warn">⚠️ Trùng</span>`
+            : html`<span class="k-st ok">✓ OK</span>`
+          : html`<span class="k-st bad">❌ Lỗi</span>`
+      }
+    </td>
+  </tr>`
+
+export function renderImportPreview() {
+  const all = importProductsData
+  if (!all.length) return nothing
+  const count = (test: (one: ImportRow) => boolean) => all.filter(test).length
+  return html`<div id="importPreview" class="mt-3">
+    <p id="importStats">
+      <span class="text-success">${newRows().length} mới</span> |
+      <span class="text-warning-emphasis">${count(({ isDuplicate }) => isDuplicate)} trùng</span> |
+      <span class="text-danger">${count(({ isValid }) => !isValid)} lỗi</span>
+    </p>
+    <div class="k-scroll">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            <th>Tên sản phẩm</th>
+            <th>Đơn vị</th>
+            <th>Danh mục</th>
+            <th>Trạng thái</th>
+          </tr>
+        </thead>
+        <tbody id="importPreviewBody">
+          ${all.map(row)}
+        </tbody>
+      </table>
+    </div>
+  </div>`
+}
+
+export function openImportExcelModal() {
+  importProductsData = []
+  dialog = openDialog({
+    id: 'importExcelModal',
+    title: '📥 Nhập sản phẩm từ Excel',
+    size: 'lg',
+    guard: false,
+    body: () =>
+      html`<div class="k-bar">
+          <input
+            type="file"
+            class="form-control w-auto mw-100"
+            accept=".xlsx,.xls"
+            aria-label="Tệp Excel"
+            @change=${({ target }: Event) => handleExcelFile((target as HTMLInputElement).files?.[0])}
+          />
+          ${busyButton('⬇️ Tải file mẫu', downloadExcelTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
+        </div>
+        ${renderImportPreview()}`,
+    buttons: () =>
+      newRows().length
+        ? busyButton(`✓ Import ${newRows().length} sản phẩm`, confirmImportProducts, {
+            id: 'confirmImportBtn',
+            busy: 'Đang lưu…',
+          })
+        : nothing,
+    closed: () => (dialog = undefined),
+  })
+}
+
+publish({ openImportExcelModal, handleExcelFile, confirmImportProducts, downloadExcelTemplate, closeImportExcelModal })

@@ -1,0 +1,241 @@
+// All orders, for the suite's administrators: to look up, and to delete for good.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { empty, failure, redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { collection, db, doc, getDocsFromServer, query, where, writeBatch } from '#utils/db'
+import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
+import { _nutTaiDon } from '#vpp/orders/download'
+import { statusBadge } from '#vpp/orders/my-orders'
+import { viewOrder } from '#vpp/orders/order-view'
+import { newestFirst, readOrders } from '#vpp/orders/steps'
+import { allSessions, mayWrite, showToast } from '#vpp/page'
+import { reading } from '#vpp/reading'
+import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
+
+let chosen = ''
+const ticked = new Set<string>()
+const all = collection(db, SUPPLY_ORDERS)
+const chosenOrders = () => (chosen ? query(all, where('sessionId', '==', chosen)) : all)
+
+const list = reading('Lỗi tải dữ liệu', async () => {
+  await recentSessions()
+  const orders = (await readOrders(chosenOrders())).sort(newestFirst)
+  ticked.clear()
+  return orders
+})
+export async function loadAdminOrders() {
+  if (Permissions.isGlobalAdmin()) await list.load()
+}
+export const open = loadAdminOrders
+
+const mayDelete = () => Permissions.isGlobalAdmin() && mayWrite()
+
+/** As many at a time as the store takes in one write; answers how many are gone. */
+export async function deleteOrders(ids: readonly string[], size = 500, gone = (_count: number) => {}) {
+  for (let from = 0; from < ids.length; from += size) {
+    const batch = writeBatch(db)
+    for (const id of ids.slice(from, from + size)) batch.delete(doc(db, SUPPLY_ORDERS, id))
+    await batch.commit()
+    gone(Math.min(ids.length, from + size))
+  }
+}
+
+async function remove(ids: readonly string[], said: string) {
+  let count = 0
+  try {
+    await deleteOrders(ids, 500, (gone) => (count = gone))
+    showToast('success', said)
+  } catch (error) {
+    console.error('[VPP]', error)
+    const part = count ? ` (đã xóa ${count} đơn trước đó)` : ''
+    showToast('error', `Lỗi xóa đơn hàng: ${reasonOf(error)}${part}`)
+    if (!count) return
+  }
+  await loadAdminOrders()
+}
+
+const NO_WAY_BACK = 'Hành động này không thể hoàn tác!'
+const sure = (title: string) => ask({ title, text: NO_WAY_BACK, yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true })
+
+export async function deleteOrderAdmin(id: string) {
+  if (!mayDelete() || !(await sure('Bạn có chắc muốn XÓA VĨNH VIỄN đơn hàng này?'))) return
+  await remove([id], 'Đã xóa đơn hàng')
+}
+
+export async function deleteSelectedOrdersAdmin() {
+  if (!mayDelete()) return
+  const ids = [...ticked]
+  if (!ids.length) return showToast('warning', 'Vui lòng chọn đơn hàng cần xóa')
+  if (!(await sure(`Bạn có chắc muốn XÓA VĨNH VIỄN ${ids.length} đơn hàng đã chọn?`))) return
+  await remove(ids, `Đã xóa ${ids.length} đơn hàng`)
+}
+
+const WORDS = 'XOA TAT CA'
+
+/** The very words: no other case, no blank around them. */
+function askForWords() {
+  return new Promise<boolean>((answer) => {
+    let agreed = false
+    openDialog({
+      title: `Nhập "${WORDS}" để xác nhận xóa:`,
+      guard: false,
+      body: ({ element }) =>
+        html`<input class="form-control" id="${element.id}-words" autocomplete="off" aria-label="Xác nhận xóa" />`,
+      save: {
+        label: 'Xóa tất cả',
+        danger: true,
+        run: ({ element }) => void (agreed = element.querySelector('input')!.value === WORDS),
+      },
+      closed: () => answer(agreed),
+    })
+  })
+}
+
+export async function deleteAllOrdersAdmin() {
+  if (!mayDelete()) return
+  const from = chosenOrders()
+  const session = allSessions.find(({ id }) => id === chosen)
+  const of = chosen ? ` của đợt "${session?.name || 'Không tên'}"` : ''
+  if (!(await sure(`Bạn có chắc muốn XÓA VĨNH VIỄN TẤT CẢ đơn hàng${of}?`))) return
+  if (!(await askForWords())) return showToast('info', 'Đã hủy thao tác xóa')
+  try {
+    const ids = (await getDocsFromServer(from)).docs.map(({ id }) => id)
+    if (!ids.length) return showToast('info', 'Không có đơn hàng nào để xóa')
+    await remove(ids, `Đã xóa ${ids.length} đơn hàng`)
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi xóa đơn hàng: ${reasonOf(error)}`)
+  }
+}
+
+function sessionOf({ sessionId }: SupplyOrder) {
+  const session = allSessions.find(({ id }) => id === sessionId)
+  return session ? session.name || 'Không tên' : 'N/A'
+}
+
+const tick = (id: string, on: boolean) => (on ? ticked.add(id) : ticked.delete(id))
+const isTicked = ({ target }: Event) => (target as HTMLInputElement).checked
+
+const row = (order: SupplyOrder) => {
+  const { id, requesterName, department, items, status, createdAt } = order
+  return html`<tr>
+    <td>
+      <input
+        type="checkbox"
+        class="form-check-input admin-order-checkbox"
+        aria-label="Chọn đơn của ${requesterName}"
+        value=${id}
+        .checked=${ticked.has(id)}
+        @change=${(event: Event) => {
+          tick(id, isTicked(event))
+          redraw()
+        }}
+      />
+    </td>
+    <td>${requesterName || 'N/A'}</td>
+    <td class="k-wrap">${department || 'N/A'}</td>
+    <td class="k-wrap">${sessionOf(order)}</td>
+    <td class="k-num">${items?.length ?? 0}</td>
+    <td>${statusBadge(status)}</td>
+    <td>${showDay(createdAt) || 'N/A'}</td>
+    <td class="text-end text-nowrap">
+      <button type="button" class="btn btn-link" title="Xem" aria-label="Xem đơn" @click=${() => viewOrder(id)}>
+        👁️
+      </button>
+      ${_nutTaiDon(order)}
+      ${
+        mayDelete()
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              title="Xóa"
+              aria-label="Xóa đơn"
+              @click=${() => deleteOrderAdmin(id)}
+            >
+              🗑️
+            </button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+}
+
+const isWaiting = ({ status = '' }: { status?: string }) =>
+  status.includes('Chờ') || status.toLowerCase() === 'cần chỉnh sửa'
+
+export function view() {
+  if (!Permissions.isGlobalAdmin()) return failure('Bạn không có quyền truy cập trang này', '', () => redraw())
+  return html`<div class="k-bar mb-2">
+      <select
+        class="form-select w-auto mw-100"
+        id="adminOrderSessionFilter"
+        aria-label="Đợt đăng ký"
+        @change=${({ target }: Event) => {
+          chosen = (target as HTMLSelectElement).value
+          void loadAdminOrders()
+        }}
+      >
+        ${choices(sessionChoices(), chosen, '-- Tất cả đợt --')}
+      </select>
+      ${
+        mayDelete()
+          ? html`${busyButton(`🗑️ Xóa đơn đã chọn (${ticked.size})`, deleteSelectedOrdersAdmin, { look: 'btn btn-outline-danger k-push', busy: 'Đang xóa…' })}
+            ${busyButton('🗑️ Xóa tất cả', deleteAllOrdersAdmin, { look: 'btn btn-outline-danger', busy: 'Đang xóa…' })}`
+          : nothing
+      }
+    </div>
+    ${list.view((orders) => {
+      const completed = orders.filter(({ status }) => status === 'Đã nhận' || status === 'Hoàn thành').length
+      const every = orders.length > 0 && orders.every(({ id }) => ticked.has(id))
+      return html`${tiles([
+          { label: '📋 Tổng số đơn', value: orders.length, decimals: 0, id: 'adminTotalOrders' },
+          { label: '⏳ Đang chờ', value: orders.filter(isWaiting).length, decimals: 0, id: 'adminPendingOrders' },
+          { label: '✅ Hoàn thành', value: completed, decimals: 0, id: 'adminCompletedOrders' },
+        ])}
+        <div class="card mt-3">
+          ${
+            orders.length
+              ? html`<div class="k-scroll">
+                  <table class="table table-hover k-table">
+                    <thead>
+                      <tr>
+                        <th>
+                          <input
+                            type="checkbox"
+                            class="form-check-input"
+                            id="adminSelectAll"
+                            aria-label="Chọn tất cả"
+                            .checked=${every}
+                            @change=${(event: Event) => {
+                              for (const { id } of orders) tick(id, isTicked(event))
+                              redraw()
+                            }}
+                          />
+                        </th>
+                        <th>Người đặt</th>
+                        <th>Đơn vị</th>
+                        <th>Đợt đăng ký</th>
+                        <th class="k-num">Số SP</th>
+                        <th>Trạng thái</th>
+                        <th>Ngày tạo</th>
+                        <th class="text-end">Thao tác</th>
+                      </tr>
+                    </thead>
+                    <tbody id="adminOrdersTable">
+                      ${repeat(orders, ({ id }) => id, row)}
+                    </tbody>
+                  </table>
+                </div>`
+              : empty('Không có đơn hàng nào')
+          }
+        </div>`
+    })}`
+}
+
+publish({ loadAdminOrders, deleteOrderAdmin, deleteSelectedOrdersAdmin, deleteAllOrdersAdmin })

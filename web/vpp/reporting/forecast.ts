@@ -1,0 +1,97 @@
+// What to buy for the next session, by the last three.
+import { html } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { empty } from '#components/screens'
+import { SUPPLY_ORDERS } from '#records/supplies'
+import { collection, db, query, where } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+import { type Forecast, forecastOf } from '#vpp/core/forecast'
+import { readOrders } from '#vpp/orders/steps'
+import { showToast } from '#vpp/page'
+import { reading } from '#vpp/reading'
+import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { recentSessions } from '#vpp/sessions/sessions'
+
+const COUNTED = ['Chờ Xuất Kho', 'Đã Xuất Kho', 'Đã Nhận', 'Đã Phát']
+
+const forecast = reading('Lỗi tải dữ liệu', async () => {
+  const sessions = await recentSessions(3)
+  const counted = where('status', 'in', COUNTED)
+  return forecastOf(
+    await Promise.all(
+      sessions.map(({ id }) => readOrders(query(collection(db, SUPPLY_ORDERS), where('sessionId', '==', id), counted))),
+    ),
+  )
+})
+export const loadForecast = forecast.load
+export const open = loadForecast
+
+export async function exportForecast() {
+  const rows = forecast.data ?? []
+  if (!rows.length) return showToast('error', 'Không có dữ liệu để xuất')
+  const records = rows.map((row) => ({
+    'Sản phẩm': row.productName,
+    ĐVT: row.unit,
+    'TB 3 đợt': row.avg,
+    'Xu hướng': Math.round(row.trend) || 0,
+    'Dự báo': row.forecast,
+  }))
+  const about = `Theo trung bình và xu hướng 3 đợt gần nhất · ngày lập ${_vppNgay()}`
+  const sheet = _vppTrang('Du bao', 'DỰ BÁO NHU CẦU MUA HÀNG ĐỢT TỚI', about, records)
+  const ghiChu = [
+    'TB 3 đợt: số lượng trung bình 3 đợt đăng ký gần nhất; Xu hướng: mức tăng/giảm giữa các đợt; Dự báo: số lượng đề xuất mua đợt tới.',
+  ]
+  const done = await BaoCaoExcel.xuatNhieu({
+    tenTep: _vppTep(`DuBaoMuaHang_${_vnDate()}.xlsx`),
+    trang: [{ ...sheet, ghiChu }],
+  })
+  if (done) showToast('success', 'Đã xuất Excel dự báo')
+}
+
+function trendText(trend: number) {
+  const rounded = Math.round(trend) || 0
+  if (trend > 0) return html`<span class="text-success">📈 +${rounded}</span>`
+  return trend < 0
+    ? html`<span class="text-danger">📉 ${rounded}</span>`
+    : html`<span class="text-secondary">→ 0</span>`
+}
+
+const row = ({ productName, unit, avg, trend, forecast: next }: Forecast) =>
+  html`<tr>
+    <td class="k-wrap">${productName}</td>
+    <td>${unit}</td>
+    <td class="k-num">${avg}</td>
+    <td class="k-num">${trendText(trend)}</td>
+    <td class="k-num"><strong class="text-primary">${next}</strong></td>
+  </tr>`
+
+export const view = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      <span class="text-secondary">Theo trung bình và xu hướng 3 đợt gần nhất</span>
+      ${busyButton('⬇️ Xuất Excel', exportForecast, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
+    </div>
+    <div class="card">
+      ${forecast.view((rows) =>
+        rows.length
+          ? html`<div class="k-scroll">
+              <table class="table table-hover k-table">
+                <thead>
+                  <tr>
+                    <th>Sản phẩm</th>
+                    <th>ĐVT</th>
+                    <th class="k-num">Trung bình</th>
+                    <th class="k-num">Xu hướng</th>
+                    <th class="k-num">Dự báo</th>
+                  </tr>
+                </thead>
+                <tbody id="forecastTable">
+                  ${rows.map(row)}
+                </tbody>
+              </table>
+            </div>`
+          : empty('Không đủ dữ liệu để dự báo'),
+      )}
+    </div>`
+
+publish({ loadForecast, exportForecast })

@@ -1,0 +1,249 @@
+// The warehouse hands all orders of a department to one representative, in one step.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { printInFrame } from '#components/print-frame'
+import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { collection, db, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { READY } from '#vpp/constants'
+import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
+import { calculateItemChanges, getAggregatedItemsForDept } from '#vpp/core/lines'
+import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
+import { allDepartments, allPersonnel, mayWrite, me, showToast } from '#vpp/page'
+import { loadPersonnelData } from '#vpp/people'
+import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
+import { departmentNote } from './delivery-note'
+import { handOut } from './issue'
+import { reloadWarehouse } from './lists'
+
+let chosen = ''
+let issueByDeptData: DepartmentGroup[] | undefined
+let problem = ''
+let reading = 0
+const expanded = new Set<string>()
+
+export const open = () => (sessionsRead.done ? undefined : loadSessions())
+
+export async function loadIssueByDept(sessionId = chosen) {
+  const mine = ++reading
+  if (chosen !== sessionId) issueByDeptData = undefined
+  chosen = sessionId
+  problem = ''
+  redraw()
+  if (!sessionId) return
+  try {
+    const ready = [where('sessionId', '==', sessionId), where('status', 'in', READY)]
+    const orders = await readOrders(query(collection(db, SUPPLY_ORDERS), ...ready))
+    if (mine !== reading) return
+    issueByDeptData = groupByDepartment(orders)
+  } catch (error) {
+    if (mine !== reading) return
+    console.error('[VPP]', error)
+    problem = reasonOf(error)
+  }
+  redraw()
+}
+
+const groupOf = (department: string) => issueByDeptData?.find((one) => one.department === department)
+
+export function toggleDeptDetails(department: string) {
+  if (!expanded.delete(department)) expanded.add(department)
+  redraw()
+}
+
+/** Before the goods are handed out, with the orders as they stand now. */
+export async function printDeptSlip(department: string) {
+  await loadIssueByDept()
+  const group = groupOf(department)
+  if (problem) showToast('error', `Không in được phiếu: ${problem}`)
+  else if (!group) showToast('warning', `${department} không còn đơn chờ phát`)
+  else printInFrame('deliveryNote', departmentNote(group))
+}
+
+const key = (text?: string) => (text ?? '').trim().toLowerCase()
+
+export function representatives(department: string) {
+  const id = allDepartments.find(({ name }) => key(name) === key(department))?.id
+  return allPersonnel
+    .filter((one) => (id && one.departmentId === id) || key(one.department) === key(department))
+    .map((one) => ({ value: one.id, name: one.name, label: [one.name, one.position].filter(Boolean).join(' - ') }))
+}
+
+export async function issueToDept(department: string) {
+  const group = groupOf(department)
+  if (!group || !(await loadPersonnelData())) return
+  const people = representatives(department)
+  const none = people.length ? '-- Chọn người đại diện --' : '-- Không tìm thấy nhân sự của đơn vị --'
+  openDialog({
+    id: 'issueDeptModal',
+    title: '📤 Phát cho đơn vị',
+    body: () =>
+      html`<dl class="k-facts">
+          <dt>Đơn vị:</dt>
+          <dd>${department}</dd>
+          <dt>Số đơn:</dt>
+          <dd>${group.orders.length} đơn</dd>
+          <dt>Tổng số SP:</dt>
+          <dd>${group.totalItems} sản phẩm</dd>
+        </dl>
+        <label class="form-label k-req mt-2" for="issueDeptDelegate">Người đại diện nhận hàng</label>
+        <select class="form-select" id="issueDeptDelegate">
+          ${choices(people, undefined, none)}
+        </select>
+        <label class="form-label mt-2" for="issueDeptNotes">Ghi chú</label>
+        <input class="form-control" id="issueDeptNotes" maxlength="500" />`,
+    buttons: (dialog) =>
+      busyButton('🖨 Phát và in phiếu', () => confirmIssueDeptAndPrint(group, dialog), {
+        look: 'btn btn-outline-secondary',
+        busy: 'Đang xử lý...',
+      }),
+    save: { label: '📤 Xác nhận phát', busy: 'Đang xử lý...', run: () => confirmIssueDept(group) },
+  })
+}
+
+/** False: nothing was handed out, and the dialog stays as it is. */
+export async function confirmIssueDept(group?: DepartmentGroup, print = false) {
+  if (!group) {
+    showToast('error', 'Không có thông tin đơn vị')
+    return false
+  }
+  const { department, orders } = group
+  const receiver = representatives(department).find(({ value }) => value === typed('issueDeptDelegate'))
+  if (!receiver) {
+    showToast('error', 'Vui lòng chọn người đại diện nhận hàng')
+    return false
+  }
+  const notes = typed('issueDeptNotes')
+  const issuedAt = new Date()
+  const loaded = new Map(orders.map((order) => [order.id, order]))
+  let taken: Taken
+  try {
+    taken = await takeSteps([...loaded.keys()], (stored) => {
+      if (!READY.includes(stored.status)) return 'không còn chờ xuất kho'
+      if (isChanged(loaded.get(stored.id)!, stored)) return 'vừa được sửa trên máy khác'
+      return {
+        ...handOut(undefined, notes),
+        deliveryType: 'department',
+        delegateReceiverId: receiver.value,
+        delegateReceiverName: receiver.name,
+      }
+    })
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Lỗi: ${reasonOf(error)}`)
+    return false
+  }
+  const { done, left } = taken
+  if (left.length) showToast('warning', `Không phát: ${leftOut(left)}`)
+  if (done.length) {
+    if (print) printDeptIssueSlipWithDelegate(department, done, receiver.name, notes, issuedAt)
+    showToast('success', `Đã phát VPP cho ${department} (${done.length} đơn)\nNgười nhận: ${receiver.name}`)
+  }
+  void loadIssueByDept().then(reloadWarehouse)
+  return true
+}
+
+const isChanged = (before: SupplyOrder, now: SupplyOrder) =>
+  Object.values(calculateItemChanges(before.items ?? [], now.items ?? [])).some((changes) => changes.length)
+
+export async function confirmIssueDeptAndPrint(group?: DepartmentGroup, dialog?: Dialog) {
+  if (await confirmIssueDept(group, true)) dialog?.close()
+}
+
+export function printDeptIssueSlipWithDelegate(
+  department: string,
+  orders: SupplyOrder[],
+  receiver: string,
+  notes: string,
+  issuedAt: Date,
+) {
+  const issued = { issuedAt, issuedByName: me().name, notes }
+  printInFrame('deliveryNote', departmentNote({ department, orders }, receiver, issued))
+}
+
+const details = ({ orders, users }: DepartmentGroup) =>
+  html`<div class="border-top pt-2 mt-2">
+    <h3 class="h6">📋 Danh sách sản phẩm gộp:</h3>
+    <div class="k-scroll">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            <th>Sản Phẩm</th>
+            <th class="k-num">Tổng SL</th>
+            <th>ĐVT</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${getAggregatedItemsForDept(orders).map(
+            ({ productName, totalQuantity, unit }) =>
+              html`<tr>
+                <td class="k-wrap">${productName}</td>
+                <td class="k-num">${totalQuantity}</td>
+                <td>${unit}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    <h3 class="h6 mt-2">👥 Danh sách người nhận:</h3>
+    <div class="d-flex flex-wrap gap-1">${users.map((name) => html`<span class="k-st">${name}</span>`)}</div>
+  </div>`
+
+const card = (group: DepartmentGroup) => {
+  const { department, orders, totalItems, totalQuantity, users } = group
+  const isOpen = expanded.has(department)
+  return html`<section class="card p-3" aria-label=${department}>
+    <h2 class="h6 mb-1">🏢 ${department}</h2>
+    <p class="text-secondary mb-2">
+      ${orders.length} đơn | ${totalItems} SP | ${totalQuantity} items | ${users.length} người
+    </p>
+    <div class="d-flex flex-wrap gap-2">
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        aria-expanded=${isOpen}
+        @click=${() => toggleDeptDetails(department)}
+      >
+        👁 Chi tiết
+      </button>
+      ${busyButton('🖨 In phiếu', () => printDeptSlip(department), { look: 'btn btn-outline-secondary', busy: 'Đang in…' })}
+      ${
+        mayWrite()
+          ? html`<button type="button" class="btn btn-primary" @click=${() => issueToDept(department)}>
+              📤 Phát cho ĐV
+            </button>`
+          : nothing
+      }
+    </div>
+    ${isOpen ? details(group) : nothing}
+  </section>`
+}
+
+function body() {
+  if (!chosen) return empty('Chọn đợt đăng ký để xem danh sách đơn vị')
+  const trouble = problem ? failure('Lỗi tải dữ liệu', problem, () => void loadIssueByDept()) : nothing
+  if (!issueByDeptData) return problem ? trouble : skeleton('Đang tải...')
+  if (!issueByDeptData.length) return html`${trouble} ${empty('Không có đơn vị nào có đơn chờ phát')}`
+  return html`${trouble}
+    <div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,26rem),1fr))">
+      ${repeat(issueByDeptData, ({ department }) => department, card)}
+    </div>`
+}
+
+export const view = () =>
+  html`<div class="k-bar mb-2">
+      <select
+        class="form-select w-auto mw-100"
+        aria-label="Đợt đăng ký"
+        @change=${({ target }: Event) => loadIssueByDept((target as HTMLSelectElement).value)}
+      >
+        ${choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --')}
+      </select>
+      ${chosen ? busyButton('↻ Tải lại', () => loadIssueByDept(), { look: 'btn btn-outline-secondary k-push', busy: 'Đang tải…' }) : nothing}
+    </div>
+    ${body()}`
+
+publish({ loadIssueByDept, toggleDeptDetails, printDeptSlip, issueToDept })

@@ -1,0 +1,253 @@
+// What the buyer gets for a session: every product of its approved orders, with a mark and a note for each.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
+import { ask, busyButton, reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { collection, db, doc, getDocFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+import { APPROVED } from '#vpp/constants'
+import { type ProductSum, sumProducts } from '#vpp/core/lines'
+import { readOrders } from '#vpp/orders/steps'
+import { allSessions, mayWrite, showToast } from '#vpp/page'
+import { _vppDot, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
+
+interface Mark {
+  purchased: boolean
+  notes: string
+}
+type Marks = Record<string, Mark>
+
+interface PurchaseList {
+  sessionId: string
+  products: ProductSum[]
+  /** As last read or saved. */
+  marks: Marks
+  /** Stored for products that nobody wants any more. */
+  gone: string[]
+  /** What was changed here and is not saved yet. */
+  unsaved: Map<string, Partial<Mark>>
+}
+
+let chosen = ''
+let list: PurchaseList | undefined
+let problem = ''
+let reading = 0
+
+export const open = () => (sessionsRead.done ? undefined : loadSessions())
+
+/** The rows as they are shown. */
+export const purchaseListData = () =>
+  (list?.products ?? []).map(({ key, productName, unit, totalQuantity }) => ({
+    productId: key,
+    productName,
+    unit,
+    totalQuantity,
+    purchased: false,
+    notes: '',
+    ...list!.marks[key],
+    ...list!.unsaved.get(key),
+  }))
+
+export async function loadPurchaseList(sessionId = chosen) {
+  const mine = ++reading
+  chosen = sessionId
+  problem = ''
+  if (list?.sessionId !== sessionId) list = undefined
+  redraw()
+  if (!sessionId) return
+  try {
+    const approved = where('status', 'in', APPROVED)
+    const [orders, session] = await Promise.all([
+      readOrders(query(collection(db, SUPPLY_ORDERS), where('sessionId', '==', sessionId), approved)),
+      getDocFromServer(doc(db, SUPPLY_SESSIONS, sessionId)),
+    ])
+    if (mine !== reading) return
+    const products = sumProducts(orders)
+    const marks = (session.data() as SupplySession | undefined)?.purchaseStatus ?? {}
+    const listed = new Set(products.map(({ key }) => key))
+    const gone = Object.keys(marks).filter((key) => !listed.has(key))
+    list = { sessionId, products, marks, gone, unsaved: list?.unsaved ?? new Map() }
+  } catch (error) {
+    if (mine !== reading) return
+    console.error('[VPP]', error)
+    problem = reasonOf(error)
+  }
+  redraw()
+}
+
+let saving: Promise<unknown> = Promise.resolve()
+
+/** One save after the other; each takes along what could not be saved before. False: not saved, and said so. */
+export function savePurchaseStatus(): Promise<boolean> {
+  const of = list
+  if (!of) return Promise.resolve(false)
+  const done = saving.then(() => save(of))
+  saving = done
+  return done
+}
+
+/** Colleagues mark other products at the same time: of theirs nothing is written over. */
+async function save(of: PurchaseList) {
+  const sent = new Map(of.unsaved)
+  if (!sent.size) return true
+  const place = doc(db, SUPPLY_SESSIONS, of.sessionId)
+  try {
+    of.marks = await runTransaction(db, async (transaction) => {
+      const session = (await transaction.get(place)).data() as SupplySession | undefined
+      if (!session) throw new Error('Đợt đăng ký không còn nữa.')
+      const marks: Marks = { ...session.purchaseStatus }
+      for (const key of of.gone) delete marks[key]
+      for (const { key } of of.products) marks[key] = { purchased: false, notes: '', ...marks[key], ...sent.get(key) }
+      transaction.update(place, { purchaseStatus: marks, purchaseUpdatedAt: serverTimestamp() })
+      return marks
+    })
+    for (const [key, change] of sent) if (of.unsaved.get(key) === change) of.unsaved.delete(key)
+    return true
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `Chưa lưu được danh sách mua: ${reasonOf(error)}`)
+    return false
+  } finally {
+    redraw()
+  }
+}
+
+function change(key: string, mark: Partial<Mark>) {
+  list?.unsaved.set(key, { ...list.unsaved.get(key), ...mark })
+  redraw()
+}
+
+export function togglePurchased(productId: string, purchased: boolean) {
+  change(productId, { purchased })
+  return savePurchaseStatus()
+}
+
+export function updatePurchaseNote(productId: string, notes: string) {
+  change(productId, { notes })
+  return savePurchaseStatus()
+}
+
+export async function markAllPurchased() {
+  const rows = purchaseListData()
+  if (!rows.length || !(await ask({ title: 'Đánh dấu tất cả sản phẩm là đã mua?', yes: 'Đánh dấu' }))) return
+  for (const { productId } of rows) change(productId, { purchased: true })
+  if (await savePurchaseStatus()) showToast('success', 'Đã đánh dấu tất cả sản phẩm là đã mua')
+}
+
+export async function exportPurchaseListExcel() {
+  const rows = purchaseListData()
+  if (!rows.length) return showToast('warning', 'Không có dữ liệu để xuất')
+  const name = allSessions.find(({ id }) => id === list!.sessionId)?.name || 'Unknown'
+  const records = rows.map(({ productName, unit, totalQuantity, purchased, notes }, at) => ({
+    STT: at + 1,
+    'Tên Sản Phẩm': productName,
+    ĐVT: unit,
+    'Số Lượng Cần Mua': totalQuantity,
+    'Đã Mua': purchased ? 'Có' : 'Chưa',
+    'Ghi Chú': notes,
+  }))
+  const about = `${_vppDot(name)} · ngày lập ${_vppNgay()}`
+  const done = await BaoCaoExcel.xuatNhieu({
+    tenTep: _vppTep(`DanhSachMuaHang_${name.replace(/\s+/g, '_')}.xlsx`),
+    trang: [_vppTrang('Danh sach mua hang', 'DANH SÁCH VĂN PHÒNG PHẨM CẦN MUA', about, records)],
+  })
+  if (done) showToast('success', 'Đã xuất file Excel')
+}
+
+const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: Row, at: number) =>
+  html`<tr class=${purchased ? 'table-success' : ''}>
+    <td class="k-num">${at + 1}</td>
+    <td class="k-wrap">${productName}</td>
+    <td>${unit}</td>
+    <td class="k-num">${totalQuantity}</td>
+    <td class="text-center">
+      <input
+        type="checkbox"
+        class="form-check-input"
+        aria-label="Đã mua ${productName}"
+        .checked=${purchased}
+        ?disabled=${!mayWrite()}
+        @change=${({ target }: Event) => togglePurchased(productId, (target as HTMLInputElement).checked)}
+      />
+    </td>
+    <td>
+      <input
+        class="form-control form-control-sm"
+        style="min-width:9rem"
+        placeholder="Ghi chú..."
+        aria-label="Ghi chú ${productName}"
+        maxlength="500"
+        .value=${unlessTyped(notes)}
+        ?disabled=${!mayWrite()}
+        @change=${({ target }: Event) => updatePurchaseNote(productId, (target as HTMLInputElement).value)}
+      />
+    </td>
+  </tr>`
+type Row = ReturnType<typeof purchaseListData>[number]
+
+function body(rows: Row[]) {
+  if (!chosen) return empty('Chọn đợt đăng ký để xem danh sách')
+  const trouble = problem ? failure('Lỗi tải danh sách', problem, () => void loadPurchaseList()) : nothing
+  if (!list) return problem ? trouble : skeleton('Đang tải...')
+  if (!rows.length) return html`${trouble} ${empty('Không có sản phẩm nào')}`
+  return html`${trouble}
+    <div class="k-scroll">
+      <table class="table table-hover k-table">
+        <thead>
+          <tr>
+            <th class="k-num">STT</th>
+            <th>Sản phẩm</th>
+            <th>ĐVT</th>
+            <th class="k-num">Số lượng</th>
+            <th class="text-center">Đã mua</th>
+            <th>Ghi chú</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(rows, ({ productId }) => productId, row)}
+        </tbody>
+      </table>
+    </div>`
+}
+
+export function view() {
+  const rows = purchaseListData()
+  return html`<div class="k-bar align-items-center mb-2">
+      <select
+        class="form-select w-auto mw-100"
+        aria-label="Đợt đăng ký"
+        @change=${({ target }: Event) => loadPurchaseList((target as HTMLSelectElement).value)}
+      >
+        ${choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --')}
+      </select>
+      <span>${rows.length} sản phẩm · ${rows.filter(({ purchased }) => purchased).length} đã mua</span>
+      ${
+        chosen
+          ? html`${busyButton('↻ Tải lại', () => loadPurchaseList(), { look: 'btn btn-outline-secondary k-push', busy: 'Đang tải…' })}
+            ${
+              mayWrite()
+                ? html`<button type="button" class="btn btn-outline-secondary" @click=${markAllPurchased}>
+                    ✓ Đánh dấu tất cả đã mua
+                  </button>`
+                : nothing
+            }
+            ${busyButton('⬇️ Xuất Excel', exportPurchaseListExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}`
+          : nothing
+      }
+    </div>
+    <div class="card">${body(rows)}</div>`
+}
+
+publish({
+  loadPurchaseList,
+  togglePurchased,
+  updatePurchaseNote,
+  savePurchaseStatus,
+  markAllPurchased,
+  exportPurchaseListExcel,
+})
