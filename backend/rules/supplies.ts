@@ -3,10 +3,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
-import { POSITIONS } from '#records/departments'
-import { EMPLOYEE_POSITIONS } from '#records/personnel'
+import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
+import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import {
   type OrderLine,
+  type OrderStatus,
+  type Stage,
   SUPPLY_NOTICES,
   SUPPLY_ORDERS,
   SUPPLY_PRODUCTS,
@@ -17,8 +19,10 @@ import {
   type SupplyOrder,
 } from '#records/supplies'
 import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import { levels } from '#vpp/core/approval-levels'
+import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
-import { supplyRights } from '#vpp/core/rights'
+import { approvesAt, HEAD_LEVEL, headsUnit, supplyRights } from '#vpp/core/rights'
 import { allowedIn } from './app-rights'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, opens, positionOf, staff } from './people'
@@ -32,23 +36,6 @@ const rightsOf = (ask: Ask) => supplyRights(isAdmin(ask), (permission) => allowe
 const isSupplyAdmin = (ask: Ask) => writes(ask) && rightsOf(ask).isAdmin
 const isClerk = (ask: Ask) => writes(ask) && rightsOf(ask).isVanthu
 const isWarehouse = (ask: Ask) => writes(ask) && rightsOf(ask).isWarehouse
-
-/** Heads a unit or approves further up: by right, or by one of the positions held. */
-function isApprover(ask: Ask) {
-  if (!writes(ask)) return false
-  const person = staff(ask)!
-  const held = ask.find(EMPLOYEE_POSITIONS, 'userId', '==', uidOf(ask)) as { positionId?: string }[]
-  const levels = [positionOf(person), ...held.map(({ positionId }) => positionId)].map((id) =>
-    id ? ask.get(`${POSITIONS}/${id}`)?.level : null,
-  )
-  const level = Math.min(...levels.filter((one): one is number => typeof one === 'number'))
-  const {
-    isApprover: approves,
-    isLDKhoi,
-    isLD,
-  } = supplyRights(false, (permission) => allowedIn(ask, 'vpp', permission), level)
-  return approves || isLDKhoi || isLD
-}
 
 // ---- orders
 
@@ -77,11 +64,87 @@ interface Step {
   may: (ask: Ask, order: SupplyOrder, next: SupplyOrder) => boolean
 }
 
+// ---- who approves
+
+/** The departments in which somebody holds a position that heads a unit, and what he may do by all his positions. */
+function leadership(ask: Ask) {
+  const person = staff(ask)!
+  const held = [
+    { positionId: positionOf(person), departmentId: person.department },
+    ...(person.assignments ?? []),
+    ...['userId', 'personnelId'].flatMap((field) => ask.find(EMPLOYEE_POSITIONS, field, '==', uidOf(ask))),
+  ] as EmployeePosition[]
+  const heads = held.filter(({ positionId }) =>
+    headsUnit(positionId ? (ask.get(`${POSITIONS}/${positionId}`)?.level as number | undefined) : null),
+  )
+  const allows = (permission: string) => allowedIn(ask, 'vpp', permission)
+  return {
+    rights: supplyRights(isAdmin(ask), allows, heads.length ? HEAD_LEVEL : null),
+    heads: heads.flatMap(({ departmentId }) => departmentId ?? []),
+  }
+}
+
+function isApprover(ask: Ask) {
+  if (!writes(ask)) return false
+  const { isApprover: approves, isLDKhoi, isLD } = leadership(ask).rights
+  return approves || isLDKhoi || isLD
+}
+
+/** May he decide on this order at the level where it waits? The same scopes as on the page. */
+function decidesOn(ask: Ask, order: SupplyOrder) {
+  if (!writes(ask)) return false
+  const { rights, heads } = leadership(ask)
+  if (!approvesAt(order.status, rights)) return false
+  const { department, appRolesCache } = staff(ask)!
+  const granted = appRolesCache?.vpp
+  const entries = [...heads, department, ...(granted?.departments ?? granted?.scopes?.departments ?? [])]
+  const departments = entries.flatMap((id) => {
+    const found = id && !id.includes('/') ? (ask.get(`${DEPARTMENTS}/${id}`) as Department | null) : null
+    return found ? { id: id!, name: found.name || found.tenDonVi || '' } : []
+  })
+  const scope =
+    order.status === 'Chờ LĐĐV'
+      ? unitScope({ seesAll: rights.isAdmin || rights.isCVP, heads, rights: granted, department }, departments)
+      : order.status === 'Chờ LĐ'
+        ? executiveScope(granted, departments)
+        : undefined
+  return isInScope(order, scope)
+}
+
+/** Nobody decides in another's name. */
+const isSigned = ({ caller }: Ask, order: SupplyOrder, next: SupplyOrder, ...stages: Stage[]) =>
+  stages.every((stage) => {
+    const [before, entry] = [order.approvals?.[stage], next.approvals?.[stage]]
+    if (!entry || isDeepStrictEqual(before, entry)) return true
+    return (entry.approvedBy ?? entry.rejectedBy ?? entry.routedBy ?? entry.userId) === caller?.uid
+  })
+
+const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Step => ({
+  from: [from],
+  to: [...to, 'Đã Từ Chối', 'Cần Chỉnh Sửa'],
+  may: (ask, order, next) =>
+    decidesOn(ask, order) &&
+    only(ask, 'status', 'approvals', 'rejectionReason', 'returnedByCvp') &&
+    onlyStages(ask, ...stages) &&
+    isSigned(ask, order, next, ...stages),
+})
+
 const DELIVERY = ['deliveryStatus', 'deliveryType', 'receiverId', 'receiverName']
 const DELEGATE = ['delegateReceiverId', 'delegateReceiverName']
 
+const WAITING: readonly string[] = Object.values(levels).map(({ waits }) => waits)
+
 /** Who may take an order from which status to which: the first that fits allows it. */
 const steps: Step[] = [
+  decision('Chờ LĐĐV', ['Chờ CVP', 'Từ chối LĐĐV'], 'unitLeader', 'lddv'),
+  decision('Chờ CVP', ['Chờ LĐ', 'Từ chối CVP', 'Chờ LĐĐV'], 'cvp', 'unitLeader'),
+  decision('Chờ LĐ', [TT_SAU_KY, 'Từ chối LĐ', 'Từ Chối'], 'ld', 'executive', 'director'),
+  {
+    from: WAITING,
+    to: WAITING,
+    may: (ask, order, next) =>
+      next.status === order.status && only(ask, 'items', 'itemCount') && isCounted(next) && decidesOn(ask, order),
+  },
   {
     from: CHANGEABLE,
     to: CHANGEABLE,

@@ -127,8 +127,9 @@ export function sample(): SampleRecords {
       status: key === 'now' ? 'open' : 'closed',
       description: '',
       orderCount: 0,
-      ...stamps,
       ...by,
+      createdAt: new Date(startDate),
+      updatedAt: new Date(startDate),
     } satisfies Omit<SupplySession, 'id'>
   for (const [at, { id, ...product }] of products.entries())
     records[`${SUPPLY_PRODUCTS}/${id}`] = {

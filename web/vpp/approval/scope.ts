@@ -1,9 +1,22 @@
-// For which departments the person at this device approves.
+// For which departments the person at this device approves. Needs the departments: `await loadPersonnelData()` first.
 import { modules } from '#utils/modules'
-import { executiveScope } from '#vpp/core/department-scope'
-import { allDepartments, type SupplyUser } from '#vpp/page'
+import { executiveScope, unitScope } from '#vpp/core/department-scope'
+import { allDepartments, type SupplyUser, userPermissions } from '#vpp/page'
 
 const user = () => modules.currentUser as SupplyUser | null | undefined
+const rights = () => user()?.appRolesCache?.vpp
 
-/** The executive's; undefined: all. Needs the departments: `await loadPersonnelData()` first. */
-export const getLDKhoiDepartments = () => executiveScope(user()?.appRolesCache?.vpp, allDepartments)
+/** The executive's; undefined: all. */
+export const getLDKhoiDepartments = () => executiveScope(rights(), allDepartments)
+
+/** The unit head's; undefined: all. */
+export const getLDDVDepartments = () =>
+  unitScope(
+    {
+      seesAll: userPermissions.isAdmin || userPermissions.isCVP,
+      heads: user()?.approverDepartments ?? [],
+      rights: rights(),
+      department: user()?.department,
+    },
+    allDepartments,
+  )

@@ -20,6 +20,12 @@ export interface SupplyRights {
 export const HEAD_LEVEL = 4
 export const headsUnit = (level: number | null | undefined) => typeof level === 'number' && level <= HEAD_LEVEL
 
+/** Who decides on orders that wait in this state of the older approval. */
+export function approvesAt(status: string, { isApprover, isCVP, isLD, isLDKhoi }: SupplyRights) {
+  if (status === 'Chờ LĐĐV') return isApprover
+  return status === 'Chờ CVP' ? isCVP : status === 'Chờ LĐ' && (isLD || isLDKhoi)
+}
+
 const grants: Record<Exclude<keyof SupplyRights, 'isAdmin'>, string[]> = {
   isApprover: ['approve:lddv', 'approve:cvp'],
   isLDKhoi: ['approve:ldkhoi'],

@@ -59,9 +59,9 @@ export function showNotificationPermissionBanner() {
   if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
-  // Below the bars: tabs and bell stay within reach.
+  // Above the cart's button: tabs and bell stay within reach.
   banner.style.cssText =
-    'position:fixed;top:6.6rem;left:50%;transform:translateX(-50%);z-index:20;width:min(94vw,30rem)'
+    'position:fixed;bottom:5rem;left:50%;transform:translateX(-50%);z-index:20;width:min(94vw,30rem)'
   document.body.append(banner)
   show(
     BANNER,

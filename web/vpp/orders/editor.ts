@@ -10,6 +10,7 @@ import { modules, publish } from '#utils/modules'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
+import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
 import { historyEntry } from './history'
@@ -18,12 +19,14 @@ let editingOrderItems: OrderLine[] = []
 
 const LATE = 'Chỉ có thể sửa đơn đang chờ duyệt'
 const mayEdit = ({ status }: SupplyOrder, asApprover: boolean) =>
-  CHANGEABLE.includes(status) || (asApprover && userPermissions.isAdmin && status === TT_SAU_KY)
+  CHANGEABLE.includes(status) ||
+  (asApprover && (approvesAt(status, userPermissions) || (userPermissions.isAdmin && status === TT_SAU_KY)))
 
 export const editMyOrder = (id: string) => openEditor(id, false)
-export const editOrderAsApprover = (id: string) => openEditor(id, true)
+/** `saved`: for lists that show the order. */
+export const editOrderAsApprover = (id: string, saved?: () => unknown) => openEditor(id, true, saved)
 
-async function openEditor(id: string, asApprover: boolean) {
+async function openEditor(id: string, asApprover: boolean, saved?: () => unknown) {
   let order: SupplyOrder
   try {
     const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
@@ -66,7 +69,7 @@ async function openEditor(id: string, asApprover: boolean) {
           />
           <button type="button" class="btn btn-outline-secondary" @click=${addProductToEditOrder}>➕ Thêm</button>
         </div>`,
-    save: { label: '💾 Lưu đơn', run: () => saveEdit(order, asApprover) },
+    save: { label: '💾 Lưu đơn', run: () => saveEdit(order, asApprover, saved) },
   })
 }
 
@@ -104,7 +107,7 @@ export function addProductToEditOrder() {
 }
 
 /** The order may have been accepted, or changed on another device, since it was opened. */
-async function saveEdit(opened: SupplyOrder, asApprover: boolean) {
+async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => unknown) {
   if (!editingOrderItems.length) {
     showToast('error', 'Đơn hàng trống')
     return false
@@ -130,6 +133,7 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean) {
   showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
   void modules.loadMyOrders?.()
   if (asApprover) void modules.loadWarehouseOrders?.()
+  then?.()
   return true
 }
 

@@ -12,8 +12,8 @@ export interface Taken {
   left: { id: string; reason: string }[]
 }
 
-/** The same step with several orders: all that can still take it are written together, or none. */
-export function takeSteps(ids: readonly string[], step: Step) {
+/** The same step with several orders, written together; `whole`: where one cannot take it any more, none does. */
+export function takeSteps(ids: readonly string[], step: Step, whole = false) {
   return runTransaction(db, async (transaction): Promise<Taken> => {
     const places = ids.map((id) => doc(db, SUPPLY_ORDERS, id))
     const found = await Promise.all(places.map((place) => transaction.get(place)))
@@ -28,6 +28,7 @@ export function takeSteps(ids: readonly string[], step: Step) {
         taken.done.push(stored as SupplyOrder)
       }
     }
+    if (whole && taken.left.length) throw new Error(leftOut(taken.left))
     return taken
   })
 }

@@ -35,7 +35,7 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
         id: newCode(),
         name,
         unit: unit || 'Cái',
-        category: category in NHOM_SP ? category : 'Văn phòng',
+        category: Object.keys(NHOM_SP).includes(category) ? category : 'Văn phòng',
         isDuplicate: known.has(name.toLowerCase()),
         isValid: !!name,
       }
@@ -115,9 +115,9 @@ const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
       ${
         isValid
           ? isDuplicate
-            ? html`<span class="k-st warn">⚠️ Trùng</span>`
-            : html`<span class="k-st ok">✓ OK</span>`
-          : html`<span class="k-st bad">❌ Lỗi</span>`
+            ? html`<span class="text-warning-emphasis">⚠️ Trùng</span>`
+            : html`<span class="text-success">✓ OK</span>`
+          : html`<span class="text-danger">❌ Lỗi</span>`
       }
     </td>
   </tr>`

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
-import { empty, failure, redraw } from '#components/screens'
+import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -36,20 +36,23 @@ export const open = loadAdminOrders
 
 const mayDelete = () => Permissions.isGlobalAdmin() && mayWrite()
 
-/** As many at a time as the store takes in one write; answers how many are gone. */
-export async function deleteOrders(ids: readonly string[], size = 500, gone = (_count: number) => {}) {
-  for (let from = 0; from < ids.length; from += size) {
+/** The most that the store takes in one write. */
+const PART = 500
+
+/** `gone` hears how many are deleted so far. */
+export async function deleteOrders(ids: readonly string[], gone: (count: number) => void) {
+  for (let from = 0; from < ids.length; from += PART) {
     const batch = writeBatch(db)
-    for (const id of ids.slice(from, from + size)) batch.delete(doc(db, SUPPLY_ORDERS, id))
+    for (const id of ids.slice(from, from + PART)) batch.delete(doc(db, SUPPLY_ORDERS, id))
     await batch.commit()
-    gone(Math.min(ids.length, from + size))
+    gone(Math.min(ids.length, from + PART))
   }
 }
 
 async function remove(ids: readonly string[], said: string) {
   let count = 0
   try {
-    await deleteOrders(ids, 500, (gone) => (count = gone))
+    await deleteOrders(ids, (gone) => (count = gone))
     showToast('success', said)
   } catch (error) {
     console.error('[VPP]', error)
@@ -170,7 +173,8 @@ const isWaiting = ({ status = '' }: { status?: string }) =>
   status.includes('Chờ') || status.toLowerCase() === 'cần chỉnh sửa'
 
 export function view() {
-  if (!Permissions.isGlobalAdmin()) return failure('Bạn không có quyền truy cập trang này', '', () => redraw())
+  if (!Permissions.isGlobalAdmin())
+    return html`<div class="alert alert-danger" role="alert">Bạn không có quyền truy cập trang này</div>`
   return html`<div class="k-bar mb-2">
       <select
         class="form-select w-auto mw-100"

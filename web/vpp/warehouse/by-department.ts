@@ -228,7 +228,10 @@ function body() {
   if (!issueByDeptData) return problem ? trouble : skeleton('Đang tải...')
   if (!issueByDeptData.length) return html`${trouble} ${empty('Không có đơn vị nào có đơn chờ phát')}`
   return html`${trouble}
-    <div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,26rem),1fr))">
+    <div
+      class="d-grid gap-2 align-items-start"
+      style="grid-template-columns:repeat(auto-fill,minmax(min(100%,26rem),1fr))"
+    >
       ${repeat(issueByDeptData, ({ department }) => department, card)}
     </div>`
 }

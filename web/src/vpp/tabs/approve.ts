@@ -1,0 +1,1 @@
+export { open, view } from '#vpp/approval/unit-head'

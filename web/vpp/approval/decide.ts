@@ -1,0 +1,84 @@
+// Every decision of the older approval: the order must still wait at the level, and its history tells the decision.
+import { reasonOf } from '#components/dialog'
+import type { OrderStatus, Stage, StageEntry } from '#records/supplies'
+import { arrayUnion, serverTimestamp } from '#utils/db'
+import { type Decision, sendOrderStatusNotification } from '#vpp/notices/queue'
+import { historyEntry } from '#vpp/orders/history'
+import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
+import { me, showToast } from '#vpp/page'
+import type { Level } from '#vpp/core/approval-levels'
+
+export interface DecisionWrite {
+  level: Level
+  to: OrderStatus
+  /** What is written beside the status: stage entries, reasons. */
+  fields: Record<string, unknown>
+  /** Left out: the history does not tell it. */
+  history?: { action: string; notes?: string }
+  /** Left out: the requester is not told. */
+  notice?: { action: Decision; notes?: string }
+}
+
+const now = serverTimestamp as unknown as () => Date
+
+export const approval = (notes?: string): StageEntry => {
+  const { id: approvedBy, name: approvedByName } = me()
+  return { approvedAt: now(), approvedBy, approvedByName, ...(notes !== undefined && { notes }) }
+}
+export const refusal = (reason: string): StageEntry => {
+  const { id: rejectedBy, name: rejectedByName } = me()
+  return { rejectedAt: now(), rejectedBy, rejectedByName, reason }
+}
+export const entry = (stage: Stage, value: StageEntry | null) => ({ [`approvals.${stage}`]: value })
+
+/** All together or none: an order that a colleague has decided meanwhile stops it, with these words. */
+export const decideTogether = (ids: readonly string[], write: DecisionWrite) => run(ids, write, true)
+
+/** One after the other; those that a colleague has decided meanwhile are left out. */
+export async function decideEach(ids: readonly string[], write: DecisionWrite) {
+  const all: Taken = { done: [], left: [] }
+  for (const id of ids) {
+    const { done, left } = await run([id], write, false)
+    all.done.push(...done)
+    all.left.push(...left)
+  }
+  return all
+}
+
+async function run(ids: readonly string[], { level, to, fields, history, notice }: DecisionWrite, whole: boolean) {
+  const step: Step = ({ status }) => {
+    if (status !== level.waits) return `không còn ở trạng thái "${level.waits}"`
+    if (!history) return { status: to, ...fields }
+    const { action, notes } = history
+    const told = historyEntry(action, { level: level.label, notes, oldStatus: status, newStatus: to })
+    return { status: to, ...fields, history: arrayUnion(told) }
+  }
+  const taken = await takeSteps(ids, step, whole)
+  if (notice)
+    for (const order of taken.done)
+      void sendOrderStatusNotification(order, notice.action, level.label, notice.notes, me().name)
+  return taken
+}
+
+interface Said {
+  /** With the number of orders. */
+  done: (count: number) => string
+  failed: string
+  reload: () => unknown
+  type?: 'success' | 'info' | 'warning'
+}
+
+/** Tells how it went, and reads the list again. False: it failed, and the form stays. */
+export async function tell(work: Promise<Taken>, { done, failed, reload, type = 'success' }: Said) {
+  try {
+    const taken = await work
+    if (taken.left.length) showToast('warning', `Bỏ qua: ${leftOut(taken.left)}`)
+    if (taken.done.length || !taken.left.length) showToast(type, done(taken.done.length))
+  } catch (error) {
+    console.error('[VPP]', error)
+    showToast('error', `${failed}: ${reasonOf(error)}`)
+    return false
+  }
+  await reload()
+  return true
+}

@@ -1,0 +1,227 @@
+// The last level of the older approval: executives decide on a department's orders at once, or on single ones.
+import { html, nothing } from 'lit-html'
+import { ask, askReason, busyButton } from '#components/dialog'
+import { empty } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { instantOf, showDay } from '#utils/dates'
+import { collection, db, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { sumProducts } from '#vpp/core/lines'
+import { readOrders } from '#vpp/orders/steps'
+import { mayWrite, userPermissions } from '#vpp/page'
+import { reading } from '#vpp/reading'
+import { approval, decideEach, decideTogether, type DecisionWrite, entry, refusal, tell } from './decide'
+import { departmentsView, departmentSwitch } from './departments'
+import { action, hasTicks, makeDesk, ordersTable, tickedIn } from './desk'
+import { getLDKhoiDepartments } from './scope'
+
+export const executiveDesk = makeDesk('director', 'Lỗi tải đơn chờ phê duyệt', getLDKhoiDepartments)
+const { level, list } = executiveDesk
+
+const approvedCount = reading('Lỗi tải đơn đã phê duyệt', async () => {
+  const found = await readOrders(query(collection(db, SUPPLY_ORDERS), where('status', '==', level.approved)))
+  return found.length
+})
+export const loadExecOrders = () => Promise.all([list.load(), approvedCount.load()])
+export const open = loadExecOrders
+
+// ---- departments
+
+interface Group {
+  department: string
+  orders: SupplyOrder[]
+  routedByName: string
+  routedAt: Date | undefined
+}
+
+function routingOf({ approvals }: SupplyOrder) {
+  const { routedByName, userName, routedAt, timestamp } = approvals?.cvp ?? {}
+  return { routedByName: routedByName || userName || '', routedAt: instantOf(routedAt || timestamp || null) }
+}
+
+/** In the order in which the departments occur; each with its latest routing. */
+export function routedGroups(orders: readonly SupplyOrder[]): Group[] {
+  const groups = new Map<string, Group>()
+  for (const order of orders) {
+    const department = order.department || 'Chưa xác định'
+    const routing = routingOf(order)
+    const group = groups.get(department)
+    if (!group) groups.set(department, { department, orders: [order], ...routing })
+    else {
+      group.orders.push(order)
+      if ((routing.routedAt?.getTime() ?? 0) > (group.routedAt?.getTime() ?? 0)) Object.assign(group, routing)
+    }
+  }
+  return [...groups.values()]
+}
+
+const idsOf = ({ orders }: Group) => orders.map(({ id }) => id)
+const saidApproved = {
+  done: (count: number) => `Đã phê duyệt ${count} đơn`,
+  failed: 'Lỗi phê duyệt đơn',
+  reload: loadExecOrders,
+}
+const saidRefused = {
+  done: (count: number) => `Đã từ chối ${count} đơn`,
+  failed: 'Lỗi từ chối đơn',
+  reload: loadExecOrders,
+}
+
+export async function approveExecDept(ids: readonly string[]) {
+  if (!(await ask({ title: `Phê duyệt ${ids.length} đơn của đơn vị này?`, yes: 'Phê duyệt' }))) return
+  const write = { level, to: level.approved, fields: entry('ld', approval()), notice: { action: 'approved' } } as const
+  await tell(decideTogether(ids, write), saidApproved)
+}
+
+export async function rejectExecDept(ids: readonly string[]) {
+  const reason = await askReason(`Lý do từ chối ${ids.length} đơn của đơn vị này:`, { yes: 'Từ chối', danger: true })
+  if (!reason) return
+  const notice = { action: 'rejected', notes: reason } as const
+  const write: DecisionWrite = { level, to: 'Từ Chối', fields: entry('ld', refusal(reason)), notice }
+  await tell(decideTogether(ids, write), saidRefused)
+}
+
+// ---- single orders
+
+const approved = (): DecisionWrite => ({
+  level,
+  to: level.approved,
+  fields: entry('executive', approval()),
+  history: { action: 'approved' },
+  notice: { action: 'approved' },
+})
+
+export async function execApproveSingle(id: string) {
+  if (!(await ask({ title: 'Phê duyệt đơn này?', yes: 'Phê duyệt' }))) return
+  const said = { done: () => 'Đã phê duyệt đơn', failed: 'Lỗi phê duyệt', reload: loadExecOrders }
+  await tell(decideEach([id], approved()), said)
+}
+
+export async function execApproveSelected() {
+  const ids = tickedIn(executiveDesk, list.data ?? [])
+  if (!ids.length || !(await ask({ title: `Phê duyệt ${ids.length} đơn đã chọn?`, yes: 'Phê duyệt' }))) return
+  await tell(decideEach(ids, approved()), { ...saidApproved, failed: 'Lỗi phê duyệt' })
+}
+
+export async function execRejectSelected() {
+  const ids = tickedIn(executiveDesk, list.data ?? [])
+  const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
+  if (!reason) return
+  const write: DecisionWrite = {
+    level,
+    to: level.refused,
+    fields: entry('executive', refusal(reason)),
+    history: { action: 'rejected', notes: reason },
+    notice: { action: 'rejected', notes: reason },
+  }
+  await tell(decideEach(ids, write), { ...saidRefused, failed: 'Lỗi từ chối' })
+}
+
+// ---- the screen
+
+const products = (orders: readonly SupplyOrder[]) => {
+  const sums = sumProducts(orders)
+  return html`<strong>📦 Chi tiết VPP tổng hợp:</strong> ${
+      sums.length
+        ? html`<table class="table table-sm k-table mb-0">
+            <thead>
+              <tr>
+                <th class="k-num">STT</th>
+                <th>Tên sản phẩm</th>
+                <th>Đơn vị</th>
+                <th class="k-num">Tổng SL</th>
+              </tr>
+            </thead>
+            <tbody>
+              ${sums.map(
+                ({ productName, unit, totalQuantity }, at) =>
+                  html`<tr>
+                    <td class="k-num">${at + 1}</td>
+                    <td class="k-wrap">${productName}</td>
+                    <td>${unit || '-'}</td>
+                    <td class="k-num">${totalQuantity}</td>
+                  </tr>`,
+              )}
+            </tbody>
+          </table>`
+        : html`<div>Không có sản phẩm</div>`
+    }`
+}
+
+export const renderExecBatchTable = (groups: readonly Group[]) =>
+  groups.length
+    ? html`<div class="k-scroll">
+        <table class="table k-table">
+          <thead>
+            <tr>
+              <th>Đơn vị</th>
+              <th class="k-num">Số đơn</th>
+              <th>Người trình</th>
+              <th>Ngày trình</th>
+              <th class="text-end">Thao tác</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${groups.map(
+              (group) =>
+                html`<tr>
+                    <td class="k-wrap"><strong>${group.department}</strong></td>
+                    <td class="k-num">${group.orders.length}</td>
+                    <td>${group.routedByName || '-'}</td>
+                    <td>${showDay(group.routedAt)}</td>
+                    <td class="text-end text-nowrap">
+                      ${
+                        mayWrite()
+                          ? html`${busyButton('✓ Duyệt', () => approveExecDept(idsOf(group)), { look: 'btn btn-sm btn-primary', title: `Duyệt tất cả đơn của ${group.department}` })}
+                            ${busyButton('✗ Từ chối', () => rejectExecDept(idsOf(group)), { look: 'btn btn-sm btn-outline-danger', title: `Từ chối tất cả đơn của ${group.department}` })}`
+                          : nothing
+                      }
+                    </td>
+                  </tr>
+                  <tr>
+                    <td colspan="5">${products(group.orders)}</td>
+                  </tr>`,
+            )}
+          </tbody>
+        </table>
+      </div>`
+    : empty('Không có đợt nào')
+
+export function renderExecOrdersTable() {
+  const { isLD, isLDKhoi, isCVP, isAdmin } = userPermissions
+  return ordersTable(executiveDesk, list.data ?? [], {
+    none: 'Không có đơn chờ phê duyệt',
+    date: { heading: 'Ngày trình', show: (order) => showDay(order.approvals?.cvp?.routedAt) },
+    editTitle: 'Chỉnh sửa số lượng',
+    mayEdit: isLD || isLDKhoi || isCVP || isAdmin,
+    actions: ({ id }) => action('✓', 'Phê duyệt', () => execApproveSingle(id)),
+  })
+}
+
+export const view = () =>
+  list.view((orders) => {
+    const money = orders.reduce((sum, { total }) => sum + (Number(total) || 0), 0)
+    return html`${tiles([
+        { label: '⏳ Chờ phê duyệt', value: orders.length, decimals: 0 },
+        { label: '💰 Giá trị', value: money, decimals: 0, unit: 'đ' },
+        { label: '✅ Đã phê duyệt', value: approvedCount.problem ? null : approvedCount.data, decimals: 0 },
+      ])}
+      <div class="k-bar align-items-center my-2">
+        ${departmentSwitch(executiveDesk)}
+        ${
+          hasTicks(executiveDesk)
+            ? html`${busyButton('✗ Từ chối đơn đã chọn', execRejectSelected, { look: 'btn btn-outline-danger k-push' })}
+              ${busyButton('✓ Phê duyệt đơn đã chọn', execApproveSelected)}`
+            : nothing
+        }
+      </div>
+      ${
+        executiveDesk.byDepartment
+          ? departmentsView(executiveDesk)
+          : html`<div class="card mb-3">${renderExecBatchTable(routedGroups(orders))}</div>
+              ${renderExecOrdersTable()}`
+      }`
+  })
+
+publish({ loadExecOrders, execApproveSingle, execApproveSelected, execRejectSelected })

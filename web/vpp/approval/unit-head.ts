@@ -1,0 +1,177 @@
+// The first level of the older approval: unit heads decide on the orders of their departments.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { ask, askReason, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import type { SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { publish } from '#utils/modules'
+import type { Anomaly } from '#vpp/core/baselines'
+import { statusBadge } from '#vpp/orders/my-orders'
+import { pieces, shortId } from '#vpp/orders/steps'
+import { showToast } from '#vpp/page'
+import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
+import { calculateProductBaselines, detectAnomalies } from './baselines'
+import { approval, decideEach, type DecisionWrite, entry, refusal, tell } from './decide'
+import { departmentsView, departmentSwitch } from './departments'
+import { action, departmentFilter, hasTicks, makeDesk, ordersTable, tickedIn } from './desk'
+import { getLDDVDepartments } from './scope'
+
+export const unitDesk = makeDesk('unitLeader', 'Lỗi tải', getLDDVDepartments)
+const { level, list, chosen } = unitDesk
+export const loadPendingOrders = list.load
+
+export function open() {
+  void calculateProductBaselines()
+  return Promise.all([loadPendingOrders(), sessionsRead.done || loadSessions()])
+}
+
+// ---- hints
+
+export function getApprovalSuggestion(order: SupplyOrder | undefined, anomalies: readonly Anomaly[]) {
+  if (anomalies.length) return { type: 'review', text: '⚠ Cần xem xét', icon: '⚠️' }
+  return order && (order.items?.length ?? 0) <= 10
+    ? { type: 'approve', text: '✓ Nên duyệt', icon: '✅' }
+    : { type: 'normal', text: 'Bình thường', icon: '➖' }
+}
+const looks: Record<string, string> = {
+  approve: 'text-success',
+  review: 'text-warning-emphasis',
+  normal: 'text-secondary',
+}
+
+export const renderAnomalyBadges = (anomalies: readonly Anomaly[]) =>
+  anomalies.map(
+    ({ productName, percent, quantity, source, avgQuantity, level: how }) =>
+      html`<span
+        class=${how === 'danger' ? 'text-danger' : 'text-warning-emphasis'}
+        title="${productName}: ${quantity} (TB ${source}: ${avgQuantity})"
+        >⚠️ ${productName} +${percent}%</span
+      >`,
+  )
+
+function hint(order: SupplyOrder) {
+  const { type, text } = getApprovalSuggestion(order, detectAnomalies(order))
+  return html`<span class=${looks[type]!}>${text}</span>`
+}
+
+// ---- decisions
+
+const approved = (notes?: string): DecisionWrite => ({
+  level,
+  to: level.approved,
+  fields: entry('unitLeader', approval(notes)),
+  history: { action: 'approved', notes },
+  notice: { action: 'approved', notes },
+})
+const refused = (reason: string): DecisionWrite => ({
+  level,
+  to: level.refused,
+  fields: entry('unitLeader', refusal(reason)),
+  history: { action: 'rejected', notes: reason },
+  notice: { action: 'rejected', notes: reason },
+})
+
+export function openApproveModal(id: string) {
+  const order = list.data?.find((one) => one.id === id)
+  if (!order) return
+  openDialog({
+    id: 'approveModal',
+    title: `✅ Duyệt đơn ${shortId(order)}`,
+    body: () =>
+      html`<dl class="k-facts">
+          <dt>Người YC:</dt>
+          <dd>${order.requesterName}</dd>
+          <dt>Đơn vị:</dt>
+          <dd>${order.department}</dd>
+          <dt>Số SP:</dt>
+          <dd>${pieces(order)}</dd>
+          <dt>Trạng thái:</dt>
+          <dd>${order.status}</dd>
+        </dl>
+        <label class="form-label mt-2" for="approveNotes">Ghi chú / lý do từ chối</label>
+        <textarea class="form-control" id="approveNotes" rows="3"></textarea>`,
+    buttons: (dialog) =>
+      busyButton('✗ Từ chối đơn', () => rejectOrder(id, dialog), { look: 'btn btn-outline-danger', busy: 'Đang lưu…' }),
+    save: { label: '✓ Duyệt đơn', run: () => approveOrder(id) },
+  })
+}
+
+/** False: the dialog stays open. */
+export const approveOrder = (id: string) =>
+  tell(decideEach([id], approved(typed('approveNotes'))), {
+    done: () => 'Đã duyệt đơn - Chuyển CVP rà soát',
+    failed: 'Lỗi duyệt đơn',
+    reload: loadPendingOrders,
+  })
+
+export async function rejectOrder(id: string, dialog: Dialog) {
+  const reason = typed('approveNotes')
+  if (!reason) return showToast('warning', 'Vui lòng nhập lý do từ chối')
+  const said = { done: () => 'Đã từ chối đơn', failed: 'Lỗi từ chối đơn', reload: loadPendingOrders }
+  if (await tell(decideEach([id], refused(reason)), said)) dialog.close()
+}
+
+const shown = () =>
+  (list.data ?? []).filter(
+    ({ sessionId, department }) =>
+      (!chosen.session || sessionId === chosen.session) && (!chosen.department || department === chosen.department),
+  )
+
+export async function approveSelected() {
+  const ids = tickedIn(unitDesk, shown())
+  if (!ids.length || !(await ask({ title: `Duyệt ${ids.length} đơn đã chọn?`, yes: 'Duyệt' }))) return
+  await tell(decideEach(ids, approved()), {
+    done: (count) => `Đã duyệt ${count} đơn - Chuyển CVP rà soát`,
+    failed: 'Lỗi duyệt hàng loạt',
+    reload: loadPendingOrders,
+  })
+}
+
+export async function rejectSelected() {
+  const ids = tickedIn(unitDesk, shown())
+  const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
+  if (!reason) return
+  await tell(decideEach(ids, refused(reason)), {
+    done: (count) => `Đã từ chối ${count} đơn`,
+    failed: 'Lỗi từ chối hàng loạt',
+    reload: loadPendingOrders,
+  })
+}
+
+export const renderPendingOrdersTable = () =>
+  ordersTable(unitDesk, shown(), {
+    none: 'Không có đơn cần duyệt',
+    about: (order) => html`${hint(order)} ${statusBadge(order.status)}`,
+    date: {
+      heading: 'Ngày tạo',
+      show: (order) => html`${showDay(order.createdAt)} ${renderAnomalyBadges(detectAnomalies(order).slice(0, 2))}`,
+    },
+    editTitle: 'Chỉnh sửa đơn',
+    actions: ({ id }) => action('✓', 'Duyệt đơn', () => openApproveModal(id)),
+  })
+
+export const view = () =>
+  html`<div class="k-bar align-items-center mb-2">
+      <select
+        class="form-select w-auto mw-100"
+        id="approveSessionFilter"
+        aria-label="Đợt đăng ký"
+        @change=${({ target }: Event) => {
+          chosen.session = (target as HTMLSelectElement).value
+          redraw()
+        }}
+      >
+        ${choices(sessionChoices(), chosen.session, '-- Tất cả đợt --')}
+      </select>
+      ${departmentFilter(unitDesk, 'approveDeptFilter')} ${departmentSwitch(unitDesk)}
+      ${
+        hasTicks(unitDesk)
+          ? html`${busyButton('✗ Từ chối đơn đã chọn', rejectSelected, { look: 'btn btn-outline-danger k-push' })}
+            ${busyButton('✓ Duyệt đơn đã chọn', approveSelected)}`
+          : nothing
+      }
+    </div>
+    ${list.view(() => (unitDesk.byDepartment ? departmentsView(unitDesk) : renderPendingOrdersTable()))}`
+
+publish({ loadPendingOrders, openApproveModal, approveSelected, rejectSelected })

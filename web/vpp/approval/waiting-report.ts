@@ -1,0 +1,84 @@
+// The waiting orders as an Excel workbook: by product, by order, line by line.
+import type { SupplyOrder } from '#records/supplies'
+import { showDay } from '#utils/dates'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { lineKey } from '#vpp/core/lines'
+import { pieces } from '#vpp/orders/steps'
+import { showToast } from '#vpp/page'
+import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+
+export interface Demand {
+  name: string
+  unit: string
+  quantity: number
+  /** Order lines. */
+  lines: number
+}
+
+/** By product, the largest quantity first. */
+export function demandOf(orders: readonly SupplyOrder[]): Demand[] {
+  const all = new Map<string, Demand>()
+  for (const line of orders.flatMap(({ items }) => items ?? [])) {
+    const key = lineKey(line)
+    const demand = all.get(key) ?? { name: line.name || line.productName || '', unit: line.unit, quantity: 0, lines: 0 }
+    all.set(key, demand)
+    demand.quantity += Number(line.quantity) || 0
+    demand.lines++
+  }
+  return [...all.values()].sort((a, b) => b.quantity - a.quantity)
+}
+
+/** What a list shows, and how its export calls that. */
+export function filterOrders(orders: readonly SupplyOrder[], by: { department: string; search: string }) {
+  const text = by.search.toLowerCase()
+  return {
+    orders: orders.filter(
+      ({ id, requesterName, department }) =>
+        (!by.department || department === by.department) &&
+        [id, requesterName].some((one) => (one ?? '').toLowerCase().includes(text)),
+    ),
+    scope: by.department || (text ? 'Theo ô tìm kiếm' : 'Tất cả đơn vị'),
+  }
+}
+
+export function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: string) {
+  const about = `${scope} · ngày lập ${_vppNgay()}`
+  const products = demandOf(orders).map(({ name, unit, quantity, lines }, at) => ({
+    STT: at + 1,
+    'Sản phẩm': name,
+    ĐVT: unit,
+    'Tổng SL': quantity,
+    'Số đơn': lines,
+  }))
+  const list = orders.map((order, at) => ({
+    STT: at + 1,
+    'Mã đơn': order.id.slice(-6),
+    'Người YC': order.requesterName,
+    'Đơn vị': order.department,
+    'Đợt ĐK': order.sessionName || '-',
+    'Số SP': pieces(order),
+    'Ngày tạo': showDay(order.createdAt),
+  }))
+  const lines = orders.flatMap(({ id, requesterName, department, items }) =>
+    (items ?? []).map(({ name, productName, unit, quantity }) => ({
+      'Mã đơn': id.slice(-6),
+      'Người YC': requesterName,
+      'Đơn vị': department,
+      'Sản phẩm': name || productName || '',
+      ĐVT: unit,
+      'Số lượng': Number(quantity) || 0,
+    })),
+  )
+  return [
+    _vppTrang('Tong hop theo SP', `BẢNG TỔNG HỢP VPP ${suffix}`, about, products),
+    _vppTrang('Danh sach don', `DANH SÁCH ĐƠN ${suffix}`, about, list, 'ngang'),
+    ...(lines.length ? [_vppTrang('Chi tiet mat hang', `CHI TIẾT MẶT HÀNG ĐƠN ${suffix}`, about, lines, 'ngang')] : []),
+  ]
+}
+
+export async function _vppXuatDonCho(orders: readonly SupplyOrder[], base: string, suffix: string, scope: string) {
+  if (!orders.length) return showToast('warning', 'Không có đơn để xuất')
+  const trang = waitingSheets(orders, suffix, scope)
+  if (await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`${base}_${_vnDate()}.xlsx`), trang }))
+    showToast('success', 'Đã tải file Excel')
+}
