@@ -1,0 +1,67 @@
+// What the stations are judged by: read at the page's start, saved so that two administrators keep each other's changes.
+import { redraw } from '#components/screens'
+import {
+  AUDIT_KEPT,
+  type AuditEntry,
+  ENV_CONFIG,
+  type Recipients,
+  type StationSettings,
+  type StoredThresholds,
+} from '#records/environment'
+import { type DocumentData, db, doc, getDoc, runTransaction } from '#utils/db'
+import { judgeBy, standardOf } from '#moitruong/core/limits'
+import { merged } from '#moitruong/core/merge'
+import { page } from '#moitruong/page'
+
+const place = (name: string) => doc(db, ENV_CONFIG, name)
+
+export function takeStations({ names, coords }: StationSettings = {}) {
+  page.stationNames = names ?? {}
+  page.stationCoords = coords ?? {}
+}
+export function takeRecipients({ emails, enabled, byStation }: Recipients = {}) {
+  page.MAIL = { emails: emails ?? [], enabled: enabled !== false, byStation: byStation ?? {} }
+}
+
+/** A page that cannot read them goes on with the defaults, and says so. */
+export async function loadConfigData() {
+  const read = async <Stored>(name: string) => {
+    try {
+      return ((await getDoc(place(name))).data() ?? {}) as Stored
+    } catch (error) {
+      console.error(`[${name}]`, error)
+      return null
+    }
+  }
+  const [thresholds, stations, recipients] = await Promise.all([
+    read<StoredThresholds>('thresholds'),
+    read<StationSettings>('stations'),
+    read<Recipients>('alertRecipients'),
+  ])
+  page.configFailed = !thresholds || !stations || !recipients
+  if (thresholds) page.judge = judgeBy(standardOf(thresholds))
+  if (stations) takeStations(stations)
+  if (recipients) takeRecipients(recipients)
+  redraw()
+}
+
+/** Stores what `sent` changed against `shown`, on top of what others have stored since; gives the result. */
+export const save = <Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) =>
+  runTransaction(db, async (transaction) => {
+    const now = (await transaction.get(place(name))).data()
+    const next = merged(shown, sent, now) as Stored
+    transaction.set(place(name), next)
+    return next
+  })
+
+/** A change stays saved when its entry is not. */
+export async function writeAudit(action: string, detail = '') {
+  const user = page.currentUser?.name ?? ''
+  const entry: AuditEntry = { ts: Date.now(), user, action, detail }
+  await runTransaction(db, async (transaction) => {
+    const stored = ((await transaction.get(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
+    transaction.set(place('auditLog'), { entries: [...stored, entry].slice(-AUDIT_KEPT) })
+  }).catch((error: unknown) => console.error('[auditLog]', error))
+}
+
+export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]

@@ -1,0 +1,117 @@
+// What all tabs of the waste-water page share: who is here, the stations with their latest readings, and what these are
+// judged by. Whoever changes a value says `redraw()`.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  type EnvAlert,
+  type ParamKey,
+  type ReadingDay,
+  READINGS,
+  type Recipients,
+  type StationSettings,
+} from '#records/environment'
+import type { CurrentUser } from '#utils/current-user'
+import { collection, db } from '#utils/db'
+import { fetchFunction } from '#utils/functions'
+import { readMany } from '#utils/whole-collection'
+import { stations } from './constants'
+import type { Stats } from './core/analytics'
+import { judgeBy, type Reading, standardOf } from './core/limits'
+
+export interface ReportRow {
+  name: string
+  date: string
+  tag: string
+  points: Omit<Reading, 'ts'>[]
+  cells: Record<ParamKey, { stats: Stats | null; exceed: number | null }>
+}
+
+export const page = {
+  currentUser: null as CurrentUser | null,
+  isAdmin: false,
+  /** May deal with alerts and fetch readings: everybody but auditors. */
+  mayWork: false,
+  STATIONS: [] as { tag: string; name: string }[],
+  lastByTag: {} as Record<string, Reading>,
+  stationNames: {} as NonNullable<StationSettings['names']>,
+  stationCoords: {} as NonNullable<StationSettings['coords']>,
+  /** Limits, coefficients and early warning, as configured and as they hold. */
+  judge: judgeBy(standardOf(null)),
+  MAIL: { emails: [], enabled: true, byStation: {} } as Required<Recipients>,
+  /** The settings could not be read: everything is judged by the defaults, and nothing is saved over what is stored. */
+  configFailed: false,
+  alertsCache: [] as (EnvAlert & { id: string })[],
+  alertsLoaded: false,
+  /** The latest read of the alerts failed: list and counts are those of an earlier one. */
+  alertsFailed: false,
+  reportData: null as { rows: ReportRow[]; columns: readonly ParamKey[]; from: string; to: string } | null,
+}
+
+export const toast = (message: string, kind: 'success' | 'error' | 'plain' = 'plain') =>
+  showToast(message, kind === 'plain' ? 'info' : kind)
+
+// ---- stations
+
+export const stName = (tag: string) =>
+  page.stationNames[tag] || page.STATIONS.find((one) => one.tag === tag)?.name || stations[tag]?.name || tag
+
+export const stCoord = (tag: string): [number, number] | undefined => page.stationCoords[tag] ?? stations[tag]?.at
+
+/** What each tab's station chooser holds. */
+export const chosenStation = { chart: 'all', trend: 'all', report: 'all', alerts: 'all' }
+export type Chooser = keyof typeof chosenStation
+
+/** The choosers follow the list of stations; a choice stays while its station is listed. */
+export function fillStationSelects() {
+  for (const key of Object.keys(chosenStation) as Chooser[])
+    if (!page.STATIONS.some(({ tag }) => tag === chosenStation[key])) chosenStation[key] = 'all'
+  redraw()
+}
+
+export const stationSelect = (key: Chooser, changed?: () => unknown) =>
+  html`<div>
+    <label class="form-label" for="${key}Station">Trạm</label>
+    <select
+      class="form-select"
+      id="${key}Station"
+      @change=${({ target }: Event) => {
+        chosenStation[key] = (target as HTMLSelectElement).value
+        changed?.()
+      }}
+    >
+      ${choices(
+        [
+          { value: 'all', label: 'Tất cả trạm' },
+          ...page.STATIONS.map(({ tag }) => ({ value: tag, label: stName(tag) })),
+        ],
+        chosenStation[key],
+      )}
+    </select>
+  </div>`
+
+// ---- readings
+
+/** The readings of these days, of one station or of all. Fails rather than give none for some. */
+export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
+  const found = await readMany<ReadingDay>(collection(db, READINGS), [
+    ['date', '>=', from],
+    ['date', '<=', to],
+  ])
+  return found.map(({ data }) => data).filter((one) => one.tag && (tag === 'all' || one.tag === tag))
+}
+
+interface Refreshed {
+  success?: boolean
+  written?: number
+  error?: string
+}
+
+/** Lets the server fetch what is new, or so many past days. */
+export async function callRefresh(days = 0): Promise<Refreshed> {
+  const response = await fetchFunction(`envMonitoringRefresh?days=${days}`)
+  const answer = (await response.json().catch(() => ({}))) as Refreshed
+  if (answer.success !== true) throw new Error(answer.error || 'Lỗi máy chủ')
+  return answer
+}

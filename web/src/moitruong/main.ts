@@ -1,0 +1,69 @@
+// The waste-water page: who is here, what the stations are judged by, then the dashboard, the alerts, and every five
+// minutes both again.
+import '#utils/console-gate'
+import '#utils/read-only-guard'
+import type { User } from 'firebase/auth'
+import { nothing } from 'lit-html'
+import { currentTab, goTo, startFrame } from '#components/frame'
+import { drawNow, failure } from '#components/screens'
+import { loadConfigData } from '#moitruong/config/store'
+import { REFRESH_MINUTES } from '#moitruong/constants'
+import { setsLimits, shownName } from '#moitruong/core/rights'
+import { loadDashboard } from '#moitruong/dashboard/dashboard'
+import { page } from '#moitruong/page'
+import { accountChip, mountProfile } from '#profile/account'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { watchOtherDevices } from '#utils/one-device'
+import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
+import { SCREENS, tabs } from './tabs'
+
+async function signedIn({ uid, email }: User) {
+  let record: Personnel = {}
+  try {
+    record = ((await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined) ?? {}
+  } catch (error) {
+    console.error('[user]', error) // an ordinary user, named by the address
+  }
+  watchOtherDevices(uid)
+  const person = { ...record, email: record.email ?? email ?? '', role: record.role ?? 'user' }
+  page.currentUser = setCurrentUser(uid, { ...person, name: shownName(person) })
+  page.isAdmin = setsLimits(page.currentUser)
+  page.mayWork = !modules.__RO_ACTIVE__
+
+  startFrame({
+    title: '💧 Môi trường',
+    groups: () => [{ label: 'Môi trường', tabs: tabs(SCREENS) }],
+    files: SCREENS,
+    between: () =>
+      page.configFailed
+        ? failure(
+            'Không đọc được ngưỡng đã cài đặt.',
+            'Số liệu đang được so với ngưỡng mặc định của QCVN.',
+            () => void loadConfigData().then(loadDashboard),
+          )
+        : nothing,
+    user: accountChip,
+  })
+  mountProfile()
+  drawNow()
+  await loadConfigData()
+  await goTo('dashboard')
+  await loadDashboard()
+  clearInterval(timer)
+  timer = setInterval(refresh, REFRESH_MINUTES * 60_000)
+}
+
+let timer: ReturnType<typeof setInterval> | undefined
+function refresh() {
+  if (currentTab() === 'dashboard') void loadDashboard()
+}
+
+/** Brings a tab to the front. */
+export const switchTab = (key: string) => goTo(key)
+publish({ switchTab })
+
+whenSignedIn(signedIn)
