@@ -7,7 +7,11 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ItamAccess } from './access'
-import { activationOf } from './core/licences'
+import { departmentName } from './core/departments'
+import { _cpuTier, configInfo, cpuYear, machineAgeInfo, osSupport } from './core/hardware'
+import { _parsePatchDate } from './core/inventory'
+import { _classifyLic, _licChannel, activationOf, itamCrackSignals, itamCrackVerdict } from './core/licences'
+import { _userApps, isSysApp } from './core/software'
 
 export type Device = ItDevice & { id: string }
 
@@ -19,6 +23,8 @@ export const page = {
   problem: '',
   departments: [] as (Department & { id: string })[],
   factories: [] as (FactoryRecord & { id: string })[],
+  /** Above the list; one at a time. */
+  panel: '' as '' | 'exec' | 'linux',
   /** The company has an agreement that explains activation through a key server. */
   volume: false,
 }
@@ -31,7 +37,6 @@ export const crackEval = (device: ItDevice) => activationOf(device, page.volume)
 
 // ---- departments
 
-export const departmentName = ({ name, tenDonVi }: Department) => name || tenDonVi || ''
 const department = (id: string) => page.departments.find((one) => one.id === id)
 export const deptName = (id: string) => departmentName(department(id) ?? {}) || id
 /** Codes. */
@@ -93,3 +98,6 @@ export function subscribeDevices(then = changed) {
 }
 
 publish({ subscribeDevices, loadOrg, crackEval })
+// The rules, for the console of the browser.
+publish({ isSysApp, _userApps, cpuYear, machineAgeInfo, _cpuTier, configInfo, osSupport, _parsePatchDate })
+publish({ _licChannel, _classifyLic, itamCrackSignals, itamCrackVerdict })

@@ -1,11 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import type { Licence, LicenceGroup, Signal } from '#records/it-assets'
 import { instantOf } from '#utils/dates'
+import { departmentGroups, matchByName } from './departments'
+import { figures } from './figures'
 import { byAge, byConfig, deptOptions, jump, NO_FILTERS, shownDevices, UNMAPPED } from './filters'
+import { aggregate, byMove, isLinuxCandidate, linuxRow, softwareRows } from './fleet'
 import { _cpuTier, biosYearOf, configInfo, cpuYear, machineAgeInfo, osSupport } from './hardware'
 import { _parsePatchDate, judgedFields, watched } from './inventory'
 import { _classifyLic, _licChannel, activationOf, itamCrackSignals, itamCrackVerdict, windowsEdition } from './licences'
+import { layOut } from './paper'
 import { _userApps, isSysApp } from './software'
+import { keywordLines, mergedList } from './watchlist'
 
 const GB = 2 ** 30
 
@@ -176,4 +181,81 @@ test('filters: departments on offer, ages, configurations, jumps', () => {
   ])
   expect(jump({ ...both, status: 'eol', q: 'x' }, 'nonsense')).toMatchObject({ status: 'eol', q: '', cfg: config.cfg })
   expect(jump(both, 'crack').status).toBe('crack')
+})
+
+test('departments by factory, and computers matched by a name that one department alone has', () => {
+  const departments = [
+    { id: 'a', name: 'Phòng Kỹ thuật' },
+    { id: 'b', name: 'Tổ tiếp nhận', factory: 'A2' },
+    { id: 'c', tenDonVi: 'Tổ tiếp nhận', factory: 'A1' },
+  ]
+  expect(departmentGroups(departments, (code) => `Nhà máy ${code}`).map(({ label }) => label)).toEqual([
+    '(Khác)',
+    'Nhà máy A1',
+    'Nhà máy A2',
+  ])
+  const devices = ['PHÒNG  KỸ THUẬT', 'tổ tiếp nhận', 'Chi nhánh'].map((department, at) => ({
+    id: `${at}`,
+    department,
+  }))
+  expect(matchByName(devices, departments)).toEqual({
+    found: [{ id: '0', departmentId: 'a' }],
+    ambiguous: 1,
+    missing: 1,
+  })
+})
+
+test('an empty fleet shows zeros; figures count what is known', () => {
+  expect(figures([], false, () => '')).toMatchObject({ total: 0, online: 0, activated: 0, systems: [] })
+  const fleet = [
+    { summary: { windowsActivated: false, antivirus: 'Poor', diskTotalBytes: 100, diskFreeBytes: 9 } },
+    { summary: { windowsActivated: true, antivirus: 'Good', officeLicenseType: '' } },
+    {},
+  ]
+  const now = figures(fleet, false, () => '')
+  expect(now.health.map(([, count]) => count)).toEqual([1, 1, 1, 1, 3, 0])
+  expect([now.activated, now.departments]).toEqual([33, [['Chưa gán', 3]]])
+})
+
+test('the software of the fleet counts each computer once; a search does not narrow what there is', () => {
+  const programs = [
+    { name: 'Zalo ', version: '1' },
+    { name: 'Zalo', version: '2' },
+    { name: 'zalo' },
+    { name: 'osquery' },
+  ]
+  const all = aggregate([
+    { id: '1', label: 'A', programs },
+    { id: '2', label: 'B', programs: programs.slice(0, 1) },
+  ])
+  const { rows, of } = softwareRows(all, false, 'ZAL')
+  expect(rows.map(({ name, devices }) => `${name} ${devices.length}`)).toEqual(['Zalo 2', 'zalo 1'])
+  expect([of, softwareRows(all, true).of, softwareRows(all, false, 'nothing').of]).toEqual([2, 3, 2])
+})
+
+test('old computers without a licence may move to Linux, unless business software holds them', () => {
+  const old = { summary: { biosYear: 2012, windowsSuspect: true } }
+  expect([isLinuxCandidate(old, false), isLinuxCandidate(old, true)]).toEqual([true, false])
+  const rows = [linuxRow(old, [{ name: 'MISA SME.NET' }]), linuxRow(old, undefined), linuxRow(old, [])].sort(byMove)
+  expect(rows.map(({ canMove, knownApps }) => [canMove, knownApps])).toEqual([
+    [true, false],
+    [true, true],
+    [false, true],
+  ])
+})
+
+test('the report keeps blocks whole, and its footer at the foot of the last page', () => {
+  const tall = layOut([100, 546, 50], 30)
+  expect(tall.places).toMatchObject([
+    { page: 1, y: 12, width: 186 },
+    { page: 2, y: 12, width: 93, height: 273 },
+    { page: 3, y: 12 },
+  ])
+  expect([tall.footer, tall.pages]).toMatchObject([{ page: 3, y: 255 }, 3])
+  expect(layOut([250], 30).footer.page).toBe(2)
+})
+
+test('the watch list keeps what others added meanwhile', () => {
+  expect(keywordLines(' zalo \n\n# ghi chú\nwinrar')).toEqual(['zalo', 'winrar'])
+  expect(mergedList(['a', 'b'], ['b', 'c'], ['a', 'b', 'd'])).toEqual(['b', 'c', 'd'])
 })

@@ -1,7 +1,7 @@
 // What a computer's last report says about it now: online, patched, protected, and whether somebody must look after it.
 import type { ItDevice } from '#records/it-assets'
 import { instantOf, type StoredDate } from '#utils/dates'
-import { osNameOf, osSupport } from './hardware'
+import { osSupport } from './hardware'
 import { activationOf } from './licences'
 
 /** Agents report every 6 hours. */
@@ -22,12 +22,9 @@ export const offlineDays = ({ lastSeenAt }: ItDevice) => {
   const hours = hoursSince(lastSeenAt)
   return Number.isFinite(hours) ? Math.max(0, Math.floor(hours / 24)) : undefined
 }
-export const lostAsset = (device: ItDevice) => (offlineDays(device) ?? Infinity) >= LOST_DAYS
-export const hasUser = ({ summary }: ItDevice) => !!summary?.loggedInUsers?.length
+export const lostAsset = (device: ItDevice) => (offlineDays(device) ?? 0) >= LOST_DAYS
 export const recentSwChange = ({ swChangedAt }: ItDevice) => hoursSince(swChangedAt) <= CHANGE_DAYS * 24
 
-export const isWin10 = ({ summary }: ItDevice) => /windows\s*10/i.test(osNameOf(summary))
-export const isWin11 = ({ summary }: ItDevice) => /windows\s*11/i.test(osNameOf(summary))
 export const isEol = ({ summary }: ItDevice) => osSupport(summary).eol
 
 export const patchAgeDays = ({ summary }: ItDevice) =>
@@ -48,8 +45,6 @@ export const diskNearlyFull = ({ summary: { diskTotalBytes = 0, diskFreeBytes = 
 export const officeUnlicensed = ({ summary }: ItDevice) => summary?.officeLicenseType === ''
 export const isCrack = (device: ItDevice, volume: boolean) => activationOf(device, volume).verdict === 'crack'
 export const isCrackSuspect = (device: ItDevice, volume: boolean) => activationOf(device, volume).verdict === 'suspect'
-export const licRisk = (device: ItDevice, volume: boolean) =>
-  device.summary?.windowsActivated === false || activationOf(device, volume).verdict !== 'clean'
 
 /** What somebody must look after, in words. */
 export function issues(device: ItDevice, volume: boolean): string[] {

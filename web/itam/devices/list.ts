@@ -5,13 +5,16 @@ import { choices } from '#components/choices'
 import { type MenuItem, openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { itamCan } from '#itam/access'
+import { showToast } from '#components/toast'
+import { itamCan, itamGuard } from '#itam/access'
 import { configInfo, osNameOf } from '#itam/core/hardware'
 import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#itam/core/filters'
-import { hasIssue, isOnline, offlineDays } from '#itam/core/state'
+import { hasIssue, isOnline, issues, offlineDays } from '#itam/core/state'
 import { type Device, deviceName, deptName, devDeptLabel, page, subscribeDevices } from '#itam/page'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, today } from '#utils/dates'
+import { saveSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
+import { round } from '#utils/numbers'
 import {
   actBadge,
   avText,
@@ -22,6 +25,7 @@ import {
   officeBadge,
   osEolBadge,
   ownBadge,
+  ownLabel,
   patchBadge,
   swBadge,
   threatBadge,
@@ -232,7 +236,32 @@ export function deviceTable() {
   </section>`
 }
 
+/** The computers that are shown, as a sheet. */
+export async function exportExcel() {
+  if (!itamGuard('report:export')) return
+  const sheet = rows().map((device) => {
+    const { summary = {}, windowsHostname, location } = device
+    return {
+      Máy: deviceName(device) || device.id,
+      'Tên Windows': windowsHostname,
+      'Đơn vị': devDeptLabel(device),
+      'Vị trí': location,
+      'Loại máy': typeLabel(device),
+      'Sở hữu': ownLabel(device),
+      CPU: summary.cpu,
+      'RAM (GB)': summary.ramBytes && round(summary.ramBytes / 2 ** 30, 1),
+      'Cấu hình': configInfo(device).label,
+      'Hệ điều hành': osNameOf(summary),
+      'Vấn đề': issues(device, page.volume).join('; '),
+      'Báo cáo gần nhất': showDayTime(device.lastSeenAt),
+    }
+  })
+  if (!sheet.length) return showToast('Không có máy nào để xuất.', 'warning')
+  await saveSheets([{ name: 'Thiet bi', rows: sheet }], `ITAM_ThietBi_${today()}.xlsx`)
+}
+
 publish({
+  exportExcel,
   render,
   fillDeptFilter,
   deptCell,

@@ -4,8 +4,8 @@ import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
 import { topBar } from '#components/frame'
-import { empty, redraw, show } from '#components/screens'
-import { applyItamPerms } from '#itam/access'
+import { empty, show } from '#components/screens'
+import { applyItamPerms, itamCan } from '#itam/access'
 import { APP } from '#itam/core/rights'
 import { deviceTable, fillDeptFilter } from '#itam/devices/list'
 import { loadOrg, page, subscribeDevices } from '#itam/page'
@@ -15,11 +15,12 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
 import { deviceValue } from '#utils/device-store'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
+import { toolbar } from './toolbar'
 
 const gate = () =>
   html`<main id="gate">
@@ -33,7 +34,16 @@ const gate = () =>
 
 const view = () =>
   html`${topBar({ title: '💻 Thiết bị CNTT', user: accountChip() })}
-  ${page.state === 'refused' ? gate() : html`<main id="appWrap" class="k-main">${deviceTable()}</main>`}`
+  ${
+    page.state === 'refused'
+      ? gate()
+      : html`<main id="appWrap" class="k-main">
+          ${toolbar()}
+          <section id="execPanel" class="d-grid gap-2" ?hidden=${page.panel !== 'exec'}></section>
+          <section id="linuxPanel" ?hidden=${page.panel !== 'linux'}></section>
+          ${deviceTable()}
+        </main>`
+  }`
 
 /** A copy of the person's record that another page left here, and else the record itself. */
 async function recordOf(uid: string): Promise<Personnel> {
@@ -92,8 +102,7 @@ async function signedIn({ uid, email }: User) {
   await Promise.all([refreshRights(user).then(loadPermissions), readSwitch()])
   applyItamPerms()
   subscribeDevices(fillDeptFilter)
-  await loadOrg()
-  redraw()
+  await Promise.all([loadOrg(), itamCan('settings:manage') && modules.loadCfgState?.()])
 }
 
 publish({ logout })

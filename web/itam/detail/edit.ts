@@ -1,0 +1,149 @@
+// What the IT staff say about a computer: its name, whose it is, where it stands; its removal; and the department of all
+// computers that have none yet, by the name that their agents were told.
+import { html } from 'lit-html'
+import { ask, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { choices } from '#components/choices'
+import { typed } from '#components/screens'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import { itamGuard } from '#itam/access'
+import { departmentGroups, matchByName } from '#itam/core/departments'
+import { deptName, type Device, deviceById, deviceName, facName, page } from '#itam/page'
+import { IT_DEVICES, IT_INVENTORY, type OfficeData } from '#records/it-assets'
+import { inTransactions } from '#utils/batches'
+import { db, doc, runTransaction } from '#utils/db'
+import { publish } from '#utils/modules'
+
+// ---- editing
+
+/** As the form showed it first: only what differs from it is written. */
+let editing: Device | undefined
+
+const fields: Record<keyof OfficeData, string> = {
+  displayName: 'eName',
+  department: 'eDept',
+  departmentId: 'eDeptId',
+  location: 'eLoc',
+  machineType: 'eType',
+  ownership: 'eOwn',
+}
+
+/** The groups of the department choice. One that the catalog has lost stays on offer, or saving would take it away. */
+export function fillEditDeptOptions(chosen = editing?.departmentId) {
+  const groups = departmentGroups(page.departments, facName)
+  const lost = chosen && !page.departments.some(({ id }) => id === chosen)
+  return html`<option value="">— Không gán —</option>
+    ${lost ? html`<option value=${chosen}>${deptName(chosen)}</option>` : ''}
+    ${groups.map(({ label, items }) => html`<optgroup label=${label}>${choices(items)}</optgroup>`)}`
+}
+
+const types = [
+  { value: 'laptop', label: 'Laptop' },
+  { value: 'pc', label: 'PC' },
+]
+const owners = [
+  { value: 'company', label: 'Công ty' },
+  { value: 'personal', label: 'Cá nhân' },
+]
+
+export function openEdit(id: string) {
+  const device = deviceById(id)
+  if (!device) return
+  editing = device
+  const text = (key: keyof OfficeData, label: string) =>
+    html`<div>
+      <label class="form-label" for=${fields[key]}>${label}</label>
+      <input class="form-control" id=${fields[key]} .value=${unlessTyped(device[key])} />
+    </div>`
+  const select = (key: keyof OfficeData, label: string, options: unknown) =>
+    html`<div>
+      <label class="form-label" for=${fields[key]}>${label}</label>
+      <select class="form-select" id=${fields[key]} .value=${unlessTyped(device[key])}>
+        ${options}
+      </select>
+    </div>`
+  openDialog({
+    id: 'ovEdit',
+    title: `Sửa máy ${deviceName(device) || id}`,
+    body: () =>
+      html`<div class="d-grid gap-3">
+        ${text('displayName', 'Tên máy')} ${select('departmentId', 'Đơn vị (cơ cấu tổ chức)', fillEditDeptOptions())}
+        ${text('department', 'Đơn vị (ghi theo máy)')} ${text('location', 'Vị trí')}
+        ${select('machineType', 'Loại máy', choices(types, undefined, 'Chưa rõ'))}
+        ${select('ownership', 'Sở hữu', choices(owners, undefined, 'Chưa rõ'))}
+      </div>`,
+    save: { label: '💾 Lưu máy', run: saveEdit },
+    closed: () => (editing = undefined),
+  })
+}
+
+/** Answers false when nothing was written. */
+export async function saveEdit() {
+  if (!editing || !itamGuard('device:edit')) return false
+  const before = editing
+  const all = Object.entries(fields) as [keyof OfficeData, string][]
+  const now = all.map(([key, id]) => [key, typed(id)] as const).filter(([key, value]) => value !== (before[key] ?? ''))
+  if (!now.length) return true
+  try {
+    await runTransaction(db, async (transaction) => {
+      transaction.update(doc(db, IT_DEVICES, before.id), Object.fromEntries(now))
+    })
+  } catch (error) {
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  return true
+}
+
+// ---- matching
+
+const TOGETHER = 450
+
+export async function matchDepartments() {
+  if (!itamGuard('device:assign')) return
+  if (!page.departments.length) return showAlert('Chưa nạp được cơ cấu tổ chức (categoryDepartments).')
+  const candidates = page.devices.filter(({ departmentId, department }) => !departmentId && department)
+  if (!candidates.length) return showAlert('Không có máy nào cần khớp (đã gán hết hoặc không có đơn vị).')
+  const { found, ambiguous, missing } = matchByName(candidates, page.departments)
+  try {
+    await inTransactions(
+      db,
+      found,
+      (batch, { id, departmentId }) => batch.update(doc(db, IT_DEVICES, id), { departmentId }),
+      TOGETHER,
+    )
+  } catch (error) {
+    return showToast(`Lỗi khớp: ${reasonOf(error)}`, 'error')
+  }
+  const lines = [
+    'Khớp tự động xong:',
+    `• ${found.length} máy đã gán đơn vị.`,
+    ambiguous && `• ${ambiguous} máy trùng tên nhiều đơn vị → gán tay.`,
+    missing && `• ${missing} máy không tìm thấy đơn vị khớp → gán tay.`,
+  ]
+  return showAlert(lines.filter(Boolean).join('\n'))
+}
+
+// ---- deleting
+
+export async function delDevice(id: string) {
+  if (!itamGuard('device:delete')) return
+  const sure = await ask({
+    title: `Xóa máy "${deviceName(deviceById(id) ?? {}) || id}" khỏi hệ thống?`,
+    text: '(Agent trên máy đó sẽ tự enroll lại ở lần gửi sau)',
+    yes: 'Xóa máy',
+    no: 'Giữ lại',
+    danger: true,
+  })
+  if (!sure) return
+  try {
+    await runTransaction(db, async (transaction) => {
+      transaction.delete(doc(db, IT_INVENTORY, id))
+      transaction.delete(doc(db, IT_DEVICES, id))
+    })
+  } catch (error) {
+    showToast(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+  }
+}
+
+publish({ openEdit, fillEditDeptOptions, saveEdit, matchDepartments, delDevice })

@@ -1,0 +1,162 @@
+// All programs of the company's computers, with the computers that carry each.
+import { html, nothing } from 'lit-html'
+import { openDialog } from '#components/dialog'
+import { drawNow, redraw } from '#components/screens'
+import { ItamAccess } from '#itam/access'
+import { aggregate, type SoftwareEntry, softwareRows } from '#itam/core/fleet'
+import { deviceById, devDeptLabel, page } from '#itam/page'
+import { IT_INVENTORY, type Inventory } from '#records/it-assets'
+import { today } from '#utils/dates'
+import { collection, db, doc } from '#utils/db'
+import { saveSheets } from '#utils/excel'
+import { publish } from '#utils/modules'
+import { readDocuments, readWhole } from '#utils/whole-collection'
+
+/** Built once for the life of the page. */
+let known: SoftwareEntry[] | undefined
+const state = { problem: '', search: '', system: false, open: new Set<string>() }
+
+function labelOf(id: string, { windowsHostname }: Inventory) {
+  const device = deviceById(id)
+  const department = device && devDeptLabel(device)
+  return `${device?.displayName || windowsHostname || id}${department ? ` (${department})` : ''}`
+}
+
+/** Of each inventory no more than its programs. */
+const needed = ['windowsHostname', 'groups.software.programs'].map((fieldPath) => ({ fieldPath }))
+
+async function inventories(): Promise<{ id: string; data: Inventory }[]> {
+  const all = collection(db, IT_INVENTORY)
+  if (!ItamAccess.allowedDepartments()) return readWhole(all, [], { select: { fields: needed } })
+  const ids = page.devices.map(({ id }) => id)
+  const found = await readDocuments<Inventory>(ids.map((id) => doc(db, IT_INVENTORY, id)))
+  return found.flatMap((data, at) => (data ? [{ id: ids[at]!, data }] : []))
+}
+
+async function load() {
+  state.problem = ''
+  redraw()
+  try {
+    known = aggregate(
+      (await inventories()).map(({ id, data }) => ({
+        id,
+        label: labelOf(id, data),
+        programs: data.groups?.software?.programs,
+      })),
+    )
+  } catch (error) {
+    state.problem = (error as Error).message
+  }
+  redraw()
+}
+
+export const renderSwTable = redraw
+
+const shown = () => softwareRows(known ?? [], state.system, state.search)
+
+export function toggleSwDevices(at: number) {
+  const name = shown().rows[at]?.name
+  if (name && !state.open.delete(name)) state.open.add(name)
+  redraw()
+}
+
+const whole = (content: unknown) =>
+  html`<tr>
+    <td colspan="2">${content}</td>
+  </tr>`
+
+function body() {
+  if (state.problem)
+    return whole(
+      html`<span class="text-danger" role="alert">Lỗi: ${state.problem}</span>
+        <button type="button" class="btn btn-outline-danger ms-2" @click=${load}>↻ Thử lại</button>`,
+    )
+  if (!known) return whole('Đang tải dữ liệu phần mềm của tất cả máy…')
+  const { rows } = shown()
+  if (!rows.length) return whole('Không có phần mềm nào khớp')
+  return rows.map(
+    ({ name, publisher, devices }, at) =>
+      html`<tr style="cursor:pointer" @click=${() => toggleSwDevices(at)}>
+          <td class="text-wrap"><strong>${name}</strong> <small class="text-secondary">${publisher}</small></td>
+          <td class="text-end">
+            <span class="badge text-bg-secondary">${devices.length} máy</span>
+            <button type="button" class="btn btn-link p-0" aria-expanded=${state.open.has(name)}>▸ xem máy</button>
+          </td>
+        </tr>
+        <tr id="swdev-${at}" ?hidden=${!state.open.has(name)}>
+          <td colspan="2" class="text-wrap">
+            ${
+              state.open.has(name)
+                ? devices.map(({ label, version }) => `${label}${version && ` [${version}]`}`).join('\u00a0·\u00a0')
+                : nothing
+            }
+          </td>
+        </tr>`,
+  )
+}
+
+export async function exportSwInventory() {
+  if (!known) return
+  const rows = softwareRows(known, state.system).rows.map(({ name, publisher, devices }) => ({
+    'Phần mềm': name,
+    'Nhà phát hành': publisher,
+    'Số máy': devices.length,
+    'Danh sách máy': devices.map(({ label }) => label).join('; '),
+  }))
+  await saveSheets([{ name: 'Phan mem', rows }], `ITAM_PhanMem_${today()}.xlsx`)
+}
+
+export async function openSoftwareInventory() {
+  openDialog({
+    id: 'ovSoftware',
+    size: 'xl',
+    title: '💿 Phần mềm trên toàn bộ máy',
+    guard: false,
+    body: () => {
+      const { rows, of } = shown()
+      return html`<div class="k-bar align-items-center mb-2">
+          <input
+            class="form-control w-auto flex-fill"
+            id="swSearch"
+            type="search"
+            placeholder="🔍 Tìm phần mềm, nhà phát hành…"
+            aria-label="Tìm phần mềm, nhà phát hành"
+            .value=${state.search}
+            @input=${({ target }: Event) => {
+              state.search = (target as HTMLInputElement).value
+              redraw()
+            }}
+          />
+          <label class="form-check m-0">
+            <input
+              class="form-check-input"
+              id="swShowSys"
+              type="checkbox"
+              .checked=${state.system}
+              @change=${({ target }: Event) => {
+                state.system = (target as HTMLInputElement).checked
+                redraw()
+              }}
+            />
+            Cả thành phần hệ thống
+          </label>
+          <span id="swCount" role="status">${known && `${rows.length} / ${of} phần mềm`}</span>
+        </div>
+        <div class="k-scroll">
+          <table class="table table-hover k-table">
+            <tbody>
+              ${body()}
+            </tbody>
+          </table>
+        </div>`
+    },
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" ?disabled=${!known} @click=${exportSwInventory}>
+        📥 Xuất Excel
+      </button>`,
+  })
+  drawNow()
+  if (!known) await load()
+}
+
+publish({ openSoftwareInventory, renderSwTable, toggleSwDevices, exportSwInventory })

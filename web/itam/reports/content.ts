@@ -1,0 +1,98 @@
+// What the monthly report says: blocks of markup that serve both the PDF and the Word file.
+import { figures } from '#itam/core/figures'
+import { configInfo, machineAge, osNameOf } from '#itam/core/hardware'
+import { issues } from '#itam/core/state'
+import { type Device, deviceName, devDeptLabel } from '#itam/page'
+import { today } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
+import { settings } from '#utils/settings'
+
+const cell = 'border:1px solid #94a3b8;padding:3px 5px;text-align:left;vertical-align:top'
+
+/** A long table in pieces that repeat its head; the first carries the title. */
+export function tblBlocks(title: string, head: readonly string[], rows: readonly (readonly unknown[])[], size: number) {
+  const blocks: string[] = []
+  const heads = head.map((one) => `<th style="${cell};background:#f1f5f9">${escapeHtml(one)}</th>`).join('')
+  for (let from = 0; from < rows.length; from += size) {
+    const lines = rows
+      .slice(from, from + size)
+      .map((row) => `<tr>${row.map((one) => `<td style="${cell}">${escapeHtml(one)}</td>`).join('')}</tr>`)
+    blocks.push(
+      `${from ? '' : `<div style="font-weight:bold;font-size:13px;margin-bottom:4px">${escapeHtml(title)}</div>`}<table style="width:100%;border-collapse:collapse;font-size:12px"><thead><tr>${heads}</tr></thead><tbody>${lines.join('')}</tbody></table>`,
+    )
+  }
+  return blocks
+}
+
+/** Draws a chart of these counts and answers its image. */
+export type Draw = (type: 'doughnut' | 'bar', labels: string[], values: number[]) => Promise<string>
+
+const ROWS = 28
+
+export interface Content {
+  blocks: string[]
+  footer: string
+  /** "05/2026". */
+  month: string
+}
+
+export async function reportContent(devices: readonly Device[], volume: boolean, draw: Draw): Promise<Content> {
+  const [year, number, day] = today().split('-') as [string, string, string]
+  const month = `${number}/${year}`
+  const now = figures(devices, volume, devDeptLabel)
+  const image = async (title: string, type: 'doughnut' | 'bar', counts: [string, number][]) => {
+    const address = await draw(
+      type,
+      counts.map(([label]) => label),
+      counts.map(([, value]) => value),
+    )
+    return `<div style="font-weight:bold;font-size:13px">${escapeHtml(title)}</div><img src="${address}" width="420" alt="${escapeHtml(title)}">`
+  }
+  const charts: string[] = []
+  for (const [title, type, counts] of [
+    ['Hệ điều hành', 'doughnut', now.systems],
+    ['Đơn vị có nhiều máy nhất', 'bar', now.departments],
+    ['Tình trạng', 'bar', now.health],
+  ] as const)
+    charts.push(await image(title, type, counts))
+
+  const attention = devices.flatMap((device) => {
+    const found = issues(device, volume)
+    return found.length ? [[deviceName(device) || device.id, devDeptLabel(device), found.join('; ')]] : []
+  })
+  return {
+    month,
+    blocks: [
+      `<div style="text-align:center"><div>${escapeHtml(settings.companyName)}</div><div style="font-size:20px;font-weight:bold">BÁO CÁO TÀI SẢN CNTT</div><div>Tháng ${month}</div></div>`,
+      ...tblBlocks(
+        '1. Số liệu chung',
+        ['Chỉ số', 'Giá trị'],
+        [
+          ['Tổng máy', now.total],
+          ['Đang online', `${now.online}%`],
+          ['Win đã kích hoạt', `${now.activated}%`],
+          ['AV bảo vệ tốt', `${now.protected}%`],
+          ['Office chưa KH', now.office],
+          ['Cần chú ý', now.issues],
+          ['PM kiểm soát', now.watched],
+        ],
+        ROWS,
+      ),
+      ...charts,
+      ...tblBlocks('2. Máy cần chú ý', ['Máy', 'Đơn vị', 'Vấn đề'], attention, ROWS),
+      ...tblBlocks(
+        '3. Danh sách máy',
+        ['Máy', 'Đơn vị', 'Hệ điều hành', 'Cấu hình', 'Tuổi (năm)'],
+        devices.map((device) => [
+          deviceName(device) || device.id,
+          devDeptLabel(device),
+          osNameOf(device.summary),
+          configInfo(device).label,
+          machineAge(device),
+        ]),
+        ROWS,
+      ),
+    ],
+    footer: `<table style="width:100%;text-align:center"><tr><td style="width:50%"></td><td>Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,
+  }
+}
